@@ -1,0 +1,38 @@
+import { mkdir, mkdtemp, readdir, rm, symlink } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build } from 'vite';
+import type { TestProject } from 'vitest/node';
+
+declare module 'vitest' {
+  interface ProvidedContext {
+    /** An installation that is this checkout, with the interface built from its present sources. */
+    installation: string;
+  }
+}
+
+const ROOT = fileURLToPath(new URL('../..', import.meta.url));
+
+/** Builds the interface once per run, into a folder of its own: people who test side by side don't meet. */
+export default async function setup(project: TestProject): Promise<() => Promise<void>> {
+  const installation = await mkdtemp(join(tmpdir(), 'norv-installation-'));
+  for (const name of await readdir(ROOT)) {
+    if (name !== 'web') await symlink(join(ROOT, name), join(installation, name));
+  }
+  await mkdir(join(installation, 'web'));
+  await symlink(join(ROOT, 'web/public'), join(installation, 'web/public'));
+
+  const buildWeb = () =>
+    build({
+      root: join(ROOT, 'web'),
+      logLevel: 'warn',
+      build: { outDir: join(installation, 'web/dist'), emptyOutDir: true, reportCompressedSize: false },
+    });
+  await buildWeb();
+  project.onTestsRerun(async () => {
+    await buildWeb();
+  });
+  project.provide('installation', installation);
+  return () => rm(installation, { recursive: true, force: true });
+}

@@ -1,0 +1,66 @@
+import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+import { inject } from 'vitest';
+import { findChromium } from '../../tools/chromium.mjs';
+import { type StartOptions, startDaemon, type TestDaemon } from '../daemon/start.ts';
+
+/** The sizes that screens are looked at in. */
+export const SIZES = {
+  phone: { width: 390, height: 844 },
+  tablet: { width: 820, height: 1180 },
+  desktop: { width: 1440, height: 900 },
+};
+
+let browser: Promise<Browser> | undefined;
+const open = new Set<{ page: Page; errors: Error[] }>();
+
+/** A daemon that serves the interface as it is in the sources now. */
+export function startWithPage(options: StartOptions = {}): Promise<TestDaemon> {
+  return startDaemon({ ...options, env: { NORV_ROOT: inject('installation'), ...options.env } });
+}
+
+/**
+ * Opens an address in a fresh profile. After the test the page is closed, with a screenshot in `test/failures` when
+ * the test failed; an uncaught error in the page fails the test by itself.
+ */
+export async function openPage(url: string, options: BrowserContextOptions = {}): Promise<Page> {
+  browser ??= launch();
+  const context = await (await browser).newContext({ viewport: SIZES.desktop, locale: 'de-DE', ...options });
+  const page = await context.newPage();
+  const errors: Error[] = [];
+  page.on('pageerror', (error) => errors.push(error));
+  open.add({ page, errors });
+  await page.goto(url);
+  return page;
+}
+
+/** Closes the pages of a test and answers the uncaught errors that were in them. */
+export async function closePages(screenshot: string | null): Promise<Error[]> {
+  const pages = [...open];
+  open.clear();
+  for (const [index, { page }] of pages.entries()) {
+    if (screenshot) await page.screenshot({ path: `${screenshot}-${index + 1}.png` }).catch(() => {});
+    await page.context().close();
+  }
+  return pages.flatMap(({ errors }) => errors);
+}
+
+export async function closeBrowser(): Promise<void> {
+  await (await browser)?.close();
+  browser = undefined;
+}
+
+async function launch(): Promise<Browser> {
+  return chromium.launch({
+    executablePath: findChromium(),
+    // Chromium refuses to start as root with its sandbox on; everybody else keeps it.
+    chromiumSandbox: process.getuid?.() !== 0,
+    // It would otherwise wait for hosts that a closed network never reaches.
+    args: [
+      '--disable-quic',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-sync',
+      '--no-first-run',
+    ],
+  });
+}

@@ -1,0 +1,146 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { reservePort } from '../../tools/port.mjs';
+import { openSocket, type TestSocket } from './socket.ts';
+
+const ROOT = fileURLToPath(new URL('../..', import.meta.url));
+const START_LIMIT_MS = 20_000;
+
+/** Runs from source, so that a test never sees an old build. */
+const FROM_SOURCE = ['--conditions=source', '--import', 'tsx', 'server/src/main.ts'];
+
+export interface StartOptions {
+  /** Added to the environment of a quiet daemon. */
+  env?: Record<string, string>;
+  /** A data folder that outlives this daemon: to start a second one on it. Without one it gets its own. */
+  dataDir?: string;
+  /** Node's arguments; the bench starts the built daemon. */
+  args?: string[];
+}
+
+export interface Answer<T> {
+  status: number;
+  headers: Headers;
+  body: T;
+}
+
+/** A daemon in a process of its own. What a test leaves running is stopped after its file. */
+export interface TestDaemon {
+  url: string;
+  dataDir: string;
+  process: ChildProcess;
+  /** All that it has printed so far. */
+  log(): string;
+  /** Calls a route; a body is sent as JSON, and an answer that is JSON comes back read. */
+  api<T = unknown>(
+    method: string,
+    path: string,
+    body?: unknown,
+    headers?: Record<string, string>,
+  ): Promise<Answer<T>>;
+  socket(path?: string, headers?: Record<string, string>): Promise<TestSocket>;
+  /** Ends it and waits for that; answers the exit code, or null when the signal ended it. */
+  kill(signal?: NodeJS.Signals): Promise<number | null>;
+}
+
+const running = new Set<{ daemon: TestDaemon; cleanUp: () => Promise<void> }>();
+
+export async function startDaemon(options: StartOptions = {}): Promise<TestDaemon> {
+  const claim = await reservePort();
+  const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'norv-test-')));
+  const child = spawn(process.execPath, options.args ?? FROM_SOURCE, {
+    cwd: ROOT,
+    env: {
+      ...withoutOwnSettings(process.env),
+      NORV_HOST: '127.0.0.1',
+      NORV_PORT: String(claim.port),
+      NORV_DATA_DIR: dataDir,
+      ...options.env,
+    },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  let log = '';
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (text: string) => {
+      log += text;
+    });
+  }
+  const exited = once(child, 'exit');
+
+  const url = `http://127.0.0.1:${claim.port}`;
+  const daemon: TestDaemon = {
+    url,
+    dataDir,
+    process: child,
+    log: () => log,
+    api: (method, path, body, headers) => callApi(url + path, method, body, headers),
+    socket: (path = '/ws', headers = {}) => openSocket(url.replace('http', 'ws') + path, headers),
+    async kill(signal = 'SIGTERM') {
+      child.kill(signal);
+      await exited;
+      return child.exitCode;
+    },
+  };
+  running.add({
+    daemon,
+    async cleanUp() {
+      await daemon.kill('SIGKILL');
+      claim.release();
+      if (!options.dataDir) await rm(dataDir, { recursive: true, force: true });
+    },
+  });
+  await answering(daemon);
+  return daemon;
+}
+
+/** Stops all daemons that this process started and removes their data. */
+export async function stopDaemons(): Promise<void> {
+  const left = [...running];
+  running.clear();
+  await Promise.all(left.map(({ cleanUp }) => cleanUp()));
+}
+
+export function runningDaemons(): TestDaemon[] {
+  return [...running].map(({ daemon }) => daemon);
+}
+
+// A run that is broken off must not leave daemons behind.
+process.on('exit', () => {
+  for (const { daemon } of running) daemon.process.kill('SIGKILL');
+});
+
+async function answering(daemon: TestDaemon): Promise<void> {
+  const limit = Date.now() + START_LIMIT_MS;
+  while (daemon.process.exitCode === null && daemon.process.signalCode === null && Date.now() < limit) {
+    const answer = await fetch(`${daemon.url}/api/health`).catch(() => null);
+    if (answer?.ok) return;
+    await wait(10);
+  }
+  throw new Error(`The daemon did not come up. It printed:\n${daemon.log()}`);
+}
+
+async function callApi<T>(
+  url: string,
+  method: string,
+  body: unknown,
+  headers: Record<string, string> = {},
+): Promise<Answer<T>> {
+  const response = await fetch(url, {
+    method,
+    headers: { ...(body === undefined ? {} : { 'content-type': 'application/json' }), ...headers },
+    body: body === undefined ? undefined : JSON.stringify(body),
+  });
+  const text = await response.text();
+  const json = response.headers.get('content-type')?.startsWith('application/json');
+  return { status: response.status, headers: response.headers, body: json ? JSON.parse(text) : text };
+}
+
+/** The settings of the person who runs the tests are none of the test's. */
+function withoutOwnSettings(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(env).filter(([name]) => !name.startsWith('NORV_')));
+}

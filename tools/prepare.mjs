@@ -75,13 +75,13 @@ function packagesInstalled() {
   return Object.entries(wanted).every(([path, entry]) => {
     if (!path.startsWith('node_modules/') && !path.includes('/node_modules/')) return true;
     const there = installed[path];
-    return there ? there.version === entry.version : Boolean(entry.optional || entry.peer);
+    return there ? there.version === entry.version : entry.optional === true;
   });
 }
 
 /**
  * @param {string} file
- * @returns {Record<string, { version?: string, optional?: boolean, peer?: boolean }> | undefined}
+ * @returns {Record<string, { version?: string, optional?: boolean }> | undefined}
  */
 function packagesIn(file) {
   const path = join(ROOT, file);

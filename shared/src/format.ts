@@ -1,0 +1,14 @@
+/** An amount in euro with two decimals and a comma, without thousands separator: "1234,50 €". */
+export function fmtEur(amount: number): string {
+  return `${amount.toFixed(2).replace('.', ',')} €`;
+}
+
+const KB = 1024;
+const MB = 1024 * KB;
+
+/** A size in bytes, whole kilobytes or megabytes with one decimal: "512 B", "24 KB", "4,3 MB". */
+export function sizeText(bytes: number): string {
+  if (bytes < KB) return `${bytes} B`;
+  if (bytes < MB) return `${Math.round(bytes / KB)} KB`;
+  return `${(bytes / MB).toFixed(1).replace('.', ',')} MB`;
+}

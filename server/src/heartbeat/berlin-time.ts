@@ -1,0 +1,113 @@
+/**
+ * Wall-clock time in Germany. People and agents write and read times of day in this zone, wherever the daemon
+ * runs, so nothing here uses the host's local time.
+ */
+export interface BerlinTime {
+  year: number;
+  /** 1 to 12 */
+  month: number;
+  day: number;
+  /** 0 to 23 */
+  hour: number;
+  minute: number;
+  /** 0 is Sunday, 6 is Saturday */
+  weekday: number;
+  /** YYYY-MM-DD */
+  date: string;
+}
+
+const ZONE = 'Europe/Berlin';
+export const DAY_MS = 86_400_000;
+
+const wallClock = new Intl.DateTimeFormat('en-GB', {
+  timeZone: ZONE,
+  year: 'numeric',
+  month: '2-digit',
+  day: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+  hourCycle: 'h23',
+});
+
+const longText = new Intl.DateTimeFormat('de-DE', {
+  timeZone: ZONE,
+  weekday: 'long',
+  day: '2-digit',
+  month: '2-digit',
+  year: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
+const shortText = new Intl.DateTimeFormat('de-DE', {
+  timeZone: ZONE,
+  dateStyle: 'short',
+  timeStyle: 'short',
+});
+
+export function berlin(instant: Date | number): BerlinTime {
+  const part: Record<string, string> = {};
+  for (const { type, value } of wallClock.formatToParts(instant)) part[type] = value;
+  const year = Number(part.year);
+  const month = Number(part.month);
+  const day = Number(part.day);
+  return {
+    year,
+    month,
+    day,
+    hour: Number(part.hour),
+    minute: Number(part.minute),
+    weekday: new Date(Date.UTC(year, month - 1, day)).getUTCDay(),
+    date: `${part.year}-${part.month}-${part.day}`,
+  };
+}
+
+/** The calendar day as YYYY-MM-DD: the key of every counter that starts anew each day. */
+export function berlinDay(instant: Date | number): string {
+  return berlin(instant).date;
+}
+
+/** The days from that of `from` to that of `to`, oldest first; of more than `max` the most recent ones. */
+export function berlinDays(from: Date | number, to: Date | number, max: number): BerlinTime[] {
+  const start = berlinDay(from);
+  const end = berlin(to);
+  const days: BerlinTime[] = [];
+  for (let back = 0; back < max; back++) {
+    const day = berlinNoon(end, -back);
+    if (day.date < start) break;
+    days.unshift(day);
+  }
+  return days;
+}
+
+/** The calendar day `offset` days after the given one. Noon UTC lies inside it whatever summer time does. */
+export function berlinNoon({ year, month, day }: BerlinTime, offset: number): BerlinTime {
+  return berlin(Date.UTC(year, month - 1, day + offset, 12));
+}
+
+/**
+ * The instant of a wall time. The offset is read once, at the wall time taken as UTC: in the two nights of a
+ * time change, wall times from 01:00 to 02:59 therefore come out an hour off. Stored slots rely on that.
+ */
+export function berlinTimestamp(
+  year: number,
+  month: number,
+  day: number,
+  hour: number,
+  minute: number,
+): Date {
+  const guess = Date.UTC(year, month - 1, day, hour, minute);
+  const seen = berlin(guess);
+  const offset = Date.UTC(seen.year, seen.month - 1, seen.day, seen.hour, seen.minute) - guess;
+  return new Date(guess - offset);
+}
+
+/** "Montag, 05.01.2026, 14:07 (Europe/Berlin)": the time as prompts carry it. */
+export function nowText(instant: Date | number = Date.now()): string {
+  return `${longText.format(instant)} (${ZONE})`;
+}
+
+/** "05.01.26, 14:07" */
+export function shortTimeText(instant: Date | number): string {
+  return shortText.format(instant);
+}

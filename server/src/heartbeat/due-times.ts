@@ -1,0 +1,197 @@
+import { type BerlinTime, berlin, berlinDays, berlinNoon, berlinTimestamp } from './berlin-time.ts';
+import {
+  dayMatches,
+  QUIET_FROM,
+  QUIET_UNTIL,
+  type Schedule,
+  type TimeOfDay,
+  timeText,
+} from './schedule-language.ts';
+
+/**
+ * Decides which occurrence of a schedule is due. Nothing is remembered here: the caller stores the slot key it
+ * gets, and passes it back as `last`, so that one occurrence never runs twice.
+ */
+export interface LastOccurrence {
+  /** ISO text: for heartbeats and triggers the tick that took the slot, for routines the planned time */
+  time: string;
+  slot: string | null;
+}
+
+export interface DueRun {
+  slot: string;
+  planned: Date;
+}
+
+interface QuietHours {
+  /** Whether intervals rest from 22:00 to 06:59; fixed times never do. */
+  quietHours?: boolean;
+}
+
+const MINUTE = 60_000;
+/** A fixed time that was missed still runs up to this long afterwards. */
+export const BACKFILL_MS = 120 * MINUTE;
+/** Ticks drift: an interval counts as due this much early, at most a tenth of itself. */
+const TOLERANCE_MS = 5_000;
+/** A routine that is less late than this keeps its grid. */
+const GRID_LATE_MS = 2 * MINUTE;
+const DAYS_AROUND = 8;
+
+export function inQuietHours(instant: Date | number): boolean {
+  const { hour } = berlin(instant);
+  return hour >= QUIET_FROM || hour < QUIET_UNTIL;
+}
+
+/**
+ * The slot of an agent's heartbeat or a live artifact's trigger that is due now. Intervals count from the tick
+ * that took the last slot; of the day's fixed times only the latest one reached counts.
+ */
+export function dueSlot(
+  schedule: Schedule,
+  now: Date,
+  last: LastOccurrence | null,
+  { quietHours = true }: QuietHours = {},
+): string | null {
+  switch (schedule.kind) {
+    case 'off':
+      return null;
+    case 'interval': {
+      if (quietHours && inQuietHours(now)) return null;
+      const passed = last ? now.getTime() - Date.parse(last.time) : Number.POSITIVE_INFINITY;
+      return passed < schedule.ms - tolerance(schedule.ms) ? null : intervalKey(now);
+    }
+    case 'times': {
+      const today = berlin(now);
+      if (!dayMatches(schedule.days, today.weekday)) return null;
+      const reached = schedule.times.findLast((time) => instantOf(today, time) <= now);
+      if (!reached || now.getTime() - instantOf(today, reached).getTime() > BACKFILL_MS) return null;
+      const slot = slotKey(today, reached);
+      return slot === last?.slot ? null : slot;
+    }
+  }
+}
+
+/**
+ * The appointment of a routine that is due now. Small delays keep an interval on its grid, and a fixed time is
+ * caught up across midnight.
+ */
+export function dueRun(
+  schedule: Schedule,
+  now: Date,
+  last: LastOccurrence | null,
+  { quietHours = true }: QuietHours = {},
+): DueRun | null {
+  switch (schedule.kind) {
+    case 'off':
+      return null;
+    case 'interval': {
+      if (quietHours && inQuietHours(now)) return null;
+      if (!last) return { slot: intervalKey(now), planned: now };
+      const next = Date.parse(last.time) + schedule.ms;
+      const late = now.getTime() - next;
+      if (late < -tolerance(schedule.ms)) return null;
+      // Beyond that the grid starts anew, so that a run caught up is not followed at once by the next one.
+      const planned = late < Math.min(schedule.ms, GRID_LATE_MS) ? new Date(next) : now;
+      return { slot: intervalKey(planned), planned };
+    }
+    case 'times': {
+      const latest = plannedBetween(schedule, new Date(now.getTime() - BACKFILL_MS), now).at(-1);
+      return latest && latest.slot !== last?.slot ? latest : null;
+    }
+  }
+}
+
+/** The fixed times after `from` and up to `to`, oldest first, looking back over eight days at most. */
+export function plannedBetween(schedule: Schedule, from: Date, to: Date): DueRun[] {
+  if (schedule.kind !== 'times' || to <= from) return [];
+  return berlinDays(from, to, DAYS_AROUND)
+    .filter((day) => dayMatches(schedule.days, day.weekday))
+    .flatMap((day) =>
+      schedule.times.map((time) => ({ slot: slotKey(day, time), planned: instantOf(day, time) })),
+    )
+    .filter(({ planned }) => planned > from && planned <= to)
+    .sort((a, b) => a.planned.getTime() - b.planned.getTime());
+}
+
+/**
+ * The interval occurrences after `last` that no tick served: those whose successor would be due by now as well.
+ * The latest one is not among them, since it runs now.
+ */
+export function missedIntervals(
+  schedule: Schedule,
+  last: string,
+  now: Date,
+  { quietHours = true, max = 1000, tickMs = MINUTE }: QuietHours & { max?: number; tickMs?: number } = {},
+): { count: number; first: Date | null } {
+  let count = 0;
+  let first: Date | null = null;
+  if (schedule.kind !== 'interval') return { count, first };
+
+  const { ms } = schedule;
+  const start = Date.parse(last) + ms;
+  const until = now.getTime() - ms;
+  const onlyDrift = ms <= tickMs && until - start < tickMs;
+  if (onlyDrift) return { count, first };
+
+  for (let step = 0; step < 4 * max && count < max; step++) {
+    const planned = start + step * ms;
+    if (planned > until) break;
+    // The tick that serves the evening's last occurrence may already fall into the night.
+    if (quietHours && (inQuietHours(planned) || inQuietHours(planned + tickMs))) continue;
+    first ??= new Date(planned);
+    count++;
+  }
+  return { count, first };
+}
+
+/** When a schedule fires next, as ISO text for display; `last` is the time of its last occurrence. */
+export function nextHeartbeat(
+  schedule: Schedule,
+  now: Date,
+  last: string | null,
+  { quietHours = true }: QuietHours = {},
+): string | null {
+  switch (schedule.kind) {
+    case 'off':
+      return null;
+    case 'interval': {
+      const next = Math.max(now.getTime(), (last ? Date.parse(last) : now.getTime()) + schedule.ms);
+      return new Date(quietHours ? afterQuietHours(next) : next).toISOString();
+    }
+    case 'times': {
+      const today = berlin(now);
+      for (let offset = 0; offset < DAYS_AROUND; offset++) {
+        const day = berlinNoon(today, offset);
+        if (!dayMatches(schedule.days, day.weekday)) continue;
+        const next = schedule.times.map((time) => instantOf(day, time)).find((instant) => instant > now);
+        if (next) return next.toISOString();
+      }
+      return null;
+    }
+  }
+}
+
+/** An instant in the night moves to the first minute from 07:00 on and keeps its seconds. */
+function afterQuietHours(instant: number): number {
+  const { year, month, day, hour } = berlin(instant);
+  if (hour < QUIET_FROM && hour >= QUIET_UNTIL) return instant;
+  const morning = berlinTimestamp(year, month, hour >= QUIET_FROM ? day + 1 : day, QUIET_UNTIL, 0);
+  return morning.getTime() + (instant % MINUTE);
+}
+
+function tolerance(interval: number): number {
+  return Math.min(TOLERANCE_MS, interval / 10);
+}
+
+function instantOf({ year, month, day }: BerlinTime, [hour, minute]: TimeOfDay): Date {
+  return berlinTimestamp(year, month, day, hour, minute);
+}
+
+function intervalKey(instant: Date): string {
+  return `iv:${instant.toISOString()}`;
+}
+
+/** "2026-12-01 08:00" */
+function slotKey(day: BerlinTime, time: TimeOfDay): string {
+  return `${day.date} ${timeText(time)}`;
+}

@@ -1,0 +1,116 @@
+export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+
+/** What the desktop shell offers the page. Whoever uses another member adds it here. */
+export interface DesktopBridge {
+  /** The shell receives the way back from a sign-in itself, on a port of its own. */
+  oauthLoopback?: boolean;
+}
+
+declare global {
+  interface Window {
+    norvDesktop?: DesktopBridge;
+  }
+}
+
+/** The daemon's refusal, with its German sentence as the message. */
+export class RequestError extends Error {
+  override name = 'RequestError';
+  readonly status: number | undefined;
+
+  constructor(message: string, status?: number) {
+    super(message);
+    this.status = status;
+  }
+}
+
+/**
+ * One request to the daemon that served this page. An answer without JSON counts as the empty object. A refusal
+ * rejects with a `RequestError`, a missing or broken-off answer with the browser's own error.
+ */
+export async function apiRequest<T>(method: Method, path: string, body?: object): Promise<T> {
+  const response = await fetch(path, {
+    method,
+    ...(body && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
+  });
+  const answer = await readJson(response);
+  // This browser is no longer paired: the page starts again and shows the pairing screen.
+  if (response.status === 401 && field(answer, 'pair')) location.reload();
+  if (!response.ok) throw new RequestError(refusal(response, answer), response.status);
+  return answer as T;
+}
+
+export interface UploadOptions {
+  name: string;
+  /** The file is a voice memo. */
+  voice?: boolean;
+  /** Length of a voice memo. */
+  durationMs?: number;
+  signal?: AbortSignal;
+}
+
+/** Sends the raw bytes of one file. */
+export async function upload<T>(path: string, file: Blob, options: UploadOptions): Promise<T> {
+  const headers: Record<string, string> = {
+    'content-type': file.type || 'application/octet-stream',
+    'x-filename': encodeURIComponent(options.name.toWellFormed()),
+  };
+  if (options.voice) headers['x-voice-memo'] = '1';
+  if (options.durationMs) headers['x-duration-ms'] = String(Math.round(options.durationMs));
+  const response = await fetch(path, { method: 'POST', headers, body: file, signal: options.signal ?? null });
+  const answer = await readJson(response);
+  if (!response.ok) throw new RequestError(refusal(response, answer));
+  return answer as T;
+}
+
+export type QueryValue = string | number | boolean | null | undefined;
+
+/** `?a=1&b=x` without the values that are missing or empty; nothing when none is left. */
+export function buildQuery(params: Record<string, QueryValue>, format?: string): string {
+  const query = new URLSearchParams();
+  for (const [name, value] of Object.entries(params)) {
+    if (value !== undefined && value !== null && value !== '') query.append(name, String(value));
+  }
+  if (format) query.append('format', format);
+  return query.size > 0 ? `?${query}` : '';
+}
+
+/** `a=1&b=x` for searches: what is off is left out, what is on is 1. */
+export function searchQuery(params: Record<string, QueryValue>): string {
+  const query = new URLSearchParams();
+  for (const [name, value] of Object.entries(params)) {
+    if (value !== undefined && value !== null && value !== '' && value !== false) {
+      query.append(name, value === true ? '1' : String(value));
+    }
+  }
+  return String(query);
+}
+
+/** The desktop shell around this page, or null in a plain browser. */
+export function desktopBridge(): DesktopBridge | null {
+  return (typeof window !== 'undefined' && window.norvDesktop) || null;
+}
+
+/** Whether the page runs on the very Mac that the daemon runs on. */
+export function isLocalMacHost(): boolean {
+  const platform = navigator.platform || navigator.userAgent;
+  return platform.includes('Mac') && ['127.0.0.1', 'localhost', '[::1]'].includes(location.hostname);
+}
+
+async function readJson(response: Response): Promise<unknown> {
+  // A connection that breaks here rejects: half an answer is none, and must not pass for an empty one.
+  const text = await response.text();
+  try {
+    return JSON.parse(text);
+  } catch {
+    return {};
+  }
+}
+
+function refusal(response: Response, answer: unknown): string {
+  const error = field(answer, 'error');
+  return error === undefined || error === null ? `HTTP ${response.status}` : String(error);
+}
+
+function field(answer: unknown, name: string): unknown {
+  return typeof answer === 'object' && answer !== null ? Reflect.get(answer, name) : undefined;
+}

@@ -1,0 +1,58 @@
+import type { Section } from '../client/router.ts';
+
+/** The pages of the settings dialog. */
+export type SettingsPage =
+  | 'profile'
+  | 'people'
+  | 'general'
+  | 'departments'
+  | 'connection'
+  | 'devices'
+  | 'models'
+  | 'speech'
+  | 'voices'
+  | 'quick-call'
+  | 'memory'
+  | 'costs'
+  | 'approval-log'
+  | 'rules'
+  | 'security'
+  | 'public-links';
+
+export type Target = Section | `settings/${SettingsPage}`;
+
+/** Screens that are still to be built. Whoever builds one takes out its line; the last one deletes this file. */
+const MISSING: ReadonlySet<Target> = new Set<Target>([
+  'tasks',
+  'projects',
+  'agents',
+  'computer',
+  'tools',
+  'files',
+  'memory',
+  'artifacts',
+  'kiosk',
+  'call',
+  'quick-call',
+  'settings/profile',
+  'settings/people',
+  'settings/general',
+  'settings/departments',
+  'settings/connection',
+  'settings/devices',
+  'settings/models',
+  'settings/speech',
+  'settings/voices',
+  'settings/quick-call',
+  'settings/memory',
+  'settings/costs',
+  'settings/approval-log',
+  'settings/rules',
+  'settings/security',
+  'settings/public-links',
+]);
+
+/** Whether a section or a settings page has its screen yet. What isn't there is left out of menus and lists. */
+export function isThere(target: Target): boolean {
+  return !MISSING.has(target);
+}

@@ -1,0 +1,38 @@
+import type { Timestamp } from './records/timestamp.ts';
+
+export const GENDERS = ['female', 'male', 'neutral'] as const;
+export type VoiceGender = (typeof GENDERS)[number];
+
+export const AGES = ['young', 'middle', 'mature'] as const;
+export type VoiceAge = (typeof AGES)[number];
+
+export const CHARACTERS = [
+  'calm',
+  'warm',
+  'clear',
+  'energetic',
+  'factual',
+  'friendly',
+  'deep',
+  'bright',
+] as const;
+export type VoiceCharacter = (typeof CHARACTERS)[number];
+
+/** How an agent should sound in calls; the daemon picks a concrete voice from it. */
+export interface VoiceWish {
+  gender?: VoiceGender;
+  age?: VoiceAge;
+  /** At most three. */
+  character?: VoiceCharacter[];
+  /** ISO 639-1 code; missing means the main language of the voices. */
+  language?: string;
+}
+
+/** One line of a call's transcript. */
+export interface TranscriptLine {
+  role: 'human' | 'agent';
+  text: string;
+  /** The agent was cut off here; only on its lines. */
+  interrupted?: boolean;
+  time: Timestamp;
+}

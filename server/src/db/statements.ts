@@ -1,0 +1,43 @@
+import type { Statement } from 'better-sqlite3';
+import type { DB } from './open.ts';
+
+/** What SQLite stores. Flags are written as 0 and 1; `undefined` would become NULL without a word. */
+export type SqlValue = string | number | bigint | Buffer | null;
+
+/** Values in the order of their `?`, or one object for names like `@id`. */
+export type SqlParams = (SqlValue | Readonly<Record<string, SqlValue>>)[];
+
+type Cache = WeakMap<DB, Map<string, Statement<SqlParams>>>;
+
+const rowStatements: Cache = new WeakMap();
+const valueStatements: Cache = new WeakMap();
+
+/**
+ * The prepared statement of an SQL text, made once per connection. Everybody with the same text shares it,
+ * so its modes (`pluck`, `raw`, `safeIntegers`) stay as they are. A text is kept for as long as the
+ * connection: lists of changing length belong into one parameter, `IN (SELECT value FROM json_each(?))`.
+ */
+export function statement<Row = unknown>(db: DB, sql: string): Statement<SqlParams, Row> {
+  return cached(rowStatements, db, sql, () => db.prepare<SqlParams>(sql)) as Statement<SqlParams, Row>;
+}
+
+/** Like `statement`, but yields the first column instead of rows: a count, a list of ids. */
+export function valueStatement<Value = unknown>(db: DB, sql: string): Statement<SqlParams, Value> {
+  return cached(valueStatements, db, sql, () => db.prepare<SqlParams>(sql).pluck()) as Statement<
+    SqlParams,
+    Value
+  >;
+}
+
+function cached(
+  cache: Cache,
+  db: DB,
+  sql: string,
+  prepare: () => Statement<SqlParams>,
+): Statement<SqlParams> {
+  const statements = cache.get(db) ?? new Map<string, Statement<SqlParams>>();
+  if (statements.size === 0) cache.set(db, statements);
+  const found = statements.get(sql) ?? prepare();
+  statements.set(sql, found);
+  return found;
+}

@@ -1,4 +1,5 @@
 import type { ComputerUseAutonomy, ComputerUseLevel } from '../computer-use.ts';
+import type { VoiceWish } from '../voice.ts';
 import type { Timestamp } from './timestamp.ts';
 
 /** How much an agent may do without asking. */
@@ -149,4 +150,39 @@ export interface SettingChange {
   label: string;
   old: string;
   new: string;
+}
+
+/** A new agent on one of the reception's cards. */
+export interface AgentProposal {
+  name: string;
+  role: string;
+  description: string;
+  level: Level;
+  /** @deprecated Always 0. */
+  monthlyBudgetEur: number;
+  /** Sent as the person's first message in the new chat; nothing when blank. */
+  firstMessage: string;
+  /** Missing is the first one available. */
+  harness?: Harness;
+  /** Missing is derived from name and role. */
+  voiceWish?: VoiceWish;
+  /** An existing department, or the `key` of one that is proposed beside it. */
+  department?: string | null;
+  leads?: boolean;
+  /** Missing is "norv" when the owner accepts and "private" when a member does. */
+  visibility?: AgentVisibility;
+  incognito?: boolean;
+}
+
+/** A new department in a team proposal, created only on acceptance. */
+export interface DepartmentProposal {
+  /** Placeholder such as "new:1"; the colon never occurs in a department's id. */
+  key: string;
+  name: string;
+  /** An existing department as parent; null is the top level. */
+  parentId: string | null;
+  /** After acceptance: the department it became. */
+  id?: string;
+  /** After acceptance: one of this name existed and was taken. */
+  existing?: boolean;
 }

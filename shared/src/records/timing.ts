@@ -1,0 +1,26 @@
+import type { Timestamp } from './timestamp.ts';
+
+/** A chat answer, a task run, or a helper run of the daemon itself. */
+export const RUN_KINDS = ['short', 'work', 'norv'] as const;
+export type RunKind = (typeof RUN_KINDS)[number];
+
+/** The response time of one run in milliseconds; null where a moment wasn't recorded. */
+export interface RunTiming {
+  id: string;
+  kind: RunKind;
+  agentName: string | null;
+  /** The task's or the chat's. */
+  title: string | null;
+  /** It used a process that was already there. */
+  warm: boolean | null;
+  start: Timestamp;
+  /** From queueing to the end. */
+  totalMs: number | null;
+  /** From queueing until computer, memory and prompt were ready. */
+  prepMs: number | null;
+  /** From handing over the prompt until the harness was ready. */
+  startMs: number | null;
+  /** From queueing to the model's first sign of life, and to its first word. */
+  firstEventMs: number | null;
+  firstTextMs: number | null;
+}

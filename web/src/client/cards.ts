@@ -1,0 +1,116 @@
+import type { Card, CardType } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import { cut } from '@norv/shared/text';
+
+/** The decisions inside a task that a message of the person can take the place of. */
+export const DECISION_CARD_LABELS = {
+  approval: 'Freigabe',
+  question: 'Rückfrage',
+  takeover: 'Übernahme',
+  'app-request': 'App-Anfrage',
+} as const satisfies { [T in CardType]?: string };
+
+export type DecisionCardType = keyof typeof DECISION_CARD_LABELS;
+export type DecisionCard = Extract<Card, { type: DecisionCardType }>;
+
+export function isDecisionCard(card: Card | null | undefined): card is DecisionCard {
+  return card !== null && card !== undefined && Object.hasOwn(DECISION_CARD_LABELS, card.type);
+}
+
+/** Whether a message carries a card that still needs somebody. */
+export function isOpenCard({ card }: Message): boolean {
+  if (!card || card.type === 'commitment' || !('status' in card)) return false;
+  return card.status === 'open' || card.status === 'new';
+}
+
+export type CardBucket = 'decide' | 'proposal' | 'result';
+
+/** The kinds of cards, in the order of the inbox. */
+export const CARD_BUCKET_LABELS: Record<CardBucket, string> = {
+  decide: 'Entscheiden',
+  proposal: 'Vorschläge',
+  result: 'Ergebnisse',
+};
+
+const BUCKETS: { [T in CardType]?: Exclude<CardBucket, 'result'> } = {
+  approval: 'decide',
+  question: 'decide',
+  takeover: 'decide',
+  'app-request': 'decide',
+  'sign-in': 'decide',
+  'group-paused': 'decide',
+  'mission-check': 'decide',
+  'round-result': 'decide',
+  'agent-proposal': 'proposal',
+  'team-proposal': 'proposal',
+  setting: 'proposal',
+  routine: 'proposal',
+  'project-proposal': 'proposal',
+  'round-proposal': 'proposal',
+  'skill-proposal': 'proposal',
+  'trust-suggestion': 'proposal',
+  mission: 'proposal',
+};
+
+export function cardBucket({ card }: Message): CardBucket {
+  return (card && BUCKETS[card.type]) ?? 'result';
+}
+
+const SUMMARY_LENGTH = 120;
+
+/** A card in one line, for lists. */
+export function cardSummary({ card, text }: Message): string {
+  if (!card) return cut(text, SUMMARY_LENGTH);
+  switch (card.type) {
+    case 'approval':
+    case 'setting':
+    case 'result':
+    case 'artifact':
+      return card.title;
+    case 'question':
+      return card.question;
+    case 'takeover':
+      return `Am Bildschirm: ${card.reason}`;
+    case 'app-request':
+      return `Möchte ${card.service} benutzen`;
+    case 'sign-in':
+      return `${card.name}: neu anmelden`;
+    case 'agent-proposal':
+      return `Neuer Agent: ${card.proposal.name}`;
+    case 'team-proposal':
+      return `Neues Team: ${teamSize(card.proposals.length, card.departments.length)}`;
+    case 'routine':
+      return `Routine: ${card.title}`;
+    case 'project-proposal':
+      return `${card.parentId ? 'Unterprojekt' : 'Projekt'}: ${card.name}`;
+    case 'round-proposal':
+      return `Runde: ${card.title}`;
+    case 'skill-proposal': {
+      const names = card.items.map(({ name }) => name).join(', ');
+      if (card.items.every(({ source }) => source === 'draft')) return `Eigener Skill: ${names}`;
+      return `${card.change ? 'Skills ändern' : 'Skills einrichten'}: ${names}`;
+    }
+    case 'lesson':
+      return `Gelernt: ${card.text}`;
+    case 'trust-suggestion':
+    case 'group-paused':
+      return card.text;
+    case 'mission':
+      return `${card.status === 'open' ? 'Plan' : 'Vorhaben'}: ${card.mission.goal}`;
+    case 'mission-check':
+      return `${card.title} · ${card.goal}`;
+    case 'round-result':
+      return `Arbeitsrunde abgeschlossen: ${card.goal}`;
+    default:
+      return cut(text.replace(/\s+/g, ' '), SUMMARY_LENGTH) || 'Neu';
+  }
+}
+
+function teamSize(agents: number, departments: number): string {
+  const parts = [];
+  if (agents > 0) parts.push(agents === 1 ? '1 Agent' : `${agents} Agenten`);
+  if (departments > 0 || agents === 0) {
+    parts.push(departments === 1 ? '1 Abteilung' : `${departments} Abteilungen`);
+  }
+  return parts.join(', ');
+}

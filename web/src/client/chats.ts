@@ -1,0 +1,209 @@
+import { isCeo, OWNER_ID } from '@norv/shared/people';
+import { RECEPTION_NAME } from '@norv/shared/reception';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Project } from '@norv/shared/records/project';
+import type { Task } from '@norv/shared/records/task';
+import { startOfDay } from './format.ts';
+import { byId, grouped } from './lookup.ts';
+
+/** Reactions offered on messages. */
+export const REACTION_EMOJI = ['👍', '❤️', '😂', '🎉', '👀', '🙏', '✅', '🔥'] as const;
+
+/** Where several people talk, messages of one author are joined only within this time. */
+export const MESSAGE_MERGE_WINDOW_MS = 4 * 60 * 1000;
+
+/** A conversation with the CEO. */
+export function isCeoChat(chat: Chat): boolean {
+  return chat.type === 'norv' && chat.agentId !== null;
+}
+
+/** The main chat, in which the reception answers. */
+export function isMainChat(chat: Chat): boolean {
+  return chat.type === 'norv' && chat.agentId === null;
+}
+
+/** A conversation between two people. */
+export function isDirectMessage(chat: Chat): boolean {
+  return chat.purpose === 'dm';
+}
+
+export function isMultiPersonChat(chat: Chat): boolean {
+  return (chat.group?.people.length ?? 0) > 1;
+}
+
+export function chatLastActivity(chat: Chat): string {
+  return chat.lastMessage?.created ?? chat.created;
+}
+
+/** What a chat is about. */
+export function chatTitle(chat: Chat): string {
+  if (chat.topic) return chat.topic;
+  if (!chat.lastMessage) return 'Neuer Chat';
+  const created = new Date(chat.created);
+  return `Chat vom ${created.getDate()}.${created.getMonth() + 1}.`;
+}
+
+/** The title of a conversation with the CEO. */
+export function chatTopic(chat: Chat): string {
+  return chat.topic?.trim() || (chat.purpose === 'weekly' ? 'Wochencheck' : 'Neues Gespräch');
+}
+
+/** The name under which a chat stands in lists and headers. */
+export function chatDisplayName(chat: Chat, myId: string): string {
+  if (isMainChat(chat)) return RECEPTION_NAME;
+  if (isDirectMessage(chat)) return dmPartner(chat, myId)?.name || 'Ohne Namen';
+  return chat.title;
+}
+
+/** The other person of a direct message. */
+export function dmPartner(chat: Chat, myId: string): { userId: string; name: string | null } | undefined {
+  if (!isDirectMessage(chat)) return undefined;
+  const partner = chat.group?.people.find(({ userId }) => userId !== myId);
+  return partner && { userId: partner.userId, name: partner.name };
+}
+
+/** The conversations with the CEO that have begun: pinned ones first, then the newest. */
+export function ceoChats(chats: readonly Chat[], archived = false): Chat[] {
+  return chats
+    .filter((chat) => isCeoChat(chat) && chat.lastMessage && Boolean(chat.archived) === archived)
+    .sort(
+      (a, b) =>
+        Number(b.pinned ?? false) - Number(a.pinned ?? false) ||
+        newestFirst(chatLastActivity(a), chatLastActivity(b)),
+    );
+}
+
+export type ChatGroupKey = 'pinned' | 'today' | 'week' | 'older';
+
+export interface ChatGroup {
+  key: ChatGroupKey;
+  label: string;
+  chats: Chat[];
+}
+
+const CHAT_GROUPS: readonly { key: ChatGroupKey; label: string }[] = [
+  { key: 'pinned', label: 'Angeheftet' },
+  { key: 'today', label: 'Heute' },
+  { key: 'week', label: 'Letzte 7 Tage' },
+  { key: 'older', label: 'Älter' },
+];
+
+/** Chats by the local calendar day of their last activity; they keep their order, and empty groups are left out. */
+export function groupChatsByDate(chats: readonly Chat[], now = Date.now()): ChatGroup[] {
+  const today = startOfDay(now).getTime();
+  const week = startOfDay(now, 6).getTime();
+  const keyOf = (chat: Chat): ChatGroupKey => {
+    if (chat.pinned) return 'pinned';
+    const active = Date.parse(chatLastActivity(chat));
+    if (active >= today) return 'today';
+    return active >= week ? 'week' : 'older';
+  };
+  const members: Record<ChatGroupKey, Chat[]> = { pinned: [], today: [], week: [], older: [] };
+  for (const chat of chats) members[keyOf(chat)].push(chat);
+  return CHAT_GROUPS.map((group) => ({ ...group, chats: members[group.key] })).filter(
+    (group) => group.chats.length > 0,
+  );
+}
+
+export type ChatActivity = 'working' | 'waiting';
+
+const tasksByChat = grouped((task: Task) => task.chatId);
+const itemsByChat = grouped((message: Message) => message.chatId);
+
+/** Whether somebody works in a chat, or something in it waits for the person. */
+export function chatActivity(
+  chat: Chat | undefined,
+  tasks: readonly Task[],
+  needsYou: readonly Message[],
+  ignoreNeedsYou = false,
+): ChatActivity | undefined {
+  if (!chat) return undefined;
+  const own = tasksByChat(tasks).get(chat.id);
+  if (chat.running || own?.some(({ status }) => status === 'running')) return 'working';
+  const waits = own?.some(({ status }) => status === 'waiting');
+  return waits || (!ignoreNeedsYou && itemsByChat(needsYou).has(chat.id)) ? 'waiting' : undefined;
+}
+
+/** The chats in which somebody works, the latest first. */
+export function runningChats(chats: readonly Chat[], tasks: readonly Task[], limit = 5): Chat[] {
+  const latest = (chat: Chat): string => {
+    const running = (tasksByChat(tasks).get(chat.id) ?? []).filter(({ status }) => status === 'running');
+    return [chatLastActivity(chat), chat.updated, ...running.map(({ updated }) => updated)].reduce(later);
+  };
+  return chats
+    .filter((chat) => !chat.archived && chatActivity(chat, tasks, [], true) === 'working')
+    .map((chat) => ({ chat, time: latest(chat) }))
+    .sort((a, b) => newestFirst(a.time, b.time))
+    .slice(0, limit)
+    .map(({ chat }) => chat);
+}
+
+const tasksByAgent = grouped((task: Task) => task.agentId);
+
+/** What an agent is working on in a project: its latest task there that runs or waits. */
+export function activeProjectTask(
+  agentId: string,
+  tasks: readonly Task[],
+  projects: readonly Project[],
+): { task: Task; project: Project } | undefined {
+  const active = (tasksByAgent(tasks).get(agentId) ?? []).filter(
+    ({ projectId, status }) => projectId && (status === 'running' || status === 'waiting'),
+  );
+  const task = active.sort((a, b) => newestFirst(a.updated, b.updated))[0];
+  const project = byId(projects, task?.projectId);
+  return task && project && { task, project };
+}
+
+/** Agents that can be brought into the conversation with one agent; it then becomes a round. */
+export function addableAgents(chat: Chat, agents: readonly Agent[]): Agent[] {
+  if (chat.type !== 'direct' || !chat.agentId) return [];
+  return agents.filter(({ id }) => id !== chat.agentId && !isCeo(id));
+}
+
+/** When the person last saw each chat, by chat id. */
+export type SeenMarkers = Readonly<Record<string, string>>;
+
+/** Whether the last message is new to the person and somebody else's; `since` counts for chats never seen. */
+export function chatUnread(
+  chat: Chat,
+  seen: SeenMarkers,
+  since: string | null | undefined,
+  myId: string | null | undefined,
+): boolean {
+  const last = chat.lastMessage;
+  const seenUntil = seen[chat.id] ?? since;
+  if (!last || !seenUntil) return false;
+  const own = last.author === 'human' && (!myId || !last.userId || last.userId === myId);
+  return !own && last.created > seenUntil;
+}
+
+/** The markers with a chat seen until then; undefined when that is nothing new. */
+export function markSeenPatch(
+  seen: SeenMarkers,
+  chatId: string,
+  time: string | null | undefined,
+): SeenMarkers | undefined {
+  if (!time || (seen[chatId] ?? '') >= time) return undefined;
+  return { ...seen, [chatId]: time };
+}
+
+/** A chat counts as seen only while the person looks at the page and nothing is being written. */
+export function canMarkSeen(chat: Chat | undefined, pageVisibleAndFocused: boolean): boolean {
+  return chat !== undefined && pageVisibleAndFocused && !chat.running;
+}
+
+/** The person a chat belongs to. */
+export function chatUserId(chat: Chat): string {
+  return chat.userId ?? OWNER_ID;
+}
+
+/** For sorting by ISO times: the later one first. */
+export function newestFirst(a: string, b: string): number {
+  return a === b ? 0 : a < b ? 1 : -1;
+}
+
+function later(a: string, b: string): string {
+  return a > b ? a : b;
+}

@@ -1,0 +1,156 @@
+import type { CardOf, CardType } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import type { MissionView } from '@norv/shared/records/mission';
+import type { Step } from '@norv/shared/records/task';
+import { DECISION_CARD_LABELS, type DecisionCard, type DecisionCardType, isDecisionCard } from './cards.ts';
+
+/** A short word on what became of a step, and the tone of the chip that shows it. */
+export interface Mark {
+  label: string;
+  tone: 'done' | 'blocked' | 'neutral' | 'waiting';
+}
+
+/** The hint in a task's message field while a decision is open that a message would take the place of. */
+export function insteadPlaceholder(messages: readonly Message[], taskId: string): string | undefined {
+  for (const { card } of messages) {
+    if (isDecisionCard(card) && card.taskId === taskId && card.status === 'open') {
+      return `Statt der ${DECISION_CARD_LABELS[card.type]} etwas anderes sagen …`;
+    }
+  }
+  return undefined;
+}
+
+/** The first message that asks for a decision in a task, decided or not. */
+export function taskDecisionMessage(messages: readonly Message[], taskId: string): Message | undefined {
+  // A sign-in names no task today; older cards may.
+  return messages.find(
+    ({ card }) =>
+      (isDecisionCard(card) || card?.type === 'sign-in') && 'taskId' in card && card.taskId === taskId,
+  );
+}
+
+/** What a button that leads to an open decision says. */
+export function decisionActionLabel(cardType: CardType): string {
+  if (cardType === 'question') return 'Antworten';
+  return cardType === 'approval' ? 'Entscheiden' : 'Ansehen';
+}
+
+/** What became of a decision that is no longer open. */
+export function decidedCardMark(card: DecisionCard): Mark {
+  if (card.status === 'expired') return { label: 'verfallen', tone: 'neutral' };
+  if (card.instead) return { label: 'stattdessen geschrieben', tone: 'neutral' };
+  if (card.status === 'rejected') {
+    return { label: 'abgelehnt', tone: card.type === 'approval' ? 'blocked' : 'neutral' };
+  }
+  if (card.type === 'approval') return { label: 'freigegeben', tone: 'done' };
+  return { label: card.type === 'takeover' ? 'zurückgegeben' : 'freigeschaltet', tone: 'done' };
+}
+
+export interface StepMark {
+  summary: string;
+  mark?: Mark;
+}
+
+const DECIDED_MARKS = {
+  approved: { label: 'freigegeben', tone: 'done' },
+  rejected: { label: 'abgelehnt', tone: 'blocked' },
+  blocked: { label: 'gesperrt', tone: 'blocked' },
+} as const satisfies Record<string, Mark>;
+
+/**
+ * What each step of a task shows, by step id. The steps don't say which card they wait for, so cards are matched to
+ * them; `taskWaiting` decides for steps without a card.
+ */
+export function stepDecisionMarks(
+  steps: readonly Step[],
+  messages: readonly Message[],
+  taskWaiting: boolean,
+): Map<string, StepMark> {
+  const cards = matchCards(steps, messages);
+  return new Map(
+    steps.map((step): [string, StepMark] => {
+      const { id, summary, decision } = step;
+      if (decision === 'auto') return [id, { summary }];
+      if (decision !== 'waiting') return [id, { summary, mark: DECIDED_MARKS[decision] }];
+      const card = cards.get(id);
+      if (card ? card.status === 'open' : taskWaiting) {
+        const label = DECISION_CARD_LABELS[card?.type ?? expectedCard(step)];
+        return [id, { summary, mark: { label, tone: 'waiting' } }];
+      }
+      const settled = withoutWaiting(summary);
+      return [id, card ? { summary: settled, mark: decidedCardMark(card) } : { summary: settled }];
+    }),
+  );
+}
+
+/** The newest fitting card for each waiting step, each card for one step only. */
+function matchCards(steps: readonly Step[], messages: readonly Message[]): Map<string, DecisionCard> {
+  const free = new Set(messages);
+  const matched = new Map<string, DecisionCard>();
+  for (const step of steps) {
+    if (step.decision !== 'waiting') continue;
+    let newest: { message: Message; card: DecisionCard } | undefined;
+    for (const message of free) {
+      const { card } = message;
+      if (!isDecisionCard(card) || !fits(step, card) || message.created > step.created) continue;
+      if (!newest || message.created > newest.message.created) newest = { message, card };
+    }
+    if (!newest) continue;
+    free.delete(newest.message);
+    matched.set(step.id, newest.card);
+  }
+  return matched;
+}
+
+function fits(step: Step, card: DecisionCard): boolean {
+  if (card.type !== expectedCard(step) || card.taskId !== step.taskId) return false;
+  return card.type !== 'approval' || step.summary.startsWith(`${card.title} — `);
+}
+
+function expectedCard({ tool }: Step): DecisionCardType {
+  if (tool === 'takeover') return 'takeover';
+  return tool === 'request_app' ? 'app-request' : 'approval';
+}
+
+function withoutWaiting(summary: string): string {
+  const end = summary.lastIndexOf(' — wartet auf ');
+  return end > 0 ? summary.slice(0, end) : summary;
+}
+
+/** An open card of a mission, to be shown at its plan step. */
+export interface MissionMarker {
+  word: string;
+  messageId: string;
+  taskId?: string;
+  stepId?: string;
+}
+
+const CHECK_WORDS: Record<CardOf<'mission-check'>['kind'], string> = {
+  checkpoint: 'Weiter so?',
+  stuck: 'Rückfrage',
+  budget: 'Kostengrenze',
+  deadline: 'Frist',
+};
+
+const TASK_WORDS: Record<DecisionCardType, string> = {
+  approval: 'Freigabe',
+  question: 'Rückfrage',
+  takeover: 'Bildschirm',
+  'app-request': 'App-Zugang',
+};
+
+export function missionMarkers(mission: MissionView, messages: readonly Message[]): MissionMarker[] {
+  const stepOfTask = new Map<string, string>();
+  for (const { id, taskId, status } of mission.steps) {
+    if (taskId && status !== 'dropped') stepOfTask.set(taskId, id);
+  }
+  return messages.flatMap(({ id: messageId, card }): MissionMarker[] => {
+    if (card?.type === 'mission-check') {
+      if (card.status !== 'open' || card.missionId !== mission.id) return [];
+      return [{ word: CHECK_WORDS[card.kind], messageId, ...(card.stepId && { stepId: card.stepId }) }];
+    }
+    if (!isDecisionCard(card) || card.status !== 'open' || !card.taskId) return [];
+    const stepId = stepOfTask.get(card.taskId);
+    return stepId ? [{ word: TASK_WORDS[card.type], messageId, taskId: card.taskId, stepId }] : [];
+  });
+}

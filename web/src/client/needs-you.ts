@@ -1,0 +1,53 @@
+import { RECEPTION_NAME } from '@norv/shared/reception';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import { CARD_BUCKET_LABELS, type CardBucket, cardBucket, isOpenCard } from './cards.ts';
+import { newestFirst } from './chats.ts';
+import { byId } from './lookup.ts';
+
+/** Results stand in the inbox only while the person has the tasks view on. */
+export function showInNeedsYou(message: Message, tasksView: boolean): boolean {
+  return tasksView || cardBucket(message) !== 'result';
+}
+
+/** Decisions, then proposals, then results, each with the newest first. */
+export function sortNeedsYou(messages: readonly Message[]): Message[] {
+  const order = Object.keys(CARD_BUCKET_LABELS) as CardBucket[];
+  return messages
+    .map((message) => ({ message, place: order.indexOf(cardBucket(message)) }))
+    .sort((a, b) => a.place - b.place || newestFirst(a.message.created, b.message.created))
+    .map(({ message }) => message);
+}
+
+/** What waits for the person inside chats; the chats show it while there is no inbox of its own. */
+export function chatNeedsYouItems(messages: readonly Message[]): Message[] {
+  return messages.filter((message) => message.chatId && cardBucket(message) !== 'result');
+}
+
+/** The project that an item belongs to by its chat. */
+export function projectOfItem(message: Message, chats: readonly Chat[]): string | undefined {
+  return byId(chats, message.chatId)?.projectId ?? undefined;
+}
+
+/** Who an item comes from: the round, or the agent. */
+export function needsYouSender(message: Message, chats: readonly Chat[], agents: readonly Agent[]): string {
+  const chat = byId(chats, message.chatId);
+  if (!message.agentId && chat?.type === 'group') return chat.title;
+  return byId(agents, message.agentId ?? chat?.agentId)?.name ?? RECEPTION_NAME;
+}
+
+/**
+ * The inbox after a message changed: it comes to the front while its card is open and meant for the person, and
+ * leaves otherwise. Nothing to change gives the same list.
+ */
+export function updateNeedsYou(
+  items: readonly Message[],
+  message: Message,
+  myId?: string,
+): readonly Message[] {
+  const belongs = isOpenCard(message) && (!message.to || !myId || message.to.includes(myId));
+  const others = items.filter(({ id }) => id !== message.id);
+  if (belongs) return [message, ...others];
+  return others.length === items.length ? items : others;
+}

@@ -1,0 +1,84 @@
+import { isCeo } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Project } from '@norv/shared/records/project';
+import { GROUP_MAX_MEMBERS } from '@norv/shared/records/round';
+import { chatUserId } from './chats.ts';
+import { byId } from './lookup.ts';
+
+/** The owner of a round in mentions from the time when there was one person. */
+const OWNER_MENTION_ID = 'human';
+
+/** The agents of a round, in the order of its members. */
+export function groupAgents(chat: Chat, agents: readonly Agent[]): Agent[] {
+  return known(chat.group?.members.map(({ agentId }) => agentId) ?? [], agents);
+}
+
+/** The people of a round that can be addressed. */
+export function namedGroupPeople(chat: Chat): { id: string; name: string }[] {
+  return (chat.group?.people ?? []).flatMap(({ userId, name }) => (name ? [{ id: userId, name }] : []));
+}
+
+export function personName(chat: Chat, id: string): string | undefined {
+  const userId = id === OWNER_MENTION_ID ? chatUserId(chat) : id;
+  return chat.group?.people.find((person) => person.userId === userId)?.name ?? undefined;
+}
+
+/** Which person wrote a message of a human. */
+export function messageUserId(message: Message, chat: Chat): string {
+  return message.userId ?? chatUserId(chat);
+}
+
+/** The people whom a message names, each once. */
+export function mentionedPeople(message: Message, chat: Chat): string[] {
+  const people = (message.mentions ?? [])
+    .filter((id) => id === OWNER_MENTION_ID || id.startsWith('usr_'))
+    .map((id) => (id === OWNER_MENTION_ID ? chatUserId(chat) : id));
+  return [...new Set(people)];
+}
+
+const characters = new Intl.Segmenter('de');
+
+/** "Anna Berg" gives "AB". */
+export function personInitials(name: string | null | undefined): string {
+  const words = (name ?? '').split(/\s+/).filter(Boolean).slice(0, 2);
+  const first = words.map((word) => characters.segment(word).containing(0)?.segment ?? '');
+  return first.join('').toLocaleUpperCase('de') || '?';
+}
+
+/** The people whom a round waits for: as it says itself, else whom an agent last asked. */
+export function roundWaitingFor(chat: Chat, messages: readonly Message[] = []): string[] {
+  if (chat.group?.waitingFor) return chat.group.waitingFor;
+  for (let index = messages.length - 1; index >= 0; index--) {
+    const message = messages[index];
+    if (message?.author !== 'agent') continue;
+    const people = mentionedPeople(message, chat);
+    if (people.length > 0) return people;
+  }
+  return [];
+}
+
+/** Whom a round waits for, for a sentence such as "Wartet auf …". */
+export function waitingForText(chat: Chat, myId: string, messages?: readonly Message[]): string {
+  const people = roundWaitingFor(chat, messages);
+  if (people.includes(myId)) return 'dich';
+  if (people.length > 0) return people.map((id) => personName(chat, id) ?? 'jemanden').join(' und ');
+  return (chat.group?.people.length ?? 0) <= 1 ? 'dich' : 'Antwort';
+}
+
+export function roundWaitsForMe(chat: Chat, myId: string, messages?: readonly Message[]): boolean {
+  if (chat.group?.status !== 'waiting') return false;
+  const people = roundWaitingFor(chat, messages);
+  return people.length > 0 ? people.includes(myId) : chatUserId(chat) === myId;
+}
+
+/** Who is chosen when a round begins out of a project: its lead and members, as many as a round takes. */
+export function projectRoundAgents(project: Project, agents: readonly Agent[]): Agent[] {
+  const ids = [...new Set([project.lead, ...project.members])].filter((id) => !isCeo(id));
+  return known(ids, agents).slice(0, GROUP_MAX_MEMBERS);
+}
+
+function known(ids: readonly (string | null)[], agents: readonly Agent[]): Agent[] {
+  return ids.flatMap((id) => byId(agents, id) ?? []);
+}

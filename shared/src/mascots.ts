@@ -50,6 +50,7 @@ const QUARTER = -Math.PI / 2;
 // biome-ignore format: a table reads best with one figure per line
 export const MASCOTS: readonly Mascot[] = [
   { id: '01', name: 'Pille', color: '#D1A4E0', rot: QUARTER, fx: { t: 1, A: [-0.0024, 1.0459, 0.06, 0.08], B: [0.6561, 0, 0, 0] }, base: [0.5888, 0.3694, 0.702] },
+  // biome-ignore lint/suspicious/noApproximativeNumericConstant: measured on the model, not computed
   { id: '02', name: 'Biss', color: '#FA891B', rot: QUARTER, fx: { t: 2, A: [0.3951, 1.4177, 0.7071, 0.7071], B: [0.35, 0.35, 1, 0] }, base: [0.9455, 0.2746, 0.0272] },
   { id: '03', name: 'Schlitz', color: '#8CD0B1', rot: QUARTER, fx: { t: 5, A: [-0.0011, 0.4502, 0, 0.11], B: [0.4985, 0.45, 0, 0] }, base: [0.261, 0.5733, 0.3914] },
   { id: '04', name: 'Sichel', color: '#FAA9AF', rot: QUARTER, fx: { t: 2, A: [-0.3652, 0.9728, -1, 0], B: [0.3, 0.5, 1, 0] }, base: [0.9734, 0.3403, 0.3716] },

@@ -1,23 +1,35 @@
-import { readdirSync, readFileSync } from 'node:fs';
 import Database from 'better-sqlite3';
-import type { DB } from './open.ts';
+import { MIGRATIONS } from './migrations/index.ts';
+import { type DB, openDb } from './open.ts';
 
-const schemaFolder = new URL('./schema/', import.meta.url);
+let newest: Buffer | undefined;
 
-/** A fresh database in memory with the newest schema, for tests. The owner is in it, and nobody else. */
+/** A fresh database in memory with the newest schema. The owner is in it, and nobody else. */
 export function testDb(): DB {
-  const db = new Database(':memory:');
-  db.exec(finalSchema());
+  // The way through all migrations takes a tenth of a second: each process goes it once.
+  newest ??= image(openDb(':memory:'));
+  const db = new Database(newest);
   db.pragma('foreign_keys = ON');
-  db.prepare("INSERT INTO users (id, role, created) VALUES ('usr_owner', 'owner', ?)").run(
-    new Date().toISOString(),
-  );
   return db;
 }
 
-/** The newest schema as it is written out in `schema/`: the migrations have to end there. */
-export function finalSchema(): string {
-  return readdirSync(schemaFolder)
-    .map((file) => readFileSync(new URL(file, schemaFolder), 'utf8'))
-    .join('\n');
+/** Writes the file that a release with this schema version left, filled by `fill`. */
+export function writeOldDb(path: string, version: number, fill: (db: DB) => void = () => {}): void {
+  const db = new Database(path);
+  db.pragma('foreign_keys = OFF');
+  const [table, time] = version <= 30 ? ['_migrationen', 'zeit'] : ['_migrations', 'time'];
+  db.exec(`CREATE TABLE ${table} (version INTEGER PRIMARY KEY, ${time} TEXT NOT NULL)`);
+  for (const [i, migration] of MIGRATIONS.slice(0, version).entries()) {
+    if (typeof migration === 'string') db.exec(migration);
+    else migration.run(db);
+    db.prepare(`INSERT INTO ${table} VALUES (?, ?)`).run(i + 1, '2025-01-01T00:00:00.000Z');
+  }
+  fill(db);
+  db.close();
+}
+
+function image(db: DB): Buffer {
+  const bytes = db.serialize();
+  db.close();
+  return bytes;
 }

@@ -115,9 +115,11 @@ CREATE INDEX messages_cycle ON messages (cycle_id);
 CREATE INDEX messages_thread ON messages (thread_id);
 CREATE INDEX messages_open ON messages (created)
   WHERE CASE WHEN json_valid(card) THEN json_extract(card, '$.status') END IN ('open', 'new');
-CREATE INDEX messages_card_task ON messages (CASE WHEN json_valid(card) THEN json_extract(card, '$.taskId') END)
+CREATE INDEX messages_card_task
+  ON messages (CASE WHEN json_valid(card) THEN json_extract(card, '$.taskId') END)
   WHERE CASE WHEN json_valid(card) THEN json_extract(card, '$.taskId') END IS NOT NULL;
-CREATE INDEX messages_card_artifact ON messages (CASE WHEN json_valid(card) THEN json_extract(card, '$.artifactId') END)
+CREATE INDEX messages_card_artifact
+  ON messages (CASE WHEN json_valid(card) THEN json_extract(card, '$.artifactId') END)
   WHERE CASE WHEN json_valid(card) THEN json_extract(card, '$.artifactId') END IS NOT NULL;
 CREATE INDEX messages_summary ON messages (chat_id, created)
   WHERE CASE WHEN json_valid(card) THEN json_extract(card, '$.type') END = 'group-summary';
@@ -151,8 +153,10 @@ CREATE TABLE audit (
   time   TEXT NOT NULL,
   data   TEXT
 );
-CREATE TRIGGER audit_no_update BEFORE UPDATE ON audit BEGIN SELECT RAISE(ABORT, 'audit ist append-only'); END;
-CREATE TRIGGER audit_no_delete BEFORE DELETE ON audit BEGIN SELECT RAISE(ABORT, 'audit ist append-only'); END;
+CREATE TRIGGER audit_no_update BEFORE UPDATE ON audit
+  BEGIN SELECT RAISE(ABORT, 'audit ist append-only'); END;
+CREATE TRIGGER audit_no_delete BEFORE DELETE ON audit
+  BEGIN SELECT RAISE(ABORT, 'audit ist append-only'); END;
 
 -- Settings and small records without a table of their own, under prefixed keys.
 CREATE TABLE heartbeat (

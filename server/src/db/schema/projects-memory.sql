@@ -37,7 +37,8 @@ CREATE TABLE memory_entries (
   scope          TEXT NOT NULL CHECK (scope IN ('norv', 'agent', 'project')),
   agent_id       TEXT,
   project_id     TEXT,
-  kind           TEXT NOT NULL CHECK (kind IN ('fact', 'preference', 'decision', 'event', 'commitment', 'person', 'lesson')),
+  kind           TEXT NOT NULL
+                 CHECK (kind IN ('fact', 'preference', 'decision', 'event', 'commitment', 'person', 'lesson')),
   text           TEXT NOT NULL,
   importance     INTEGER NOT NULL DEFAULT 3,
   source_type    TEXT NOT NULL CHECK (source_type IN ('pelko', 'agent', 'harvest', 'remember', 'review')),
@@ -61,7 +62,8 @@ CREATE INDEX memory_entries_lessons ON memory_entries (agent_id, kind, user_id);
 CREATE TABLE chunks (
   id           TEXT PRIMARY KEY,
   workspace_id TEXT NOT NULL,
-  source_type  TEXT NOT NULL CHECK (source_type IN ('memory_entry', 'message', 'task', 'artifact', 'project_file', 'attachment')),
+  source_type  TEXT NOT NULL
+               CHECK (source_type IN ('memory_entry', 'message', 'task', 'artifact', 'project_file', 'attachment')),
   source_id    TEXT NOT NULL,
   agent_id     TEXT,
   project_id   TEXT,

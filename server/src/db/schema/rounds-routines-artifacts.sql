@@ -27,7 +27,8 @@ CREATE TABLE group_cycles (
   start_message_id TEXT,
   posts            INTEGER NOT NULL DEFAULT 0,
   cost_eur         REAL NOT NULL DEFAULT 0,
-  status           TEXT NOT NULL DEFAULT 'running' CHECK (status IN ('running', 'idle', 'waiting', 'paused', 'stopped')),
+  status           TEXT NOT NULL DEFAULT 'running'
+                   CHECK (status IN ('running', 'idle', 'waiting', 'paused', 'stopped')),
   end_reason       TEXT,
   task_ids         TEXT,
   created          TEXT NOT NULL,
@@ -95,7 +96,8 @@ CREATE TABLE routine_runs (
   planned    TEXT NOT NULL,
   started    TEXT,
   ended      TEXT,
-  status     TEXT NOT NULL CHECK (status IN ('pending', 'running', 'ok', 'silent', 'error', 'skipped', 'missed')),
+  status     TEXT NOT NULL
+             CHECK (status IN ('pending', 'running', 'ok', 'silent', 'error', 'skipped', 'missed')),
   reason     TEXT,
   attempts   INTEGER NOT NULL DEFAULT 0,
   run_id     TEXT,

@@ -18,7 +18,8 @@ CREATE TABLE secrets (
   CHECK ((scope = 'workspace' AND owner_user_id IS NULL) OR (scope = 'user' AND owner_user_id IS NOT NULL))
 );
 CREATE UNIQUE INDEX secrets_key ON secrets (workspace_id, key) WHERE scope = 'workspace' AND deleted IS NULL;
-CREATE UNIQUE INDEX secrets_key_user ON secrets (workspace_id, owner_user_id, key) WHERE scope = 'user' AND deleted IS NULL;
+CREATE UNIQUE INDEX secrets_key_user ON secrets (workspace_id, owner_user_id, key)
+  WHERE scope = 'user' AND deleted IS NULL;
 
 -- Encrypted values.
 CREATE TABLE secret_versions (
@@ -70,8 +71,10 @@ CREATE TABLE secret_accesses (
   user_id       TEXT
 );
 CREATE INDEX secret_accesses_secret ON secret_accesses (secret_id, time);
-CREATE TRIGGER secret_accesses_no_update BEFORE UPDATE ON secret_accesses BEGIN SELECT RAISE(ABORT, 'secret_accesses ist append-only'); END;
-CREATE TRIGGER secret_accesses_no_delete BEFORE DELETE ON secret_accesses BEGIN SELECT RAISE(ABORT, 'secret_accesses ist append-only'); END;
+CREATE TRIGGER secret_accesses_no_update BEFORE UPDATE ON secret_accesses
+  BEGIN SELECT RAISE(ABORT, 'secret_accesses ist append-only'); END;
+CREATE TRIGGER secret_accesses_no_delete BEFORE DELETE ON secret_accesses
+  BEGIN SELECT RAISE(ABORT, 'secret_accesses ist append-only'); END;
 
 -- Connections to apps and tool servers.
 CREATE TABLE connections (
@@ -106,7 +109,8 @@ CREATE TABLE tools (
   effect            TEXT NOT NULL,
   effect_manual     INTEGER NOT NULL DEFAULT 0,
   rule              TEXT NOT NULL DEFAULT 'default' CHECK (rule IN ('default', 'allow', 'ask', 'block')),
-  status            TEXT NOT NULL DEFAULT 'active' CHECK (status IN ('active', 'quarantined', 'disabled', 'removed')),
+  status            TEXT NOT NULL DEFAULT 'active'
+                    CHECK (status IN ('active', 'quarantined', 'disabled', 'removed')),
   quarantine_reason TEXT,
   schema_hash       TEXT NOT NULL,
   first_seen        TEXT NOT NULL,
@@ -135,7 +139,8 @@ CREATE TABLE oauth_clients (
   response      TEXT NOT NULL DEFAULT '{}',
   created       TEXT NOT NULL
 );
-CREATE UNIQUE INDEX oauth_clients_key ON oauth_clients (workspace_id, coalesce(user_id, ''), issuer, redirect_uri);
+CREATE UNIQUE INDEX oauth_clients_key
+  ON oauth_clients (workspace_id, coalesce(user_id, ''), issuer, redirect_uri);
 
 -- The sign-in of a connection.
 CREATE TABLE oauth_sessions (
@@ -170,7 +175,8 @@ CREATE TABLE skills (
   source_location    TEXT,
   source_ref         TEXT,
   catalog_hash       TEXT,
-  trust              TEXT NOT NULL DEFAULT 'markdown_only' CHECK (trust IN ('markdown_only', 'files', 'scripts')),
+  trust              TEXT NOT NULL DEFAULT 'markdown_only'
+                     CHECK (trust IN ('markdown_only', 'files', 'scripts')),
   current_version_id TEXT,
   deleted            TEXT,
   created            TEXT NOT NULL,

@@ -147,7 +147,8 @@ CREATE TABLE approval_rules (
   note     TEXT NOT NULL DEFAULT '',
   created  TEXT NOT NULL
 );
-CREATE UNIQUE INDEX approval_rules_key ON approval_rules (user_id, coalesce(agent_id, ''), coalesce(effect, ''), coalesce(target, ''));
+CREATE UNIQUE INDEX approval_rules_key
+  ON approval_rules (user_id, coalesce(agent_id, ''), coalesce(effect, ''), coalesce(target, ''));
 
 -- Approvals that an agent may use again without asking.
 CREATE TABLE agent_grants (
@@ -216,7 +217,8 @@ CREATE TABLE missions (
   budget_eur     REAL NOT NULL,
   deadline       TEXT,
   deadline_noted INTEGER NOT NULL DEFAULT 0,
-  status         TEXT NOT NULL CHECK (status IN ('proposed', 'running', 'waiting', 'done', 'stopped', 'rejected', 'superseded')),
+  status         TEXT NOT NULL
+                 CHECK (status IN ('proposed', 'running', 'waiting', 'done', 'stopped', 'rejected', 'superseded')),
   failures       INTEGER NOT NULL DEFAULT 0,
   extra_cost_eur REAL NOT NULL DEFAULT 0,
   hint           TEXT,
@@ -236,7 +238,8 @@ CREATE TABLE mission_steps (
   agent_name     TEXT NOT NULL,
   depends_on     TEXT NOT NULL DEFAULT '[]',
   checkpoint     INTEGER NOT NULL DEFAULT 0,
-  status         TEXT NOT NULL CHECK (status IN ('pending', 'running', 'checking', 'checkpoint', 'done', 'failed', 'dropped')),
+  status         TEXT NOT NULL
+                 CHECK (status IN ('pending', 'running', 'checking', 'checkpoint', 'done', 'failed', 'dropped')),
   task_id        TEXT,
   attempts       INTEGER NOT NULL DEFAULT 0,
   reviews_failed INTEGER NOT NULL DEFAULT 0,

@@ -1,0 +1,406 @@
+import type { Migration } from './index.ts';
+import { repairVoicesCards } from './voices-cards.ts';
+
+/** A field of a message's card. A card of an old release may be no JSON, on which `json_extract` fails. */
+const card = (field: string) => `CASE WHEN json_valid(card) THEN json_extract(card, '$.${field}') END`;
+
+/** Schema versions 32 and later. */
+export const CURRENT: readonly Migration[] = [
+  // 32
+  'ALTER TABLE projects ADD COLUMN device_id TEXT;',
+  // 33
+  `ALTER TABLE artifacts ADD COLUMN live INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE artifacts ADD COLUMN schema TEXT;
+  ALTER TABLE artifacts ADD COLUMN maintainer_id TEXT;
+  ALTER TABLE artifacts ADD COLUMN instructions TEXT NOT NULL DEFAULT '';
+  CREATE TABLE artifact_data (
+    artifact_id TEXT NOT NULL REFERENCES artifacts(id) ON DELETE CASCADE,
+    name TEXT NOT NULL,
+    value TEXT NOT NULL,
+    bytes INTEGER NOT NULL,
+    rev INTEGER NOT NULL DEFAULT 1,
+    origin TEXT NOT NULL,
+    actor TEXT,
+    updated TEXT NOT NULL,
+    PRIMARY KEY (artifact_id, name)
+  );
+  CREATE TABLE artifact_data_history (
+    artifact_id TEXT NOT NULL REFERENCES artifacts(id) ON DELETE CASCADE,
+    name TEXT NOT NULL,
+    value TEXT NOT NULL,
+    origin TEXT NOT NULL,
+    actor TEXT,
+    updated TEXT NOT NULL
+  );
+  CREATE INDEX artifact_data_history_name ON artifact_data_history (artifact_id, name, updated);
+  CREATE TABLE artifact_sources (
+    id TEXT PRIMARY KEY,
+    artifact_id TEXT NOT NULL REFERENCES artifacts(id) ON DELETE CASCADE,
+    dataset TEXT NOT NULL,
+    kind TEXT NOT NULL,
+    config TEXT NOT NULL DEFAULT '{}',
+    every_sec INTEGER,
+    status TEXT NOT NULL DEFAULT 'ok',
+    last_error TEXT,
+    failures INTEGER NOT NULL DEFAULT 0,
+    last_run TEXT,
+    created TEXT NOT NULL,
+    UNIQUE (artifact_id, dataset)
+  );`,
+  // 34
+  'ALTER TABLE artifacts ADD COLUMN pinned INTEGER NOT NULL DEFAULT 0;',
+  // 35
+  'ALTER TABLE artifacts ADD COLUMN deleted TEXT;',
+  // 36
+  `ALTER TABLE artifact_versions ADD COLUMN agent_id TEXT;
+  CREATE TABLE artifact_members (
+    artifact_id TEXT NOT NULL REFERENCES artifacts(id) ON DELETE CASCADE,
+    agent_id TEXT NOT NULL,
+    added TEXT NOT NULL,
+    added_by TEXT NOT NULL,
+    PRIMARY KEY (artifact_id, agent_id)
+  );
+  UPDATE artifact_versions SET agent_id = (SELECT agent_id FROM artifacts WHERE id = artifact_id)
+    WHERE agent_id IS NULL;`,
+  // 37
+  `CREATE TABLE artifact_triggers (
+    artifact_id TEXT NOT NULL REFERENCES artifacts(id) ON DELETE CASCADE,
+    name TEXT NOT NULL,
+    state INTEGER,
+    last_fired TEXT,
+    fired_count INTEGER NOT NULL DEFAULT 0,
+    paused INTEGER NOT NULL DEFAULT 0,
+    last_skipped TEXT,
+    approved_rule TEXT,
+    PRIMARY KEY (artifact_id, name)
+  );`,
+  // 38
+  'ALTER TABLE artifact_triggers ADD COLUMN removed TEXT;',
+  // 39
+  `ALTER TABLE runs ADD COLUMN queued_ms INTEGER;
+  ALTER TABLE runs ADD COLUMN spawned_ms INTEGER;
+  ALTER TABLE runs ADD COLUMN first_event_ms INTEGER;
+  ALTER TABLE runs ADD COLUMN first_text_ms INTEGER;
+  ALTER TABLE runs ADD COLUMN warm INTEGER;`,
+  // 40
+  'ALTER TABLE runs ADD COLUMN ready_ms INTEGER;',
+  // 41
+  'ALTER TABLE runs ADD COLUMN prompt_ms INTEGER;',
+  // 42
+  `CREATE TABLE routine_runs (
+    id TEXT PRIMARY KEY,
+    routine_id TEXT NOT NULL REFERENCES routines(id) ON DELETE CASCADE,
+    slot TEXT NOT NULL,
+    planned TEXT NOT NULL,
+    started TEXT,
+    ended TEXT,
+    status TEXT NOT NULL
+      CHECK (status IN ('pending', 'running', 'ok', 'silent', 'error', 'skipped', 'missed')),
+    reason TEXT,
+    attempts INTEGER NOT NULL DEFAULT 0,
+    run_id TEXT,
+    cost_eur REAL,
+    incidental INTEGER NOT NULL DEFAULT 0,
+    UNIQUE (routine_id, slot)
+  );
+  CREATE INDEX routine_runs_recent ON routine_runs (routine_id, planned);`,
+  // 43
+  "UPDATE skill_versions SET author = 'human' WHERE author = 'pelko';",
+  // 44
+  `ALTER TABLE chats ADD COLUMN lead_id TEXT REFERENCES agents(id);
+  ALTER TABLE chats ADD COLUMN group_limits TEXT;
+  ALTER TABLE messages ADD COLUMN mentions TEXT;
+  ALTER TABLE messages ADD COLUMN cycle_id TEXT;
+  CREATE TABLE group_members (
+    chat_id TEXT NOT NULL REFERENCES chats(id),
+    agent_id TEXT NOT NULL REFERENCES agents(id),
+    role TEXT NOT NULL DEFAULT 'member' CHECK (role IN ('lead', 'member')),
+    muted INTEGER NOT NULL DEFAULT 0,
+    joined TEXT NOT NULL,
+    removed TEXT,
+    PRIMARY KEY (chat_id, agent_id)
+  );
+  CREATE INDEX group_members_agent ON group_members (agent_id);
+  CREATE TABLE group_sessions (
+    chat_id TEXT NOT NULL REFERENCES chats(id),
+    agent_id TEXT NOT NULL REFERENCES agents(id),
+    session_ref TEXT,
+    system_hash TEXT,
+    read_until TEXT,
+    PRIMARY KEY (chat_id, agent_id)
+  );
+  CREATE TABLE group_cycles (
+    id TEXT PRIMARY KEY,
+    chat_id TEXT NOT NULL REFERENCES chats(id),
+    start_message_id TEXT,
+    posts INTEGER NOT NULL DEFAULT 0,
+    cost_eur REAL NOT NULL DEFAULT 0,
+    status TEXT NOT NULL DEFAULT 'running'
+      CHECK (status IN ('running', 'idle', 'waiting', 'paused', 'stopped')),
+    end_reason TEXT,
+    task_ids TEXT,
+    created TEXT NOT NULL,
+    updated TEXT NOT NULL
+  );
+  CREATE INDEX group_cycles_chat ON group_cycles (chat_id, created);`,
+  // 45
+  `ALTER TABLE group_cycles ADD COLUMN post_base INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE group_cycles ADD COLUMN cost_base REAL NOT NULL DEFAULT 0;
+  CREATE INDEX messages_cycle ON messages (cycle_id);`,
+  // 46: cards that kept German fields when the names became English
+  { run: repairVoicesCards },
+  // 47
+  `ALTER TABLE messages ADD COLUMN thread_id TEXT;
+  CREATE INDEX messages_thread ON messages (thread_id);
+  CREATE INDEX runs_chat ON runs (chat_id);`,
+  // 48
+  'ALTER TABLE tasks ADD COLUMN delegated_by TEXT;',
+  // 49
+  `ALTER TABLE chats ADD COLUMN pinned INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE chats ADD COLUMN archived TEXT;
+  ALTER TABLE chats ADD COLUMN purpose TEXT;
+  UPDATE chats SET topic = 'Bisheriges Gespräch', topic_ai = 1
+    WHERE type = 'norv' AND coalesce(topic, '') = '' AND id IN (SELECT chat_id FROM messages);`,
+  // 50
+  `CREATE TABLE users (
+    id TEXT PRIMARY KEY,
+    name TEXT,
+    role TEXT NOT NULL CHECK (role IN ('owner', 'member')),
+    created TEXT NOT NULL,
+    removed TEXT
+  );
+  ALTER TABLE chats ADD COLUMN user_id TEXT NOT NULL DEFAULT 'usr_owner';
+  ALTER TABLE messages ADD COLUMN user_id TEXT;
+  ALTER TABLE devices ADD COLUMN user_id TEXT NOT NULL DEFAULT 'usr_owner';
+  INSERT INTO users (id, role, created) VALUES ('usr_owner', 'owner', strftime('%Y-%m-%dT%H:%M:%fZ', 'now'));
+  UPDATE messages SET user_id = 'usr_owner' WHERE author = 'human';
+  CREATE INDEX chats_user ON chats (user_id);`,
+  // 51
+  'ALTER TABLE skills ADD COLUMN user_id TEXT;',
+  // 52
+  `ALTER TABLE memory_entries ADD COLUMN user_id TEXT;
+  ALTER TABLE memory_entries ADD COLUMN review INTEGER NOT NULL DEFAULT 0;
+  UPDATE memory_entries SET user_id = 'usr_owner', review = 1 WHERE user_id IS NULL;`,
+  // 53
+  `ALTER TABLE tasks ADD COLUMN requested_by TEXT;
+  CREATE TABLE group_people (
+    chat_id TEXT NOT NULL REFERENCES chats(id),
+    user_id TEXT NOT NULL REFERENCES users(id),
+    joined TEXT NOT NULL,
+    removed TEXT,
+    PRIMARY KEY (chat_id, user_id)
+  );
+  CREATE INDEX group_people_user ON group_people (user_id);
+  UPDATE tasks
+    SET requested_by = coalesce((SELECT user_id FROM chats WHERE chats.id = tasks.chat_id), 'usr_owner');`,
+  // 54
+  'ALTER TABLE messages ADD COLUMN reactions TEXT;',
+  // 55
+  `CREATE TABLE agent_computer_use (
+    agent_id TEXT NOT NULL,
+    user_id TEXT NOT NULL,
+    level TEXT NOT NULL DEFAULT 'off',
+    apps TEXT NOT NULL DEFAULT '[]',
+    dirs TEXT NOT NULL DEFAULT '[]',
+    autonomy TEXT NOT NULL DEFAULT 'careful',
+    updated TEXT NOT NULL,
+    PRIMARY KEY (agent_id, user_id)
+  );`,
+  // 56: facts may be lessons and come from a review
+  `CREATE TABLE memory_entries_new (
+    id TEXT PRIMARY KEY,
+    workspace_id TEXT NOT NULL,
+    scope TEXT NOT NULL CHECK (scope IN ('norv', 'agent', 'project')),
+    agent_id TEXT,
+    project_id TEXT,
+    kind TEXT NOT NULL
+      CHECK (kind IN ('fact', 'preference', 'decision', 'event', 'commitment', 'person', 'lesson')),
+    text TEXT NOT NULL,
+    importance INTEGER NOT NULL DEFAULT 3,
+    source_type TEXT NOT NULL CHECK (source_type IN ('pelko', 'agent', 'harvest', 'remember', 'review')),
+    source_ref TEXT,
+    chat_id TEXT,
+    valid_from TEXT NOT NULL,
+    valid_until TEXT,
+    replaced_by TEXT,
+    retrievals INTEGER NOT NULL DEFAULT 0,
+    last_retrieved TEXT,
+    retrieval_log TEXT NOT NULL DEFAULT '[]',
+    promoted TEXT,
+    created TEXT NOT NULL,
+    user_id TEXT,
+    review INTEGER NOT NULL DEFAULT 0
+  );
+  INSERT INTO memory_entries_new (
+    id, workspace_id, scope, agent_id, project_id, kind, text, importance, source_type, source_ref,
+    chat_id, valid_from, valid_until, replaced_by, retrievals, last_retrieved, retrieval_log, promoted,
+    created, user_id, review
+  ) SELECT
+    id, workspace_id, scope, agent_id, project_id, kind, text, importance, source_type, source_ref,
+    chat_id, valid_from, valid_until, replaced_by, retrievals, last_retrieved, retrieval_log, promoted,
+    created, user_id, review
+  FROM memory_entries;
+  DROP TABLE memory_entries;
+  ALTER TABLE memory_entries_new RENAME TO memory_entries;
+  CREATE INDEX memory_entries_valid ON memory_entries (workspace_id, valid_until, created);
+  CREATE INDEX memory_entries_lessons ON memory_entries (agent_id, kind, user_id);
+  ALTER TABLE tasks ADD COLUMN check_result TEXT;
+  ALTER TABLE tasks ADD COLUMN check_note TEXT;
+  ALTER TABLE tasks ADD COLUMN learned TEXT;
+  ALTER TABLE tasks ADD COLUMN corrected INTEGER;`,
+  // 57
+  `CREATE TABLE missions (
+    id TEXT PRIMARY KEY,
+    workspace_id TEXT NOT NULL,
+    chat_id TEXT NOT NULL REFERENCES chats(id),
+    message_id TEXT,
+    requested_by TEXT NOT NULL,
+    goal TEXT NOT NULL,
+    criteria TEXT NOT NULL DEFAULT '[]',
+    assumptions TEXT NOT NULL DEFAULT '[]',
+    rationale TEXT,
+    budget_eur REAL NOT NULL,
+    deadline TEXT,
+    deadline_noted INTEGER NOT NULL DEFAULT 0,
+    status TEXT NOT NULL
+      CHECK (status IN ('proposed', 'running', 'waiting', 'done', 'stopped', 'rejected', 'superseded')),
+    failures INTEGER NOT NULL DEFAULT 0,
+    extra_cost_eur REAL NOT NULL DEFAULT 0,
+    hint TEXT,
+    created TEXT NOT NULL,
+    updated TEXT NOT NULL,
+    finished TEXT
+  );
+  CREATE INDEX missions_chat ON missions (chat_id, created);
+  CREATE TABLE mission_steps (
+    id TEXT PRIMARY KEY,
+    mission_id TEXT NOT NULL REFERENCES missions(id),
+    position INTEGER NOT NULL,
+    title TEXT NOT NULL,
+    brief TEXT NOT NULL,
+    agent_id TEXT,
+    agent_name TEXT NOT NULL,
+    depends_on TEXT NOT NULL DEFAULT '[]',
+    checkpoint INTEGER NOT NULL DEFAULT 0,
+    status TEXT NOT NULL
+      CHECK (status IN ('pending', 'running', 'checking', 'checkpoint', 'done', 'failed', 'dropped')),
+    task_id TEXT,
+    attempts INTEGER NOT NULL DEFAULT 0,
+    reviews_failed INTEGER NOT NULL DEFAULT 0,
+    held_prompts TEXT,
+    summary TEXT,
+    hint TEXT,
+    created TEXT NOT NULL,
+    updated TEXT NOT NULL
+  );
+  CREATE INDEX mission_steps_mission ON mission_steps (mission_id, position);
+  CREATE INDEX mission_steps_task ON mission_steps (task_id);`,
+  // 58
+  'ALTER TABLE agents ADD COLUMN mascot TEXT;',
+  // 59
+  'ALTER TABLE agents ADD COLUMN artifact_review INTEGER NOT NULL DEFAULT 1;',
+  // 60: a registration belongs to the owner (no person) or to one member. References are off, so that the
+  // sessions keep theirs while the table is replaced
+  {
+    foreignKeysOff: true,
+    run: (db) =>
+      db.exec(`
+      ALTER TABLE connections ADD COLUMN user_id TEXT;
+      UPDATE connections SET user_id = 'usr_owner';
+      CREATE TABLE oauth_clients_new (
+        id TEXT PRIMARY KEY,
+        workspace_id TEXT NOT NULL REFERENCES workspaces(id),
+        user_id TEXT,
+        issuer TEXT NOT NULL,
+        redirect_uri TEXT NOT NULL,
+        client_id TEXT NOT NULL,
+        client_secret TEXT,
+        auth_method TEXT NOT NULL DEFAULT 'none',
+        response TEXT NOT NULL DEFAULT '{}',
+        created TEXT NOT NULL
+      );
+      INSERT INTO oauth_clients_new (
+        id, workspace_id, issuer, redirect_uri, client_id, client_secret, auth_method, response, created
+      ) SELECT
+        id, workspace_id, issuer, redirect_uri, client_id, client_secret, auth_method, response, created
+      FROM oauth_clients;
+      DROP TABLE oauth_clients;
+      ALTER TABLE oauth_clients_new RENAME TO oauth_clients;
+      CREATE UNIQUE INDEX oauth_clients_key
+        ON oauth_clients (workspace_id, coalesce(user_id, ''), issuer, redirect_uri);
+    `),
+  },
+  // 61
+  `ALTER TABLE artifact_data ADD COLUMN app_bound INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE artifact_data_history ADD COLUMN app_bound INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE artifact_sources ADD COLUMN approved_hash TEXT;
+  ALTER TABLE artifact_sources ADD COLUMN approved_by TEXT;
+  ALTER TABLE artifact_sources ADD COLUMN approved_at TEXT;
+  ALTER TABLE artifact_sources ADD COLUMN approved_version INTEGER;
+  ALTER TABLE artifact_sources ADD COLUMN last_ok TEXT;`,
+  // 62
+  `ALTER TABLE agents ADD COLUMN visibility TEXT NOT NULL DEFAULT 'norv';
+  ALTER TABLE agents ADD COLUMN owner_user_id TEXT;
+  ALTER TABLE agents ADD COLUMN incognito INTEGER NOT NULL DEFAULT 0;`,
+  // 63
+  `ALTER TABLE approvals ADD COLUMN decided_by TEXT;
+  ALTER TABLE approvals ADD COLUMN scope TEXT;
+  UPDATE approvals SET decided_by = 'agt_ceo' WHERE message_id IN (
+    SELECT id FROM messages
+    WHERE ${card('type')} = 'approval' AND ${card('decidedBy.kind')} = 'ceo'
+  );`,
+  // 64
+  `ALTER TABLE approvals ADD COLUMN chat_id TEXT;
+  CREATE TABLE approval_rules (
+    id TEXT PRIMARY KEY,
+    user_id TEXT NOT NULL,
+    agent_id TEXT,
+    effect TEXT,
+    target TEXT,
+    action TEXT NOT NULL CHECK (action IN ('ask', 'trust')),
+    note TEXT NOT NULL DEFAULT '',
+    created TEXT NOT NULL
+  );
+  CREATE UNIQUE INDEX approval_rules_key
+    ON approval_rules (user_id, coalesce(agent_id, ''), coalesce(effect, ''), coalesce(target, ''));`,
+  // 65
+  `ALTER TABLE secret_accesses ADD COLUMN user_id TEXT;
+  CREATE TABLE web_logins (
+    id TEXT PRIMARY KEY,
+    workspace_id TEXT NOT NULL REFERENCES workspaces(id),
+    owner_user_id TEXT NOT NULL,
+    domain TEXT NOT NULL,
+    extra_hosts TEXT NOT NULL DEFAULT '[]',
+    login_url TEXT,
+    username TEXT NOT NULL,
+    level TEXT NOT NULL CHECK (level IN ('free', 'approval')),
+    secret_id TEXT NOT NULL,
+    last_used TEXT,
+    created TEXT NOT NULL,
+    updated TEXT NOT NULL
+  );
+  CREATE UNIQUE INDEX web_logins_owner_domain ON web_logins (owner_user_id, domain);
+  CREATE TABLE web_login_agents (
+    login_id TEXT NOT NULL REFERENCES web_logins(id) ON DELETE CASCADE,
+    agent_id TEXT NOT NULL,
+    created TEXT NOT NULL,
+    PRIMARY KEY (login_id, agent_id)
+  );
+  CREATE INDEX web_login_agents_agent ON web_login_agents (agent_id);`,
+  // 66: one index for each list that is read often
+  `CREATE INDEX messages_open ON messages (created) WHERE ${card('status')} IN ('open', 'new');
+  CREATE INDEX messages_card_task ON messages (${card('taskId')}) WHERE ${card('taskId')} IS NOT NULL;
+  CREATE INDEX messages_card_artifact ON messages (${card('artifactId')}) WHERE ${card('artifactId')} IS NOT NULL;
+  CREATE INDEX messages_summary ON messages (chat_id, created) WHERE ${card('type')} = 'group-summary';
+  CREATE INDEX messages_streaming ON messages (chat_id) WHERE status = 'streaming';
+  CREATE INDEX calls_message ON calls (message_id);
+  CREATE INDEX costs_created ON costs (created, eur);
+  CREATE INDEX runs_chat_kind ON runs (chat_id, kind, start);
+  CREATE INDEX runs_running ON runs (chat_id) WHERE status = 'running';
+  CREATE INDEX runs_queued ON runs (start) WHERE queued_ms IS NOT NULL;
+  CREATE INDEX tasks_chat ON tasks (chat_id, updated);
+  CREATE INDEX tasks_status ON tasks (status, updated);
+  CREATE INDEX tasks_updated ON tasks (updated);
+  CREATE INDEX approvals_chat ON approvals (chat_id, agent_id, tool) WHERE task_id IS NULL;
+  CREATE INDEX approvals_decided ON approvals (decided_by, decided);`,
+];

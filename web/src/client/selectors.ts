@@ -1,0 +1,102 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Computer } from '@norv/shared/records/computer';
+import type { Project } from '@norv/shared/records/project';
+import type { CardDensity } from '@norv/shared/records/settings';
+import type { Task } from '@norv/shared/records/task';
+import { createContext, useContext } from 'react';
+import { byId, lookup } from './lookup.ts';
+import { type ClientState, useAppStore } from './store.ts';
+
+type Id = string | null | undefined;
+
+const computersByAgent = lookup((computer: Computer) => computer.agentId);
+const directChats = lookup((chat: Chat) =>
+  chat.type === 'direct' && !chat.projectId ? chat.agentId : undefined,
+);
+
+export function selectAgent({ app }: ClientState, agentId: Id): Agent | undefined {
+  return byId(app?.agents, agentId);
+}
+
+export function selectChat({ app }: ClientState, chatId: Id): Chat | undefined {
+  return byId(app?.chats, chatId);
+}
+
+export function selectTask({ app }: ClientState, taskId: Id): Task | undefined {
+  return byId(app?.tasks, taskId);
+}
+
+export function selectProject({ app }: ClientState, projectId: Id): Project | undefined {
+  return byId(app?.projects, projectId);
+}
+
+export function selectComputer({ app }: ClientState, agentId: Id): Computer | undefined {
+  return app && agentId ? computersByAgent(app.computer.list).get(agentId) : undefined;
+}
+
+/** The person's own chat with an agent, outside projects. */
+export function selectDirectChat({ app }: ClientState, agentId: Id): Chat | undefined {
+  return app && agentId ? directChats(app.chats).get(agentId) : undefined;
+}
+
+/** The workforce has a cost limit. */
+export function useBudgetsEnabled(): boolean {
+  return useAppStore(({ app }) => app?.budgets?.enabled !== false);
+}
+
+/** Tasks and the inbox are sections of their own. */
+export function useTasksView(): boolean {
+  return useAppStore(({ app }) => app?.view?.tasks === true);
+}
+
+/** Euro amounts are shown. */
+export function useCostsVisible(): boolean {
+  return useAppStore(({ app }) => app?.view?.costs !== false);
+}
+
+export function useIsOwner(): boolean {
+  return useAppStore(signedInAsOwner);
+}
+
+/** The person isn't alone in this workforce. */
+export function useIsMultiUser(): boolean {
+  return useAppStore((state) => !signedInAsOwner(state) || (state.app?.users?.length ?? 0) > 1);
+}
+
+export function useMyUserId(): string {
+  return useAppStore(selectMyUserId);
+}
+
+export function selectMyUserId({ app }: ClientState): string {
+  return app?.me?.userId ?? OWNER_ID;
+}
+
+export function useOwnerName(): string | null {
+  return useAppStore(({ app }) => app?.owner?.name ?? null);
+}
+
+/** "Hi Anna" */
+export function useGreeting(): string {
+  const first = useOwnerName()?.trim().split(' ')[0];
+  return first ? `Hi ${first}` : 'Hi';
+}
+
+/** How large finished cards are where this stands: as the person has set it, or one density for all. */
+export const CardDisplayContext = createContext<CardDensity | 'setting'>('detailed');
+
+const DEFAULT_CARD_DENSITY: CardDensity = 'compact';
+
+export function useCardDisplay(agentId?: Id): CardDensity {
+  const display = useContext(CardDisplayContext);
+  const setting = useAppStore(({ app }) => {
+    const own = agentId ? app?.cardDisplay?.agents[agentId] : undefined;
+    return own ?? app?.cardDisplay?.default ?? DEFAULT_CARD_DENSITY;
+  });
+  return display === 'setting' ? setting : display;
+}
+
+function signedInAsOwner({ app }: ClientState): boolean {
+  return !app?.me || app.me.role === 'owner';
+}

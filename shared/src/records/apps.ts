@@ -117,7 +117,7 @@ export interface Connection {
   options: Record<string, boolean | string>;
   secrets: {
     key: string;
-    label: string | null;
+    label: string;
     secretId: string | null;
     secretName: string | null;
     hint: string | null;

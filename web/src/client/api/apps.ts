@@ -1,0 +1,92 @@
+import type { Effect } from '@norv/shared/records/approval';
+import type {
+  AppCommand,
+  AppTemplate,
+  CatalogApp,
+  Connection,
+  ConnectionEnvVar,
+  McpImportEntry,
+  OAuthDeviceCheck,
+  OAuthStartResult,
+  RegistryHit,
+  Tool,
+  ToolRule,
+} from '@norv/shared/records/apps';
+import { desktopBridge } from '../http.ts';
+import { type Done, get, patch, post, put, remove } from './requests.ts';
+
+export interface OAuthClient {
+  clientId: string | null;
+  clientSecret: string | null;
+}
+
+/** An app of the catalogue, an own address, or a command on the daemon's machine. */
+export interface NewConnection {
+  appId?: string | null;
+  name?: string;
+  url?: string;
+  options?: Record<string, boolean | string>;
+  secrets?: Record<string, string>;
+  authHeader?: { name: string; prefix: string } | null;
+  auth?: 'token' | 'oauth';
+  oauthClient?: OAuthClient | null;
+  command?: AppCommand | null;
+}
+
+export interface ConnectionCheck {
+  connection: Connection;
+  new: number;
+  quarantine: number;
+  removed: number;
+  tools: Tool[];
+}
+
+export interface ToolChanges {
+  rule?: ToolRule;
+  status?: 'active' | 'disabled';
+  effect?: Effect;
+}
+
+export const apps = {
+  apps: () => get<{ catalog: CatalogApp[]; connections: Connection[] }>('/api/apps'),
+  connect: (connection: NewConnection) => post<Connection>('/api/apps/connections', connection),
+  connection: (connectionId: string) =>
+    get<{ connection: Connection; tools: Tool[] }>(`/api/apps/connections/${connectionId}`),
+  updateConnection: (connectionId: string, changes: object) =>
+    patch<Connection>(`/api/apps/connections/${connectionId}`, changes),
+  removeConnection: (connectionId: string) => remove<Done>(`/api/apps/connections/${connectionId}`),
+  setConnectionShared: (connectionId: string, shared: boolean) =>
+    put<Connection>(`/api/apps/connections/${connectionId}/shared`, { shared }),
+  checkConnection: (connectionId: string) =>
+    post<ConnectionCheck>(`/api/apps/connections/${connectionId}/check`),
+  connectionEnv: (connectionId: string) =>
+    get<{ env: ConnectionEnvVar[] }>(`/api/apps/connections/${connectionId}/env`),
+  setConnectionEnv: (connectionId: string, env: Partial<ConnectionEnvVar>[]) =>
+    put<{ env: ConnectionEnvVar[] }>(`/api/apps/connections/${connectionId}/env`, { env }),
+
+  /** The provider leads back to this page, or to the desktop shell where that takes the way back itself. */
+  oauthStart: (connectionId: string) =>
+    post<OAuthStartResult>(`/api/apps/connections/${connectionId}/oauth/start`, {
+      base: location.origin,
+      desktop: desktopBridge()?.oauthLoopback === true,
+    }),
+  oauthDeviceCheck: (connectionId: string) =>
+    post<OAuthDeviceCheck & { connection: Connection | null }>(
+      `/api/apps/connections/${connectionId}/oauth/device`,
+      {},
+    ),
+  oauthSignOut: (connectionId: string) => remove<Connection>(`/api/apps/connections/${connectionId}/oauth`),
+  oauthClient: (connectionId: string, client: OAuthClient) =>
+    put<Connection>(`/api/apps/connections/${connectionId}/oauth/client`, client),
+  oauthRedirect: () =>
+    get<{ redirectUri: string }>(`/api/apps/oauth/redirect?base=${encodeURIComponent(location.origin)}`),
+
+  readConfig: (text: string) => post<{ templates: AppTemplate[] }>('/api/apps/read-config', { text }),
+  claudeConnections: (text: string, resolved?: unknown) =>
+    post<{ entries: McpImportEntry[] }>('/api/apps/import/claude', { text, resolved }),
+  registry: (text: string) => get<RegistryHit[]>(`/api/apps/registry?q=${encodeURIComponent(text)}`),
+  /** What an address asks for before it can be used. */
+  detect: (url: string) =>
+    post<{ oauth: boolean; open: boolean; provider: string | null }>('/api/apps/detect', { url }),
+  updateTool: (toolId: string, changes: ToolChanges) => patch<Tool>(`/api/apps/tools/${toolId}`, changes),
+};

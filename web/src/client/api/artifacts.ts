@@ -1,0 +1,141 @@
+import type {
+  Artifact,
+  ArtifactHookInfo,
+  ArtifactMember,
+  ArtifactShareInfo,
+  ArtifactVersion,
+} from '@norv/shared/records/artifact';
+import type {
+  LiveActivity,
+  LiveDataset,
+  LivePushRuleSpec,
+  LivePushRuleState,
+  LiveRuleSpec,
+  LiveSummary,
+  LiveTriggerState,
+} from '@norv/shared/records/live';
+import type { Message } from '@norv/shared/records/message';
+import { searchQuery } from '../http.ts';
+import { type Done, get, patch, post, put, remove } from './requests.ts';
+
+export type ArtifactFilter = {
+  /** Its title contains this. */
+  q?: string;
+  agentId?: string;
+  taskId?: string;
+  projectId?: string;
+  departmentId?: string;
+  live?: boolean;
+  limit?: number;
+  offset?: number;
+};
+
+/** All that an open live artifact shows beside its page. */
+export interface LiveDetails {
+  datasets: LiveDataset[];
+  activities: LiveActivity[];
+  members: ArtifactMember[];
+  triggers: LiveTriggerState[];
+}
+
+export type NewTrigger = Pick<LiveRuleSpec, 'label' | 'when' | 'agent' | 'instruction'>;
+export type NewPushRule = Pick<LivePushRuleSpec, 'label' | 'when'>;
+
+/** A value that the person or the page writes; `rev` and `version` are those it was made from. */
+export interface DatasetWrite {
+  value: unknown;
+  origin?: 'user' | 'page';
+  rev?: number;
+  version?: number;
+  /** A real input in the page led to it. */
+  gesture?: boolean;
+}
+
+const at = (artifactId: string, what: string, name: string) =>
+  `/api/artifacts/${artifactId}/${what}/${encodeURIComponent(name)}`;
+
+export const artifacts = {
+  artifact: (artifactId: string) =>
+    get<{ artifact: Artifact; versions: ArtifactVersion[] }>(`/api/artifacts/${artifactId}`),
+  artifacts: (filter: ArtifactFilter = {}) => get<Artifact[]>(`/api/artifacts?${searchQuery(filter)}`),
+  liveArtifacts: () => get<LiveSummary[]>('/api/live-artifacts'),
+  renameArtifact: (artifactId: string, title: string) =>
+    patch<Artifact>(`/api/artifacts/${artifactId}`, { title }),
+  deleteArtifact: (artifactId: string) => remove<Done>(`/api/artifacts/${artifactId}`),
+  setArtifactLive: (artifactId: string, live: boolean) =>
+    put<Artifact>(`/api/artifacts/${artifactId}/live`, { live }),
+  pinArtifact: (artifactId: string, pinned: boolean) =>
+    put<Artifact>(`/api/artifacts/${artifactId}/pin`, { pinned }),
+  live: (artifactId: string) => get<LiveDetails>(`/api/artifacts/${artifactId}/live`),
+  /** Whether the page with this nonce is the one that the daemon served. */
+  bridgeSealed: async (artifactId: string, nonce: string) => {
+    const path = `/api/artifacts/${artifactId}/bridge?nonce=${encodeURIComponent(nonce)}`;
+    return (await get<{ sealed?: unknown }>(path)).sealed === true;
+  },
+
+  createTrigger: (artifactId: string, trigger: NewTrigger) =>
+    post<LiveTriggerState[]>(`/api/artifacts/${artifactId}/triggers`, trigger),
+  updateTrigger: (artifactId: string, name: string, trigger: Partial<NewTrigger>) =>
+    patch<LiveTriggerState[]>(at(artifactId, 'triggers', name), trigger),
+  /** Letting it run again approves exactly the version with that fingerprint. */
+  pauseTrigger: (artifactId: string, name: string, paused: boolean, rule?: string) =>
+    put<LiveTriggerState[]>(at(artifactId, 'triggers', name), { paused, rule }),
+  deleteTrigger: (artifactId: string, name: string) =>
+    remove<LiveTriggerState[]>(at(artifactId, 'triggers', name)),
+  artifactHook: (artifactId: string) => get<ArtifactHookInfo | null>(`/api/artifacts/${artifactId}/hook`),
+  setArtifactHook: (artifactId: string, hook: Pick<ArtifactHookInfo, 'dataset' | 'mode'>) =>
+    put<ArtifactHookInfo>(`/api/artifacts/${artifactId}/hook`, hook),
+  rotateArtifactHook: (artifactId: string) =>
+    post<ArtifactHookInfo>(`/api/artifacts/${artifactId}/hook/rotate`),
+  deleteArtifactHook: (artifactId: string) => remove<Done>(`/api/artifacts/${artifactId}/hook`),
+  pushRules: (artifactId: string) => get<LivePushRuleState[]>(`/api/artifacts/${artifactId}/push-rules`),
+  createPushRule: (artifactId: string, rule: NewPushRule) =>
+    post<LivePushRuleState[]>(`/api/artifacts/${artifactId}/push-rules`, rule),
+  updatePushRule: (artifactId: string, name: string, rule: Partial<NewPushRule>) =>
+    patch<LivePushRuleState[]>(at(artifactId, 'push-rules', name), rule),
+  deletePushRule: (artifactId: string, name: string) =>
+    remove<LivePushRuleState[]>(at(artifactId, 'push-rules', name)),
+
+  artifactLinks: (artifactId: string) => get<ArtifactShareInfo>(`/api/artifacts/${artifactId}/links`),
+  createArtifactLink: (artifactId: string, name: string) =>
+    post<ArtifactShareInfo>(`/api/artifacts/${artifactId}/links`, { name }),
+  revokeArtifactLink: (artifactId: string, linkId: string) =>
+    remove<ArtifactShareInfo>(at(artifactId, 'links', linkId)),
+  shareArtifactLinkDatasets: (artifactId: string, linkId: string, addDatasets: string[]) =>
+    patch<ArtifactShareInfo>(at(artifactId, 'links', linkId), { addDatasets }),
+  artifactMembers: (artifactId: string) => get<ArtifactMember[]>(`/api/artifacts/${artifactId}/members`),
+  setArtifactMembers: (artifactId: string, changes: { add?: string[]; remove?: string[] }) =>
+    put<ArtifactMember[]>(`/api/artifacts/${artifactId}/members`, changes),
+  setArtifactMaintainer: (artifactId: string, agentId: string) =>
+    put<ArtifactMember[]>(`/api/artifacts/${artifactId}/maintainer`, { agentId }),
+
+  dataset: (artifactId: string, name: string) => get<LiveDataset>(at(artifactId, 'data', name)),
+  writeDataset: (artifactId: string, name: string, write: DatasetWrite) =>
+    put<LiveDataset>(at(artifactId, 'data', name), write),
+  refreshSource: (artifactId: string, name: string) =>
+    post<LiveDataset | null>(`${at(artifactId, 'sources', name)}/refresh`, {}),
+  /** Confirms the source with exactly this fingerprint. */
+  approveSource: (artifactId: string, name: string, hash: string) =>
+    post<LiveDataset | null>(`${at(artifactId, 'sources', name)}/approve`, { hash }),
+  instructArtifact: (artifactId: string, text: string, agentId?: string) =>
+    post<Message>(`/api/artifacts/${artifactId}/instruct`, { text, agentId }),
+  /** Answers with `confirm` when the person has to be asked first. */
+  artifactAction: (artifactId: string, action: string, args: unknown, version: number, confirmed = false) =>
+    post<{ ok: true } | { ok: false; confirm: string }>(at(artifactId, 'actions', action), {
+      args,
+      version,
+      confirmed,
+    }),
+  setArtifactInstructions: (artifactId: string, text: string) =>
+    put<Artifact>(`/api/artifacts/${artifactId}/instructions`, { text }),
+
+  artifactUrl: (
+    artifactId: string,
+    { version, download, bridge }: { version?: number; download?: boolean; bridge?: string } = {},
+  ) => {
+    const query = `${version ? `v=${version}` : ''}${download ? '&download' : ''}`;
+    return `/api/artifacts/${artifactId}/raw?${query}${bridge ? `&bridge=${bridge}` : ''}`;
+  },
+  artifactSourceUrl: (artifactId: string, version?: number) =>
+    `/api/artifacts/${artifactId}/raw?${version ? `v=${version}&` : ''}source`,
+};

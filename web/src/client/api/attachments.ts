@@ -1,0 +1,15 @@
+import type { AttachmentPreview } from '@norv/shared/records/files';
+import type { Attachment } from '@norv/shared/records/message';
+import { type UploadOptions, upload } from '../http.ts';
+import { type Done, get, remove } from './requests.ts';
+
+export const attachments = {
+  /** Uploads a file of a message that is still being written. */
+  uploadAttachment: (chatId: string, file: Blob, options: UploadOptions) =>
+    upload<Attachment>(`/api/chats/${chatId}/attachments`, file, options),
+  removeAttachment: (attachmentId: string) => remove<Done>(`/api/attachments/${attachmentId}`),
+  attachmentPreview: (attachmentId: string) =>
+    get<AttachmentPreview>(`/api/attachments/${attachmentId}/preview`),
+  attachmentUrl: (attachmentId: string, download = false) =>
+    `/api/attachments/${attachmentId}${download ? '?download' : ''}`,
+};

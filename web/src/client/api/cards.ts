@@ -1,0 +1,102 @@
+import type { Agent, AgentProposal, DepartmentProposal } from '@norv/shared/records/agent';
+import type { GrantScope } from '@norv/shared/records/approval';
+import type { AccessScope } from '@norv/shared/records/apps';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Department } from '@norv/shared/records/project';
+import { post } from './requests.ts';
+
+export interface SettingDecision {
+  decision: 'apply' | 'reject';
+  /** The edited wording of a fact. */
+  fact?: string;
+  /** Edited values, by field. */
+  new?: Record<string, string>;
+  /** For whom a fact is remembered, and in which section of the personal notes. */
+  scope?: 'person' | 'norv' | 'agent';
+  section?: string;
+}
+
+export interface ProjectDecision {
+  decision: 'create' | 'reject';
+  name?: string;
+  goal?: string;
+  briefing?: string;
+  kickoff?: string;
+  parentId?: string | null;
+  lead?: string | null;
+  departmentId?: string | null;
+  members?: string[];
+}
+
+export interface RoundDecision {
+  decision: 'create' | 'reject';
+  title?: string;
+  members?: string[];
+  leadId?: string | null;
+  kickoff?: string;
+}
+
+export interface RoutineDecision {
+  decision: 'create' | 'reject';
+  title?: string;
+  schedule?: string;
+  text?: string;
+  alsoAtNight?: boolean;
+}
+
+export interface AppRequestDecision {
+  decision: 'grant' | 'reject';
+  connectionId?: string;
+  scope?: AccessScope;
+  rationale?: string;
+}
+
+/** Decisions on the card of a message. Where nothing else is said the changed message comes back. */
+export const cards = {
+  accept: (messageId: string, changes?: Partial<AgentProposal>) =>
+    post<{ agent: Agent; chat: Chat }>(`/api/messages/${messageId}/accept`, { changes }),
+  acceptTeam: (
+    messageId: string,
+    team: { proposals?: AgentProposal[]; departments?: DepartmentProposal[] },
+  ) => post<{ agents: Agent[]; departments: Department[] }>(`/api/messages/${messageId}/accept-team`, team),
+  dismiss: (messageId: string) => post<Message>(`/api/messages/${messageId}/dismiss`),
+  trust: (messageId: string, decision: 'accept' | 'dismiss') =>
+    post<Message>(`/api/messages/${messageId}/trust`, { decision }),
+  approve: (messageId: string, input?: Record<string, unknown>, scope?: GrantScope) =>
+    post<Message>(`/api/messages/${messageId}/approve`, {
+      ...(input !== undefined && { input }),
+      ...(scope && { scope }),
+    }),
+  reject: (messageId: string, rationale?: string) =>
+    post<Message>(`/api/messages/${messageId}/reject`, { rationale }),
+  answer: (messageId: string, answer: string) =>
+    post<Message>(`/api/messages/${messageId}/answer`, { answer }),
+  explainApproval: (messageId: string) => post<{ message: Message }>(`/api/messages/${messageId}/explain`),
+  decideSetting: (messageId: string, decision: SettingDecision) =>
+    post<Message>(`/api/messages/${messageId}/setting`, decision),
+  markSeen: (messageId: string) => post<Message>(`/api/messages/${messageId}/seen`),
+  /** Adds the person's reaction, or takes it back. */
+  react: (messageId: string, emoji: string) =>
+    post<Message>(`/api/messages/${messageId}/reactions`, { emoji }),
+  undoLesson: (messageId: string) => post<Message>(`/api/messages/${messageId}/lesson/undo`, {}),
+  applyVoices: (messageId: string, choice: { agentIds?: string[]; dismiss?: boolean }) =>
+    post<Message>(`/api/messages/${messageId}/voices`, choice),
+  decideProjectProposal: (messageId: string, decision: ProjectDecision) =>
+    post<Message>(`/api/messages/${messageId}/project`, decision),
+  decideRoundProposal: (messageId: string, decision: RoundDecision) =>
+    post<Message>(`/api/messages/${messageId}/round`, decision),
+  decideRoutine: (messageId: string, decision: RoutineDecision) =>
+    post<Message>(`/api/messages/${messageId}/routine`, decision),
+  decideSkills: (messageId: string, decision: { decision: 'apply' | 'reject'; shared?: boolean }) =>
+    post<Message>(`/api/messages/${messageId}/skills`, decision),
+  decidePlan: (messageId: string, decision: { decision: 'apply' | 'change' | 'reject'; text?: string }) =>
+    post<Message>(`/api/messages/${messageId}/plan`, decision),
+  decideMission: (
+    messageId: string,
+    decision: { decision: 'continue' | 'change' | 'retry' | 'stop'; text?: string },
+  ) => post<Message>(`/api/messages/${messageId}/mission`, decision),
+  decideAppRequest: (messageId: string, decision: AppRequestDecision) =>
+    post<Message>(`/api/messages/${messageId}/app-request`, decision),
+  dismissSignIn: (messageId: string) => post<Message>(`/api/messages/${messageId}/sign-in/dismiss`),
+};

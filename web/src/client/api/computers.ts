@@ -1,0 +1,30 @@
+import type { DeviceCapabilities } from '@norv/shared/computer-use';
+import type { Computer } from '@norv/shared/records/computer';
+import { type Done, get, type Later, post } from './requests.ts';
+
+/** The person's own computer that agents may operate. */
+export interface ComputerUseStatus {
+  device: string | null;
+  capabilities: DeviceCapabilities | null;
+  /** Why it can't be used. */
+  blocked?: string;
+}
+
+export const computers = {
+  startComputer: (agentId: string) => post<Computer>(`/api/computer/${agentId}/start`),
+  stopComputer: (agentId: string) => post<Computer>(`/api/computer/${agentId}/stop`),
+  takeover: (agentId: string) => post<Computer>(`/api/computer/${agentId}/takeover`),
+  handBack: (agentId: string, note = '') => post<Computer>(`/api/computer/${agentId}/hand-back`, { note }),
+  resetProfile: (agentId: string) => post<Computer>(`/api/computer/${agentId}/reset-profile`),
+  resetFiles: (agentId: string) => post<Computer>(`/api/computer/${agentId}/reset-files`),
+  screenUrl: (screenId: string) => `/api/screens/${screenId}`,
+  /** The live picture; only with `control` the viewer may operate the computer. */
+  viewUrl: (agentId: string, control = false) => `/computer/${agentId}/view?view_only=${control ? 0 : 1}`,
+  computerUseStatus: () => get<ComputerUseStatus>('/api/computer-use/status'),
+  computerUseControl: (action: 'pause' | 'resume' | 'stop' | 'permissions') =>
+    post<Done>('/api/computer-use/control', { action }),
+  computerUseApps: () =>
+    get<{ source: 'helper' | 'local' | null; device?: string | null; apps: Later<'InstalledApp'>[] }>(
+      '/api/computer-use/apps',
+    ),
+};

@@ -1,0 +1,14 @@
+import type { FileListing } from '@norv/shared/records/files';
+import { get, post } from './requests.ts';
+
+export interface DeletedFiles {
+  deleted: string[];
+  error: { path: string; reason: string; status: number }[];
+}
+
+export const files = {
+  listFiles: (path = '') => get<FileListing>(`/api/files?path=${encodeURIComponent(path)}`),
+  deleteFiles: (paths: string[]) => post<DeletedFiles>('/api/files/delete', { paths }),
+  filesUrl: (path: string, download = false) =>
+    `/api/files/file?path=${encodeURIComponent(path)}${download ? '&download' : ''}`,
+};

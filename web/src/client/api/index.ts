@@ -1,0 +1,47 @@
+import { agents } from './agents.ts';
+import { apps } from './apps.ts';
+import { artifacts } from './artifacts.ts';
+import { attachments } from './attachments.ts';
+import { cards } from './cards.ts';
+import { chats } from './chats.ts';
+import { computers } from './computers.ts';
+import { devices } from './devices.ts';
+import { files } from './files.ts';
+import { harness } from './harness.ts';
+import { memory } from './memory.ts';
+import { missions } from './missions.ts';
+import { projects } from './projects.ts';
+import { rounds } from './rounds.ts';
+import { settings } from './settings.ts';
+import { skills } from './skills.ts';
+import { system } from './system.ts';
+import { tasks } from './tasks.ts';
+import { vault } from './vault.ts';
+import { voices } from './voices.ts';
+
+/**
+ * Every call that the interface makes to the daemon, by name. Refusals reject with a `RequestError` that carries
+ * the daemon's sentence. What a call changes comes back as an event; its answer doesn't go into the store.
+ */
+export const api = {
+  ...system,
+  ...chats,
+  ...rounds,
+  ...cards,
+  ...attachments,
+  ...tasks,
+  ...projects,
+  ...agents,
+  ...computers,
+  ...devices,
+  ...settings,
+  ...memory,
+  ...files,
+  ...missions,
+  ...artifacts,
+  ...vault,
+  ...apps,
+  ...skills,
+  ...harness,
+  ...voices,
+};

@@ -1,0 +1,92 @@
+import type {
+  MemoryArea,
+  MemoryEntry,
+  MemoryEntryKind,
+  MemoryEntryScope,
+  MemoryHit,
+  MemoryImportFact,
+  MemoryImportResult,
+  MemoryMeasurement,
+  MemoryStatus,
+  MemoryWeights,
+} from '@norv/shared/records/memory';
+import { searchQuery } from '../http.ts';
+import { type Done, get, type Later, post, put, remove } from './requests.ts';
+
+export type MemorySearch = {
+  area?: MemoryArea;
+  agent?: string;
+  project?: string;
+  kind?: MemoryEntryKind;
+  from?: string;
+  until?: string;
+  /** Also facts that newer ones have replaced. */
+  old?: boolean;
+  k?: number;
+};
+
+export type FactFilter = {
+  agent?: string;
+  project?: string;
+  kind?: MemoryEntryKind;
+  scope?: MemoryEntryScope;
+  old?: boolean;
+};
+
+export interface NewFact {
+  text: string;
+  scope?: MemoryEntryScope;
+  agentId?: string | null;
+  projectId?: string | null;
+  kind?: MemoryEntryKind;
+  importance?: number;
+  /** For everybody; only the owner may. */
+  shared?: boolean;
+}
+
+export interface MemorySettings {
+  model?: string;
+  harvest?: boolean;
+  /** The check before delivery, and lessons afterwards. */
+  check?: boolean;
+  retro?: boolean;
+}
+
+export const memory = {
+  myMemory: () => get<{ text: string }>('/api/me/memory'),
+  saveMyMemory: (text: string) => put<{ text: string }>('/api/me/memory', { text }),
+  myFacts: () => get<MemoryEntry[]>('/api/me/facts'),
+  /** Facts found in another assistant's memory; without a model only its raw lines. */
+  extractMemoryImport: (text: string) =>
+    post<{ facts: MemoryImportFact[]; fromModel: boolean }>('/api/memory/import/extract', { text }),
+  applyMemoryImport: (facts: MemoryImportFact[]) =>
+    post<MemoryImportResult>('/api/memory/import/apply', { facts }),
+  memorySplit: () => get<{ pending: boolean; items: Later<'MemorySplitItem'>[] }>('/api/memory/split'),
+  applyMemorySplit: (shared: string[]) =>
+    post<{ shared: number; private: number }>('/api/memory/split', { shared }),
+
+  memoryStatus: () => get<MemoryStatus>('/api/memory/status'),
+  configureMemory: (changes: MemorySettings) => put<MemoryStatus>('/api/memory/settings', changes),
+  /** Null goes back to the default weights. */
+  setMemoryWeights: (weights: MemoryWeights | null) => put<MemoryStatus>('/api/memory/settings', { weights }),
+  rebuildMemory: () => post<MemoryStatus>('/api/memory/rebuild', {}),
+  retryDeadMemory: () => post<MemoryStatus>('/api/memory/retry-dead', {}),
+  generateMemoryGoldset: (overwrite: boolean) =>
+    post<{ count: number; path: string }>('/api/memory/goldset/generate', { overwrite }),
+  measureMemory: () => post<MemoryMeasurement>('/api/memory/measure', {}),
+
+  searchMemory: (text: string, options: MemorySearch = {}) =>
+    get<MemoryHit[]>(`/api/memory/search?${searchQuery({ q: text, ...options })}`),
+  facts: (filter: FactFilter = {}) => get<MemoryEntry[]>(`/api/memory/facts?${searchQuery(filter)}`),
+  /** With the chain of facts that replaced each other. */
+  fact: (factId: string) => get<{ fact: MemoryEntry; chain: MemoryEntry[] }>(`/api/memory/facts/${factId}`),
+  createFact: (fact: NewFact) => post<MemoryEntry>('/api/memory/facts', fact),
+  markFactWrong: (factId: string, text?: string) =>
+    post<{ old: MemoryEntry; added: MemoryEntry | null }>(`/api/memory/facts/${factId}/mark-wrong`, {
+      text,
+    }),
+  writeFactToMemory: (factId: string) =>
+    post<{ commit: string | null }>(`/api/memory/facts/${factId}/memory`, {}),
+  forgetFact: (factId: string) => remove<Done>(`/api/memory/facts/${factId}`),
+  forgetChunk: (chunkId: string) => remove<Done>(`/api/memory/chunks/${chunkId}`),
+};

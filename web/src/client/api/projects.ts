@@ -1,0 +1,110 @@
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type {
+  MirrorStatus,
+  Project,
+  ProjectDetails,
+  ProjectFolderCheck,
+  ProjectFolderList,
+  ProjectGitInfo,
+  ProjectStatus,
+} from '@norv/shared/records/project';
+import type { Task } from '@norv/shared/records/task';
+import { get, patch, post, put } from './requests.ts';
+
+export interface NewProject {
+  name: string;
+  goal?: string;
+  parentId?: string | null;
+  lead?: string | null;
+  members?: string[];
+  briefing?: string;
+  /** An own folder becomes the project: on the daemon's machine, or on the device named. */
+  macFolder?: string | null;
+  deviceId?: string | null;
+}
+
+export interface ProjectChanges {
+  name?: string;
+  goal?: string;
+  status?: ProjectStatus;
+  lead?: string | null;
+  members?: string[];
+  inherits?: boolean;
+  briefing?: string;
+  pinned?: boolean;
+  departmentId?: string | null;
+}
+
+export interface ProjectGitChanges {
+  offlineGit?: boolean;
+  branch?: string | null;
+  remote?: string | null;
+  prefer?: 'auto' | 'deploy-key';
+}
+
+/** Where a project's own folder can lie. */
+export interface FolderDevices {
+  local: { name: string; mac: boolean };
+  devices: { deviceId: string; name: string; platform: string }[];
+}
+
+export interface SyncResult {
+  offline: boolean;
+  pulled: number;
+  pushed: number;
+  deleted: number;
+  conflicts: string[];
+  forwarded: boolean;
+  error: string | null;
+}
+
+export interface ProjectStart {
+  agentId?: string | null;
+  text?: string;
+  attachments?: string[];
+  /** A fresh chat, also when there is one. */
+  new?: boolean;
+}
+
+export const projects = {
+  /** With the person's chats in the project, and their tasks in it and below. */
+  project: (projectId: string) =>
+    get<ProjectDetails & { chats: Chat[]; tasks: Task[] }>(`/api/projects/${projectId}`),
+  createProject: (project: NewProject) => post<Project>('/api/projects', project),
+  updateProject: (projectId: string, changes: ProjectChanges) =>
+    patch<Project>(`/api/projects/${projectId}`, changes),
+  archiveProject: (projectId: string) =>
+    post<{ ok: true; archive: string; projectIds: string[] }>(`/api/projects/${projectId}/archive`),
+  checkFolder: (path: string, deviceId: string | null = null) =>
+    post<ProjectFolderCheck>('/api/projects/check-folder', { path, deviceId }),
+  /** Without a path the roots that the device shares. */
+  listFolder: (deviceId: string, path?: string | null) =>
+    post<ProjectFolderList>('/api/projects/list-folder', { deviceId, path }),
+  folderDevices: () => get<FolderDevices>('/api/projects/folder-devices'),
+  /** Opens the system's dialog on the daemon's own Mac. */
+  chooseFolderMac: () => post<{ path: string | null; available: boolean }>('/api/projects/choose-folder', {}),
+  projectGit: (projectId: string) => get<ProjectGitInfo>(`/api/projects/${projectId}/git`),
+  updateProjectGit: (projectId: string, changes: ProjectGitChanges) =>
+    patch<ProjectGitInfo>(`/api/projects/${projectId}/git`, changes),
+  createDeployKey: (projectId: string) =>
+    post<ProjectGitInfo>(`/api/projects/${projectId}/git/deploy-key`, {}),
+  checkProjectGit: (projectId: string) => post<ProjectGitInfo>(`/api/projects/${projectId}/git/check`, {}),
+  /** Ticking off an unpushed branch loses its work and needs `discard`. */
+  norvBranch: (projectId: string, name: string, action: 'checkout' | 'done' | 'push', discard = false) =>
+    post<{ info: ProjectGitInfo; message: string }>(`/api/projects/${projectId}/git/branch`, {
+      name,
+      action,
+      discard,
+    }),
+  syncProject: (projectId: string, allowDeletes = false) =>
+    post<{ result: SyncResult; mirror: MirrorStatus }>(`/api/projects/${projectId}/sync`, { allowDeletes }),
+  writeProjectFile: (projectId: string, file: 'PROJECT.md' | 'MEMORY.md', text: string) =>
+    put<Project>(`/api/projects/${projectId}/files/${file}`, { text }),
+  projectChat: (projectId: string, start: ProjectStart = {}) =>
+    post<{ chat: Chat; message: Message | null }>(`/api/projects/${projectId}/chat`, start),
+  newProjectChat: (projectId: string, agentId: string) =>
+    post<Chat>(`/api/projects/${projectId}/chats`, { agentId }),
+  projectFileUrl: (projectId: string, path: string, download = false) =>
+    `/api/projects/${projectId}/file?path=${encodeURIComponent(path)}${download ? '&download' : ''}`,
+};

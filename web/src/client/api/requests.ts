@@ -1,0 +1,18 @@
+import { apiRequest } from '../http.ts';
+
+export const get = <T>(path: string) => apiRequest<T>('GET', path);
+export const post = <T>(path: string, body?: object) => apiRequest<T>('POST', path, body);
+export const put = <T>(path: string, body?: object) => apiRequest<T>('PUT', path, body);
+export const patch = <T>(path: string, body?: object) => apiRequest<T>('PATCH', path, body);
+export const remove = <T>(path: string, body?: object) => apiRequest<T>('DELETE', path, body);
+
+/** What a route answers when there is nothing to tell but success. */
+export interface Done {
+  ok: true;
+}
+
+/**
+ * A record that comes with its service. Until it stands in the shared records nobody reads these answers; whoever
+ * builds the service puts its type here.
+ */
+export type Later<_Record extends string> = unknown;

@@ -1,0 +1,39 @@
+import type { CatalogSkill, FoundSkill, Skill, SkillsShHit, SkillVersion } from '@norv/shared/records/skills';
+import { type Done, get, post, put, remove } from './requests.ts';
+
+/** What lies in a repository; `token` names the copy that an import takes it from. */
+export interface GitSkills {
+  token: string;
+  finds: FoundSkill[];
+  url: string;
+  commit: string;
+  branch: string | null;
+  preselection: string[];
+}
+
+export const skills = {
+  skills: () => get<{ library: Skill[]; catalog: CatalogSkill[] }>('/api/skills'),
+  skill: (skillId: string) =>
+    get<{ skill: Skill; current: SkillVersion | null; versions: Omit<SkillVersion, 'files'>[] }>(
+      `/api/skills/${skillId}`,
+    ),
+  createSkill: (skillMd: string) => post<Skill>('/api/skills', { skillMd }),
+  saveSkill: (skillId: string, skillMd: string, note?: string) =>
+    put<Skill>(`/api/skills/${skillId}`, { skillMd, note }),
+  restoreSkill: (skillId: string, versionId: string) =>
+    post<Skill>(`/api/skills/${skillId}/restore`, { versionId }),
+  deleteSkill: (skillId: string) => remove<Done>(`/api/skills/${skillId}`),
+  setSkillShared: (skillId: string, shared: boolean) =>
+    put<Skill>(`/api/skills/${skillId}/shared`, { shared }),
+  installSkill: (slug: string) => post<Skill>(`/api/skills/catalog/${slug}`),
+  checkSkillUpdate: (skillId: string) =>
+    post<{ current: boolean; commit: string; new: string | null }>(`/api/skills/${skillId}/check-update`),
+  updateSkill: (skillId: string) => post<Skill>(`/api/skills/${skillId}/update`),
+  searchSkills: (text: string) => get<SkillsShHit[]>(`/api/skills/search?q=${encodeURIComponent(text)}`),
+  claudeSkills: () => get<{ folder: string; finds: FoundSkill[] }>('/api/skills/import/claude'),
+  claudeImport: (paths: string[]) => post<Skill[]>('/api/skills/import/claude', { paths }),
+  checkGit: (url: string, ref?: string | null) =>
+    post<GitSkills>('/api/skills/import/git/check', { url, ref }),
+  gitImport: (token: string, paths: string[]) => post<Skill[]>('/api/skills/import/git', { token, paths }),
+  skillsShImport: (id: string) => post<Skill[]>('/api/skills/import/skills-sh', { id }),
+};

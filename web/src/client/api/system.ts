@@ -1,0 +1,24 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { AppState } from '@norv/shared/records/state';
+import type { RunTiming } from '@norv/shared/records/timing';
+import { get, post } from './requests.ts';
+
+export interface DaemonVersion {
+  version: string;
+  /** The version of the interface between daemon and clients. */
+  api: number;
+  mode: 'local' | 'server' | 'node';
+  visibility: 'open' | 'hidden' | 'invisible';
+}
+
+export const system = {
+  state: () => get<AppState>('/api/state'),
+  needsYou: () => get<Message[]>('/api/needs-you'),
+  people: () => get<{ id: string; name: string | null }[]>('/api/people'),
+  version: () => get<DaemonVersion>('/api/version'),
+  /** Describes the first agent; answers when the reception has made it. */
+  onboarding: (text: string) => post<{ agent: Agent; chat: Chat }>('/api/onboarding', { text }),
+  runTimings: (limit = 20) => get<RunTiming[]>(`/api/runs/timings?limit=${limit}`),
+};

@@ -1,0 +1,36 @@
+import type { SecretAccess, SecretInfo } from '@norv/shared/records/vault';
+import { type Done, get, type Later, patch, post, put, remove } from './requests.ts';
+
+/** What the person keeps, and where the key to it comes from. */
+export interface VaultListing {
+  secrets: SecretInfo[];
+  key: { source: 'env' | 'file'; path: string | null };
+}
+
+export interface NewSecret {
+  key: string;
+  value: string;
+  name?: string;
+  description?: string | null;
+}
+
+export const vault = {
+  vault: () => get<VaultListing>('/api/vault'),
+  createSecret: (secret: NewSecret) => post<SecretInfo>('/api/vault', secret),
+  setSecretValue: (secretId: string, value: string) =>
+    put<SecretInfo>(`/api/vault/${secretId}/value`, { value }),
+  updateSecret: (secretId: string, changes: { name?: string; description?: string | null }) =>
+    patch<SecretInfo>(`/api/vault/${secretId}`, changes),
+  deleteSecret: (secretId: string) => remove<Done>(`/api/vault/${secretId}`),
+  secretAccesses: (secretId: string) => get<SecretAccess[]>(`/api/vault/${secretId}/accesses`),
+
+  webLogins: () => get<Later<'WebLoginList'>>('/api/web-logins'),
+  createWebLogin: (login: object) => post<Later<'WebLogin'>>('/api/web-logins', login),
+  updateWebLogin: (loginId: string, changes: object) =>
+    patch<Later<'WebLogin'>>(`/api/web-logins/${loginId}`, changes),
+  setWebLoginPassword: (loginId: string, password: string) =>
+    put<Later<'WebLogin'>>(`/api/web-logins/${loginId}/password`, { password }),
+  deleteWebLogin: (loginId: string) => remove<Done>(`/api/web-logins/${loginId}`),
+  webLoginLog: (loginId: string) =>
+    get<{ entries: Later<'WebLoginLogEntry'>[] }>(`/api/web-logins/${loginId}/log`),
+};

@@ -1,0 +1,250 @@
+import { cut } from '@norv/shared/text';
+import type { RunInput } from './adapter.ts';
+
+/** Answers a run in free text, calling tools on the way. Returns the final answer. */
+export type MockScript = (run: ScriptRun) => Promise<string>;
+
+export interface ScriptRun {
+  input: RunInput;
+  norv: NorvInvocation;
+  tool: ToolInvocation;
+  app: AppInvocation;
+  appTools: () => Promise<string[]>;
+  /** Puts text in front of the final answer. */
+  say: (text: string) => void;
+}
+
+/** Calls one of the daemon's own tools, named without prefix, and returns its text. */
+export type NorvInvocation = (name: string, args: object, options?: InvocationOptions) => Promise<string>;
+
+export interface InvocationOptions {
+  /** Announce the call now and send it only then, like one already on its way when the run is cancelled. */
+  after?: Promise<unknown>;
+  /** Milliseconds until the call is announced, as with calls that run in parallel. */
+  announceAfter?: number | 'never';
+}
+
+/** Plays a built-in or connector tool: it goes through the approval tool and then does nothing. */
+export type ToolInvocation = (name: string, input: ToolInput) => Promise<ToolOutcome>;
+
+export type ToolInput = Record<string, unknown>;
+
+export interface ToolOutcome {
+  executed: boolean;
+  message: string;
+  /** As approved: a person may have changed it. */
+  input: ToolInput;
+}
+
+/** Calls a tool of the run's apps; null when the run has none. */
+export type AppInvocation = (
+  name: string,
+  args: object,
+) => Promise<{ text: string; isError: boolean } | null>;
+
+/** Whether this is a task's run and no chat, which can have an approval tool as well. */
+export function isWorkRun({ tools }: RunInput): boolean {
+  return Boolean(tools?.approvalTool && tools.norvAllowed?.includes('report_result'));
+}
+
+/** Plays an agent by a few words of the request: enough to walk each road of a real one. */
+export const defaultScript: MockScript = async (run) => {
+  const request = requestOf(run.input.prompt);
+  for (const answer of CASES) {
+    const text = await answer(run, request);
+    if (text !== null) return text;
+  }
+  return `Verstanden: „${cut(request, 120)}“. (Mock-Antwort)`;
+};
+
+/** An answer, or null where the case doesn't apply. The first one that does counts. */
+type Case = (run: ScriptRun, request: string) => Promise<string | null>;
+
+const CASES: Case[] = [
+  roundTurn,
+  async (_run, request) => (request.includes('<wake_up') ? 'STILL' : null),
+  rememberFact,
+  changeModel,
+  proposeRound,
+  chatWithTasks,
+  workRun,
+  chatWithTools,
+];
+
+/** What the engine puts around the person's words. */
+const CONTEXT_BLOCKS =
+  /<(now|news|open_tasks|recently_done|routines|live_artifacts|lessons|memories|norv_update)(?:\s[^>]*)?>[\s\S]*?<\/\1>\s*/g;
+/** The conversation so far, in front of the first turn of a fresh session. */
+const EXCERPT = /^Bisheriger Verlauf dieses Chats \(Auszug[\s\S]*?\n\n---\n\n/;
+
+function requestOf(prompt: string): string {
+  return prompt.trimStart().replace(EXCERPT, '').replace(CONTEXT_BLOCKS, '').trim();
+}
+
+const TASK_WORDS = /recherch|such|find|erstell|schreib|mail|antworte|sende|tabelle|vergleich/i;
+const MAIL_WORDS = /mail|antworte|sende/i;
+const RESEARCH_WORDS = /recherch|vergleich|analys/i;
+const WAITING = 'Ich warte auf deine Freigabe.';
+const NOT_SENT = 'Alles klar, nichts gesendet.';
+
+function allowed({ input }: ScriptRun, tool: string): boolean {
+  return input.tools?.norvAllowed?.includes(tool) ?? false;
+}
+
+function oneLine(text: string): string {
+  return text.replace(/\s+/g, ' ').trim();
+}
+
+function withoutErrorMark(answer: string): string {
+  return answer.replace(/^Fehler: /, '');
+}
+
+/** What the person reads after a proposal: the promise, or why there is no card. */
+function proposed(answer: string, promise: string): string {
+  return answer.startsWith('Vorschlag') ? promise : withoutErrorMark(answer);
+}
+
+/** What the person reads after a task was ordered: the promise, or why there is none. */
+function ordered(answer: string, promise: string): string {
+  return /^(Kein Auftrag angelegt|Fehler: )/.test(answer) ? withoutErrorMark(answer) : promise;
+}
+
+const GROUP = /<group\s[^\n]*?\byou="([^"]*)"[^\n]*>\n([\s\S]*?)<\/group>\s*Du bist dran, weil: ([\s\S]*)$/;
+
+async function roundTurn(run: ScriptRun, request: string): Promise<string | null> {
+  const turn = GROUP.exec(request);
+  if (!turn) return null;
+  const [, name = '', block = '', reason = ''] = turn;
+  const last = lastForeignLine(block);
+  if (reason.includes('ist fertig')) return 'Das Ergebnis ist da — schaut es euch an.';
+  if (allowed(run, 'close_round') && reason.includes('keiner ist gerade dran')) {
+    await run.norv('close_round', {
+      summary: `Ziel erreicht (Mock).${last.trim() ? ` Zuletzt: „${cut(last, 80)}“` : ''}`,
+      results: ['Ergebnis aus der Runde (Mock)'],
+    });
+    return 'Wir sind fertig — das Ergebnis liegt bei euch.';
+  }
+  if (allowed(run, 'create_task') && RESEARCH_WORDS.test(last)) {
+    const title = oneLine(last.replace(/@\[[^\]]*\]\([^)]*\)|@\S+/g, ''));
+    const answer = await run.norv('create_task', { title: cut(title, 70), description: last });
+    return ordered(answer, 'Mach ich, dauert ein paar Minuten.');
+  }
+  return `Verstanden (${name}, Mock): „${cut(last, 80)}“`;
+}
+
+/** What somebody else said last: lines read "[14:07] Anna: Hallo", the agent's own "[14:07] Mia (du): …". */
+function lastForeignLine(block: string): string {
+  const line = block
+    .split('\n')
+    .findLast((text) => /^\[\d\d:\d\d\] /.test(text) && !text.includes(' (du): '));
+  return line?.replace(/^\[\d\d:\d\d\] (?:↳ im Thread zu „.*?“ · )?(?:[^:]*: )?/, '') ?? '';
+}
+
+const REMEMBER = /(?<!\p{L})merke? dir[,:]?\s+(?:dass\s+)?(.+)/iu;
+const ABOUT_ME = /(?<!\p{L})(ich|mich|mir|mein)(?!\p{L})/iu;
+
+async function rememberFact(run: ScriptRun, request: string): Promise<string | null> {
+  const text = REMEMBER.exec(request)?.[1];
+  if (!text || !allowed(run, 'remember')) return null;
+  const answer = await run.norv('remember', {
+    fact: text.trim().replace(/[.!]+$/, ''),
+    scope: ABOUT_ME.test(text) ? 'norv' : 'agent',
+    rationale: 'hast du eben gesagt',
+  });
+  return proposed(answer, 'Gern — ich hab dir den Eintrag als Vorschlag hingelegt.');
+}
+
+const MODEL = /(?<!\p{L})(?:nimm|nutze|verwende)(?!\p{L}).*?(?<!\p{L})(haiku|sonnet|opus)(?!\p{L})/isu;
+
+async function changeModel(run: ScriptRun, request: string): Promise<string | null> {
+  const model = MODEL.exec(request)?.[1]?.toLowerCase();
+  if (!model || !allowed(run, 'remember')) return null;
+  const answer = await run.norv('propose_setting', { rationale: 'Du hast es dir gewünscht.', model });
+  return proposed(answer, `Okay — ich schlage ${model} vor, du musst nur noch bestätigen.`);
+}
+
+const ROUND =
+  /(?<!\p{L})Runde(?!\p{L}).*?(?<!\p{L})mit (\p{Lu}[\p{L}\p{N}-]*(?:(?:, | und )\p{Lu}[\p{L}\p{N}-]*)*)/su;
+
+async function proposeRound(run: ScriptRun, request: string): Promise<string | null> {
+  const members = ROUND.exec(request)?.[1]?.split(/, | und /);
+  if (!members || !allowed(run, 'propose_round')) return null;
+  const answer = await run.norv('propose_round', {
+    title: `Runde mit ${members.join(', ')}`,
+    members,
+    reason: 'Das braucht mehrere Rollen (Mock).',
+    kickoff: `${members[0]}, was meinst du dazu?`,
+  });
+  return proposed(answer, 'Ich schlag dir eine Runde vor.');
+}
+
+async function chatWithTasks(run: ScriptRun, request: string): Promise<string | null> {
+  if (!allowed(run, 'create_task')) return null;
+  if (!TASK_WORDS.test(request)) {
+    return `Verstanden: „${cut(request, 120)}“. (Mock-Antwort — setze NORV_RUNTIME=claude-cli für echte Antworten.)`;
+  }
+  const answer = await run.norv('create_task', { title: cut(oneLine(request), 70), description: request });
+  return ordered(answer, 'Mach ich — ich lege los und melde mich mit dem Ergebnis.');
+}
+
+async function workRun(run: ScriptRun, request: string): Promise<string | null> {
+  const { input, norv, tool } = run;
+  if (!isWorkRun(input)) return null;
+  if (request.startsWith('Der Nutzer hat abgelehnt')) {
+    await norv('report_result', {
+      title: 'Nicht gesendet',
+      content: 'Die Aktion wurde abgelehnt, ich habe nichts gesendet.',
+    });
+    return NOT_SENT;
+  }
+
+  await norv('set_plan', { steps: ['Verstehen', 'Erledigen', 'Ergebnis liefern'] });
+  await norv('report_step', { text: 'Recherchiere', done: [1] });
+  await tool('WebSearch', { query: 'mock' });
+
+  if (MAIL_WORDS.test(input.system) || MAIL_WORDS.test(request)) {
+    const mail = await sendMail(tool);
+    if (mail.executed) {
+      await norv('report_result', {
+        title: 'Mail gesendet',
+        content: `Gesendet an ${[mail.input.to].flat().join(', ')}:\n\n> ${mail.input.body}`,
+      });
+      return 'Mail ist raus.';
+    }
+    if (mail.message.startsWith('PAUSE')) return WAITING;
+    await norv('report_result', { title: 'Nicht gesendet', content: `Abgelehnt: ${mail.message}` });
+    return 'Nicht gesendet.';
+  }
+
+  await norv('report_step', { text: 'Fasse zusammen', done: [2] });
+  await norv('report_result', { title: 'Ergebnis', content: '| A | B |\n| --- | --- |\n| 1 | 2 |' });
+  return 'Fertig — Ergebnis liegt oben.';
+}
+
+/** An ordinary chat, whose agent works itself instead of ordering a task. */
+async function chatWithTools({ input, tool }: ScriptRun, request: string): Promise<string | null> {
+  if (!input.tools?.approvalTool) return null;
+  if (request.startsWith('Abgelehnt:')) return NOT_SENT;
+  // A late approval names the action's title, whatever that is: the same mail has to go out again.
+  if (!request.startsWith('Freigegeben:') && !MAIL_WORDS.test(request)) return null;
+  const mail = await sendMail(tool);
+  if (mail.executed) return 'Mail ist raus.';
+  if (mail.message.startsWith('PAUSE')) return WAITING;
+  if (mail.message.startsWith('Der Nutzer hat abgelehnt')) return NOT_SENT;
+  return `Nicht gesendet: ${firstSentence(mail.message)}`;
+}
+
+const MAIL = {
+  to: ['kunde@example.com'],
+  subject: 'Lieferung',
+  body: 'Hallo, wir liefern am Donnerstag.',
+};
+
+/** Always the same mail: an approval holds only for exactly the input that was shown. */
+function sendMail(tool: ToolInvocation): Promise<ToolOutcome> {
+  return tool('mcp__claude_ai_Gmail__send_message', MAIL);
+}
+
+function firstSentence(text: string): string {
+  return /^.*?[.!?](?=\s|$)/s.exec(text)?.[0] ?? text;
+}

@@ -1,0 +1,54 @@
+import { AlertDialog as Radix } from 'radix-ui';
+import type { ReactElement, ReactNode } from 'react';
+import { Button } from './button.tsx';
+
+export interface AlertDialogProps {
+  open?: boolean;
+  onOpenChange?: (open: boolean) => void;
+  trigger?: ReactElement;
+  title: ReactNode;
+  text?: ReactNode;
+  confirmLabel: ReactNode;
+  cancelLabel?: ReactNode;
+  /** What is confirmed cannot be taken back. */
+  destructive?: boolean;
+  /** Called with the dialog already closing. */
+  onConfirm: () => void;
+  /** Between text and buttons, such as one more choice. */
+  children?: ReactNode;
+}
+
+/** A question that has to be answered: a click outside doesn't close it, Escape means the cancel button. */
+export function AlertDialog(props: AlertDialogProps) {
+  return (
+    <Radix.Root open={props.open} onOpenChange={props.onOpenChange}>
+      {props.trigger && <Radix.Trigger asChild>{props.trigger}</Radix.Trigger>}
+      <Radix.Portal>
+        <Radix.Overlay className="ui-scrim" />
+        <Radix.Content
+          {...(props.text ? {} : { 'aria-describedby': undefined })}
+          data-size="sm"
+          className="ui-layer ui-dialog"
+        >
+          <header className="ui-dialog-header">
+            <Radix.Title className="ui-dialog-title">{props.title}</Radix.Title>
+            {props.text && (
+              <Radix.Description className="ui-dialog-description">{props.text}</Radix.Description>
+            )}
+          </header>
+          {props.children && <div className="ui-dialog-body">{props.children}</div>}
+          <footer className="ui-dialog-footer">
+            <Radix.Cancel asChild>
+              <Button>{props.cancelLabel ?? 'Abbrechen'}</Button>
+            </Radix.Cancel>
+            <Radix.Action asChild>
+              <Button variant={props.destructive ? 'danger' : 'primary'} onClick={props.onConfirm}>
+                {props.confirmLabel}
+              </Button>
+            </Radix.Action>
+          </footer>
+        </Radix.Content>
+      </Radix.Portal>
+    </Radix.Root>
+  );
+}

@@ -1,0 +1,60 @@
+import type { ReactNode } from 'react';
+import { cx } from './cx.ts';
+import { XIcon } from './icons.ts';
+
+export interface ChipProps {
+  /** An icon, a thumbnail (`img`) or a spinner. */
+  media?: ReactNode;
+  title: ReactNode;
+  /** A second, quieter line: size, progress, a reason. */
+  detail?: ReactNode;
+  tone?: 'blocked';
+  /** Makes the whole chip a button … */
+  onClick?: () => void;
+  /** … or a link, with `download` for files that are to be saved. */
+  href?: string;
+  download?: boolean | string;
+  hint?: string;
+  /** Shows a cross at the corner; `removeLabel` says what it takes away. */
+  onRemove?: () => void;
+  removeLabel?: string;
+  className?: string;
+}
+
+/** A thing in a small frame: its picture or icon in a box, its name, and a word about it. */
+export function Chip(props: ChipProps) {
+  const content = (
+    <>
+      {props.media && <span className="ui-chip-media">{props.media}</span>}
+      <span className="ui-chip-words">
+        <span className="ui-chip-title">{props.title}</span>
+        {props.detail && <span className="ui-chip-detail">{props.detail}</span>}
+      </span>
+    </>
+  );
+  return (
+    <span className={cx('ui-chip', props.className)} data-tone={props.tone} title={props.hint}>
+      {props.href ? (
+        <a className="ui-chip-main" href={props.href} download={props.download}>
+          {content}
+        </a>
+      ) : props.onClick ? (
+        <button type="button" className="ui-chip-main" onClick={props.onClick}>
+          {content}
+        </button>
+      ) : (
+        <span className="ui-chip-main">{content}</span>
+      )}
+      {props.onRemove && (
+        <button
+          type="button"
+          className="ui-chip-remove"
+          aria-label={props.removeLabel ?? 'Entfernen'}
+          onClick={props.onRemove}
+        >
+          <XIcon aria-hidden />
+        </button>
+      )}
+    </span>
+  );
+}

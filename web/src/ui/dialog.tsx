@@ -1,0 +1,65 @@
+import { Dialog as Radix } from 'radix-ui';
+import type { ReactElement, ReactNode, RefObject } from 'react';
+import { IconButton } from './button.tsx';
+import { cx } from './cx.ts';
+import { XIcon } from './icons.ts';
+
+export interface DialogProps {
+  open?: boolean;
+  onOpenChange?: (open: boolean) => void;
+  /** The element that opens it, when nobody else keeps the open state. */
+  trigger?: ReactElement;
+  title: ReactNode;
+  /** The title is still read out, but not shown. */
+  hideTitle?: boolean;
+  description?: ReactNode;
+  /** The buttons at the end, the strongest last. */
+  footer?: ReactNode;
+  size?: 'sm' | 'md' | 'lg' | 'xl';
+  /** What gets the focus first; otherwise the first field or button of the content. */
+  initialFocus?: RefObject<HTMLElement | null>;
+  className?: string;
+  children?: ReactNode;
+}
+
+/** A window over the page. Long content scrolls between title and footer, which stay where they are. */
+export function Dialog(props: DialogProps) {
+  const { title, hideTitle, description, footer, size = 'md', initialFocus, className, children } = props;
+  return (
+    <Radix.Root open={props.open} onOpenChange={props.onOpenChange}>
+      {props.trigger && <Radix.Trigger asChild>{props.trigger}</Radix.Trigger>}
+      <Radix.Portal>
+        <Radix.Overlay className="ui-scrim" />
+        <Radix.Content
+          {...(description ? {} : { 'aria-describedby': undefined })}
+          data-size={size}
+          className={cx('ui-layer ui-dialog', className)}
+          onOpenAutoFocus={(event) => {
+            if (!initialFocus?.current) return;
+            event.preventDefault();
+            initialFocus.current.focus();
+          }}
+        >
+          <header className={hideTitle ? 'sr-only' : 'ui-dialog-header'}>
+            <Radix.Title className="ui-dialog-title">{title}</Radix.Title>
+            {description && (
+              <Radix.Description className="ui-dialog-description">{description}</Radix.Description>
+            )}
+          </header>
+          {children && <div className="ui-dialog-body">{children}</div>}
+          {footer && <footer className="ui-dialog-footer">{footer}</footer>}
+          <Radix.Close asChild>
+            <IconButton label="Schließen" tooltip={false} size="sm" className="ui-dialog-close">
+              <XIcon aria-hidden />
+            </IconButton>
+          </Radix.Close>
+        </Radix.Content>
+      </Radix.Portal>
+    </Radix.Root>
+  );
+}
+
+/** Makes its one child close the dialog or sheet around it. */
+export function DialogClose({ children }: { children: ReactElement }) {
+  return <Radix.Close asChild>{children}</Radix.Close>;
+}

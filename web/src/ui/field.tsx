@@ -1,0 +1,165 @@
+import {
+  type ComponentProps,
+  createContext,
+  type ReactNode,
+  use,
+  useId,
+  useLayoutEffect,
+  useRef,
+} from 'react';
+import { cx } from './cx.ts';
+import { SearchIcon, XIcon } from './icons.ts';
+
+interface FieldIds {
+  control: string;
+  hint: string | undefined;
+  invalid: boolean;
+}
+
+const FieldContext = createContext<FieldIds | null>(null);
+
+export interface FieldProps {
+  label: ReactNode;
+  /** Only for screen readers, where the place already says what the field is. */
+  hideLabel?: boolean;
+  hint?: ReactNode;
+  /** Stands in place of the hint and marks the field. */
+  error?: ReactNode;
+  className?: string;
+  children: ReactNode;
+}
+
+/** A labelled field: the control inside gets its name, hint and error by itself. */
+export function Field({ label, hideLabel, hint, error, className, children }: FieldProps) {
+  const id = useId();
+  const below = error || hint;
+  const ids = { control: `${id}c`, hint: below ? `${id}h` : undefined, invalid: Boolean(error) };
+  return (
+    <div className={cx('ui-field', className)}>
+      <label htmlFor={ids.control} className={hideLabel ? 'sr-only' : 'ui-field-label'}>
+        {label}
+      </label>
+      <FieldContext value={ids}>{children}</FieldContext>
+      {below && (
+        <p id={ids.hint} className="ui-field-hint" data-error={error ? '' : undefined}>
+          {below}
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** What a control takes from the `Field` around it; its own properties win. */
+export function useFieldProps(props: { id?: string; 'aria-describedby'?: string; 'aria-invalid'?: unknown }) {
+  const field = use(FieldContext);
+  return {
+    id: props.id ?? field?.control,
+    'aria-describedby': props['aria-describedby'] ?? field?.hint,
+    'aria-invalid': props['aria-invalid'] ? true : field?.invalid || undefined,
+  };
+}
+
+export interface InputProps extends Omit<ComponentProps<'input'>, 'size'> {
+  size?: 'sm' | 'md' | 'lg';
+  /** Keys, codes and addresses, where every character counts. */
+  code?: boolean;
+}
+
+export function Input({ size = 'md', code, className, ...rest }: InputProps) {
+  return (
+    <input
+      type="text"
+      {...rest}
+      {...useFieldProps(rest)}
+      data-size={size}
+      data-code={code || undefined}
+      className={cx('ui-input', className)}
+    />
+  );
+}
+
+export interface TextareaProps extends ComponentProps<'textarea'> {
+  code?: boolean;
+  /** Grows with its text up to this many lines; then it scrolls. */
+  maxRows?: number;
+}
+
+export function Textarea({ code, maxRows = 12, rows = 3, className, ref, ...rest }: TextareaProps) {
+  const own = useRef<HTMLTextAreaElement>(null);
+  const { value } = rest;
+
+  // Browsers without `field-sizing` get the height by measuring.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text is what changes the height
+  useLayoutEffect(() => {
+    const area = own.current;
+    if (!area || CSS.supports('field-sizing', 'content')) return;
+    area.style.height = 'auto';
+    area.style.height = `${area.scrollHeight + area.offsetHeight - area.clientHeight}px`;
+  }, [value]);
+
+  return (
+    <textarea
+      {...rest}
+      {...useFieldProps(rest)}
+      ref={(area) => {
+        own.current = area;
+        if (typeof ref === 'function') return ref(area);
+        if (ref) ref.current = area;
+        return undefined;
+      }}
+      rows={rows}
+      style={{ '--rows': rows, '--max-rows': maxRows, ...rest.style }}
+      data-code={code || undefined}
+      className={cx('ui-input ui-textarea', className)}
+    />
+  );
+}
+
+export interface SearchInputProps extends Omit<InputProps, 'value' | 'onChange' | 'type'> {
+  /** What is searched: the accessible name and, unless given, the placeholder. */
+  label: string;
+  value: string;
+  onChange: (value: string) => void;
+}
+
+/** A search field: Escape or the cross empties it. */
+export function SearchInput({ label, value, onChange, className, placeholder, ...rest }: SearchInputProps) {
+  const input = useRef<HTMLInputElement>(null);
+  return (
+    <div className={cx('ui-search', className)}>
+      <SearchIcon aria-hidden />
+      <Input
+        {...rest}
+        ref={input}
+        // Not "search": that type brings a cross of the browser's own.
+        inputMode="search"
+        enterKeyHint="search"
+        aria-label={label}
+        placeholder={placeholder ?? label}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+        onKeyDown={(event) => {
+          rest.onKeyDown?.(event);
+          if (event.key !== 'Escape' || !value || event.nativeEvent.isComposing) return;
+          // The first Escape is for the text, the next one for the layer around it.
+          event.preventDefault();
+          event.stopPropagation();
+          onChange('');
+        }}
+      />
+      {value && (
+        <button
+          type="button"
+          className="ui-search-clear"
+          aria-label="Suche leeren"
+          onClick={() => {
+            onChange('');
+            input.current?.focus();
+          }}
+        >
+          <XIcon aria-hidden />
+        </button>
+      )}
+    </div>
+  );
+}

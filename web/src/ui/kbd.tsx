@@ -1,0 +1,8 @@
+/** A key or shortcut as a quiet hint, such as ⌘K. */
+export function Kbd({ children }: { children: string }) {
+  return (
+    <kbd className="ui-kbd" aria-hidden>
+      {children}
+    </kbd>
+  );
+}

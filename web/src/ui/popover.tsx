@@ -1,0 +1,44 @@
+import { Popover as Radix } from 'radix-ui';
+import type { ReactElement, ReactNode } from 'react';
+import { cx } from './cx.ts';
+
+export interface PopoverProps {
+  open?: boolean;
+  onOpenChange?: (open: boolean) => void;
+  trigger: ReactElement;
+  /** The accessible name of what opens. */
+  label: string;
+  side?: 'top' | 'right' | 'bottom' | 'left';
+  align?: 'start' | 'center' | 'end';
+  /** Without inner spacing, for lists that reach the edge. */
+  flush?: boolean;
+  className?: string;
+  children: ReactNode;
+}
+
+/** A small layer beside the element that opened it. */
+export function Popover(props: PopoverProps) {
+  return (
+    <Radix.Root open={props.open} onOpenChange={props.onOpenChange}>
+      <Radix.Trigger asChild>{props.trigger}</Radix.Trigger>
+      <Radix.Portal>
+        <Radix.Content
+          aria-label={props.label}
+          side={props.side}
+          align={props.align}
+          sideOffset={6}
+          collisionPadding={8}
+          data-flush={props.flush || undefined}
+          className={cx('ui-layer ui-popover', props.className)}
+        >
+          {props.children}
+        </Radix.Content>
+      </Radix.Portal>
+    </Radix.Root>
+  );
+}
+
+/** Makes its one child close the popover around it. */
+export function PopoverClose({ children }: { children: ReactElement }) {
+  return <Radix.Close asChild>{children}</Radix.Close>;
+}

@@ -1,0 +1,48 @@
+import { RadioGroup as Radix } from 'radix-ui';
+import type { ReactNode } from 'react';
+import { cx } from './cx.ts';
+
+export interface RadioOption<Value extends string> {
+  value: Value;
+  label: ReactNode;
+  /** What choosing it means. */
+  text?: ReactNode;
+  icon?: ReactNode;
+  disabled?: boolean;
+}
+
+export interface RadioGroupProps<Value extends string> {
+  label: string;
+  value: Value | null;
+  onChange: (value: Value) => void;
+  options: readonly RadioOption<Value>[];
+  disabled?: boolean;
+  /** For the grid, such as `sm:grid-cols-3`. */
+  className?: string;
+}
+
+/** One of a few, each with its icon, its name and a sentence about what it means. */
+export function RadioGroup<Value extends string>(props: RadioGroupProps<Value>) {
+  return (
+    <Radix.Root
+      aria-label={props.label}
+      value={props.value}
+      onValueChange={(next) => props.onChange(next as Value)}
+      disabled={props.disabled}
+      className={cx('ui-radios', props.className)}
+    >
+      {props.options.map((option) => (
+        <Radix.Item key={option.value} value={option.value} disabled={option.disabled} className="ui-radio">
+          <span className="ui-radio-mark" aria-hidden />
+          <span className="ui-radio-words">
+            <span className="ui-radio-label">
+              {option.icon}
+              {option.label}
+            </span>
+            {option.text && <span className="ui-field-hint">{option.text}</span>}
+          </span>
+        </Radix.Item>
+      ))}
+    </Radix.Root>
+  );
+}

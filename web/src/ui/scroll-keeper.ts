@@ -1,0 +1,165 @@
+/** How near to the end still counts as being there, in pixels: browsers round scroll positions. */
+const END = 1;
+/** From this far up the way back is offered. */
+const AWAY = 120;
+
+interface Line {
+  /** The innermost element at the upper edge and those around it, in case it is redrawn. */
+  elements: Element[];
+  /** Their distances from the upper edge of the view. */
+  offsets: number[];
+}
+
+/**
+ * Holds a scrolled list where the person is. At the end it follows what is added. Anywhere else the line being read
+ * stays where it is, whatever is put in front or changes its height above: browsers do that for part of the cases, one
+ * of them for none, and none at the very top.
+ */
+export class ScrollKeeper {
+  #following = true;
+  /** On the way to the end, which may move on meanwhile. */
+  #returning = false;
+  #away = false;
+  #top = 0;
+  #height = 0;
+  #line: Line | null = null;
+  /** What the person has just unfolded, and how high its item was. */
+  #unfolded: { item: Element; height: number } | null = null;
+  readonly #watcher = new ResizeObserver(() => this.#settle());
+  readonly #listening = new AbortController();
+
+  constructor(
+    readonly view: HTMLElement,
+    readonly content: HTMLElement,
+    readonly onAway: (away: boolean) => void,
+  ) {
+    const { signal } = this.#listening;
+    view.addEventListener('scroll', () => this.#scrolled(), { passive: true, signal });
+    content.addEventListener('click', (event) => this.#clicked(event), { capture: true, signal });
+    this.#watcher.observe(view);
+    this.#watcher.observe(content);
+    this.#settle();
+  }
+
+  /** Goes to the end and follows from there. Smoothly only where the way is short enough to be seen. */
+  toEnd(behavior: ScrollBehavior = 'auto'): void {
+    this.#unfolded = null;
+    this.#returning = behavior === 'smooth' && this.#distance() < 3 * this.view.clientHeight;
+    this.#following = !this.#returning;
+    this.#settle();
+  }
+
+  stop(): void {
+    this.#watcher.disconnect();
+    this.#listening.abort();
+  }
+
+  /** Something has changed its height. Runs between layout and paint, so nobody sees the state before. */
+  #settle(): void {
+    if (this.#following && this.#hasUnfolded()) this.#following = false;
+    if (this.#following) {
+      this.view.scrollTop = this.view.scrollHeight;
+    } else if (this.#returning) {
+      this.view.scrollTo({ top: this.view.scrollHeight, behavior: 'smooth' });
+    } else {
+      const moved = this.#movedLine();
+      if (moved) this.view.scrollTop += moved;
+      if (this.#distance() <= END) this.#following = true;
+    }
+    this.#note();
+  }
+
+  #scrolled(): void {
+    const { scrollTop, scrollHeight } = this.view;
+    // A list that shrinks pushes the position up as well; that isn't the person.
+    if (scrollTop < this.#top && scrollHeight >= this.#height) {
+      this.#following = false;
+      this.#returning = false;
+    } else if (this.#distance() <= END) {
+      this.#following = true;
+      this.#returning = false;
+    }
+    this.#unfolded = null;
+    this.#note();
+  }
+
+  #clicked({ target }: Event): void {
+    const control = target instanceof Element ? target.closest('[aria-expanded], summary') : null;
+    const item = control?.hasAttribute('aria-haspopup') ? null : control && this.#itemOf(control);
+    this.#unfolded = item ? { item, height: item.getBoundingClientRect().height } : null;
+  }
+
+  /** Whether the item in which the person unfolded something has grown by it. */
+  #hasUnfolded(): boolean {
+    if (!this.#unfolded) return false;
+    const { item, height } = this.#unfolded;
+    const growth = item.getBoundingClientRect().height - height;
+    if (growth !== 0) this.#unfolded = null;
+    return growth > 0;
+  }
+
+  #itemOf(element: Element): Element | null {
+    return element.closest('[data-scroller-item]') ?? element;
+  }
+
+  #distance(): number {
+    const { scrollHeight, scrollTop, clientHeight } = this.view;
+    return scrollHeight - scrollTop - clientHeight;
+  }
+
+  #note(): void {
+    this.#top = this.view.scrollTop;
+    this.#height = this.view.scrollHeight;
+    this.#line = this.#findLine();
+    const away = !this.#following && this.#distance() > AWAY;
+    if (away !== this.#away) {
+      this.#away = away;
+      this.onAway(away);
+    }
+  }
+
+  /** How far the line being read is from where it was. */
+  #movedLine(): number {
+    if (!this.#line) return 0;
+    const edge = this.view.getBoundingClientRect().top;
+    const index = this.#line.elements.findIndex((element) => element.isConnected);
+    const element = this.#line.elements[index];
+    if (!element) return 0;
+    return element.getBoundingClientRect().top - edge - (this.#line.offsets[index] ?? 0);
+  }
+
+  /** Goes down from the list to the innermost element that crosses the upper edge of the view. */
+  #findLine(): Line {
+    const edge = this.view.getBoundingClientRect().top;
+    const line: Line = { elements: [], offsets: [] };
+    let inside: Element | undefined = this.content;
+    while (inside && line.elements.length < 12) {
+      inside = firstBelow(inside.children, edge);
+      if (!inside) break;
+      const { top } = inside.getBoundingClientRect();
+      line.elements.unshift(inside);
+      line.offsets.unshift(top - edge);
+      // It begins in view: what is inside it can't be nearer to the edge.
+      if (top >= edge) break;
+    }
+    return line;
+  }
+}
+
+/** The first child that reaches below the edge. Long lists run downwards and are halved; in short ones each is asked. */
+function firstBelow(children: HTMLCollection, edge: number): Element | undefined {
+  let low = 0;
+  let high = children.length;
+  while (high - low > 16) {
+    const middle = (low + high) >> 1;
+    const rect = children[middle]?.getBoundingClientRect();
+    if (rect && rect.bottom <= edge) low = middle + 1;
+    else high = middle + 1;
+  }
+  for (let index = low; index < high; index++) {
+    const child = children[index];
+    const rect = child?.getBoundingClientRect();
+    if (rect && rect.height > 0 && rect.bottom > edge) return child;
+  }
+  return undefined;
+}

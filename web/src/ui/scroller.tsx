@@ -1,0 +1,118 @@
+import {
+  type ComponentProps,
+  createContext,
+  type ReactNode,
+  type Ref,
+  use,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { IconButton } from './button.tsx';
+import { cx } from './cx.ts';
+import { ArrowDownIcon } from './icons.ts';
+import { scrollBehavior } from './motion.ts';
+import { ScrollKeeper } from './scroll-keeper.ts';
+
+export interface ScrollerHandle {
+  /** Goes to the newest content and follows from there, as after sending something. */
+  toEnd: () => void;
+}
+
+const ScrollerContext = createContext<ScrollerHandle | null>(null);
+
+export interface MessageScrollerProps {
+  /** The accessible name of the list. */
+  label: string;
+  /** The beginning is near: the moment to load older messages. Called again with each redraw as long as it is. */
+  onNearStart?: () => void;
+  ref?: Ref<ScrollerHandle>;
+  className?: string;
+  /** `ScrollerItem`s, with anything between them. */
+  children: ReactNode;
+}
+
+/** A list that starts at its end, follows new content while the person is there, and never moves what they read. */
+export function MessageScroller({ label, onNearStart, ref, className, children }: MessageScrollerProps) {
+  const view = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  const keeper = useRef<ScrollKeeper>(null);
+  const [away, setAway] = useState(false);
+  const [handle] = useState<ScrollerHandle>(() => ({ toEnd: () => keeper.current?.toEnd() }));
+  useImperativeHandle(ref, () => handle, [handle]);
+
+  useLayoutEffect(() => {
+    if (!view.current || !content.current) return;
+    const made = new ScrollKeeper(view.current, content.current, setAway);
+    keeper.current = made;
+    return () => made.stop();
+  }, []);
+
+  return (
+    <div className={cx('ui-scroller', className)}>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls only what can have the focus */}
+      <section ref={view} aria-label={label} tabIndex={0} className="ui-scroller-view">
+        <div ref={content} className="ui-scroller-content">
+          {onNearStart && <StartMark view={view} onNear={onNearStart} />}
+          <ScrollerContext value={handle}>{children}</ScrollerContext>
+        </div>
+      </section>
+      {away && (
+        <IconButton
+          label="Zum Ende springen"
+          variant="outline"
+          side="left"
+          className="ui-scroller-jump"
+          onClick={() => {
+            keeper.current?.toEnd(scrollBehavior());
+            view.current?.focus({ preventScroll: true });
+          }}
+        >
+          <ArrowDownIcon aria-hidden />
+        </IconButton>
+      )}
+    </div>
+  );
+}
+
+export interface ScrollerItemProps extends ComponentProps<'div'> {
+  /** What the person has just sent themselves: when it appears, the list goes to its end. */
+  anchor?: boolean;
+}
+
+/** One row. Out of sight the browser skips its layout, so thousands of them stay fast. */
+export function ScrollerItem({ anchor, className, ...rest }: ScrollerItemProps) {
+  const row = useRef<HTMLDivElement>(null);
+  const scroller = use(ScrollerContext);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the row appears
+  useEffect(() => {
+    if (anchor && row.current && isNewest(row.current)) scroller?.toEnd();
+  }, []);
+
+  return <div ref={row} {...rest} data-scroller-item="" className={cx('ui-scroller-item', className)} />;
+}
+
+/** Whether no other row of somebody's own follows. */
+function isNewest(row: Element): boolean {
+  const rows = row.closest('.ui-scroller-content')?.getElementsByClassName('ui-scroller-item');
+  return rows?.[rows.length - 1] === row;
+}
+
+/** Tells when the beginning of the list is less than a screen away. */
+function StartMark({ view, onNear }: { view: { current: HTMLElement | null }; onNear: () => void }) {
+  const mark = useRef<HTMLDivElement>(null);
+  // Anew each time: an observer reports only changes, and after a short page the beginning is still near.
+  useEffect(() => {
+    if (!mark.current) return;
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && onNear(), {
+      root: view.current,
+      rootMargin: '100% 0px 0px 0px',
+    });
+    observer.observe(mark.current);
+    return () => observer.disconnect();
+  });
+  return <div ref={mark} />;
+}

@@ -1,0 +1,116 @@
+import { Select as Radix } from 'radix-ui';
+import type { ReactNode } from 'react';
+import { cx } from './cx.ts';
+import { useFieldProps } from './field.tsx';
+import { CheckIcon, ChevronDownIcon } from './icons.ts';
+
+export interface SelectProps<Value extends string> {
+  value: Value;
+  onChange: (value: Value) => void;
+  /** `SelectItem`, `SelectGroup` and `SelectSeparator`, or just the options. */
+  children?: ReactNode;
+  options?: readonly SelectOption<Value>[];
+  /** The accessible name, where no `Field` stands around it. */
+  label?: string;
+  placeholder?: string;
+  /** What the closed select shows instead of the chosen entry. */
+  display?: ReactNode;
+  /** A native tooltip of the closed select. */
+  title?: string;
+  size?: 'sm' | 'md';
+  disabled?: boolean;
+  className?: string;
+}
+
+export interface SelectOption<Value extends string = string> {
+  value: Value;
+  label: ReactNode;
+  /** A second, quieter line. */
+  text?: ReactNode;
+  icon?: ReactNode;
+  disabled?: boolean;
+}
+
+/** One of several: opens a list in which typing jumps to an entry. */
+export function Select<Value extends string>({
+  value,
+  onChange,
+  children,
+  options,
+  label,
+  placeholder,
+  display,
+  title,
+  size = 'md',
+  disabled,
+  className,
+}: SelectProps<Value>) {
+  return (
+    <Radix.Root value={value} onValueChange={(next) => onChange(next as Value)} disabled={disabled}>
+      <Radix.Trigger
+        {...useFieldProps({})}
+        aria-label={label}
+        title={title}
+        data-size={size}
+        className={cx('ui-input ui-select', className)}
+      >
+        <span className="ui-select-value">
+          <Radix.Value placeholder={placeholder}>{display}</Radix.Value>
+        </span>
+        <ChevronDownIcon aria-hidden className="ui-select-chevron" />
+      </Radix.Trigger>
+      <Radix.Portal>
+        <Radix.Content position="popper" sideOffset={4} collisionPadding={8} className="ui-layer ui-menu">
+          <Radix.Viewport>
+            {options?.map((option) => (
+              <SelectItem key={option.value} {...option} />
+            ))}
+            {children}
+          </Radix.Viewport>
+        </Radix.Content>
+      </Radix.Portal>
+    </Radix.Root>
+  );
+}
+
+export interface SelectItemProps extends SelectOption {
+  /** How deep it stands below the entries around it. */
+  level?: number;
+}
+
+export function SelectItem({ value, label, text, icon, disabled, level = 0 }: SelectItemProps) {
+  return (
+    <Radix.Item
+      value={value}
+      disabled={disabled}
+      className="ui-menu-item"
+      style={level ? { '--level': level } : undefined}
+    >
+      <span className="ui-menu-label">
+        <Radix.ItemText>
+          <span className="ui-select-entry">
+            {icon}
+            <span>{label}</span>
+          </span>
+        </Radix.ItemText>
+        {text && <span className="ui-menu-text">{text}</span>}
+      </span>
+      <Radix.ItemIndicator className="ui-menu-check">
+        <CheckIcon aria-hidden />
+      </Radix.ItemIndicator>
+    </Radix.Item>
+  );
+}
+
+export function SelectGroup({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <Radix.Group>
+      <Radix.Label className="ui-menu-heading">{label}</Radix.Label>
+      {children}
+    </Radix.Group>
+  );
+}
+
+export function SelectSeparator() {
+  return <Radix.Separator className="ui-menu-separator" />;
+}

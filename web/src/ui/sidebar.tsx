@@ -1,0 +1,219 @@
+import {
+  type CSSProperties,
+  createContext,
+  type MouseEvent,
+  type ReactNode,
+  use,
+  useMemo,
+  useState,
+} from 'react';
+import { useIsNarrow } from '../client/viewport.ts';
+import { IconButton } from './button.tsx';
+import { cx } from './cx.ts';
+import { PanelLeftIcon } from './icons.ts';
+import { Sheet } from './sheet.tsx';
+import { Tooltip } from './tooltip.tsx';
+
+export interface SidebarState {
+  /** Folded to a strip of icons. Never on a narrow screen, where the sidebar is a sheet. */
+  folded: boolean;
+  narrow: boolean;
+  /** Whether the sheet of a narrow screen is open. */
+  sheetOpen: boolean;
+  /** Folds and unfolds, or opens and closes the sheet. */
+  toggle: () => void;
+  /** After a choice on a narrow screen; does nothing on a wide one. */
+  closeSheet: () => void;
+}
+
+const SidebarContext = createContext<SidebarState | null>(null);
+
+/** The page with a sidebar at its left: `Sidebar` first, then the main area. */
+export function SidebarFrame({
+  defaultOpen = true,
+  children,
+}: {
+  defaultOpen?: boolean;
+  children: ReactNode;
+}) {
+  const narrow = useIsNarrow();
+  const [open, setOpen] = useState(defaultOpen);
+  const [sheetOpen, setSheetOpen] = useState(false);
+
+  const state = useMemo<SidebarState>(
+    () => ({
+      folded: !open && !narrow,
+      narrow,
+      sheetOpen: sheetOpen && narrow,
+      toggle() {
+        if (narrow) return setSheetOpen(!sheetOpen);
+        setOpen(!open);
+        // biome-ignore lint/suspicious/noDocumentCookie: the cookie store isn't there over plain http
+        document.cookie = `sidebar_state=${!open}; path=/; max-age=31536000; samesite=lax`;
+      },
+      closeSheet: () => setSheetOpen(false),
+    }),
+    [open, narrow, sheetOpen],
+  );
+  return (
+    <SidebarContext value={state}>
+      <div className="ui-frame">{children}</div>
+    </SidebarContext>
+  );
+}
+
+/** Outside a frame, as in a page that stands alone, there is no sidebar to fold. */
+export function useSidebar(): SidebarState | null {
+  return use(SidebarContext);
+}
+
+export interface SidebarProps {
+  /** The accessible name of the navigation. */
+  label: string;
+  header?: ReactNode;
+  footer?: ReactNode;
+  /** `SidebarGroup` with `SidebarItem`. */
+  children: ReactNode;
+}
+
+export function Sidebar({ label, header, footer, children }: SidebarProps) {
+  const state = useSidebar();
+  const content = (
+    <nav aria-label={label} className="ui-side" data-folded={state?.folded || undefined}>
+      {header && <div className="ui-side-edge">{header}</div>}
+      <div className="ui-side-content">{children}</div>
+      {footer && <div className="ui-side-edge">{footer}</div>}
+      {state && !state.narrow && (
+        // For the pointer only: the button in the header does the same.
+        <button type="button" tabIndex={-1} aria-hidden className="ui-side-rail" onClick={state.toggle} />
+      )}
+    </nav>
+  );
+  if (!state?.narrow) return content;
+  return (
+    <Sheet
+      bare
+      side="left"
+      title={label}
+      open={state.sheetOpen}
+      onOpenChange={(open) => open || state.closeSheet()}
+      className="ui-side-sheet"
+    >
+      {content}
+    </Sheet>
+  );
+}
+
+/** Folds the sidebar, or opens it on a narrow screen. */
+export function SidebarToggle({ className }: { className?: string }) {
+  const state = useSidebar();
+  if (!state) return null;
+  const hidden = state.folded || (state.narrow && !state.sheetOpen);
+  return (
+    <IconButton
+      label={hidden ? 'Seitenleiste zeigen' : 'Seitenleiste einklappen'}
+      side="right"
+      size="sm"
+      aria-expanded={!hidden}
+      onClick={state.toggle}
+      className={cx('ui-side-toggle', className)}
+    >
+      <PanelLeftIcon aria-hidden />
+    </IconButton>
+  );
+}
+
+export interface SidebarGroupProps {
+  label?: ReactNode;
+  /** A small button at the right end of the heading. */
+  action?: ReactNode;
+  className?: string;
+  children: ReactNode;
+}
+
+/** Entries under a heading. Folded to icons the heading gives way. */
+export function SidebarGroup({ label, action, className, children }: SidebarGroupProps) {
+  return (
+    <section className={cx('ui-side-group', className)}>
+      {(label || action) && (
+        <header className="ui-side-heading">
+          <h2>{label}</h2>
+          {action}
+        </header>
+      )}
+      <ul>{children}</ul>
+    </section>
+  );
+}
+
+export interface SidebarItemProps {
+  icon?: ReactNode;
+  /** The words of the entry, and its tooltip while only icons are there. */
+  label: string;
+  /** The entry's content, when it is more than its label. */
+  children?: ReactNode;
+  /** What this entry leads to is open. */
+  active?: boolean;
+  /** Something new is behind it. */
+  strong?: boolean;
+  /** Opens in a new tab with a modifier key, as any link does. */
+  href?: string;
+  onClick?: (event: MouseEvent) => void;
+  /** A badge, dot or key hint at the right end. */
+  trailing?: ReactNode;
+  /** A small button at the right end, there on hover and focus and always for touch; `trailing` makes room. */
+  action?: ReactNode;
+  /** Keeps the action in sight. */
+  actionVisible?: boolean;
+  /** The native tooltip of the unfolded entry. */
+  title?: string;
+  expanded?: boolean;
+  /** How deep it stands below the entries around it. */
+  level?: number;
+  /** Entries below this one: `SidebarItem`s. */
+  sub?: ReactNode;
+  className?: string;
+}
+
+export function SidebarItem(props: SidebarItemProps) {
+  const { label, icon, trailing, action, active, href } = props;
+  const state = useSidebar();
+  const row = {
+    className: 'ui-side-item',
+    onClick: props.onClick,
+    title: state?.folded ? undefined : props.title,
+    'aria-label': state?.folded ? label : undefined,
+    'aria-expanded': props.expanded,
+    'data-active': active || undefined,
+    'data-strong': props.strong || undefined,
+    style: props.level ? ({ '--level': props.level } satisfies CSSProperties) : undefined,
+  };
+  const current = active ? 'page' : undefined;
+  const content = (
+    <>
+      {icon && <span className="ui-side-icon">{icon}</span>}
+      <span className="ui-side-label">{props.children ?? label}</span>
+      {trailing && <span className="ui-side-trailing">{trailing}</span>}
+    </>
+  );
+  return (
+    <li
+      className={cx('ui-side-row', props.className)}
+      data-action={props.actionVisible ? 'visible' : undefined}
+    >
+      <Tooltip text={state?.folded ? label : null} side="right">
+        {href ? (
+          <a {...row} href={href} aria-current={current}>
+            {content}
+          </a>
+        ) : (
+          <button {...row} type="button" aria-current={current}>
+            {content}
+          </button>
+        )}
+      </Tooltip>
+      {action && <span className="ui-side-action">{action}</span>}
+      {props.sub && !state?.folded && <ul className="ui-side-sub">{props.sub}</ul>}
+    </li>
+  );
+}

@@ -1,0 +1,29 @@
+/**
+ * Files and folders in places that agents' containers can write. A container can put a link in place of anything
+ * there at any moment, so nothing in them is opened, written, moved or removed but through these functions.
+ */
+export { anchoredCopy, realPath } from './safe-fs/handles.ts';
+export {
+  type MoveCallbacks,
+  type MoveResult,
+  moveInside,
+  purge,
+  type RemoveCallbacks,
+  type RemoveResult,
+  removeInside,
+  TRASH,
+} from './safe-fs/move.ts';
+export {
+  foldName,
+  mkdirInside,
+  NO_SYMLINKS,
+  openedRelative,
+  openFileInside,
+  openInside,
+  readAll,
+  readInside,
+  statInside,
+  symlinkOnPath,
+  writeAtAnchor,
+  writeInside,
+} from './safe-fs/open.ts';

@@ -1,0 +1,108 @@
+import { AGES, CHARACTERS, GENDERS, type VoiceCharacter, type VoiceWish } from '@norv/shared/voice';
+
+/** The language value of a voice that speaks them all. */
+export const MULTILINGUAL = 'multilingual';
+
+/** A wish as a model or a client gave it, reduced to what is known; null when nothing is left. */
+export function readVoiceWish(raw: unknown): VoiceWish | null {
+  if (typeof raw !== 'object' || raw === null) return null;
+  const { gender, age, language, character } = raw as Record<string, unknown>;
+  const wish: VoiceWish = {};
+  const knownGender = GENDERS.find((known) => known === gender);
+  if (knownGender) wish.gender = knownGender;
+  const knownAge = AGES.find((known) => known === age);
+  if (knownAge) wish.age = knownAge;
+  const code = languageCode(language);
+  if (code && code !== MULTILINGUAL) wish.language = code;
+  if (Array.isArray(character)) {
+    const traits = new Set(character.filter((trait): trait is VoiceCharacter => CHARACTERS.includes(trait)));
+    if (traits.size) wish.character = [...traits].slice(0, 3);
+  }
+  return Object.keys(wish).length ? wish : null;
+}
+
+/** How an agent should sound when nobody said so: by its first name and what it does. */
+export function wishFrom(name: string, role: string): VoiceWish {
+  return { gender: genderOf(name), character: [...traitsFor(role)] };
+}
+
+/** The ISO code behind a language's name or tag, such as "German" or "de-DE"; null when it can't be told. */
+export function languageCode(raw: unknown): string | null {
+  if (typeof raw !== 'string') return null;
+  const text = raw.trim().toLowerCase();
+  return LANGUAGE_WORDS.get(text) ?? /^([a-z]{2,3})(?:[-_][a-z0-9]+)*$/.exec(text)?.[1] ?? null;
+}
+
+function genderOf(name: string): VoiceWish['gender'] {
+  const first = name.trim().split(/\s+/)[0]?.toLowerCase() ?? '';
+  if (FEMALE_NAMES.has(first)) return 'female';
+  if (MALE_NAMES.has(first)) return 'male';
+  return first.endsWith('a') ? 'female' : 'neutral';
+}
+
+function traitsFor(role: string): readonly VoiceCharacter[] {
+  const text = role.toLowerCase();
+  return ROLE_TRAITS.find(([words]) => words.test(text))?.[1] ?? ['friendly', 'clear'];
+}
+
+/** The first match counts. */
+const ROLE_TRAITS: readonly [RegExp, readonly VoiceCharacter[]][] = [
+  [/buchhalt|finanz|steuer|beleg|rechnung|controlling|recht|vertrag/, ['factual', 'calm']],
+  [/support|kunde|service|empfang|betreu|community/, ['friendly', 'warm']],
+  [/vertrieb|sales|marketing|social|kampagne|pitch/, ['energetic', 'friendly']],
+  [/recherch|analys|daten|seo|preis|research/, ['clear', 'factual']],
+  [/code|entwick|devops|server|hosting|technik|it(?![\p{L}\p{N}_])/u, ['clear', 'calm']],
+  [/schreib|text|redaktion|lektor|content/, ['warm', 'clear']],
+];
+
+const LANGUAGE_WORDS: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    german: 'de',
+    deutsch: 'de',
+    english: 'en',
+    englisch: 'en',
+    french: 'fr',
+    französisch: 'fr',
+    spanish: 'es',
+    spanisch: 'es',
+    italian: 'it',
+    italienisch: 'it',
+    portuguese: 'pt',
+    dutch: 'nl',
+    polish: 'pl',
+    turkish: 'tr',
+    russian: 'ru',
+    japanese: 'ja',
+    chinese: 'zh',
+    korean: 'ko',
+    hindi: 'hi',
+    arabic: 'ar',
+    swedish: 'sv',
+    danish: 'da',
+    norwegian: 'no',
+    finnish: 'fi',
+    czech: 'cs',
+    greek: 'el',
+    ukrainian: 'uk',
+    romanian: 'ro',
+    hungarian: 'hu',
+    multilingual: MULTILINGUAL,
+  }),
+);
+
+const FEMALE_NAMES = names(`
+  ada anna anne anja antje birgit britta brigitte carla carmen charlotte clara christiane christine doris
+  dagmar edith elisabeth elke ella emily emma esther eva frieda gabriele gerda gisela greta hanna hannah
+  heike helene ida ines ingrid iris jule julia karin katharina katrin klara lea lena leonie lilli lotte
+  luise maja maren margarete marie marlene martha mia nele nina paula rosa ruth sophie wilma
+`);
+
+const MALE_NAMES = names(`
+  albert alexander anton arne arthur ben bernd bruno carl christian daniel david emil erik ernst felix finn
+  frank franz friedrich fritz georg hans heinrich henri hugo jakob jan jonas julius karl konrad kurt lars
+  leo leon lukas martin max moritz oskar otto paul peter theo thomas tim
+`);
+
+function names(list: string): ReadonlySet<string> {
+  return new Set(list.trim().split(/\s+/));
+}

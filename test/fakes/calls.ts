@@ -1,0 +1,37 @@
+import { api } from '../../web/src/client/api/index.ts';
+
+export interface Call {
+  name: string;
+  method: string;
+  /** Arguments in the path stand as `a1`, `a2` and so on. */
+  path: string;
+  body: unknown;
+}
+
+/** Every call of the interface that asks the daemon, with the request it makes. Nothing is sent. */
+export async function recordCalls(): Promise<Call[]> {
+  const { fetch, location } = globalThis;
+  const calls: Call[] = [];
+  let current = '';
+  globalThis.location ??= { origin: 'http://page' } as Location;
+  globalThis.fetch = async (path, options) => {
+    const body = typeof options?.body === 'string' ? JSON.parse(options.body) : undefined;
+    calls.push({ name: current, method: options?.method ?? 'GET', path: String(path), body });
+    return new Response('{}');
+  };
+  try {
+    for (const [name, call] of Object.entries(api)) {
+      current = name;
+      // Whatever a call expects: it only puts its arguments into a path or a body.
+      await Reflect.apply(call, api, argumentsFor(name));
+    }
+  } finally {
+    globalThis.fetch = fetch;
+    globalThis.location = location;
+  }
+  return calls;
+}
+
+function argumentsFor(name: string): unknown[] {
+  return name === 'uploadAttachment' ? ['a1', new Blob(), { name: 'a2' }] : ['a1', 'a2', 'a3', 'a4', 'a5'];
+}

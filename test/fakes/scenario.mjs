@@ -1,0 +1,320 @@
+/**
+ * What the stand-ins for the agent command lines have in common. Each is a small program that speaks the real
+ * protocol of its CLI. What it does stands in the prompt, behind the last line `---`:
+ *
+ *   #say TEXT            streams the text word by word
+ *   #wait MS             stays silent for a while
+ *   #tool NAME JSON      calls a tool: those of the run's MCP servers for real, and `Write`, `Edit` and `Bash` too;
+ *                        where the CLI has a permission tool, it asks that one first
+ *   #tokens IN OUT       what the run reports as its usage
+ *   #fail KIND [CLI]     ends as that CLI does then: quota, login, session, budget or crash. With a name only that
+ *                        CLI fails, so that the next one can take over
+ *   #hang                neither answers nor obeys an interrupt
+ *
+ * Without steps it answers with one sentence that quotes the request, and the one before it if it knows any.
+ *
+ * Each start appends a line of JSON to the file in `FAKE_LOG`. Sessions lie in the folder `FAKE_HOME`; without one
+ * nothing is kept, and whatever is resumed is missing.
+ */
+import { execFile } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { appendFileSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { setImmediate as breathe, setTimeout as sleep } from 'node:timers/promises';
+import { promisify } from 'node:util';
+
+/** @typedef {Record<string, unknown>} Input */
+/** @typedef {'quota' | 'login' | 'session' | 'budget' | 'crash'} Failure */
+/** @typedef {{ name: string, value: string }} Step */
+/** @typedef {{ prompts: string[], usd: number, tokensIn: number, tokensOut: number }} Session */
+
+/**
+ * How one CLI says what happens.
+ * @typedef Cli
+ * @property {string} name
+ * @property {Record<string, { url?: string }>} servers The run's MCP servers.
+ * @property {(delta: string) => void} text
+ * @property {(name: string, input: Input) => string} announce Announces a call and returns its id.
+ * @property {(name: string, input: Input, id: string, signal: AbortSignal) => Promise<Permission>} permit
+ * @property {(id: string, output: string) => void} toolDone
+ * @property {(kind: Failure) => boolean} fails Whether this failure can happen now.
+ */
+
+/** @typedef {{ input: Input } | { refused: string }} Permission The input may come back changed. */
+
+/**
+ * The steps of a prompt, and the usage that the run reports.
+ * @param {string} prompt
+ * @param {Session} session
+ */
+export function readScene(prompt, session) {
+  const { before, own } = splitPrompt(prompt);
+  /** @type {Step[]} */
+  const steps = [];
+  for (const line of own.split('\n')) {
+    const [, name, value = ''] = /^#([a-z]+)(?:\s+(.*))?$/.exec(line) ?? [];
+    if (name) steps.push({ name, value });
+  }
+  const [tokensIn = 100, tokensOut = 20] =
+    steps
+      .findLast(({ name }) => name === 'tokens')
+      ?.value.split(' ')
+      .map(Number) ?? [];
+  if (steps.every(({ name }) => name === 'tokens')) {
+    const last = session.prompts.at(-1);
+    const earlier = last === undefined ? (before.trim().split('\n').at(-1) ?? '') : requestOf(last);
+    const value = `Du schreibst „${requestOf(prompt)}“${earlier ? `, davor „${earlier}“` : ''}.`;
+    steps.push({ name: 'say', value });
+  }
+  return { steps, tokensIn, tokensOut };
+}
+
+/** @param {string} prompt */
+function splitPrompt(prompt) {
+  const parts = prompt.split(/^---$/m);
+  return { own: parts.pop() ?? '', before: parts.join('---') };
+}
+
+/**
+ * The person's own words, without steps and without the blocks that the daemon puts around them.
+ * @param {string} prompt
+ */
+function requestOf(prompt) {
+  return splitPrompt(prompt)
+    .own.replace(/<(\w+)(?:\s[^>]*)?>[\s\S]*?<\/\1>/g, '')
+    .replace(/^#[a-z].*$/gm, '')
+    .trim();
+}
+
+/**
+ * Plays the steps. Rejects when the signal aborts, unless it hangs.
+ * @param {Step[]} steps
+ * @param {Cli} cli
+ * @param {AbortSignal} signal
+ * @returns {Promise<{ text: string, failed: Failure | null }>}
+ */
+export async function play(steps, cli, signal) {
+  let text = '';
+  let gap = '';
+  for (const { name, value } of steps) {
+    signal.throwIfAborted();
+    switch (name) {
+      case 'say':
+        for (const word of (gap + value).split(/(?<=\s)(?=\S)/)) {
+          signal.throwIfAborted();
+          cli.text(word);
+          text += word;
+          await breathe();
+        }
+        gap = '\n';
+        break;
+      case 'wait':
+        await sleep(Number(value), undefined, { signal });
+        break;
+      case 'tool':
+        await useTool(value, cli, signal);
+        gap = '';
+        break;
+      case 'tokens':
+        break;
+      case 'fail': {
+        const [kind, only = cli.name] = value.trim().split(/\s+/);
+        const failed = /** @type {Failure} */ (kind);
+        if (only === cli.name && cli.fails(failed)) return { text, failed };
+        break;
+      }
+      case 'hang':
+        await hang();
+        break;
+      default:
+        throw new Error(`#${name} is no step`);
+    }
+  }
+  return { text, failed: null };
+}
+
+/**
+ * @param {string} call
+ * @param {Cli} cli
+ * @param {AbortSignal} signal
+ */
+async function useTool(call, cli, signal) {
+  const [, name = '', json = ''] = /^(\S+)\s*(.*)$/.exec(call) ?? [];
+  /** @type {Input} */
+  const input = json ? JSON.parse(json) : {};
+  const id = cli.announce(name, input);
+  let output = '';
+  try {
+    const permission = await cli.permit(name, input, id, signal);
+    output =
+      'refused' in permission ? permission.refused : await carryOut(name, permission.input, id, cli, signal);
+  } catch (error) {
+    signal.throwIfAborted();
+    output = error instanceof Error ? error.message : String(error);
+  }
+  cli.toolDone(id, output);
+}
+
+/**
+ * @param {string} name
+ * @param {Input} input
+ * @param {string} id
+ * @param {Cli} cli
+ * @param {AbortSignal} signal
+ * @returns {Promise<string>}
+ */
+async function carryOut(name, input, id, cli, signal) {
+  const [, server = '', tool = ''] = /^mcp__(.+?)__(.+)$/.exec(name) ?? [];
+  const url = cli.servers[server]?.url;
+  if (url) return callMcp(url, tool, input, id, signal);
+
+  const path = resolve(String(input.file_path ?? ''));
+  switch (name) {
+    case 'Write':
+      mkdirSync(dirname(path), { recursive: true });
+      writeFileSync(path, String(input.content));
+      return 'ok';
+    case 'Edit':
+      writeFileSync(
+        path,
+        readFileSync(path, 'utf8').replace(String(input.old_string), () => String(input.new_string)),
+      );
+      return 'ok';
+    case 'Bash':
+      return (await promisify(execFile)('/bin/sh', ['-c', String(input.command)], { signal })).stdout;
+    default:
+      return 'ok';
+  }
+}
+
+/**
+ * Calls a tool like an MCP client that also takes an event stream with progress.
+ * @param {string} url
+ * @param {string} name
+ * @param {Input} args
+ * @param {string} toolUseId
+ * @param {AbortSignal} signal
+ * @returns {Promise<string>} The texts of the result, or the message of the error.
+ */
+export async function callMcp(url, name, args, toolUseId, signal) {
+  const _meta = { progressToken: toolUseId, 'claudecode/toolUseId': toolUseId };
+  const params = { name, arguments: args, _meta };
+  const response = await fetch(url, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', accept: 'application/json, text/event-stream' },
+    body: JSON.stringify({ jsonrpc: '2.0', id: randomUUID(), method: 'tools/call', params }),
+    signal,
+  });
+  const body = await response.text();
+  const streamed = response.headers.get('content-type')?.startsWith('text/event-stream');
+  // The answer is the last event: only news of its progress come before it.
+  const reply = JSON.parse(streamed ? (body.match(/(?<=^data: ).*$/gm)?.at(-1) ?? '') : body);
+  if (reply.error) return reply.error.message;
+  return reply.result.content.map((/** @type {{ text?: string }} */ part) => part.text ?? '').join('');
+}
+
+/** Ends only by force, or with whoever started it: a failed test must leave nothing behind. */
+async function hang() {
+  const parent = process.ppid;
+  process.on('SIGINT', () => {});
+  for (;;) {
+    await sleep(500);
+    if (process.ppid !== parent) process.exit(1);
+  }
+}
+
+/**
+ * The answer of a run that must follow a schema: the text itself where it is JSON, else the least that fits.
+ * @param {Schema} schema
+ * @param {string} text
+ * @returns {unknown}
+ */
+export function structuredAnswer(schema, text) {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return sampleOf(schema, text);
+  }
+}
+
+/**
+ * @typedef {{ type?: string, enum?: unknown[], required?: string[], properties?: Record<string, Schema> }} Schema
+ */
+
+/**
+ * @param {Schema} schema
+ * @param {string} text
+ * @returns {unknown}
+ */
+function sampleOf(schema, text) {
+  if (schema.enum) return schema.enum[0];
+  switch (schema.type) {
+    case 'array':
+      return [];
+    case 'boolean':
+      return false;
+    case 'integer':
+    case 'number':
+      return 0;
+    case 'string':
+      return text;
+    default:
+      return Object.fromEntries(
+        (schema.required ?? []).map((name) => [name, sampleOf(schema.properties?.[name] ?? {}, text)]),
+      );
+  }
+}
+
+/**
+ * Notes a start, with the content of every file that the arguments name.
+ * @param {string} stdin
+ */
+export function logStart(stdin) {
+  const { FAKE_LOG } = process.env;
+  if (!FAKE_LOG) return;
+  const args = process.argv.slice(2);
+  const files = Object.fromEntries(args.filter(isFile).map((path) => [path, readFileSync(path, 'utf8')]));
+  appendFileSync(
+    FAKE_LOG,
+    `${JSON.stringify({ args, env: process.env, cwd: process.cwd(), stdin, files })}\n`,
+  );
+}
+
+/** @param {string} path */
+function isFile(path) {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
+
+/** @returns {Session} */
+export function newSession() {
+  return { prompts: [], usd: 0, tokensIn: 0, tokensOut: 0 };
+}
+
+/**
+ * @param {string} id
+ * @returns {Session | null}
+ */
+export function loadSession(id) {
+  const path = sessionPath(id);
+  return path && isFile(path) ? JSON.parse(readFileSync(path, 'utf8')) : null;
+}
+
+/**
+ * @param {string} id
+ * @param {Session} session
+ */
+export function saveSession(id, session) {
+  const path = sessionPath(id);
+  if (!path) return;
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, JSON.stringify(session));
+}
+
+/** @param {string} id */
+function sessionPath(id) {
+  return process.env.FAKE_HOME ? join(process.env.FAKE_HOME, `${id}.json`) : null;
+}

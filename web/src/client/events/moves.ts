@@ -1,0 +1,55 @@
+import type { ServerEvent } from '@norv/shared/events';
+import { newestFirst } from '../chats.ts';
+import { openChat } from '../open-chat.ts';
+import { navigate, parseRoute, type Route, type Section } from '../router.ts';
+import { selectChat } from '../selectors.ts';
+import type { ClientState } from '../store.ts';
+
+/** Time to read that the conversation is handed over. */
+const HANDOFF_MS = 900;
+
+/** Leads away from what an event takes from under the person. `state` is the one before the event. */
+export function followMoves(state: ClientState, event: ServerEvent): void {
+  switch (event.type) {
+    case 'message.new': {
+      const { card, chatId } = event.message;
+      if (card?.type !== 'handoff' || card.direction !== 'outgoing' || !isOpen('chats', chatId)) return;
+      setTimeout(() => {
+        if (isOpen('chats', chatId)) openChat(card.chatId);
+      }, HANDOFF_MS);
+      return;
+    }
+    case 'chat.removed': {
+      if (!isOpen('chats', event.chatId)) return;
+      const target = afterChat(state, event.chatId, event.replacement);
+      // The store has to lose the chat first.
+      setTimeout(() => {
+        if (isOpen('chats', event.chatId)) navigate(target);
+      });
+      return;
+    }
+    case 'agent.removed':
+      if (isOpen('agents', event.agentId)) navigate({ section: 'agents' });
+      else if (event.chatId && isOpen('chats', event.chatId)) navigate({ section: 'chats' });
+      return;
+    case 'project.removed':
+      if (event.projectIds.some((id) => isOpen('projects', id))) navigate({ section: 'projects' });
+  }
+}
+
+/** Where somebody goes whose chat is gone: its replacement, the project's latest other chat, or the project. */
+function afterChat(state: ClientState, chatId: string, replacement: string | null): Route {
+  if (replacement) return { section: 'chats', id: replacement };
+  const projectId = selectChat(state, chatId)?.projectId;
+  if (!projectId) return { section: 'chats' };
+  const others = (state.app?.chats ?? []).filter(
+    (chat) => chat.projectId === projectId && chat.id !== chatId,
+  );
+  const latest = others.sort((a, b) => newestFirst(a.updated, b.updated))[0];
+  return latest ? { section: 'chats', id: latest.id } : { section: 'projects', id: projectId };
+}
+
+function isOpen(section: Section, id: string): boolean {
+  const route = parseRoute();
+  return route.section === section && route.id === id;
+}

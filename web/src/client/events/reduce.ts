@@ -1,0 +1,236 @@
+import type { ServerEvent, ServerEventOf } from '@norv/shared/events';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { AppState } from '@norv/shared/records/state';
+import { isDecisionCard } from '../cards.ts';
+import { newestFirst } from '../chats.ts';
+import { updateNeedsYou } from '../needs-you.ts';
+import type { ById, ClientState, Patch } from '../store.ts';
+import { replace, upsert, upsertBy, upsertLate, without } from './lists.ts';
+import { applySideEvent } from './side.ts';
+
+/** How long a person counts as typing after the last report. */
+export const TYPING_TTL_MS = 6000;
+
+/** What an event changes in the store: a patch, or undefined for an event that changes nothing there. */
+export function applyServerEvent(
+  state: ClientState,
+  event: ServerEvent,
+  now = Date.now(),
+): Patch | undefined {
+  switch (event.type) {
+    case 'message.new':
+    case 'message.updated':
+      return applyMessage(state, event);
+    case 'message.delta':
+      return patchMessage(state, event, (message) => appendPiece(message, event));
+    case 'message.activity':
+      return patchMessage(state, event, (message) =>
+        message.status === 'streaming' ? { ...message, activity: event.label } : message,
+      );
+    case 'chat.typing': {
+      const { chatId, userId, on } = event;
+      return { typing: withTyping(state.typing, chatId, userId, on ? now + TYPING_TTL_MS : undefined) };
+    }
+    case 'chat.updated':
+      return patchApp(state, ({ chats }) => ({ chats: withChat(chats, event.chat) }));
+    case 'group.state':
+      return patchApp(state, ({ chats }) => ({
+        chats: replace(chats, event.chatId, (chat) => ({ ...chat, group: event.group })),
+      }));
+    case 'chat.removed':
+      return withoutChats(state, ({ id }) => id === event.chatId, event.chatId);
+    case 'agent.updated':
+      return patchApp(state, ({ agents }) => ({ agents: upsert(agents, event.agent) }));
+    case 'agent.removed':
+      return withoutAgent(state, event);
+    case 'task.updated':
+      return patchApp(state, ({ tasks }) => ({
+        tasks: upsert(tasks, event.task).sort((a, b) => newestFirst(a.updated, b.updated)),
+      }));
+    case 'project.updated':
+      return patchApp(state, ({ projects = [] }) => ({
+        projects: upsert(projects, event.project).sort((a, b) => newestFirst(b.path, a.path)),
+      }));
+    case 'project.removed':
+      return patchApp(state, ({ projects = [] }) => ({
+        projects: projects.filter(({ id }) => !event.projectIds.includes(id)),
+      }));
+    case 'departments.updated':
+      return patchApp(state, { departments: event.departments });
+    case 'cardDisplay.updated':
+      return patchApp(state, { cardDisplay: event.cardDisplay });
+    case 'ceoReads.updated':
+      return patchApp(state, { ceoReads: event.ceoReads });
+    case 'ceoApprovals.updated':
+      return patchApp(state, { ceoApprovals: event.ceoApprovals });
+    case 'budgets.updated':
+      return patchApp(state, { budgets: event.budgets });
+    case 'macDownloads.updated':
+      return patchApp(state, { macDownloads: event.macDownloads });
+    case 'macFolders.updated':
+      return patchApp(state, { macFolders: event.macFolders });
+    case 'view.updated':
+      return patchApp(state, { view: event.view });
+    case 'owner.updated':
+      return patchApp(state, { owner: event.owner });
+    case 'costs.updated':
+      return patchApp(state, { costs: event.costs });
+    case 'step.new': {
+      const { taskId } = event.step;
+      const steps = taskId ? state.steps[taskId] : undefined;
+      return taskId && steps ? { steps: { ...state.steps, [taskId]: upsert(steps, event.step) } } : {};
+    }
+    case 'computer.updated':
+      return patchApp(state, ({ computer }) => ({
+        computer: { ...computer, list: upsertBy(computer.list, event.computer, ({ agentId }) => agentId) },
+      }));
+    case 'computer.availability':
+      return patchApp(state, ({ computer }) => ({
+        computer: { ...computer, available: event.available, hint: event.hint },
+      }));
+    default:
+      return applySideEvent(state, event);
+  }
+}
+
+/** The state after several events in a row. */
+export function applyServerEvents(state: ClientState, events: readonly ServerEvent[]): ClientState {
+  let current = state;
+  for (const event of events) {
+    const patch = applyServerEvent(current, event);
+    if (patch) current = { ...current, ...patch };
+  }
+  return current;
+}
+
+type Piece = Pick<ServerEventOf<'message.delta'>, 'delta' | 'at'>;
+
+/**
+ * The message with a further piece of its text. A page that was opened in the middle of an answer has some pieces
+ * already: only what reaches beyond its text is added. A piece that comes too early is left out, see `isAhead`.
+ */
+function appendPiece(message: Message, { delta, at }: Piece): Message {
+  const { activity, ...rest } = message;
+  if (at === undefined) return { ...rest, text: message.text + delta };
+  const known = message.text.length - at;
+  if (message.status !== 'streaming' || known < 0 || known >= delta.length) return message;
+  return { ...rest, text: message.text + delta.slice(known) };
+}
+
+/** Whether text is missing in front of a piece, so that the message has to be loaded again. */
+export function isAhead(
+  state: ClientState,
+  { chatId, messageId, at }: ServerEventOf<'message.delta'>,
+): boolean {
+  const message = state.messages[chatId]?.findLast(({ id }) => id === messageId);
+  return message?.status === 'streaming' && at !== undefined && at > message.text.length;
+}
+
+function applyMessage(
+  state: ClientState,
+  { type, message }: ServerEventOf<'message.new'> | ServerEventOf<'message.updated'>,
+): Patch {
+  const patch: Patch = {
+    needsYou: updateNeedsYou(state.needsYou, message, state.app?.me?.userId),
+  };
+  const list = state.messages[message.chatId];
+  if (list && !(type === 'message.updated' && isBeforeLoaded(list, message))) {
+    patch.messages = { ...state.messages, [message.chatId]: upsertLate(list, message) };
+  }
+  if (type === 'message.new' && message.author === 'human' && message.userId && state.typing) {
+    patch.typing = withTyping(state.typing, message.chatId, message.userId, undefined);
+  }
+  const { card } = message;
+  const taskId = isDecisionCard(card) ? card.taskId : null;
+  const cards = taskId ? state.taskCards[taskId] : undefined;
+  if (taskId && cards) patch.taskCards = { ...state.taskCards, [taskId]: upsert(cards, message) };
+  return patch;
+}
+
+/** A message from a part of the chat that isn't loaded; at the end of the list it would be in the wrong place. */
+function isBeforeLoaded(list: readonly Message[], message: Message): boolean {
+  const first = list[0];
+  return first !== undefined && message.created <= first.created && !list.some(({ id }) => id === message.id);
+}
+
+function patchMessage(
+  state: ClientState,
+  { chatId, messageId }: { chatId: string; messageId: string },
+  change: (message: Message) => Message,
+): Patch {
+  const list = state.messages[chatId];
+  const index = list?.findLastIndex(({ id }) => id === messageId) ?? -1;
+  const message = list?.[index];
+  if (!list || !message) return {};
+  const changed = change(message);
+  return changed === message ? {} : { messages: { ...state.messages, [chatId]: list.with(index, changed) } };
+}
+
+function withTyping(
+  typing: ClientState['typing'] = {},
+  chatId: string,
+  userId: string,
+  until: number | undefined,
+): ById<ById<number>> {
+  const { [chatId]: inChat = {}, ...others } = typing;
+  const { [userId]: _, ...rest } = inChat;
+  const people = until === undefined ? rest : { ...rest, [userId]: until };
+  return Object.keys(people).length > 0 ? { ...others, [chatId]: people } : others;
+}
+
+/** Main chat and conversations with the CEO come last; everywhere the latest activity comes first. */
+function withChat(chats: Chat[], incoming: Chat): Chat[] {
+  const stored = chats.find(({ id }) => id === incoming.id)?.group;
+  const { group } = incoming;
+  // Only `group.state` knows who speaks in a running round.
+  const chat =
+    stored && group?.status === 'running'
+      ? { ...incoming, group: { ...group, speaker: stored.speaker, next: stored.next } }
+      : incoming;
+  return upsert(chats, chat).sort(
+    (a, b) => Number(a.type === 'norv') - Number(b.type === 'norv') || newestFirst(a.updated, b.updated),
+  );
+}
+
+function withoutAgent(state: ClientState, { agentId, chatId }: ServerEventOf<'agent.removed'>): Patch {
+  const patch: Patch = {
+    ...withoutChats(state, (chat) => chat.id === chatId || chat.agentId === agentId, chatId),
+    ...(state.liveArtifacts && {
+      liveArtifacts: Object.fromEntries(
+        Object.entries(state.liveArtifacts).filter(([, summary]) => summary.agentId !== agentId),
+      ),
+    }),
+  };
+  if (patch.app) {
+    patch.app = {
+      ...patch.app,
+      agents: patch.app.agents.filter(({ id }) => id !== agentId),
+      tasks: patch.app.tasks.filter((task) => task.agentId !== agentId),
+    };
+    patch.needsYou = patch.needsYou?.filter((item) => item.agentId !== agentId);
+  }
+  return patch;
+}
+
+/** Without some chats, and without what was loaded of the one that was removed. */
+function withoutChats(state: ClientState, gone: (chat: Chat) => boolean, chatId: string | null): Patch {
+  if (!state.app) return {};
+  const patch: Patch = {
+    app: { ...state.app, chats: state.app.chats.filter((chat) => !gone(chat)) },
+    needsYou: state.needsYou.filter((item) => item.chatId !== chatId),
+  };
+  if (chatId) {
+    patch.messages = without(state.messages, chatId);
+    patch.hasOlder = without(state.hasOlder, chatId);
+  }
+  return patch;
+}
+
+function patchApp(
+  { app }: ClientState,
+  change: Partial<AppState> | ((app: AppState) => Partial<AppState>),
+): Patch {
+  if (!app) return {};
+  return { app: { ...app, ...(typeof change === 'function' ? change(app) : change) } };
+}

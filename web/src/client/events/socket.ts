@@ -1,0 +1,59 @@
+import { loadAppState, loadMessages, loadScreens, loadTask } from '../loaders.ts';
+import { currentRoute } from '../router.ts';
+import { getAppState, setAppState } from '../store.ts';
+import { dispatchServerEvent } from './dispatch.ts';
+import { screensTarget } from './side.ts';
+
+const FIRST_RETRY_MS = 500;
+const LAST_RETRY_MS = 10_000;
+
+/** Loads under way at once after a reconnect, beside the snapshot and the open chat. */
+const RELOADS = 4;
+
+/** Opens the event socket and keeps it open for as long as the page lives. */
+export function connectEventStream(): void {
+  let failures = 0;
+  let reload = new AbortController();
+
+  const connect = () => {
+    const socket = new WebSocket(`${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}/ws`);
+    socket.onopen = () => {
+      failures = 0;
+      setAppState({ connected: true });
+      reload = new AbortController();
+      void loadAppState();
+      void reloadLists(reload.signal);
+    };
+    socket.onmessage = ({ data }) => dispatchServerEvent(JSON.parse(String(data)));
+    socket.onclose = () => {
+      reload.abort();
+      setAppState({ connected: false });
+      setTimeout(connect, Math.min(LAST_RETRY_MS, FIRST_RETRY_MS * 2 ** failures));
+      failures += 1;
+    };
+  };
+  connect();
+}
+
+/**
+ * Nothing is replayed after a reconnect: whatever screens have loaded is loaded again, first the chat that the person
+ * is looking at.
+ */
+async function reloadLists(signal: AbortSignal): Promise<void> {
+  const { section, id: open } = currentRoute();
+  const { messages, steps, screens } = getAppState();
+  if (section === 'chats' && open) await loadMessages(open).catch(() => {});
+
+  const waiting = [
+    ...Object.keys(messages).flatMap((id) => (id === open ? [] : () => loadMessages(id))),
+    ...Object.keys(steps).map((id) => () => loadTask(id)),
+    ...Object.keys(screens).map((key) => () => loadScreens(screensTarget(key))),
+  ];
+  const work = async () => {
+    for (let next = waiting.shift(); next && !signal.aborted; next = waiting.shift()) {
+      // A chat or task that is gone answers with a refusal.
+      await next().catch(() => {});
+    }
+  };
+  await Promise.all(Array.from({ length: RELOADS }, work));
+}

@@ -1,0 +1,85 @@
+import { useEffect, useMemo, useState } from 'react';
+import { api } from '../api/index.ts';
+import { type ById, emptyMap, useAppStore } from '../store.ts';
+import { TYPING_TTL_MS } from './reduce.ts';
+
+type Typing = ById<ById<number>>;
+
+/** A person who goes on typing is reported again before others take them for finished. */
+const REPORT_EVERY_MS = TYPING_TTL_MS / 2;
+
+/** By chat: when this page last reported the person as typing. */
+const reported = new Map<string, number>();
+
+/** Tells the others in a round that the person types, at most once in three seconds, or has stopped. */
+export function reportTyping(chatId: string, on: boolean): void {
+  if (!on) {
+    endTyping(chatId);
+    return;
+  }
+  const now = Date.now();
+  const last = reported.get(chatId);
+  if (last !== undefined && now - last < REPORT_EVERY_MS) return;
+  reported.set(chatId, now);
+  send(chatId, true);
+}
+
+export function endTyping(chatId: string): void {
+  if (reported.delete(chatId)) send(chatId, false);
+}
+
+function send(chatId: string, on: boolean): void {
+  api.typing(chatId, on).catch(() => {});
+}
+
+/** The people typing in a chat at a moment. */
+export function typingIds(typing: Typing | undefined, chatId: string, now: number): string[] {
+  return Object.entries(typing?.[chatId] ?? emptyMap).flatMap(([userId, until]) =>
+    until > now ? [userId] : [],
+  );
+}
+
+/** When the next of them stops counting as typing, in one chat's map or in all. */
+export function nextTypingExpiry(map: ById<number | ById<number>>, now: number): number | undefined {
+  const ends = Object.values(map)
+    .flatMap((entry) => (typeof entry === 'number' ? entry : Object.values(entry)))
+    .filter((until) => until > now);
+  return ends.length > 0 ? Math.min(...ends) : undefined;
+}
+
+/** The ids of the people typing in one chat. */
+export function useTypingPeople(chatId: string): string[] {
+  const inChat = useAppStore(({ typing }) => typing?.[chatId] ?? emptyMap);
+  const now = useClock(inChat);
+  return useMemo(() => typingIds({ [chatId]: inChat }, chatId, now), [inChat, chatId, now]);
+}
+
+/** The same for lists of chats: asked with a chat's id. */
+export function useTypingByChat(): (chatId: string) => string[] {
+  const typing = useAppStore((state) => state.typing ?? emptyMap);
+  const now = useClock(typing);
+  return useMemo(() => (chatId) => typingIds(typing, chatId, now), [typing, now]);
+}
+
+/** "Anna schreibt", "Anna, Ben und Jemand schreiben" */
+export function typingLabel(
+  ids: readonly string[],
+  nameOf: (id: string) => string | null | undefined,
+): string | undefined {
+  const names = ids.map((id) => nameOf(id) || 'Jemand');
+  const last = names.pop();
+  if (!last) return undefined;
+  return names.length > 0 ? `${names.join(', ')} und ${last} schreiben` : `${last} schreibt`;
+}
+
+/** A time that moves on whenever somebody's typing ends: no event tells of that. */
+function useClock(map: ById<number | ById<number>>): number {
+  const [now, setNow] = useState(() => Date.now());
+  useEffect(() => {
+    const next = nextTypingExpiry(map, now);
+    if (next === undefined) return;
+    const timer = setTimeout(() => setNow(Date.now()), next - Date.now() + 20);
+    return () => clearTimeout(timer);
+  }, [map, now]);
+  return now;
+}

@@ -1,0 +1,209 @@
+import type { ServerEvent } from '@norv/shared/events';
+import type { HarnessOrderState, HarnessStatus } from '@norv/shared/harness';
+import type { Message } from '@norv/shared/records/message';
+import { api } from './api/index.ts';
+import type { TaskDetails } from './api/tasks.ts';
+import { isDecisionCard } from './cards.ts';
+import { upsert } from './events/lists.ts';
+import { dropPieces } from './events/pieces.ts';
+import { applyServerEvents } from './events/reduce.ts';
+import { type ScreensTarget, screensKey } from './events/side.ts';
+import { load } from './loads.ts';
+import { byId } from './lookup.ts';
+import { type ClientState, getAppState, type Patch, setAppState, type Viewer } from './store.ts';
+
+/** Most messages of one answer. */
+const PAGE = 500;
+
+/** Loads the snapshot and what waits for the person. A failure stands in `error` of the store. */
+export async function loadAppState(): Promise<void> {
+  const request = () => Promise.all([api.state(), api.needsYou()]);
+  try {
+    await load('app', request, {
+      apply([app, needsYou], meanwhile) {
+        if (!Array.isArray(app.agents) || !Array.isArray(needsYou)) throw new Error(NOT_THE_DAEMON);
+        setAppState((state) => {
+          const now = applyServerEvents({ ...state, app, needsYou }, meanwhile);
+          return { app: now.app, needsYou: now.needsYou, loaded: true, error: null };
+        });
+      },
+      fail: (error) => setAppState({ loaded: true, error: messageOf(error) }),
+    });
+  } catch {
+    return;
+  }
+  void loadLiveArtifacts();
+}
+
+/**
+ * Loads the newest messages of a chat. Older ones that are there already stay, unless so much has happened since that
+ * there would be a gap.
+ */
+export async function loadMessages(chatId: string): Promise<void> {
+  await load(messagesKey(chatId), () => api.messages(chatId, { last: PAGE }), {
+    apply(answer, meanwhile) {
+      const page = listOf(answer);
+      // The answer holds them, or they are among the events since it was asked for.
+      dropPieces(chatId);
+      setAppState((state) => {
+        const newest = replay(state, chatId, page, meanwhile);
+        if (!newest) return {};
+        const loaded = state.messages[chatId] ?? [];
+        const overlap = page.length < PAGE ? 0 : loaded.findIndex(({ id }) => id === page[0]?.id);
+        return {
+          messages: { ...state.messages, [chatId]: [...loaded.slice(0, Math.max(0, overlap)), ...newest] },
+          hasOlder: {
+            ...state.hasOlder,
+            [chatId]: overlap > 0 ? (state.hasOlder[chatId] ?? true) : page.length === PAGE,
+          },
+        };
+      });
+    },
+  });
+}
+
+export function messagesKey(chatId: string): string {
+  return `messages/${chatId}`;
+}
+
+const olderLoads = new Map<string, Promise<void>>();
+
+/** Loads the messages right before the first loaded one. Asked again meanwhile, it is still one request. */
+export function loadOlderMessages(chatId: string): Promise<void> {
+  const running = olderLoads.get(chatId);
+  if (running) return running;
+  const first = getAppState().messages[chatId]?.[0];
+  if (!first) return loadMessages(chatId);
+  const older = loadBefore(chatId, first).finally(() => olderLoads.delete(chatId));
+  olderLoads.set(chatId, older);
+  return older;
+}
+
+async function loadBefore(chatId: string, first: Message): Promise<void> {
+  await load(`older/${chatId}`, () => api.messages(chatId, { last: PAGE, before: first.id }), {
+    apply(answer, meanwhile) {
+      const page = listOf(answer);
+      setAppState((state) => {
+        const loaded = state.messages[chatId];
+        if (loaded?.[0]?.id !== first.id) return {};
+        // What is new in the chat has reached the loaded part already, and comes after this page.
+        const older = replay(state, chatId, page, meanwhile)?.slice(0, page.length) ?? [];
+        return {
+          messages: { ...state.messages, [chatId]: [...older, ...loaded] },
+          hasOlder: { ...state.hasOlder, [chatId]: page.length === PAGE },
+        };
+      });
+    },
+  });
+}
+
+/** A page of messages as it is after the events since it was asked for; undefined when its chat was removed. */
+function replay(
+  state: ClientState,
+  chatId: string,
+  page: readonly Message[],
+  meanwhile: readonly ServerEvent[],
+): readonly Message[] | undefined {
+  const messages = { ...state.messages, [chatId]: page };
+  return applyServerEvents({ ...state, messages }, meanwhile).messages[chatId];
+}
+
+/** Loads a task with its steps and the messages in it. */
+export function loadTask(taskId: string): Promise<TaskDetails> {
+  return load(`task/${taskId}`, () => api.task(taskId), {
+    apply({ task, steps, messages }, meanwhile) {
+      setAppState((state) => {
+        const now = applyServerEvents(
+          {
+            ...state,
+            app: state.app && { ...state.app, tasks: upsert(state.app.tasks, task) },
+            steps: { ...state.steps, [taskId]: steps },
+            taskCards: { ...state.taskCards, [taskId]: messages.filter(({ card }) => isDecisionCard(card)) },
+          },
+          meanwhile,
+        );
+        const patch: Patch = {
+          steps: { ...state.steps, [taskId]: now.steps[taskId] ?? steps },
+          taskCards: { ...state.taskCards, [taskId]: now.taskCards[taskId] ?? [] },
+        };
+        const current = byId(now.app?.tasks, taskId);
+        if (state.app && current) patch.app = { ...state.app, tasks: upsert(state.app.tasks, current) };
+        return patch;
+      });
+    },
+  });
+}
+
+/** Loads the screenshots of a task or an agent. */
+export async function loadScreens(target: ScreensTarget): Promise<void> {
+  const key = screensKey(target);
+  const request = () =>
+    'taskId' in target ? api.taskScreens(target.taskId) : api.screensAgent(target.agentId);
+  await load(`screens/${key}`, request, {
+    apply(screens, meanwhile) {
+      setAppState((state) => {
+        const now = applyServerEvents({ ...state, screens: { ...state.screens, [key]: screens } }, meanwhile);
+        return { screens: { ...state.screens, [key]: now.screens[key] ?? screens } };
+      });
+    },
+  });
+}
+
+async function loadLiveArtifacts(): Promise<void> {
+  const outcome = load('live', api.liveArtifacts, {
+    apply(summaries, meanwhile) {
+      const liveArtifacts = Object.fromEntries(
+        listOf(summaries).map((summary) => [summary.artifactId, summary]),
+      );
+      setAppState((state) => ({
+        liveArtifacts: applyServerEvents({ ...state, liveArtifacts }, meanwhile).liveArtifacts,
+      }));
+    },
+  });
+  // Without the summaries cards go by what the artifacts say themselves.
+  await outcome.catch(() => {});
+}
+
+/** Null when the daemon can't tell; with `fresh` it looks again instead of answering what it knows. */
+export function loadHarness(fresh = false): Promise<HarnessStatus[] | null> {
+  return load('harness', () => api.harness(fresh), { apply: setHarnessState }).catch(() => null);
+}
+
+export function loadHarnessOrder(): Promise<HarnessOrderState | null> {
+  return load('harness/order', api.harnessOrder, { apply: setHarnessOrderState }).catch(() => null);
+}
+
+/** For what a settings action has answered already. */
+export function setHarnessState(harness: HarnessStatus[]): void {
+  setAppState({ harness });
+}
+
+export function setHarnessOrderState(harnessOrder: HarnessOrderState): void {
+  setAppState({ harnessOrder });
+}
+
+export function setCeoReadsState(ceoReads: string[]): void {
+  setAppState(({ app }) => (app ? { app: { ...app, ceoReads } } : {}));
+}
+
+/** Shows a file or an artifact: in a tab of its own, as long as there is no viewer beside the page. */
+export function openViewer(viewer: Viewer): void {
+  const url = viewer.type === 'file' ? viewer.url : api.artifactUrl(viewer.id, { version: viewer.version });
+  window.open(url, '_blank', 'noopener');
+}
+
+export function closeViewer(): void {
+  setAppState({ viewer: null });
+}
+
+const NOT_THE_DAEMON = 'Unter dieser Adresse antwortet gerade nicht norvd.';
+
+/** A proxy or a sign-in page in between answers with something else, which counts as an empty object. */
+function listOf<T>(answer: T[]): T[] {
+  if (!Array.isArray(answer)) throw new Error(NOT_THE_DAEMON);
+  return answer;
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

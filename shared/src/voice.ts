@@ -28,6 +28,34 @@ export interface VoiceWish {
   language?: string;
 }
 
+/** German names of the languages that voices speak, by ISO 639-1 code. */
+export const LANGUAGE_NAMES: Readonly<Record<string, string>> = {
+  de: 'Deutsch',
+  en: 'Englisch',
+  fr: 'Französisch',
+  es: 'Spanisch',
+  it: 'Italienisch',
+  pt: 'Portugiesisch',
+  nl: 'Niederländisch',
+  pl: 'Polnisch',
+  tr: 'Türkisch',
+  ru: 'Russisch',
+  ja: 'Japanisch',
+  zh: 'Chinesisch',
+  ko: 'Koreanisch',
+  hi: 'Hindi',
+  ar: 'Arabisch',
+  sv: 'Schwedisch',
+  da: 'Dänisch',
+  no: 'Norwegisch',
+  fi: 'Finnisch',
+  cs: 'Tschechisch',
+  el: 'Griechisch',
+  uk: 'Ukrainisch',
+  ro: 'Rumänisch',
+  hu: 'Ungarisch',
+};
+
 /** One line of a call's transcript. */
 export interface TranscriptLine {
   role: 'human' | 'agent';

@@ -1,32 +1,32 @@
-import { useSyncExternalStore } from 'react';
+import { sharedValue, useSharedValue } from './shared-value.ts';
+import { readStorage, writeStorage } from './storage.ts';
 
 /** What the person chose; `system` follows the device. */
 export type Theme = 'light' | 'dark' | 'system';
 
+interface ThemeState {
+  theme: Theme;
+  /** Which of the two is on the screen. */
+  resolved: 'light' | 'dark';
+}
+
 const KEY = 'norv.theme';
 const system = typeof matchMedia === 'function' ? matchMedia('(prefers-color-scheme: dark)') : null;
-const listeners = new Set<() => void>();
+const state = sharedValue<ThemeState>(resolve(readTheme()));
 
-let state = read();
-
-/** The chosen theme, and which of the two is on the screen. */
-export function useTheme(): { theme: Theme; resolved: 'light' | 'dark' } {
-  return useSyncExternalStore(subscribe, () => state);
+export function useTheme(): ThemeState {
+  return useSharedValue(state);
 }
 
 export function setTheme(theme: Theme): void {
-  try {
-    localStorage.setItem(KEY, theme);
-  } catch {
-    // Without storage the choice holds until the page is closed.
-  }
+  writeStorage(KEY, theme);
   update(theme);
 }
 
 /** Puts the theme on the page. The page's own script has done so before the first frame; this keeps it current. */
 export function applyTheme(): void {
   const { classList } = document.documentElement;
-  const dark = state.resolved === 'dark';
+  const dark = state.get().resolved === 'dark';
   if (classList.contains('dark') === dark) return;
   classList.add('theme-changes');
   classList.toggle('dark', dark);
@@ -34,34 +34,23 @@ export function applyTheme(): void {
 }
 
 if (system) {
-  system.addEventListener('change', () => update(state.theme));
+  system.addEventListener('change', () => update(state.get().theme));
   // Another tab has changed it.
-  addEventListener('storage', (event) => {
-    if (event.key === KEY || event.key === null) update(read().theme);
+  addEventListener('storage', ({ key }) => {
+    if (key === KEY || key === null) update(readTheme());
   });
 }
 
-function read(): { theme: Theme; resolved: 'light' | 'dark' } {
-  let stored: string | null = null;
-  try {
-    stored = localStorage.getItem(KEY);
-  } catch {
-    // As if nothing were stored.
-  }
-  return resolve(stored === 'light' || stored === 'dark' ? stored : 'system');
+function readTheme(): Theme {
+  const stored = readStorage(KEY);
+  return stored === 'light' || stored === 'dark' ? stored : 'system';
 }
 
-function resolve(theme: Theme): { theme: Theme; resolved: 'light' | 'dark' } {
+function resolve(theme: Theme): ThemeState {
   return { theme, resolved: theme === 'system' ? (system?.matches ? 'dark' : 'light') : theme };
 }
 
 function update(theme: Theme): void {
-  state = resolve(theme);
+  state.set(resolve(theme));
   applyTheme();
-  for (const listener of listeners) listener();
-}
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
 }

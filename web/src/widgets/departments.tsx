@@ -1,0 +1,215 @@
+import {
+  ALL_DEPARTMENTS,
+  chatDepartmentId,
+  departmentOptions,
+  departmentPath,
+  NO_DEPARTMENT,
+  validDepartmentFilter,
+} from '@norv/shared/departments';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Department } from '@norv/shared/records/project';
+import { useCallback } from 'react';
+import { emptyList, useAppStore } from '../client/store.ts';
+import { isAtLeast } from '../client/viewport.ts';
+import {
+  BookOpenIcon,
+  BriefcaseIcon,
+  Building2Icon,
+  CodeIcon,
+  DumbbellIcon,
+  FolderIcon,
+  GraduationCapIcon,
+  HeartIcon,
+  HouseIcon,
+  type Icon,
+  MusicIcon,
+  PlaneIcon,
+  RocketIcon,
+  SquareDashedIcon,
+  StarIcon,
+  UserIcon,
+  UsersIcon,
+  WalletIcon,
+} from '../ui/icons.ts';
+import { Select, SelectItem, SelectSeparator } from '../ui/select.tsx';
+import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
+import { readStoredJson, writeStorage } from '../ui/storage.ts';
+
+/** The symbols that a department can have, in the order in which they are offered. */
+export const DEPARTMENT_ICONS = {
+  folder: FolderIcon,
+  briefcase: BriefcaseIcon,
+  'building-2': Building2Icon,
+  rocket: RocketIcon,
+  house: HouseIcon,
+  heart: HeartIcon,
+  user: UserIcon,
+  users: UsersIcon,
+  code: CodeIcon,
+  'book-open': BookOpenIcon,
+  wallet: WalletIcon,
+  'graduation-cap': GraduationCapIcon,
+  plane: PlaneIcon,
+  dumbbell: DumbbellIcon,
+  music: MusicIcon,
+  star: StarIcon,
+} satisfies Record<string, Icon>;
+
+/** Choices of the department pickers that stand for no department of their own; the pickers report both as null. */
+export const INHERIT_VALUE = '__inherit';
+export const NO_DEPARTMENT_VALUE = '__none';
+
+/** Stands for "Ohne Abteilung". */
+export const NoDepartmentIcon = SquareDashedIcon;
+
+export interface DepartmentIconProps {
+  department?: Pick<Department, 'symbol'> | null;
+  className?: string;
+}
+
+export function DepartmentIcon({ department, className }: DepartmentIconProps) {
+  const symbol = department?.symbol ?? '';
+  // Whoever writes the file by hand may write any symbol.
+  const Glyph = Object.hasOwn(DEPARTMENT_ICONS, symbol)
+    ? DEPARTMENT_ICONS[symbol as keyof typeof DEPARTMENT_ICONS]
+    : FolderIcon;
+  return <Glyph aria-hidden className={className} />;
+}
+
+export function useDepartments(): readonly Department[] {
+  return useAppStore(({ app }) => app?.departments ?? emptyList);
+}
+
+/** Gives the department of a chat, with the present agents and projects. */
+export function useChatDepartment(): (chat: Chat) => string | null {
+  const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
+  const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
+  return useCallback(
+    (chat) => chatDepartmentId({ ...chat, projectId: chat.projectId ?? null }, agents, projects),
+    [agents, projects],
+  );
+}
+
+/** How chat list and sidebar show the departments. */
+export interface DepartmentView {
+  /** Grouped by department, or flat with a mark on each chat. */
+  view: 'nested' | 'tags';
+  /** Of the flat view: `all`, `none` or a top-level department. */
+  filter: string;
+  /** By department id, or `none`: the group is folded. */
+  collapsed: Readonly<Record<string, boolean>>;
+}
+
+const VIEW_KEY = 'norv.departments.view';
+const departmentView = sharedValue(readView());
+
+export function useDepartmentView(): DepartmentView {
+  return useSharedValue(departmentView);
+}
+
+export function setDepartmentView(
+  change: Partial<DepartmentView> | ((view: DepartmentView) => Partial<DepartmentView>),
+): void {
+  const current = departmentView.get();
+  const next = { ...current, ...(typeof change === 'function' ? change(current) : change) };
+  writeStorage(VIEW_KEY, JSON.stringify(next));
+  departmentView.set(next);
+}
+
+export function toggleDepartmentCollapsed(id: string): void {
+  setDepartmentView(({ collapsed }) => ({ collapsed: { ...collapsed, [id]: !collapsed[id] } }));
+}
+
+function readView(): DepartmentView {
+  const defaults: DepartmentView = {
+    view: typeof matchMedia === 'function' && !isAtLeast('tablet') ? 'tags' : 'nested',
+    filter: ALL_DEPARTMENTS,
+    collapsed: {},
+  };
+  const stored = readStoredJson(VIEW_KEY) as Partial<DepartmentView> | null;
+  if (stored?.view !== 'nested' && stored?.view !== 'tags') return defaults;
+  return {
+    view: stored.view,
+    filter: typeof stored.filter === 'string' ? stored.filter : defaults.filter,
+    collapsed: stored.collapsed && typeof stored.collapsed === 'object' ? stored.collapsed : {},
+  };
+}
+
+/** The lists that remember a department filter of their own. */
+export type FilteredList = 'needsYou' | 'tasks';
+
+const FILTERS_KEY = 'norv.departments.filters';
+const filters = sharedValue(readFilters());
+
+/** The filter that holds for a list, and its setter. A department that is gone reads as "all" and stays stored. */
+export function useDepartmentFilter(list: FilteredList): [string, (value: string) => void] {
+  const departments = useDepartments();
+  const stored = useSharedValue(filters)[list];
+  const set = useCallback((value: string) => setDepartmentFilter(list, value), [list]);
+  return [validDepartmentFilter(stored, departments), set];
+}
+
+export function setDepartmentFilter(list: FilteredList, value: string): void {
+  const current = filters.get();
+  if (current[list] === value) return;
+  const next = { ...current, [list]: value };
+  writeStorage(FILTERS_KEY, JSON.stringify(next));
+  filters.set(next);
+}
+
+function readFilters(): Record<FilteredList, string> {
+  const stored = readStoredJson(FILTERS_KEY) as Partial<Record<FilteredList, unknown>> | null;
+  const text = (value: unknown) => (typeof value === 'string' ? value : ALL_DEPARTMENTS);
+  return { needsYou: text(stored?.needsYou), tasks: text(stored?.tasks) };
+}
+
+export interface DepartmentFilterProps {
+  /** `all`, `none` or a department's id. */
+  value: string;
+  onChange: (value: string) => void;
+  /** For narrow places: the closed select shows the name alone. */
+  compact?: boolean;
+  className?: string;
+}
+
+export function DepartmentFilter({ value, onChange, compact, className }: DepartmentFilterProps) {
+  const departments = useDepartments();
+  if (departments.length === 0) return null;
+  const chosen = departments.find(({ id }) => id === value);
+  const short =
+    value === NO_DEPARTMENT ? (
+      'Ohne Abteilung'
+    ) : chosen ? (
+      <span className="ui-select-entry">
+        <DepartmentIcon department={chosen} />
+        <span>{chosen.name}</span>
+      </span>
+    ) : (
+      'Abteilungen'
+    );
+  return (
+    <Select
+      value={value}
+      onChange={onChange}
+      label="Nach Abteilung filtern"
+      title={chosen && departmentPath(chosen.id, departments)}
+      size="sm"
+      display={compact ? short : undefined}
+      className={className}
+    >
+      <SelectItem value={ALL_DEPARTMENTS} label="Alle Abteilungen" />
+      <SelectSeparator />
+      {departmentOptions(departments).map((department) => (
+        <SelectItem
+          key={department.id}
+          value={department.id}
+          icon={<DepartmentIcon department={department} />}
+          label={departmentPath(department.id, departments)}
+          level={department.parentId ? 1 : 0}
+        />
+      ))}
+      <SelectSeparator />
+      <SelectItem value={NO_DEPARTMENT} icon={<NoDepartmentIcon aria-hidden />} label="Ohne Abteilung" />
+    </Select>
+  );
+}

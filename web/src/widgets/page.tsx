@@ -1,0 +1,176 @@
+import type { ReactNode } from 'react';
+import { useCostsVisible } from '../client/selectors.ts';
+import { IconButton } from '../ui/button.tsx';
+import { Alert, Card } from '../ui/card.tsx';
+import { cx } from '../ui/cx.ts';
+import { ArrowLeftIcon, CircleAlertIcon } from '../ui/icons.ts';
+import { SidebarToggle, useSidebar } from '../ui/sidebar.tsx';
+import { Skeleton } from '../ui/skeleton.tsx';
+import { Tooltip } from '../ui/tooltip.tsx';
+
+export interface PageHeaderProps {
+  title: ReactNode;
+  subtitle?: ReactNode;
+  onBack?: () => void;
+  /** The back button is only for narrow screens, where the list before it isn't in sight. */
+  backOnNarrowOnly?: boolean;
+  /** Before the title, such as an avatar. */
+  leading?: ReactNode;
+  /** Makes the title a button; `titleHint` says what it opens. */
+  onTitleClick?: () => void;
+  titleHint?: string;
+  actions?: ReactNode;
+  className?: string;
+}
+
+/** The bar at the top of a screen. */
+export function PageHeader(props: PageHeaderProps) {
+  const { title, subtitle, onBack, leading, onTitleClick, titleHint, actions } = props;
+  const sidebar = useSidebar();
+  const block = (
+    <>
+      {leading}
+      <span className="grid min-w-0">
+        <h1 className="truncate text-read/5 font-semibold">{title}</h1>
+        {subtitle && <span className="truncate text-label text-text-3">{subtitle}</span>}
+      </span>
+    </>
+  );
+  return (
+    <header
+      data-page-header=""
+      className={cx(
+        'flex h-16 flex-none items-center gap-2 border-b border-line bg-ground px-3 md:px-4',
+        props.className,
+      )}
+    >
+      {sidebar?.folded && (
+        <>
+          <SidebarToggle />
+          <span aria-hidden className="mr-1 h-4 w-px bg-line-strong" />
+        </>
+      )}
+      {onBack && (
+        <IconButton
+          label="Zurück"
+          onClick={onBack}
+          className={props.backOnNarrowOnly ? 'md:hidden' : undefined}
+        >
+          <ArrowLeftIcon aria-hidden />
+        </IconButton>
+      )}
+      {onTitleClick ? (
+        <Tooltip text={titleHint} side="bottom">
+          <button
+            type="button"
+            onClick={onTitleClick}
+            className="-my-1 flex min-w-0 items-center gap-3 rounded-control px-2 py-1 text-left hover:bg-quiet"
+          >
+            {block}
+          </button>
+        </Tooltip>
+      ) : (
+        <div className="flex min-w-0 items-center gap-3 px-2">{block}</div>
+      )}
+      {actions && <div className="ml-auto flex flex-none items-center gap-1">{actions}</div>}
+    </header>
+  );
+}
+
+export interface SectionCardProps {
+  title: ReactNode;
+  description?: ReactNode;
+  /** At the right end of the header. */
+  action?: ReactNode;
+  footer?: ReactNode;
+  className?: string;
+  bodyClassName?: string;
+  children?: ReactNode;
+}
+
+export function SectionCard(props: SectionCardProps) {
+  return (
+    <Card className={props.className}>
+      <header className="flex items-start gap-3 px-4 py-3.5">
+        <div className="min-w-0 flex-1">
+          <h2 className="text-head font-semibold">{props.title}</h2>
+          {props.description && <p className="mt-0.5 text-pretty text-text-3">{props.description}</p>}
+        </div>
+        {props.action}
+      </header>
+      {props.children && <div className={cx('px-4 pb-4', props.bodyClassName)}>{props.children}</div>}
+      {props.footer && (
+        <footer className="flex flex-wrap gap-2 border-t border-line px-4 py-3">{props.footer}</footer>
+      )}
+    </Card>
+  );
+}
+
+export interface EmptyStateProps {
+  icon?: ReactNode;
+  title: ReactNode;
+  text?: ReactNode;
+  action?: ReactNode;
+  className?: string;
+}
+
+/** What stands where nothing is yet. */
+export function EmptyState({ icon, title, text, action, className }: EmptyStateProps) {
+  return (
+    <div
+      className={cx(
+        'flex h-full min-h-48 flex-1 flex-col items-center justify-center gap-1 p-6 text-center',
+        className,
+      )}
+    >
+      {icon && (
+        <div className="mb-3 grid size-11 place-items-center rounded-card border border-line bg-raised text-text-2 [&>.lucide]:size-5">
+          {icon}
+        </div>
+      )}
+      <p className="text-read font-medium">{title}</p>
+      {text && <p className="max-w-sm text-balance text-ui text-text-3">{text}</p>}
+      {action && <div className="mt-4">{action}</div>}
+    </div>
+  );
+}
+
+/** Takes the error state as it is: without a text there is nothing. */
+export function ErrorNote({ text, className }: { text?: string | null; className?: string }) {
+  if (!text) return null;
+  return (
+    <Alert live tone="blocked" icon={<CircleAlertIcon aria-hidden />} className={className}>
+      {text}
+    </Alert>
+  );
+}
+
+export function LoadingSkeleton() {
+  return (
+    <div className="grid gap-3">
+      <Skeleton className="w-2/3" />
+      <Skeleton className="h-20" />
+      <Skeleton className="h-20" />
+    </div>
+  );
+}
+
+export interface MonoNumberProps {
+  children: ReactNode;
+  title?: string;
+  className?: string;
+}
+
+/** Figures that stand in columns or change in place. */
+export function MonoNumber({ children, title, className }: MonoNumberProps) {
+  return (
+    <span title={title} className={cx('font-mono text-label tabular-nums text-text-3', className)}>
+      {children}
+    </span>
+  );
+}
+
+/** Only while the person wants to see euro amounts. */
+export function CostsOnly({ children }: { children: ReactNode }) {
+  return useCostsVisible() ? children : null;
+}

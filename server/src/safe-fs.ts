@@ -2,7 +2,21 @@
  * Files and folders in places that agents' containers can write. A container can put a link in place of anything
  * there at any moment, so nothing in them is opened, written, moved or removed but through these functions.
  */
-export { anchoredCopy, realPath } from './safe-fs/handles.ts';
+export {
+  createInSafely,
+  mkdirSafely,
+  moveIntoSafely,
+  moveOutSafely,
+  openFileSafely,
+  placeSafely,
+  readDirSafely,
+  readFileSafely,
+  rmdirSafely,
+  type SafeDirEntry,
+  type SafeEntry,
+  unlinkSafely,
+} from './safe-fs/entries.ts';
+export { anchoredCopy, openDirSafely, realPath } from './safe-fs/handles.ts';
 export {
   type MoveCallbacks,
   type MoveResult,

@@ -69,7 +69,7 @@ export class Misplaced extends Error {
 /** Each level is opened through the handle of the level above, so no name is resolved twice. */
 export const byHandle: Way = {
   hold(trusted, rel, make, work) {
-    return closing(openFolder(trusted, rel, make), (handle) => work(folderBehind(handle)));
+    return closing(openDirSafely(trusted, rel, make), (handle) => work(folderBehind(handle)));
   },
   beside(trusted, rel, work) {
     return this.hold(trusted, rel, false, (folder) => work(folder.at));
@@ -108,8 +108,11 @@ export const byWorkingFolder: Way = {
 /** The way of this system. */
 export const WAY: Way = anchoredCopy ? byHandle : byWorkingFolder;
 
-/** A handle on the folder `trusted/rel`, opened without following a link; the caller closes it. */
-export function openFolder(trusted: string, rel: readonly string[], make = false): number {
+/**
+ * A handle on the folder `trusted/rel`, which the caller closes. Raises when a link or something else is on the
+ * way. Only where `anchoredCopy` is true.
+ */
+export function openDirSafely(trusted: string, rel: readonly string[], make = false): number {
   let handle = openSync(trusted, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
   try {
     for (const name of rel) {
@@ -236,6 +239,7 @@ function folderHere(): HeldFolder {
       return work({
         status,
         folder(inner) {
+          if (!status.isDirectory()) throw new Misplaced();
           process.chdir(at(name).toString());
           try {
             mustBeHere(status);

@@ -276,7 +276,8 @@ function partName(name: string): string {
   return start + ending;
 }
 
-function writeAll(file: number, data: Content): void {
+/** Writes from the start of a file until every byte is there. */
+export function writeAll(file: number, data: Content): void {
   const bytes = typeof data === 'string' ? Buffer.from(data) : data;
   for (let written = 0; written < bytes.length; ) {
     written += writeSync(file, bytes, written, bytes.length - written, written);

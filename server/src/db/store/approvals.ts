@@ -1,0 +1,2 @@
+/** Asked and decided approvals. */
+export const approvals = {};

@@ -1,0 +1,2 @@
+/** Documents and pages with their versions. */
+export const artifacts = {};

@@ -1,0 +1,2 @@
+/** Files and voice memos uploaded into chats. */
+export const attachments = {};

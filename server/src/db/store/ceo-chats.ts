@@ -1,0 +1,2 @@
+/** Conversations with the CEO. */
+export const ceoChats = {};

@@ -1,0 +1,2 @@
+/** Promises of agents to report back. */
+export const commitments = {};

@@ -1,0 +1,219 @@
+import { randomUUID } from 'node:crypto';
+import { OWNER_ID } from '@norv/shared/people';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Workspace } from '@norv/shared/records/state';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { statement, valueStatement } from '../statements.ts';
+import { tx } from '../tx.ts';
+import type { Store } from './index.ts';
+
+/** A new record id: the prefix and 60 random bits. */
+export function id(prefix: string): string {
+  return `${prefix}_${randomUUID().replaceAll('-', '').slice(0, 16)}`;
+}
+
+export function now(): Timestamp {
+  return new Date().toISOString();
+}
+
+/** The first instant of a calendar month, in the time zone of this machine. */
+export function monthStart(at = new Date()): Date {
+  return new Date(at.getFullYear(), at.getMonth(), 1);
+}
+
+/** "YYYY-MM" in the time zone of this machine: the key of what happens once a month. */
+export function monthKey(at = new Date()): string {
+  return `${at.getFullYear()}-${String(at.getMonth() + 1).padStart(2, '0')}`;
+}
+
+/** The folder of a project on another device, which is stored as `<device id>:<path>`. */
+export function devicePath(row: { device_id: string | null; path: string }): string {
+  const prefix = `${row.device_id}:`;
+  return row.device_id && row.path.startsWith(prefix) ? row.path.slice(prefix.length) : row.path;
+}
+
+/** The equals sign may be URL-encoded, once or twice, or escaped in JSON, as often as it is nested. */
+const SIGNATURE_NAME = 'X-Amz-Signature(?:=|%3D|%253D|\\\\+u003d)';
+const SIGNATURE = new RegExp(`(${SIGNATURE_NAME})([0-9a-f]{64})(?![0-9a-f])`, 'gi');
+const REDACTED_SIGNATURE = new RegExp(`${SIGNATURE_NAME}…`, 'i');
+
+/** Takes the signatures that `own` knows out of signed URLs; those of other services stay. */
+export function redactSignatures(text: string, own: (signature: string) => boolean): string {
+  return text.replace(SIGNATURE, (whole, name: string, signature: string) =>
+    own(signature.toLowerCase()) ? `${name}…` : whole,
+  );
+}
+
+export function hasRedactedSignature(text: string): boolean {
+  return REDACTED_SIGNATURE.test(text);
+}
+
+/**
+ * A JSON value with each text in it changed. Names of members, numbers and the order stay, so that a secret
+ * that looks like a number or a name leaves a value that can still be read and run. `path` names the members
+ * on the way to the text; lists add nothing to it.
+ */
+export function mapTexts(
+  value: unknown,
+  change: (text: string, path: readonly string[]) => string,
+  path: readonly string[] = [],
+): unknown {
+  if (typeof value === 'string') return change(value, path);
+  if (Array.isArray(value)) return value.map((item) => mapTexts(item, change, path));
+  if (value === null || typeof value !== 'object') return value;
+  if ('toJSON' in value && typeof value.toJSON === 'function') return mapTexts(value.toJSON(), change, path);
+  return Object.fromEntries(
+    Object.entries(value).map(([name, member]) => [name, mapTexts(member, change, [...path, name])]),
+  );
+}
+
+/** How often something happened on a day, for caps that a restart must not reset. */
+export function dayCount(store: Store, key: string, day: string): number {
+  try {
+    const entry = JSON.parse(store.readHeartbeat(key)?.value ?? 'null') as {
+      day?: unknown;
+      count?: unknown;
+    } | null;
+    const count = entry?.day === day ? Number(entry.count) : 0;
+    return Number.isFinite(count) ? count : 0;
+  } catch {
+    return 0;
+  }
+}
+
+export function setDayCount(store: Store, key: string, day: string, count: number): void {
+  store.writeHeartbeat(key, JSON.stringify({ day, count }));
+}
+
+const RESTARTED = 'Neustart von norvd';
+
+/** What all domains rest on: cleaning what agents write, start-up, the key-value table, the audit log. */
+export const core = {
+  /**
+   * The person whose vault values are masked in a row of this task, chat or run. '' is nobody: then only the
+   * workforce's values are masked. So it is in a round that several people read, where masking the values of
+   * one would let another test whether a guess is that person's secret.
+   */
+  maskUser(
+    this: Store,
+    of: { taskId?: string | null; chatId?: string | null; runId?: string | null },
+  ): string {
+    const chat = of.chatId ?? this.taskChat(of.taskId ?? null) ?? this.runChat(of.runId ?? null);
+    if (this.sharedRound(chat)) return '';
+    if (of.taskId) return this.taskOwner(of.taskId);
+    return this.chatOwner(chat) ?? '';
+  },
+
+  /** The text without the vault values of the person and of the workforce. */
+  mask(this: Store, text: string, person: string | null): string {
+    return this.secretMask ? this.secretMask(text, person) : text;
+  },
+
+  /** The text without signatures that the daemon issued itself. */
+  redactSignature(this: Store, text: string): string {
+    return redactSignatures(text, this.ownSignature);
+  },
+
+  /** The JSON text of a value from an agent, each text in it without signatures and vault values. */
+  maskedJson(this: Store, value: unknown, person: string | null): string {
+    return JSON.stringify(mapTexts(value, (text) => this.mask(this.redactSignature(text), person)));
+  },
+
+  /** Makes sure of workspace, main chat and owner. On a database that has them it changes nothing. */
+  bootstrap(this: Store): { workspace: Workspace; norvChat: Chat } {
+    return tx(this.db, () => {
+      const workspace = this.workspaces()[0] ?? { id: id('ws'), name: 'Privat' };
+      statement(this.db, 'INSERT INTO workspaces (id, name) VALUES (@id, @name) ON CONFLICT DO NOTHING').run({
+        ...workspace,
+      });
+
+      const mainChat = valueStatement<string>(
+        this.db,
+        "SELECT id FROM chats WHERE workspace_id = ? AND type = 'norv' ORDER BY rowid LIMIT 1",
+      );
+      if (!mainChat.get(workspace.id)) {
+        statement(
+          this.db,
+          `INSERT INTO chats (id, workspace_id, type, title, created, updated)
+           VALUES (@id, @workspace, 'norv', 'Norvd', @now, @now)`,
+        ).run({ id: id('chat'), workspace: workspace.id, now: now() });
+      }
+
+      statement(
+        this.db,
+        "INSERT INTO users (id, role, created) VALUES (?, 'owner', ?) ON CONFLICT DO NOTHING",
+      ).run(OWNER_ID, now());
+
+      const norvChat = this.chat(mainChat.get(workspace.id) ?? '');
+      if (!norvChat) throw new Error('The main chat is missing');
+      return { workspace, norvChat };
+    });
+  },
+
+  /** Closes what the last process left half done. The number of runs that were cut off. */
+  recoverAfterRestart(this: Store): number {
+    return tx(this.db, () => {
+      const time = now();
+      const runs = statement(
+        this.db,
+        "UPDATE runs SET status = 'cancelled', error = ?, ended = ? WHERE status = 'running'",
+      ).run(RESTARTED, time);
+      // The slots of active routines stay: the tick gives them a notice or another attempt.
+      statement(
+        this.db,
+        `UPDATE routine_runs SET status = 'error', reason = ?, ended = ?, incidental = 1
+         WHERE status = 'running' AND routine_id IN (SELECT id FROM routines WHERE status <> 'active')`,
+      ).run(RESTARTED, time);
+      statement(this.db, "UPDATE messages SET status = 'cancelled' WHERE status = 'streaming'").run();
+      statement(
+        this.db,
+        "UPDATE agents SET status = 'sleeping' WHERE status IN ('working', 'waiting')",
+      ).run();
+      return runs.changes;
+    });
+  },
+
+  workspaces(this: Store): Workspace[] {
+    return statement<Workspace>(this.db, 'SELECT id, name FROM workspaces ORDER BY rowid').all();
+  },
+
+  /**
+   * An entry of the key-value table, which holds settings and small records under prefixed keys. Some families
+   * use the mere presence of a key as a flag: its value is null then.
+   */
+  readHeartbeat(this: Store, key: string): { value: string | null; time: Timestamp } | null {
+    const sql = 'SELECT value, time FROM heartbeat WHERE key = ?';
+    return statement<{ value: string | null; time: Timestamp }>(this.db, sql).get(key) ?? null;
+  },
+
+  writeHeartbeat(this: Store, key: string, value: string | null = null, time: Timestamp = now()): void {
+    statement(
+      this.db,
+      `INSERT INTO heartbeat (key, value, time) VALUES (?, ?, ?)
+       ON CONFLICT (key) DO UPDATE SET value = excluded.value, time = excluded.time`,
+    ).run(key, value, time);
+  },
+
+  /**
+   * Notes who did what to which record. Actions are dotted lower case. A `user` in the data names the person
+   * whose vault values are masked in it.
+   */
+  audit(this: Store, actor: string, action: string, object: string | null, data?: unknown): void {
+    statement(
+      this.db,
+      'INSERT INTO audit (id, actor, action, object, time, data) VALUES (?, ?, ?, ?, ?, ?)',
+    ).run(
+      id('aud'),
+      actor,
+      action,
+      object,
+      now(),
+      data === undefined ? null : this.maskedJson(data, userOf(data)),
+    );
+  },
+};
+
+function userOf(data: unknown): string {
+  const user = typeof data === 'object' && data !== null && 'user' in data ? data.user : null;
+  return typeof user === 'string' ? user : '';
+}

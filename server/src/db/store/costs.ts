@@ -1,0 +1,2 @@
+/** Bookings and the sums over them. */
+export const costs = {};

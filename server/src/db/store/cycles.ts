@@ -1,0 +1,2 @@
+/** The passes of rounds. */
+export const cycles = {};

@@ -1,0 +1,105 @@
+import type { DB } from '../open.ts';
+import { agents } from './agents.ts';
+import { approvals } from './approvals.ts';
+import { artifacts } from './artifacts.ts';
+import { attachments } from './attachments.ts';
+import { ceoChats } from './ceo-chats.ts';
+import { chats } from './chats.ts';
+import { commitments } from './commitments.ts';
+import { core } from './core.ts';
+import { costs } from './costs.ts';
+import { cycles } from './cycles.ts';
+import { messages } from './messages.ts';
+import { ownership } from './ownership.ts';
+import { people } from './people.ts';
+import { projects } from './projects.ts';
+import { rounds } from './rounds.ts';
+import { routines } from './routines.ts';
+import { rules } from './rules.ts';
+import { runs } from './runs.ts';
+import { steps } from './steps.ts';
+import { tasks } from './tasks.ts';
+
+/**
+ * Each file holds the operations of one domain as functions with `this: Store`, so that all of them can call
+ * each other. Their return types are written out: the types of the files depend on each other in circles.
+ */
+const DOMAINS = {
+  core,
+  people,
+  agents,
+  chats,
+  ceoChats,
+  messages,
+  attachments,
+  runs,
+  costs,
+  tasks,
+  steps,
+  approvals,
+  rules,
+  commitments,
+  routines,
+  rounds,
+  cycles,
+  artifacts,
+  projects,
+  ownership,
+};
+
+type Operations = typeof core &
+  typeof people &
+  typeof agents &
+  typeof chats &
+  typeof ceoChats &
+  typeof messages &
+  typeof attachments &
+  typeof runs &
+  typeof costs &
+  typeof tasks &
+  typeof steps &
+  typeof approvals &
+  typeof rules &
+  typeof commitments &
+  typeof routines &
+  typeof rounds &
+  typeof cycles &
+  typeof artifacts &
+  typeof projects &
+  typeof ownership;
+
+export interface Store extends Operations {}
+
+/**
+ * The daemon's one way to its database. Every call is synchronous. The store emits no events: whoever changes
+ * something sends them after the commit.
+ */
+// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the interface's operations are joined into the prototype below
+export class Store {
+  readonly db: DB;
+
+  /** Whether the daemon itself issued a URL signature (64 hexadecimal digits in lower case). */
+  ownSignature: (signature: string) => boolean = () => false;
+
+  /** Masks the vault values of a person and of the whole workforce in a text; '' is the workforce's alone. */
+  secretMask: ((text: string, person: string | null) => string) | null = null;
+
+  /** What is asked for each event and person; a chat's person and type never change. */
+  readonly chatKeys = new Map<string, { person: string; round: boolean }>();
+  /** The further people of each round. */
+  readonly roundPeopleOf = new Map<string, ReadonlySet<string>>();
+  /** In which chats an agent waits for somebody, and whether it works at the same time. */
+  readonly agentActivity = new Map<string, { waiting: readonly string[]; busy: boolean }>();
+
+  constructor(db: DB) {
+    this.db = db;
+  }
+}
+
+for (const [file, operations] of Object.entries(DOMAINS)) {
+  for (const [name, operation] of Object.entries(operations)) {
+    // With equal signatures the types don't tell, and the later one would win.
+    if (name in Store.prototype) throw new Error(`store/${file}: "${name}" exists in another file already`);
+    Object.defineProperty(Store.prototype, name, { value: operation, writable: true, configurable: true });
+  }
+}

@@ -1,0 +1,2 @@
+/** Messages, reactions and the open cards. */
+export const messages = {};

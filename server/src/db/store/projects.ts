@@ -1,0 +1,2 @@
+/** Projects, their tree and their counts. */
+export const projects = {};

@@ -1,0 +1,2 @@
+/** Routines with their due slots and incoming calls. */
+export const routines = {};

@@ -1,0 +1,2 @@
+/** Rules by sentence and remembered grants. */
+export const rules = {};

@@ -1,0 +1,2 @@
+/** The tool calls and screenshots of tasks. */
+export const steps = {};

@@ -1,0 +1,2 @@
+/** Background work. */
+export const tasks = {};

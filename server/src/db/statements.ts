@@ -35,9 +35,15 @@ function cached(
   sql: string,
   prepare: () => Statement<SqlParams>,
 ): Statement<SqlParams> {
-  const statements = cache.get(db) ?? new Map<string, Statement<SqlParams>>();
-  if (statements.size === 0) cache.set(db, statements);
-  const found = statements.get(sql) ?? prepare();
-  statements.set(sql, found);
+  let statements = cache.get(db);
+  if (!statements) {
+    statements = new Map();
+    cache.set(db, statements);
+  }
+  let found = statements.get(sql);
+  if (!found) {
+    found = prepare();
+    statements.set(sql, found);
+  }
   return found;
 }

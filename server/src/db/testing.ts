@@ -1,3 +1,5 @@
+import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import { MIGRATIONS } from './migrations/index.ts';
 import { type DB, openDb } from './open.ts';
@@ -15,6 +17,7 @@ export function testDb(): DB {
 
 /** Writes the file that a release with this schema version left, filled by `fill`. */
 export function writeOldDb(path: string, version: number, fill: (db: DB) => void = () => {}): void {
+  mkdirSync(dirname(path), { recursive: true });
   const db = new Database(path);
   db.pragma('foreign_keys = OFF');
   const [table, time] = version <= 30 ? ['_migrationen', 'zeit'] : ['_migrations', 'time'];

@@ -1,0 +1,215 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { MIGRATIONS } from './migrations/index.ts';
+import { type DB, openDb } from './open.ts';
+import { writeOldDb } from './testing.ts';
+
+let folder: string;
+let path: string;
+let backup: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'norv-db-'));
+  path = join(folder, 'data', 'norv.db');
+  backup = `${path}.pre-31.bak`;
+  vi.spyOn(console, 'log').mockReturnValue();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true });
+});
+
+/** Starts with the file, reads and closes it again. */
+const opened = <T>(read: (db: DB) => T) => closing(openDb(path), read);
+/** Reads a file without touching its schema. */
+const asFound = <T>(file: string, read: (db: DB) => T) => closing(new Database(file), read);
+function closing<T>(db: DB, read: (db: DB) => T): T {
+  try {
+    return read(db);
+  } finally {
+    db.close();
+  }
+}
+const first = (sql: string) => (db: DB) => db.prepare(sql).raw().get();
+const lastVersion = first('SELECT max(version), count(*) FROM _migrations');
+
+test('an empty folder gets every step once, and no backup', () => {
+  const all = [MIGRATIONS.length, MIGRATIONS.length];
+  expect(opened(lastVersion)).toEqual(all);
+  expect(opened(lastVersion)).toEqual(all);
+  expect(readdirSync(join(folder, 'data'))).toEqual(['norv.db']);
+});
+
+const GERMAN_ROWS = `
+  INSERT INTO workspaces VALUES ('ws_1', 'Privat');
+  INSERT INTO agents (id, workspace_id, name, rolle, farbe, erstellt) VALUES ('agt_1', 'ws_1', 'Ada', '', '', '');
+  INSERT INTO chats (id, workspace_id, typ, titel, session_ref, erstellt, aktualisiert)
+    VALUES ('chat_1', 'ws_1', 'direkt', 'Ada', 'ses_1', '', '');
+  INSERT INTO messages (id, chat_id, autor, text, erstellt) VALUES ('msg_1', 'chat_1', 'mensch', 'Hallo', '1');
+  INSERT INTO runs (id, art, runtime, status, session_ref, start) VALUES ('run_1', 'kurz', '', 'läuft', 'ses_1', '');
+`;
+
+test('a file of an old release keeps its rows under English names, and a copy of how it was', () => {
+  writeOldDb(path, 20, (db) =>
+    db.exec(`${GERMAN_ROWS}
+      INSERT INTO audit VALUES ('aud_1', 'mensch', 'Rechner.klick', NULL, '1', NULL),
+        ('aud_2', 'agt_1', 'geraet.gekoppelt', NULL, '2', '{"einrichtung":true,"erste":false,"plattform":"ios"}'),
+        ('aud_3', 'extern', 'eigenes.wort', NULL, '3', '{"erste":1}');
+      INSERT INTO chunks (rowid, id, workspace_id, quelle_typ, quelle_id, kopf, text, hash, zeit)
+        VALUES (7, 'chk_1', 'ws_1', 'erinnerung', 'fct_1', 'Küche', 'Spülmaschine', 'h', '');
+    `),
+  );
+
+  opened((db) => {
+    const row = (sql: string) => first(sql)(db);
+    expect(lastVersion(db)).toEqual([MIGRATIONS.length, MIGRATIONS.length]);
+    expect(row('SELECT status, created_by, effort FROM agents')).toEqual(['sleeping', 'human', 'medium']);
+    expect(row('SELECT type, session_ref, topic FROM chats')).toEqual(['direct', null, null]);
+    expect(row('SELECT author, status, text FROM messages')).toEqual(['human', 'done', 'Hallo']);
+    expect(row('SELECT kind, status, session_ref FROM runs')).toEqual(['short', 'running', 'ses_1']);
+    expect(db.prepare('SELECT actor, action, data FROM audit').raw().all()).toEqual([
+      ['human', 'computer_use.klick', null],
+      ['agt_1', 'device.paired', '{"setup":true,"first":false,"platform":"ios"}'],
+      ['external', 'eigenes.wort', '{"erste":1}'],
+    ]);
+    expect(row("SELECT rowid FROM chunks_fts WHERE chunks_fts MATCH 'heading:kuche'")).toEqual([7]);
+    expect(row("SELECT rowid, source_type FROM chunks WHERE id = 'chk_1'")).toEqual([7, 'memory_entry']);
+  });
+  asFound(backup, (db) => {
+    expect(first('SELECT max(version), zeit FROM _migrationen')(db)).toEqual([
+      20,
+      '2025-01-01T00:00:00.000Z',
+    ]);
+    expect(first('SELECT typ, session_ref FROM chats')(db)).toEqual(['direkt', 'ses_1']);
+    expect(first('SELECT rowid FROM chunks')(db)).toEqual([7]);
+  });
+});
+
+test('a step that fails leaves the file as it was, and the next start begins there again', () => {
+  writeOldDb(path, 30, (db) => db.exec(`${GERMAN_ROWS} CREATE TABLE __new_agent_grants (x);`));
+  writeFileSync(`${backup}.tmp`, 'half a copy of an earlier attempt');
+  expect(() => openDb(path)).toThrow('__new_agent_grants already exists');
+
+  const copy = readFileSync(backup);
+  expect(existsSync(`${backup}.tmp`)).toBe(false);
+  asFound(path, (db) => {
+    expect(first('SELECT max(version) FROM _migrations')(db)).toEqual([30]);
+    expect(first('SELECT typ FROM chats')(db)).toEqual(['direkt']);
+    db.exec('DROP TABLE __new_agent_grants');
+  });
+
+  expect(opened(first('SELECT type FROM chats'))).toEqual(['direct']);
+  expect(readFileSync(backup).equals(copy)).toBe(true);
+});
+
+test('references without a target are counted and stay', () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  writeOldDb(path, 30, (db) => db.exec(`${GERMAN_ROWS} UPDATE messages SET agent_id = 'agt_gone';`));
+  opened((db) => {
+    expect(first('SELECT agent_id FROM messages')(db)).toEqual(['agt_gone']);
+    expect(db.pragma('foreign_keys', { simple: true })).toBe(1);
+  });
+  expect(warn.mock.calls[0]).toEqual([
+    '[db] Migration 31: 1 Verweise ohne Ziel (waren schon vorher da, bleiben erhalten)',
+  ]);
+});
+
+test('a file of a newer release is used as it is, whatever old version table lies beside', () => {
+  opened((db) => {
+    db.exec(`INSERT INTO _migrations VALUES (${MIGRATIONS.length + 5}, '');
+      CREATE TABLE _migrationen (version INTEGER PRIMARY KEY, zeit TEXT NOT NULL);`);
+  });
+  expect(opened(first('SELECT max(version) FROM _migrations'))).toEqual([MIGRATIONS.length + 5]);
+  expect(opened(first('SELECT count(*) FROM _migrationen'))).toEqual([0]);
+});
+
+test('version 15 takes the topic of a chat from what a person wrote first', () => {
+  writeOldDb(path, 14, (db) =>
+    db.exec(`${GERMAN_ROWS}
+      UPDATE messages SET text = char(10) || ' ';
+      INSERT INTO messages (id, chat_id, autor, text, erstellt) VALUES
+        ('msg_3', 'chat_1', 'mensch', 'später', '3'),
+        ('msg_2', 'chat_1', 'mensch', char(10) || 'Bitte' || char(13, 10) || 'die Blumen gießen, und zwar jeden Tag von Montag bis Freitag', '2'),
+        ('msg_0', 'chat_1', 'agent', 'Willkommen', '0');
+    `),
+  );
+  const topic = 'Bitte  die Blumen gießen, und zwar jeden Tag von Montag bis ';
+  expect(opened(first('SELECT topic FROM chats'))).toEqual([topic]);
+});
+
+test('version 19 books only what a resumed session cost since its last report', () => {
+  writeOldDb(path, 18, (db) =>
+    db.exec(`${GERMAN_ROWS}
+      UPDATE runs SET runtime = 'claude-cli';
+      INSERT INTO runs (id, art, runtime, status, start) VALUES ('run_2', 'kurz', 'claude-cli', 'fertig', '');
+      INSERT INTO kosten (id, run_id, usd, eur, erstellt) VALUES
+        ('cst_2', 'run_1', 0.25, 0.5, '1'), ('cst_1', 'run_1', 0.1, 0.2, '0'),
+        ('cst_3', 'run_1', 0.2, 0.4, '1'), ('cst_4', 'run_2', 9, 9, '1');
+    `),
+  );
+  const costs = opened((db) => db.prepare('SELECT usd, eur, usd_raw FROM costs ORDER BY id').raw().all());
+  expect(costs).toEqual([
+    [0.1, 0.2, 0.1],
+    [expect.closeTo(0.15), expect.closeTo(0.3), 0.25],
+    [0.2, 0.4, 0.2],
+    [9, 9, null],
+  ]);
+});
+
+test('later steps fill in what they add', () => {
+  writeOldDb(path, 35, (db) =>
+    db.exec(`
+      INSERT INTO workspaces VALUES ('ws_1', 'Privat');
+      INSERT INTO agents (id, workspace_id, name, role, color, created) VALUES ('agt_1', 'ws_1', 'Ada', '', '', '');
+      INSERT INTO chats (id, workspace_id, type, title, created, updated)
+        VALUES ('chat_1', 'ws_1', 'norv', '', '', ''), ('chat_2', 'ws_1', 'norv', '', '', '');
+      INSERT INTO messages (id, chat_id, author, card, created) VALUES ('msg_1', 'chat_1', 'human', '{broken', ''),
+        ('msg_2', 'chat_1', 'agent', '{"type":"approval","decidedBy":{"kind":"ceo"}}', ''),
+        ('msg_3', 'chat_1', 'agent', '{"type":"approval","decidedBy":{"kind":"person"}}', '');
+      INSERT INTO approvals (id, message_id, tool, input, effect, created)
+        VALUES ('apr_1', 'msg_1', '', '', '', ''), ('apr_2', 'msg_2', '', '', '', ''), ('apr_3', 'msg_3', '', '', '', '');
+      INSERT INTO tasks (id, workspace_id, title, status, created, updated) VALUES ('tsk_1', 'ws_1', '', 'new', '', '');
+      INSERT INTO artifacts (id, agent_id, chat_id, title, kind, created, updated)
+        VALUES ('art_1', 'agt_1', 'chat_1', '', 'html', '', '');
+      INSERT INTO artifact_versions VALUES ('art_1', 1, NULL, 0, '', '');
+      INSERT INTO skills (id, workspace_id, slug, name, source_type, created, updated)
+        VALUES ('skl_1', 'ws_1', 's', '', 'custom', '', '');
+      INSERT INTO skill_versions (id, skill_id, revision, files, created) VALUES ('skv_1', 'skl_1', 1, '', '');
+      INSERT INTO memory_entries (id, workspace_id, scope, kind, text, source_type, valid_from, created)
+        VALUES ('fct_1', 'ws_1', 'norv', 'fact', 'Der Garten', 'agent', '', '');
+      INSERT INTO connections (id, workspace_id, slug, name, transport, created, updated)
+        VALUES ('app_1', 'ws_1', 'a', '', 'http', '', '');
+      INSERT INTO oauth_clients (id, workspace_id, issuer, redirect_uri, client_id, created)
+        VALUES ('ocl_1', 'ws_1', 'i', 'r', 'c', '');
+      INSERT INTO oauth_sessions (connection_id, workspace_id, issuer, token_endpoint, client_id, client_row_id, signed_in)
+        VALUES ('app_1', 'ws_1', 'i', '', 'c', 'ocl_1', '');
+    `),
+  );
+  opened((db) => {
+    const rows = (sql: string) => db.prepare(sql).raw().all();
+    expect(rows('SELECT agent_id FROM artifact_versions')).toEqual([['agt_1']]);
+    expect(rows('SELECT author FROM skill_versions')).toEqual([['human']]);
+    expect(rows('SELECT topic, topic_ai FROM chats')).toEqual([
+      ['Bisheriges Gespräch', 1],
+      [null, 0],
+    ]);
+    expect(rows('SELECT id, role FROM users')).toEqual([['usr_owner', 'owner']]);
+    expect(rows('SELECT user_id FROM messages')).toEqual([['usr_owner'], [null], [null]]);
+    expect(rows('SELECT text, user_id, review FROM memory_entries')).toEqual([
+      ['Der Garten', 'usr_owner', 1],
+    ]);
+    expect(rows('SELECT requested_by FROM tasks')).toEqual([['usr_owner']]);
+    expect(rows('SELECT user_id FROM connections')).toEqual([['usr_owner']]);
+    expect(rows('SELECT user_id FROM oauth_clients')).toEqual([[null]]);
+    expect(rows('SELECT client_row_id FROM oauth_sessions')).toEqual([['ocl_1']]);
+    expect(rows('SELECT decided_by FROM approvals ORDER BY id')).toEqual([[null], ['agt_ceo'], [null]]);
+  });
+});
+
+test('contents that no step translates yet stop the start, and stay as they are', () => {
+  writeOldDb(path, 30, (db) => db.exec(`${GERMAN_ROWS} UPDATE messages SET karte = '{"typ":"frage"}';`));
+  expect(() => openDb(path)).toThrow('(messages.card)');
+  expect(asFound(path, first('SELECT karte FROM messages'))).toEqual(['{"typ":"frage"}']);
+});

@@ -43,8 +43,15 @@ const servers = config ? JSON.parse(readFileSync(config, 'utf8')).mcpServers : {
 
 /** @type {AbortController | null} */
 let current = null;
-/** The session's news of this model call have begun; the next output after a tool opens another one. */
+/** Whether a model call is running: what comes after a tool's result belongs to another one. */
 let calling = false;
+/** What this model call has said. */
+let said = '';
+/**
+ * What a long-lived process knows of its session, even where nothing is kept.
+ * @type {import('./scenario.mjs').Session | null}
+ */
+let kept = null;
 let usage = { tokensIn: 0, tokensOut: 0 };
 
 /** @param {object} line */
@@ -62,6 +69,11 @@ function assistant(content, extra = {}) {
   print({ type: 'assistant', message: { role: 'assistant', model, content }, ...extra });
 }
 
+function endMessage() {
+  if (said) assistant([{ type: 'text', text: said }]);
+  said = '';
+}
+
 function modelCall() {
   if (calling) return;
   calling = true;
@@ -75,10 +87,12 @@ const cli = {
   servers,
   text(delta) {
     modelCall();
+    said += delta;
     stream({ type: 'content_block_delta', delta: { type: 'text_delta', text: delta } });
   },
   announce(name, input) {
     modelCall();
+    endMessage();
     const id = `toolu_${randomUUID()}`;
     stream({ type: 'content_block_start', content_block: { type: 'tool_use', id, name } });
     assistant([{ type: 'tool_use', id, name, input }]);
@@ -164,13 +178,14 @@ async function turn(prompt) {
   saveSession(sessionId, session);
 
   calling = false;
+  said = '';
   current = new AbortController();
   const { signal } = current;
   try {
     const { text, failed } = await play(scene.steps, cli, signal);
-    stream({ type: 'message_delta', usage: { output_tokens: usage.tokensOut } });
+    endMessage();
+    if (calling) stream({ type: 'message_delta', usage: { output_tokens: usage.tokensOut } });
     if (failed) return fail(failed, session);
-    if (text) assistant([{ type: 'text', text }]);
     result(session, { text });
     return true;
   } catch (error) {
@@ -181,9 +196,6 @@ async function turn(prompt) {
     current = null;
   }
 }
-
-/** What a long-lived process knows even where nothing is kept. @type {import('./scenario.mjs').Session | null} */
-let kept = null;
 
 /**
  * @param {import('./scenario.mjs').Failure} kind
@@ -231,6 +243,10 @@ async function main() {
     logStart('');
     process.stdout.write('0.0.0 (stand-in)\n');
     return;
+  }
+  if (!resumed && loadSession(sessionId)) {
+    process.stderr.write(`Session ID ${sessionId} is already in use\n`);
+    process.exit(1);
   }
   let leaving = false;
   process.on('SIGINT', () => {

@@ -87,7 +87,8 @@ function requestOf(prompt) {
 }
 
 /**
- * Plays the steps. Rejects when the signal aborts, unless it hangs.
+ * Plays the steps and returns what was said since the last tool call. Rejects when the signal aborts, unless it
+ * hangs.
  * @param {Step[]} steps
  * @param {Cli} cli
  * @param {AbortSignal} signal
@@ -113,6 +114,7 @@ export async function play(steps, cli, signal) {
         break;
       case 'tool':
         await useTool(value, cli, signal);
+        text = '';
         gap = '';
         break;
       case 'tokens':

@@ -8,7 +8,8 @@ import { upsert } from './events/lists.ts';
 import { dropPieces } from './events/pieces.ts';
 import { applyServerEvents } from './events/reduce.ts';
 import { type ScreensTarget, screensKey } from './events/side.ts';
-import { load } from './loads.ts';
+import { keepEqual } from './keep-equal.ts';
+import { load, loadingKeys } from './loads.ts';
 import { byId } from './lookup.ts';
 import { type ClientState, getAppState, type Patch, setAppState, type Viewer } from './store.ts';
 
@@ -24,7 +25,12 @@ export async function loadAppState(): Promise<void> {
         if (!Array.isArray(app.agents) || !Array.isArray(needsYou)) throw new Error(NOT_THE_DAEMON);
         setAppState((state) => {
           const now = applyServerEvents({ ...state, app, needsYou }, meanwhile);
-          return { app: now.app, needsYou: now.needsYou, loaded: true, error: null };
+          return {
+            app: keepEqual(state.app, now.app),
+            needsYou: keepEqual(state.needsYou, now.needsYou),
+            loaded: true,
+            error: null,
+          };
         });
       },
       fail: (error) => setAppState({ loaded: true, error: messageOf(error) }),
@@ -50,8 +56,9 @@ export async function loadMessages(chatId: string): Promise<void> {
         if (!newest) return {};
         const loaded = state.messages[chatId] ?? [];
         const overlap = page.length < PAGE ? 0 : loaded.findIndex(({ id }) => id === page[0]?.id);
+        const list = [...loaded.slice(0, Math.max(0, overlap)), ...newest];
         return {
-          messages: { ...state.messages, [chatId]: [...loaded.slice(0, Math.max(0, overlap)), ...newest] },
+          messages: { ...state.messages, [chatId]: keepEqual(loaded, list) },
           hasOlder: {
             ...state.hasOlder,
             [chatId]: overlap > 0 ? (state.hasOlder[chatId] ?? true) : page.length === PAGE,
@@ -62,8 +69,18 @@ export async function loadMessages(chatId: string): Promise<void> {
   });
 }
 
+const MESSAGES = 'messages/';
+
 export function messagesKey(chatId: string): string {
-  return `messages/${chatId}`;
+  return MESSAGES + chatId;
+}
+
+/** The chats that are loaded, or about to be. */
+export function loadedChats(): string[] {
+  const coming = loadingKeys().filter((key) => key.startsWith(MESSAGES));
+  return [
+    ...new Set([...Object.keys(getAppState().messages), ...coming.map((key) => key.slice(MESSAGES.length))]),
+  ];
 }
 
 const olderLoads = new Map<string, Promise<void>>();

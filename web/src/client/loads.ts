@@ -19,8 +19,9 @@ export function noteEvent(event: ServerEvent): void {
   for (const { meanwhile } of running) meanwhile.push(event);
 }
 
-export function isLoading(key: string): boolean {
-  return [...running].some((load) => load.key === key);
+/** The keys of all loads under way. */
+export function loadingKeys(): string[] {
+  return [...running].map(({ key }) => key);
 }
 
 export interface Outcome<T> {

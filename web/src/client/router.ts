@@ -60,7 +60,7 @@ export function routeHash({ section, id }: Route): string {
 
 /** The current route; the view is drawn again when it changes. */
 export function useRoute(): Route {
-  return useSyncExternalStore(subscribe, currentRoute);
+  return useSyncExternalStore(subscribe, currentRoute, currentRoute);
 }
 
 export function currentRoute(): Route {

@@ -12,7 +12,11 @@ export function isAtLeast(width: Width): boolean {
 
 /** The same for a view, which is drawn again when it changes. */
 export function useAtLeast(width: Width): boolean {
-  return useSyncExternalStore(WATCH[width], () => isAtLeast(width));
+  return useSyncExternalStore(
+    WATCH[width],
+    () => isAtLeast(width),
+    () => true,
+  );
 }
 
 /** Phones and narrow windows: one thing at a time, and the navigation at the bottom. */

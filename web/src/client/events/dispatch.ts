@@ -1,6 +1,6 @@
 import type { ServerEvent, ServerEventOf } from '@norv/shared/events';
 import { loadAppState, loadHarness, loadHarnessOrder, loadMessages, messagesKey } from '../loaders.ts';
-import { isLoading, noteEvent } from '../loads.ts';
+import { loadingKeys, noteEvent } from '../loads.ts';
 import { getAppState, setAppState } from '../store.ts';
 import { followMoves } from './moves.ts';
 import { gatherPiece, takePieces } from './pieces.ts';
@@ -57,7 +57,8 @@ const gapLoads = new Map<string, number>();
 /** Loads a chat again in whose running answer a piece is missing. */
 function closeGap({ chatId }: ServerEventOf<'message.delta'>): void {
   const now = Date.now();
-  if (isLoading(messagesKey(chatId)) || now - (gapLoads.get(chatId) ?? 0) < GAP_RETRY_MS) return;
+  if (loadingKeys().includes(messagesKey(chatId))) return;
+  if (now - (gapLoads.get(chatId) ?? 0) < GAP_RETRY_MS) return;
   gapLoads.set(chatId, now);
   loadMessages(chatId).catch(() => {});
 }

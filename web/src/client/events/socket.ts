@@ -1,4 +1,4 @@
-import { loadAppState, loadMessages, loadScreens, loadTask } from '../loaders.ts';
+import { loadAppState, loadedChats, loadMessages, loadScreens, loadTask } from '../loaders.ts';
 import { currentRoute } from '../router.ts';
 import { getAppState, setAppState } from '../store.ts';
 import { dispatchServerEvent } from './dispatch.ts';
@@ -41,11 +41,12 @@ export function connectEventStream(): void {
  */
 async function reloadLists(signal: AbortSignal): Promise<void> {
   const { section, id: open } = currentRoute();
-  const { messages, steps, screens } = getAppState();
+  const { steps, screens } = getAppState();
+  const chats = loadedChats();
   if (section === 'chats' && open) await loadMessages(open).catch(() => {});
 
   const waiting = [
-    ...Object.keys(messages).flatMap((id) => (id === open ? [] : () => loadMessages(id))),
+    ...chats.flatMap((id) => (id === open ? [] : () => loadMessages(id))),
     ...Object.keys(steps).map((id) => () => loadTask(id)),
     ...Object.keys(screens).map((key) => () => loadScreens(screensTarget(key))),
   ];

@@ -108,9 +108,10 @@ const cli = {
     const url = servers[server]?.url;
     if (!url) return { refused: `${name} has not been granted` };
     const question = { tool_name: name, input, tool_use_id: id };
-    const answer = JSON.parse(await callMcp(url, tool, question, id, signal));
+    const answer = JSON.parse(await callMcp(url, tool, question, cli.meta(id), signal));
     return answer.behavior === 'allow' ? { input: answer.updatedInput } : { refused: answer.message };
   },
+  meta: (id) => ({ 'claudecode/toolUseId': id }),
   toolDone(id, output) {
     print({
       type: 'user',

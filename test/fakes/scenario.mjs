@@ -36,6 +36,7 @@ import { promisify } from 'node:util';
  * @property {(delta: string) => void} text
  * @property {(name: string, input: Input) => string} announce Announces a call and returns its id.
  * @property {(name: string, input: Input, id: string, signal: AbortSignal) => Promise<Permission>} permit
+ * @property {(id: string) => object} meta What its MCP calls carry along about the call.
  * @property {(id: string, output: string) => void} toolDone
  * @property {(kind: Failure) => boolean} fails Whether this failure can happen now.
  */
@@ -168,7 +169,7 @@ async function useTool(call, cli, signal) {
 async function carryOut(name, input, id, cli, signal) {
   const [, server = '', tool = ''] = /^mcp__(.+?)__(.+)$/.exec(name) ?? [];
   const url = cli.servers[server]?.url;
-  if (url) return callMcp(url, tool, input, id, signal);
+  if (url) return callMcp(url, tool, input, cli.meta(id), signal);
 
   const path = resolve(String(input.file_path ?? ''));
   switch (name) {
@@ -194,13 +195,12 @@ async function carryOut(name, input, id, cli, signal) {
  * @param {string} url
  * @param {string} name
  * @param {Input} args
- * @param {string} toolUseId
+ * @param {object} meta
  * @param {AbortSignal} signal
  * @returns {Promise<string>} The texts of the result, or the message of the error.
  */
-export async function callMcp(url, name, args, toolUseId, signal) {
-  const _meta = { progressToken: toolUseId, 'claudecode/toolUseId': toolUseId };
-  const params = { name, arguments: args, _meta };
+export async function callMcp(url, name, args, meta, signal) {
+  const params = { name, arguments: args, _meta: { progressToken: randomUUID(), ...meta } };
   const response = await fetch(url, {
     method: 'POST',
     headers: { 'content-type': 'application/json', accept: 'application/json, text/event-stream' },

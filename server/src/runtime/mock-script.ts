@@ -73,7 +73,7 @@ const CASES: Case[] = [
 
 /** What the engine puts around the person's words. */
 const CONTEXT_BLOCKS =
-  /<(now|news|open_tasks|recently_done|routines|live_artifacts|lessons|memories|norv_update)(?:\s[^>]*)?>[\s\S]*?<\/\1>\s*/g;
+  /<(now|news|open_tasks|recently_done|routines|live_artifacts?|lessons|memories|norv_update)(?:\s[^>]*)?>[\s\S]*?<\/\1>\s*/g;
 /** The conversation so far, in front of the first turn of a fresh session. */
 const EXCERPT = /^Bisheriger Verlauf dieses Chats \(Auszug[\s\S]*?\n\n---\n\n/;
 

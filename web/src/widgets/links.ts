@@ -1,0 +1,51 @@
+import type { MouseEvent } from 'react';
+import { openViewer } from '../client/loaders.ts';
+
+const OUTSIDE = new Set(['http:', 'https:', 'mailto:']);
+const LOCAL_HOSTS = new Set(['127.0.0.1', 'localhost', '[::1]']);
+/** Downloads, files and the agents' screens: the daemon answers these itself. */
+const DAEMON_PATHS = ['/api/', '/file/', '/computer/'];
+const ARTIFACT_ID = /\bart_[0-9a-f]{6,}\b/i;
+
+/**
+ * Whether a link that somebody else wrote may be one: it opens a web page, a mail or a place in this page. Everything
+ * else, most of all a script, is to be shown as text.
+ */
+export function isSafeLink(href: string | null | undefined): href is string {
+  const url = href ? parse(href) : null;
+  return url !== null && (OUTSIDE.has(url.protocol) || isInPage(url));
+}
+
+/**
+ * For the click on any link: artifacts open in the side viewer and the page's own addresses switch the screen. All else
+ * is left to the browser, also every click that asks for a new tab or window.
+ */
+export function handleInAppLink(event: MouseEvent, href: string | null | undefined): void {
+  if (!href || event.defaultPrevented || event.button !== 0) return;
+  if (event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return;
+  const url = parse(href);
+  if (!url || !(isInPage(url) || LOCAL_HOSTS.has(url.hostname))) return;
+  if (DAEMON_PATHS.some((path) => url.pathname.startsWith(path))) return;
+
+  const [artifact] = ARTIFACT_ID.exec(url.pathname + url.hash) ?? [];
+  if (artifact) {
+    event.preventDefault();
+    openViewer({ type: 'artifact', id: artifact.toLowerCase() });
+  } else if (isInPage(url) && url.hash.startsWith('#/')) {
+    event.preventDefault();
+    location.hash = url.hash;
+  }
+}
+
+function parse(href: string): URL | null {
+  try {
+    return new URL(href, location.href);
+  } catch {
+    return null;
+  }
+}
+
+/** Compares the parts, since all addresses without a host share the origin "null". */
+function isInPage(url: URL): boolean {
+  return url.host !== '' && url.host === location.host && url.protocol === location.protocol;
+}

@@ -1,0 +1,118 @@
+import remarkGfm from 'remark-gfm';
+import remarkParse from 'remark-parse';
+import { unified } from 'unified';
+
+/**
+ * A Markdown text that grows at its end, split into blocks that can't change any more and a rest that can. Only the
+ * rest has to be parsed again with each piece.
+ */
+export interface GrowingText {
+  text: string;
+  /** In groups, so that a view of a long text compares a few groups instead of every block. */
+  finished: readonly (readonly string[])[];
+  rest: string;
+  /** Link definitions, which hold for the whole text wherever they stand. */
+  definitions: string;
+  /** Up to here the rest was searched for an end of a block. */
+  searched: number;
+  /** The definitions of the finished blocks alone. */
+  settled: string;
+  /** Footnotes are numbered through the whole text: with them it can only be shown in one piece. */
+  footnotes: boolean;
+}
+
+type Root = ReturnType<typeof parser.parse>;
+type Node = Root['children'][number];
+
+const GROUP = 32;
+const BLANK_LINE = /\n[ \t\r]*\n(?=\S)/g;
+const DEFINITION = /^[ \t>*+\-\d.)]*\[[^\]\n]+\]:/m;
+
+const parser = unified().use(remarkParse).use(remarkGfm).freeze();
+
+/** A text seen for the first time stays in one piece: most never grow. */
+export function startText(text: string): GrowingText {
+  return { text, finished: [], rest: text, definitions: '', searched: 0, settled: '', footnotes: false };
+}
+
+/** The same text after it has grown. Another text starts anew. */
+export function growText(before: GrowingText, text: string): GrowingText {
+  if (text === before.text) return before;
+  if (!text.startsWith(before.text)) return startText(text);
+  if (before.footnotes) return { ...before, text, rest: text };
+
+  let { finished, settled } = before;
+  let rest = before.rest + text.slice(before.text.length);
+  let { end, searched } = findEnd(rest, before.searched);
+  if (end > 0) {
+    const block = rest.slice(0, end);
+    settled = join(settled, definitionsIn(block).links);
+    finished = append(finished, block);
+    rest = rest.slice(end);
+    searched = 0;
+  }
+  const { links, footnotes } = definitionsIn(rest);
+  if (footnotes) return { ...startText(text), footnotes };
+  return { text, finished, rest, definitions: join(settled, links), searched, settled, footnotes };
+}
+
+/** All blocks in groups, the rest as the last one. A block keeps its group and its place when it is finished. */
+export function blockGroups({ finished, rest }: GrowingText): (readonly string[])[] {
+  const last = finished.at(-1);
+  if (!last || last.length === GROUP) return [...finished, [rest]];
+  return [...finished.slice(0, -1), [...last, rest]];
+}
+
+/** A block as it has to be parsed: with the definitions that its links may need. */
+export function withDefinitions(block: string, definitions: string): string {
+  return definitions && block.includes('[') ? `${definitions}\n\n${block}` : block;
+}
+
+/**
+ * Where the last block begins whose first line is complete and follows a blank line. What stands before it is closed:
+ * in Markdown a line decides once and for all which blocks it ends.
+ */
+function findEnd(rest: string, from: number): { end: number; searched: number } {
+  const complete = rest.lastIndexOf('\n') + 1;
+  let searched = from;
+  BLANK_LINE.lastIndex = from;
+  for (let match = BLANK_LINE.exec(rest); match; match = BLANK_LINE.exec(rest)) {
+    if (BLANK_LINE.lastIndex >= complete) break;
+    searched = BLANK_LINE.lastIndex;
+  }
+  if (searched === from) return { end: 0, searched };
+
+  const blocks = parser.parse(rest.slice(0, complete)).children;
+  for (let index = blocks.length - 1; index > 0; index--) {
+    const start = blocks[index]?.position?.start;
+    const before = blocks[index - 1]?.position?.end.offset;
+    if (start?.offset === undefined || before === undefined) continue;
+    const line = start.offset - (start.column - 1);
+    if (/\n[ \t\r]*\n/.test(rest.slice(before, line))) return { end: line, searched };
+  }
+  return { end: 0, searched };
+}
+
+function append(groups: GrowingText['finished'], block: string): GrowingText['finished'] {
+  const last = groups.at(-1);
+  if (!last || last.length === GROUP) return [...groups, [block]];
+  return [...groups.slice(0, -1), [...last, block]];
+}
+
+function definitionsIn(markdown: string): { links: string; footnotes: boolean } {
+  const found = { links: '', footnotes: false };
+  if (!DEFINITION.test(markdown)) return found;
+  const search = (node: Node) => {
+    if (node.type === 'footnoteDefinition') found.footnotes = true;
+    if (node.type === 'definition') {
+      found.links = join(found.links, markdown.slice(node.position?.start.offset, node.position?.end.offset));
+    }
+    if ('children' in node) for (const child of node.children) search(child as Node);
+  };
+  for (const node of parser.parse(markdown).children) search(node);
+  return found;
+}
+
+function join(one: string, other: string): string {
+  return one && other ? `${one}\n${other}` : one || other;
+}

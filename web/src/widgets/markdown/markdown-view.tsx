@@ -1,0 +1,147 @@
+import { type ComponentProps, type MouseEvent, memo, type ReactNode, useId, useMemo, useState } from 'react';
+import Markdown, { type Components, type Options } from 'react-markdown';
+import remarkGfm from 'remark-gfm';
+import { cx } from '../../ui/cx.ts';
+import { scrollBehavior } from '../../ui/motion.ts';
+import { handleInAppLink, isSafeLink } from '../links.ts';
+import { blockGroups, growText, startText, withDefinitions } from './growing-text.ts';
+
+export interface MarkdownViewProps {
+  text: string;
+  className?: string;
+  /** Stands right after the last word, such as the caret of an answer that still grows. */
+  caret?: boolean;
+}
+
+/** Markdown with tables, lists and code, also while it is being written. HTML in it is shown, never used. */
+export const MarkdownView = memo(function MarkdownView({ text, className, caret }: MarkdownViewProps) {
+  const [known, setKnown] = useState(() => startText(text));
+  const now = growText(known, text);
+  if (now !== known) setKnown(now);
+
+  const id = useId();
+  const groups = blockGroups(now);
+  return (
+    <div className={cx('ui-prose', className)} data-caret={caret || undefined}>
+      {groups.map((blocks, index) => (
+        <Group
+          // biome-ignore lint/suspicious/noArrayIndexKey: a group never changes its place
+          key={index}
+          blocks={blocks}
+          definitions={now.definitions}
+          id={id}
+          more={index < groups.length - 1}
+        />
+      ))}
+    </div>
+  );
+});
+
+interface GroupProps {
+  blocks: readonly string[];
+  definitions: string;
+  id: string;
+  more: boolean;
+}
+
+const Group = memo(function Group({ blocks, definitions, id, more }: GroupProps) {
+  return blocks.map((block, index) => (
+    <Block
+      // biome-ignore lint/suspicious/noArrayIndexKey: a block never changes its place
+      key={index}
+      source={withDefinitions(block, definitions)}
+      id={id}
+      more={more || index < blocks.length - 1}
+    />
+  ));
+});
+
+/** `more` says that another block follows. */
+const Block = memo(function Block({ source, id, more }: { source: string; id: string; more: boolean }) {
+  const rehype = useMemo<Options['remarkRehypeOptions']>(
+    () => ({
+      // Two messages on one page may both have a first footnote.
+      clobberPrefix: `${id}-`,
+      footnoteLabel: 'Fußnoten',
+      footnoteBackLabel: 'Zurück zum Text',
+    }),
+    [id],
+  );
+  return (
+    <>
+      <Markdown
+        remarkPlugins={PLUGINS}
+        remarkRehypeOptions={rehype}
+        components={COMPONENTS}
+        urlTransform={asWritten}
+      >
+        {source}
+      </Markdown>
+      {more && '\n'}
+    </>
+  );
+});
+
+const PLUGINS = [remarkGfm];
+const COMPONENTS: Components = { a: Link, img: Picture, table: Table };
+
+/** Links and pictures judge their addresses themselves. */
+function asWritten(url: string): string {
+  return url;
+}
+
+function Link({ href, children, id }: ComponentProps<'a'>) {
+  // A mention of a person: there is no page about them.
+  if (href === '#/owner') return <span className="ui-mention">{children}</span>;
+  if (!isSafeLink(href)) return children;
+  if (href.startsWith('#') && !href.startsWith('#/')) {
+    return (
+      <a href={href} id={id} onClick={(event) => scrollToNote(event, href)}>
+        {children}
+      </a>
+    );
+  }
+  return (
+    <a
+      href={href}
+      target="_blank"
+      rel="noreferrer"
+      className={href.startsWith('#/agents') ? 'ui-mention' : undefined}
+      onClick={(event) => handleInAppLink(event, href)}
+    >
+      {children}
+    </a>
+  );
+}
+
+/** Between a footnote and its place in the text. The page's address belongs to the screens. */
+function scrollToNote(event: MouseEvent, href: string): void {
+  event.preventDefault();
+  const target = document.getElementById(decodeURIComponent(href.slice(1)));
+  target?.scrollIntoView({ block: 'center', behavior: scrollBehavior() });
+}
+
+/**
+ * Pictures of this daemon are shown. Others would be fetched without anybody's doing, and their address could carry
+ * whatever the writer knows to a stranger: they are links, for the person to open.
+ */
+function Picture({ src, alt, title }: ComponentProps<'img'>) {
+  const address = typeof src === 'string' ? src : '';
+  if (/^data:image\/(png|jpeg|gif|webp);/i.test(address) || isOwnPicture(address)) {
+    return <img src={address} alt={alt ?? ''} title={title} loading="lazy" />;
+  }
+  return <Link href={address}>{alt || address}</Link>;
+}
+
+function isOwnPicture(address: string): boolean {
+  return URL.canParse(address, location.href) && new URL(address, location.href).origin === location.origin;
+}
+
+/** Wide tables scroll by themselves instead of widening the page. */
+function Table({ children }: { children?: ReactNode }) {
+  return (
+    <div className="ui-prose-table">
+      <table>{children}</table>
+    </div>
+  );
+}

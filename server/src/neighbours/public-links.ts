@@ -1,0 +1,90 @@
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { missing } from './missing.ts';
+
+/** Links under which a service on the internet can fetch one file for a few minutes. */
+export interface PublicLinks {
+  start(): void;
+  stop(): void;
+  /** Whether the daemon made the link with this signature. */
+  issued(signature: string): boolean;
+  /** Deletes the links of tasks that go away, in the background. */
+  forgetTasks(match: (taskId: string) => boolean): void;
+
+  /** Members see neither key nor secret. */
+  status(forOwner?: boolean): PublicLinksStatus;
+  /** The values come as they were sent. */
+  update(settings: object): Promise<PublicLinksStatus>;
+  setEnabled(enabled: unknown): Promise<PublicLinksStatus>;
+  test(): Promise<PublicLinksTestResult>;
+  purge(): Promise<PublicLinksStatus>;
+  discardStale(): PublicLinksStatus;
+}
+
+export interface PublicLinksConfig {
+  endpoint: string;
+  region: string;
+  bucket: string;
+  prefix: string;
+  pathStyle: boolean;
+  accessKeyId: string;
+  minutes: number;
+}
+
+export interface PublicLinksStatus {
+  enabled: boolean;
+  configured: boolean;
+  config: PublicLinksConfig;
+  secretHint: string | null;
+  tested: boolean;
+  lastTest: { ok: boolean; message: string; at: Timestamp } | null;
+  warnings: string[];
+  /** Open links. */
+  active: number;
+  deleteErrors: number;
+  lastDeleteError: string | null;
+  /** Expired ones of an earlier configuration. */
+  stale: number;
+}
+
+export interface PublicLinksTestResult {
+  ok: boolean;
+  message: string;
+  warnings: string[];
+  status: PublicLinksStatus;
+}
+
+const OFF: PublicLinksStatus = {
+  enabled: false,
+  configured: false,
+  config: {
+    endpoint: '',
+    region: 'us-east-1',
+    bucket: '',
+    prefix: '',
+    pathStyle: false,
+    accessKeyId: '',
+    minutes: 15,
+  },
+  secretHint: null,
+  tested: false,
+  lastTest: null,
+  warnings: [],
+  active: 0,
+  deleteErrors: 0,
+  lastDeleteError: null,
+  stale: 0,
+};
+
+export const noPublicLinks = (): PublicLinks => ({
+  start: () => {},
+  stop: () => {},
+  issued: () => false,
+  forgetTasks: () => {},
+
+  status: () => OFF,
+  update: async () => missing('Öffentliche Links'),
+  setEnabled: async () => missing('Öffentliche Links'),
+  test: async () => missing('Öffentliche Links'),
+  purge: async () => OFF,
+  discardStale: () => OFF,
+});

@@ -1,2 +1,551 @@
-/** The index of the agents' folders and what only the daemon knows about them. */
-export const agents = {};
+import { COMPUTER_USE_OFF, type ComputerUseSettings } from '@norv/shared/computer-use';
+import { isOwner, OWNER_ID } from '@norv/shared/people';
+import {
+  type Agent,
+  type AgentProposal,
+  type AgentStatus,
+  type AgentVisibility,
+  LEVELS,
+} from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { memberGrantsLike } from '../../grant-keys.ts';
+import { statement, valueStatement } from '../statements.ts';
+import { tx } from '../tx.ts';
+import { insertChat } from './chats.ts';
+import { id, now } from './core.ts';
+import type { Store } from './index.ts';
+
+/** New agents that bring no colour take these in turn. */
+export const COLORS = [
+  '#7c5cff',
+  '#16a34a',
+  '#0ea5e9',
+  '#f59e0b',
+  '#ef4444',
+  '#ec4899',
+  '#14b8a6',
+  '#8b5cf6',
+] as const;
+
+/** What a new agent begins with. */
+export type AgentValues = Pick<
+  AgentProposal,
+  'name' | 'role' | 'description' | 'level' | 'monthlyBudgetEur' | 'harness' | 'visibility' | 'incognito'
+> & {
+  /** An agent file may carry one already. */
+  id?: string;
+  model?: string;
+  slug?: string | null;
+  color?: string;
+  mascot?: string | null;
+};
+
+type OptionalConfig = Pick<
+  Agent,
+  | 'location'
+  | 'heartbeat'
+  | 'heartbeatBudgetEur'
+  | 'taskBudget'
+  | 'artifactReview'
+  | 'departmentId'
+  | 'computerUse'
+  | 'computerUseApps'
+  | 'computerUseDirs'
+  | 'computerUseAutonomy'
+  | 'mascot'
+>;
+
+/** What the agent file says. */
+export type AgentConfig = Pick<
+  Agent,
+  | 'slug'
+  | 'name'
+  | 'role'
+  | 'description'
+  | 'level'
+  | 'monthlyBudgetEur'
+  | 'harness'
+  | 'model'
+  | 'chatModel'
+  | 'effort'
+  | 'computer'
+  | 'connectors'
+  | 'color'
+> &
+  Partial<OptionalConfig> & { limitedUntil?: string | null };
+
+export type AgentPatch = Partial<
+  Pick<Agent, 'name' | 'role' | 'description' | 'level' | 'monthlyBudgetEur' | 'model' | 'connectors'>
+>;
+
+/** Why an agent can't become private for `@person`, and what tells it. */
+const PRIVATE_BLOCKERS: readonly { reason: string; exists: string }[] = [
+  {
+    reason: 'andere Menschen haben schon mit ihm geschrieben',
+    exists: `SELECT 1 FROM chats c
+      WHERE c.agent_id = @agent AND c.user_id <> @person AND c.deleted IS NULL AND c.type <> 'group'
+        AND EXISTS (SELECT 1 FROM messages WHERE chat_id = c.id)`,
+  },
+  {
+    reason: 'er ist in einer Runde mit anderen Menschen',
+    exists: `SELECT 1 FROM group_members m JOIN chats c ON c.id = m.chat_id
+      WHERE m.agent_id = @agent AND m.removed IS NULL AND c.deleted IS NULL
+        AND (c.user_id <> @person OR EXISTS (
+          SELECT 1 FROM group_people WHERE chat_id = c.id AND removed IS NULL AND user_id <> @person
+        ))`,
+  },
+  {
+    reason: 'er hat eine Rolle in einem Projekt',
+    exists: 'SELECT 1 FROM project_agents WHERE agent_id = @agent',
+  },
+  {
+    reason: 'er arbeitet noch für andere Menschen (Aufträge, Routinen oder Vorhaben)',
+    exists: `SELECT 1 FROM tasks t JOIN chats c ON c.id = t.chat_id
+      WHERE t.agent_id = @agent AND t.status NOT IN ('done', 'cancelled') AND c.user_id <> @person
+      UNION ALL
+      SELECT 1 FROM routines r JOIN chats c ON c.id = r.chat_id
+      WHERE r.agent_id = @agent AND r.status <> 'ended' AND c.user_id <> @person`,
+  },
+];
+
+/** The index of the agents' folders, and what only the daemon knows about them. */
+export const agents = {
+  /** All that are not archived, whoever may see them: for a person's view there is `agentsFor`. */
+  agents(this: Store): Agent[] {
+    const sql = 'SELECT * FROM agents WHERE archived IS NULL ORDER BY created, rowid';
+    return statement<AgentRow>(this.db, sql).all().map(toAgent);
+  },
+
+  /** Archived ones too. */
+  agent(this: Store, agent: string): Agent | null {
+    const row = statement<AgentRow>(this.db, 'SELECT * FROM agents WHERE id = ?').get(agent);
+    return row ? toAgent(row) : null;
+  },
+
+  archived(this: Store, agent: string): Timestamp | null {
+    const sql = 'SELECT archived FROM agents WHERE id = ?';
+    return valueStatement<Timestamp | null>(this.db, sql).get(agent) ?? null;
+  },
+
+  /**
+   * Creates an agent with a direct chat for everybody who may see it, and returns the chat of the private
+   * agent's person or the owner. `creator` is "human", "editor" for a folder that was found, or "norv".
+   */
+  createAgent(
+    this: Store,
+    workspace: string,
+    values: AgentValues,
+    creator = 'human',
+    person: string | null = null,
+  ): { agent: Agent; chat: Chat } {
+    return tx(this.db, () => {
+      const count = valueStatement<number>(this.db, 'SELECT count(*) FROM agents').get() ?? 0;
+      const agentId = values.id ?? id('agt');
+      const privateTo = values.visibility === 'private' ? person : null;
+      statement(
+        this.db,
+        `INSERT INTO agents (id, workspace_id, name, role, description, level, monthly_budget_eur, harness, model,
+           color, status, created, created_by, slug, mascot, visibility, owner_user_id, incognito)
+         VALUES (@id, @workspace, @name, @role, @description, @level, @budget, @harness, @model,
+           @color, 'sleeping', @now, @creator, @slug, @mascot, @visibility, @privateTo, @incognito)`,
+      ).run({
+        id: agentId,
+        workspace,
+        name: values.name,
+        role: values.role,
+        description: values.description,
+        level: values.level,
+        budget: values.monthlyBudgetEur,
+        harness: values.harness ?? 'claude',
+        model: values.model ?? 'sonnet',
+        color: values.color ?? COLORS[count % COLORS.length] ?? COLORS[0],
+        now: now(),
+        creator,
+        slug: values.slug ?? null,
+        mascot: values.mascot ?? null,
+        visibility: privateTo ? 'private' : 'norv',
+        privateTo,
+        incognito: values.incognito ? 1 : 0,
+      });
+
+      const first = privateTo ?? OWNER_ID;
+      const others = privateTo ? [] : this.users().filter((user) => user.id !== first);
+      const direct = { workspaceId: workspace, type: 'direct', title: values.name, agentId } as const;
+      const chat = insertChat(this, { ...direct, userId: first });
+      for (const user of others) insertChat(this, { ...direct, userId: user.id });
+
+      this.audit(creator, 'agent.created', agentId, values);
+      const agent = this.agent(agentId);
+      if (!agent) throw new Error('The new agent is missing');
+      return { agent, chat };
+    });
+  },
+
+  /** Another agent may take its folder name then. Chats, tasks and costs stay. */
+  archiveAgent(this: Store, agent: string): void {
+    statement(this.db, "UPDATE agents SET archived = ?, slug = NULL, status = 'sleeping' WHERE id = ?").run(
+      now(),
+      agent,
+    );
+  },
+
+  /** Its folder came back. */
+  reactivateAgent(this: Store, agent: string, slug: string): void {
+    statement(this.db, 'UPDATE agents SET archived = NULL, slug = ? WHERE id = ?').run(slug, agent);
+  },
+
+  /** German reasons why the agent can't become private for the person; none: it may. */
+  privateBlockers(this: Store, agent: string, person: string): string[] {
+    return PRIVATE_BLOCKERS.filter(
+      ({ exists }) =>
+        valueStatement<number>(this.db, `SELECT EXISTS (${exists})`).get({ agent, person }) === 1,
+    ).map(({ reason }) => reason);
+  },
+
+  /** Other people lose their empty chats with a private agent; with a shared one everybody has a chat. */
+  setAgentVisibility(this: Store, agent: string, visibility: AgentVisibility, person: string | null): void {
+    tx(this.db, () => {
+      const privateTo = visibility === 'private' ? person : null;
+      statement(this.db, 'UPDATE agents SET visibility = ?, owner_user_id = ? WHERE id = ?').run(
+        visibility,
+        privateTo,
+        agent,
+      );
+      if (visibility === 'private') {
+        statement(
+          this.db,
+          `UPDATE chats SET deleted = ?
+           WHERE agent_id = ? AND type = 'direct' AND user_id <> ? AND deleted IS NULL
+             AND NOT EXISTS (SELECT 1 FROM messages WHERE chat_id = chats.id)`,
+        ).run(now(), agent, privateTo);
+        return;
+      }
+      const shared = this.agent(agent);
+      if (!shared) return;
+      for (const user of this.users()) {
+        if (this.chatForAgent(agent, user.id)) continue;
+        insertChat(this, {
+          workspaceId: shared.workspaceId,
+          type: 'direct',
+          title: shared.name,
+          agentId: agent,
+          userId: user.id,
+        });
+      }
+    });
+  },
+
+  setAgentIncognito(this: Store, agent: string, on: boolean): void {
+    statement(this.db, 'UPDATE agents SET incognito = ? WHERE id = ?').run(on ? 1 : 0, agent);
+  },
+
+  privateAgentsOf(this: Store, person: string): Agent[] {
+    return this.agents().filter((agent) => agent.visibility === 'private' && agent.ownerUserId === person);
+  },
+
+  /** Writes what the agent file says. Whoever read the file audits the change, with its author. */
+  setAgentConfig(this: Store, agent: string, config: AgentConfig): void {
+    tx(this.db, () => {
+      statement(
+        this.db,
+        `UPDATE agents SET slug = @slug, name = @name, role = @role, description = @description, level = @level,
+           monthly_budget_eur = @monthlyBudgetEur, harness = @harness, model = @model, chat_model = @chatModel,
+           effort = @effort, computer = @computer, connectors = @connectors, color = @color,
+           limited_until = @limitedUntil, heartbeat = @heartbeat, heartbeat_budget_eur = @heartbeatBudgetEur,
+           task_budget = @taskBudget, artifact_review = @artifactReview, location = @location,
+           department_id = @departmentId, computer_use = @computerUse, computer_use_apps = @computerUseApps,
+           computer_use_dirs = @computerUseDirs, computer_use_autonomy = @computerUseAutonomy, mascot = @mascot,
+           config_error = NULL
+         WHERE id = @agent`,
+      ).run({
+        agent,
+        slug: config.slug,
+        name: config.name,
+        role: config.role,
+        description: config.description,
+        level: config.level,
+        monthlyBudgetEur: config.monthlyBudgetEur,
+        harness: config.harness,
+        model: config.model,
+        chatModel: config.chatModel,
+        effort: config.effort,
+        computer: config.computer,
+        connectors: JSON.stringify(config.connectors),
+        color: config.color,
+        limitedUntil: config.limitedUntil ?? null,
+        heartbeat: config.heartbeat ?? null,
+        heartbeatBudgetEur: config.heartbeatBudgetEur ?? 0.25,
+        taskBudget: config.taskBudget === false ? 0 : 1,
+        artifactReview: config.artifactReview === false ? 0 : 1,
+        location: config.location ?? 'server',
+        departmentId: config.departmentId ?? null,
+        computerUse: config.computerUse ?? 'off',
+        computerUseApps: JSON.stringify(config.computerUseApps ?? []),
+        computerUseDirs: JSON.stringify(config.computerUseDirs ?? []),
+        computerUseAutonomy: config.computerUseAutonomy ?? 'careful',
+        mascot: config.mascot ?? null,
+      });
+      statement(this.db, "UPDATE chats SET title = ? WHERE agent_id = ? AND type IN ('direct', 'norv')").run(
+        config.name,
+        agent,
+      );
+    });
+  },
+
+  /** While an error is set, the agent starts no runs. */
+  setConfigError(this: Store, agent: string, error: string | null): void {
+    statement(this.db, 'UPDATE agents SET config_error = ? WHERE id = ?').run(error, agent);
+  },
+
+  setSlug(this: Store, agent: string, slug: string): void {
+    statement(this.db, 'UPDATE agents SET slug = ? WHERE id = ?').run(slug, agent);
+  },
+
+  /** The agent's next runs start fresh sessions. */
+  resetSessions(this: Store, agent: string): void {
+    tx(this.db, () => {
+      statement(this.db, 'UPDATE chats SET session_ref = NULL WHERE agent_id = ?').run(agent);
+      statement(this.db, 'UPDATE tasks SET session_ref = NULL WHERE agent_id = ?').run(agent);
+    });
+  },
+
+  /** Changes the index directly. Fields that are not given stay. */
+  updateAgent(this: Store, agent: string, patch: AgentPatch): Agent | null {
+    const { name, role, description, level, monthlyBudgetEur, model, connectors } = patch;
+    if (level !== undefined && !LEVELS.includes(level)) throw new Error('Ungültige Stufe');
+    if (connectors !== undefined && !isTextList(connectors)) {
+      throw new Error('connectors muss eine Liste von Namen sein');
+    }
+    const given = [name, role, description, level, monthlyBudgetEur, model, connectors];
+    const before = this.agent(agent);
+    if (!before || given.every((value) => value === undefined)) return before;
+
+    return tx(this.db, () => {
+      statement(
+        this.db,
+        `UPDATE agents SET name = coalesce(@name, name), role = coalesce(@role, role),
+           description = coalesce(@description, description), level = coalesce(@level, level),
+           monthly_budget_eur = coalesce(@monthlyBudgetEur, monthly_budget_eur),
+           model = coalesce(@model, model), connectors = coalesce(@connectors, connectors)
+         WHERE id = @agent`,
+      ).run({
+        agent,
+        name: name ?? null,
+        role: role ?? null,
+        description: description ?? null,
+        level: level ?? null,
+        monthlyBudgetEur: monthlyBudgetEur ?? null,
+        model: model ?? null,
+        connectors: connectors
+          ? JSON.stringify(connectors.map((connector) => connector.trim()).filter(Boolean))
+          : null,
+      });
+      if (name) {
+        const sql = "UPDATE chats SET title = ? WHERE agent_id = ? AND type = 'direct'";
+        statement(this.db, sql).run(name, agent);
+      }
+      this.audit('human', 'agent.changed', agent, patch);
+      return this.agent(agent);
+    });
+  },
+
+  setAgentStatus(this: Store, agent: string, status: AgentStatus): void {
+    statement(this.db, 'UPDATE agents SET status = ? WHERE id = ?').run(status, agent);
+  },
+
+  /**
+   * Notes in which chats the agent's tasks wait, and whether it works at the same time. True when this is new:
+   * then people may see another status, even though the shared one stayed the same.
+   */
+  setAgentActivity(this: Store, agent: string, waitingIn: readonly string[], busy: boolean): boolean {
+    const waiting = [...new Set(waitingIn)].sort();
+    const before = this.agentActivity.get(agent);
+    this.agentActivity.set(agent, { waiting, busy });
+    return !before || before.busy !== busy || before.waiting.join() !== waiting.join();
+  },
+
+  /** The agent as one person sees it: it waits only for those who see the chat in which it does. */
+  agentFor(this: Store, agent: Agent, person: string): Agent {
+    const seen: Agent = { ...agent, monthlyBudgetEur: 0, taskBudget: false };
+    if (!isOwner(person)) {
+      const own = this.computerUseFor(agent, person);
+      seen.computerUse = own.level;
+      seen.computerUseApps = own.apps;
+      seen.computerUseDirs = own.dirs;
+      seen.computerUseAutonomy = own.autonomy;
+    }
+    if (agent.status !== 'waiting') return seen;
+
+    const activity = this.agentActivity.get(agent.id) ?? activityAfterStart(this, agent.id);
+    if (!activity.waiting.some((chat) => this.canSee(chat, person))) {
+      seen.status = activity.busy ? 'working' : 'sleeping';
+    }
+    return seen;
+  },
+
+  /** What the agent may do on the person's own computer. The owner's settings stand in the agent file. */
+  computerUseFor(this: Store, agent: Agent, person: string): ComputerUseSettings {
+    if (isOwner(person)) {
+      return {
+        level: agent.computerUse,
+        apps: agent.computerUseApps,
+        dirs: agent.computerUseDirs,
+        autonomy: agent.computerUseAutonomy,
+      };
+    }
+    const row = statement<ComputerUseRow>(
+      this.db,
+      'SELECT level, apps, dirs, autonomy FROM agent_computer_use WHERE agent_id = ? AND user_id = ?',
+    ).get(agent.id, person);
+    if (!row) return structuredClone(COMPUTER_USE_OFF);
+    return { ...row, apps: textList(row.apps), dirs: textList(row.dirs) };
+  },
+
+  /** Changes a member's settings; those of the owner are changed in the agent file. */
+  setComputerUse(this: Store, agentId: string, person: string, patch: Partial<ComputerUseSettings>): void {
+    const agent = this.agent(agentId);
+    if (!agent || isOwner(person)) return;
+    const current = this.computerUseFor(agent, person);
+    statement(
+      this.db,
+      `INSERT INTO agent_computer_use (agent_id, user_id, level, apps, dirs, autonomy, updated)
+       VALUES (@agentId, @person, @level, @apps, @dirs, @autonomy, @now)
+       ON CONFLICT (agent_id, user_id) DO UPDATE SET level = excluded.level, apps = excluded.apps,
+         dirs = excluded.dirs, autonomy = excluded.autonomy, updated = excluded.updated`,
+    ).run({
+      agentId,
+      person,
+      level: patch.level ?? current.level,
+      apps: JSON.stringify(patch.apps ?? current.apps),
+      dirs: JSON.stringify(patch.dirs ?? current.dirs),
+      autonomy: patch.autonomy ?? current.autonomy,
+      now: now(),
+    });
+  },
+
+  /** Whether any agent may act on the computer of some member. */
+  memberComputerUseArmed(this: Store): boolean {
+    return (
+      valueStatement<number>(
+        this.db,
+        `SELECT EXISTS (
+           SELECT 1 FROM agent_computer_use u
+           JOIN users p ON p.id = u.user_id AND p.removed IS NULL
+           JOIN agents a ON a.id = u.agent_id AND a.archived IS NULL
+           WHERE u.level <> 'off'
+         )`,
+      ).get() === 1
+    );
+  },
+
+  /** Deletes what a removed person allowed agents on their computer and in their apps. */
+  forgetPersonalAccess(this: Store, person: string): void {
+    tx(this.db, () => {
+      statement(this.db, 'DELETE FROM agent_computer_use WHERE user_id = ?').run(person);
+      statement(this.db, "DELETE FROM agent_grants WHERE key LIKE ? ESCAPE '\\'").run(
+        memberGrantsLike(person),
+      );
+    });
+  },
+};
+
+interface ComputerUseRow extends Pick<ComputerUseSettings, 'level' | 'autonomy'> {
+  apps: string;
+  dirs: string;
+}
+
+/** Columns with a default are never NULL. */
+interface AgentRow extends Pick<Agent, 'id' | 'name' | 'role' | 'description' | 'level' | 'model' | 'color'> {
+  workspace_id: string;
+  status: AgentStatus;
+  slug: string | null;
+  monthly_budget_eur: number;
+  harness: Agent['harness'];
+  chat_model: string | null;
+  effort: Agent['effort'];
+  computer: Agent['computer'];
+  location: Agent['location'];
+  connectors: string;
+  config_error: string | null;
+  heartbeat: string | null;
+  heartbeat_budget_eur: number;
+  task_budget: number;
+  artifact_review: number;
+  department_id: string | null;
+  computer_use: Agent['computerUse'];
+  computer_use_apps: string;
+  computer_use_dirs: string;
+  computer_use_autonomy: Agent['computerUseAutonomy'];
+  mascot: string | null;
+  created: Timestamp;
+  created_by: string;
+  visibility: AgentVisibility;
+  owner_user_id: string | null;
+  incognito: number;
+}
+
+function toAgent(row: AgentRow): Agent {
+  const privateTo = row.visibility === 'private' ? row.owner_user_id : null;
+  return {
+    id: row.id,
+    workspaceId: row.workspace_id,
+    slug: row.slug ?? row.id,
+    name: row.name,
+    role: row.role,
+    description: row.description,
+    level: row.level,
+    monthlyBudgetEur: row.monthly_budget_eur,
+    harness: row.harness,
+    model: row.model,
+    chatModel: row.chat_model,
+    effort: row.effort,
+    computer: row.computer,
+    location: row.location,
+    color: row.color,
+    status: row.status,
+    connectors: textList(row.connectors),
+    configError: row.config_error,
+    heartbeat: row.heartbeat,
+    heartbeatBudgetEur: row.heartbeat_budget_eur,
+    taskBudget: row.task_budget !== 0,
+    artifactReview: row.artifact_review !== 0,
+    departmentId: row.department_id,
+    computerUse: row.computer_use,
+    computerUseApps: textList(row.computer_use_apps),
+    computerUseDirs: textList(row.computer_use_dirs),
+    computerUseAutonomy: row.computer_use_autonomy,
+    mascot: row.mascot,
+    created: row.created,
+    createdBy: row.created_by,
+    visibility: privateTo ? 'private' : 'norv',
+    ownerUserId: privateTo,
+    incognito: row.incognito === 1,
+  };
+}
+
+/** Until the engine looks at the agent again, its waiting tasks tell. */
+function activityAfterStart(store: Store, agent: string): { waiting: readonly string[]; busy: boolean } {
+  const waiting = valueStatement<string>(
+    store.db,
+    `SELECT DISTINCT chat_id FROM tasks WHERE agent_id = ? AND status = 'waiting' AND chat_id IS NOT NULL
+     ORDER BY chat_id`,
+  ).all(agent);
+  const activity = { waiting, busy: false };
+  store.agentActivity.set(agent, activity);
+  return activity;
+}
+
+function isTextList(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every((item) => typeof item === 'string');
+}
+
+/** A stored list of texts; one that can't be read is empty. */
+function textList(json: string): string[] {
+  try {
+    const list: unknown = JSON.parse(json);
+    return isTextList(list) ? list : [];
+  } catch {
+    return [];
+  }
+}

@@ -1,2 +1,187 @@
-/** Conversations with the CEO. */
-export const ceoChats = {};
+import { OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { cut } from '@norv/shared/text';
+import { statement, valueStatement } from '../statements.ts';
+import { tx } from '../tx.ts';
+import { insertChat } from './chats.ts';
+import { now } from './core.ts';
+import type { Store } from './index.ts';
+
+/** A found conversation with its newest hit. */
+export interface ChatHit {
+  chatId: string;
+  snippet: string;
+  created: Timestamp;
+}
+
+/** How many of the newest matching messages a search looks at. */
+const SEARCH_DEPTH = 400;
+
+/** Characters around a hit that its snippet shows. */
+const BEFORE_HIT = 50;
+const AFTER_HIT = 70;
+
+/**
+ * Conversations with the CEO: chats of type `norv`, of which a person has as many as they like. While there is
+ * no CEO they belong to no agent, and the reception answers in them.
+ */
+export const ceoChats = {
+  /**
+   * The conversation that a person used last: where everything goes that belongs into the main chat. The weekly
+   * check and archived ones are taken only when there is no other.
+   */
+  norvChat(this: Store, agent: string | null | undefined, person: string): Chat | null {
+    const chat = valueStatement<string>(
+      this.db,
+      `SELECT id FROM chats
+       WHERE type = 'norv' AND user_id = @person AND deleted IS NULL AND (@agent IS NULL OR agent_id = @agent)
+       ORDER BY archived IS NOT NULL, purpose IS NOT NULL,
+         (SELECT created FROM messages WHERE chat_id = chats.id AND author = 'human'
+          ORDER BY created DESC LIMIT 1) DESC,
+         EXISTS (SELECT 1 FROM messages WHERE chat_id = chats.id) DESC,
+         updated DESC, rowid DESC
+       LIMIT 1`,
+    ).get({ agent: agent ?? null, person });
+    return chat ? this.chat(chat) : null;
+  },
+
+  /** An empty conversation; one that is still empty is taken again. */
+  newNorvChat(this: Store, agentId: string, person: string): { chat: Chat; created: boolean } {
+    const empty = valueStatement<string>(
+      this.db,
+      `SELECT id FROM chats
+       WHERE type = 'norv' AND agent_id = ? AND user_id = ?
+         AND deleted IS NULL AND archived IS NULL AND purpose IS NULL
+         AND NOT EXISTS (SELECT 1 FROM messages WHERE chat_id = chats.id)
+       ORDER BY created DESC, rowid DESC LIMIT 1`,
+    ).get(agentId, person);
+    const chat = empty ? this.chat(empty) : null;
+    if (chat) return { chat, created: false };
+    return { chat: insertChat(this, conversation(this, agentId, person)), created: true };
+  },
+
+  /** The owner's conversation for the weekly check, archived or not. */
+  weeklyNorvChat(this: Store, agentId: string): Chat {
+    const weekly = valueStatement<string>(
+      this.db,
+      `SELECT id FROM chats
+       WHERE type = 'norv' AND agent_id = ? AND user_id = ? AND purpose = 'weekly' AND deleted IS NULL
+       ORDER BY created, rowid LIMIT 1`,
+    ).get(agentId, OWNER_ID);
+    const chat = weekly ? this.chat(weekly) : null;
+    if (chat) return chat;
+    return insertChat(this, {
+      ...conversation(this, agentId, OWNER_ID),
+      topic: 'Wochencheck',
+      pinned: true,
+      purpose: 'weekly',
+    });
+  },
+
+  /** The person's conversations in which a text occurs, each with its newest hit. */
+  searchNorvChats(this: Store, agent: string, person: string, query: string, limit = 40): ChatHit[] {
+    const wanted = query.trim();
+    if (wanted.length < 2) return [];
+    const messages = statement<{ chat_id: string; text: string; created: Timestamp }>(
+      this.db,
+      `SELECT m.chat_id, m.text, m.created FROM chats c JOIN messages m ON m.chat_id = c.id
+       WHERE c.type = 'norv' AND c.agent_id = ? AND c.user_id = ? AND c.deleted IS NULL
+         AND m.author <> 'system' AND instr(lower(m.text), lower(?)) > 0
+       ORDER BY m.created DESC, m.rowid DESC LIMIT ${SEARCH_DEPTH}`,
+    ).all(agent, person, wanted);
+
+    const hits = new Map<string, ChatHit>();
+    for (const message of messages) {
+      if (hits.size >= limit) break;
+      if (hits.has(message.chat_id)) continue;
+      hits.set(message.chat_id, {
+        chatId: message.chat_id,
+        snippet: snippet(message.text, wanted),
+        created: message.created,
+      });
+    }
+    return [...hits.values()];
+  },
+
+  /** How many active conversations a person has, the weekly check aside. */
+  norvChatCount(this: Store, agent: string, person: string): number {
+    return (
+      valueStatement<number>(
+        this.db,
+        `SELECT count(*) FROM chats
+         WHERE type = 'norv' AND agent_id = ? AND user_id = ?
+           AND deleted IS NULL AND archived IS NULL AND purpose IS NULL`,
+      ).get(agent, person) ?? 0
+    );
+  },
+
+  /** All conversations, of every person, become the CEO's. They replace the direct chats it was created with. */
+  bindNorvChat(this: Store, agent: string, title: string): void {
+    tx(this.db, () => {
+      statement(
+        this.db,
+        `UPDATE chats SET deleted = ?, session_ref = NULL
+         WHERE agent_id = ? AND type = 'direct' AND project_id IS NULL AND deleted IS NULL
+           AND NOT EXISTS (SELECT 1 FROM messages WHERE chat_id = chats.id)`,
+      ).run(now(), agent);
+      statement(this.db, "UPDATE chats SET agent_id = ?, title = ? WHERE type = 'norv'").run(agent, title);
+    });
+  },
+
+  /** The CEO is gone: the reception answers in all conversations. */
+  unbindNorvChat(this: Store): void {
+    statement(
+      this.db,
+      "UPDATE chats SET agent_id = NULL, title = 'Norvd', session_ref = NULL WHERE type = 'norv'",
+    ).run();
+  },
+
+  /** Renames, pins or archives a conversation. A name that a person chose is final. */
+  updateNorvChat(
+    this: Store,
+    chat: string,
+    patch: { topic?: string; pinned?: boolean; archived?: boolean },
+  ): void {
+    tx(this.db, () => {
+      if (this.chatType(chat) !== 'norv') return;
+      if (patch.topic !== undefined) this.setTopicAi(chat, patch.topic);
+      if (patch.pinned !== undefined) {
+        statement(this.db, 'UPDATE chats SET pinned = ? WHERE id = ?').run(patch.pinned ? 1 : 0, chat);
+      }
+      if (patch.archived !== undefined) {
+        const archived = patch.archived ? now() : null;
+        statement(this.db, 'UPDATE chats SET archived = ? WHERE id = ?').run(archived, chat);
+      }
+    });
+  },
+};
+
+function conversation(store: Store, agentId: string, person: string) {
+  const agent: Agent | null = store.agent(agentId);
+  if (!agent) throw new Error('Agent fehlt');
+  return {
+    workspaceId: agent.workspaceId,
+    type: 'norv',
+    title: agent.name,
+    agentId,
+    userId: person,
+  } as const;
+}
+
+/** The text around the first hit, on one line. */
+function snippet(message: string, wanted: string): string {
+  const text = oneLine(message);
+  const pattern = oneLine(wanted).replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+  const hit = new RegExp(pattern, 'i').exec(text);
+  const from = Math.max(0, (hit?.index ?? 0) - BEFORE_HIT);
+  const to = (hit ? hit.index + hit[0].length : 0) + AFTER_HIT;
+  // Neither end may leave half a character.
+  const shown = cut(text.slice(from), to - from).replace(/^[\uDC00-\uDFFF]/, '');
+  return `${from > 0 ? '…' : ''}${shown}${to < text.length ? '…' : ''}`;
+}
+
+function oneLine(text: string): string {
+  return text.replace(/\s+/g, ' ');
+}

@@ -1,19 +1,197 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Chat, ChatPurpose, ChatType, LastMessage } from '@norv/shared/records/chat';
 import type { AttachmentKind, Author } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { statement } from '../statements.ts';
+import { statement, valueStatement } from '../statements.ts';
+import { id, now } from './core.ts';
 import type { Store } from './index.ts';
-import { CONVERSATION } from './labels.ts';
+import { CONVERSATION, cardLabel } from './labels.ts';
+import { ARCHIVE_CHATS, IN_ROUNDS } from './people.ts';
 
-/** Chats outside rounds: lists, topics, sessions. */
+/** Who keeps a harness session of its own, with the table it stands in. */
+const SESSION_TABLE = { chat: 'chats', task: 'tasks' } as const;
+
+/** The chats of people with their agents, and what every chat has: preview, topic, session. */
 export const chats = {
-  /** One chat in whatever state, with its preview. */
+  /** The chats a person sees, conversations with the CEO last; without a person those of everybody. */
+  chats(this: Store, person: string | null): Chat[] {
+    const visible = person === null ? '' : `AND (c.user_id = ? OR c.id IN ${IN_ROUNDS})`;
+    return statement<ChatRow>(
+      this.db,
+      `${SELECT_CHATS} WHERE c.id NOT IN ${ARCHIVE_CHATS} ${visible}
+       ORDER BY c.type = 'norv', c.updated DESC, c.rowid DESC`,
+    )
+      .all(...(person === null ? [] : [person, person]))
+      .map((row) => toChat(this, row));
+  },
+
+  /** One chat, whatever its state. */
   chat(this: Store, chat: string): Chat | null {
     const row = statement<ChatRow>(this.db, `${SELECT_CHATS} WHERE c.id = ?`).get(chat);
     return row ? toChat(this, row) : null;
   },
+
+  chatType(this: Store, chat: string): ChatType | null {
+    return valueStatement<ChatType>(this.db, 'SELECT type FROM chats WHERE id = ?').get(chat) ?? null;
+  },
+
+  /** Where an agent and a person talk outside projects. With the CEO it is the conversation used last. */
+  chatForAgent(this: Store, agent: string, person: string): Chat | null {
+    const conversation = this.norvChat(agent, person);
+    if (conversation) return conversation;
+    const chat = valueStatement<string>(
+      this.db,
+      `SELECT id FROM chats
+       WHERE agent_id = ? AND user_id = ? AND type = 'direct' AND project_id IS NULL AND deleted IS NULL
+       ORDER BY created, rowid LIMIT 1`,
+    ).get(agent, person);
+    return chat ? this.chat(chat) : null;
+  },
+
+  /** All chats with an agent, deleted ones too. */
+  chatIdsForAgent(this: Store, agent: string): string[] {
+    return valueStatement<string>(this.db, 'SELECT id FROM chats WHERE agent_id = ?').all(agent);
+  },
+
+  /** The person's current chat with the agent in a project. */
+  projectChat(this: Store, agent: string, project: string, person: string): { chat: Chat; created: boolean } {
+    const current = valueStatement<string>(
+      this.db,
+      `SELECT id FROM chats
+       WHERE agent_id = ? AND project_id = ? AND user_id = ? AND type = 'direct' AND deleted IS NULL
+       ORDER BY updated DESC, rowid DESC LIMIT 1`,
+    ).get(agent, project, person);
+    const chat = current ? this.chat(current) : null;
+    return chat ? { chat, created: false } : { chat: this.newChat(agent, project, person), created: true };
+  },
+
+  newChat(this: Store, agentId: string, project: string | null, person: string): Chat {
+    const agent = this.agent(agentId);
+    if (!agent || (project !== null && !this.seesProject(project, person))) {
+      throw new Error('Agent oder Projekt fehlt');
+    }
+    return insertChat(this, {
+      workspaceId: agent.workspaceId,
+      type: 'direct',
+      title: agent.name,
+      agentId,
+      projectId: project,
+      userId: person,
+    });
+  },
+
+  /** Gives everybody a direct chat who joined while the agent was archived. */
+  ensureDirectChats(this: Store, agentId: string): void {
+    const agent = this.agent(agentId);
+    if (!agent || isCeo(agentId)) return;
+    const has = valueStatement<number>(
+      this.db,
+      `SELECT 1 FROM chats
+       WHERE agent_id = ? AND user_id = ? AND type = 'direct' AND project_id IS NULL AND deleted IS NULL`,
+    );
+    for (const { id: person } of this.users()) {
+      const sees = agent.visibility !== 'private' || agent.ownerUserId === person;
+      if (sees && !has.get(agentId, person)) this.newChat(agentId, null, person);
+    }
+  },
+
+  /** Only takes the chat out of the lists: messages, costs and tasks stay. */
+  deleteChat(this: Store, chat: string): void {
+    statement(this.db, 'UPDATE chats SET deleted = ?, session_ref = NULL WHERE id = ?').run(now(), chat);
+  },
+
+  chatDeleted(this: Store, chat: string): boolean {
+    const sql = 'SELECT deleted IS NOT NULL FROM chats WHERE id = ?';
+    return valueStatement<number>(this.db, sql).get(chat) === 1;
+  },
+
+  /** The first message names a chat until a model has found a better topic. */
+  setTopic(this: Store, chat: string, topic: string): void {
+    statement(this.db, 'UPDATE chats SET topic = ? WHERE id = ? AND topic IS NULL').run(topic, chat);
+  },
+
+  setTopicAi(this: Store, chat: string, topic: string): void {
+    statement(this.db, 'UPDATE chats SET topic = ?, topic_ai = 1 WHERE id = ?').run(topic, chat);
+  },
+
+  /** Whether the topic is final. */
+  topicAi(this: Store, chat: string): boolean {
+    return valueStatement<number>(this.db, 'SELECT topic_ai FROM chats WHERE id = ?').get(chat) === 1;
+  },
+
+  /** Chats in projects and with the CEO that a person wrote in and that still lack a final topic. */
+  chatsWithoutAiTopic(this: Store, limit = 30): string[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT id FROM chats
+       WHERE (project_id IS NOT NULL OR (type = 'norv' AND agent_id IS NOT NULL))
+         AND topic_ai = 0 AND deleted IS NULL
+         AND EXISTS (
+           SELECT 1 FROM messages
+           WHERE chat_id = chats.id AND author = 'human' AND trim(text, char(9, 10, 13, 32)) <> ''
+         )
+       ORDER BY updated DESC, rowid DESC LIMIT ?`,
+    ).all(limit);
+  },
+
+  sessionRef(this: Store, chat: string): string | null {
+    const sql = 'SELECT session_ref FROM chats WHERE id = ?';
+    return valueStatement<string | null>(this.db, sql).get(chat) ?? null;
+  },
+
+  setSessionRef(this: Store, chat: string, reference: string | null): void {
+    statement(this.db, 'UPDATE chats SET session_ref = ? WHERE id = ?').run(reference, chat);
+  },
+
+  /** The hash of the system prompt that the stored session knows. */
+  systemHash(this: Store, of: keyof typeof SESSION_TABLE, id: string): string | null {
+    const sql = `SELECT system_hash FROM ${SESSION_TABLE[of]} WHERE id = ?`;
+    return valueStatement<string | null>(this.db, sql).get(id) ?? null;
+  },
+
+  setSystemHash(this: Store, of: keyof typeof SESSION_TABLE, id: string, hash: string | null): void {
+    statement(this.db, `UPDATE ${SESSION_TABLE[of]} SET system_hash = ? WHERE id = ?`).run(hash, id);
+  },
 };
+
+/** What a new chat begins with; a topic given here is final. */
+interface NewChat {
+  workspaceId: string;
+  type: ChatType;
+  title: string;
+  agentId: string;
+  userId: string;
+  projectId?: string | null;
+  topic?: string;
+  pinned?: boolean;
+  purpose?: ChatPurpose;
+}
+
+export function insertChat(store: Store, values: NewChat): Chat {
+  const chatId = id('chat');
+  statement(
+    store.db,
+    `INSERT INTO chats (id, workspace_id, type, title, agent_id, user_id, project_id, topic, topic_ai, pinned,
+       purpose, created, updated)
+     VALUES (@chatId, @workspaceId, @type, @title, @agentId, @userId, @projectId, @topic, @topic IS NOT NULL,
+       @pinned, @purpose, @now, @now)`,
+  ).run({
+    chatId,
+    workspaceId: values.workspaceId,
+    type: values.type,
+    title: values.title,
+    agentId: values.agentId,
+    userId: values.userId,
+    projectId: values.projectId ?? null,
+    topic: values.topic ?? null,
+    pinned: values.pinned ? 1 : 0,
+    purpose: values.purpose ?? null,
+    now: now(),
+  });
+  const chat = store.chat(chatId);
+  if (!chat) throw new Error('The new chat is missing');
+  return chat;
+}
 
 interface ChatRow {
   id: string;
@@ -31,12 +209,15 @@ interface ChatRow {
   created: Timestamp;
   updated: Timestamp;
   running: number | null;
+  /** The newest message of the conversation; all NULL when there is none. */
   last_text: string | null;
   last_author: Author | null;
   last_created: Timestamp | null;
   last_agent: string | null;
   last_user: string | null;
+  /** Only where the message has no text. */
   last_attachment: AttachmentKind | null;
+  last_card: string | null;
 }
 
 const SELECT_CHATS = `
@@ -48,7 +229,8 @@ const SELECT_CHATS = `
     m.agent_id AS last_agent, m.user_id AS last_user,
     CASE WHEN m.text = '' THEN
       (SELECT kind FROM attachments WHERE message_id = m.id ORDER BY kind = 'voice' DESC LIMIT 1)
-    END AS last_attachment
+    END AS last_attachment,
+    CASE WHEN m.text = '' THEN m.card END AS last_card
   FROM chats c
   LEFT JOIN messages m ON m.rowid = (
     SELECT rowid FROM messages WHERE chat_id = c.id AND ${CONVERSATION} ORDER BY created DESC, rowid DESC LIMIT 1
@@ -61,7 +243,7 @@ const ATTACHMENT_LABEL: Record<AttachmentKind, string> = {
 };
 
 function toChat(_store: Store, row: ChatRow): Chat {
-  return {
+  const chat: Chat = {
     id: row.id,
     workspaceId: row.workspace_id,
     type: row.type,
@@ -70,19 +252,26 @@ function toChat(_store: Store, row: ChatRow): Chat {
     projectId: row.project_id,
     topic: row.topic,
     running: row.running === 1,
-    ...(row.type === 'norv' && { pinned: row.pinned === 1, archived: row.archived, purpose: row.purpose }),
-    ...(row.type === 'group' && row.purpose === 'dm' && { purpose: row.purpose }),
     userId: row.user_id || OWNER_ID,
     created: row.created,
     updated: row.updated,
     lastMessage: lastMessage(row),
   };
+  switch (row.type) {
+    case 'norv':
+      return { ...chat, pinned: row.pinned === 1, archived: row.archived, purpose: row.purpose };
+    case 'group':
+      return { ...chat, ...(row.purpose === 'dm' && { purpose: 'dm' }) };
+    case 'direct':
+      return chat;
+  }
 }
 
 function lastMessage(row: ChatRow): LastMessage | null {
   if (row.last_author === null || row.last_created === null) return null;
+  const attachment = row.last_attachment && ATTACHMENT_LABEL[row.last_attachment];
   return {
-    text: row.last_text || (row.last_attachment ? ATTACHMENT_LABEL[row.last_attachment] : ''),
+    text: row.last_text || attachment || cardLabel(row.last_card),
     author: row.last_author,
     created: row.last_created,
     ...(row.type === 'group' && { agentId: row.last_agent, userId: row.last_user }),

@@ -1,8 +1,112 @@
-import { statement, valueStatement } from '../statements.ts';
+import { isOwner, isUserId, OWNER_ID, type Principal } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Message } from '@norv/shared/records/message';
+import type { GroupPerson } from '@norv/shared/records/round';
+import type { User } from '@norv/shared/records/state';
+import { userName } from '../../owner-profile.ts';
+import { type SqlParams, statement, valueStatement } from '../statements.ts';
+import { id, now } from './core.ts';
 import type { Store } from './index.ts';
+
+export type Person = Pick<User, 'id' | 'name' | 'role' | 'created'>;
+
+/** The device id of a node that nobody paired: the app on this very machine. */
+const LOCAL_DEVICE = 'local';
+
+/*
+ * Conditions for lists, so that they filter before their limit. They say the same as the operations below. A
+ * row without a chat makes them NULL where they don't speak of it: never negate them, and never write
+ * `chat_id NOT IN` where chats may be missing.
+ */
+
+/** The chats that no list shows: deleted ones and those of archived agents. */
+export const ARCHIVE_CHATS = `(
+  SELECT id FROM chats
+  WHERE deleted IS NOT NULL OR agent_id IN (SELECT id FROM agents WHERE archived IS NOT NULL)
+)`;
+
+/** The rounds of others that a person takes part in. Parameter: the person. */
+export const IN_ROUNDS = '(SELECT chat_id FROM group_people WHERE user_id = ? AND removed IS NULL)';
+
+/** What a person may see of rows with a `chat_id`. Parameters: `chatSeesParams`. */
+export const CHAT_SEES = (alias: string): string => `(
+  (${alias}.chat_id IS NULL AND ?)
+  OR EXISTS (
+    SELECT 1 FROM chats seen
+    WHERE seen.id = ${alias}.chat_id
+      AND (seen.user_id = ? OR (seen.type = 'group' AND seen.id IN ${IN_ROUNDS}))
+  )
+)`;
+
+export function chatSeesParams(person: string): SqlParams {
+  return [isOwner(person) ? 1 : 0, person, person];
+}
+
+/** The tasks `t` that a person may see. Parameters: the person, twice. */
+export const TASK_SEES = `(
+  coalesce((SELECT user_id FROM chats WHERE id = t.chat_id), '${OWNER_ID}') = ? OR t.chat_id IN ${IN_ROUNDS}
+)`;
+
+const SELECT_PEOPLE = 'SELECT id, name, role, created FROM users WHERE removed IS NULL';
 
 /** People, and what each of them may see. */
 export const people = {
+  /** Everybody who takes part, the owner first. The owner's name stands in the owner's profile instead. */
+  users(this: Store): Person[] {
+    const sql = `${SELECT_PEOPLE} ORDER BY role = 'owner' DESC, created, rowid`;
+    return statement<Person>(this.db, sql).all();
+  },
+
+  hasMembers(this: Store): boolean {
+    const sql = 'SELECT EXISTS (SELECT 1 FROM users WHERE removed IS NULL AND id <> ?)';
+    return valueStatement<number>(this.db, sql).get(OWNER_ID) === 1;
+  },
+
+  /** Null also for somebody who was removed. */
+  user(this: Store, person: string): Person | null {
+    return statement<Person>(this.db, `${SELECT_PEOPLE} AND id = ?`).get(person) ?? null;
+  },
+
+  addUser(this: Store, name: string): string {
+    const person = id('usr');
+    statement(this.db, "INSERT INTO users (id, name, role, created) VALUES (?, ?, 'member', ?)").run(
+      person,
+      name,
+      now(),
+    );
+    return person;
+  },
+
+  renameUser(this: Store, person: string, name: string | null): void {
+    statement(this.db, 'UPDATE users SET name = ? WHERE id = ?').run(name, person);
+  },
+
+  /** The chats stay with the person, so that nobody sees them any more. */
+  removeUser(this: Store, person: string): void {
+    if (isOwner(person)) throw new Error('Der Besitzer lässt sich nicht entfernen');
+    statement(this.db, 'UPDATE users SET removed = ? WHERE id = ? AND removed IS NULL').run(now(), person);
+  },
+
+  /** Removed people included: their computers have to be found as well. */
+  everyUserId(this: Store): string[] {
+    return valueStatement<string>(this.db, 'SELECT id FROM users ORDER BY rowid').all();
+  },
+
+  /** The person of a paired device; null when it was signed out. */
+  deviceUser(this: Store, device: string): string | null {
+    if (device === LOCAL_DEVICE) return OWNER_ID;
+    const sql = 'SELECT user_id FROM devices WHERE id = ? AND revoked IS NULL';
+    return valueStatement<string>(this.db, sql).get(device) ?? null;
+  },
+
+  /** What belongs to no chat is the owner's. Deleted and archived chats stay visible to their people. */
+  canSee(this: Store, chat: string | null, person: string): boolean {
+    if (!chat) return isOwner(person);
+    const key = chatKey(this, chat);
+    if (!key) return false;
+    return key.person === person || (key.round && this.roundPeople(chat).has(person));
+  },
+
   /** The person a chat belongs to; null when there is no such chat. */
   chatOwner(this: Store, chat: string | null): string | null {
     return chatKey(this, chat)?.person ?? null;
@@ -17,6 +121,50 @@ export const people = {
     return chat !== null && this.isRound(chat) && this.roundPeople(chat).size > 0;
   },
 
+  principalOf(this: Store, chat: string | null): Principal {
+    const key = chatKey(this, chat);
+    if (!chat || !key) return OWNER_ID;
+    return key.round ? chat : key.person;
+  },
+
+  /** Whether a principal may read what arose in a chat. A round reads nothing but its own. */
+  inContext(this: Store, chat: string | null, principal: Principal): boolean {
+    return isUserId(principal) ? this.canSee(chat, principal) : chat === principal;
+  },
+
+  /** Whether what arose in one chat may be changed from the other: seeing it is not enough. */
+  sameContext(this: Store, a: string | null, b: string | null): boolean {
+    return this.principalOf(a) === this.principalOf(b);
+  },
+
+  /** Whether everybody behind the principal may see the agent, be it archived or not. */
+  seesAgent(this: Store, agent: string | null, principal: Principal): boolean {
+    const row = statement<{ person: string | null }>(
+      this.db,
+      "SELECT CASE WHEN visibility = 'private' THEN owner_user_id END AS person FROM agents WHERE id = ?",
+    ).get(agent);
+    if (!row) return false;
+    return row.person === null || peopleBehind(this, principal).every((person) => person === row.person);
+  },
+
+  /** The agents that everybody behind the principal may see. */
+  agentsFor(this: Store, principal: Principal): Agent[] {
+    const people = peopleBehind(this, principal);
+    return this.agents().filter(
+      (agent) => agent.visibility !== 'private' || people.every((person) => person === agent.ownerUserId),
+    );
+  },
+
+  /** Projects are everybody's, archived ones too. */
+  seesProject(this: Store, project: string | null, _principal: Principal): boolean {
+    return valueStatement<number>(this.db, 'SELECT 1 FROM projects WHERE id = ?').get(project) === 1;
+  },
+
+  /** For whom app connections count: in a shared round everybody would see a person's accounts. */
+  appsPrincipal(this: Store, chat: string | null, person: string): Principal {
+    return chat !== null && this.sharedRound(chat) ? chat : person;
+  },
+
   /** The people of a round besides its owner. */
   roundPeople(this: Store, chat: string): ReadonlySet<string> {
     const known = this.roundPeopleOf.get(chat);
@@ -24,12 +172,84 @@ export const people = {
     const people = new Set(
       valueStatement<string>(
         this.db,
-        'SELECT user_id FROM group_people WHERE chat_id = ? AND removed IS NULL',
+        'SELECT user_id FROM group_people WHERE chat_id = ? AND removed IS NULL ORDER BY joined, rowid',
       ).all(chat),
     );
     // Inside a transaction this may be a membership that is rolled back.
     if (!this.db.inTransaction) this.roundPeopleOf.set(chat, people);
     return people;
+  },
+
+  /** All people of a round with their names, the owner first. */
+  groupPeople(this: Store, chat: string, owner: string): GroupPerson[] {
+    return [
+      { userId: owner, name: userName(this, owner), role: 'owner' },
+      ...[...this.roundPeople(chat)].map(
+        (userId): GroupPerson => ({ userId, name: userName(this, userId), role: 'member' }),
+      ),
+    ];
+  },
+
+  /** The rounds of others that a person takes part in. */
+  roundsOf(this: Store, person: string): string[] {
+    const sql = 'SELECT chat_id FROM group_people WHERE user_id = ? AND removed IS NULL';
+    return valueStatement<string>(this.db, sql).all(person);
+  },
+
+  /** Somebody who comes back joins anew. */
+  setRoundPerson(this: Store, chat: string, person: string, on: boolean): void {
+    if (on) {
+      statement(
+        this.db,
+        `INSERT INTO group_people (chat_id, user_id, joined) VALUES (?, ?, ?)
+         ON CONFLICT (chat_id, user_id) DO UPDATE SET joined = excluded.joined, removed = NULL`,
+      ).run(chat, person, now());
+    } else {
+      statement(
+        this.db,
+        'UPDATE group_people SET removed = ? WHERE chat_id = ? AND user_id = ? AND removed IS NULL',
+      ).run(now(), chat, person);
+    }
+    this.roundPeopleOf.delete(chat);
+  },
+
+  /** Former members included: the round's computers are cleaned up by them. */
+  roundAgentIds(this: Store, chat: string): string[] {
+    return valueStatement<string>(this.db, 'SELECT agent_id FROM group_members WHERE chat_id = ?').all(chat);
+  },
+
+  /** Rounds that the agent left included. */
+  agentRoundIds(this: Store, agent: string): string[] {
+    return valueStatement<string>(this.db, 'SELECT chat_id FROM group_members WHERE agent_id = ?').all(agent);
+  },
+
+  /** The people whom a message or card is for: who gets a push notice, and in whose inbox a card waits. */
+  addressees(
+    this: Store,
+    message: Pick<Message, 'chatId' | 'author' | 'taskId' | 'card' | 'mentions' | 'userId'>,
+  ): string[] {
+    const owner = this.chatOwner(message.chatId) ?? OWNER_ID;
+    if (!this.isRound(message.chatId)) return [owner];
+    const everybody = [owner, ...this.roundPeople(message.chatId)];
+
+    const task = taskOf(message);
+    if (task) {
+      const requester = valueStatement<string | null>(
+        this.db,
+        'SELECT requested_by FROM tasks WHERE id = ?',
+      ).get(task);
+      return [requester && everybody.includes(requester) ? requester : owner];
+    }
+
+    if (message.author === 'agent') {
+      const mentioned = new Set(message.mentions?.map((name) => (name === 'human' ? owner : name)));
+      const people = [...mentioned].filter((name) => everybody.includes(name));
+      if (people.length > 0) return people;
+    }
+    if (message.author === 'human') {
+      return everybody.filter((person) => person !== (message.userId ?? owner));
+    }
+    return everybody;
   },
 };
 
@@ -45,4 +265,16 @@ function chatKey(store: Store, chat: string | null): { person: string; round: bo
   const key = { person: row.user_id, round: row.type === 'group' };
   if (!store.db.inTransaction) store.chatKeys.set(chat, key);
   return key;
+}
+
+/** The person itself, or all people of a round. */
+function peopleBehind(store: Store, principal: Principal): string[] {
+  if (isUserId(principal)) return [principal];
+  return [store.chatOwner(principal) ?? OWNER_ID, ...store.roundPeople(principal)];
+}
+
+/** The task that a card is about. */
+function taskOf({ card, taskId }: Pick<Message, 'card' | 'taskId'>): string | null {
+  if (!card) return null;
+  return 'taskId' in card && typeof card.taskId === 'string' ? card.taskId : taskId;
 }

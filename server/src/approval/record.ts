@@ -54,6 +54,11 @@ export interface ClassificationContext {
   protected?: (path: string) => string | null;
   /** The run works in the agent's container; only there is a shell allowed. */
   containerShell?: boolean;
+  /**
+   * The agent's command line and its browser run with the rights of the host's user, where a link that a
+   * container left in a shared folder leads out of it: paths are judged by where they really lead.
+   */
+  onHost?: boolean;
   /** Prefixes of the tools of the account connectors that this run may use. */
   connectorPrefixes: string[];
   /** The judgement of the app catalogue; null where the agent may not use the tool. */

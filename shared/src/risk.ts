@@ -1,0 +1,21 @@
+import { isAppOnlyApproval } from './app-only-approval.ts';
+import { HARD_EFFECTS } from './effects.ts';
+import type { CardOf } from './records/cards.ts';
+
+/** On the card for a call that could carry files of the person's Mac into the net. */
+export const RISK_LEAK = 'Könnte Inhalte aus deinen Mac-Ordnern ins Netz schicken.';
+/** On the card for operating an app with the person's own mouse and keyboard. */
+export const RISK_VISIBLE = 'Bedient die App ohne die üblichen Schutzregeln.';
+
+/** Whether an open card shows its details at once, because its wording matters more than brevity. */
+export function detailsOpenByDefault(
+  card: Pick<CardOf<'approval'>, 'effect' | 'risk' | 'confirmLabel' | 'grant'>,
+): boolean {
+  return (
+    HARD_EFFECTS.includes(card.effect) ||
+    isAppOnlyApproval({ type: 'approval', grant: card.grant }) ||
+    Boolean(card.confirmLabel) ||
+    (card.grant?.key.startsWith('access|') ?? false) ||
+    card.risk === RISK_LEAK
+  );
+}

@@ -18,6 +18,13 @@ export interface PlannedFile extends UrlFile {
   value: string;
 }
 
+/** A file for a mail tool, its content in base64. */
+export interface MailAttachment {
+  name: string;
+  mime: string;
+  data: string;
+}
+
 /** The key-value entry with the files bound to an approval: a JSON list of `PlannedFile`. */
 export function approvalFilesKey(approvalId: string): string {
   return `approval:files:${approvalId}`;

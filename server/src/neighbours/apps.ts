@@ -15,7 +15,7 @@ import type {
 import type { Message } from '@norv/shared/records/message';
 import type { Classification } from '../approval/record.ts';
 import type { McpResult, McpToolDef } from '../mcp/tool.ts';
-import type { PlannedFile, UrlFile } from '../planned-files.ts';
+import type { MailAttachment, PlannedFile, UrlFile } from '../planned-files.ts';
 import { missing, notFound } from './missing.ts';
 
 /**
@@ -106,7 +106,7 @@ export interface GatewayContext {
   taskId: string | null;
   principal: string;
   /** Reads mail attachments by path, or says why not. */
-  files?: (paths: string[]) => { files: { name: string; mime: string; data: string }[] } | { error: string };
+  files?: (paths: string[]) => { files: MailAttachment[] } | { error: string };
   /** The file behind a path in a URL field; null leaves the value as it is. */
   urlFile?: (value: string) => { file: UrlFile; data: Uint8Array } | { error: string } | null;
   /** Adds a line to the task's timeline. */

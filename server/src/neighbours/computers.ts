@@ -2,6 +2,7 @@ import type { Readable } from 'node:stream';
 import type { Computer } from '@norv/shared/records/computer';
 import type { NodeInfo } from '@norv/shared/records/devices';
 import type { ComputerUseDevice } from '../computer-use-device.ts';
+import type { MacFolderProbe } from '../mac-folders.ts';
 import type { Execution, RuntimeProcess } from '../runtime/adapter.ts';
 
 /**
@@ -89,13 +90,7 @@ export interface LocalComputers {
    * Whether containers can read a folder of this machine; null where nothing can be said. `waiting`: macOS is
    * still asking the person.
    */
-  probeReadable(folder: string, ms: number | undefined, id: string): Promise<FolderProbe | null>;
-}
-
-export interface FolderProbe {
-  readable: boolean;
-  waiting?: boolean;
-  detail?: string;
+  probeReadable(folder: string, ms: number | undefined, id: string): Promise<MacFolderProbe | null>;
 }
 
 export interface NodeConnection {

@@ -7,7 +7,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { ClassificationContext } from '../approval/record.ts';
 import { HttpError } from '../http-error.ts';
 import type { McpToolDef } from '../mcp/tool.ts';
-import type { PlannedFile, UrlFile } from '../planned-files.ts';
+import type { MailAttachment, PlannedFile, UrlFile } from '../planned-files.ts';
 import type { Execution } from '../runtime/adapter.ts';
 import { missing, notFound } from './missing.ts';
 
@@ -192,13 +192,6 @@ export interface InsteadVerdict {
 }
 
 export type CardOutcome = Verdict | { kind: 'timeout' } | { kind: 'aborted' };
-
-/** A file for a mail tool, its content in base64. */
-export interface MailAttachment {
-  name: string;
-  mime: string;
-  data: string;
-}
 
 /** What the office tools need of a run. */
 export interface OfficeRun {

@@ -84,6 +84,7 @@ export { default as KeyRoundIcon } from 'lucide-react/icons/key-round';
 export { default as LaptopIcon } from 'lucide-react/icons/laptop';
 export { default as LayersIcon } from 'lucide-react/icons/layers';
 export { default as LayoutListIcon } from 'lucide-react/icons/layout-list';
+export { default as LayoutTemplateIcon } from 'lucide-react/icons/layout-template';
 export { default as LibraryIcon } from 'lucide-react/icons/library';
 export { default as LightbulbIcon } from 'lucide-react/icons/lightbulb';
 export { default as LinkIcon } from 'lucide-react/icons/link';

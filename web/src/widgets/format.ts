@@ -1,0 +1,47 @@
+const date = new Intl.DateTimeFormat('de-DE', { day: '2-digit', month: '2-digit', year: 'numeric' });
+const longDate = new Intl.DateTimeFormat('de-DE', { day: 'numeric', month: 'long', year: 'numeric' });
+const whole = new Intl.NumberFormat('de-DE', { maximumFractionDigits: 0, useGrouping: 'always' });
+
+/** "05.03.2026" */
+export function formatDate(time: string | number | Date): string {
+  return date.format(new Date(time));
+}
+
+/** "5. März 2026" */
+export function formatLongDate(time: string | number | Date): string {
+  return longDate.format(new Date(time));
+}
+
+/** How often something runs: "3× am Tag", below once a day "4× pro Woche". */
+export function formatRate(perDay: number): string {
+  if (perDay >= 1) return `${whole.format(Math.round(perDay))}× am Tag`;
+  return `${Math.max(1, Math.round(perDay * 7))}× pro Woche`;
+}
+
+/** Run timings: "2.3 s", from ten seconds on "12 s". */
+export function formatSeconds(milliseconds: number | null | undefined): string {
+  if (milliseconds === null || milliseconds === undefined) return '–';
+  const seconds = milliseconds / 1000;
+  return `${milliseconds < 10_000 ? seconds.toFixed(1) : Math.round(seconds)} s`;
+}
+
+/** "Anna, Emil und Ida" */
+export function joinNames(people: readonly { name: string }[]): string {
+  const names = people.map(({ name }) => name);
+  const last = names.pop();
+  if (last === undefined) return 'den Agenten';
+  return names.length > 0 ? `${names.join(', ')} und ${last}` : last;
+}
+
+/** JSON with line breaks and indents; any other text as it is. */
+export function prettyJson(text: string): string {
+  try {
+    return JSON.stringify(JSON.parse(text), null, 2);
+  } catch {
+    return text;
+  }
+}
+
+export function escapeRegExp(text: string): string {
+  return text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+}

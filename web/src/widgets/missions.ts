@@ -1,0 +1,32 @@
+import type { CardOf } from '@norv/shared/records/cards';
+import type { MissionMarker } from '../client/decisions.ts';
+import { navigate } from '../client/router.ts';
+import { CircleHelpIcon, ClockAlertIcon, EuroIcon, type Icon } from '../ui/icons.ts';
+import { scrollBehavior } from '../ui/motion.ts';
+
+type MissionCheck = CardOf<'mission-check'>;
+
+/** How the person decided where a mission asked whether to go on. */
+export const CHECKPOINT_RESULT_LABELS: Record<Exclude<MissionCheck['status'], 'open'>, string> = {
+  continued: 'weiter',
+  changed: 'geändert',
+  stopped: 'beendet',
+  outdated: 'erledigt',
+};
+
+export const CHECKPOINT_ICONS: Record<MissionCheck['kind'], Icon> = {
+  checkpoint: CircleHelpIcon,
+  stuck: CircleHelpIcon,
+  budget: EuroIcon,
+  deadline: ClockAlertIcon,
+};
+
+/** Goes to what a mission's step waits for: its task, else the card in this chat. */
+export function openMissionMarker({ taskId, messageId }: Pick<MissionMarker, 'taskId' | 'messageId'>): void {
+  if (taskId) {
+    navigate({ section: 'tasks', id: taskId });
+    return;
+  }
+  const message = document.getElementById(`m-${messageId}`);
+  message?.scrollIntoView({ block: 'center', behavior: scrollBehavior() });
+}

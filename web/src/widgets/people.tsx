@@ -1,0 +1,58 @@
+import { useEffect, useMemo } from 'react';
+import { api } from '../client/api/index.ts';
+import { openChat } from '../client/open-chat.ts';
+import { personInitials } from '../client/rounds.ts';
+import { useMyUserId } from '../client/selectors.ts';
+import { Avatar } from '../ui/avatar.tsx';
+import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
+import { toastError } from './toast-error.ts';
+
+export interface Person {
+  id: string;
+  name: string | null;
+}
+
+export interface InitialsAvatarProps {
+  name: string | null | undefined;
+  size?: 'sm' | 'md';
+  className?: string;
+}
+
+/** A person by their initials. Their name stands beside it, so it isn't read out. */
+export function InitialsAvatar({ name, size = 'md', className }: InitialsAvatarProps) {
+  return (
+    <Avatar size={size === 'sm' ? 'md' : 'default'} shape="square" className={className}>
+      {personInitials(name)}
+    </Avatar>
+  );
+}
+
+const people = sharedValue<{ list: readonly Person[]; loaded: boolean }>({ list: [], loaded: false });
+
+/** Loads everybody of the workforce anew. What fails leaves the list as it was. */
+export async function loadPeople(): Promise<void> {
+  try {
+    people.set({ list: await api.people(), loaded: true });
+  } catch {
+    // The menu of people asks again the next time it opens.
+  }
+}
+
+/** Everybody but the person themselves. */
+export function usePeople(): readonly Person[] {
+  const { list, loaded } = useSharedValue(people);
+  const me = useMyUserId();
+  useEffect(() => {
+    if (!loaded) void loadPeople();
+  }, [loaded]);
+  return useMemo(() => list.filter(({ id }) => id !== me), [list, me]);
+}
+
+/** Opens the conversation with another person, which begins with it if there is none. */
+export async function openDirectMessage(userId: string): Promise<void> {
+  try {
+    openChat(await api.openDm(userId));
+  } catch (error) {
+    toastError(error);
+  }
+}

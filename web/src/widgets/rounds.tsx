@@ -1,0 +1,117 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Chat } from '@norv/shared/records/chat';
+import {
+  GROUP_WORK_HOURS,
+  type GroupMode,
+  type GroupPauseReason,
+  type GroupPerson,
+} from '@norv/shared/records/round';
+import { useMemo } from 'react';
+import { groupAgents, namedGroupPeople, personName } from '../client/rounds.ts';
+import { selectMyUserId } from '../client/selectors.ts';
+import { emptyList, getAppState, useAppStore } from '../client/store.ts';
+import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
+
+/** The heading of the card that says why a round rests. */
+export const ROUND_PAUSE_TITLES: Record<GroupPauseReason, string> = {
+  posts: 'Runde pausiert',
+  cost: 'Runde pausiert — Kosten',
+  'ping-pong': 'Runde pausiert — Ping-Pong',
+  question: 'Frage an dich',
+  manual: 'Runde pausiert',
+  budget: 'Runde pausiert — Kostengrenze erreicht',
+  time: 'Arbeitsrunde pausiert — Zeit',
+  stuck: 'Arbeitsrunde kommt nicht weiter',
+  restart: 'Arbeitsrunde nach Neustart angehalten',
+};
+
+const newRound = sharedValue(false);
+
+/** Opens the dialog for a new round, from wherever. */
+export function openNewRound(): void {
+  newRound.set(true);
+}
+
+/** For the host of that dialog. */
+export function useNewRoundOpen(): [boolean, (open: boolean) => void] {
+  return [useSharedValue(newRound), newRound.set];
+}
+
+export interface RoundForm {
+  mode: GroupMode;
+  goal: string;
+  /** As typed. */
+  hours: string;
+}
+
+export const NEW_ROUND_DEFAULTS: RoundForm = { mode: 'talk', goal: '', hours: String(GROUP_WORK_HOURS) };
+
+/** A number that may be typed with a decimal comma. */
+export function parseHours(text: string): number {
+  return Number(text.replace(',', '.'));
+}
+
+/** Why a work round can't start yet. */
+export function workRoundProblem({ goal, hours }: RoundForm, hasLead: boolean): string | null {
+  if (!hasLead) return 'Eine Arbeitsrunde braucht eine Leitung.';
+  if (!goal.trim()) return 'Eine Arbeitsrunde braucht ein Ziel.';
+  const time = parseHours(hours);
+  return Number.isFinite(time) && time > 0 ? null : 'Zeitgrenze in Stunden, z. B. 2.';
+}
+
+export function workRoundSettings({ goal, hours }: RoundForm) {
+  const deadline = new Date(Date.now() + parseHours(hours) * 3_600_000).toISOString();
+  return { mode: 'work' as const, goal: goal.trim(), deadline };
+}
+
+/** The agents of a round, in the order of its members. */
+export function useGroupAgents(chat: Chat): Agent[] {
+  const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
+  const members = chat.group?.members;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: of the chat only its members matter
+  return useMemo(() => groupAgents(chat, agents), [members, agents]);
+}
+
+/** The people of a round without the person themselves. */
+export function otherGroupPeople(chat: Chat): GroupPerson[] {
+  const me = selectMyUserId(getAppState());
+  return (chat.group?.people ?? []).filter(({ userId }) => userId !== me);
+}
+
+/** The names that can be mentioned in a chat: agents first, then people. */
+export function useMentionNames(chat: Chat): string[] {
+  const agents = useGroupAgents(chat);
+  const people = chat.group?.people;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: of the chat only its people matter
+  return useMemo(() => [...agents, ...namedGroupPeople(chat)].map(({ name }) => name), [agents, people]);
+}
+
+/** "Anna, Emil und Ida schreiben" */
+export function peopleTypingLabel(chat: Chat, userIds: readonly string[]): string | null {
+  const names = userIds.map((id) => personName(chat, id) ?? 'Jemand');
+  const last = names.pop();
+  if (last === undefined) return null;
+  return names.length > 0 ? `${names.join(', ')} und ${last} schreiben` : `${last} schreibt`;
+}
+
+const CODE = /(```[\s\S]*?(?:```|$)|`[^`\n]*`)/;
+const MENTION_ALL = /(?<![\p{L}\p{N}_.[])@(?:alle|all)(?![\p{L}\p{N}_])/giu;
+
+/** Turns "@alle" and "@all" outside code into a link to the agents. */
+export function allMentionsToMarkdown(text: string): string {
+  return text
+    .split(CODE)
+    .map((piece, index) => (index % 2 === 1 ? piece : piece.replace(MENTION_ALL, '[@alle](#/agents)')))
+    .join('');
+}
+
+/** A side remark of the moderator between two messages. */
+export function GroupNoteCard({ card }: { card: CardOf<'group-note'> }) {
+  return (
+    <p className="flex items-center gap-2 pl-11 font-mono text-label text-text-3">
+      <span aria-hidden className="h-px w-4 flex-none bg-line-strong" />
+      <span className="truncate">{card.text}</span>
+    </p>
+  );
+}

@@ -1,0 +1,60 @@
+import type { CardDensity } from '@norv/shared/records/settings';
+import type { SpeechStatus } from '@norv/shared/records/state';
+import type { ReactNode } from 'react';
+import { type Icon, ListCollapseIcon, MinusIcon, Rows3Icon } from '../ui/icons.ts';
+import type { Palette } from './appearance.ts';
+
+interface Option<Id> {
+  id: Id;
+  label: string;
+  text: string;
+}
+
+export const PALETTE_OPTIONS: readonly Option<Palette>[] = [
+  {
+    id: 'mono',
+    label: 'Mono',
+    text: 'Schwarz, weiß, grau. Farbe nur für Status und die Figuren der Agenten.',
+  },
+  { id: 'colorful', label: 'Farbig', text: 'Lavendel-Flächen, farbige Akzente.' },
+];
+
+export const CARD_DENSITY_OPTIONS: readonly (Option<CardDensity> & { icon: Icon })[] = [
+  {
+    id: 'minimal',
+    label: 'Minimal',
+    text: 'Erledigtes und Laufendes als eine Zeile',
+    icon: MinusIcon,
+  },
+  {
+    id: 'compact',
+    label: 'Kompakt',
+    text: 'Erledigtes als eine Zeile, Vorschau begrenzt',
+    icon: ListCollapseIcon,
+  },
+  { id: 'detailed', label: 'Ausführlich', text: 'Alles ausgeklappt wie bisher', icon: Rows3Icon },
+];
+
+/** Whose key turns voice memos into text. */
+export const SPEECH_KEY_SOURCES: Record<NonNullable<SpeechStatus['source']>, string> = {
+  norv: 'OpenAI-Key im Tresor',
+  codex: 'API-Key von Codex (mitbenutzt)',
+  env: 'Umgebungsvariable OPENAI_API_KEY',
+};
+
+/** Rows under each other, separated by lines. */
+export function SettingsList({ children }: { children: ReactNode }) {
+  return (
+    <div className="divide-y divide-line rounded-card border border-line bg-raised text-ui">{children}</div>
+  );
+}
+
+/** A name and its value, or the control that changes it. */
+export function SettingsRow({ k, children }: { k: ReactNode; children: ReactNode }) {
+  return (
+    <div className="flex min-h-11 items-center justify-between gap-4 px-4 py-2">
+      <span className="flex-none text-text-3">{k}</span>
+      <span className="min-w-0 truncate text-right">{children}</span>
+    </div>
+  );
+}

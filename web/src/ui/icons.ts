@@ -14,6 +14,7 @@ export { default as BanIcon } from 'lucide-react/icons/ban';
 export { default as BellIcon } from 'lucide-react/icons/bell';
 export { default as BinaryIcon } from 'lucide-react/icons/binary';
 export { default as BookOpenIcon } from 'lucide-react/icons/book-open';
+export { default as BotIcon } from 'lucide-react/icons/bot';
 export { default as BracesIcon } from 'lucide-react/icons/braces';
 export { default as BrainIcon } from 'lucide-react/icons/brain';
 export { default as BriefcaseIcon } from 'lucide-react/icons/briefcase';

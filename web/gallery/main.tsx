@@ -1,0 +1,121 @@
+/**
+ * Every control in every state, for whoever builds a screen, for screenshots and for tests. Only the development server
+ * and the tests have this page: `npm run dev`, then /gallery/. With `?section=fields` it shows one section alone.
+ */
+import './gallery.css';
+import { type ReactNode, StrictMode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { MonitorIcon, MoonIcon, PaletteIcon, SunIcon } from '../src/ui/icons.ts';
+import { Sidebar, SidebarFrame, SidebarGroup, SidebarItem, SidebarToggle } from '../src/ui/sidebar.tsx';
+import { applyTheme, setTheme, type Theme, useTheme } from '../src/ui/theme.ts';
+import { Toaster } from '../src/ui/toast.tsx';
+import { TooltipProvider } from '../src/ui/tooltip.tsx';
+import { applyAppearance, type Palette, setPalette, usePalette } from '../src/widgets/appearance.ts';
+import { PageHeader } from '../src/widgets/page.tsx';
+import { SegmentedChoice } from '../src/widgets/segmented-choice.tsx';
+import { Buttons } from './sections/buttons.tsx';
+import { Choices } from './sections/choices.tsx';
+import { Colours } from './sections/colours.tsx';
+import { Fields } from './sections/fields.tsx';
+import { Layers } from './sections/layers.tsx';
+import { Marks } from './sections/marks.tsx';
+import { Messages } from './sections/messages.tsx';
+import { Navigation } from './sections/navigation.tsx';
+import { Surfaces } from './sections/surfaces.tsx';
+import { Words } from './sections/words.tsx';
+
+/** Whoever adds a section adds its line. */
+const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
+  { id: 'colours', title: 'Farben und Schrift', view: Colours },
+  { id: 'buttons', title: 'Knöpfe', view: Buttons },
+  { id: 'fields', title: 'Felder', view: Fields },
+  { id: 'choices', title: 'Auswahl', view: Choices },
+  { id: 'layers', title: 'Ebenen', view: Layers },
+  { id: 'marks', title: 'Zeichen und Zustände', view: Marks },
+  { id: 'surfaces', title: 'Flächen', view: Surfaces },
+  { id: 'words', title: 'Texte', view: Words },
+  { id: 'messages', title: 'Nachrichtenliste', view: Messages },
+  { id: 'navigation', title: 'Seitenleiste', view: Navigation },
+];
+
+function Gallery() {
+  const only = new URLSearchParams(location.search).get('section');
+  const shown = only ? SECTIONS.filter(({ id }) => id === only) : SECTIONS;
+  return (
+    <SidebarFrame>
+      <Sidebar
+        label="Bausteine"
+        header={
+          <div className="flex items-center justify-between py-1 pl-2">
+            <b className="text-head font-semibold in-data-folded:hidden">Bausteine</b>
+            <SidebarToggle />
+          </div>
+        }
+      >
+        <SidebarGroup>
+          {SECTIONS.map(({ id, title }) => (
+            <SidebarItem key={id} label={title} active={id === only} href={`?section=${id}`} />
+          ))}
+          {only && <SidebarItem label="Alle zeigen" href="?" />}
+        </SidebarGroup>
+      </Sidebar>
+      <main className="flex min-h-0 flex-col">
+        <PageHeader title="Bausteine" subtitle="Woraus jeder Bildschirm gemacht ist" actions={<Look />} />
+        <div id="sections" className="min-h-0 flex-1 overflow-auto">
+          <div className="mx-auto max-w-5xl px-4 py-8 md:px-8">
+            {shown.map(({ id, title, view: View }) => (
+              <section key={id} id={id} className="mb-16">
+                <h2 className="mb-6 text-title font-semibold">{title}</h2>
+                <View />
+              </section>
+            ))}
+          </div>
+        </div>
+      </main>
+    </SidebarFrame>
+  );
+}
+
+function Look() {
+  const { theme } = useTheme();
+  const palette = usePalette();
+  return (
+    <>
+      <SegmentedChoice<Palette>
+        label="Farben"
+        size="sm"
+        value={palette}
+        onChange={setPalette}
+        options={[
+          { value: 'mono', label: 'Mono' },
+          { value: 'colorful', label: <PaletteIcon aria-label="Farbig" className="size-3.5" /> },
+        ]}
+      />
+      <SegmentedChoice<Theme>
+        label="Helligkeit"
+        size="sm"
+        value={theme}
+        onChange={setTheme}
+        options={[
+          { value: 'light', label: <SunIcon aria-label="Hell" className="size-3.5" /> },
+          { value: 'dark', label: <MoonIcon aria-label="Dunkel" className="size-3.5" /> },
+          { value: 'system', label: <MonitorIcon aria-label="Wie System" className="size-3.5" /> },
+        ]}
+      />
+    </>
+  );
+}
+
+const root = document.getElementById('root');
+if (!root) throw new Error('The page has no element #root');
+
+applyAppearance();
+applyTheme();
+createRoot(root).render(
+  <StrictMode>
+    <TooltipProvider>
+      <Gallery />
+      <Toaster />
+    </TooltipProvider>
+  </StrictMode>,
+);

@@ -1,0 +1,140 @@
+import { OWNER_ID } from '../../shared/src/people.ts';
+import type { Card } from '../../shared/src/records/cards.ts';
+import type { Message } from '../../shared/src/records/message.ts';
+import { type FakeDaemon, type FakeRequest, type Handler, Refusal } from './daemon.ts';
+import { findMessage } from './daemon-memory.ts';
+import { aChat, aMessage } from './records.ts';
+
+/** The routes that every page needs, over the fake's state. Tests replace what they want to play differently. */
+export const defaultRoutes: Record<string, Handler> = {
+  'GET /api/health': () => ({ ok: true, version: '0.39.0', runtime: { name: 'mock', ready: true } }),
+  'GET /api/version': () => ({ version: '0.39.0', api: 3, mode: 'local', visibility: 'open' }),
+  'GET /api/devices/me': () => ({ access: 'local', device: null, route: 'direct' }),
+  'GET /api/state': (_, { state }) => state.app,
+  'GET /api/needs-you': (_, { state }) => state.needsYou,
+  'GET /api/people': (_, { state }) => (state.app.users ?? []).map(({ id, name }) => ({ id, name })),
+  'GET /api/live-artifacts': (_, { state }) => state.liveArtifacts,
+  'GET /api/harness': () => [],
+  'GET /api/harness/order': () => ({ order: ['claude', 'codex', 'grok'], disabled: [], available: [] }),
+  'GET /api/missions': () => [],
+
+  'GET /api/chats/:id/messages': messagePage,
+  'POST /api/chats/:id/messages': sendMessage,
+  'POST /api/chats/:id/typing': () => ({ ok: true }),
+  'POST /api/chats/:id/stop': () => ({ stopped: false }),
+  'PATCH /api/chats/:id': ({ params, body }, daemon) => {
+    const chat = { ...chatOf(daemon, params.id), ...fieldsOf(body) };
+    daemon.emit({ type: 'chat.updated', chat });
+    return chat;
+  },
+  'DELETE /api/chats/:id': ({ params }, daemon) => {
+    const chat = chatOf(daemon, params.id);
+    daemon.emit({ type: 'chat.removed', chatId: chat.id, replacement: null });
+    return { ok: true, replacement: null };
+  },
+  'POST /api/ceo/chats': (_, daemon) => {
+    const ceo = daemon.state.app.agents.find(({ id }) => id === 'agt_ceo');
+    if (!ceo) throw new Refusal(409, 'Der CEO ist archiviert — der Norvd-Chat läuft über den Empfang.');
+    const chat = aChat({ type: 'norv', title: ceo.name, agentId: ceo.id, pinned: false, archived: null });
+    daemon.emit({ type: 'chat.updated', chat });
+    return chat;
+  },
+
+  'GET /api/tasks/:id': ({ params: { id = '' } }, { state }) => {
+    const task = state.app.tasks.find((one) => one.id === id);
+    if (!task) throw new Refusal(404, 'Auftrag nicht gefunden');
+    const messages = Object.values(state.messages).flat();
+    return {
+      task,
+      messages: messages.filter(
+        ({ taskId, card }) => taskId === id || (card && 'taskId' in card && card.taskId === id),
+      ),
+      steps: state.steps[id] ?? [],
+    };
+  },
+  'GET /api/tasks/:id/screens': ({ params: { id = '' } }, { state }) => state.screens[id] ?? [],
+  'GET /api/agents/:id/screens': ({ params: { id = '' } }, { state }) => state.screens[id] ?? [],
+
+  ...Object.fromEntries(
+    ['approve', 'reject', 'answer', 'seen', 'dismiss', 'trust', 'setting', 'project', 'round', 'routine']
+      .concat('skills', 'plan', 'mission', 'app-request', 'voices', 'lesson/undo', 'sign-in/dismiss')
+      .map((decision) => [`POST /api/messages/:id/${decision}`, decideCard]),
+  ),
+};
+
+function messagePage({ params: { id = '' }, query }: FakeRequest, daemon: FakeDaemon): Message[] {
+  chatOf(daemon, id);
+  const all = daemon.state.messages[id] ?? [];
+  const last = Math.min(500, Number(query.get('last')));
+  if (!last) return all.slice(0, 500);
+  const before = query.get('before');
+  const end = before ? all.findIndex((message) => message.id === before) : all.length;
+  return all.slice(Math.max(0, end - last), Math.max(0, end));
+}
+
+function sendMessage({ params, body }: FakeRequest, daemon: FakeDaemon): Message {
+  const chat = chatOf(daemon, params.id);
+  const { text = '', threadId } = fieldsOf(body) as { text?: string; threadId?: string };
+  if (!text.trim()) throw new Refusal(400, 'Leere Nachricht');
+  const message = aMessage({
+    chatId: chat.id,
+    author: 'human',
+    userId: daemon.state.app.me?.userId ?? OWNER_ID,
+    text,
+    ...(threadId && { threadId }),
+  });
+  daemon.emit({ type: 'message.new', message });
+  daemon.emit({ type: 'chat.updated', chat: chatOf(daemon, chat.id) });
+  return message;
+}
+
+/** What a card becomes by a "yes", where that isn't "applied". */
+const AGREED: Partial<Record<Card['type'], string>> = {
+  approval: 'approved',
+  question: 'answered',
+  result: 'seen',
+  'round-result': 'seen',
+  'trust-suggestion': 'accepted',
+  'project-proposal': 'created',
+  'round-proposal': 'created',
+  'mission-check': 'continued',
+  'app-request': 'done',
+  'voices-proposal': 'done',
+  lesson: 'undone',
+};
+
+const DECLINED: Partial<Record<Card['type'], string>> = {
+  'agent-proposal': 'dismissed',
+  'team-proposal': 'dismissed',
+  'trust-suggestion': 'dismissed',
+  'sign-in': 'dismissed',
+  'voices-proposal': 'dismissed',
+};
+
+function decideCard({ path, params, body }: FakeRequest, daemon: FakeDaemon): Message {
+  const message = findMessage(daemon.state, params.id ?? '');
+  const card = message?.card;
+  if (!message || !card) throw new Refusal(404, 'Nicht gefunden');
+  if (!('status' in card) || !['open', 'new', 'active'].includes(card.status)) {
+    throw new Refusal(409, 'Das wurde schon entschieden.');
+  }
+  const fields = fieldsOf(body);
+  const declined =
+    /\/(reject|dismiss)$/.test(path) || fields.decision === 'reject' || fields.decision === 'dismiss';
+  const status = declined ? (DECLINED[card.type] ?? 'rejected') : (AGREED[card.type] ?? 'applied');
+  const { answer } = fields;
+  const decided = { ...card, ...(answer !== undefined && { answer }), status } as Card;
+  const updated = { ...message, card: decided };
+  daemon.emit({ type: 'message.updated', message: updated });
+  return updated;
+}
+
+function chatOf({ state }: FakeDaemon, id: string | undefined) {
+  const chat = state.app.chats.find((one) => one.id === id);
+  if (!chat) throw new Refusal(404, 'Chat nicht gefunden');
+  return chat;
+}
+
+function fieldsOf(body: unknown): Record<string, unknown> {
+  return typeof body === 'object' && body !== null ? { ...body } : {};
+}

@@ -1,0 +1,255 @@
+import { readFile } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo, Socket } from 'node:net';
+import { extname, join, normalize } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { type WebSocket, WebSocketServer } from 'ws';
+import type { ServerEvent } from '../../shared/src/events.ts';
+import type { LiveSummary } from '../../shared/src/records/live.ts';
+import type { Message } from '../../shared/src/records/message.ts';
+import type { AppState } from '../../shared/src/records/state.ts';
+import type { Screen, Step } from '../../shared/src/records/task.ts';
+import { remember } from './daemon-memory.ts';
+import { defaultRoutes } from './daemon-routes.ts';
+import { anAppState } from './records.ts';
+
+/** What the fake answers from. Tests read and change it as they like; pages hear only of what is emitted. */
+export interface FakeState {
+  app: AppState;
+  needsYou: Message[];
+  /** By chat, oldest first. */
+  messages: Record<string, Message[]>;
+  /** By task. */
+  steps: Record<string, Step[]>;
+  /** By task id or agent id. */
+  screens: Record<string, Screen[]>;
+  liveArtifacts: LiveSummary[];
+}
+
+export interface FakeRequest {
+  method: string;
+  path: string;
+  query: URLSearchParams;
+  /** What stands in the path for the pattern's `:names`. */
+  params: Record<string, string>;
+  headers: IncomingMessage['headers'];
+  /** Read as JSON where it is; the bytes of an upload. */
+  body: unknown;
+}
+
+export type Handler = (request: FakeRequest, daemon: FakeDaemon) => unknown;
+
+/** Thrown by a handler, or answered by `refuse`: the daemon's own way to say no. */
+export class Refusal extends Error {
+  readonly status: number;
+  readonly more: object;
+
+  constructor(status: number, message: string, more: object = {}) {
+    super(message);
+    this.status = status;
+    this.more = more;
+  }
+}
+
+/** An answer that is ready and waits. */
+export interface Held {
+  /** The request has come, and its answer is made from the state of this moment. */
+  arrived: Promise<FakeRequest>;
+  release(): void;
+}
+
+/** A daemon for pages, all of it in the test's own process and under its control. */
+export interface FakeDaemon {
+  url: string;
+  state: FakeState;
+  /** All requests to the interface so far. */
+  requests: FakeRequest[];
+  /** Answers a route such as `POST /api/chats/:id/messages`; the latest handler counts. */
+  on(route: string, handler: Handler): void;
+  /** Keeps back the answer to the next request of a route. */
+  hold(route: string): Held;
+  /** Something happens: the state changes as the event says, and every open page hears of it. */
+  emit(event: ServerEvent): void;
+  /** Sends to the open pages only. */
+  send(event: ServerEvent): void;
+  /** Resolves when so many pages have their socket open. */
+  connected(pages?: number): Promise<void>;
+  /** Cuts all connections and answers nothing, until `start`. */
+  stop(): Promise<void>;
+  start(): Promise<void>;
+}
+
+export interface FakeOptions {
+  app?: Partial<AppState>;
+  messages?: Record<string, Message[]>;
+  needsYou?: Message[];
+  /** A folder with the built interface, to open the address in a browser. */
+  web?: string;
+}
+
+const running = new Set<FakeDaemon>();
+
+export async function startFakeDaemon(options: FakeOptions = {}): Promise<FakeDaemon> {
+  const state: FakeState = {
+    app: anAppState(options.app),
+    needsYou: options.needsYou ?? [],
+    messages: options.messages ?? {},
+    steps: {},
+    screens: {},
+    liveArtifacts: [],
+  };
+  const routes: { method: string; pattern: string[]; handler: Handler }[] = [];
+  const holds: { route: string; arrive(request: FakeRequest): void; released: Promise<void> }[] = [];
+  const connections = new Set<Socket>();
+  const pages = new Set<WebSocket>();
+  const waiting = new Set<() => void>();
+  let port = 0;
+  let seq = 0;
+
+  const server = createServer((request, response) => {
+    answer(request, response).catch((error: unknown) => {
+      const refusal = error instanceof Refusal ? error : new Refusal(500, String(error));
+      sendJson(response, refusal.status, { error: refusal.message, ...refusal.more });
+    });
+  });
+  server.on('connection', (socket) => {
+    connections.add(socket);
+    socket.on('close', () => connections.delete(socket));
+  });
+  new WebSocketServer({ server, path: '/ws' }).on('connection', (page) => {
+    page.send(JSON.stringify({ type: 'hello', version: '0.39.0', boot: 'fake', seq }));
+    pages.add(page);
+    page.on('close', () => pages.delete(page));
+    for (const look of [...waiting]) look();
+  });
+
+  async function answer(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    const url = new URL(incoming.url ?? '/', 'http://fake');
+    const method = incoming.method ?? 'GET';
+    if (!url.pathname.startsWith('/api/')) return sendFile(response, options.web, url.pathname);
+    const route = match(method, url.pathname);
+    const request: FakeRequest = {
+      method,
+      path: url.pathname,
+      query: url.searchParams,
+      params: route?.params ?? {},
+      headers: incoming.headers,
+      body: await readBody(incoming),
+    };
+    daemon.requests.push(request);
+    if (!route) throw new Refusal(404, `Der Ersatz-Daemon kennt ${method} ${url.pathname} nicht.`);
+    // Written out at once: what changes while the answer is held back must not get into it.
+    const body = JSON.stringify((await route.handler(request, daemon)) ?? {});
+    const held = holds.findIndex((hold) => hold.route === route.name);
+    if (held >= 0) {
+      const [hold] = holds.splice(held, 1);
+      hold?.arrive(request);
+      await hold?.released;
+    }
+    response.writeHead(200, { 'content-type': 'application/json' }).end(body);
+  }
+
+  function match(method: string, path: string) {
+    const parts = path.split('/');
+    for (const route of routes.toReversed()) {
+      if (route.method !== method || route.pattern.length !== parts.length) continue;
+      const params: Record<string, string> = {};
+      const fits = route.pattern.every((part, index) => {
+        if (!part.startsWith(':')) return part === parts[index];
+        params[part.slice(1)] = decodeURIComponent(parts[index] ?? '');
+        return true;
+      });
+      if (fits) return { handler: route.handler, params, name: `${method} ${route.pattern.join('/')}` };
+    }
+    return undefined;
+  }
+
+  const daemon: FakeDaemon = {
+    url: '',
+    state,
+    requests: [],
+    on(route, handler) {
+      const [method = '', pattern = ''] = route.split(' ');
+      routes.push({ method, pattern: pattern.split('/'), handler });
+    },
+    hold(route) {
+      let arrive: (request: FakeRequest) => void = () => {};
+      let release: () => void = () => {};
+      const arrived = new Promise<FakeRequest>((resolve) => {
+        arrive = resolve;
+      });
+      const released = new Promise<void>((resolve) => {
+        release = resolve;
+      });
+      holds.push({ route, arrive, released });
+      return { arrived, release };
+    },
+    emit(event) {
+      remember(state, event);
+      daemon.send(event);
+    },
+    send(event) {
+      seq += 1;
+      const frame = JSON.stringify({ ...event, seq });
+      for (const page of pages) page.send(frame);
+    },
+    connected: (count = 1) =>
+      new Promise((resolve) => {
+        const look = () => {
+          if (pages.size < count) return;
+          waiting.delete(look);
+          resolve();
+        };
+        waiting.add(look);
+        look();
+      }),
+    async stop() {
+      const closed = new Promise((resolve) => server.close(resolve));
+      for (const socket of connections) socket.destroy();
+      await closed;
+    },
+    async start() {
+      await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve));
+      port = (server.address() as AddressInfo).port;
+      daemon.url = `http://127.0.0.1:${port}`;
+    },
+  };
+  for (const [route, handler] of Object.entries(defaultRoutes)) daemon.on(route, handler);
+  await daemon.start();
+  running.add(daemon);
+  return daemon;
+}
+
+/** Stops all fakes that this process started; call it after each test. */
+export async function stopFakeDaemons(): Promise<void> {
+  const left = [...running];
+  running.clear();
+  await Promise.all(left.map((daemon) => daemon.stop()));
+}
+
+async function readBody(request: IncomingMessage): Promise<unknown> {
+  const bytes = await buffer(request);
+  const json = request.headers['content-type'] === 'application/json';
+  return json ? JSON.parse(bytes.toString()) : bytes.length > 0 ? bytes : undefined;
+}
+
+function sendJson(response: ServerResponse, status: number, body: object): void {
+  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
+}
+
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.svg': 'image/svg+xml',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+};
+
+async function sendFile(response: ServerResponse, web: string | undefined, path: string): Promise<void> {
+  const name = path === '/' ? '/index.html' : normalize(path);
+  const file = web && (await readFile(join(web, name)).catch(() => undefined));
+  if (file) response.writeHead(200, { 'content-type': TYPES[extname(name)] ?? 'application/octet-stream' });
+  else response.writeHead(404);
+  response.end(file);
+}

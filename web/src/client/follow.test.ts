@@ -1,0 +1,207 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ApprovalCard } from '../../../shared/src/records/cards.ts';
+import { type FakeDaemon, startFakeDaemon, stopFakeDaemons } from '../../../test/fakes/daemon.ts';
+import { type FakePage, openFakePage } from '../../../test/fakes/page.ts';
+import { aChat, aMessage, anAgent } from '../../../test/fakes/records.ts';
+import type { ClientState } from './store.ts';
+
+let daemon: FakeDaemon;
+let page: FakePage;
+let store: typeof import('./store.ts');
+let loaders: typeof import('./loaders.ts');
+let opening: typeof import('./open-chat.ts');
+
+const LONG = aChat({ id: 'cht_long' });
+const STREAM = aChat({ id: 'cht_stream' });
+
+beforeAll(async () => {
+  daemon = await startFakeDaemon({ app: { agents: [anAgent()], chats: [LONG, STREAM] } });
+  page = openFakePage(daemon.url);
+  store = await import('./store.ts');
+  loaders = await import('./loaders.ts');
+  opening = await import('./open-chat.ts');
+  (await import('./start.ts')).startClient();
+  await until(({ connected, liveArtifacts }) => connected && liveArtifacts !== null);
+});
+
+afterAll(stopFakeDaemons);
+
+/** Resolves as soon as the store is as described. */
+function until(fits: (state: ClientState) => boolean): Promise<void> {
+  return new Promise((resolve) => {
+    const look = () => {
+      if (!fits(store.getAppState())) return;
+      stop();
+      resolve();
+    };
+    const stop = store.subscribeAppState(look);
+    look();
+  });
+}
+
+/** Resolves when the page has taken in all events so far, and the text that had gathered. */
+async function caughtUp(): Promise<void> {
+  const { memoryVersion } = store.getAppState();
+  daemon.emit({ type: 'memory.updated' });
+  await until((state) => state.memoryVersion > memoryVersion);
+}
+
+test('a long chat opens at its end, reaches its beginning, and keeps both over a restart', async () => {
+  // Many at the same moment, as an import leaves them.
+  const created = '2026-03-01T08:00:00.000Z';
+  const all = Array.from({ length: 620 }, (_, index) =>
+    aMessage({ chatId: LONG.id, text: String(index), created }),
+  );
+  daemon.state.messages[LONG.id] = [...all];
+  await loaders.loadMessages(LONG.id);
+  expect(store.getAppState().messages[LONG.id]).toEqual(all.slice(120));
+  expect(store.getAppState().hasOlder[LONG.id]).toBe(true);
+
+  // A change far above what is loaded must not land at the end.
+  daemon.emit({ type: 'message.updated', message: { ...all[0]!, reactions: { '👍': ['usr_owner'] } } });
+  const older = [loaders.loadOlderMessages(LONG.id), loaders.loadOlderMessages(LONG.id)];
+  await Promise.all(older);
+  expect(store.getAppState().messages[LONG.id]).toEqual(daemon.state.messages[LONG.id]);
+  expect(store.getAppState().hasOlder[LONG.id]).toBe(false);
+
+  const before = store.getAppState();
+  await daemon.stop();
+  await until(({ connected }) => !connected);
+  const missed = aMessage({ chatId: LONG.id, text: 'während der Pause' });
+  daemon.state.messages[LONG.id]!.push(missed);
+  daemon.state.app.agents[0]!.name = 'Berta';
+  await daemon.start();
+  await until(({ messages, app }) => {
+    return messages[LONG.id]?.at(-1)?.id === missed.id && app?.agents[0]?.name === 'Berta';
+  });
+  const after = store.getAppState();
+  expect(after.messages[LONG.id]).toEqual(daemon.state.messages[LONG.id]);
+  expect(after.app).toEqual(daemon.state.app);
+  // What is as it was stays the same object, so nothing of it is drawn again.
+  expect(after.messages[LONG.id]?.slice(0, 620).every((m, i) => m === before.messages[LONG.id]?.[i])).toBe(
+    true,
+  );
+  expect(after.app?.chats).toBe(before.app?.chats);
+});
+
+test('what happens while an answer is on its way is not lost', async () => {
+  const held = daemon.hold('GET /api/state');
+  const loading = loaders.loadAppState();
+  await held.arrived;
+  const card: ApprovalCard = {
+    type: 'approval',
+    approvalId: 'apr_1',
+    taskId: null,
+    effect: 'communicate',
+    title: 'Mail an den Vermieter senden',
+    tool: 'send_mail',
+    input: {},
+    preview: { kind: 'text', text: 'Hallo' },
+    reason: 'Wirkt nach außen',
+    status: 'open',
+  };
+  const message = aMessage({ chatId: STREAM.id, card });
+  const chat = aChat({ title: 'Neu' });
+  daemon.emit({ type: 'message.new', message });
+  daemon.emit({ type: 'chat.updated', chat });
+  await until(({ app }) => app?.chats.some(({ id }) => id === chat.id) ?? false);
+  held.release();
+  await loading;
+  expect(store.getAppState().needsYou.map(({ id }) => id)).toContain(message.id);
+  expect(store.getAppState().app?.chats.map(({ id }) => id)).toContain(chat.id);
+});
+
+test('an answer that was overtaken by a later one is dropped', async () => {
+  const held = daemon.hold('GET /api/state');
+  const first = loaders.loadAppState();
+  await held.arrived;
+  daemon.state.app.agents[0]!.name = 'Clara';
+  await loaders.loadAppState();
+  held.release();
+  await first;
+  expect(store.getAppState().app?.agents[0]?.name).toBe('Clara');
+});
+
+test('an answer that is opened at any moment shows exactly what the daemon has', async () => {
+  const ANSWER = Array.from({ length: 400 }, (_, index) => `Wort ${index} 🙂 `).join('');
+  for (let run = 0; run < 50; run++) {
+    const message = aMessage({ chatId: STREAM.id, text: '', status: 'streaming' });
+    daemon.emit({ type: 'message.new', message });
+    await caughtUp();
+    const open = (run / 50) * ANSWER.length;
+    const held = daemon.hold('GET /api/chats/:id/messages');
+    let opened: Promise<void> | undefined;
+    for (let at = 0, piece = run; at < ANSWER.length; piece++) {
+      if (!opened && at >= open) {
+        // The last pieces are still on their way, and the answer holds them already.
+        opened = loaders.loadMessages(STREAM.id);
+        await held.arrived;
+      }
+      const delta = ANSWER.slice(at, at + 1 + ((piece * 17) % 60));
+      daemon.emit({ type: 'message.delta', chatId: STREAM.id, messageId: message.id, delta, at });
+      at += delta.length;
+      if (piece % 10 === 0) page.frame();
+      if (opened && piece % 30 === 0) held.release();
+    }
+    held.release();
+    await opened;
+    await caughtUp();
+    const shown = store.getAppState().messages[STREAM.id]?.find(({ id }) => id === message.id);
+    expect(shown?.text).toBe(ANSWER);
+  }
+});
+
+test('a piece that is missing in an answer is fetched', async () => {
+  const message = aMessage({ chatId: STREAM.id, text: 'Eins ', status: 'streaming' });
+  await loaders.loadMessages(STREAM.id);
+  daemon.emit({ type: 'message.new', message });
+  const piece = { type: 'message.delta', chatId: STREAM.id, messageId: message.id } as const;
+  daemon.state.messages[STREAM.id]!.at(-1)!.text += 'zwei ';
+  daemon.emit({ ...piece, delta: 'drei', at: 10 });
+  await caughtUp();
+  await until(({ messages }) => messages[STREAM.id]?.at(-1)?.text === 'Eins zwei drei');
+});
+
+test('streamed text costs one change per frame, and other chats notice nothing', async () => {
+  const message = aMessage({ chatId: STREAM.id, text: '', status: 'streaming' });
+  daemon.emit({ type: 'message.new', message });
+  await until(({ messages }) => messages[STREAM.id]?.at(-1)?.id === message.id);
+  const other = store.getAppState().messages[LONG.id];
+  let changes = 0;
+  let frames = 0;
+  const stop = store.subscribeAppState(() => {
+    changes += 1;
+  });
+  for (let index = 0; index < 5000; index++) {
+    daemon.emit({ type: 'message.delta', chatId: STREAM.id, messageId: message.id, delta: 'x', at: index });
+  }
+  while (store.getAppState().messages[STREAM.id]?.at(-1)?.text.length !== 5000) {
+    await new Promise(setImmediate);
+    if (page.frames > 0) frames += 1;
+    page.frame();
+  }
+  stop();
+  expect(changes).toBeLessThanOrEqual(frames);
+  expect(store.getAppState().messages[LONG.id]).toBe(other);
+});
+
+test('a new chat is shown as soon as its record is there, whichever way it comes', async () => {
+  const answered = aChat({ title: 'Aus der Antwort' });
+  opening.openChat(answered);
+  expect(location.hash).toBe(`#/chats/${answered.id}`);
+  expect(store.getAppState().app?.chats).toContainEqual(answered);
+
+  const announced = aChat({ title: 'Nur die Id' });
+  opening.openChat(announced.id);
+  expect(location.hash).toBe(`#/chats/${answered.id}`);
+  daemon.emit({ type: 'chat.updated', chat: announced });
+  await until(({ app }) => app?.chats.some(({ id }) => id === announced.id) ?? false);
+  expect(location.hash).toBe(`#/chats/${announced.id}`);
+
+  // The chat disappears under the person.
+  daemon.emit({ type: 'chat.removed', chatId: announced.id, replacement: answered.id });
+  await until(({ app }) => !app?.chats.some(({ id }) => id === announced.id));
+  await page.settled();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(location.hash).toBe(`#/chats/${answered.id}`);
+});

@@ -1,0 +1,55 @@
+import { beforeAll, expect, test } from 'vitest';
+import { type FakePage, openFakePage } from '../../../test/fakes/page.ts';
+
+let page: FakePage;
+let router: typeof import('./router.ts');
+
+beforeAll(async () => {
+  page = openFakePage('http://norv', '#/tasks/tsk_1');
+  router = await import('./router.ts');
+});
+
+test('addresses name a section and an id, and anything unknown is a chat', () => {
+  const cases: [string, object][] = [
+    ['', { section: 'chats' }],
+    ['#', { section: 'chats' }],
+    ['#/', { section: 'chats' }],
+    ['#/chats/cht_1', { section: 'chats', id: 'cht_1' }],
+    ['#/tasks', { section: 'tasks' }],
+    ['#/tools/skills/x', { section: 'tools', id: 'skills' }],
+    ['#/toString/cht_1', { section: 'chats', id: 'cht_1' }],
+    ['#/files/a%2Fb', { section: 'files', id: 'a%2Fb' }],
+  ];
+  for (const [hash, route] of cases) expect(router.parseRoute(hash)).toEqual(route);
+  expect(router.routeHash({ section: 'chats', id: '' })).toBe('#/chats');
+});
+
+test('the way back stays inside the app, also from a page that was opened directly', async () => {
+  const { currentRoute, navigate, navigateBack, previousRoute } = router;
+  expect(previousRoute()).toBeUndefined();
+  navigateBack({ section: 'tasks' });
+  expect(currentRoute()).toEqual({ section: 'tasks' });
+  expect(history.length).toBe(1);
+
+  // Two steps in one go, before the browser has announced the first.
+  navigate({ section: 'chats', id: 'cht_1' });
+  navigate({ section: 'agents' });
+  navigate({ section: 'agents' });
+  expect(history.length).toBe(3);
+  expect(currentRoute()).toEqual({ section: 'agents' });
+  await page.settled();
+  expect(previousRoute()).toEqual({ section: 'chats', id: 'cht_1' });
+
+  history.back();
+  await page.settled();
+  expect(currentRoute()).toEqual({ section: 'chats', id: 'cht_1' });
+  expect(previousRoute()).toEqual({ section: 'tasks' });
+
+  // A plain link makes an entry that the page has not numbered itself.
+  location.hash = '#/memory';
+  await page.settled();
+  expect(previousRoute()).toEqual({ section: 'chats', id: 'cht_1' });
+  navigateBack({ section: 'files' });
+  await page.settled();
+  expect(currentRoute()).toEqual({ section: 'chats', id: 'cht_1' });
+});

@@ -1,0 +1,749 @@
+import type { ServerEvent } from '@norv/shared/events';
+import type {
+  Agent,
+  AgentProposal,
+  AgentStatus,
+  DepartmentProposal,
+  Harness,
+} from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Attachment, Message } from '@norv/shared/records/message';
+import type { Department } from '@norv/shared/records/project';
+import type { Commitment } from '@norv/shared/records/routine';
+import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
+import type { Task } from '@norv/shared/records/task';
+import type { VoiceWish } from '@norv/shared/voice';
+import type { ComputerUseDevice } from '../computer-use-device.ts';
+import type { MacFolderDef } from '../mac-folders.ts';
+import type { CeoRunContext } from '../neighbours/ceo.ts';
+import type { ProjectContext } from '../neighbours/projects.ts';
+import type { GroupRun } from '../neighbours/rounds.ts';
+import type { RunOutcome } from '../neighbours/routines.ts';
+import type { TaskOrigin } from '../neighbours/tasks.ts';
+import type { RunDone, RunEnd, RuntimeAdapter } from '../runtime/adapter.ts';
+import { compose } from './compose.ts';
+import type { ChatGate, PromptContext } from './pending.ts';
+import { Services } from './services.ts';
+import type {
+  AgentWithChat,
+  AskColleagueOptions,
+  Bubble,
+  BuiltinTools,
+  CallEngine,
+  ChatInputOptions,
+  ChatWarm,
+  ClaudeLocation,
+  CommitmentAnswer,
+  CommitmentWish,
+  HandOffResult,
+  LocationWish,
+  MacFilesNode,
+  NewAgent,
+  Recall,
+  ReceptionOptions,
+  RunAgentOptions,
+  RunLocation,
+  RunMarks,
+  RunTimer,
+  SendOptions,
+  SpawnedWarm,
+  ToolAnswer,
+  TurnTools,
+  TurnToolsContext,
+  WakeReason,
+} from './types.ts';
+
+/**
+ * The hub of the daemon: it owns the store, the events and the services, and knows what all of them ask each
+ * other for. This file is the table of contents. The work is done in the services and in the files beside it.
+ */
+export class Engine extends Services {
+  constructor(...surroundings: ConstructorParameters<typeof Services>) {
+    super(...surroundings);
+    compose(this);
+  }
+
+  // Messages and events
+
+  /** Takes a person's message: stores it, shows it and queues its turn. */
+  sendMessage(chatId: string, text: string, attachmentIds?: unknown, options: SendOptions = {}): Message {
+    return notBuilt('sendMessage', chatId, text, attachmentIds, options);
+  }
+
+  /** Tells all clients and services; everything a client must see goes through here once. */
+  emit(event: ServerEvent): void {
+    notBuilt('emit', event);
+  }
+
+  /** Announces a new message, and with `chatAlso` its chat, which moves up in the lists. */
+  emitMessage(message: Message, chatAlso: boolean): void {
+    notBuilt('emitMessage', message, chatAlso);
+  }
+
+  emitProject(projectId: string): void {
+    notBuilt('emitProject', projectId);
+  }
+
+  /** Appends a job to a chat's queue: one at a time, in order. */
+  enqueue(chatId: string, job: () => unknown): void {
+    notBuilt('enqueue', chatId, job);
+  }
+
+  /** Stops the turn that runs or starts in the chat; what waits behind it still runs. */
+  stop(chatId: string): boolean {
+    return notBuilt('stop', chatId);
+  }
+
+  /** Resolves when nothing is left to do. */
+  async idle(): Promise<void> {
+    notBuilt('idle');
+  }
+
+  // Turns
+
+  /** Runs one turn of an agent. Belongs into the chat's queue. */
+  async runAgent(chat: Chat, prompt: string, options: RunAgentOptions = {}): Promise<void> {
+    notBuilt('runAgent', chat, prompt, options);
+  }
+
+  /** The text so far of an answer that is being written. */
+  liveText(messageId: string): string | null {
+    return notBuilt('liveText', messageId);
+  }
+
+  /** Closes a run with its message and books its costs. `finalText` replaces what was streamed. */
+  finish(
+    runId: string,
+    agentId: string | null,
+    messageId: string,
+    text: string,
+    end: RunEnd | null,
+    finalText?: string,
+  ): void {
+    notBuilt('finish', runId, agentId, messageId, text, end, finalText);
+  }
+
+  /** Closes the run of one turn of a call, which has no message. */
+  finishCallTurn(runId: string, agent: Agent, chat: Chat, end: RunEnd | null): void {
+    notBuilt('finishCallTurn', runId, agent, chat, end);
+  }
+
+  /** Measures where a run's time goes, and shows in the bubble what the agent is doing. */
+  runTiming(runId: string, bubble: Bubble | null): RunTimer {
+    return notBuilt('runTiming', runId, bubble);
+  }
+
+  /** Stores moments of a run; never fails. */
+  runTimingSafe(runId: string, marks: RunMarks): void {
+    notBuilt('runTimingSafe', runId, marks);
+  }
+
+  /** The system prompt of a chat run. */
+  chatSystem(
+    agent: Agent,
+    chat: Chat,
+    principal: string,
+    project: ProjectContext | null,
+    group: GroupRun | null,
+    gate: ChatGate | null,
+  ): string {
+    return notBuilt('chatSystem', agent, chat, principal, project, group, gate);
+  }
+
+  /** What the agent reads: the text, and before it what happened since it last answered. */
+  async chatInput(
+    agent: Agent,
+    chat: Chat,
+    options: ChatInputOptions,
+  ): Promise<{ input: string; recalled: Recall | null }> {
+    return notBuilt('chatInput', agent, chat, options);
+  }
+
+  /** Starts looking for memories that fit a turn. */
+  async recall(
+    agent: Agent,
+    chat: Chat,
+    searchText: string,
+    wakeCall: WakeReason | null,
+  ): Promise<Recall | null> {
+    return notBuilt('recall', agent, chat, searchText, wakeCall);
+  }
+
+  /** The daemon's own tools of a chat run. */
+  chatTools(agent: Agent, chat: Chat, context: TurnToolsContext): TurnTools {
+    return notBuilt('chatTools', agent, chat, context);
+  }
+
+  /** The harness's own tools of a chat run. */
+  chatBuiltin(agent: Agent, chat: Chat, group: GroupRun | null, gate: ChatGate | null): BuiltinTools {
+    return notBuilt('chatBuiltin', agent, chat, group, gate);
+  }
+
+  /** Whether a chat run on this computer gets a browser. */
+  chatBrowser(key: string): boolean {
+    return notBuilt('chatBrowser', key);
+  }
+
+  /** The last messages of a chat as text, up to one of them. */
+  chatExcerpt(chatId: string, count = 8, untilBefore?: string | null): string {
+    return notBuilt('chatExcerpt', chatId, count, untilBefore);
+  }
+
+  /** The work folder of an agent's own task, as far as this chat may know of it. */
+  taskFolderFor(agentId: string, taskId: string, chatId: string): string | null {
+    return notBuilt('taskFolderFor', agentId, taskId, chatId);
+  }
+
+  // Processes that stay, and calls
+
+  /** The chat's process for this turn, started if need be; null where none can stay. */
+  async warmChat(
+    agent: Agent,
+    chat: Chat,
+    runtime: RuntimeAdapter,
+    fromMessage: string | null,
+    withTools: boolean,
+  ): Promise<ChatWarm | null> {
+    return notBuilt('warmChat', agent, chat, runtime, fromMessage, withTools);
+  }
+
+  /** Starts a process that can stay. `exclude` is the message that the excerpt must stop before. */
+  async spawnWarm(
+    agent: Agent,
+    chat: Chat,
+    runtime: RuntimeAdapter,
+    built: TurnTools,
+    exclude: string | null,
+  ): Promise<SpawnedWarm | null> {
+    return notBuilt('spawnWarm', agent, chat, runtime, built, exclude);
+  }
+
+  /** Resolves when the chat's process is gone. */
+  async closeWarm(chatId: string): Promise<void> {
+    notBuilt('closeWarm', chatId);
+  }
+
+  async closeWarmForAgent(agentId: string): Promise<void> {
+    notBuilt('closeWarmForAgent', agentId);
+  }
+
+  /** For the end of the daemon: waits for nothing. */
+  closeAllWarm(): void {
+    notBuilt('closeAllWarm');
+  }
+
+  /** Takes the chat for a call until it is hung up. */
+  callEngine(chatId: string): CallEngine {
+    return notBuilt('callEngine', chatId);
+  }
+
+  // Where a run executes
+
+  /** Prepares the place of one run: the agent's computer, the way to the daemon and the login. */
+  async runLocation(agent: Agent, wish: LocationWish): Promise<RunLocation> {
+    return notBuilt('runLocation', agent, wish);
+  }
+
+  /** Where the Claude command line runs now. */
+  claudeLocation(): ClaudeLocation {
+    return notBuilt('claudeLocation');
+  }
+
+  /** Claude has no login at all. */
+  claudeLoginMissing(): boolean {
+    return notBuilt('claudeLoginMissing');
+  }
+
+  /** Tries the login with one small real run. */
+  async checkClaudeRun(timeoutMs = 90_000): Promise<{ ok: boolean; message: string }> {
+    return notBuilt('checkClaudeRun', timeoutMs);
+  }
+
+  // The Mac's folders
+
+  /** The folders that exist for this computer, switched on or not. */
+  macFoldersOffered(key: string): (MacFolderDef & { host: string })[] {
+    return notBuilt('macFoldersOffered', key);
+  }
+
+  /** The folders to mount into this computer. */
+  macFoldersFor(key: string): { id: string; host: string; mount: string }[] {
+    return notBuilt('macFoldersFor', key);
+  }
+
+  /** The connected Mac that reads its folders for the agent on this computer. */
+  macFilesNode(key: string): MacFilesNode | null {
+    return notBuilt('macFilesNode', key);
+  }
+
+  /** A connected Mac answered for a folder. */
+  macNodeSeen(deviceId: string, folderId: string, state: 'ok' | 'waiting' | 'denied'): void {
+    notBuilt('macNodeSeen', deviceId, folderId, state);
+  }
+
+  macFoldersNow(): MacFolderSetting[] {
+    return notBuilt('macFoldersNow');
+  }
+
+  macDownloadsNow(): MacDownloadsSettings {
+    return notBuilt('macDownloadsNow');
+  }
+
+  /** As `macFoldersNow`; `probe` also looks anew in the background, and an event tells the outcome. */
+  async macFoldersStatus(probe = false): Promise<MacFolderSetting[]> {
+    return notBuilt('macFoldersStatus', probe);
+  }
+
+  async macDownloadsStatus(probe = false): Promise<MacDownloadsSettings> {
+    return notBuilt('macDownloadsStatus', probe);
+  }
+
+  // Whose it is
+
+  /** Some agent may operate a person's own computer. */
+  computerUseArmed(): boolean {
+    return notBuilt('computerUseArmed');
+  }
+
+  /** Some agent has a shell in a container. */
+  containerShellArmed(): boolean {
+    return notBuilt('containerShellArmed');
+  }
+
+  /** The person's own computer, as far as agents can operate it now. */
+  computerUseDevice(userId: string): ComputerUseDevice | null {
+    return notBuilt('computerUseDevice', userId);
+  }
+
+  ownsDevice(deviceId: string, userId: string): boolean {
+    return notBuilt('ownsDevice', deviceId, userId);
+  }
+
+  /** Whether the computer of this key may run on that node. */
+  nodeOwns(deviceId: string, key: string): boolean {
+    return notBuilt('nodeOwns', deviceId, key);
+  }
+
+  /** The person for whom a computer runs. */
+  keyHuman(key: string): string {
+    return notBuilt('keyHuman', key);
+  }
+
+  /** The person whose vault values are masked in a chat's tool results. */
+  maskUserFor(chatId: string): string {
+    return notBuilt('maskUserFor', chatId);
+  }
+
+  /** The key of the computer on which an agent works for this person, or in this round. */
+  computerKeyFor(agentId: string, chatId: string | null, userId: string): string {
+    return notBuilt('computerKeyFor', agentId, chatId, userId);
+  }
+
+  /** Whether a run is for the owner and nobody else. */
+  forOwner(chatId: string | null, userId?: string | null): boolean {
+    return notBuilt('forOwner', chatId, userId);
+  }
+
+  /** The computer key of a run, which names its work folder, too. */
+  workKey(agentId: string, chatId: string | null, taskId?: string | null): string {
+    return notBuilt('workKey', agentId, chatId, taskId);
+  }
+
+  /** Whose data a run may see. */
+  workPrincipal(chatId: string | null, taskId?: string | null): string {
+    return notBuilt('workPrincipal', chatId, taskId);
+  }
+
+  /** Whose apps a chat uses. */
+  chatAppsPrincipal(chatId: string): string {
+    return notBuilt('chatAppsPrincipal', chatId);
+  }
+
+  /** What the data folder gives the agent's prompt for this person or round. */
+  promptContext(agent: Agent, principal: string): PromptContext {
+    return notBuilt('promptContext', agent, principal);
+  }
+
+  // Whether it can run, and on what
+
+  /** Why the agent can't run now, as a German sentence; null when it can. */
+  runObstacle(agent: Agent, forOwner: boolean): string | null {
+    return notBuilt('runObstacle', agent, forOwner);
+  }
+
+  /** The adapter of the agent's harness. */
+  runtimeFor(agent: Pick<Agent, 'harness'>): RuntimeAdapter {
+    return notBuilt('runtimeFor', agent);
+  }
+
+  /** Whether the daemon decides each tool call of the agent's runs. */
+  checksApprovals(agent: Pick<Agent, 'harness'>): boolean {
+    return notBuilt('checksApprovals', agent);
+  }
+
+  /** Whether the agent works or has work waiting. */
+  agentBusy(agentId: string): boolean {
+    return notBuilt('agentBusy', agentId);
+  }
+
+  // Money
+
+  /** Euros left this month; infinite while the limit is off, and 0 or less once it is reached. */
+  norvRemaining(): number {
+    return notBuilt('norvRemaining');
+  }
+
+  /** Says in this chat that the limit is reached. */
+  norvLimitNote(chatId: string | null): string {
+    return notBuilt('norvLimitNote', chatId);
+  }
+
+  /** The most dollars that one harness process may spend. */
+  maxBudgetUsd(restEur: number): number | undefined {
+    return notBuilt('maxBudgetUsd', restEur);
+  }
+
+  /** Books what a run cost, and warns the owner near the limit. */
+  bookCosts(runId: string, agentId: string | null, end: Pick<RunDone, 'usage' | 'sessionRef'>): void {
+    notBuilt('bookCosts', runId, agentId, end);
+  }
+
+  /** Books what a failed run cost all the same. */
+  bookFailed(runId: string, agentId: string | null, end: RunEnd | null): void {
+    notBuilt('bookFailed', runId, agentId, end);
+  }
+
+  /** Tells the owner when a booking has crossed 80 or 100 percent of the limit. */
+  budgetWarning(): void {
+    notBuilt('budgetWarning');
+  }
+
+  /** Whether strangers can trigger this wake-up. */
+  externalWake(reason: WakeReason | null | undefined): boolean {
+    return notBuilt('externalWake', reason);
+  }
+
+  /** Says once a day in the chat that an artifact's wake-up can't run on this harness. */
+  externalHarnessNote(chatId: string): void {
+    notBuilt('externalHarnessNote', chatId);
+  }
+
+  // Wake-ups and promises
+
+  /** Wakes an agent without a message. Returns at once. */
+  wake(agentId: string, reason: WakeReason, options: { externalHold?: string } = {}): void {
+    notBuilt('wake', agentId, reason, options);
+  }
+
+  /** What the agent reads when it is woken; null when there is nothing to do. */
+  wakeCallText(agentId: string, reason: WakeReason): string | null {
+    return notBuilt('wakeCallText', agentId, reason);
+  }
+
+  wakeInRound(chat: Chat, agentId: string, reason: WakeReason): void {
+    notBuilt('wakeInRound', chat, agentId, reason);
+  }
+
+  /** Closes the run of a wake-up and shows what the agent had to say, if anything. */
+  finishWakeCall(
+    runId: string,
+    agent: Agent,
+    chat: Chat,
+    text: string,
+    end: RunEnd | null,
+    reason: WakeReason,
+    commitmentId: string | null,
+  ): RunOutcome {
+    return notBuilt('finishWakeCall', runId, agent, chat, text, end, reason, commitmentId);
+  }
+
+  /** A task is done, blocked or cancelled: keeps promises, tells rounds and missions. */
+  taskEnded(taskId: string): void {
+    notBuilt('taskEnded', taskId);
+  }
+
+  /** Stores an agent's promise. `anyAgent`: it may hang on a colleague's task. */
+  createCommitment(
+    agent: Agent,
+    chat: Chat,
+    wish: CommitmentWish,
+    source: Commitment['source'],
+    options: { anyAgent?: boolean } = {},
+  ): CommitmentAnswer {
+    return notBuilt('createCommitment', agent, chat, wish, source, options);
+  }
+
+  /** A promise is due: wakes its agent, once. */
+  fulfillCommitment(commitmentId: string): void {
+    notBuilt('fulfillCommitment', commitmentId);
+  }
+
+  /** Settles a promise and its card. */
+  finishCommitment(
+    commitmentId: string,
+    status: Exclude<Commitment['status'], 'open'>,
+    hint?: string,
+  ): Commitment | null {
+    return notBuilt('finishCommitment', commitmentId, status, hint);
+  }
+
+  /** A person calls a promise off. */
+  cancelCommitment(commitmentId: string): Commitment {
+    return notBuilt('cancelCommitment', commitmentId);
+  }
+
+  /** Makes a promise of what only sounded like one. */
+  safetyNet(agent: Agent, chat: Chat, text: string, newTasks: string[]): void {
+    notBuilt('safetyNet', agent, chat, text, newTasks);
+  }
+
+  // Agents among themselves
+
+  /** Passes a person's request to a colleague, who answers in their own chat. `from` null is the reception. */
+  handOff(
+    source: { chat: Chat; agent: Agent | null },
+    to: string,
+    args: { reason?: unknown; context?: unknown },
+    original: string,
+    chain: string[],
+    options: { call?: boolean } = {},
+  ): HandOffResult {
+    return notBuilt('handOff', source, to, args, original, chain, options);
+  }
+
+  /** Gives a colleague a part of an agent's work. */
+  askColleague(
+    agent: Agent,
+    chat: Chat,
+    args: Record<string, unknown>,
+    options: AskColleagueOptions,
+  ): ToolAnswer {
+    return notBuilt('askColleague', agent, chat, args, options);
+  }
+
+  /** Whether what comes of this wake-up stays capped, since a colleague's result may hold what others wrote. */
+  handBackWake(agent: Agent, reason: WakeReason | null): boolean {
+    return notBuilt('handBackWake', agent, reason);
+  }
+
+  /** The lines on a colleague's files for the agent that asked for them. */
+  handBackFiles(task: Task, files: { name: string; path: string }[], colleague: string): string[] {
+    return notBuilt('handBackFiles', task, files, colleague);
+  }
+
+  /** Whether the CEO speaks in its own conversation. */
+  ceoChat(agent: Pick<Agent, 'id'>, chat: Pick<Chat, 'type'>, group: GroupRun | null): boolean {
+    return notBuilt('ceoChat', agent, chat, group);
+  }
+
+  /** The CEO hands out a task. */
+  delegateTask(
+    ceo: Agent,
+    conversation: Chat,
+    args: Record<string, unknown>,
+    context: CeoRunContext,
+  ): ToolAnswer {
+    return notBuilt('delegateTask', ceo, conversation, args, context);
+  }
+
+  /** The person's sentence to which a delegation goes back, if it surely is theirs. */
+  delegationOrigin(conversation: Chat, context: CeoRunContext): TaskOrigin | null {
+    return notBuilt('delegationOrigin', conversation, context);
+  }
+
+  /** The turn running in this conversation has read what others wrote. */
+  noteForeign(chatId: string): void {
+    notBuilt('noteForeign', chatId);
+  }
+
+  /** The CEO opens a round. */
+  startRound(
+    ceo: Agent,
+    args: Record<string, unknown>,
+    context: CeoRunContext,
+  ): ToolAnswer & { chat?: Chat } {
+    return notBuilt('startRound', ceo, args, context);
+  }
+
+  // The reception, and how agents come into being
+
+  /** Answers in a main chat without an agent. Returns the agent that it made, if it had to. */
+  async runConcierge(
+    chat: Chat,
+    request: string,
+    options: ReceptionOptions = {},
+  ): Promise<AgentWithChat | null> {
+    return notBuilt('runConcierge', chat, request, options);
+  }
+
+  /** The files that a person sent shortly before this message. */
+  recentNorvFiles(chatId: string, messageId: string): Attachment[] {
+    return notBuilt('recentNorvFiles', chatId, messageId);
+  }
+
+  /** The last messages of a main chat as text. */
+  norvExcerpt(chatId: string, messageId: string | null, count = 16): string {
+    return notBuilt('norvExcerpt', chatId, messageId, count);
+  }
+
+  /** Makes the first agent out of what the owner wants. */
+  async onboarding(text: string): Promise<AgentWithChat> {
+    return notBuilt('onboarding', text);
+  }
+
+  /** Lays a card with proposed agents and departments before the person. */
+  proposeAgentsCard(
+    chat: Chat,
+    agentId: string | null,
+    proposals: AgentProposal[],
+    departments: DepartmentProposal[],
+  ): Message | null {
+    return notBuilt('proposeAgentsCard', chat, agentId, proposals, departments);
+  }
+
+  acceptProposal(messageId: string, changes?: Partial<AgentProposal>, userId?: string): AgentWithChat {
+    return notBuilt('acceptProposal', messageId, changes, userId);
+  }
+
+  acceptTeam(
+    messageId: string,
+    team: { proposals?: unknown; departments?: unknown },
+    userId?: string,
+  ): { agents: Agent[]; departments: Department[] } {
+    return notBuilt('acceptTeam', messageId, team, userId);
+  }
+
+  dismissProposal(messageId: string): Message {
+    return notBuilt('dismissProposal', messageId);
+  }
+
+  /** The harness of an agent for which nobody chose one. */
+  newAgentHarness(): Harness {
+    return notBuilt('newAgentHarness');
+  }
+
+  /** The proposal with the harness that the agent would get. */
+  withNewHarness(proposal: AgentProposal): AgentProposal {
+    return notBuilt('withNewHarness', proposal);
+  }
+
+  // Agents
+
+  /** The values come as they were sent, here and in the next two. */
+  createAgent(values: NewAgent, userId?: string): AgentWithChat {
+    return notBuilt('createAgent', values, userId);
+  }
+
+  updateAgent(agentId: string, patch: Record<string, unknown>, userId?: string): Agent {
+    return notBuilt('updateAgent', agentId, patch, userId);
+  }
+
+  setAgentPrivacy(
+    agentId: string,
+    change: { visibility?: unknown; incognito?: unknown },
+    userId: string,
+  ): void {
+    notBuilt('setAgentPrivacy', agentId, change, userId);
+  }
+
+  /** What the agent may do on this person's own computer. */
+  setComputerUse(agentId: string, userId: string, patch: Record<string, unknown>, message?: string): Agent {
+    return notBuilt('setComputerUse', agentId, userId, patch, message);
+  }
+
+  /** Derives anew whether the agent works, waits or sleeps. */
+  updateAgentStatus(agentId: string): void {
+    notBuilt('updateAgentStatus', agentId);
+  }
+
+  /** `force` announces the agent although its status is the same. */
+  setAgentStatus(agentId: string, status: AgentStatus, force = false): void {
+    notBuilt('setAgentStatus', agentId, status, force);
+  }
+
+  /** Takes an agent out of service; `archive` is where its folder went. */
+  async archiveAgent(agentId: string): Promise<{ ok: true; archive: string }> {
+    return notBuilt('archiveAgent', agentId);
+  }
+
+  /** Looks for a voice in the background. */
+  voiceForNew(agent: Agent, wish?: VoiceWish): void {
+    notBuilt('voiceForNew', agent, wish);
+  }
+
+  /** Proposes voices for all agents that have none. */
+  async voicesBulkCard(options: { replace?: boolean } = {}): Promise<Message | null> {
+    return notBuilt('voicesBulkCard', options);
+  }
+
+  async applyVoices(messageId: string, choice: { agentIds?: string[]; dismiss?: boolean }): Promise<Message> {
+    return notBuilt('applyVoices', messageId, choice);
+  }
+
+  // Chats, projects and people
+
+  newCeoChat(userId: string): Chat {
+    return notBuilt('newCeoChat', userId);
+  }
+
+  /** Renames, pins or archives a conversation with the CEO. */
+  updateCeoChat(chatId: string, change: Record<string, unknown>): Chat {
+    return notBuilt('updateCeoChat', chatId, change);
+  }
+
+  /** The owner's conversation for the CEO's weekly check. */
+  weeklyCeoChat(ceoId: string): Chat {
+    return notBuilt('weeklyCeoChat', ceoId);
+  }
+
+  newProjectChat(projectId: string, agentId: string, userId: string): Chat {
+    return notBuilt('newProjectChat', projectId, agentId, userId);
+  }
+
+  /** The person's current chat with the agent in this project; made when there is none. */
+  projectChat(projectId: string, agentId: string, userId: string): Chat {
+    return notBuilt('projectChat', projectId, agentId, userId);
+  }
+
+  /** Opens a project chat, with a first message if there is one. */
+  startProject(
+    projectId: string,
+    userId: string,
+    start: { agentId: string; text?: string; attachments?: unknown; new?: boolean },
+  ): { chat: Chat; message: Message | null } {
+    return notBuilt('startProject', projectId, userId, start);
+  }
+
+  archiveProject(projectId: string): { ok: true; archive: string; projectIds: string[] } {
+    return notBuilt('archiveProject', projectId);
+  }
+
+  /** Finds a name for a chat. Never fails. */
+  async determineTopic(chatId: string): Promise<void> {
+    notBuilt('determineTopic', chatId);
+  }
+
+  /** The same for older chats, one after another. */
+  async backfillTopics(): Promise<void> {
+    notBuilt('backfillTopics');
+  }
+
+  /** `replacement` is the agent's new chat with the person. */
+  deleteChat(chatId: string): { ok: true; replacement: Chat | null } {
+    return notBuilt('deleteChat', chatId);
+  }
+
+  /** Returns the new person's id. */
+  inviteUser(name: string | null): string {
+    return notBuilt('inviteUser', name);
+  }
+
+  removeUser(userId: string): void {
+    notBuilt('removeUser', userId);
+  }
+}
+
+/** Stands in a method whose part of the engine isn't there yet. */
+function notBuilt(method: string, ..._args: unknown[]): never {
+  throw new Error(`Engine.${method} gibt es noch nicht`);
+}

@@ -1,0 +1,170 @@
+import { randomBytes } from 'node:crypto';
+import type { Harness } from '@norv/shared/records/agent';
+import type { Store } from '../db/store/index.ts';
+import { EventBuffer } from '../events/buffer.ts';
+import type { MacFoldersEnv } from '../mac-folders.ts';
+import type { AppRequests, Apps, McpRegistry } from '../neighbours/apps.ts';
+import type { ArtifactRules } from '../neighbours/artifact-rules.ts';
+import type { ArtifactShare } from '../neighbours/artifact-share.ts';
+import type { Artifacts } from '../neighbours/artifacts.ts';
+import type { Attachments } from '../neighbours/attachments.ts';
+import type { CeoProjects } from '../neighbours/ceo.ts';
+import type { ComputerDispatcher } from '../neighbours/computers.ts';
+import type { Departments } from '../neighbours/departments.ts';
+import type { Mirror, ProjectGit } from '../neighbours/device-projects.ts';
+import type { Devices } from '../neighbours/devices.ts';
+import type { Files } from '../neighbours/files.ts';
+import type { Learning } from '../neighbours/learning.ts';
+import type { LiveArtifacts } from '../neighbours/live-artifacts.ts';
+import type { LocalDevice } from '../neighbours/local-device.ts';
+import type { Media } from '../neighbours/media.ts';
+import type { Memory } from '../neighbours/memory.ts';
+import type { Missions } from '../neighbours/missions.ts';
+import type { Previews } from '../neighbours/previews.ts';
+import type { ProjectProposals, Projects } from '../neighbours/projects.ts';
+import type { PublicLinks } from '../neighbours/public-links.ts';
+import type { PushService } from '../neighbours/push.ts';
+import type { NostrBridge } from '../neighbours/relay.ts';
+import type { Groups, RoundProposals } from '../neighbours/rounds.ts';
+import type { Routines } from '../neighbours/routines.ts';
+import type { SkillProposals, Skills, SkillsSh } from '../neighbours/skills.ts';
+import type { Speech } from '../neighbours/speech.ts';
+import type { Tasks } from '../neighbours/tasks.ts';
+import type { Voices } from '../neighbours/voices.ts';
+import type { WebLogins } from '../neighbours/web-logins.ts';
+import type { RuntimeAdapter } from '../runtime/adapter.ts';
+import type { EngineConfig } from './config.ts';
+import { Bus } from './events.ts';
+import type {
+  ApprovalRules,
+  CeoTrust,
+  ChatTools,
+  Configuration,
+  ExternalBudget,
+  HarnessOrder,
+  HarnessService,
+  Heartbeat,
+  LlmProxy,
+  McpEndpoint,
+  Redactor,
+  Settings,
+  Vault,
+} from './pending.ts';
+import type { ActiveTurn, CallWake, ChatWarm, StartingTurn } from './types.ts';
+
+/**
+ * What the engine holds: its surroundings, what passes through it, and one field per service. Services read each
+ * other here and never replace one; only start-up fills in what depends on the machine.
+ */
+export class Services {
+  readonly store: Store;
+  /** Runs Claude, and with the mock runtime every agent. */
+  readonly runtime: RuntimeAdapter;
+  readonly cfg: EngineConfig;
+  readonly workspaceId: string;
+  readonly now: () => Date;
+
+  // What start-up adds where the machine has it; whoever needs one checks that it is there.
+
+  /** The adapters of Codex and Grok. */
+  moreRuntimes: Partial<Record<Harness, RuntimeAdapter>> = {};
+  /** The agents' computers. */
+  computer?: ComputerDispatcher;
+  /** The owner's own Mac, where agents may operate it. */
+  localDevice?: LocalDevice;
+  /** What only the desktop app knows, as proof that a request comes from it. */
+  uiSecret?: string;
+  push?: PushService;
+  /** The way to devices outside. */
+  nostr?: NostrBridge;
+
+  // What passes through the engine.
+
+  /** Every event as it happens. */
+  readonly bus = new Bus();
+  /** The last events, for clients that were away. */
+  readonly events = new EventBuffer();
+  /** Proves that a request comes from this process itself. */
+  readonly internal = randomBytes(24).toString('hex');
+  /** By chat, what waits and runs in it; settles with the last job. */
+  readonly queues = new Map<string, Promise<void>>();
+  /** By chat, the turn whose harness runs. */
+  readonly active = new Map<string, ActiveTurn>();
+  /** By chat, the turn that is on its way there. */
+  readonly starting = new Map<string, StartingTurn>();
+  /** By chat, the harness process that stays between turns. */
+  readonly warmChats = new Map<string, ChatWarm>();
+  readonly closingWarm = new Map<string, Promise<void>>();
+  /** By chat, the call that runs in it and says what falls due. */
+  readonly callWakeCalls = new Map<string, CallWake>();
+  /** The promises whose wake-up is under way. */
+  readonly woken = new Set<string>();
+  /** The CEO's conversations whose turn has read what others wrote. */
+  readonly foreignTurns = new Set<string>();
+  /** By chat, the run that looks for its name. */
+  readonly topics = new Map<string, Promise<void>>();
+  /** In place of the Mac's own values. */
+  macFoldersEnv: MacFoldersEnv = {};
+
+  // The services, made by `compose`.
+
+  declare readonly mcp: McpEndpoint;
+  declare readonly llm: LlmProxy;
+  declare readonly chatRun: ChatTools;
+  declare readonly skillsSh: SkillsSh;
+  declare readonly registry: McpRegistry;
+  declare readonly externalBudget: ExternalBudget;
+  declare readonly tasks: Tasks;
+  declare readonly heartbeat: Heartbeat;
+  declare readonly routines: Routines;
+  declare readonly trust: CeoTrust;
+  declare readonly projectProposals: ProjectProposals;
+  declare readonly ceoProjects: CeoProjects;
+  declare readonly roundProposals: RoundProposals;
+  declare readonly skillProposals: SkillProposals;
+  declare readonly missions: Missions;
+  declare readonly files: Files;
+  declare readonly vault: Vault;
+  declare readonly redactor: Redactor;
+  declare readonly webLogins: WebLogins;
+  declare readonly harness: HarnessService;
+  declare readonly harnessOrder: HarnessOrder;
+  declare readonly speech: Speech;
+  declare readonly attachments: Attachments;
+  declare readonly apps: Apps;
+  declare readonly devices: Devices;
+  declare readonly skills: Skills;
+  declare readonly requests: AppRequests;
+  declare readonly settings: Settings;
+  declare readonly approvalRules: ApprovalRules;
+  declare readonly artifacts: Artifacts;
+  declare readonly live: LiveArtifacts;
+  declare readonly rules: ArtifactRules;
+  declare readonly share: ArtifactShare;
+  declare readonly media: Media;
+  declare readonly publicLinks: PublicLinks;
+  declare readonly previews: Previews;
+  declare readonly departments: Departments;
+  declare readonly config: Configuration;
+  declare readonly voices: Voices;
+  declare readonly projects: Projects;
+  declare readonly mirror: Mirror;
+  declare readonly projectGit: ProjectGit;
+  declare readonly memory: Memory;
+  declare readonly learning: Learning;
+  declare readonly groups: Groups;
+
+  constructor(
+    store: Store,
+    runtime: RuntimeAdapter,
+    cfg: EngineConfig,
+    workspaceId: string,
+    now: () => Date = () => new Date(),
+  ) {
+    this.store = store;
+    this.runtime = runtime;
+    this.cfg = cfg;
+    this.workspaceId = workspaceId;
+    this.now = now;
+  }
+}

@@ -1,10 +1,213 @@
-import { expect, test } from 'vitest';
-import { testStore } from './testing.ts';
+import { OWNER_ID } from '@norv/shared/people';
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { statement, valueStatement } from '../statements.ts';
+import {
+  dayCount,
+  devicePath,
+  hasRedactedSignature,
+  monthKey,
+  monthStart,
+  redactSignatures,
+  setDayCount,
+} from './core.ts';
+import type { Store } from './index.ts';
+import { putMessage, testAgent, testRound, testStore, testTask } from './testing.ts';
 
-test('a set-up database stays as it is', () => {
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const SIGNATURE = '0123456789abcdef'.repeat(4);
+
+/** Masks what a vault with these values would. */
+function vault(store: Store, secrets: Record<string, string>): void {
+  store.secretMask = (text, person) =>
+    [secrets[''], secrets[person ?? '']].reduce<string>(
+      (masked, secret) => (secret ? masked.replaceAll(secret, '•••') : masked),
+      text,
+    );
+}
+
+function auditData(store: Store): unknown[] {
+  return valueStatement<string | null>(store.db, 'SELECT data FROM audit ORDER BY rowid').all();
+}
+
+describe('start-up', () => {
+  test('sets up a fresh database once', () => {
+    const store = testStore();
+    const first = store.bootstrap();
+    expect(store.bootstrap()).toEqual(first);
+    expect(first.workspace.name).toBe('Privat');
+    expect(first.norvChat).toMatchObject({
+      type: 'norv',
+      title: 'Norvd',
+      agentId: null,
+      userId: OWNER_ID,
+      lastMessage: null,
+    });
+    expect(store.users()).toHaveLength(1);
+  });
+
+  test('closes what the last process left half done', () => {
+    const store = testStore();
+    const { agent, chat } = testAgent(store);
+    const blocked = testAgent(store, { name: 'Bo' }).agent;
+    store.setAgentStatus(agent.id, 'working');
+    store.setAgentStatus(blocked.id, 'blocked');
+    putMessage(store, chat.id, { text: 'halb', author: 'agent' });
+    store.db.exec(`
+      UPDATE messages SET status = 'streaming';
+      INSERT INTO runs (id, kind, runtime, status, start) VALUES
+        ('run_1', 'work', 'mock', 'running', '1'), ('run_2', 'work', 'mock', 'done', '1');
+    `);
+    for (const status of ['active', 'paused']) {
+      statement(
+        store.db,
+        `INSERT INTO routines (id, workspace_id, agent_id, chat_id, title, kind, text, schedule, status, created)
+         SELECT ?, id, ?, ?, '', 'agent', '', '', ?, '1' FROM workspaces`,
+      ).run(status, agent.id, chat.id, status);
+      statement(
+        store.db,
+        "INSERT INTO routine_runs (id, routine_id, slot, planned, status) VALUES (?, ?, '1', '1', 'running')",
+      ).run(status, status);
+    }
+
+    expect(store.recoverAfterRestart()).toBe(1);
+    expect(store.recoverAfterRestart()).toBe(0);
+
+    const rows = (sql: string): unknown[] => statement(store.db, sql).all();
+    expect(rows('SELECT status, error FROM runs')).toEqual([
+      { status: 'cancelled', error: 'Neustart von norvd' },
+      { status: 'done', error: null },
+    ]);
+    expect(rows('SELECT id, status, incidental FROM routine_runs')).toEqual([
+      { id: 'active', status: 'running', incidental: 0 },
+      { id: 'paused', status: 'error', incidental: 1 },
+    ]);
+    expect(rows('SELECT status, text FROM messages')).toEqual([{ status: 'cancelled', text: 'halb' }]);
+    expect(store.agent(agent.id)?.status).toBe('sleeping');
+    expect(store.agent(blocked.id)?.status).toBe('blocked');
+  });
+});
+
+describe('signatures', () => {
+  const own = (signature: string): boolean => signature === SIGNATURE;
+
+  test.each([
+    ['plain', `X-Amz-Signature=${SIGNATURE}&x=1`, 'X-Amz-Signature=…&x=1'],
+    ['upper case', `x-amz-signature=${SIGNATURE.toUpperCase()}`, 'x-amz-signature=…'],
+    ['encoded', `X-Amz-Signature%3d${SIGNATURE}`, 'X-Amz-Signature%3d…'],
+    ['encoded twice', `X-Amz-Signature%253D${SIGNATURE}`, 'X-Amz-Signature%253D…'],
+    ['JSON in JSON', `X-Amz-Signature\\\\\\u003d${SIGNATURE}"`, 'X-Amz-Signature\\\\\\u003d…"'],
+  ])('own ones go: %s', (_case, text, redacted) => {
+    expect(redactSignatures(text, own)).toBe(redacted);
+    expect(hasRedactedSignature(redacted)).toBe(true);
+    expect(hasRedactedSignature(text)).toBe(false);
+  });
+
+  test.each([
+    ['of another service', `X-Amz-Signature=${'f'.repeat(64)}`],
+    ['with a digit too many', `X-Amz-Signature=${SIGNATURE}0`],
+    ['a plain hash', SIGNATURE],
+  ])('others stay: %s', (_case, text) => {
+    expect(redactSignatures(text, own)).toBe(text);
+  });
+});
+
+describe('masking', () => {
+  test('leaves a value that can still be read', () => {
+    const store = testStore();
+    vault(store, { '': '1234567890' });
+    store.ownSignature = (signature) => signature === SIGNATURE;
+    const data = {
+      chat_id: 1234567890,
+      '1234567890': null,
+      texts: ['Code: 1234567890', { url: `https://x/?X-Amz-Signature=${SIGNATURE}` }],
+      z: true,
+      a: 1.5,
+    };
+    store.audit('human', 'test.done', null, data);
+    expect(auditData(store)).toEqual([
+      '{"1234567890":null,"chat_id":1234567890,"texts":["Code: •••",{"url":"https://x/?X-Amz-Signature=…"}],"z":true,"a":1.5}',
+    ]);
+  });
+
+  test('keeps members whose names mean something to JavaScript', () => {
+    const store = testStore();
+    const json = '{"__proto__":{"a":1},"constructor":"x"}';
+    expect(store.maskedJson(JSON.parse(json), '')).toBe(json);
+  });
+
+  test('covers the values of the person that audit data names', () => {
+    const store = testStore();
+    vault(store, { '': 'firmengeheimnis', usr_mia: 'miasgeheimnis' });
+    store.audit('human', 'a', null, { user: 'usr_mia', text: 'firmengeheimnis miasgeheimnis' });
+    store.audit('human', 'a', null, { text: 'firmengeheimnis miasgeheimnis' });
+    store.audit('human', 'a', null, null);
+    store.audit('human', 'a', null);
+    expect(auditData(store)).toEqual([
+      '{"user":"usr_mia","text":"••• •••"}',
+      '{"text":"••• miasgeheimnis"}',
+      'null',
+      null,
+    ]);
+  });
+
+  test('asks for the right person', () => {
+    const store = testStore();
+    const mia = store.addUser('Mia');
+    const { agent } = testAgent(store);
+    const miasChat = store.chatForAgent(agent.id, mia)!.id;
+    const ownersTask = testTask(store, agent.id, null);
+    const miasTask = testTask(store, agent.id, miasChat);
+    statement(
+      store.db,
+      "INSERT INTO runs (id, chat_id, kind, runtime, status, start) VALUES ('run_1', ?, 'short', 'mock', 'done', '1')",
+    ).run(miasChat);
+    const shared = testRound(store, OWNER_ID, [mia]);
+    const alone = testRound(store, mia);
+
+    expect(store.maskUser({ chatId: miasChat })).toBe(mia);
+    expect(store.maskUser({ runId: 'run_1' })).toBe(mia);
+    expect(store.maskUser({ taskId: miasTask })).toBe(mia);
+    expect(store.maskUser({ taskId: ownersTask })).toBe(OWNER_ID);
+    expect(store.maskUser({ chatId: alone })).toBe(mia);
+    // Everybody in the round would learn whether a guess is somebody's secret.
+    expect(store.maskUser({ chatId: shared, taskId: miasTask })).toBe('');
+    expect(store.maskUser({ chatId: 'chat_none' })).toBe('');
+    expect(store.maskUser({})).toBe('');
+  });
+});
+
+test('the key-value table tells a missing key from one without a value', () => {
   const store = testStore();
-  const first = store.bootstrap();
-  expect(store.bootstrap()).toEqual(first);
-  expect(first.workspace.name).toBe('Privat');
-  expect(first.norvChat).toMatchObject({ type: 'norv', title: 'Norvd', agentId: null, lastMessage: null });
+  vi.useFakeTimers({ now: new Date('2026-03-01T10:00:00Z') });
+  expect(store.readHeartbeat('flag')).toBeNull();
+  store.writeHeartbeat('flag');
+  expect(store.readHeartbeat('flag')).toEqual({ value: null, time: '2026-03-01T10:00:00.000Z' });
+  store.writeHeartbeat('flag', 'x', '2026-04-01T00:00:00.000Z');
+  expect(store.readHeartbeat('flag')).toEqual({ value: 'x', time: '2026-04-01T00:00:00.000Z' });
+});
+
+test('a day counter begins anew each day and survives a broken entry', () => {
+  const store = testStore();
+  setDayCount(store, 'calls', '2026-03-01', 7);
+  expect(dayCount(store, 'calls', '2026-03-01')).toBe(7);
+  expect(dayCount(store, 'calls', '2026-03-02')).toBe(0);
+  for (const broken of [null, 'kein JSON', '[]', '{"day":"2026-03-02","count":"viele"}']) {
+    store.writeHeartbeat('calls', broken);
+    expect(dayCount(store, 'calls', '2026-03-02')).toBe(0);
+  }
+});
+
+test('months are those of this machine', () => {
+  const late = new Date(2026, 0, 31, 23, 59, 59);
+  expect(monthKey(late)).toBe('2026-01');
+  expect(monthStart(late)).toEqual(new Date(2026, 0, 1));
+});
+
+test('the path of a project on another device loses its prefix only', () => {
+  expect(devicePath({ device_id: 'dev_1', path: 'dev_1:/a:b' })).toBe('/a:b');
+  expect(devicePath({ device_id: 'dev_1', path: 'dev_2:/a' })).toBe('dev_2:/a');
+  expect(devicePath({ device_id: null, path: 'null:/a' })).toBe('null:/a');
 });

@@ -1,4 +1,10 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import { statement } from '../statements.ts';
 import { testDb } from '../testing.ts';
+import type { AgentValues } from './agents.ts';
+import { id, now } from './core.ts';
 import { Store } from './index.ts';
 
 /** A store in memory as start-up leaves it: with workspace, main chat and owner. */
@@ -6,4 +12,73 @@ export function testStore(): Store {
   const store = new Store(testDb());
   store.bootstrap();
   return store;
+}
+
+/** An agent with its first chat; private to `person` when the values ask for it. */
+export function testAgent(
+  store: Store,
+  values: Partial<AgentValues> = {},
+  person: string | null = null,
+): { agent: Agent; chat: Chat } {
+  return store.createAgent(
+    store.bootstrap().workspace.id,
+    { name: 'Ada', role: 'Rechnet', description: '', level: 'L1', monthlyBudgetEur: 0, ...values },
+    'human',
+    person,
+  );
+}
+
+/** Writes a message as it is, uncleaned: for rows that the store itself would not write, or at a given time. */
+export function putMessage(
+  store: Store,
+  chatId: string,
+  values: Partial<Pick<Message, 'author' | 'text' | 'agentId' | 'userId' | 'created'>> & {
+    /** Text is stored as it stands. */
+    card?: object | string;
+  } = {},
+): string {
+  const messageId = id('msg');
+  const { card = null } = values;
+  statement(
+    store.db,
+    `INSERT INTO messages (id, chat_id, author, text, agent_id, user_id, created, card)
+     VALUES (@messageId, @chatId, @author, @text, @agentId, @userId, @created, @card)`,
+  ).run({
+    messageId,
+    chatId,
+    author: values.author ?? 'human',
+    text: values.text ?? '',
+    agentId: values.agentId ?? null,
+    userId: values.userId ?? null,
+    created: values.created ?? now(),
+    card: card === null || typeof card === 'string' ? card : JSON.stringify(card),
+  });
+  return messageId;
+}
+
+/** A round with further people besides its owner. */
+export function testRound(store: Store, owner: string, people: readonly string[] = []): string {
+  const roundId = id('chat');
+  statement(
+    store.db,
+    `INSERT INTO chats (id, workspace_id, type, title, user_id, created, updated)
+     SELECT ?, id, 'group', 'Runde', ?, ?, ? FROM workspaces`,
+  ).run(roundId, owner, now(), now());
+  for (const person of people) store.setRoundPerson(roundId, person, true);
+  return roundId;
+}
+
+export function testTask(
+  store: Store,
+  agentId: string | null,
+  chatId: string | null,
+  values: { status?: string; requestedBy?: string } = {},
+): string {
+  const taskId = id('tsk');
+  statement(
+    store.db,
+    `INSERT INTO tasks (id, workspace_id, title, status, agent_id, chat_id, requested_by, created, updated)
+     SELECT ?, id, 'Auftrag', ?, ?, ?, ?, ?, ? FROM workspaces`,
+  ).run(taskId, values.status ?? 'running', agentId, chatId, values.requestedBy ?? null, now(), now());
+  return taskId;
 }

@@ -5,6 +5,7 @@ import {
   type AgentProposal,
   type AgentStatus,
   type AgentVisibility,
+  type Harness,
   LEVELS,
 } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -422,6 +423,18 @@ export const agents = {
       autonomy: patch.autonomy ?? current.autonomy,
       now: now(),
     });
+  },
+
+  /** Whether any agent may act on the owner's computer. */
+  ownerComputerUseArmed(this: Store): boolean {
+    const sql = "SELECT EXISTS (SELECT 1 FROM agents WHERE archived IS NULL AND computer_use <> 'off')";
+    return valueStatement<number>(this.db, sql).get() === 1;
+  },
+
+  /** Whether there is any agent; with `besides` only those on another harness count. */
+  hasAgents(this: Store, besides: Harness | null = null): boolean {
+    const sql = 'SELECT EXISTS (SELECT 1 FROM agents WHERE archived IS NULL AND harness IS NOT ?)';
+    return valueStatement<number>(this.db, sql).get(besides) === 1;
   },
 
   /** Whether any agent may act on the computer of some member. */

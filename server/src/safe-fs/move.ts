@@ -88,10 +88,10 @@ export function moveInside(
   // Where no open can refuse links, the link itself is all that is safe to touch.
   if (NO_SYMLINKS === null && !status.isSymbolicLink()) return LINK;
   if (!liesInside(relative(toAnchor, to)) || statusOf(to)) return LINK;
-  if (!mkdirInside(dirname(to), toAnchor, way)) return LINK;
 
   let seen: BigIntStats | undefined;
   try {
+    if (!mkdirInside(dirname(to), toAnchor, way)) return LINK;
     seen = way.hold(realPath(fromAnchor), foldersOf(from, fromAnchor), false, (folder) => {
       const found = statusOf(folder.at(basename(from)));
       if (!found) return undefined;

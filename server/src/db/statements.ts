@@ -11,6 +11,7 @@ type Cache = WeakMap<DB, Map<string, Statement<SqlParams>>>;
 
 const rowStatements: Cache = new WeakMap();
 const valueStatements: Cache = new WeakMap();
+const arrayStatements: Cache = new WeakMap();
 
 /**
  * The prepared statement of an SQL text, made once per connection. Everybody with the same text shares it,
@@ -26,6 +27,14 @@ export function valueStatement<Value = unknown>(db: DB, sql: string): Statement<
   return cached(valueStatements, db, sql, () => db.prepare<SqlParams>(sql).pluck()) as Statement<
     SqlParams,
     Value
+  >;
+}
+
+/** Like `statement`, but yields rows as arrays, which are read twice as fast: for long lists of wide rows. */
+export function arrayStatement<Row extends unknown[]>(db: DB, sql: string): Statement<SqlParams, Row> {
+  return cached(arrayStatements, db, sql, () => db.prepare<SqlParams>(sql).raw()) as Statement<
+    SqlParams,
+    Row
   >;
 }
 

@@ -2,7 +2,7 @@ import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Chat, ChatPurpose, ChatType, LastMessage } from '@norv/shared/records/chat';
 import type { AttachmentKind, Author } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { statement, valueStatement } from '../statements.ts';
+import { arrayStatement, statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 import { CONVERSATION, cardLabel } from './labels.ts';
@@ -16,7 +16,7 @@ export const chats = {
   /** The chats a person sees, conversations with the CEO last; without a person those of everybody. */
   chats(this: Store, person: string | null): Chat[] {
     const visible = person === null ? '' : `AND (c.user_id = ? OR c.id IN ${IN_ROUNDS})`;
-    return statement<ChatRow>(
+    return arrayStatement<ChatRow>(
       this.db,
       `${SELECT_CHATS} WHERE c.id NOT IN ${ARCHIVE_CHATS} ${visible}
        ORDER BY c.type = 'norv', c.updated DESC, c.rowid DESC`,
@@ -27,7 +27,7 @@ export const chats = {
 
   /** One chat, whatever its state. */
   chat(this: Store, chat: string): Chat | null {
-    const row = statement<ChatRow>(this.db, `${SELECT_CHATS} WHERE c.id = ?`).get(chat);
+    const row = arrayStatement<ChatRow>(this.db, `${SELECT_CHATS} WHERE c.id = ?`).get(chat);
     return row ? toChat(this, row) : null;
   },
 
@@ -193,44 +193,47 @@ export function insertChat(store: Store, values: NewChat): Chat {
   return chat;
 }
 
-interface ChatRow {
-  id: string;
-  workspace_id: string;
-  type: ChatType;
-  title: string;
-  agent_id: string | null;
-  project_id: string | null;
-  user_id: string;
-  topic: string | null;
-  pinned: number;
-  archived: Timestamp | null;
-  purpose: ChatPurpose | null;
-  lead_id: string | null;
-  created: Timestamp;
-  updated: Timestamp;
-  running: number | null;
-  /** The newest message of the conversation; all NULL when there is none. */
-  last_text: string | null;
-  last_author: Author | null;
-  last_created: Timestamp | null;
-  last_agent: string | null;
-  last_user: string | null;
-  /** Only where the message has no text. */
-  last_attachment: AttachmentKind | null;
-  last_card: string | null;
-}
+/** The columns of `SELECT_CHATS`, in their order. */
+type ChatRow = [
+  id: string,
+  workspaceId: string,
+  type: ChatType,
+  title: string,
+  agentId: string | null,
+  projectId: string | null,
+  userId: string,
+  topic: string | null,
+  pinned: number,
+  archived: Timestamp | null,
+  purpose: ChatPurpose | null,
+  leadId: string | null,
+  created: Timestamp,
+  updated: Timestamp,
+  running: number | null,
+  ...last: LastMessageRow,
+];
+
+/** The newest message of the conversation; all NULL when there is none. */
+type LastMessageRow = [
+  text: string | null,
+  author: Author | null,
+  created: Timestamp | null,
+  agentId: string | null,
+  userId: string | null,
+  /** These two only where the message has no text. */
+  attachment: AttachmentKind | null,
+  card: string | null,
+];
 
 const SELECT_CHATS = `
   SELECT c.id, c.workspace_id, c.type, c.title, c.agent_id, c.project_id, c.user_id, c.topic, c.pinned,
     c.archived, c.purpose, c.lead_id, c.created, c.updated,
-    c.id IN (SELECT chat_id FROM runs WHERE status = 'running' AND kind = 'short' AND agent_id IS NOT NULL)
-      AS running,
-    m.text AS last_text, m.author AS last_author, m.created AS last_created,
-    m.agent_id AS last_agent, m.user_id AS last_user,
+    c.id IN (SELECT chat_id FROM runs WHERE status = 'running' AND kind = 'short' AND agent_id IS NOT NULL),
+    m.text, m.author, m.created, m.agent_id, m.user_id,
     CASE WHEN m.text = '' THEN
       (SELECT kind FROM attachments WHERE message_id = m.id ORDER BY kind = 'voice' DESC LIMIT 1)
-    END AS last_attachment,
-    CASE WHEN m.text = '' THEN m.card END AS last_card
+    END,
+    CASE WHEN m.text = '' THEN m.card END
   FROM chats c
   LEFT JOIN messages m ON m.rowid = (
     SELECT rowid FROM messages WHERE chat_id = c.id AND ${CONVERSATION} ORDER BY created DESC, rowid DESC LIMIT 1
@@ -242,38 +245,60 @@ const ATTACHMENT_LABEL: Record<AttachmentKind, string> = {
   file: 'Datei',
 };
 
-function toChat(_store: Store, row: ChatRow): Chat {
+function toChat(
+  _store: Store,
+  [
+    id,
+    workspaceId,
+    type,
+    title,
+    agentId,
+    projectId,
+    userId,
+    topic,
+    pinned,
+    archived,
+    purpose,
+    _leadId,
+    created,
+    updated,
+    running,
+    ...last
+  ]: ChatRow,
+): Chat {
   const chat: Chat = {
-    id: row.id,
-    workspaceId: row.workspace_id,
-    type: row.type,
-    title: row.title,
-    agentId: row.agent_id,
-    projectId: row.project_id,
-    topic: row.topic,
-    running: row.running === 1,
-    userId: row.user_id || OWNER_ID,
-    created: row.created,
-    updated: row.updated,
-    lastMessage: lastMessage(row),
+    id,
+    workspaceId,
+    type,
+    title,
+    agentId,
+    projectId,
+    topic,
+    running: running === 1,
+    userId: userId || OWNER_ID,
+    created,
+    updated,
+    lastMessage: toLastMessage(type, last),
   };
-  switch (row.type) {
+  switch (type) {
     case 'norv':
-      return { ...chat, pinned: row.pinned === 1, archived: row.archived, purpose: row.purpose };
+      return { ...chat, pinned: pinned === 1, archived, purpose };
     case 'group':
-      return { ...chat, ...(row.purpose === 'dm' && { purpose: 'dm' }) };
+      return { ...chat, ...(purpose === 'dm' && { purpose }) };
     case 'direct':
       return chat;
   }
 }
 
-function lastMessage(row: ChatRow): LastMessage | null {
-  if (row.last_author === null || row.last_created === null) return null;
-  const attachment = row.last_attachment && ATTACHMENT_LABEL[row.last_attachment];
+function toLastMessage(
+  chat: ChatType,
+  [text, author, created, agentId, userId, attachment, card]: LastMessageRow,
+): LastMessage | null {
+  if (author === null || created === null) return null;
   return {
-    text: row.last_text || attachment || cardLabel(row.last_card),
-    author: row.last_author,
-    created: row.last_created,
-    ...(row.type === 'group' && { agentId: row.last_agent, userId: row.last_user }),
+    text: text || (attachment ? ATTACHMENT_LABEL[attachment] : cardLabel(card)),
+    author,
+    created,
+    ...(chat === 'group' && { agentId, userId }),
   };
 }

@@ -97,6 +97,12 @@ describe('the preview', () => {
   });
 });
 
+test('a round carries its state', () => {
+  const round = testRound(store, mia, [OWNER_ID]);
+  expect(store.chat(round)?.group?.people.map((person) => person.userId)).toEqual([mia, OWNER_ID]);
+  expect(store.chat(testAgent(store).chat.id)).not.toHaveProperty('group');
+});
+
 test('a chat runs while an agent answers in it, not while it works or the daemon helps itself', () => {
   const { agent, chat } = testAgent(store);
   const run = statement(

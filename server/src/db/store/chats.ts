@@ -201,7 +201,7 @@ type ChatRow = [
   title: string,
   agentId: string | null,
   projectId: string | null,
-  userId: string,
+  person: string,
   topic: string | null,
   pinned: number,
   archived: Timestamp | null,
@@ -246,7 +246,7 @@ const ATTACHMENT_LABEL: Record<AttachmentKind, string> = {
 };
 
 function toChat(
-  _store: Store,
+  store: Store,
   [
     id,
     workspaceId,
@@ -254,18 +254,19 @@ function toChat(
     title,
     agentId,
     projectId,
-    userId,
+    person,
     topic,
     pinned,
     archived,
     purpose,
-    _leadId,
+    leadId,
     created,
     updated,
     running,
     ...last
   ]: ChatRow,
 ): Chat {
+  const userId = person || OWNER_ID;
   const chat: Chat = {
     id,
     workspaceId,
@@ -275,7 +276,7 @@ function toChat(
     projectId,
     topic,
     running: running === 1,
-    userId: userId || OWNER_ID,
+    userId,
     created,
     updated,
     lastMessage: toLastMessage(type, last),
@@ -284,7 +285,11 @@ function toChat(
     case 'norv':
       return { ...chat, pinned: pinned === 1, archived, purpose };
     case 'group':
-      return { ...chat, ...(purpose === 'dm' && { purpose }) };
+      return {
+        ...chat,
+        ...(purpose === 'dm' && { purpose }),
+        group: store.groupInfo({ id, userId, leadId }),
+      };
     case 'direct':
       return chat;
   }

@@ -1,0 +1,117 @@
+import { expect, test } from 'vitest';
+import type { Chat } from '../../../shared/src/records/chat.ts';
+import type { GroupInfo } from '../../../shared/src/records/round.ts';
+import { aChat, aMessage, anAgent, aProject, aRound, aTask } from '../../../test/fakes/records.ts';
+import {
+  activeProjectTask,
+  addableAgents,
+  ceoChats,
+  chatActivity,
+  chatDisplayName,
+  chatTitle,
+  chatTopic,
+  chatUnread,
+  markSeenPatch,
+  runningChats,
+} from './chats.ts';
+import { mentionedPeople, projectRoundAgents, roundWaitsForMe, waitingForText } from './rounds.ts';
+
+const ME = 'usr_owner';
+const people = (...names: (string | null)[]): GroupInfo['people'] =>
+  names.map((name, index) => ({ userId: index === 0 ? ME : `usr_${index}`, name, role: 'member' }));
+const said = (created: string, fields: Partial<Chat['lastMessage']> = {}): Chat['lastMessage'] => ({
+  text: 'Hallo',
+  author: 'agent',
+  created,
+  ...fields,
+});
+
+test('what a chat is called', () => {
+  const dm = (name: string | null) =>
+    aChat({ type: 'group', purpose: 'dm', title: 'A & B', group: aRound({ people: people('Anna', name) }) });
+  const cases: [string, string][] = [
+    [chatDisplayName(aChat({ type: 'norv', title: 'x' }), ME), 'Norvd'],
+    [chatDisplayName(dm('Ben'), ME), 'Ben'],
+    [chatDisplayName(dm(null), ME), 'Ohne Namen'],
+    [chatDisplayName(aChat({ title: 'Marta' }), ME), 'Marta'],
+    [chatTitle(aChat()), 'Neuer Chat'],
+    [chatTitle(aChat({ created: '2026-03-05T12:00:00.000Z', lastMessage: said('x') })), 'Chat vom 5.3.'],
+    [chatTopic(aChat({ topic: '  ', purpose: 'weekly' })), 'Wochencheck'],
+    [chatTopic(aChat()), 'Neues Gespräch'],
+  ];
+  for (const [name, expected] of cases) expect(name).toBe(expected);
+});
+
+test('conversations with the CEO: begun ones, pinned first, archived apart', () => {
+  const talk = (fields: Partial<Chat>) => aChat({ type: 'norv', agentId: 'agt_ceo', ...fields });
+  const old = talk({ lastMessage: said('2026-01-01') });
+  const late = talk({ lastMessage: said('2026-02-01') });
+  const pinned = talk({ lastMessage: said('2025-01-01'), pinned: true });
+  const archived = talk({ lastMessage: said('2026-03-01'), archived: '2026-03-02' });
+  const all = [old, talk({}), late, aChat({ lastMessage: said('2026-04-01') }), pinned, archived];
+  expect(ceoChats(all)).toEqual([pinned, late, old]);
+  expect(ceoChats(all, true)).toEqual([archived]);
+});
+
+test('who works and what waits', () => {
+  const [quiet, busy, runs] = [aChat(), aChat(), aChat({ running: true })];
+  const tasks = [
+    aTask({ chatId: busy.id, status: 'running', updated: '2027-01-01', projectId: 'prj_1', agentId: 'a' }),
+    aTask({ chatId: quiet.id, status: 'done' }),
+  ];
+  const items = [aMessage({ chatId: quiet.id })];
+  expect(chatActivity(quiet, tasks, items)).toBe('waiting');
+  expect(chatActivity(quiet, tasks, items, true)).toBeUndefined();
+  expect(chatActivity(busy, tasks, items)).toBe('working');
+  expect(runningChats([quiet, runs, busy], tasks)).toEqual([busy, runs]);
+  expect(runningChats([quiet, runs, busy], tasks, 1)).toEqual([busy]);
+  const project = aProject({ id: 'prj_1' });
+  expect(activeProjectTask('a', tasks, [project])).toEqual({ task: tasks[0], project });
+  expect(activeProjectTask('a', tasks, [])).toBeUndefined();
+});
+
+test('what is new to the person', () => {
+  const chat = (fields: Partial<Chat['lastMessage']> = {}) =>
+    aChat({ id: 'c', lastMessage: said('5', fields) });
+  expect(chatUnread(chat(), { c: '4' }, '9', ME)).toBe(true);
+  expect(chatUnread(chat(), { c: '5' }, '1', ME)).toBe(false);
+  expect(chatUnread(chat(), {}, '4', ME)).toBe(true);
+  expect(chatUnread(chat(), {}, null, ME)).toBe(false);
+  expect(chatUnread(chat({ author: 'human', userId: ME }), {}, '4', ME)).toBe(false);
+  expect(chatUnread(chat({ author: 'human', userId: 'usr_2' }), {}, '4', ME)).toBe(true);
+  expect(markSeenPatch({ c: '4', d: '1' }, 'c', '5')).toEqual({ c: '5', d: '1' });
+  expect(markSeenPatch({ c: '5' }, 'c', '5')).toBeUndefined();
+});
+
+test('whom a round waits for', () => {
+  const round = (fields: Partial<GroupInfo>) =>
+    aChat({
+      type: 'group',
+      userId: ME,
+      group: aRound({ status: 'waiting', people: people('Anna', 'Ben', null), ...fields }),
+    });
+  const asks = aMessage({ mentions: ['human', 'agt_1', 'usr_1', 'usr_owner'] });
+  expect(mentionedPeople(asks, round({}))).toEqual([ME, 'usr_1']);
+  const cases: [Chat, string, boolean][] = [
+    [round({ waitingFor: ['usr_1', 'usr_2'] }), 'Ben und jemanden', false],
+    [round({ waitingFor: [ME] }), 'dich', true],
+    [round({}), 'Antwort', true],
+    [round({ people: people('Anna') }), 'dich', true],
+    [round({ status: 'idle', waitingFor: [ME] }), 'dich', false],
+  ];
+  for (const [chat, text, mine] of cases) {
+    expect([waitingForText(chat, ME), roundWaitsForMe(chat, ME)]).toEqual([text, mine]);
+  }
+  // An older daemon doesn't say it; then the last question counts.
+  const messages = [aMessage({ mentions: ['usr_1'] }), aMessage({ text: 'ja', author: 'human' })];
+  expect(waitingForText(round({}), ME, messages)).toBe('Ben');
+});
+
+test('who can join', () => {
+  const agents = [anAgent({ id: 'agt_ceo' }), ...Array.from({ length: 9 }, () => anAgent())];
+  const ids = agents.map(({ id }) => id);
+  const project = aProject({ lead: 'agt_ceo', members: [...ids.slice(1), 'agt_gone'] });
+  expect(projectRoundAgents(project, agents)).toEqual(agents.slice(1, 7));
+  expect(addableAgents(aChat({ agentId: ids[1] ?? null }), agents)).toEqual(agents.slice(2));
+  expect(addableAgents(aChat({ type: 'group' }), agents)).toEqual([]);
+});

@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest';
+import { aChat, aDepartment, anAgent, aProject, aRound, aTask } from '../../../test/fakes/records.ts';
+import { projectAncestors, projectSubtree, projectSubtreeState, sortProjects } from './project-tree.ts';
+import { suggestionChips } from './suggestions.ts';
+import { rootDepartmentOf, teamNetwork, teamTree } from './team.ts';
+
+const ceo = anAgent({ id: 'agt_ceo' });
+const top = anAgent({ id: 'agt_top', departmentId: 'arbeit' });
+const sub = anAgent({ id: 'agt_sub', departmentId: 'buecher' });
+const helper = anAgent({ id: 'agt_helper', departmentId: 'buecher' });
+const loose = anAgent({ id: 'agt_loose', departmentId: 'gone' });
+const agents = [ceo, top, sub, helper, loose];
+const work = aDepartment({ id: 'arbeit', leadId: 'agt_top' });
+const books = aDepartment({ id: 'buecher', parentId: 'arbeit', leadId: 'agt_sub' });
+// Its lead has moved away, so nobody is left in it.
+const empty = aDepartment({ id: 'leer', leadId: 'agt_top' });
+
+test('the organisation chart shows only departments with somebody in them', () => {
+  expect(teamTree(agents, [empty, work, books])).toEqual({
+    ceo,
+    teams: [{ dept: work, lead: top, agents: [], subs: [{ dept: books, lead: sub, agents: [helper] }] }],
+    loose: [loose],
+  });
+});
+
+test('who reports to whom, and who works together', () => {
+  const members = [sub, helper].map(({ id }) => ({ agentId: id, role: 'member' as const, muted: false }));
+  const { nodes, links } = teamNetwork({
+    agents,
+    departments: [work, books],
+    chats: [aChat({ type: 'group', group: aRound({ members }) })],
+    projects: [aProject({ lead: sub.id, members: [helper.id, 'agt_gone'] })],
+    tasks: [aTask({ delegatedBy: top.id, agentId: top.id })],
+  });
+  expect(nodes.map(({ id, dept, lead, depth }) => [id, dept, lead, depth])).toEqual([
+    ['agt_ceo', undefined, false, 0],
+    ['agt_top', 'arbeit', true, 1],
+    ['agt_sub', 'arbeit', true, 2],
+    ['agt_helper', 'arbeit', false, 3],
+    ['agt_loose', undefined, false, 1],
+  ]);
+  expect(links.map(({ source, target, kind }) => `${source} ${kind} ${target}`)).toEqual([
+    'agt_ceo reports agt_top',
+    'agt_top reports agt_sub',
+    'agt_sub reports agt_helper',
+    'agt_ceo reports agt_loose',
+    'agt_helper work agt_sub',
+  ]);
+  expect(links.at(-1)).toMatchObject({ weight: 2, rounds: 1, projects: 1, tasks: 0 });
+});
+
+test('circles end', () => {
+  const circle = [aDepartment({ id: 'a', parentId: 'b' }), aDepartment({ id: 'b', parentId: 'a' })];
+  expect(rootDepartmentOf('a', circle)).toBe('b');
+  const projects = [aProject({ id: 'p', parentId: 'q' }), aProject({ id: 'q', parentId: 'p' })];
+  expect(projectAncestors(projects, 'p').map(({ id }) => id)).toEqual(['q', 'p']);
+});
+
+test('nested projects', () => {
+  const house = aProject({ path: 'haus', lastUsed: '2026-01-01' });
+  const garden = aProject({ path: 'haus/garten', parentId: house.id, waiting: 1, lastUsed: '2026-02-01' });
+  const housing = aProject({ path: 'hausbau', running: 1, pinned: true, lastUsed: null });
+  const all = [house, garden, housing];
+  expect(projectSubtree(all, house.id)).toEqual([house, garden]);
+  expect(all.map((project) => projectSubtreeState(all, project))).toEqual(['waiting', 'waiting', 'working']);
+  expect(sortProjects(all)).toEqual([housing, garden, house]);
+});
+
+test('first prompts begin with what presses', () => {
+  const input = { agents: [ceo], decisions: 3, tasks: [], projects: [], chats: [], monthEur: 0 };
+  const labels = (fields: object, max?: number) =>
+    suggestionChips({ ...input, ...fields }, max).map(({ label }) => label);
+  const blocked = aTask({ status: 'blocked', title: 'Angebote für die Küche vergleichen' });
+  expect(labels({ tasks: [blocked] })).toEqual([
+    'Team aufstellen',
+    '3 Entscheidungen klären',
+    'Warum hängt „Angebote für die Küch…“?',
+  ]);
+  const now = Date.parse('2026-03-30T10:00:00.000Z');
+  const recent = aTask({ updated: '2026-03-30T09:00:00.000Z' });
+  expect(labels({ agents: [top], decisions: 1, tasks: [recent], monthEur: 5, now }, 9)).toEqual([
+    'Was wartet auf mich?',
+    'Aufgabe für Marta',
+    'Welche Rolle fehlt noch?',
+    'Kosten prüfen',
+    'Was kann ich automatisieren?',
+    'Team-Stand',
+  ]);
+});

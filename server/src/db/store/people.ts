@@ -14,9 +14,9 @@ export type Person = Pick<User, 'id' | 'name' | 'role' | 'created'>;
 const LOCAL_DEVICE = 'local';
 
 /*
- * Conditions for lists, so that they filter before their limit. They say the same as the operations below. A
- * row without a chat makes them NULL where they don't speak of it: never negate them, and never write
- * `chat_id NOT IN` where chats may be missing.
+ * Conditions for lists, so that they filter before their limit. They say the same as the operations below. For
+ * a row without a chat they may be NULL instead of false: don't negate them, and where a chat may be missing
+ * write `chat_id IS NULL OR chat_id NOT IN`.
  */
 
 /** The chats that no list shows: deleted ones and those of archived agents. */

@@ -64,6 +64,12 @@ export function isRoundKey(key: string): boolean {
   return keyUser(key).startsWith(ROUND_PREFIX);
 }
 
+/** The chat id of the round whose computer it is, throwaway ones included; null for a person's. */
+export function keyRound(key: string): string | null {
+  const user = keyUser(insideKey(key));
+  return user.startsWith(ROUND_PREFIX) ? user.slice(ROUND_PREFIX.length) : null;
+}
+
 /** Whether it is one of the owner's own computers, throwaway ones not included. */
 export function ownerKey(key: string): boolean {
   return isOwner(keyUser(key));

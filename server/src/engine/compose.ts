@@ -23,6 +23,7 @@ import { noSpeech } from '../neighbours/speech.ts';
 import { noTasks } from '../neighbours/tasks.ts';
 import { noVoices } from '../neighbours/voices.ts';
 import { noWebLogins } from '../neighbours/web-logins.ts';
+import { HostFolders } from './host-folders.ts';
 import type { Engine } from './index.ts';
 import {
   noApprovalRules,
@@ -48,6 +49,7 @@ import {
 export function compose(engine: Engine): void {
   const make: { -readonly [Field in keyof Engine]: Engine[Field] } = engine;
 
+  make.hostFolders = new HostFolders(engine);
   make.mcp = noMcpEndpoint();
   make.llm = noLlmProxy();
   make.chatRun = noChatTools();

@@ -1,4 +1,5 @@
 import type { Numbered, ServerEvent } from '@norv/shared/events';
+import type { Engine } from './index.ts';
 
 /** `event` brings each event as it happens, `numbered` the same one with its number. */
 export interface Channels {
@@ -38,4 +39,23 @@ export class Bus {
       }
     }
   }
+}
+
+/** Runs for every streamed word: nothing here reads or serialises unless the event's type asks for it. */
+export function emit(
+  engine: Pick<Engine, 'store' | 'bus' | 'events' | 'externalBudget' | 'hostFolders'>,
+  event: ServerEvent,
+): void {
+  if (ofArchivedAgent(engine, event)) return;
+  engine.bus.publish('event', event);
+  engine.bus.publish('numbered', engine.events.record(event));
+  if (event.type === 'budgets.updated') engine.externalBudget.changed();
+  if (event.type === 'nodes.updated') engine.hostFolders.nodeChanged();
+}
+
+/** A run's late word about its agent must not bring an archived one back onto the pages. */
+function ofArchivedAgent({ store }: Pick<Engine, 'store'>, event: ServerEvent): boolean {
+  if (event.type === 'agent.updated') return store.archived(event.agent.id) !== null;
+  if (event.type !== 'chat.updated' || !event.chat.agentId) return false;
+  return store.archived(event.chat.agentId) !== null;
 }

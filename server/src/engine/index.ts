@@ -14,7 +14,6 @@ import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/record
 import type { Task } from '@norv/shared/records/task';
 import type { VoiceWish } from '@norv/shared/voice';
 import type { ComputerUseDevice } from '../computer-use-device.ts';
-import type { MacFolderDef } from '../mac-folders.ts';
 import type { CeoRunContext } from '../neighbours/ceo.ts';
 import type { ProjectContext } from '../neighbours/projects.ts';
 import type { GroupRun } from '../neighbours/rounds.ts';
@@ -22,7 +21,14 @@ import type { RunOutcome } from '../neighbours/routines.ts';
 import type { TaskOrigin } from '../neighbours/tasks.ts';
 import type { RunDone, RunEnd, RuntimeAdapter } from '../runtime/adapter.ts';
 import { compose } from './compose.ts';
+import * as events from './events.ts';
+import type { HostFolder } from './host-folders.ts';
+import * as ownership from './ownership.ts';
 import type { ChatGate, PromptContext } from './pending.ts';
+import { claudeLocation } from './place/claude-location.ts';
+import * as login from './place/login.ts';
+import { runLocation } from './place/run-location.ts';
+import * as queue from './queue.ts';
 import { Services } from './services.ts';
 import type {
   AgentWithChat,
@@ -52,6 +58,7 @@ import type {
   TurnToolsContext,
   WakeReason,
 } from './types.ts';
+import * as work from './work.ts';
 
 /**
  * The hub of the daemon: it owns the store, the events and the services, and knows what all of them ask each
@@ -72,7 +79,7 @@ export class Engine extends Services {
 
   /** Tells all clients and services; everything a client must see goes through here once. */
   emit(event: ServerEvent): void {
-    notBuilt('emit', event);
+    events.emit(this, event);
   }
 
   /** Announces a new message, and with `chatAlso` its chat, which moves up in the lists. */
@@ -86,17 +93,17 @@ export class Engine extends Services {
 
   /** Appends a job to a chat's queue: one at a time, in order. */
   enqueue(chatId: string, job: () => unknown): void {
-    notBuilt('enqueue', chatId, job);
+    queue.enqueue(this, chatId, job);
   }
 
   /** Stops the turn that runs or starts in the chat; what waits behind it still runs. */
   stop(chatId: string): boolean {
-    return notBuilt('stop', chatId);
+    return queue.stop(this, chatId);
   }
 
   /** Resolves when nothing is left to do. */
-  async idle(): Promise<void> {
-    notBuilt('idle');
+  idle(): Promise<void> {
+    return queue.idle(this);
   }
 
   // Turns
@@ -240,123 +247,125 @@ export class Engine extends Services {
   // Where a run executes
 
   /** Prepares the place of one run: the agent's computer, the way to the daemon and the login. */
-  async runLocation(agent: Agent, wish: LocationWish): Promise<RunLocation> {
-    return notBuilt('runLocation', agent, wish);
+  runLocation(agent: Agent, wish: LocationWish): Promise<RunLocation> {
+    return runLocation(this, agent, wish);
   }
 
   /** Where the Claude command line runs now. */
   claudeLocation(): ClaudeLocation {
-    return notBuilt('claudeLocation');
+    return claudeLocation(this);
   }
 
   /** Claude has no login at all. */
   claudeLoginMissing(): boolean {
-    return notBuilt('claudeLoginMissing');
+    return login.claudeLoginMissing(this);
   }
 
   /** Tries the login with one small real run. */
-  async checkClaudeRun(timeoutMs = 90_000): Promise<{ ok: boolean; message: string }> {
-    return notBuilt('checkClaudeRun', timeoutMs);
+  checkClaudeRun(timeoutMs = 90_000): Promise<{ ok: boolean; message: string }> {
+    return login.checkClaudeRun(this, timeoutMs);
   }
 
   // The Mac's folders
 
   /** The folders that exist for this computer, switched on or not. */
-  macFoldersOffered(key: string): (MacFolderDef & { host: string })[] {
-    return notBuilt('macFoldersOffered', key);
+  macFoldersOffered(key: string): HostFolder[] {
+    return this.hostFolders.offered(key);
   }
 
   /** The folders to mount into this computer. */
   macFoldersFor(key: string): { id: string; host: string; mount: string }[] {
-    return notBuilt('macFoldersFor', key);
+    return this.hostFolders.mounted(key);
   }
 
   /** The connected Mac that reads its folders for the agent on this computer. */
   macFilesNode(key: string): MacFilesNode | null {
-    return notBuilt('macFilesNode', key);
+    return this.hostFolders.filesNode(key);
   }
 
   /** A connected Mac answered for a folder. */
   macNodeSeen(deviceId: string, folderId: string, state: 'ok' | 'waiting' | 'denied'): void {
-    notBuilt('macNodeSeen', deviceId, folderId, state);
+    this.hostFolders.nodeAnswered(deviceId, folderId, state);
   }
 
   macFoldersNow(): MacFolderSetting[] {
-    return notBuilt('macFoldersNow');
+    return this.hostFolders.now();
   }
 
   macDownloadsNow(): MacDownloadsSettings {
-    return notBuilt('macDownloadsNow');
+    return this.hostFolders.downloadsNow();
   }
 
   /** As `macFoldersNow`; `probe` also looks anew in the background, and an event tells the outcome. */
   async macFoldersStatus(probe = false): Promise<MacFolderSetting[]> {
-    return notBuilt('macFoldersStatus', probe);
+    if (probe) this.hostFolders.probeAll();
+    return this.hostFolders.now();
   }
 
   async macDownloadsStatus(probe = false): Promise<MacDownloadsSettings> {
-    return notBuilt('macDownloadsStatus', probe);
+    if (probe) this.hostFolders.probeDownloads();
+    return this.hostFolders.downloadsNow();
   }
 
   // Whose it is
 
   /** Some agent may operate a person's own computer. */
   computerUseArmed(): boolean {
-    return notBuilt('computerUseArmed');
+    return ownership.computerUseArmed(this);
   }
 
   /** Some agent has a shell in a container. */
   containerShellArmed(): boolean {
-    return notBuilt('containerShellArmed');
+    return ownership.containerShellArmed(this);
   }
 
   /** The person's own computer, as far as agents can operate it now. */
   computerUseDevice(userId: string): ComputerUseDevice | null {
-    return notBuilt('computerUseDevice', userId);
+    return ownership.computerUseDevice(this, userId);
   }
 
   ownsDevice(deviceId: string, userId: string): boolean {
-    return notBuilt('ownsDevice', deviceId, userId);
+    return ownership.ownsDevice(this, deviceId, userId);
   }
 
   /** Whether the computer of this key may run on that node. */
   nodeOwns(deviceId: string, key: string): boolean {
-    return notBuilt('nodeOwns', deviceId, key);
+    return ownership.nodeOwns(this, deviceId, key);
   }
 
   /** The person for whom a computer runs. */
   keyHuman(key: string): string {
-    return notBuilt('keyHuman', key);
+    return ownership.keyHuman(this, key);
   }
 
   /** The person whose vault values are masked in a chat's tool results. */
   maskUserFor(chatId: string): string {
-    return notBuilt('maskUserFor', chatId);
+    return ownership.maskUserFor(this, chatId);
   }
 
   /** The key of the computer on which an agent works for this person, or in this round. */
   computerKeyFor(agentId: string, chatId: string | null, userId: string): string {
-    return notBuilt('computerKeyFor', agentId, chatId, userId);
+    return ownership.computerKeyFor(this, agentId, chatId, userId);
   }
 
   /** Whether a run is for the owner and nobody else. */
   forOwner(chatId: string | null, userId?: string | null): boolean {
-    return notBuilt('forOwner', chatId, userId);
+    return ownership.forOwner(this, chatId, userId);
   }
 
   /** The computer key of a run, which names its work folder, too. */
   workKey(agentId: string, chatId: string | null, taskId?: string | null): string {
-    return notBuilt('workKey', agentId, chatId, taskId);
+    return work.workKey(this, agentId, chatId, taskId);
   }
 
   /** Whose data a run may see. */
   workPrincipal(chatId: string | null, taskId?: string | null): string {
-    return notBuilt('workPrincipal', chatId, taskId);
+    return work.workPrincipal(this, chatId, taskId);
   }
 
   /** Whose apps a chat uses. */
   chatAppsPrincipal(chatId: string): string {
-    return notBuilt('chatAppsPrincipal', chatId);
+    return work.chatAppsPrincipal(this, chatId);
   }
 
   /** What the data folder gives the agent's prompt for this person or round. */
@@ -368,17 +377,17 @@ export class Engine extends Services {
 
   /** Why the agent can't run now, as a German sentence; null when it can. */
   runObstacle(agent: Agent, forOwner: boolean): string | null {
-    return notBuilt('runObstacle', agent, forOwner);
+    return work.runObstacle(this, agent, forOwner);
   }
 
   /** The adapter of the agent's harness. */
   runtimeFor(agent: Pick<Agent, 'harness'>): RuntimeAdapter {
-    return notBuilt('runtimeFor', agent);
+    return work.runtimeFor(this, agent);
   }
 
   /** Whether the daemon decides each tool call of the agent's runs. */
   checksApprovals(agent: Pick<Agent, 'harness'>): boolean {
-    return notBuilt('checksApprovals', agent);
+    return work.checksApprovals(this, agent);
   }
 
   /** Whether the agent works or has work waiting. */

@@ -35,6 +35,7 @@ import type { WebLogins } from '../neighbours/web-logins.ts';
 import type { RuntimeAdapter } from '../runtime/adapter.ts';
 import type { EngineConfig } from './config.ts';
 import { Bus } from './events.ts';
+import type { HostFolders } from './host-folders.ts';
 import type {
   ApprovalRules,
   CeoTrust,
@@ -103,11 +104,17 @@ export class Services {
   readonly foreignTurns = new Set<string>();
   /** By chat, the run that looks for its name. */
   readonly topics = new Map<string, Promise<void>>();
+  /** The test of Claude's login that runs now. */
+  claudeCheck: Promise<{ ok: boolean; message: string }> | null = null;
+  /** Warnings that are written once in the life of the process. */
+  readonly warned = new Set<string>();
   /** In place of the Mac's own values. */
   macFoldersEnv: MacFoldersEnv = {};
 
   // The services, made by `compose`.
 
+  /** The Mac's folders. */
+  declare readonly hostFolders: HostFolders;
   declare readonly mcp: McpEndpoint;
   declare readonly llm: LlmProxy;
   declare readonly chatRun: ChatTools;

@@ -1,0 +1,21 @@
+import type { Engine } from '../index.ts';
+import type { ClaudeLocation } from '../types.ts';
+import { containerLogin, tokenSet } from './login.ts';
+
+const NO_LOGIN =
+  'Claude-Login für den Container fehlt — `claude setup-token` ausführen und das Token in Norvd hinterlegen.';
+
+/** Asked for every status, snapshot and run: it never reads the login itself. */
+export function claudeLocation(
+  engine: Pick<Engine, 'runtime' | 'cfg' | 'computer' | 'vault'>,
+): ClaudeLocation {
+  const { runtime, cfg, computer } = engine;
+  if (runtime.name !== 'claude-cli') return { location: 'host', reason: null };
+  if (cfg.claudeLocation === 'host') return onHost('NORV_CLAUDE_LOCATION=host');
+  if (!computer) return onHost('Computer abgeschaltet (NORV_COMPUTER=off)');
+  if (!computer.available) return onHost(computer.status().hint || 'Docker nicht verfügbar');
+  if (!tokenSet(engine) && !containerLogin(engine, { withToken: false })) return onHost(NO_LOGIN);
+  return { location: 'container', reason: null };
+}
+
+const onHost = (reason: string): ClaudeLocation => ({ location: 'host', reason });

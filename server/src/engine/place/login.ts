@@ -1,0 +1,105 @@
+/** With which login Claude runs, in each place. */
+
+import { join } from 'node:path';
+import { isAborted, type RunEnd } from '../../runtime/adapter.ts';
+import type { Engine } from '../index.ts';
+import type { LlmLeaseInfo } from '../pending.ts';
+import { truncate } from '../text.ts';
+
+/** Where the vault keeps the token of the subscription. */
+const TARGET = 'claude-login';
+const TOKEN = 'CLAUDE_CODE_OAUTH_TOKEN';
+const API_KEY = 'ANTHROPIC_API_KEY';
+
+type Login = Record<string, string>;
+
+/** Only asks whether it is there, which leaves no entry in the access log. */
+export function tokenSet({ vault }: Pick<Engine, 'vault'>): boolean {
+  return vault.systemSet(TARGET, TOKEN);
+}
+
+/** For runs on this machine; without one the CLI uses its own. */
+export function hostLoginEnv({ vault }: Pick<Engine, 'vault'>): Login | null {
+  const token = vault.systemResolve(TARGET, TOKEN, { agentId: null });
+  return token ? { [TOKEN]: token } : null;
+}
+
+/**
+ * For Claude in a container; null without one. It is empty when the owner passes the login into every
+ * container.
+ */
+export function containerLogin(
+  { vault, cfg }: Pick<Engine, 'vault' | 'cfg'>,
+  { withToken = true, agentId = null }: { withToken?: boolean; agentId?: string | null } = {},
+): Login | null {
+  const token = withToken ? vault.systemResolve(TARGET, TOKEN, { agentId }) : null;
+  if (token) return { [TOKEN]: token };
+  const apiKey = cfg.containerApiKey ? process.env[API_KEY] : undefined;
+  if (apiKey) return { [API_KEY]: apiKey };
+  return cfg.claudeLocation === 'container' ? {} : null;
+}
+
+export function claudeLoginMissing(engine: Pick<Engine, 'runtime' | 'vault'>): boolean {
+  const { runtime } = engine;
+  return runtime.name === 'claude-cli' && !tokenSet(engine) && runtime.hasOwnLogin?.() === false;
+}
+
+/**
+ * Lets the model proxy stand in for the login, which then never enters the container. Null where the daemon
+ * has none to stand in for.
+ */
+export function llmLease(
+  engine: Pick<Engine, 'vault' | 'cfg'>,
+  run: Pick<LlmLeaseInfo, 'agentId' | 'baseUrl' | 'userId'>,
+): LlmLeaseInfo | null {
+  const { agentId } = run;
+  const login = containerLogin(engine, { agentId });
+  const name = [TOKEN, API_KEY].find((known) => login?.[known]);
+  if (!name) return null;
+  const withToken = name === TOKEN;
+  return {
+    ...run,
+    kind: withToken ? 'oauth' : 'api-key',
+    // Found anew each time: a changed token holds for runs that are under way.
+    credential: () => containerLogin(engine, { withToken, agentId })?.[name] ?? null,
+  };
+}
+
+/** One real run, which costs a little; whoever asks meanwhile gets the same answer. */
+export function checkClaudeRun(
+  engine: Pick<Engine, 'runtime' | 'cfg' | 'claudeCheck'>,
+  timeoutMs: number,
+): Promise<{ ok: boolean; message: string }> {
+  engine.claudeCheck ??= tryLogin(engine, timeoutMs).finally(() => {
+    engine.claudeCheck = null;
+  });
+  return engine.claudeCheck;
+}
+
+async function tryLogin(
+  { runtime, cfg }: Pick<Engine, 'runtime' | 'cfg'>,
+  timeoutMs: number,
+): Promise<{ ok: boolean; message: string }> {
+  const run = runtime.start({
+    prompt: 'Antworte nur mit: ok',
+    system: 'Antworte so knapp wie möglich.',
+    model: cfg.conciergeModel,
+    cwd: join(cfg.dataDir, 'norv'),
+    noLoginFallback: true,
+  });
+  const timer = setTimeout(() => run.cancel(), timeoutMs);
+  let end: RunEnd | null = null;
+  try {
+    for await (const event of run.events) {
+      if (event.type === 'done' || event.type === 'error') end = event;
+    }
+  } finally {
+    clearTimeout(timer);
+  }
+  if (!end) return { ok: false, message: 'Lauf ohne Ergebnis beendet' };
+  if (end.type === 'done') return { ok: true, message: truncate(end.text.trim(), 80) };
+  if (isAborted(end)) {
+    return { ok: false, message: `keine Antwort nach ${Math.round(timeoutMs / 1000)} s` };
+  }
+  return { ok: false, message: truncate(end.message, 400) };
+}

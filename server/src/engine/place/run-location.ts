@@ -1,0 +1,127 @@
+import type { Agent } from '@norv/shared/records/agent';
+import { insideKey, isRoundKey } from '../../computer-keys.ts';
+import { type ComputerDispatcher, ComputerRefusedError } from '../../neighbours/computers.ts';
+import type { Execution } from '../../runtime/adapter.ts';
+import type { Engine } from '../index.ts';
+import { keyHuman } from '../ownership.ts';
+import { NORV_ONLY } from '../pending.ts';
+import type { LocationWish, RunLocation } from '../types.ts';
+import { onMainRuntime } from '../work.ts';
+import { containerLogin, llmLease } from './login.ts';
+
+type Surroundings = Pick<
+  Engine,
+  'store' | 'runtime' | 'cfg' | 'computer' | 'vault' | 'harness' | 'llm' | 'warned' | 'claudeLocation'
+>;
+
+/**
+ * Prepares where one run executes. Whatever a run can't have is said in the result and the run goes on without
+ * it; only a refused computer keeps it from starting.
+ */
+export async function runLocation(
+  engine: Surroundings,
+  agent: Agent,
+  wish: LocationWish,
+): Promise<RunLocation> {
+  const { cfg, computer } = engine;
+  const { key } = wish;
+  const onHost: RunLocation = {
+    norvUrl: cfg.selfUrl,
+    free: () => {},
+    browser: false,
+    withoutComputer: null,
+    computerKey: key,
+  };
+  const without = (reason: string): RunLocation => ({ ...onHost, withoutComputer: reason });
+
+  const browser = wish.browser === true && agent.computer !== 'none';
+  const inContainer =
+    !onMainRuntime(engine, agent.harness) || engine.claudeLocation().location === 'container';
+  if (!computer || (!browser && !inContainer)) return onHost;
+  if (!computer.available) {
+    return browser ? without(computer.status().hint || 'Kein Computer verfügbar.') : onHost;
+  }
+  if (wish.beforeEnsure && !(await wish.beforeEnsure())) return onHost;
+
+  const unpin = wish.serverOnly ? await computer.keepLocal(key) : () => {};
+  if (!unpin) {
+    return without(
+      `Der Computer von ${agent.name} arbeitet gerade auf dem Mac — dieser Lauf im Geräte-Projekt braucht ihn auf dem Server.`,
+    );
+  }
+  let release: (() => void) | null = null;
+  const free = once(() => {
+    try {
+      release?.();
+    } finally {
+      unpin();
+    }
+  });
+  try {
+    wish.onStart?.();
+    try {
+      await computer.ensure(key, { browser, lazyBrowser: wish.lazyBrowser });
+    } catch (error) {
+      free();
+      const message = error instanceof Error ? error.message : String(error);
+      if (error instanceof ComputerRefusedError) return { ...onHost, refused: message };
+      return without(`Computer konnte nicht starten: ${message}`);
+    }
+    release = computer.use(key);
+    const location = { ...onHost, free, browser: browser && computer.cdpUrl(key) !== null };
+    return inContainer ? { ...location, ...container(engine, computer, agent, key) } : location;
+  } catch (error) {
+    // Nobody would ever give the computer back.
+    free();
+    throw error;
+  }
+}
+
+/** The run's way to the daemon, and its process with a login. */
+function container(
+  engine: Surroundings,
+  computer: ComputerDispatcher,
+  agent: Agent,
+  key: string,
+): { norvUrl: string; execution: Execution } {
+  const { cfg, harness } = engine;
+  const onNode = computer.norvUrlFor(key);
+  const norvUrl = onNode ?? cfg.containerUrl ?? cfg.selfUrl;
+  if (!onMainRuntime(engine, agent.harness)) {
+    return { norvUrl, execution: computer.execution(key, harness.loginEnv(agent.harness, agent.id)) };
+  }
+  if (onNode === null) {
+    const lease = llmLease(engine, { agentId: agent.id, baseUrl: norvUrl, userId: leasePerson(engine, key) });
+    if (lease) {
+      const execution = computer.execution(key, {}, { forwardedLogin: true });
+      return { norvUrl, execution: engine.llm.wrap(execution, lease) };
+    }
+    warnOnce(
+      engine,
+      'llm-own-login',
+      'Claude läuft im Container ohne einen Login, den norvd kennt: Er kommt über NORV_CONTAINER_ENV und liegt damit im Container, wo Agenten ihn lesen können. Sicherer: das Token in Norvd hinterlegen (Einstellungen → Modelle & Anmeldung).',
+    );
+  }
+  const login = containerLogin(engine, { agentId: agent.id }) ?? {};
+  return { norvUrl, execution: computer.execution(key, login) };
+}
+
+/** Whose vault values are masked in what the model is told. */
+function leasePerson(engine: Surroundings, key: string): string {
+  return isRoundKey(insideKey(key)) ? NORV_ONLY : keyHuman(engine, key);
+}
+
+function warnOnce({ warned }: Pick<Engine, 'warned'>, id: string, text: string): void {
+  if (warned.has(id)) return;
+  warned.add(id);
+  console.warn(`[norvd] ${text}`);
+}
+
+function once(fn: () => void): () => void {
+  let done = false;
+  return () => {
+    if (done) return;
+    done = true;
+    fn();
+  };
+}

@@ -1,2 +1,167 @@
-/** Files and voice memos uploaded into chats. */
-export const attachments = {};
+import type { Attachment, AttachmentKind } from '@norv/shared/records/message';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { statement, valueStatement } from '../statements.ts';
+import { tx } from '../tx.ts';
+import { now } from './core.ts';
+import type { Store } from './index.ts';
+
+/** A file that was uploaded or made, already written to its path. */
+export type NewAttachment = Pick<Attachment, 'id' | 'chatId' | 'name' | 'mime' | 'size' | 'kind'> & {
+  /** Absolute. It never leaves the daemon. */
+  path: string;
+  durationMs?: number | null;
+};
+
+/** Files and voice memos uploaded into chats. One without a message is loose: not sent yet. */
+export const attachments = {
+  addAttachment(this: Store, values: NewAttachment): Attachment {
+    statement(
+      this.db,
+      `INSERT INTO attachments (id, chat_id, name, mime, size, kind, path, duration_ms, created)
+       VALUES (@id, @chatId, @name, @mime, @size, @kind, @path, @durationMs, @now)`,
+    ).run({
+      id: values.id,
+      chatId: values.chatId,
+      name: values.name,
+      mime: values.mime,
+      size: values.size,
+      kind: values.kind,
+      path: values.path,
+      durationMs: values.durationMs ?? null,
+      now: now(),
+    });
+    const attachment = this.attachment(values.id);
+    if (!attachment) throw new Error('The new attachment is missing');
+    return attachment;
+  },
+
+  attachment(this: Store, attachment: string): Attachment | null {
+    const row = statement<AttachmentRow>(this.db, 'SELECT * FROM attachments WHERE id = ?').get(attachment);
+    return row ? toAttachment(row) : null;
+  },
+
+  attachmentPath(this: Store, attachment: string): string | null {
+    const sql = 'SELECT path FROM attachments WHERE id = ?';
+    return valueStatement<string>(this.db, sql).get(attachment) ?? null;
+  },
+
+  /** Oldest first. */
+  attachmentsForMessage(this: Store, message: string): Attachment[] {
+    return attachmentsOf(this, [message]).get(message) ?? [];
+  },
+
+  /** An attachment that was sent stays with its message. */
+  bindAttachment(this: Store, attachment: string, message: string): void {
+    const sql = 'UPDATE attachments SET message_id = ? WHERE id = ? AND message_id IS NULL';
+    statement(this.db, sql).run(message, attachment);
+  },
+
+  attachmentTranscript(
+    this: Store,
+    attachment: string,
+    transcript: string | null,
+    status: NonNullable<Attachment['transcriptStatus']>,
+    hint: string | null = null,
+  ): Attachment | null {
+    statement(
+      this.db,
+      'UPDATE attachments SET transcript = ?, transcript_status = ?, transcript_hint = ? WHERE id = ?',
+    ).run(transcript, status, hint, attachment);
+    return this.attachment(attachment);
+  },
+
+  /** What was uploaded before a time and never sent. */
+  looseAttachments(this: Store, before: Timestamp): { id: string; path: string }[] {
+    return statement<{ id: string; path: string }>(
+      this.db,
+      'SELECT id, path FROM attachments WHERE message_id IS NULL AND created < ?',
+    ).all(before);
+  },
+
+  /** Whoever calls this removes the file. */
+  deleteAttachment(this: Store, attachment: string): void {
+    statement(this.db, 'DELETE FROM attachments WHERE id = ?').run(attachment);
+  },
+
+  attachmentsUnder(this: Store, prefix: string): { id: string; chatId: string; path: string }[] {
+    return statement<{ id: string; chatId: string; path: string }>(
+      this.db,
+      `SELECT id, chat_id AS chatId, path FROM attachments
+       WHERE substr(path, 1, length(@prefix)) = @prefix ORDER BY rowid`,
+    ).all({ prefix });
+  },
+
+  setAttachmentPath(this: Store, attachment: string, path: string): void {
+    statement(this.db, 'UPDATE attachments SET path = ? WHERE id = ?').run(path, attachment);
+  },
+
+  artifactVersionsUnder(this: Store, prefix: string): ArtifactVersionFile[] {
+    return statement<ArtifactVersionFile>(
+      this.db,
+      `SELECT v.artifact_id AS artifactId, v.version, v.path, a.chat_id AS chatId, a.task_id AS taskId
+       FROM artifact_versions v JOIN artifacts a ON a.id = v.artifact_id
+       WHERE substr(v.path, 1, length(@prefix)) = @prefix ORDER BY v.rowid`,
+    ).all({ prefix });
+  },
+
+  /** Runs `fn` as a whole or not at all. */
+  transaction<T>(this: Store, fn: () => T): T {
+    return tx(this.db, fn);
+  },
+};
+
+export interface ArtifactVersionFile {
+  artifactId: string;
+  version: number;
+  path: string;
+  chatId: string | null;
+  taskId: string | null;
+}
+
+/** The attachments of these messages, each list oldest first. Messages without any are missing. */
+export function attachmentsOf(store: Store, messages: readonly string[]): Map<string, Attachment[]> {
+  const found = new Map<string, Attachment[]>();
+  const rows = statement<AttachmentRow & { message_id: string }>(
+    store.db,
+    'SELECT * FROM attachments WHERE message_id IN (SELECT value FROM json_each(?)) ORDER BY created, rowid',
+  ).all(JSON.stringify(messages));
+  for (const row of rows) {
+    const list = found.get(row.message_id);
+    if (list) list.push(toAttachment(row));
+    else found.set(row.message_id, [toAttachment(row)]);
+  }
+  return found;
+}
+
+interface AttachmentRow {
+  id: string;
+  chat_id: string;
+  message_id: string | null;
+  name: string;
+  mime: string;
+  size: number;
+  kind: AttachmentKind;
+  duration_ms: number | null;
+  transcript: string | null;
+  transcript_status: Attachment['transcriptStatus'];
+  transcript_hint: string | null;
+  created: Timestamp;
+}
+
+/** The path stays behind. */
+function toAttachment(row: AttachmentRow): Attachment {
+  return {
+    id: row.id,
+    chatId: row.chat_id,
+    messageId: row.message_id,
+    name: row.name,
+    mime: row.mime,
+    size: row.size,
+    kind: row.kind,
+    durationMs: row.duration_ms,
+    transcript: row.transcript,
+    transcriptStatus: row.transcript_status,
+    transcriptHint: row.transcript_hint,
+    created: row.created,
+  };
+}

@@ -1,2 +1,394 @@
-/** Messages, reactions and the open cards. */
-export const messages = {};
+import { OWNER_ID } from '@norv/shared/people';
+import type { Harness } from '@norv/shared/records/agent';
+import type { Card } from '@norv/shared/records/cards';
+import type { RecalledMemory } from '@norv/shared/records/memory';
+import type { Attachment, Author, Message, MessageStatus } from '@norv/shared/records/message';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { type SqlParams, statement, valueStatement } from '../statements.ts';
+import { tx } from '../tx.ts';
+import { attachmentsOf } from './attachments.ts';
+import { CARD_IS_OPEN, CARD_TASK, cardField } from './card-sql.ts';
+import { id, mapTexts, now } from './core.ts';
+import type { Store } from './index.ts';
+import { IN_ROUNDS } from './people.ts';
+
+export interface NewMessage {
+  chatId: string;
+  author: Author;
+  agentId?: string | null;
+  taskId?: string | null;
+  text?: string;
+  card?: Card | null;
+  /** "done" when missing. */
+  status?: MessageStatus;
+  runId?: string | null;
+  threadId?: string | null;
+  /** The writing person; the chat's when missing. Ignored for agents and the system. */
+  userId?: string | null;
+}
+
+/** What is missing stays as it is. */
+export interface MessagePatch {
+  text?: string;
+  status?: MessageStatus;
+  card?: Card | null;
+  runId?: string | null;
+  recalled?: readonly RecalledMemory[] | null;
+}
+
+/**
+ * The history of all chats. Messages with equal times are ordered by their insertion. Chats are read here
+ * whatever their state: whether somebody may see one is for the caller to ask.
+ */
+export const messages = {
+  /** One page, oldest first: the beginning of the chat, or with `latest` its end, or what comes before a message. */
+  messages(this: Store, chat: string, limit = 500, latest = false, beforeId?: string | null): Message[] {
+    if (!latest) return page(this, 'm.chat_id = ?', 'ASC', chat, limit);
+    if (!beforeId) return page(this, 'm.chat_id = ?', 'DESC', chat, limit);
+    const at = cursor(this, chat, beforeId);
+    if (!at) return [];
+    return page(this, 'm.chat_id = ? AND (m.created, m.rowid) < (?, ?)', 'DESC', chat, ...at, limit);
+  },
+
+  /** The newest messages after a known one, oldest first. When it isn't known, the newest of the chat. */
+  messagesAfter(this: Store, chat: string, afterId: string | null, limit = 60): Message[] {
+    const at = afterId ? cursor(this, chat, afterId) : null;
+    if (!at) return page(this, 'm.chat_id = ?', 'DESC', chat, limit);
+    return page(this, 'm.chat_id = ? AND (m.created, m.rowid) > (?, ?)', 'DESC', chat, ...at, limit);
+  },
+
+  message(this: Store, message: string): Message | null {
+    const row = statement<MessageRow>(this.db, `${MESSAGE_SELECT} WHERE m.id = ?`).get(message);
+    return row ? toMessage(row, this.attachmentsForMessage(message)) : null;
+  },
+
+  /**
+   * Appends a message, and the chat rises in the lists. What a person writes is kept as typed; texts of agents
+   * and of the system, and all cards, lose vault values and the signatures of the daemon's own links.
+   */
+  addMessage(this: Store, values: NewMessage): Message {
+    const { chatId, author, taskId = null } = values;
+    const byPerson = author === 'human';
+    const maskFor = byPerson ? '' : this.maskUser({ taskId, chatId });
+    const text = values.text ?? '';
+    const messageId = id('msg');
+    const time = now();
+    tx(this.db, () => {
+      statement(
+        this.db,
+        `INSERT INTO messages (id, chat_id, author, agent_id, task_id, text, card, status, run_id, thread_id,
+           user_id, created)
+         VALUES (@messageId, @chatId, @author, @agentId, @taskId, @text, @card, @status, @runId, @threadId,
+           @userId, @time)`,
+      ).run({
+        messageId,
+        chatId,
+        author,
+        agentId: values.agentId ?? null,
+        taskId,
+        text: byPerson ? text : cleanText(this, text, maskFor),
+        card: values.card ? cardJson(this, values.card, maskFor) : null,
+        status: values.status ?? 'done',
+        runId: values.runId ?? null,
+        threadId: values.threadId ?? null,
+        userId: byPerson ? (values.userId ?? this.chatOwner(chatId)) : null,
+        time,
+      });
+      statement(this.db, 'UPDATE chats SET updated = ? WHERE id = ?').run(time, chatId);
+    });
+    const message = this.message(messageId);
+    if (!message) throw new Error('The new message is missing');
+    return message;
+  },
+
+  /** The chat keeps its place in the lists. Null when there is no such message. */
+  updateMessage(this: Store, message: string, patch: MessagePatch): Message | null {
+    const row = statement<{ author: Author; chatId: string; taskId: string | null }>(
+      this.db,
+      'SELECT author, chat_id AS chatId, task_id AS taskId FROM messages WHERE id = ?',
+    ).get(message);
+    if (!row) return null;
+
+    const { text, status, card, runId, recalled } = patch;
+    const columns: Record<string, string | null> = {};
+    if (text !== undefined) {
+      columns.text = row.author === 'human' ? text : cleanText(this, text, this.maskUser(row));
+    }
+    if (status !== undefined) columns.status = status;
+    if (card !== undefined) columns.card = card && cardJson(this, card, this.maskUser(row));
+    if (runId !== undefined) columns.run_id = runId;
+    if (recalled !== undefined) columns.recalled = recalled?.length ? JSON.stringify(recalled) : null;
+
+    const names = Object.keys(columns);
+    if (names.length > 0) {
+      const changes = names.map((name) => `${name} = @${name}`).join(', ');
+      statement(this.db, `UPDATE messages SET ${changes} WHERE id = @message`).run({ ...columns, message });
+    }
+    return this.message(message);
+  },
+
+  /** Adds the person's reaction, or takes it back. */
+  toggleReaction(this: Store, message: string, person: string, emoji: string): Message | null {
+    const before = this.message(message);
+    if (!before) return null;
+    // Clients choose the emoji: in a map no text means anything special.
+    const reactions = new Map(Object.entries(before.reactions ?? {}));
+    const people = reactions.get(emoji) ?? [];
+    const changed = people.includes(person) ? people.filter((one) => one !== person) : [...people, person];
+    if (changed.length > 0) reactions.set(emoji, changed);
+    else reactions.delete(emoji);
+    statement(this.db, 'UPDATE messages SET reactions = ? WHERE id = ?').run(
+      reactions.size > 0 ? JSON.stringify(Object.fromEntries(reactions)) : null,
+      message,
+    );
+    return this.message(message);
+  },
+
+  /**
+   * The cards that wait for somebody, newest first and without attachments, in the chats a person sees or in
+   * all. In a round `addressees` tells whom each of them needs.
+   */
+  openCards(this: Store, person: string | null): Message[] {
+    if (person === null) return openCards(this, '');
+    return openCards(this, `AND (c.user_id = ? OR c.id IN ${IN_ROUNDS})`, person, person);
+  },
+
+  /** The cards that a task waits for. A result to look at or a proposal to remember something holds none. */
+  openCardsForTask(this: Store, task: string): Message[] {
+    return openCards(
+      this,
+      `AND ${CARD_TASK} = ? AND ${cardField('status')} = 'open' AND ${cardField('type')} <> 'setting'`,
+      task,
+    );
+  },
+
+  /**
+   * What belongs to a task, by time: its own messages, and what its person wrote in the chat to add to it.
+   * Only the latter carry their attachments.
+   */
+  messagesForTask(this: Store, task: string): Message[] {
+    const own = statement<MessageRow>(
+      this.db,
+      `${MESSAGE_SELECT} WHERE m.task_id = ? OR ${CARD_TASK} = ? ORDER BY m.created, m.rowid`,
+    )
+      .all(task, task)
+      .map((row) => toMessage(row));
+
+    const known = new Set(own.map((message) => message.id));
+    const inputs = valueStatement<string | null>(
+      this.db,
+      "SELECT input FROM steps WHERE task_id = ? AND tool = 'supplement' ORDER BY created, rowid",
+    ).all(task);
+    const added: Message[] = [];
+    for (const input of inputs) {
+      const reference = this.supplementRef(task, stepRefId('supplement', input));
+      if (!reference || known.has(reference)) continue;
+      known.add(reference);
+      const message = this.message(reference);
+      if (message) added.push(message);
+    }
+    if (added.length === 0) return own;
+    return [...own, ...added].sort((a, b) => (a.created < b.created ? -1 : a.created > b.created ? 1 : 0));
+  },
+
+  /**
+   * The message that a supplement of a task points to, if it may: one by the task's own person in the task's
+   * own chat. People read it in the task, and agents learn from it.
+   */
+  supplementRef(this: Store, task: string | null, message: string | null): string | null {
+    if (!task || !message) return null;
+    const chat = this.taskChat(task);
+    if (!chat) return null;
+    const row = statement<{ person: string | null }>(
+      this.db,
+      "SELECT user_id AS person FROM messages WHERE id = ? AND chat_id = ? AND author = 'human'",
+    ).get(message, chat);
+    if (!row) return null;
+    const writer = row.person || this.chatOwner(chat) || OWNER_ID;
+    return writer === this.taskOwner(task) ? message : null;
+  },
+};
+
+/** The message that a step of this tool points to with its stored input. */
+export function stepRefId(tool: string, input: string | null): string | null {
+  if (tool !== 'supplement') return null;
+  const value = readJson(input);
+  const reference = isRecord(value) ? value.messageId : null;
+  return typeof reference === 'string' && reference !== '' ? reference : null;
+}
+
+interface MessageRow {
+  id: string;
+  chat_id: string;
+  author: Author;
+  agent_id: string | null;
+  task_id: string | null;
+  text: string;
+  card: string | null;
+  status: MessageStatus;
+  run_id: string | null;
+  created: Timestamp;
+  recalled: string | null;
+  mentions: string | null;
+  thread_id: string | null;
+  user_id: string | null;
+  reactions: string | null;
+  /** What its run ran on; NULL for people. */
+  runtime: string | null;
+  eur: number | null;
+  tokens: number | null;
+  cache_read: number | null;
+  cache_write: number | null;
+}
+
+/** A call's message has no run of its own: it carries the costs of all turns of the call. */
+const BOOKED = (sum: string): string => `
+  CASE
+    WHEN m.run_id IS NULL THEN (
+      SELECT ${sum} FROM calls JOIN call_runs ON call_id = calls.id JOIN costs ON costs.run_id = call_runs.run_id
+      WHERE calls.message_id = m.id
+    )
+    WHEN m.author <> 'human' THEN (SELECT ${sum} FROM costs WHERE run_id = m.run_id)
+  END`;
+
+const MESSAGE_COLUMNS = `
+  m.id, m.chat_id, m.author, m.agent_id, m.task_id, m.text, m.card, m.status, m.run_id, m.created, m.recalled,
+  m.mentions, m.thread_id, m.user_id, m.reactions,
+  CASE WHEN m.author <> 'human' THEN (SELECT runtime FROM runs WHERE id = m.run_id) END AS runtime,
+  ${BOOKED('sum(eur)')} AS eur,
+  ${BOOKED('sum(tokens_in + tokens_out)')} AS tokens,
+  ${BOOKED('sum(cache_read)')} AS cache_read,
+  ${BOOKED('sum(cache_write)')} AS cache_write`;
+
+const MESSAGE_SELECT = `SELECT ${MESSAGE_COLUMNS} FROM messages m`;
+
+const RUNTIME_HARNESS: Partial<Record<string, Harness>> = {
+  'claude-cli': 'claude',
+  'codex-cli': 'codex',
+  'grok-cli': 'grok',
+};
+
+/** Without attachments the record has no such member. */
+function toMessage(row: MessageRow, attachments: readonly Attachment[] = []): Message {
+  const recalled = readJson(row.recalled);
+  const mentions = readJson(row.mentions);
+  const reactions = readJson(row.reactions);
+  const harness = row.runtime && RUNTIME_HARNESS[row.runtime];
+  return {
+    id: row.id,
+    chatId: row.chat_id,
+    author: row.author,
+    agentId: row.agent_id,
+    taskId: row.task_id,
+    text: row.text,
+    card: readCard(row.card),
+    status: row.status,
+    runId: row.run_id,
+    costEur: row.eur,
+    tokens: row.tokens,
+    created: row.created,
+    ...(attachments.length > 0 && { attachments: [...attachments] }),
+    ...(Array.isArray(recalled) && { recalled }),
+    ...(row.thread_id && { threadId: row.thread_id }),
+    ...(row.user_id && { userId: row.user_id }),
+    ...(row.mentions && { mentions: Array.isArray(mentions) ? mentions : [] }),
+    ...(row.reactions && { reactions: isRecord(reactions) ? (reactions as Record<string, string[]>) : {} }),
+    ...((row.cache_read !== null || row.cache_write !== null) && {
+      cacheRead: row.cache_read ?? 0,
+      cacheWrite: row.cache_write ?? 0,
+    }),
+    ...(harness && { harness }),
+  };
+}
+
+/** Cards of old releases may be no JSON: they show as none. */
+function readCard(json: string | null): Card | null {
+  const card = readJson(json);
+  return isRecord(card) && typeof card.type === 'string' ? (card as unknown as Card) : null;
+}
+
+function readJson(json: string | null): unknown {
+  if (!json) return null;
+  try {
+    return JSON.parse(json);
+  } catch {
+    return null;
+  }
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** A page with attachments, oldest first, whichever end of the chat it was taken from. */
+function page(store: Store, where: string, order: 'ASC' | 'DESC', ...params: SqlParams): Message[] {
+  const rows = statement<MessageRow>(
+    store.db,
+    `${MESSAGE_SELECT} WHERE ${where} ORDER BY m.created ${order}, m.rowid ${order} LIMIT ?`,
+  ).all(...params);
+  if (order === 'DESC') rows.reverse();
+  const attachments = attachmentsOf(
+    store,
+    rows.map((row) => row.id),
+  );
+  return rows.map((row) => toMessage(row, attachments.get(row.id)));
+}
+
+/** Where a message stands in its chat. */
+function cursor(store: Store, chat: string, message: string): [created: Timestamp, rowid: number] | null {
+  const row = statement<{ created: Timestamp; rowid: number }>(
+    store.db,
+    'SELECT created, rowid FROM messages WHERE id = ? AND chat_id = ?',
+  ).get(message, chat);
+  return row ? [row.created, row.rowid] : null;
+}
+
+/** Promises never wait for a person, and lists don't show deleted chats and those of archived agents. */
+function openCards(store: Store, condition: string, ...params: SqlParams): Message[] {
+  return statement<MessageRow>(
+    store.db,
+    `${MESSAGE_SELECT} JOIN chats c ON c.id = m.chat_id LEFT JOIN agents a ON a.id = c.agent_id
+     WHERE ${CARD_IS_OPEN} AND ${cardField('type')} <> 'commitment'
+       AND c.deleted IS NULL AND a.archived IS NULL ${condition}
+     ORDER BY m.created DESC, m.rowid DESC`,
+  )
+    .all(...params)
+    .map((row) => toMessage(row));
+}
+
+function cleanText(store: Store, text: string, maskFor: string): string {
+  return store.mask(store.redactSignature(text), maskFor);
+}
+
+function cardJson(store: Store, card: Card, maskFor: string): string {
+  return JSON.stringify(
+    mapTexts(card, (text, path) => (isOwnWord(path) ? text : cleanText(store, text, maskFor))),
+  );
+}
+
+/** Words that the daemon puts into cards and acts on later. They are no place for a secret. */
+const OWN_WORDS: ReadonlySet<string> = new Set(['type', 'status', 'kind', 'tool', 'effect']);
+
+/** Members that hold ids without saying so in their names. */
+const IDS: ReadonlySet<string> = new Set([
+  'agents',
+  'applied',
+  'dependsOn',
+  'during',
+  'forTask',
+  'fromTasks',
+  'key',
+  'lead',
+  'members',
+  'ref',
+  'replaces',
+  'requestedBy',
+  'teamShell',
+]);
+
+/** In `input` and `preview` everything comes from the agent, whatever it is called. */
+function isOwnWord(path: readonly string[]): boolean {
+  const name = path.at(-1) ?? '';
+  if (path[0] === 'input' || path[0] === 'preview') return false;
+  return OWN_WORDS.has(name) || IDS.has(name) || /^ids?$|Ids?$/.test(name);
+}

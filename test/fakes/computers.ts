@@ -1,0 +1,292 @@
+import { spawn } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import type { Readable } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
+import type { Computer } from '@norv/shared/records/computer';
+import type { NodeInfo } from '@norv/shared/records/devices';
+import { keyAgent, keyUser } from '../../server/src/computer-keys.ts';
+import type { ComputerUseDevice } from '../../server/src/computer-use-device.ts';
+import type { MacFolderProbe } from '../../server/src/mac-folders.ts';
+import {
+  type ClipboardContent,
+  type ComputerDispatcher,
+  ComputerRefusedError,
+  type NodeConnection,
+  type Pasted,
+  type PasteKind,
+} from '../../server/src/neighbours/computers.ts';
+import {
+  type Execution,
+  hostSecretFile,
+  type RuntimeProcess,
+  withSecretPath,
+} from '../../server/src/runtime/adapter.ts';
+
+/**
+ * Computers without Docker: commands start on this machine and the place says "container". A test lets one take
+ * its time, refuses it, or gives it into a person's hands.
+ */
+export class FakeComputers implements ComputerDispatcher {
+  available = true;
+  hint: string | null = null;
+  /** Every call that changes something, as "<what> <key>". */
+  readonly log: string[] = [];
+  /** In place of a start: `ensure` fails with it. */
+  failure: Error | null = null;
+  /** By key, the name of the node on which the computer runs. */
+  readonly onNodes = new Map<string, string>();
+  readonly nodes: (NodeConnection & { computerUse?: ComputerUseDevice })[] = [];
+  /** What a container says of a folder. */
+  probe: MacFolderProbe | null = { readable: true };
+  browser = true;
+  /** Where the live view of every computer listens. */
+  port: number | null = null;
+
+  readonly #computers = new Map<string, Computer>();
+  readonly #uses = new Map<string, number>();
+  readonly #clipboards = new Map<string, { content: ClipboardContent; stamp: number }>();
+  readonly #handBacks = new Set<() => void>();
+  #starting: Promise<void> | null = null;
+
+  /** From now on every start waits until the returned function is called. */
+  hold(): () => void {
+    let open = () => {};
+    this.#starting = new Promise((resolve) => {
+      open = resolve;
+    });
+    return () => {
+      this.#starting = null;
+      open();
+    };
+  }
+
+  refuse(reason: string): void {
+    this.failure = new ComputerRefusedError(reason);
+  }
+
+  /** How many runs hold the computer, pins included: 0 lets it stop when it is idle. */
+  inUse(key: string): number {
+    return this.#uses.get(key) ?? 0;
+  }
+
+  takeOver(key: string, userId: string): void {
+    this.#set(key, { control: 'human', controlledBy: userId });
+  }
+
+  handBack(key: string): void {
+    this.#set(key, { control: 'agent', controlledBy: null });
+    for (const wake of this.#handBacks) wake();
+  }
+
+  status() {
+    return { available: this.available, hint: this.hint, list: [...this.#computers.values()] };
+  }
+
+  info(key: string): Computer {
+    return (
+      this.#computers.get(key) ?? {
+        agentId: keyAgent(key),
+        userId: keyUser(key),
+        status: 'off',
+        control: 'agent',
+        hint: null,
+        since: null,
+      }
+    );
+  }
+
+  async imagePresent(): Promise<boolean> {
+    return true;
+  }
+
+  async init(): Promise<void> {}
+
+  shutdown(): void {}
+
+  async ensure(key: string): Promise<Computer> {
+    this.log.push(`ensure ${key}`);
+    await this.#starting;
+    if (this.failure) throw this.failure;
+    return this.#set(key, { status: 'running', since: new Date().toISOString() });
+  }
+
+  use(key: string): () => void {
+    return this.#hold(key, 'use', 'free');
+  }
+
+  async keepLocal(key: string): Promise<(() => void) | null> {
+    return this.onNodes.has(key) ? null : this.#hold(key, 'pin', 'unpin');
+  }
+
+  async stop(key: string): Promise<void> {
+    this.log.push(`stop ${key}`);
+    this.#set(key, { status: 'off', since: null });
+  }
+
+  async remove(key: string): Promise<void> {
+    this.log.push(`remove ${key}`);
+    this.#computers.delete(key);
+  }
+
+  async resetProfile(key: string): Promise<void> {
+    this.log.push(`resetProfile ${key}`);
+  }
+
+  async resetFiles(key: string): Promise<void> {
+    this.log.push(`resetFiles ${key}`);
+  }
+
+  execution(_key: string, login: Record<string, string>): Execution {
+    return localContainer(login);
+  }
+
+  oneTimeExecution(_folder: string, login: Record<string, string>): Execution {
+    return localContainer(login);
+  }
+
+  async oneTime([bin = 'true', ...args]: string[]): Promise<RuntimeProcess> {
+    return localContainer({}).start(bin, args, { cwd: process.cwd(), env: {} });
+  }
+
+  readonly local = { probeReadable: async () => this.probe };
+
+  onNode(key: string): string | null {
+    return this.onNodes.get(key) ?? null;
+  }
+
+  norvUrlFor(key: string): string | null {
+    return this.onNodes.has(key) ? 'http://host.docker.internal:4318' : null;
+  }
+
+  async browserReady(key: string): Promise<boolean> {
+    return this.cdpUrl(key) !== null;
+  }
+
+  cdpUrl(key: string): string | null {
+    return this.browser && this.info(key).status === 'running' ? 'http://127.0.0.1:9223' : null;
+  }
+
+  cdpHeaders(): Record<string, string> {
+    return {};
+  }
+
+  async waitOnControl(key: string, signal: AbortSignal, ms: number): Promise<'ok' | 'timeout' | 'aborted'> {
+    if (signal.aborted) return 'aborted';
+    if (this.info(key).control === 'agent') return 'ok';
+    return new Promise((resolve) => {
+      const end = (result: 'ok' | 'timeout' | 'aborted') => {
+        clearTimeout(timer);
+        signal.removeEventListener('abort', abort);
+        this.#handBacks.delete(back);
+        resolve(result);
+      };
+      const back = () => this.info(key).control === 'agent' && end('ok');
+      const abort = () => end('aborted');
+      const timer = setTimeout(end, ms, 'timeout');
+      signal.addEventListener('abort', abort);
+      this.#handBacks.add(back);
+    });
+  }
+
+  vncPort(): number | null {
+    return this.port;
+  }
+
+  vncSecret(): string | null {
+    return this.port === null ? null : 'vnc-secret';
+  }
+
+  async paste(key: string, kind: PasteKind, name: string, content: Readable): Promise<Pasted> {
+    const data = await buffer(content);
+    this.log.push(`paste ${key} ${kind} ${name} ${data.length}`);
+    if (kind === 'text') this.#copy(key, { kind: 'text', text: data.toString() });
+    if (kind === 'image') this.#copy(key, { kind: 'image', type: 'image/png', b64: data.toString('base64') });
+    return { windowClass: '', path: kind === 'file' ? `/home/norv/Desktop/${name}` : null };
+  }
+
+  async clipboard(key: string, text?: string): Promise<string> {
+    if (text !== undefined) this.#copy(key, { kind: 'text', text });
+    const content = await this.clipboardContent(key);
+    return content.kind === 'text' ? content.text : '';
+  }
+
+  async clipboardContent(key: string): Promise<ClipboardContent> {
+    return this.#clipboards.get(key)?.content ?? { kind: 'empty' };
+  }
+
+  async clipboardStamp(key: string): Promise<string> {
+    return String(this.#clipboards.get(key)?.stamp ?? 0);
+  }
+
+  async windowClass(): Promise<string> {
+    return '';
+  }
+
+  node(deviceId: string): NodeConnection | null {
+    return this.nodes.find((node) => node.deviceId === deviceId) ?? null;
+  }
+
+  nodeList(): NodeInfo[] {
+    return [];
+  }
+
+  nodeListFor(): NodeInfo[] {
+    return [];
+  }
+
+  computerUseDevice(owns: (deviceId: string) => boolean): ComputerUseDevice | null {
+    return this.nodes.find((node) => node.computerUse && owns(node.deviceId))?.computerUse ?? null;
+  }
+
+  macFilesNode(owns: (deviceId: string) => boolean): NodeConnection | null {
+    return this.nodes.find((node) => owns(node.deviceId)) ?? null;
+  }
+
+  #set(key: string, change: Partial<Computer>): Computer {
+    const computer = { ...this.info(key), ...change };
+    this.#computers.set(key, computer);
+    return computer;
+  }
+
+  #copy(key: string, content: ClipboardContent): void {
+    const stamp = (this.#clipboards.get(key)?.stamp ?? 0) + 1;
+    this.#clipboards.set(key, { content, stamp });
+  }
+
+  #hold(key: string, begin: string, end: string): () => void {
+    this.log.push(`${begin} ${key}`);
+    this.#uses.set(key, this.inUse(key) + 1);
+    let held = true;
+    return () => {
+      if (!held) return;
+      held = false;
+      this.log.push(`${end} ${key}`);
+      this.#uses.set(key, this.inUse(key) - 1);
+    };
+  }
+}
+
+/** Starts on this machine what a container would run. */
+export function localContainer(login: Record<string, string> = {}): Execution {
+  return {
+    location: 'container',
+    start(bin, args, { cwd, env, secretFile }) {
+      mkdirSync(cwd, { recursive: true });
+      const secret = secretFile === undefined ? null : hostSecretFile(secretFile);
+      const child = spawn(bin, withSecretPath(args, secret?.path ?? null), {
+        cwd,
+        env: { ...process.env, ...login, ...env },
+        stdio: ['pipe', 'pipe', 'pipe'],
+      });
+      for (const event of ['close', 'error']) child.once(event, () => secret?.remove());
+      // Whoever writes to a process that has gone finds out by its end.
+      child.stdin.on('error', () => {});
+      return Object.assign(child, {
+        cancel() {
+          child.kill('SIGINT');
+          setTimeout(() => child.exitCode === null && child.kill('SIGKILL'), 3000).unref();
+        },
+      });
+    },
+  };
+}

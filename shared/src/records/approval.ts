@@ -35,6 +35,7 @@ export interface MailPreview {
   account?: string;
   to: string[];
   cc?: string[];
+  bcc?: string[];
   subject: string;
   /** The full wording. */
   text: string;

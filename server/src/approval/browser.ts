@@ -1,0 +1,173 @@
+import { posix } from 'node:path';
+import type { TextPreview } from '@norv/shared/records/approval';
+import { BROWSER_TITLE, BROWSER_TOOLS, type BrowserGroup } from './browser-tools.ts';
+import { foreignTask, readable, readBlocked, writeBlocked } from './paths.ts';
+import type { Classification, ClassificationContext } from './record.ts';
+import { type Fields, fieldsOf, fieldsPreview, firstText, list, shorten, textOf } from './text.ts';
+
+export const BROWSER_PREFIX = 'mcp__browser__';
+
+/** The remote control of the computer's browser, and the way to it: who opens it takes the browser over. */
+const CDP_PORTS: ReadonlySet<string> = new Set(['9222', '9223']);
+const CDP_BLOCK = 'Die Fernsteuerung des Computers (Port 9222/9223) öffnet Norvd nicht.';
+
+/** Judges a call of the browser server; `name` is the tool without its prefix. */
+export function classifyBrowser(name: string, input: unknown, ctx: ClassificationContext): Classification {
+  const fields = fieldsOf(input);
+  // Through it the server would resolve file names against a folder of the caller's choice.
+  if (Object.hasOwn(fields, '_meta')) {
+    return {
+      effect: 'production',
+      title: BROWSER_TITLE.get(name) ?? name,
+      preview: fieldsPreview(input),
+      blocked: 'Browser-Werkzeuge ohne _meta — den Arbeitsordner legt Norvd fest.',
+    };
+  }
+  const tool = BROWSER_TOOLS.get(name);
+  if (tool) return GROUPS[tool.group](tool.title, fields, ctx);
+  return {
+    effect: 'production',
+    title: name.replace(/^browser_/, 'Browser: '),
+    preview: fieldsPreview(input),
+    blocked: 'Norvd kennt dieses Browser-Werkzeug nicht und lässt es nicht zu.',
+  };
+}
+
+/**
+ * The input with an absolute `filename`, so that check, card and browser server mean the same file; the server
+ * would resolve a relative one against a folder of its own.
+ */
+export function absoluteBrowserFilename<T>(tool: string, input: T, runDir: string | undefined): T {
+  if (!runDir || !tool.startsWith(BROWSER_PREFIX) || typeof input !== 'object' || input === null)
+    return input;
+  const filename = 'filename' in input ? input.filename : undefined;
+  if (typeof filename !== 'string' || filename === '' || filename.startsWith('/')) return input;
+  return { ...input, filename: posix.join(runDir, filename) };
+}
+
+type Judge = (title: string, input: Fields, ctx: ClassificationContext) => Classification;
+
+const GROUPS: Readonly<Record<BrowserGroup, Judge>> = {
+  navigate: (_title, { url }) => ({
+    effect: 'read',
+    title: `Öffnet ${shorten(textOf(url), 90)}`,
+    preview: text(textOf(url)),
+    ...refused(urlBlocked(url)),
+  }),
+  back: (title) => ({ effect: 'read', title, preview: text('') }),
+  tabs: (title, input, ctx) => {
+    const address = urlBlocked(input.url);
+    return { ...onPage('read')(title, input, ctx), ...refused(address) };
+  },
+  look: onPage('read'),
+  'read-storage': onPage('internal'),
+  point: onPage('internal', 80),
+  type: (title, input) => ({
+    effect: 'internal',
+    title: `${title}${named(input, ' in ', 50)}: „${shorten(textOf(input.text), 60)}“`,
+    preview: fieldsPreview(input),
+  }),
+  operate: onPage('internal'),
+  upload: (_title, input, ctx) => {
+    const paths = pathsOf(input);
+    return {
+      effect: 'internal',
+      title: `Lädt ${paths.length} Datei(en) hoch`,
+      preview: text(paths.join('\n')),
+      ...refused(unreadable('Hochladen: ', paths, ctx)),
+    };
+  },
+  drop: (_title, input, ctx) => {
+    const paths = pathsOf(input);
+    const what = paths.length === 0 ? 'Daten' : `${paths.length} Datei(en)`;
+    return {
+      effect: 'internal',
+      title: `Legt ${what} ab${named(input, ' auf ', 50)}`,
+      preview: fieldsPreview(input),
+      ...refused(unreadable('Ablegen: ', paths, ctx)),
+    };
+  },
+  'load-storage': (title, input, ctx) => {
+    const filename = textOf(input.filename);
+    return {
+      effect: 'internal',
+      title,
+      preview: text(filename),
+      ...refused(unreadable('Laden: ', [filename], ctx)),
+    };
+  },
+  code: (title, input) => ({
+    effect: 'production',
+    title,
+    preview: text(firstText(input, 'code', 'filename')),
+    blocked:
+      'Code im Playwright-Prozess lässt Norvd nicht zu — er liefe außerhalb des Browsers. Für die Seite: browser_evaluate.',
+  }),
+  dashboard: (title) => ({
+    effect: 'internal',
+    title,
+    preview: text(''),
+    blocked:
+      'Das Playwright-Dashboard öffnete sich auf dem Rechner, auf dem Playwright läuft, nicht im Computer des Agenten.',
+  }),
+};
+
+/** A tool that works on the page and may write what it found to a file, which is judged like any other writing. */
+function onPage(effect: 'read' | 'internal', length = 60): Judge {
+  return (title, input, ctx) => {
+    const filename = textOf(input.filename);
+    const k = { title: title + named(input, ': ', length), preview: fieldsPreview(input) };
+    if (filename === '') return { effect, ...k };
+    const path = filename.startsWith('/') ? filename : posix.join(ctx.runDir ?? ctx.workDir, filename);
+    const reason = writeBlocked(ctx, path);
+    return { effect: 'internal', ...k, ...refused(reason && `Speichern: ${reason}`) };
+  };
+}
+
+function named(input: Fields, before: string, length: number): string {
+  const element = firstText(input, 'element', 'ref');
+  return element === '' ? '' : before + shorten(element, length);
+}
+
+function text(content: string): TextPreview {
+  return { kind: 'text', text: content };
+}
+
+function refused(reason: string | null): Pick<Classification, 'blocked'> {
+  return reason === null ? {} : { blocked: reason };
+}
+
+function pathsOf({ paths }: Fields): string[] {
+  return Array.isArray(paths) ? list(paths) : [];
+}
+
+/** These files come from the machine on which the browser server runs. */
+function unreadable(prefix: string, paths: readonly string[], ctx: ClassificationContext): string | null {
+  for (const path of paths) {
+    const foreign = foreignTask(ctx, path);
+    if (foreign !== null) return prefix + foreign;
+  }
+  return paths.every((path) => readable(ctx, path)) ? null : prefix + readBlocked(ctx.readScope);
+}
+
+/**
+ * Why an address is not opened, or null. The browser server blocks "file:" alone, but "view-source:file:" reads
+ * files as well, and "chrome:" and "javascript:" reach the browser's insides.
+ */
+function urlBlocked(address: unknown): string | null {
+  if (address === undefined || address === null || address === '') return null;
+  if (typeof address !== 'string') return 'Die Adresse muss Text sein.';
+  // The server completes an address in the same way.
+  const url = parsed(address) ?? parsed(`${address.startsWith('localhost') ? 'http' : 'https'}://${address}`);
+  if (url === null) return null;
+  if (url.protocol === 'http:' || url.protocol === 'https:')
+    return CDP_PORTS.has(url.port) ? CDP_BLOCK : null;
+  if (url.href === 'about:blank') return null;
+  // "localhost:9222" reads as the scheme "localhost:" with the port as its path.
+  if (url.host === '' && /^\d+$/.test(url.pathname)) return CDP_PORTS.has(url.pathname) ? CDP_BLOCK : null;
+  return `Nur http(s)-Seiten (und about:blank) — „${shorten(url.protocol, 20)}“ öffnet Norvd nicht.`;
+}
+
+function parsed(address: string): URL | null {
+  return URL.canParse(address) ? new URL(address) : null;
+}

@@ -1,0 +1,51 @@
+import { EFFECT_LABEL, HARD_EFFECTS as HARD } from '@norv/shared/effects';
+import { LEVELS, type Level } from '@norv/shared/records/agent';
+import type { Classification } from './record.ts';
+
+export { EFFECT_LABEL, HARD };
+
+export type Decision =
+  { kind: 'allow' } | { kind: 'ask'; reason: string } | { kind: 'block'; reason: string };
+
+const ALLOW: Decision = { kind: 'allow' };
+
+/** Whether a call runs, asks or is refused. `capped`: its occasion came from strangers or through speech. */
+export function decide(level: Level, k: Classification, options: { capped?: boolean } = {}): Decision {
+  if (k.blocked !== undefined) return { kind: 'block', reason: k.blocked };
+  if (k.alwaysAsk) {
+    return ask(k.alwaysAsk === true ? 'Das fragt Norvd auf deinem Rechner immer nach.' : k.alwaysAsk);
+  }
+  if (k.effect === 'read') return ALLOW;
+  if (HARD.includes(k.effect)) return ask(`${EFFECT_LABEL[k.effect]} braucht immer deine Freigabe.`);
+  if (k.effect === 'internal') {
+    return level === 'L0' ? ask('Stufe L0 (Beobachter): jede Wirkung braucht Freigabe.') : ALLOW;
+  }
+  const sureChange = k.effect === 'modify-external' && !k.uncertain && !options.capped;
+  if (level === 'L3' || (level === 'L2' && sureChange)) return ALLOW;
+  return ask(`Stufe ${level}: Wirkungen nach außen brauchen deine Freigabe.`);
+}
+
+/** Where a task comes from, as far as it lowers what its agent may do. */
+export interface TaskOccasion {
+  /** The level of the agent that delegated it; null when that agent is gone. */
+  delegator?: Level | null;
+  /** A webhook or a live artifact. */
+  external?: boolean;
+  /** Created during a voice call. */
+  call?: boolean;
+  /** Started by the wake-up after a colleague's part was handed back. */
+  handBack?: boolean;
+}
+
+/** The level that counts for a task, and whether it is capped. */
+export function levelForTask(own: Level, occasion: TaskOccasion): { level: Level; capped: boolean } {
+  const capped = Boolean(occasion.external || occasion.call || occasion.handBack);
+  const caps: Level[] = [own];
+  if (occasion.delegator !== undefined) caps.push(occasion.delegator ?? 'L0');
+  if (capped) caps.push('L2');
+  return { level: LEVELS.find((level) => caps.includes(level)) ?? 'L0', capped };
+}
+
+function ask(reason: string): Decision {
+  return { kind: 'ask', reason };
+}

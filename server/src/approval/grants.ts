@@ -1,0 +1,71 @@
+import { HARD_EFFECTS } from '@norv/shared/effects';
+import type { Effect } from '@norv/shared/records/approval';
+import type { Classification, GrantOffer } from './record.ts';
+import { type Fields, fieldsOf, textOf } from './text.ts';
+
+const COMPUTER_USE = 'mcp__computer_use__';
+
+/** What a card may remember: for this action, until the task ends, or always for this agent. */
+export function grantFor(tool: string, input: unknown, k: Classification): GrantOffer {
+  if (k.grant) return k.grant;
+  // With "announce" the agent names the effect itself: remembering would cover whatever it names next.
+  if (HARD_EFFECTS.includes(k.effect) || k.onceOnly || tool === 'mcp__norv__announce') return once(tool, k);
+  if (tool.startsWith(COMPUTER_USE)) return computerGrant(tool, fieldsOf(input), k);
+  const name = tool
+    .replace(/^mcp__(claude_ai_)?/, '')
+    .split('__')
+    .join(' · ');
+  return remembered(tool, name + (REACH[k.effect] ?? ''));
+}
+
+/** What a remembered call may vary. */
+const REACH: Readonly<Partial<Record<Effect, string>>> = {
+  communicate: ' — jeder Empfänger, jeder Inhalt',
+  publish: ' — jeder Inhalt',
+};
+
+const VERBS: ReadonlyMap<string, string> = new Map([
+  ['click', 'Klicken'],
+  ['type', 'Tippen'],
+  ['key', 'Tasten'],
+  ['scroll', 'Scrollen'],
+  ['drag', 'Ziehen'],
+  ['ui_action', 'Knöpfe drücken'],
+  ['open_app', 'Öffnen'],
+]);
+
+function computerGrant(tool: string, input: Fields, k: Classification): GrantOffer {
+  const name = tool.slice(COMPUTER_USE.length);
+  if (k.targetDetected) {
+    const reach = k.effect === 'communicate' ? ' — jeder Inhalt, jeder Empfänger' : '';
+    return remembered(`${tool}|target:${k.title}`, k.title + reach);
+  }
+  if (name === 'shell') {
+    const cwd = textOf(input.cwd);
+    return remembered(
+      `${tool}|cwd:${cwd.replace(/\/+$/, '')}`,
+      `Für diese Hintergrundarbeit: Befehle in ${cwd}. Immer: der Agent entscheidet künftig selbst — Shell (Sandbox) in allen seinen Ordnern und Zwischenablage ohne Rückfrage`,
+    );
+  }
+  // Scripts run without a sandbox.
+  if (name === 'automation') return once(tool, k);
+  if (name === 'clipboard') {
+    return input.action === 'write'
+      ? remembered(`${tool}|write`, 'In die Zwischenablage schreiben')
+      : remembered(`${tool}|read`, 'Zwischenablage lesen');
+  }
+  const app = textOf(input.app);
+  const place = app === '' ? '' : ` in ${app}`;
+  return remembered(
+    app === '' ? tool : `${tool}|app:${app.toLowerCase()}`,
+    `${VERBS.get(name) ?? name}${place} auf deinem Rechner`,
+  );
+}
+
+function once(tool: string, k: Classification): GrantOffer {
+  return { key: `${tool}|once`, label: k.title, scopes: ['once'] };
+}
+
+function remembered(key: string, label: string): GrantOffer {
+  return { key, label, scopes: ['once', 'task', 'always'] };
+}

@@ -1,0 +1,63 @@
+import { HARD_EFFECTS } from '@norv/shared/effects';
+import type { Effect, Preview } from '@norv/shared/records/approval';
+import { RISK_LEAK, RISK_VISIBLE } from '@norv/shared/risk';
+import type { Classification } from './record.ts';
+
+export { RISK_LEAK, RISK_VISIBLE };
+
+export const RISK_UNCERTAIN = 'Norvd kann die Wirkung nicht sicher einschätzen.';
+export const RISK_OUTSIDE = 'Geht an Menschen außerhalb von Norvd und lässt sich nicht zurückholen.';
+
+const RISK: Readonly<Record<Exclude<Effect, 'communicate' | 'modify-external'>, string>> = {
+  read: 'Liest nur, ändert nichts.',
+  internal: 'Bleibt in Norvd.',
+  publish: 'Wird öffentlich sichtbar.',
+  delete: 'Löscht etwas; das lässt sich vielleicht nicht wiederherstellen.',
+  money: 'Kostet Geld.',
+  permissions: 'Ändert, wer worauf zugreifen darf.',
+  production: 'Wirkt auf ein Live-System.',
+  legal: 'Kann rechtlich bindend sein.',
+};
+
+/** The one sentence on a card about what happens and how final it is. */
+export function riskLine(tool: string, k: Classification): string {
+  if (k.risk !== undefined) return k.risk;
+  if (k.uncertain) return RISK_UNCERTAIN;
+  if (!tool.startsWith('mcp__computer_use__')) return effectRisk(tool, k);
+  const more = k.effect === 'communicate' || HARD_EFFECTS.includes(k.effect);
+  return `Handelt auf deinem Rechner.${more ? ` ${effectRisk(tool, k)}` : ''}`;
+}
+
+/** The sentence after a person changed the call; some sentences don't depend on its arguments. */
+export function recomputeRisk(previous: string | undefined, tool: string, k: Classification): string {
+  const stays =
+    previous === RISK_LEAK || previous === RISK_VISIBLE || /^Gibt .+ Zugriff auf /s.test(previous ?? '');
+  return stays && previous !== undefined ? previous : riskLine(tool, k);
+}
+
+function effectRisk(tool: string, k: Classification): string {
+  if (k.effect === 'communicate') return mailRisk(k.preview);
+  if (k.effect === 'modify-external') {
+    return `Ändert etwas in ${appOf(tool, k.title)}; nicht jede App kann das rückgängig machen.`;
+  }
+  return RISK[k.effect];
+}
+
+function mailRisk(preview: Preview): string {
+  if (preview.kind !== 'mail') return RISK_OUTSIDE;
+  const { to, cc = [], bcc = [] } = preview;
+  const recipients = [...to, ...cc, ...bcc].filter((recipient) => recipient.trim() !== '');
+  if (recipients.length === 0) return RISK_OUTSIDE;
+  const more = recipients.length > 3 ? ` und ${recipients.length - 3} weitere` : '';
+  return `Geht an ${recipients.slice(0, 3).join(', ')}${more} und lässt sich nicht zurückholen.`;
+}
+
+function appOf(tool: string, title: string): string {
+  if (tool.startsWith('mcp__apps__')) {
+    const end = title.indexOf(': ');
+    const name = end > 0 ? title.slice(0, end).replace(/\s*\([^()]*\)$/, '') : '';
+    return name || 'einer App';
+  }
+  const server = /^mcp__(?:claude_ai_)?(.+?)__/.exec(tool)?.[1];
+  return server?.replaceAll('_', ' ') ?? 'einer App';
+}

@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import { afterAll, afterEach } from 'vitest';
+import { stopFakeDaemons } from '../fakes/daemon.ts';
 import { closeBrowser, closePages } from './page.ts';
 
 const FAILURES = fileURLToPath(new URL('../failures/', import.meta.url));
@@ -11,3 +12,4 @@ afterEach(async ({ task }) => {
 });
 
 afterAll(closeBrowser);
+afterAll(stopFakeDaemons);

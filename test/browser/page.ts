@@ -1,7 +1,9 @@
+import { join } from 'node:path';
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
 import { inject } from 'vitest';
 import { findChromium } from '../../tools/chromium.mjs';
 import { type StartOptions, startDaemon, type TestDaemon } from '../daemon/start.ts';
+import { type FakeDaemon, type FakeOptions, startFakeDaemon } from '../fakes/daemon.ts';
 
 /** The sizes that screens are looked at in. */
 export const SIZES = {
@@ -16,6 +18,11 @@ const open = new Set<{ page: Page; errors: Error[] }>();
 /** A daemon that serves the interface as it is in the sources now. */
 export function startWithPage(options: StartOptions = {}): Promise<TestDaemon> {
   return startDaemon({ ...options, env: { NORV_ROOT: inject('installation'), ...options.env } });
+}
+
+/** The same interface on a daemon that the test plays itself: with any state, and events at any moment. */
+export function startFakeWithPage(options: FakeOptions = {}): Promise<FakeDaemon> {
+  return startFakeDaemon({ web: join(inject('installation'), 'web/dist'), ...options });
 }
 
 /**

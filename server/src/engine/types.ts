@@ -11,6 +11,8 @@ import type { CallUtterance } from '../neighbours/tasks.ts';
 import type { Execution, RunEnd, RunEvent, WarmSession } from '../runtime/adapter.ts';
 import type { ChatGate } from './pending.ts';
 
+export type { RunMarks } from '../db/store/runs.ts';
+
 /** How a message comes in. */
 export interface SendOptions {
   /** The turn belongs to this live artifact. */
@@ -132,18 +134,6 @@ export interface MacFilesNode {
   folders: { id: string; label: string }[];
   /** The labels of those that are switched off. */
   off: string[];
-}
-
-/** Moments of a run, in milliseconds since 1970. Only the given ones are stored. */
-export interface RunMarks {
-  queuedMs?: number;
-  spawnedMs?: number;
-  readyMs?: number;
-  promptMs?: number;
-  firstEventMs?: number;
-  firstTextMs?: number;
-  /** The turn ran in a process that was there already. */
-  warm?: boolean;
 }
 
 /** Sees each event of a run before it is handled. */

@@ -1,2 +1,128 @@
-/** Bookings and the sums over them. */
-export const costs = {};
+import { isUserId, OWNER_ID, type Principal } from '@norv/shared/people';
+import type { CostOverview } from '@norv/shared/records/state';
+import type { RunUsage } from '../../runtime/adapter.ts';
+import { statement, valueStatement } from '../statements.ts';
+import { tx } from '../tx.ts';
+import { id, monthStart, now } from './core.ts';
+import type { Store } from './index.ts';
+import { changeRow } from './rows.ts';
+
+export interface Booking extends Omit<RunUsage, 'estimated'> {
+  runId: string;
+  agentId: string | null;
+  /** `usd` in euros. */
+  eur: number;
+  sessionRef?: string | null;
+}
+
+/** What runs cost. "This month" begins at midnight of its first day, in the time zone of this machine. */
+export const costs = {
+  /**
+   * Books what a run reported. Some harnesses report the total of a resumed session: then only what came since
+   * the session's last report is booked, and everything when the total began anew.
+   */
+  bookCosts(this: Store, booking: Booking): void {
+    const { runId, firstCall, usdCumulative = false } = booking;
+    const session = usdCumulative ? (booking.sessionRef ?? null) : null;
+    const { usd, eur } = session === null ? booking : sinceLastReport(this, session, booking);
+    tx(this.db, () => {
+      statement(
+        this.db,
+        `INSERT INTO costs (id, run_id, agent_id, model, tokens_in, tokens_out, usd, eur, project_id, created,
+           cache_read, cache_write, session_ref, usd_raw)
+         VALUES (@costId, @runId, @agentId, @model, @tokensIn, @tokensOut, @usd, @eur,
+           (SELECT coalesce(t.project_id, c.project_id) FROM runs r
+            LEFT JOIN tasks t ON t.id = r.task_id LEFT JOIN chats c ON c.id = r.chat_id WHERE r.id = @runId),
+           @now, @cacheRead, @cacheWrite, @session, @raw)`,
+      ).run({
+        costId: id('cst'),
+        runId,
+        agentId: booking.agentId,
+        model: booking.model,
+        tokensIn: booking.tokensIn,
+        tokensOut: booking.tokensOut,
+        usd,
+        eur,
+        now: now(),
+        cacheRead: booking.cacheRead ?? null,
+        cacheWrite: booking.cacheWrite ?? null,
+        session,
+        raw: usdCumulative ? booking.usd : null,
+      });
+      if (firstCall) {
+        changeRow(this.db, 'runs', runId, {
+          first_input: firstCall.input,
+          first_cache_read: firstCall.cacheRead,
+          first_cache_write: firstCall.cacheWrite,
+        });
+      }
+    });
+  },
+
+  costsForRuns(this: Store, runs: readonly string[]): number {
+    if (runs.length === 0) return 0;
+    return (
+      valueStatement<number | null>(
+        this.db,
+        'SELECT sum(eur) FROM costs WHERE run_id IN (SELECT value FROM json_each(?))',
+      ).get(JSON.stringify(runs)) ?? 0
+    );
+  },
+
+  /**
+   * This month's costs by agent: of everybody, of one person's chats, or of one round. What ran without a chat
+   * is the owner's, and a round's costs are those of the person who made it.
+   */
+  costs(this: Store, principal: Principal | null): CostOverview {
+    const condition =
+      principal === null ? '' : isUserId(principal) ? `AND ${PERSON} = ?` : 'AND r.chat_id = ?';
+    // The plus keeps SQLite from walking the index by agent, through the bookings of all years.
+    const rows = statement<{ agent: string; eur: number }>(
+      this.db,
+      `SELECT coalesce(k.agent_id, 'norv') AS agent, sum(k.eur) AS eur
+       FROM costs k ${principal === null ? '' : RUN_AND_CHAT}
+       WHERE k.created >= ? ${condition}
+       GROUP BY +k.agent_id`,
+    ).all(monthStart().toISOString(), ...(principal === null ? [] : [principal]));
+    return {
+      monthEur: rows.reduce((sum, { eur }) => sum + eur, 0),
+      perAgent: Object.fromEntries(rows.map(({ agent, eur }) => [agent, eur])),
+    };
+  },
+
+  /** What everybody together spent this month: the cost limit is measured against it. */
+  monthSpentEur(this: Store): number {
+    const sql = 'SELECT sum(eur) FROM costs WHERE created >= ?';
+    return valueStatement<number | null>(this.db, sql).get(monthStart().toISOString()) ?? 0;
+  },
+
+  /** This month's costs by person; only those who had some. */
+  costsPerUser(this: Store): Map<string, number> {
+    const rows = statement<{ person: string; eur: number }>(
+      this.db,
+      `SELECT ${PERSON} AS person, sum(k.eur) AS eur FROM costs k ${RUN_AND_CHAT}
+       WHERE k.created >= ? GROUP BY person`,
+    ).all(monthStart().toISOString());
+    return new Map(rows.map(({ person, eur }) => [person, eur]));
+  },
+};
+
+const RUN_AND_CHAT = 'JOIN runs r ON r.id = k.run_id LEFT JOIN chats c ON c.id = r.chat_id';
+
+/** Whose a booking is. */
+const PERSON = `coalesce(c.user_id, '${OWNER_ID}')`;
+
+function sinceLastReport(
+  store: Store,
+  session: string,
+  { usd, eur }: Pick<Booking, 'usd' | 'eur'>,
+): { usd: number; eur: number } {
+  const last = valueStatement<number>(
+    store.db,
+    `SELECT usd_raw FROM costs WHERE session_ref = ? AND usd_raw IS NOT NULL
+     ORDER BY created DESC, rowid DESC LIMIT 1`,
+  ).get(session);
+  if (last === undefined || usd < last) return { usd, eur };
+  const difference = usd - last;
+  return { usd: difference, eur: usd > 0 ? eur * (difference / usd) : eur };
+}

@@ -1,10 +1,213 @@
-import { valueStatement } from '../statements.ts';
+import { OWNER_ID } from '@norv/shared/people';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import type { RunKind, RunTiming } from '@norv/shared/records/timing';
+import type { SessionRunStats } from '../../session-limit.ts';
+import { statement, valueStatement } from '../statements.ts';
+import { tx } from '../tx.ts';
+import { id, now } from './core.ts';
 import type { Store } from './index.ts';
+import { IN_ROUNDS } from './people.ts';
+import { changeRow } from './rows.ts';
 
-/** Runs, calls and their timings. */
+export type RunStatus = 'running' | 'done' | 'error' | 'cancelled';
+
+export interface NewRun {
+  /** Null for a helper run that belongs to no agent. */
+  agentId: string | null;
+  chatId: string | null;
+  kind: RunKind;
+  /** The name of its adapter. */
+  runtime: string;
+  taskId?: string | null;
+}
+
+/** Moments of a run, in milliseconds since 1970. */
+export interface RunMarks {
+  queuedMs?: number;
+  /** The harness process was started. */
+  spawnedMs?: number;
+  readyMs?: number;
+  /** The prompt was handed over. */
+  promptMs?: number;
+  /** The model's first sign of life, and its first word. */
+  firstEventMs?: number;
+  firstTextMs?: number;
+  /** The turn ran in a process that was there already. */
+  warm?: boolean;
+}
+
+/** A finished voice call. */
+export interface NewCall {
+  agentId: string;
+  chatId: string;
+  messageId: string | null;
+  start: Timestamp;
+  end: Timestamp;
+  durationMs: number;
+  /** What the person said, in utterances. */
+  turns: number;
+  interruptions: number;
+  /** What its runs had cost when somebody hung up. */
+  costEur: number;
+  /** For speech recognition and voice output, which are never booked. */
+  estimatedCostEur: number;
+  /** Provider and voice, joined by a slash. */
+  voice: string | null;
+  runIds: readonly string[];
+}
+
+/** The runs of all harnesses with their response times, and the calls that are made of them. */
 export const runs = {
+  startRun(this: Store, { agentId, chatId, kind, runtime, taskId = null }: NewRun): string {
+    const runId = id('run');
+    statement(
+      this.db,
+      `INSERT INTO runs (id, agent_id, chat_id, task_id, kind, runtime, status, start)
+       VALUES (?, ?, ?, ?, ?, ?, 'running', ?)`,
+    ).run(runId, agentId, chatId, taskId, kind, runtime, now());
+    return runId;
+  },
+
+  /** A session that is known already stays when none is given; an earlier error does not. */
+  endRun(
+    this: Store,
+    run: string,
+    status: Exclude<RunStatus, 'running'>,
+    { sessionRef = null, error = null }: { sessionRef?: string | null; error?: string | null } = {},
+  ): void {
+    statement(
+      this.db,
+      'UPDATE runs SET status = ?, ended = ?, session_ref = coalesce(?, session_ref), error = ? WHERE id = ?',
+    ).run(status, now(), sessionRef, error, run);
+  },
+
+  /** Only the given marks are written. */
+  setRunTiming(this: Store, run: string, marks: RunMarks): void {
+    changeRow(this.db, 'runs', run, {
+      queued_ms: marks.queuedMs,
+      spawned_ms: marks.spawnedMs,
+      ready_ms: marks.readyMs,
+      prompt_ms: marks.promptMs,
+      first_event_ms: marks.firstEventMs,
+      first_text_ms: marks.firstTextMs,
+      warm: marks.warm,
+    });
+  },
+
+  /** What the run was given. Where a hash differs from the run before, the prompt cache could not help. */
+  setRunHashes(this: Store, run: string, { system, tools }: { system: string; tools: string }): void {
+    changeRow(this.db, 'runs', run, { system_hash: system, tool_hash: tools });
+  },
+
+  runStatus(this: Store, run: string): RunStatus | null {
+    return valueStatement<RunStatus>(this.db, 'SELECT status FROM runs WHERE id = ?').get(run) ?? null;
+  },
+
   /** The chat of a run; null also for no run. */
   runChat(this: Store, run: string | null): string | null {
     return valueStatement<string | null>(this.db, 'SELECT chat_id FROM runs WHERE id = ?').get(run) ?? null;
   },
+
+  /** When the chat's last turn before this one started; in a round that of one agent. */
+  lastShortRun(this: Store, chat: string, run: string, agent: string | null = null): Timestamp | null {
+    return (
+      valueStatement<Timestamp>(
+        this.db,
+        `SELECT start FROM runs
+         WHERE chat_id = @chat AND kind = 'short' AND id <> @run AND (@agent IS NULL OR agent_id = @agent)
+         ORDER BY start DESC LIMIT 1`,
+      ).get({ chat, run, agent }) ?? null
+    );
+  },
+
+  /** The run that ended last on the session which the chat would resume. */
+  lastSessionRun(this: Store, chat: string): SessionRunStats | null {
+    return (
+      statement<SessionRunStats>(
+        this.db,
+        `SELECT r.session_ref AS sessionRef, r.ended, r.first_input AS firstInput,
+           r.first_cache_read AS firstCacheRead, r.first_cache_write AS firstCacheWrite
+         FROM chats c JOIN runs r ON r.chat_id = c.id AND r.session_ref = c.session_ref
+         WHERE c.id = ? AND r.ended IS NOT NULL
+         ORDER BY r.ended DESC, r.rowid DESC LIMIT 1`,
+      ).get(chat) ?? null
+    );
+  },
+
+  /**
+   * The response times of the newest measured runs of all people, for the owner. Of runs in chats that only
+   * others see there is no title, and of their private agents no name.
+   */
+  runTimings(this: Store, limit = 50): RunTiming[] {
+    return statement<TimingRow>(
+      this.db,
+      `SELECT r.id, r.kind, r.start, r.ended, r.warm,
+         r.queued_ms AS queued, coalesce(r.prompt_ms, r.spawned_ms) AS prompted, r.ready_ms AS ready,
+         r.first_event_ms AS firstEvent, r.first_text_ms AS firstText,
+         CASE WHEN a.visibility = 'private' AND a.owner_user_id <> ? THEN NULL ELSE a.name END AS agentName,
+         CASE WHEN c.id IS NULL OR c.user_id = ? OR c.id IN ${IN_ROUNDS} THEN
+           coalesce(CASE WHEN r.kind = 'work' THEN t.title END, c.title)
+         END AS title
+       FROM runs r
+       LEFT JOIN agents a ON a.id = r.agent_id
+       LEFT JOIN tasks t ON t.id = r.task_id
+       LEFT JOIN chats c ON c.id = coalesce(r.chat_id, t.chat_id)
+       WHERE r.queued_ms IS NOT NULL
+       ORDER BY r.start DESC, r.rowid DESC LIMIT ?`,
+    )
+      .all(OWNER_ID, OWNER_ID, OWNER_ID, Math.min(Math.max(limit, 1), 200))
+      .map(toTiming);
+  },
+
+  /** Notes a call after its message, so that the message can sum the costs of the call's runs. */
+  saveCall(this: Store, { runIds, ...call }: NewCall): string {
+    const callId = id('cal');
+    tx(this.db, () => {
+      statement(
+        this.db,
+        `INSERT INTO calls (id, agent_id, chat_id, message_id, start, ended, duration_ms, turns, interruptions,
+           cost_eur, estimated_cost_eur, voice)
+         VALUES (@callId, @agentId, @chatId, @messageId, @start, @end, @durationMs, @turns, @interruptions,
+           @costEur, @estimatedCostEur, @voice)`,
+      ).run({ callId, ...call });
+      const link = statement(
+        this.db,
+        'INSERT INTO call_runs (call_id, run_id) VALUES (?, ?) ON CONFLICT DO NOTHING',
+      );
+      for (const runId of runIds) link.run(callId, runId);
+    });
+    return callId;
+  },
 };
+
+interface TimingRow extends Pick<RunTiming, 'id' | 'kind' | 'start' | 'agentName' | 'title'> {
+  ended: Timestamp | null;
+  warm: number | null;
+  queued: number;
+  /** Runs of old releases only know when the process was started. */
+  prompted: number | null;
+  ready: number | null;
+  firstEvent: number | null;
+  firstText: number | null;
+}
+
+function toTiming(row: TimingRow): RunTiming {
+  const { queued, prompted } = row;
+  return {
+    id: row.id,
+    kind: row.kind,
+    agentName: row.agentName,
+    title: row.title,
+    warm: row.warm === null ? null : row.warm === 1,
+    start: row.start,
+    totalMs: span(queued, row.ended === null ? null : Date.parse(row.ended)),
+    prepMs: span(queued, prompted),
+    startMs: span(prompted, row.ready),
+    firstEventMs: span(queued, row.firstEvent),
+    firstTextMs: span(queued, row.firstText),
+  };
+}
+
+function span(from: number | null, to: number | null): number | null {
+  return from === null || to === null ? null : Math.max(0, to - from);
+}

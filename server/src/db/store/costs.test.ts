@@ -1,0 +1,114 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { statement } from '../statements.ts';
+import type { Booking } from './costs.ts';
+import type { Store } from './index.ts';
+import { testAgent, testRound, testStore } from './testing.ts';
+
+let store: Store;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-15T12:00:00Z') });
+  store = testStore();
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+});
+
+function book(chatId: string | null, values: Partial<Booking>): string {
+  const runId = store.startRun({ agentId: null, chatId, kind: 'short', runtime: 'mock' });
+  store.bookCosts({
+    runId,
+    agentId: null,
+    model: null,
+    tokensIn: 10,
+    tokensOut: 5,
+    usd: 0,
+    eur: 0,
+    ...values,
+  });
+  return runId;
+}
+
+describe('sessions that report their running total', () => {
+  const report = (usd: number, sessionRef = 'codex:a') =>
+    book(null, { usd, eur: usd * 0.86, sessionRef, usdCumulative: true });
+
+  test.each([
+    { name: 'the second report adds the difference', reports: [1, 2], month: 1.72 },
+    { name: 'an equal total adds nothing', reports: [1, 1], month: 0.86 },
+    { name: 'a smaller total began anew', reports: [3, 1, 1.5], month: 3.87 },
+  ])('$name', ({ reports, month }) => {
+    for (const usd of reports) report(usd);
+    expect(store.monthSpentEur()).toBeCloseTo(month, 10);
+  });
+
+  test('another session and a report of the run alone are booked in full', () => {
+    report(1);
+    report(2, 'codex:b');
+    book(null, { usd: 3, eur: 2.58, sessionRef: 'codex:a' });
+    report(2);
+    expect(store.monthSpentEur()).toBeCloseTo((1 + 2 + 3 + 1) * 0.86, 10);
+  });
+});
+
+test('a month begins at local midnight', () => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  vi.setSystemTime('2026-03-31T21:59:59.999Z');
+  book(null, { eur: 1 });
+  vi.setSystemTime('2026-03-31T22:30:00Z');
+  book(null, { eur: 2 });
+  expect(store.monthSpentEur()).toBe(2);
+  expect(store.costs(null)).toEqual({ monthEur: 2, perAgent: { norv: 2 } });
+  expect(store.costsPerUser()).toEqual(new Map([[OWNER_ID, 2]]));
+});
+
+test('costs belong to the person of the chat, or to the owner', () => {
+  const mia = store.addUser('Mia');
+  const { agent, chat } = testAgent(store);
+  const miasChat = store.chatForAgent(agent.id, mia)?.id ?? '';
+  const round = testRound(store, mia, [OWNER_ID]);
+  expect(store.costs(mia)).toEqual({ monthEur: 0, perAgent: {} });
+
+  book(chat.id, { agentId: agent.id, eur: 1 });
+  book(miasChat, { agentId: agent.id, eur: 2 });
+  book(miasChat, { eur: 4 });
+  book(round, { agentId: agent.id, eur: 8 });
+  book(null, { eur: 16 });
+
+  expect(store.costs(null)).toEqual({ monthEur: 31, perAgent: { [agent.id]: 11, norv: 20 } });
+  expect(store.costs(OWNER_ID)).toEqual({ monthEur: 17, perAgent: { [agent.id]: 1, norv: 16 } });
+  expect(store.costs(mia)).toEqual({ monthEur: 14, perAgent: { [agent.id]: 10, norv: 4 } });
+  expect(store.costs(round)).toEqual({ monthEur: 8, perAgent: { [agent.id]: 8 } });
+  expect(store.costsPerUser()).toEqual(
+    new Map([
+      [OWNER_ID, 17],
+      [mia, 14],
+    ]),
+  );
+});
+
+test('sums the bookings of some runs', () => {
+  const run = book(null, { eur: 1 });
+  const failed = store.startRun({ agentId: null, chatId: null, kind: 'norv', runtime: 'mock' });
+  book(null, { eur: 4 });
+  expect(store.costsForRuns([])).toBe(0);
+  expect(store.costsForRuns([failed])).toBe(0);
+  expect(store.costsForRuns([run, failed])).toBe(1);
+});
+
+test('the month is read without the bookings of other years', () => {
+  const plan = (sql: string) =>
+    statement<{ detail: string }>(store.db, `EXPLAIN QUERY PLAN ${sql}`)
+      .all('2026-03-01')
+      .map(({ detail }) => detail);
+  const prepare = vi.spyOn(store.db, 'prepare');
+  store.costs(null);
+  store.monthSpentEur();
+  for (const [sql] of prepare.mock.calls.filter(([text]) => text.includes('sum('))) {
+    expect(plan(sql)[0]).toContain('costs_created');
+  }
+  expect(prepare.mock.calls.length).toBeGreaterThan(0);
+});

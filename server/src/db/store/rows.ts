@@ -1,0 +1,32 @@
+import type { DB } from '../open.ts';
+import { type SqlValue, statement } from '../statements.ts';
+
+/**
+ * Writes the given columns of the row with this id, in one statement. `undefined` leaves a column as it is,
+ * `null` clears it. Table and columns are written into the SQL: they never come from outside.
+ */
+export function changeRow(
+  db: DB,
+  table: string,
+  row: string,
+  columns: Readonly<Record<string, SqlValue | boolean | undefined>>,
+): void {
+  const values: Record<string, SqlValue> = {};
+  for (const [name, value] of Object.entries(columns)) {
+    if (value !== undefined) values[name] = typeof value === 'boolean' ? Number(value) : value;
+  }
+  const names = Object.keys(values);
+  if (names.length === 0) return;
+  const changes = names.map((name) => `${name} = @${name}`).join(', ');
+  statement(db, `UPDATE ${table} SET ${changes} WHERE id = @row`).run({ ...values, row });
+}
+
+/** The value of a stored JSON text; null where it is none. */
+export function readJson(json: string | null): unknown {
+  if (!json) return null;
+  try {
+    return JSON.parse(json);
+  } catch {
+    return null;
+  }
+}

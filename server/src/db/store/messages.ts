@@ -4,7 +4,7 @@ import type { Card } from '@norv/shared/records/cards';
 import type { RecalledMemory } from '@norv/shared/records/memory';
 import type { Attachment, Author, Message, MessageStatus } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { type SqlParams, statement, valueStatement } from '../statements.ts';
+import { arrayStatement, type SqlParams, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { attachmentsOf } from './attachments.ts';
 import { CARD_IS_OPEN, CARD_TASK, cardField } from './card-sql.ts';
@@ -58,7 +58,7 @@ export const messages = {
   },
 
   message(this: Store, message: string): Message | null {
-    const row = statement<MessageRow>(this.db, `${MESSAGE_SELECT} WHERE m.id = ?`).get(message);
+    const row = arrayStatement<MessageRow>(this.db, `${MESSAGE_SELECT} WHERE m.id = ?`).get(message);
     return row ? toMessage(row, this.attachmentsForMessage(message)) : null;
   },
 
@@ -167,7 +167,7 @@ export const messages = {
    * Only the latter carry their attachments.
    */
   messagesForTask(this: Store, task: string): Message[] {
-    const own = statement<MessageRow>(
+    const own = arrayStatement<MessageRow>(
       this.db,
       `${MESSAGE_SELECT} WHERE m.task_id = ? OR ${CARD_TASK} = ? ORDER BY m.created, m.rowid`,
     )
@@ -217,50 +217,52 @@ export function stepRefId(tool: string, input: string | null): string | null {
   return typeof reference === 'string' && reference !== '' ? reference : null;
 }
 
-interface MessageRow {
-  id: string;
-  chat_id: string;
-  author: Author;
-  agent_id: string | null;
-  task_id: string | null;
-  text: string;
-  card: string | null;
-  status: MessageStatus;
-  run_id: string | null;
-  created: Timestamp;
-  recalled: string | null;
-  mentions: string | null;
-  thread_id: string | null;
-  user_id: string | null;
-  reactions: string | null;
-  /** What its run ran on; NULL for people. */
-  runtime: string | null;
-  eur: number | null;
-  tokens: number | null;
-  cache_read: number | null;
-  cache_write: number | null;
-}
+/** The columns of `MESSAGE_SELECT`, in their order. */
+type MessageRow = [
+  id: string,
+  chatId: string,
+  author: Author,
+  agentId: string | null,
+  taskId: string | null,
+  text: string,
+  card: string | null,
+  status: MessageStatus,
+  runId: string | null,
+  created: Timestamp,
+  recalled: string | null,
+  mentions: string | null,
+  threadId: string | null,
+  userId: string | null,
+  reactions: string | null,
+  /** What its run ran on. */
+  runtime: string | null,
+  /** `Booked` as JSON; NULL where nothing can be booked. */
+  booked: string | null,
+];
 
-/** A call's message has no run of its own: it carries the costs of all turns of the call. */
-const BOOKED = (sum: string): string => `
-  CASE
-    WHEN m.run_id IS NULL THEN (
-      SELECT ${sum} FROM calls JOIN call_runs ON call_id = calls.id JOIN costs ON costs.run_id = call_runs.run_id
-      WHERE calls.message_id = m.id
-    )
-    WHEN m.author <> 'human' THEN (SELECT ${sum} FROM costs WHERE run_id = m.run_id)
-  END`;
+type Booked = [
+  eur: number | null,
+  tokens: number | null,
+  cacheRead: number | null,
+  cacheWrite: number | null,
+];
 
-const MESSAGE_COLUMNS = `
-  m.id, m.chat_id, m.author, m.agent_id, m.task_id, m.text, m.card, m.status, m.run_id, m.created, m.recalled,
-  m.mentions, m.thread_id, m.user_id, m.reactions,
-  CASE WHEN m.author <> 'human' THEN (SELECT runtime FROM runs WHERE id = m.run_id) END AS runtime,
-  ${BOOKED('sum(eur)')} AS eur,
-  ${BOOKED('sum(tokens_in + tokens_out)')} AS tokens,
-  ${BOOKED('sum(cache_read)')} AS cache_read,
-  ${BOOKED('sum(cache_write)')} AS cache_write`;
+const BOOKED = 'json_array(sum(eur), sum(tokens_in + tokens_out), sum(cache_read), sum(cache_write))';
 
-const MESSAGE_SELECT = `SELECT ${MESSAGE_COLUMNS} FROM messages m`;
+/** The message of a call has no run of its own: it carries the costs of all the call's turns. */
+const MESSAGE_SELECT = `
+  SELECT m.id, m.chat_id, m.author, m.agent_id, m.task_id, m.text, m.card, m.status, m.run_id, m.created,
+    m.recalled, m.mentions, m.thread_id, m.user_id, m.reactions,
+    CASE WHEN m.author <> 'human' THEN (SELECT runtime FROM runs WHERE id = m.run_id) END,
+    CASE
+      WHEN m.run_id IS NULL THEN (
+        SELECT ${BOOKED} FROM calls
+        JOIN call_runs ON call_runs.call_id = calls.id JOIN costs ON costs.run_id = call_runs.run_id
+        WHERE calls.message_id = m.id
+      )
+      WHEN m.author <> 'human' THEN (SELECT ${BOOKED} FROM costs WHERE run_id = m.run_id)
+    END
+  FROM messages m`;
 
 const RUNTIME_HARNESS: Partial<Record<string, Harness>> = {
   'claude-cli': 'claude',
@@ -269,36 +271,48 @@ const RUNTIME_HARNESS: Partial<Record<string, Harness>> = {
 };
 
 /** Without attachments the record has no such member. */
-function toMessage(row: MessageRow, attachments: readonly Attachment[] = []): Message {
-  const recalled = readJson(row.recalled);
-  const mentions = readJson(row.mentions);
-  const reactions = readJson(row.reactions);
-  const harness = row.runtime && RUNTIME_HARNESS[row.runtime];
-  return {
-    id: row.id,
-    chatId: row.chat_id,
-    author: row.author,
-    agentId: row.agent_id,
-    taskId: row.task_id,
-    text: row.text,
-    card: readCard(row.card),
-    status: row.status,
-    runId: row.run_id,
-    costEur: row.eur,
-    tokens: row.tokens,
-    created: row.created,
-    ...(attachments.length > 0 && { attachments: [...attachments] }),
-    ...(Array.isArray(recalled) && { recalled }),
-    ...(row.thread_id && { threadId: row.thread_id }),
-    ...(row.user_id && { userId: row.user_id }),
-    ...(row.mentions && { mentions: Array.isArray(mentions) ? mentions : [] }),
-    ...(row.reactions && { reactions: isRecord(reactions) ? (reactions as Record<string, string[]>) : {} }),
-    ...((row.cache_read !== null || row.cache_write !== null) && {
-      cacheRead: row.cache_read ?? 0,
-      cacheWrite: row.cache_write ?? 0,
-    }),
-    ...(harness && { harness }),
+function toMessage(row: MessageRow, attachments?: Attachment[]): Message {
+  const [id, chatId, author, agentId, taskId, text, card, status, runId, created, ...more] = row;
+  const [recalled, mentions, threadId, userId, reactions, runtime, booked] = more;
+  const [costEur, tokens, cacheRead, cacheWrite]: Booked = booked
+    ? JSON.parse(booked)
+    : [null, null, null, null];
+  const message: Message = {
+    id,
+    chatId,
+    author,
+    agentId,
+    taskId,
+    text,
+    card: readCard(card),
+    status,
+    runId,
+    costEur,
+    tokens,
+    created,
   };
+  if (attachments?.length) message.attachments = attachments;
+  const memories = readJson(recalled);
+  if (Array.isArray(memories)) message.recalled = memories;
+  if (threadId) message.threadId = threadId;
+  if (userId) message.userId = userId;
+  if (mentions) {
+    const names = readJson(mentions);
+    message.mentions = Array.isArray(names) ? names : [];
+  }
+  if (reactions) message.reactions = readReactions(reactions);
+  if (cacheRead !== null || cacheWrite !== null) {
+    message.cacheRead = cacheRead ?? 0;
+    message.cacheWrite = cacheWrite ?? 0;
+  }
+  const harness = runtime && RUNTIME_HARNESS[runtime];
+  if (harness) message.harness = harness;
+  return message;
+}
+
+function readReactions(json: string): Record<string, string[]> {
+  const reactions = readJson(json);
+  return isRecord(reactions) ? (reactions as Record<string, string[]>) : {};
 }
 
 /** Cards of old releases may be no JSON: they show as none. */
@@ -322,16 +336,16 @@ function isRecord(value: unknown): value is Record<string, unknown> {
 
 /** A page with attachments, oldest first, whichever end of the chat it was taken from. */
 function page(store: Store, where: string, order: 'ASC' | 'DESC', ...params: SqlParams): Message[] {
-  const rows = statement<MessageRow>(
+  const rows = arrayStatement<MessageRow>(
     store.db,
     `${MESSAGE_SELECT} WHERE ${where} ORDER BY m.created ${order}, m.rowid ${order} LIMIT ?`,
   ).all(...params);
   if (order === 'DESC') rows.reverse();
   const attachments = attachmentsOf(
     store,
-    rows.map((row) => row.id),
+    rows.map(([message]) => message),
   );
-  return rows.map((row) => toMessage(row, attachments.get(row.id)));
+  return rows.map((row) => toMessage(row, attachments.get(row[0])));
 }
 
 /** Where a message stands in its chat. */
@@ -343,11 +357,14 @@ function cursor(store: Store, chat: string, message: string): [created: Timestam
   return row ? [row.created, row.rowid] : null;
 }
 
-/** Promises never wait for a person, and lists don't show deleted chats and those of archived agents. */
+/**
+ * Promises never wait for a person, and lists don't show deleted chats and those of archived agents. The joins
+ * keep their order: there are few open cards, and many chats.
+ */
 function openCards(store: Store, condition: string, ...params: SqlParams): Message[] {
-  return statement<MessageRow>(
+  return arrayStatement<MessageRow>(
     store.db,
-    `${MESSAGE_SELECT} JOIN chats c ON c.id = m.chat_id LEFT JOIN agents a ON a.id = c.agent_id
+    `${MESSAGE_SELECT} CROSS JOIN chats c ON c.id = m.chat_id LEFT JOIN agents a ON a.id = c.agent_id
      WHERE ${CARD_IS_OPEN} AND ${cardField('type')} <> 'commitment'
        AND c.deleted IS NULL AND a.archived IS NULL ${condition}
      ORDER BY m.created DESC, m.rowid DESC`,

@@ -20,9 +20,11 @@ import type { GroupRun } from '../neighbours/rounds.ts';
 import type { RunOutcome } from '../neighbours/routines.ts';
 import type { TaskOrigin } from '../neighbours/tasks.ts';
 import type { RunDone, RunEnd, RuntimeAdapter } from '../runtime/adapter.ts';
+import * as announce from './announce.ts';
 import { compose } from './compose.ts';
 import * as events from './events.ts';
 import type { HostFolder } from './host-folders.ts';
+import { sendMessage } from './intake.ts';
 import * as ownership from './ownership.ts';
 import type { ChatGate, PromptContext } from './pending.ts';
 import { claudeLocation } from './place/claude-location.ts';
@@ -74,7 +76,7 @@ export class Engine extends Services {
 
   /** Takes a person's message: stores it, shows it and queues its turn. */
   sendMessage(chatId: string, text: string, attachmentIds?: unknown, options: SendOptions = {}): Message {
-    return notBuilt('sendMessage', chatId, text, attachmentIds, options);
+    return sendMessage(this, chatId, text, attachmentIds, options);
   }
 
   /** Tells all clients and services; everything a client must see goes through here once. */
@@ -84,7 +86,7 @@ export class Engine extends Services {
 
   /** Announces a new message, and with `chatAlso` its chat, which moves up in the lists. */
   emitMessage(message: Message, chatAlso: boolean): void {
-    notBuilt('emitMessage', message, chatAlso);
+    announce.emitMessage(this, message, chatAlso);
   }
 
   emitProject(projectId: string): void {
@@ -667,7 +669,7 @@ export class Engine extends Services {
 
   /** `force` announces the agent although its status is the same. */
   setAgentStatus(agentId: string, status: AgentStatus, force = false): void {
-    notBuilt('setAgentStatus', agentId, status, force);
+    announce.setAgentStatus(this, agentId, status, force);
   }
 
   /** Takes an agent out of service; `archive` is where its folder went. */

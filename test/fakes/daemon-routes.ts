@@ -5,7 +5,9 @@ import { type FakeDaemon, type FakeRequest, type Handler, Refusal } from './daem
 import { findMessage } from './daemon-memory.ts';
 import { aChat, aMessage } from './records.ts';
 
-/** The routes that every page needs, over the fake's state. Tests replace what they want to play differently. */
+/**
+ * The routes that every page needs, over the fake's state. Tests replace what they want to play differently.
+ */
 export const defaultRoutes: Record<string, Handler> = {
   'GET /api/health': () => ({ ok: true, version: '0.39.0', runtime: { name: 'mock', ready: true } }),
   'GET /api/version': () => ({ version: '0.39.0', api: 3, mode: 'local', visibility: 'open' }),

@@ -1,9 +1,9 @@
 import { WebSocket } from 'ws';
 
 /**
- * What the client core needs of a browser, in the test's own process: an address with its history, requests and
- * sockets to one daemon, and frames that are drawn when the test says so. Call it before the client is imported; each
- * test file has its own process and so its own page.
+ * What the client core needs of a browser, in the test's own process: an address with its history, requests
+ * and sockets to one daemon, and frames that are drawn when the test says so. Call it before the client is
+ * imported; each test file has its own process and so its own page.
  */
 export interface FakePage {
   /** Draws a frame, as a visible page does sixty times a second. */

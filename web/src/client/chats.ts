@@ -90,7 +90,7 @@ const CHAT_GROUPS: readonly { key: ChatGroupKey; label: string }[] = [
   { key: 'older', label: 'Älter' },
 ];
 
-/** Chats by the local calendar day of their last activity; they keep their order, and empty groups are left out. */
+/** Chats by the local calendar day of their last activity, in the order they come; no group is empty. */
 export function groupChatsByDate(chats: readonly Chat[], now = Date.now()): ChatGroup[] {
   const today = startOfDay(now).getTime();
   const week = startOfDay(now, 6).getTime();

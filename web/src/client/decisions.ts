@@ -58,8 +58,8 @@ const DECIDED_MARKS = {
 } as const satisfies Record<string, Mark>;
 
 /**
- * What each step of a task shows, by step id. The steps don't say which card they wait for, so cards are matched to
- * them; `taskWaiting` decides for steps without a card.
+ * What each step of a task shows, by step id. The steps don't say which card they wait for, so cards are
+ * matched to them; `taskWaiting` decides for steps without a card.
  */
 export function stepDecisionMarks(
   steps: readonly Step[],

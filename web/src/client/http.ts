@@ -24,8 +24,8 @@ export class RequestError extends Error {
 }
 
 /**
- * One request to the daemon that served this page. An answer without JSON counts as the empty object. A refusal
- * rejects with a `RequestError`, a missing or broken-off answer with the browser's own error.
+ * One request to the daemon that served this page. An answer without JSON counts as the empty object. A
+ * refusal rejects with a `RequestError`, a missing or broken-off answer with the browser's own error.
  */
 export async function apiRequest<T>(method: Method, path: string, body?: object): Promise<T> {
   const response = await fetch(path, {

@@ -1,6 +1,6 @@
 /**
- * A fresh answer in which everything that equals what was there before is the old object: loading again redraws only
- * what has changed. Records in lists are compared by their id, wherever they stand.
+ * A fresh answer in which everything that equals what was there before is the old object: loading again
+ * redraws only what has changed. Records in lists are compared by their id, wherever they stand.
  */
 export function keepEqual<T>(old: unknown, fresh: T): T;
 export function keepEqual(old: unknown, fresh: unknown): unknown {

@@ -42,8 +42,8 @@ export async function loadAppState(): Promise<void> {
 }
 
 /**
- * Loads the newest messages of a chat. Older ones that are there already stay, unless so much has happened since that
- * there would be a gap.
+ * Loads the newest messages of a chat. Older ones that are there already stay, unless so much has happened
+ * since that there would be a gap.
  */
 export async function loadMessages(chatId: string): Promise<void> {
   await load(messagesKey(chatId), () => api.messages(chatId, { last: PAGE }), {
@@ -114,7 +114,9 @@ async function loadBefore(chatId: string, first: Message): Promise<void> {
   });
 }
 
-/** A page of messages as it is after the events since it was asked for; undefined when its chat was removed. */
+/**
+ * A page of messages as it is after the events since it was asked for; undefined when its chat was removed.
+ */
 function replay(
   state: ClientState,
   chatId: string,

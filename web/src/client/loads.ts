@@ -1,8 +1,8 @@
 import type { ServerEvent } from '@norv/shared/events';
 
 /**
- * Loading while events go on. An answer shows the daemon at one moment of the request, and the events that come
- * before it arrives may be missing in it; so each load notes them, to be run again over its answer.
+ * Loading while events go on. An answer shows the daemon at one moment of the request, and the events that
+ * come before it arrives may be missing in it; so each load notes them, to be run again over its answer.
  */
 interface Load {
   key: string;
@@ -31,8 +31,8 @@ export interface Outcome<T> {
 }
 
 /**
- * Asks for what `key` names. An answer or failure that was overtaken by a later request is returned to the caller, but
- * no longer applied.
+ * Asks for what `key` names. An answer or failure that was overtaken by a later request is returned to the
+ * caller, but no longer applied.
  */
 export async function load<T>(key: string, request: () => Promise<T>, outcome: Outcome<T>): Promise<T> {
   begun += 1;

@@ -1,6 +1,6 @@
 /**
- * Look-ups in lists of the store, made once per list: a thousand rows that each ask for their agent cost one walk
- * through the agents. Lists never change in place, so a map stays true for as long as its list lives.
+ * Look-ups in lists of the store, made once per list: a thousand rows that each ask for their agent cost one
+ * walk through the agents. Lists never change in place, so a map stays true for as long as its list lives.
  */
 export function lookup<T, K>(keyOf: (item: T) => K): (list: readonly T[]) => ReadonlyMap<K, T> {
   return perList((list: readonly T[]) => {

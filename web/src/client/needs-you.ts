@@ -38,8 +38,8 @@ export function needsYouSender(message: Message, chats: readonly Chat[], agents:
 }
 
 /**
- * The inbox after a message changed: it comes to the front while its card is open and meant for the person, and
- * leaves otherwise. Nothing to change gives the same list.
+ * The inbox after a message changed: it comes to the front while its card is open and meant for the person,
+ * and leaves otherwise. Nothing to change gives the same list.
  */
 export function updateNeedsYou(
   items: readonly Message[],

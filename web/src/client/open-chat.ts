@@ -6,9 +6,9 @@ import { selectChat } from './selectors.ts';
 import { getAppState, setAppState, subscribeAppState } from './store.ts';
 
 /**
- * Goes to a chat, also to one that was made a moment ago: the answer that names it can come before its event, and
- * without its record the page would show another screen in between. Given only an id it goes as soon as the chat is
- * known, unless the person has gone elsewhere by then.
+ * Goes to a chat, also to one that was made a moment ago: the answer that names it can come before its event,
+ * and without its record the page would show another screen in between. Given only an id it goes as soon as
+ * the chat is known, unless the person has gone elsewhere by then.
  */
 export function openChat(chat: Chat | string): void {
   const id = typeof chat === 'string' ? chat : chat.id;

@@ -92,8 +92,8 @@ export function previousRoute(): Route | undefined {
   return hash === undefined ? undefined : parseRoute(hash);
 }
 
-// The browser tells nobody how deep its history is. So each entry carries its own number, and the page remembers
-// which address belongs to which.
+// The browser tells nobody how deep its history is. So each entry carries its own number, and the page
+// remembers which address belongs to which.
 const hashes = new Map<number, string>();
 const subscribers = new Set<() => void>();
 let index = 0;

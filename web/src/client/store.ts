@@ -27,8 +27,8 @@ export type Viewer =
     };
 
 /**
- * All that the page knows about the daemon. Nothing in it is ever changed in place: a slice, list or record has
- * changed exactly when it is another object.
+ * All that the page knows about the daemon. Nothing in it is ever changed in place: a slice, list or record
+ * has changed exactly when it is another object.
  */
 export interface ClientState {
   /** The first snapshot has been asked for, successfully or not. */
@@ -113,8 +113,8 @@ export function setAppState(change: Patch | ((state: ClientState) => Patch)): vo
 }
 
 /**
- * What the selector picks out of the state. The view is drawn again when that is another object; so a selector
- * returns what is stored, and never a fresh list.
+ * What the selector picks out of the state. The view is drawn again when that is another object; so a
+ * selector returns what is stored, and never a fresh list.
  */
 export function useAppStore<T>(selector: (state: ClientState) => T): T {
   const pick = () => selector(state);

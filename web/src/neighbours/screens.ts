@@ -21,7 +21,9 @@ export type SettingsPage =
 
 export type Target = Section | `settings/${SettingsPage}`;
 
-/** Screens that are still to be built. Whoever builds one takes out its line; the last one deletes this file. */
+/**
+ * Screens that are still to be built. Whoever builds one takes out its line; the last one deletes this file.
+ */
 const MISSING: ReadonlySet<Target> = new Set<Target>([
   'tasks',
   'projects',
@@ -52,7 +54,9 @@ const MISSING: ReadonlySet<Target> = new Set<Target>([
   'settings/public-links',
 ]);
 
-/** Whether a section or a settings page has its screen yet. What isn't there is left out of menus and lists. */
+/**
+ * Whether a section or a settings page has its screen yet. What isn't there is left out of menus and lists.
+ */
 export function isThere(target: Target): boolean {
   return !MISSING.has(target);
 }

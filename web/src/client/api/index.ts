@@ -20,8 +20,8 @@ import { vault } from './vault.ts';
 import { voices } from './voices.ts';
 
 /**
- * Every call that the interface makes to the daemon, by name. Refusals reject with a `RequestError` that carries
- * the daemon's sentence. What a call changes comes back as an event; its answer doesn't go into the store.
+ * Every call that the interface makes to the daemon, by name. Refusals reject with a `RequestError` that
+ * carries the daemon's sentence. What a call changes comes back as an event, not by its answer.
  */
 export const api = {
   ...system,

@@ -12,7 +12,7 @@ export interface Done {
 }
 
 /**
- * A record that comes with its service. Until it stands in the shared records nobody reads these answers; whoever
- * builds the service puts its type here.
+ * A record that comes with its service. Until it stands in the shared records nobody reads these answers;
+ * whoever builds the service puts its type here.
  */
 export type Later<_Record extends string> = unknown;

@@ -37,7 +37,9 @@ export function followMoves(state: ClientState, event: ServerEvent): void {
   }
 }
 
-/** Where somebody goes whose chat is gone: its replacement, the project's latest other chat, or the project. */
+/**
+ * Where somebody goes whose chat is gone: its replacement, the project's latest other chat, or the project.
+ */
 function afterChat(state: ClientState, chatId: string, replacement: string | null): Route {
   if (replacement) return { section: 'chats', id: replacement };
   const projectId = selectChat(state, chatId)?.projectId;

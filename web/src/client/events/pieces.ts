@@ -3,8 +3,8 @@ import type { ServerEventOf } from '@norv/shared/events';
 type Piece = ServerEventOf<'message.delta'>;
 
 /**
- * Streamed text that isn't in the store yet, joined by message. It arrives many times between two frames, and no
- * view can show it sooner than the next one.
+ * Streamed text that isn't in the store yet, joined by message. It arrives many times between two frames, and
+ * no view can show it sooner than the next one.
  */
 const waiting = new Map<string, Piece[]>();
 let frame: number | undefined;

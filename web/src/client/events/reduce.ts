@@ -107,8 +107,8 @@ export function applyServerEvents(state: ClientState, events: readonly ServerEve
 type Piece = Pick<ServerEventOf<'message.delta'>, 'delta' | 'at'>;
 
 /**
- * The message with a further piece of its text. A page that was opened in the middle of an answer has some pieces
- * already: only what reaches beyond its text is added. A piece that comes too early is left out, see `isAhead`.
+ * The message with a further piece of its text. A page that was opened in the middle of an answer has some
+ * pieces already: only what reaches beyond its text is added, and nothing behind a gap (see `isAhead`).
  */
 function appendPiece(message: Message, { delta, at }: Piece): Message {
   const { activity, ...rest } = message;
@@ -148,7 +148,9 @@ function applyMessage(
   return patch;
 }
 
-/** A message from a part of the chat that isn't loaded; at the end of the list it would be in the wrong place. */
+/**
+ * A message from a part of the chat that isn't loaded; at the end of the list it would be in the wrong place.
+ */
 function isBeforeLoaded(list: readonly Message[], message: Message): boolean {
   const first = list[0];
   return first !== undefined && message.created <= first.created && !list.some(({ id }) => id === message.id);

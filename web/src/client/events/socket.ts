@@ -36,8 +36,8 @@ export function connectEventStream(): void {
 }
 
 /**
- * Nothing is replayed after a reconnect: whatever screens have loaded is loaded again, first the chat that the person
- * is looking at.
+ * Nothing is replayed after a reconnect: whatever screens have loaded is loaded again, first the chat that
+ * the person is looking at.
  */
 async function reloadLists(signal: AbortSignal): Promise<void> {
   const { section, id: open } = currentRoute();

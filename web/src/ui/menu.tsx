@@ -1,5 +1,6 @@
 import { ContextMenu as Context, DropdownMenu as Dropdown } from 'radix-ui';
 import { createContext, type ReactElement, type ReactNode, use } from 'react';
+import { useIsNarrow } from '../client/viewport.ts';
 import { cx } from './cx.ts';
 import { CheckIcon, ChevronRightIcon } from './icons.ts';
 import { Kbd } from './kbd.tsx';
@@ -126,6 +127,8 @@ export interface MenuSubProps {
 /** An entry that opens a menu beside it. */
 export function MenuSub({ label, icon, disabled, children }: MenuSubProps) {
   const { Sub, SubTrigger, SubContent, Portal } = PIECES[use(MenuContext)];
+  // On a phone there is no room beside the first menu: the second one lies over a part of it.
+  const overlap = useIsNarrow();
   return (
     <Sub>
       <SubTrigger disabled={disabled} className="ui-menu-item">
@@ -134,7 +137,7 @@ export function MenuSub({ label, icon, disabled, children }: MenuSubProps) {
         <ChevronRightIcon aria-hidden className="ui-menu-chevron" />
       </SubTrigger>
       <Portal>
-        <SubContent sideOffset={4} collisionPadding={8} className="ui-layer ui-menu">
+        <SubContent sideOffset={overlap ? -128 : 4} collisionPadding={8} className="ui-layer ui-menu">
           {children}
         </SubContent>
       </Portal>

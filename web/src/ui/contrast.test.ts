@@ -1,0 +1,73 @@
+import { describe, expect, test } from 'vitest';
+import sheet from './tokens.css?raw';
+
+const GROUNDS = ['ground', 'side', 'raised', 'quiet', 'pressed'];
+
+/** Every colour of words, with all the grounds on which it may stand. */
+const WORDS: Record<string, string[]> = {
+  text: [...GROUNDS, 'chosen', 'accent-ground'],
+  'text-2': GROUNDS,
+  'text-3': GROUNDS,
+  'on-strong': ['strong'],
+  'on-danger': ['danger'],
+  waiting: ['ground', 'side', 'raised', 'waiting-ground'],
+  working: ['ground', 'side', 'raised', 'working-ground'],
+  done: ['ground', 'side', 'raised', 'done-ground'],
+  blocked: ['ground', 'side', 'raised', 'blocked-ground'],
+  // The tooltip turns page and words around.
+  ground: ['text'],
+};
+
+/** What isn't words but has to be seen: the focus, a state's dot, the edge of a switch. */
+const SIGNS: Record<string, string[]> = {
+  focus: ['ground', 'side', 'raised', 'quiet'],
+  accent: ['ground', 'side', 'pressed'],
+};
+
+function tokens(...selectors: string[]): Map<string, string> {
+  const found = new Map<string, string>();
+  for (const selector of selectors) {
+    const start = sheet.indexOf(`\n${selector} {`);
+    expect(start, selector).toBeGreaterThan(-1);
+    const block = sheet.slice(start, sheet.indexOf('\n}', start));
+    for (const [, name, value] of block.matchAll(/--([\w-]+): (#[0-9a-f]{6})\b/g)) found.set(name!, value!);
+  }
+  return found;
+}
+
+function luminance(hex: string): number {
+  const [r, g, b] = [1, 3, 5].map((at) => {
+    const part = Number.parseInt(hex.slice(at, at + 2), 16) / 255;
+    return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4;
+  });
+  return 0.2126 * r! + 0.7152 * g! + 0.0722 * b!;
+}
+
+function contrast(one: string, other: string): number {
+  const [dark, light] = [luminance(one), luminance(other)].sort((a, b) => a - b);
+  return (light! + 0.05) / (dark! + 0.05);
+}
+
+const COLORFUL = "[data-palette='colorful']";
+
+describe.each([
+  ['light, mono', [':root']],
+  ['light, colorful', [':root', `:root${COLORFUL}`]],
+  ['dark, mono', [':root', ':root.dark']],
+  ['dark, colorful', [':root', `:root${COLORFUL}`, ':root.dark', `:root.dark${COLORFUL}`]],
+])('%s', (_name, selectors) => {
+  const colours = tokens(...selectors);
+
+  test.each([
+    [WORDS, 4.5],
+    [SIGNS, 3],
+  ])('everything can be read', (table, least) => {
+    const tooFaint = Object.entries(table).flatMap(([colour, grounds]) =>
+      grounds.flatMap((ground) => {
+        const ratio = contrast(colours.get(colour)!, colours.get(ground)!);
+        return ratio < least ? [`${colour} on ${ground}: ${ratio.toFixed(2)}`] : [];
+      }),
+    );
+    expect(tooFaint).toEqual([]);
+  });
+});

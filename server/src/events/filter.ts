@@ -1,5 +1,6 @@
 import type { ServerEvent, ServerEventOf, ServerEventType } from '@norv/shared/events';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
+import type { Message } from '@norv/shared/records/message';
 import { costsFor } from '../budget-settings.ts';
 import type { Store } from '../db/store/index.ts';
 
@@ -24,12 +25,12 @@ const whoSeesChat = (store: Store, event: { chatId: string }, person: string): b
 const whoSeesArtifact = (store: Store, event: { artifactId: string }, person: string): boolean =>
   store.seesArtifact(event.artifactId, person);
 
-/** A round's cards tell whom they need, so that each client knows whether it is its own person. */
-const message = <T extends 'message.new' | 'message.updated'>(
+/** Cards in rounds name the people they are for, so that each client knows whether they wait for its person. */
+const whoSeesMessage = <E extends { message: Message }>(
   store: Store,
-  event: ServerEventOf<T> & ServerEventOf<'message.new' | 'message.updated'>,
+  event: E,
   person: string,
-): boolean | ServerEventOf<T> => {
+): boolean | E => {
   const { message } = event;
   if (!store.canSee(message.chatId, person)) return false;
   if (!message.card || !store.isRound(message.chatId)) return true;
@@ -50,8 +51,8 @@ const RULES: { [T in ServerEventType]: Rule<T> } = {
   'users.updated': ownerOnly,
   'harness.updated': everybody,
 
-  'message.new': message,
-  'message.updated': message,
+  'message.new': whoSeesMessage,
+  'message.updated': whoSeesMessage,
   'message.delta': whoSeesChat,
   'message.activity': whoSeesChat,
   'chat.typing': (store, event, person) => event.userId !== person && store.canSee(event.chatId, person),

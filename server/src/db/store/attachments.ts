@@ -1,7 +1,6 @@
 import type { Attachment, AttachmentKind } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { statement, valueStatement } from '../statements.ts';
-import { tx } from '../tx.ts';
 import { now } from './core.ts';
 import type { Store } from './index.ts';
 
@@ -83,6 +82,7 @@ export const attachments = {
     statement(this.db, 'DELETE FROM attachments WHERE id = ?').run(attachment);
   },
 
+  /** Together with the next two: for work folders that move, whose stored paths have to follow. */
   attachmentsUnder(this: Store, prefix: string): { id: string; chatId: string; path: string }[] {
     return statement<{ id: string; chatId: string; path: string }>(
       this.db,
@@ -102,11 +102,6 @@ export const attachments = {
        FROM artifact_versions v JOIN artifacts a ON a.id = v.artifact_id
        WHERE substr(v.path, 1, length(@prefix)) = @prefix ORDER BY v.rowid`,
     ).all({ prefix });
-  },
-
-  /** Runs `fn` as a whole or not at all. */
-  transaction<T>(this: Store, fn: () => T): T {
-    return tx(this.db, fn);
   },
 };
 

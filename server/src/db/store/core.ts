@@ -89,6 +89,11 @@ const RESTARTED = 'Neustart von norvd';
 
 /** What all domains rest on: cleaning what agents write, start-up, the key-value table, the audit log. */
 export const core = {
+  /** Runs `fn` as a whole or not at all. It joins a transaction that is open already. */
+  transaction<T>(this: Store, fn: () => T): T {
+    return tx(this.db, fn);
+  },
+
   /**
    * The person whose vault values are masked in a row of this task, chat or run. '' is nobody: then only the
    * workforce's values are masked. So it is in a round that several people read, where masking the values of

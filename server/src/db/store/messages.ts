@@ -312,7 +312,9 @@ function toMessage(row: MessageRow, attachments?: Attachment[]): Message {
 
 function readReactions(json: string): Record<string, string[]> {
   const reactions = readJson(json);
-  return isRecord(reactions) ? (reactions as Record<string, string[]>) : {};
+  return isRecord(reactions) && Object.values(reactions).every(Array.isArray)
+    ? (reactions as Record<string, string[]>)
+    : {};
 }
 
 /** Cards of old releases may be no JSON: they show as none. */
@@ -383,13 +385,26 @@ function cardJson(store: Store, card: Card, maskFor: string): string {
   );
 }
 
-/** Words that the daemon puts into cards and acts on later. They are no place for a secret. */
-const OWN_WORDS: ReadonlySet<string> = new Set(['type', 'status', 'kind', 'tool', 'effect']);
+/** What the daemon itself puts into cards and acts on later: a mask inside would name a tool that doesn't exist. */
+const OWN_WORDS: ReadonlySet<string> = new Set([
+  'direction',
+  'effect',
+  'event',
+  'field',
+  'kind',
+  'source',
+  'status',
+  'target',
+  'tool',
+  'trigger',
+  'type',
+]);
 
 /** Members that hold ids without saying so in their names. */
 const IDS: ReadonlySet<string> = new Set([
   'agents',
   'applied',
+  'department',
   'dependsOn',
   'during',
   'forTask',
@@ -397,10 +412,12 @@ const IDS: ReadonlySet<string> = new Set([
   'key',
   'lead',
   'members',
+  'provider',
   'ref',
   'replaces',
   'requestedBy',
   'teamShell',
+  'voice',
 ]);
 
 /** In `input` and `preview` everything comes from the agent, whatever it is called. */

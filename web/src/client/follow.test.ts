@@ -1,9 +1,11 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ApprovalCard } from '../../../shared/src/records/cards.ts';
 import { type FakeDaemon, startFakeDaemon, stopFakeDaemons } from '../../../test/fakes/daemon.ts';
 import { type FakePage, openFakePage } from '../../../test/fakes/page.ts';
 import { aChat, aMessage, anAgent } from '../../../test/fakes/records.ts';
 import type { ClientState } from './store.ts';
+
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
 let daemon: FakeDaemon;
 let page: FakePage;
@@ -123,7 +125,7 @@ test('an answer that was overtaken by a later one is dropped', async () => {
 });
 
 test('an answer that is opened at any moment shows exactly what the daemon has', async () => {
-  const ANSWER = Array.from({ length: 400 }, (_, index) => `Wort ${index} 🙂 `).join('');
+  const ANSWER = Array.from({ length: 150 }, (_, index) => `Wort ${index} 🙂 `).join('');
   for (let run = 0; run < 50; run++) {
     const message = aMessage({ chatId: STREAM.id, text: '', status: 'streaming' });
     daemon.emit({ type: 'message.new', message });

@@ -14,6 +14,7 @@ import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/record
 import type { Task } from '@norv/shared/records/task';
 import type { VoiceWish } from '@norv/shared/voice';
 import type { ComputerUseDevice } from '../computer-use-device.ts';
+import type { RunMarks } from '../db/store/runs.ts';
 import type { CeoRunContext } from '../neighbours/ceo.ts';
 import type { ProjectContext } from '../neighbours/projects.ts';
 import type { GroupRun } from '../neighbours/rounds.ts';
@@ -22,6 +23,7 @@ import type { TaskOrigin } from '../neighbours/tasks.ts';
 import type { RunDone, RunEnd, RuntimeAdapter } from '../runtime/adapter.ts';
 import * as announce from './announce.ts';
 import { compose } from './compose.ts';
+import * as costs from './costs.ts';
 import * as events from './events.ts';
 import type { HostFolder } from './host-folders.ts';
 import { sendMessage } from './intake.ts';
@@ -51,7 +53,6 @@ import type {
   ReceptionOptions,
   RunAgentOptions,
   RunLocation,
-  RunMarks,
   RunTimer,
   SendOptions,
   SpawnedWarm,
@@ -411,17 +412,17 @@ export class Engine extends Services {
 
   /** The most dollars that one harness process may spend. */
   maxBudgetUsd(restEur: number): number | undefined {
-    return notBuilt('maxBudgetUsd', restEur);
+    return costs.maxBudgetUsd(this, restEur);
   }
 
   /** Books what a run cost, and warns the owner near the limit. */
   bookCosts(runId: string, agentId: string | null, end: Pick<RunDone, 'usage' | 'sessionRef'>): void {
-    notBuilt('bookCosts', runId, agentId, end);
+    costs.bookCosts(this, runId, agentId, end);
   }
 
   /** Books what a failed run cost all the same. */
   bookFailed(runId: string, agentId: string | null, end: RunEnd | null): void {
-    notBuilt('bookFailed', runId, agentId, end);
+    costs.bookFailed(this, runId, agentId, end);
   }
 
   /** Tells the owner when a booking has crossed 80 or 100 percent of the limit. */

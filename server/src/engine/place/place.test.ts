@@ -1,0 +1,217 @@
+import type { Agent } from '@norv/shared/records/agent';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { FakeComputers, localContainer } from '../../../../test/fakes/computers.ts';
+import { testAgent, testRound } from '../../db/store/testing.ts';
+import { abortedEnd, type RunEvent, type RunInput, type RuntimeAdapter } from '../../runtime/adapter.ts';
+import type { EngineConfig } from '../config.ts';
+import type { Engine } from '../index.ts';
+import { type LlmLeaseInfo, noVault } from '../pending.ts';
+import { testEngine } from '../testing.ts';
+
+afterEach(() => vi.unstubAllEnvs());
+
+/** A command line that answers each run with these events, or waits until it is cancelled. */
+function claude(answer: RunEvent[] | 'silent' = []) {
+  const started: RunInput[] = [];
+  const adapter: RuntimeAdapter = {
+    name: 'claude-cli',
+    check: async () => ({ ready: true }),
+    hasOwnLogin: () => false,
+    start(input) {
+      started.push(input);
+      let cancel = () => {};
+      const cancelled = new Promise<void>((resolve) => (cancel = resolve));
+      async function* events(): AsyncGenerator<RunEvent> {
+        if (answer !== 'silent') return yield* answer;
+        await cancelled;
+        yield abortedEnd();
+      }
+      return { events: events(), cancel };
+    },
+  };
+  return { adapter, started };
+}
+
+/** An engine with Claude, computers and a model proxy that notes its leases. */
+function placing(options: { token?: string; cfg?: Partial<EngineConfig>; with?: Partial<Engine> } = {}) {
+  const vault = {
+    ...noVault(),
+    token: options.token ?? null,
+    resolved: [] as unknown[],
+    systemSet: () => vault.token !== null,
+    systemResolve(_target: string, _key: string, by?: object) {
+      vault.resolved.push(by);
+      return vault.token;
+    },
+  };
+  const computer = new FakeComputers();
+  const leases: LlmLeaseInfo[] = [];
+  const wrapped = localContainer();
+  const llm = {
+    handle: async () => {},
+    wrap(_execution: unknown, lease: LlmLeaseInfo) {
+      leases.push(lease);
+      return wrapped;
+    },
+  };
+  const { engine } = testEngine({
+    runtime: claude().adapter,
+    cfg: { containerUrl: 'http://host.docker.internal:4317', ...options.cfg },
+    with: { vault, computer, llm, ...options.with },
+  });
+  const { agent } = testAgent(engine.store);
+  return { engine, agent, vault, computer, leases, wrapped };
+}
+
+describe('where Claude runs', () => {
+  it('depends on setting, computers and login, without reading the login', () => {
+    const { engine, computer, vault } = placing({ token: 'geheim' });
+    expect(engine.claudeLocation()).toEqual({ location: 'container', reason: null });
+    vault.token = null;
+    expect(engine.claudeLocation().reason).toContain('claude setup-token');
+    computer.available = false;
+    expect(engine.claudeLocation().reason).toBe('Docker nicht verfügbar');
+    computer.hint = 'OrbStack schläft';
+    expect(engine.claudeLocation().reason).toBe('OrbStack schläft');
+    engine.computer = undefined;
+    expect(engine.claudeLocation().reason).toBe('Computer abgeschaltet (NORV_COMPUTER=off)');
+    engine.cfg.claudeLocation = 'host';
+    expect(engine.claudeLocation().reason).toBe('NORV_CLAUDE_LOCATION=host');
+    expect(vault.resolved).toEqual([]);
+  });
+
+  it('is this machine for the mock runtime, which needs no login', () => {
+    const { engine } = testEngine({ with: { computer: new FakeComputers() } });
+    expect(engine.claudeLocation()).toEqual({ location: 'host', reason: null });
+    expect(engine.claudeLoginMissing()).toBe(false);
+  });
+
+  it('misses a login only when there is none anywhere', () => {
+    const { engine, vault } = placing();
+    expect(engine.claudeLoginMissing()).toBe(true);
+    vault.token = 'geheim';
+    expect(engine.claudeLoginMissing()).toBe(false);
+    vault.token = null;
+    engine.runtime.hasOwnLogin = undefined;
+    expect(engine.claudeLoginMissing()).toBe(false);
+  });
+});
+
+describe('the place of a run', () => {
+  const place = (engine: Engine, agent: Agent, wish: object = {}) =>
+    engine.runLocation(agent, { key: agent.id, ...wish });
+
+  it('in a container gets a stand-in for the login, and gives the computer back once', async () => {
+    const { engine, agent, computer, leases, wrapped, vault } = placing({ token: 'geheim' });
+    const location = await place(engine, agent, { browser: true, serverOnly: true });
+    expect(location).toMatchObject({
+      norvUrl: 'http://host.docker.internal:4317',
+      browser: true,
+      withoutComputer: null,
+    });
+    expect(location.execution).toBe(wrapped);
+    expect(leases).toMatchObject([{ agentId: agent.id, userId: 'usr_owner', kind: 'oauth' }]);
+    expect(leases[0]!.credential()).toBe('geheim');
+    vault.token = 'neu';
+    expect(leases[0]!.credential()).toBe('neu');
+
+    expect(computer.inUse(agent.id)).toBe(2);
+    location.free();
+    location.free();
+    expect(computer.log).toEqual(
+      ['pin', 'ensure', 'use', 'free', 'unpin'].map((what) => `${what} ${agent.id}`),
+    );
+  });
+
+  it('masks only what everybody may know in a round with others', async () => {
+    const { engine, agent, leases } = placing({ token: 'geheim' });
+    const member = engine.store.addUser('Mia');
+    const round = testRound(engine.store, 'usr_owner', [member]);
+    await place(engine, agent, { key: engine.workKey(agent.id, round) });
+    await place(engine, agent, { key: `${agent.id}.${member}` });
+    expect(leases.map(({ userId }) => userId)).toEqual(['', member]);
+  });
+
+  it('uses an allowed API key, and warns once when the login lies in the container itself', async () => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    vi.stubEnv('ANTHROPIC_API_KEY', 'sk-ant-1');
+    const { engine, agent, leases } = placing({ cfg: { containerApiKey: true } });
+    await place(engine, agent);
+    expect(leases).toMatchObject([{ kind: 'api-key' }]);
+    engine.cfg.containerApiKey = false;
+    engine.cfg.claudeLocation = 'container';
+    for (const _ of [1, 2]) {
+      expect((await place(engine, agent)).execution?.location).toBe('container');
+    }
+    expect(leases).toHaveLength(1);
+    expect(warn).toHaveBeenCalledOnce();
+    warn.mockRestore();
+  });
+
+  it('on a node reaches the daemon through the node, without a stand-in', async () => {
+    const { engine, agent, computer, leases } = placing({ token: 'geheim' });
+    computer.onNodes.set(agent.id, 'MacBook');
+    const location = await place(engine, agent);
+    expect(location.norvUrl).toBe('http://host.docker.internal:4318');
+    expect(leases).toEqual([]);
+    expect((await place(engine, agent, { serverOnly: true })).withoutComputer).toBe(
+      'Der Computer von Ada arbeitet gerade auf dem Mac — dieser Lauf im Geräte-Projekt braucht ihn auf dem Server.',
+    );
+  });
+
+  it('is refused, or does without, and holds nothing afterwards', async () => {
+    const { engine, agent, computer } = placing({ token: 'geheim' });
+    computer.refuse('Der Computer wird gerade zurückgesetzt.');
+    const refused = await place(engine, agent, { serverOnly: true });
+    expect(refused).toMatchObject({
+      refused: 'Der Computer wird gerade zurückgesetzt.',
+      withoutComputer: null,
+    });
+    computer.failure = new Error('kein Platz');
+    const without = await place(engine, agent, { serverOnly: true });
+    expect(without).toMatchObject({ withoutComputer: 'Computer konnte nicht starten: kein Platz' });
+    expect(without.execution).toBeUndefined();
+    expect(computer.inUse(agent.id)).toBe(0);
+  });
+
+  it('gives the computer back when something fails after it was taken', async () => {
+    const { engine, agent, computer } = placing({ token: 'geheim' });
+    computer.execution = () => {
+      throw new Error('kaputt');
+    };
+    await expect(place(engine, agent, { serverOnly: true })).rejects.toThrow('kaputt');
+    expect(computer.inUse(agent.id)).toBe(0);
+  });
+
+  it('needs no computer on this machine without a browser', async () => {
+    const { engine, agent, computer } = placing();
+    expect(await place(engine, agent)).toMatchObject({ norvUrl: engine.cfg.selfUrl, withoutComputer: null });
+    await place(engine, { ...agent, computer: 'none' }, { browser: true });
+    await place(engine, agent, { browser: true, beforeEnsure: async () => false });
+    expect(computer.log).toEqual([]);
+    const withBrowser = await place(engine, agent, { browser: true });
+    expect(withBrowser).toMatchObject({ browser: true, norvUrl: engine.cfg.selfUrl });
+    expect(withBrowser.execution).toBeUndefined();
+    computer.available = false;
+    expect((await place(engine, agent, { browser: true })).withoutComputer).toBe('Kein Computer verfügbar.');
+  });
+});
+
+describe('the test of the login', () => {
+  const done = { text: ' ok ', sessionRef: null, usage: { tokensIn: 1, tokensOut: 1, usd: 0, model: null } };
+
+  it.each<[string, RunEvent[] | 'silent', { ok: boolean; message: string }]>([
+    ['a good answer', [{ type: 'done', ...done }], { ok: true, message: 'ok' }],
+    ['an error', [{ type: 'error', message: 'abgelehnt' }], { ok: false, message: 'abgelehnt' }],
+    ['no answer', 'silent', { ok: false, message: 'keine Antwort nach 0 s' }],
+    ['no end', [], { ok: false, message: 'Lauf ohne Ergebnis beendet' }],
+  ])('tells %s, with one run for all who ask', async (_case, answer, result) => {
+    const { adapter, started } = claude(answer);
+    const { engine } = testEngine({ runtime: adapter });
+    const both = await Promise.all([engine.checkClaudeRun(20), engine.checkClaudeRun(20)]);
+    expect(both).toEqual([result, result]);
+    expect(started).toMatchObject([{ model: 'haiku', noLoginFallback: true }]);
+    await engine.checkClaudeRun(20);
+    expect(started).toHaveLength(2);
+  });
+});

@@ -1,2 +1,124 @@
-/** The tool calls and screenshots of tasks. */
-export const steps = {};
+import type { Effect } from '@norv/shared/records/approval';
+import type { Screen, Step, StepDecision } from '@norv/shared/records/task';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { cut } from '@norv/shared/text';
+import { statement, valueStatement } from '../statements.ts';
+import { id, now } from './core.ts';
+import type { Store } from './index.ts';
+import { stepRefId } from './messages.ts';
+
+/** The title of a picture that a question's card shows: it outlives the others. */
+export const QUESTION_SCREEN = 'Rückfrage';
+
+export interface NewStep {
+  runId: string;
+  /** Null in a chat run. */
+  taskId: string | null;
+  tool: string;
+  effect: Effect;
+  summary: string;
+  decision: StepDecision;
+  input?: unknown;
+}
+
+/** What is kept of a tool's input, in characters of its JSON text. */
+const INPUT_MAX = 20_000;
+
+/** What runs did, step by step and in pictures. */
+export const steps = {
+  addStep(this: Store, { runId, taskId, tool, effect, summary, decision, input }: NewStep): Step {
+    const maskFor = this.maskUser({ taskId, runId });
+    const stored = input === undefined ? null : cut(this.maskedJson(input, maskFor), INPUT_MAX);
+    const step: StepRow = {
+      id: id('stp'),
+      runId,
+      taskId,
+      tool,
+      effect,
+      summary: this.mask(this.redactSignature(summary), maskFor),
+      decision,
+      created: now(),
+      input: stored,
+    };
+    statement(
+      this.db,
+      `INSERT INTO steps (id, run_id, task_id, tool, effect, summary, decision, input, created)
+       VALUES (@id, @runId, @taskId, @tool, @effect, @summary, @decision, @input, @created)`,
+    ).run({ ...step });
+    return toStep(this, step);
+  },
+
+  steps(this: Store, task: string): Step[] {
+    return statement<StepRow>(
+      this.db,
+      `SELECT id, run_id AS runId, task_id AS taskId, tool, effect, summary, decision, created,
+         CASE WHEN tool = 'supplement' THEN input END AS input
+       FROM steps WHERE task_id = ? ORDER BY created, rowid`,
+    )
+      .all(task)
+      .map((row) => toStep(this, row));
+  },
+
+  addScreen(
+    this: Store,
+    { path, ...values }: Pick<Screen, 'taskId' | 'agentId' | 'title'> & { path: string },
+  ): Screen {
+    const screen: Screen = { id: id('scr'), ...values, time: now() };
+    statement(
+      this.db,
+      `INSERT INTO screens (id, task_id, agent_id, title, path, time)
+       VALUES (@id, @taskId, @agentId, @title, @path, @time)`,
+    ).run({ ...screen, path });
+    return screen;
+  },
+
+  /** The newest pictures of a task, or else of an agent, oldest first. */
+  screens(
+    this: Store,
+    of: { taskId: string; agentId?: string } | { taskId?: undefined; agentId: string },
+    limit = 300,
+  ): Screen[] {
+    const [column, value] = of.taskId === undefined ? ['agent_id', of.agentId] : ['task_id', of.taskId];
+    return statement<Screen>(
+      this.db,
+      `SELECT id, task_id AS taskId, agent_id AS agentId, title, time FROM screens
+       WHERE ${column} = ? ORDER BY time DESC, rowid DESC LIMIT ?`,
+    )
+      .all(value, limit)
+      .reverse();
+  },
+
+  screenTask(this: Store, screen: string): string | null {
+    const sql = 'SELECT task_id FROM screens WHERE id = ?';
+    return valueStatement<string | null>(this.db, sql).get(screen) ?? null;
+  },
+
+  screenPath(this: Store, screen: string): string | null {
+    return valueStatement<string>(this.db, 'SELECT path FROM screens WHERE id = ?').get(screen) ?? null;
+  },
+
+  /** The pictures of a task beyond the newest ones. Those of questions neither count nor go. */
+  oldScreens(this: Store, task: string, keep: number): { id: string; path: string }[] {
+    return statement<{ id: string; path: string }>(
+      this.db,
+      `SELECT id, path FROM screens WHERE task_id = ? AND title <> '${QUESTION_SCREEN}'
+       ORDER BY time DESC, rowid DESC LIMIT -1 OFFSET ?`,
+    ).all(task, keep);
+  },
+
+  /** Only the record: the file is the caller's to delete. */
+  deleteScreen(this: Store, screen: string): void {
+    statement(this.db, 'DELETE FROM screens WHERE id = ?').run(screen);
+  },
+};
+
+interface StepRow extends Omit<Step, 'ref'> {
+  created: Timestamp;
+  /** It never leaves the store. */
+  input: string | null;
+}
+
+function toStep(store: Store, { input, ...step }: StepRow): Step {
+  const ref = store.supplementRef(step.taskId, stepRefId(step.tool, input));
+  return ref ? { ...step, ref } : step;
+}

@@ -1,2 +1,313 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { Message } from '@norv/shared/records/message';
+import type { PlanStep, Task, TaskCheckResult, TaskStatus } from '@norv/shared/records/task';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { cut } from '@norv/shared/text';
+import { type SqlParams, statement, valueStatement } from '../statements.ts';
+import { tx } from '../tx.ts';
+import { cardField } from './card-sql.ts';
+import { id, now } from './core.ts';
+import type { Store } from './index.ts';
+import { TASK_SEES } from './people.ts';
+import { changeRow, readJson } from './rows.ts';
+
+export interface NewTask {
+  workspaceId: string;
+  title: string;
+  description: string;
+  agentId: string;
+  chatId: string | null;
+  /** The message that triggered it. */
+  createdFromMessage?: string | null;
+  projectId?: string | null;
+  /** The agent that handed it over. */
+  delegatedBy?: string | null;
+  /** Missing: whoever wrote last in the chat, up to the message that triggered it. */
+  requestedBy?: string | null;
+}
+
+/** What is missing stays as it is; null clears. */
+export interface TaskPatch {
+  status?: TaskStatus;
+  plan?: readonly PlanStep[];
+  step?: string | null;
+  hint?: string | null;
+  sessionRef?: string | null;
+  title?: string;
+}
+
+/** Whether the person corrected the result afterwards; null where nobody knows. */
+type Corrected = boolean | null;
+
 /** Background work. */
-export const tasks = {};
+export const tasks = {
+  /** The tasks that a person sees, or those of everybody, newest change first. */
+  tasks(this: Store, person: string | null, limit = 300): Task[] {
+    if (person === null) return select(this, `WHERE ${AGENT_IS_THERE} ${NEWEST} LIMIT ?`, limit);
+    return select(this, `WHERE ${AGENT_IS_THERE} AND ${TASK_SEES} ${NEWEST} LIMIT ?`, person, person, limit);
+  },
+
+  /** All that wait with just this sentence as their step: old ones have to be woken too. */
+  waitingTasks(this: Store, step: string): Task[] {
+    return select(this, `WHERE t.status = 'waiting' AND t.step = ? AND ${AGENT_IS_THERE} ${OLDEST}`, step);
+  },
+
+  /** What still counts as running although a new process has just begun. */
+  interruptedTasks(this: Store): Task[] {
+    return select(this, `WHERE t.status = 'running' ${OLDEST}`);
+  },
+
+  tasksForChat(this: Store, chat: string): Task[] {
+    return select(this, `WHERE t.chat_id = ? ${NEWEST}`, chat);
+  },
+
+  tasksForAgent(this: Store, agent: string): Task[] {
+    return select(this, `WHERE t.agent_id = ? ${NEWEST} LIMIT 50`, agent);
+  },
+
+  task(this: Store, task: string): Task | null {
+    return select(this, 'WHERE t.id = ?', task)[0] ?? null;
+  },
+
+  createTask(this: Store, values: NewTask): Task {
+    const { chatId, title, createdFromMessage = null } = values;
+    const requestedBy =
+      values.requestedBy ||
+      (createdFromMessage
+        ? this.requesterAt(chatId, createdFromMessage)
+        : (this.chatOwner(chatId) ?? OWNER_ID));
+    const taskId = id('tsk');
+    tx(this.db, () => {
+      statement(
+        this.db,
+        `INSERT INTO tasks (id, workspace_id, title, description, status, agent_id, chat_id, project_id,
+           created_from_message, delegated_by, requested_by, created, updated)
+         VALUES (@taskId, @workspaceId, @title, @description, 'new', @agentId, @chatId, @projectId,
+           @createdFromMessage, @delegatedBy, @requestedBy, @now, @now)`,
+      ).run({
+        taskId,
+        workspaceId: values.workspaceId,
+        title,
+        description: values.description,
+        agentId: values.agentId,
+        chatId,
+        projectId: values.projectId ?? null,
+        createdFromMessage,
+        delegatedBy: values.delegatedBy ?? null,
+        requestedBy,
+        now: now(),
+      });
+      this.audit(values.agentId, 'task.created', taskId, { title });
+    });
+    const task = this.task(taskId);
+    if (!task) throw new Error('The new task is missing');
+    return task;
+  },
+
+  /**
+   * Who gives a task that this message triggers: the chat's person, and in a round whoever wrote last up to
+   * then. Without a message that is known, whoever wrote last at all.
+   */
+  requesterAt(this: Store, chat: string | null, message: string | null): string {
+    const owner = this.chatOwner(chat) ?? OWNER_ID;
+    if (!this.isRound(chat)) return owner;
+    const writer = valueStatement<string>(
+      this.db,
+      `SELECT m.user_id FROM messages m
+       WHERE m.chat_id = ? AND m.author = 'human' AND m.user_id <> '' AND NOT EXISTS (
+         SELECT 1 FROM messages origin
+         WHERE origin.id = ? AND (m.created, m.rowid) > (origin.created, origin.rowid)
+       )
+       ORDER BY m.created DESC, m.rowid DESC LIMIT 1`,
+    ).get(chat, message);
+    return writer ?? owner;
+  },
+
+  /** Null when there is no such task. An empty patch still renews the time of its last change. */
+  updateTask(this: Store, task: string, patch: TaskPatch): Task | null {
+    const time = now();
+    const { status, plan } = patch;
+    changeRow(this.db, 'tasks', task, {
+      status,
+      finished: status === undefined ? undefined : status === 'done' ? time : null,
+      plan: plan && JSON.stringify(plan),
+      step: patch.step,
+      hint: patch.hint,
+      session_ref: patch.sessionRef,
+      title: patch.title,
+      updated: time,
+    });
+    return this.task(task);
+  },
+
+  /** The harness session that the task's next run resumes. */
+  taskSessionRef(this: Store, task: string): string | null {
+    const sql = 'SELECT session_ref FROM tasks WHERE id = ?';
+    return valueStatement<string | null>(this.db, sql).get(task) ?? null;
+  },
+
+  /** What the check before delivery found. */
+  setTaskCheck(this: Store, task: string, result: TaskCheckResult, note: string | null): void {
+    changeRow(this.db, 'tasks', task, { check_result: result, check_note: note });
+  },
+
+  /** Marks the look back at a finished task. False when somebody did before: it happens once. */
+  markTaskLearned(this: Store, task: string, corrected: Corrected): boolean {
+    const { changes } = statement(
+      this.db,
+      'UPDATE tasks SET learned = ?, corrected = ? WHERE id = ? AND learned IS NULL',
+    ).run(now(), corrected === null ? null : Number(corrected), task);
+    return changes === 1;
+  },
+
+  taskLearned(this: Store, task: string): { learned: Timestamp | null; corrected: Corrected } {
+    const row = statement<{ learned: Timestamp | null; corrected: number | null }>(
+      this.db,
+      'SELECT learned, corrected FROM tasks WHERE id = ?',
+    ).get(task);
+    return { learned: row?.learned ?? null, corrected: toCorrected(row?.corrected ?? null) };
+  },
+
+  /** Tasks done since then that nobody looked back at, the first one first. */
+  tasksAwaitingRetro(this: Store, since: Timestamp): Task[] {
+    return select(
+      this,
+      `WHERE t.status = 'done' AND t.learned IS NULL AND t.finished >= ? ORDER BY t.finished, t.rowid`,
+      since,
+    );
+  },
+
+  /** What an agent finished since then, the last one first. */
+  doneTasksOf(
+    this: Store,
+    agent: string,
+    since: Timestamp,
+    limit = 200,
+  ): (Task & { corrected: Corrected })[] {
+    return selectRows(
+      this,
+      `WHERE t.agent_id = ? AND t.status = 'done' AND t.finished >= ?
+       ORDER BY t.finished DESC, t.rowid DESC LIMIT ?`,
+      agent,
+      since,
+      limit,
+    ).map((row) => ({ ...toTask(row), corrected: toCorrected(row.corrected) }));
+  },
+
+  /** What a person wrote next in the chat itself: after a result it may correct it. */
+  firstHumanMessageAfter(this: Store, chat: string, after: Timestamp): Message | null {
+    const message = valueStatement<string>(
+      this.db,
+      `SELECT id FROM messages
+       WHERE chat_id = ? AND created > ? AND author = 'human' AND task_id IS NULL
+       ORDER BY created, rowid LIMIT 1`,
+    ).get(chat, after);
+    return message ? this.message(message) : null;
+  },
+
+  /** The tasks whose work is not the owner's alone: somebody else gave them, or they belong to a round. */
+  tasksBeyondOwner(
+    this: Store,
+  ): { id: string; agentId: string; chatId: string | null; projectId: string | null }[] {
+    return statement<{ id: string; agentId: string; chatId: string | null; projectId: string | null }>(
+      this.db,
+      `SELECT t.id, t.agent_id AS agentId, t.chat_id AS chatId, t.project_id AS projectId
+       FROM tasks t LEFT JOIN chats c ON c.id = t.chat_id
+       WHERE t.agent_id IS NOT NULL
+         AND (coalesce(t.requested_by, c.user_id, '${OWNER_ID}') <> '${OWNER_ID}' OR c.type = 'group')
+       ORDER BY t.rowid`,
+    ).all();
+  },
+};
+
+const NEWEST = 'ORDER BY t.updated DESC, t.rowid DESC';
+const OLDEST = 'ORDER BY t.updated, t.rowid';
+
+/** Holds for tasks without an agent too. */
+const AGENT_IS_THERE = 'NOT EXISTS (SELECT 1 FROM agents WHERE id = t.agent_id AND archived IS NOT NULL)';
+
+/** The longest title of a result that lists show. */
+const RESULT_TITLE_MAX = 160;
+
+const BOOKED = (sum: string): string =>
+  `(SELECT sum(${sum}) FROM runs JOIN costs ON costs.run_id = runs.id WHERE runs.task_id = t.id)`;
+
+/** Tasks `t` with what is summed and looked up for each of them. */
+export const TASK_SELECT = `
+  SELECT t.id, t.workspace_id, t.title, t.description, t.status, t.agent_id, t.chat_id, t.project_id, t.plan,
+    t.step, t.hint, t.budget_eur, t.delegated_by, t.requested_by, t.created_from_message, t.created, t.updated,
+    t.finished, t.check_result, t.check_note, t.corrected,
+    ${BOOKED('eur')} AS eur,
+    ${BOOKED('tokens_in + tokens_out')} AS tokens,
+    CASE WHEN t.status = 'done' THEN (
+      SELECT ${cardField('title')} FROM messages
+      WHERE task_id = t.id AND ${cardField('type')} = 'result' ORDER BY created DESC, rowid DESC LIMIT 1
+    ) END AS result_title
+  FROM tasks t`;
+
+export interface TaskRow {
+  id: string;
+  workspace_id: string;
+  title: string;
+  description: string;
+  status: TaskStatus;
+  agent_id: string | null;
+  chat_id: string | null;
+  project_id: string | null;
+  plan: string;
+  step: string | null;
+  hint: string | null;
+  budget_eur: number | null;
+  delegated_by: string | null;
+  requested_by: string | null;
+  created_from_message: string | null;
+  created: Timestamp;
+  updated: Timestamp;
+  finished: Timestamp | null;
+  check_result: TaskCheckResult | null;
+  check_note: string | null;
+  corrected: number | null;
+  eur: number | null;
+  tokens: number | null;
+  result_title: string | null;
+}
+
+export function toTask(row: TaskRow): Task {
+  const plan = readJson(row.plan);
+  return {
+    id: row.id,
+    workspaceId: row.workspace_id,
+    title: row.title,
+    description: row.description,
+    status: row.status,
+    agentId: row.agent_id,
+    chatId: row.chat_id,
+    projectId: row.project_id,
+    plan: Array.isArray(plan) ? plan : [],
+    step: row.step,
+    hint: row.hint,
+    budgetEur: row.budget_eur,
+    delegatedBy: row.delegated_by,
+    requestedBy: row.requested_by,
+    costEur: row.eur ?? 0,
+    tokens: row.tokens ?? 0,
+    createdFromMessage: row.created_from_message,
+    created: row.created,
+    updated: row.updated,
+    finished: row.finished,
+    resultTitle: row.result_title === null ? null : cut(String(row.result_title), RESULT_TITLE_MAX),
+    check: row.check_result && { result: row.check_result, note: row.check_note },
+  };
+}
+
+function selectRows(store: Store, rest: string, ...params: SqlParams): TaskRow[] {
+  return statement<TaskRow>(store.db, `${TASK_SELECT} ${rest}`).all(...params);
+}
+
+function select(store: Store, rest: string, ...params: SqlParams): Task[] {
+  return selectRows(store, rest, ...params).map(toTask);
+}
+
+function toCorrected(stored: number | null): Corrected {
+  return stored === null ? null : stored === 1;
+}

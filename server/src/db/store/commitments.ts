@@ -1,2 +1,102 @@
-/** Promises of agents to report back. */
-export const commitments = {};
+import type { Commitment, CommitmentStatus } from '@norv/shared/records/routine';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { statement } from '../statements.ts';
+import { id, now } from './core.ts';
+import type { Store } from './index.ts';
+import { changeRow } from './rows.ts';
+
+export interface NewCommitment {
+  workspaceId: string;
+  agentId: string;
+  chatId: string;
+  text: string;
+  trigger: Commitment['trigger'];
+  taskId?: string | null;
+  due?: Timestamp | null;
+  /** "agent" when missing. */
+  source?: Commitment['source'];
+}
+
+/** What is missing stays as it is; null clears. */
+export interface CommitmentPatch {
+  status?: CommitmentStatus;
+  messageId?: string | null;
+  hint?: string | null;
+}
+
+/** What agents promised to report back on. */
+export const commitments = {
+  createCommitment(this: Store, values: NewCommitment): Commitment {
+    const commitment: Commitment = {
+      id: id('cmt'),
+      agentId: values.agentId,
+      chatId: values.chatId,
+      text: values.text,
+      trigger: values.trigger,
+      taskId: values.taskId ?? null,
+      due: values.due ?? null,
+      status: 'open',
+      source: values.source ?? 'agent',
+      messageId: null,
+      hint: null,
+      created: now(),
+      completed: null,
+    };
+    statement(
+      this.db,
+      `INSERT INTO commitments (id, workspace_id, agent_id, chat_id, text, trigger, task_id, due, status, source,
+         created)
+       VALUES (@id, @workspaceId, @agentId, @chatId, @text, @trigger, @taskId, @due, @status, @source, @created)`,
+    ).run({ workspaceId: values.workspaceId, ...commitment });
+    return commitment;
+  },
+
+  commitment(this: Store, commitment: string): Commitment | null {
+    return statement<Commitment>(this.db, `${SELECT_COMMITMENTS} WHERE id = ?`).get(commitment) ?? null;
+  },
+
+  /** Oldest first. */
+  commitments(
+    this: Store,
+    { agentId = null, status = null, taskId = null }: CommitmentFilter = {},
+  ): Commitment[] {
+    return statement<Commitment>(
+      this.db,
+      `${SELECT_COMMITMENTS}
+       WHERE (@agentId IS NULL OR agent_id = @agentId) AND (@taskId IS NULL OR task_id = @taskId)
+         ${status === null ? '' : 'AND status = @status'}
+       ORDER BY created, rowid`,
+    ).all({ agentId, taskId, ...(status !== null && { status }) });
+  },
+
+  /** The promises for a time that has come, the longest due first. */
+  dueCommitments(this: Store, at: Timestamp): Commitment[] {
+    return statement<Commitment>(
+      this.db,
+      `${SELECT_COMMITMENTS} WHERE status = 'open' AND trigger = 'time' AND due <= ? ORDER BY due, rowid`,
+    ).all(at);
+  },
+
+  /** Null when there is no such promise. */
+  updateCommitment(this: Store, commitment: string, patch: CommitmentPatch): Commitment | null {
+    const { status, messageId, hint } = patch;
+    changeRow(this.db, 'commitments', commitment, {
+      status,
+      completed: status === undefined ? undefined : status === 'open' ? null : now(),
+      message_id: messageId,
+      hint,
+    });
+    return this.commitment(commitment);
+  },
+};
+
+interface CommitmentFilter {
+  agentId?: string | null;
+  status?: CommitmentStatus | null;
+  taskId?: string | null;
+}
+
+const SELECT_COMMITMENTS = `
+  SELECT id, agent_id AS agentId, chat_id AS chatId, text, trigger, task_id AS taskId, due, status, source,
+    message_id AS messageId, hint, created, completed
+  FROM commitments`;

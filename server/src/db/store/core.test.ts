@@ -11,22 +11,13 @@ import {
   setDayCount,
 } from './core.ts';
 import type { Store } from './index.ts';
-import { putMessage, testAgent, testRound, testStore, testTask } from './testing.ts';
+import { putMessage, testAgent, testRound, testStore, testTask, testVault } from './testing.ts';
 
 afterEach(() => {
   vi.useRealTimers();
 });
 
 const SIGNATURE = '0123456789abcdef'.repeat(4);
-
-/** Masks what a vault with these values would. */
-function vault(store: Store, secrets: Record<string, string>): void {
-  store.secretMask = (text, person) =>
-    [secrets[''], secrets[person ?? '']].reduce<string>(
-      (masked, secret) => (secret ? masked.replaceAll(secret, '•••') : masked),
-      text,
-    );
-}
 
 function auditData(store: Store): unknown[] {
   return valueStatement<string | null>(store.db, 'SELECT data FROM audit ORDER BY rowid').all();
@@ -117,7 +108,7 @@ describe('signatures', () => {
 describe('masking', () => {
   test('leaves a value that can still be read', () => {
     const store = testStore();
-    vault(store, { '': '1234567890' });
+    testVault(store, { '': '1234567890' });
     store.ownSignature = (signature) => signature === SIGNATURE;
     const data = {
       chat_id: 1234567890,
@@ -140,7 +131,7 @@ describe('masking', () => {
 
   test('covers the values of the person that audit data names', () => {
     const store = testStore();
-    vault(store, { '': 'firmengeheimnis', usr_mia: 'miasgeheimnis' });
+    testVault(store, { '': 'firmengeheimnis', usr_mia: 'miasgeheimnis' });
     store.audit('human', 'a', null, { user: 'usr_mia', text: 'firmengeheimnis miasgeheimnis' });
     store.audit('human', 'a', null, { text: 'firmengeheimnis miasgeheimnis' });
     store.audit('human', 'a', null, null);

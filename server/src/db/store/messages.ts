@@ -11,6 +11,7 @@ import { CARD_IS_OPEN, CARD_TASK, cardField } from './card-sql.ts';
 import { id, mapTexts, now } from './core.ts';
 import type { Store } from './index.ts';
 import { IN_ROUNDS } from './people.ts';
+import { changeRow, readJson } from './rows.ts';
 
 export interface NewMessage {
   chatId: string;
@@ -109,21 +110,14 @@ export const messages = {
     ).get(message);
     if (!row) return null;
 
-    const { text, status, card, runId, recalled } = patch;
-    const columns: Record<string, string | null> = {};
-    if (text !== undefined) {
-      columns.text = row.author === 'human' ? text : cleanText(this, text, this.maskUser(row));
-    }
-    if (status !== undefined) columns.status = status;
-    if (card !== undefined) columns.card = card && cardJson(this, card, this.maskUser(row));
-    if (runId !== undefined) columns.run_id = runId;
-    if (recalled !== undefined) columns.recalled = recalled?.length ? JSON.stringify(recalled) : null;
-
-    const names = Object.keys(columns);
-    if (names.length > 0) {
-      const changes = names.map((name) => `${name} = @${name}`).join(', ');
-      statement(this.db, `UPDATE messages SET ${changes} WHERE id = @message`).run({ ...columns, message });
-    }
+    const { text, card, recalled } = patch;
+    changeRow(this.db, 'messages', message, {
+      recalled: recalled && (recalled.length > 0 ? JSON.stringify(recalled) : null),
+      text: text === undefined || row.author === 'human' ? text : cleanText(this, text, this.maskUser(row)),
+      status: patch.status,
+      card: card && cardJson(this, card, this.maskUser(row)),
+      run_id: patch.runId,
+    });
     return this.message(message);
   },
 
@@ -321,15 +315,6 @@ function readReactions(json: string): Record<string, string[]> {
 function readCard(json: string | null): Card | null {
   const card = readJson(json);
   return isRecord(card) && typeof card.type === 'string' ? (card as unknown as Card) : null;
-}
-
-function readJson(json: string | null): unknown {
-  if (!json) return null;
-  try {
-    return JSON.parse(json);
-  } catch {
-    return null;
-  }
 }
 
 function isRecord(value: unknown): value is Record<string, unknown> {

@@ -82,3 +82,12 @@ export function testTask(
   ).run(taskId, values.status ?? 'running', agentId, chatId, values.requestedBy ?? null, now(), now());
   return taskId;
 }
+
+/** Masks what a vault with these values of people would; '' holds one of the whole workforce. */
+export function testVault(store: Store, secrets: Record<string, string>): void {
+  store.secretMask = (text, person) =>
+    [secrets[''], secrets[person ?? '']].reduce<string>(
+      (masked, secret) => (secret ? masked.replaceAll(secret, '•••') : masked),
+      text,
+    );
+}

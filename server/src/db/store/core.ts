@@ -203,7 +203,14 @@ export const core = {
    * Notes who did what to which record. Actions are dotted lower case. A `user` in the data names the person
    * whose vault values are masked in it.
    */
-  audit(this: Store, actor: string, action: string, object: string | null, data?: unknown): void {
+  audit(
+    this: Store,
+    actor: string,
+    action: string,
+    object: string | null,
+    data?: unknown,
+    time: Timestamp = now(),
+  ): void {
     statement(
       this.db,
       'INSERT INTO audit (id, actor, action, object, time, data) VALUES (?, ?, ?, ?, ?, ?)',
@@ -212,7 +219,7 @@ export const core = {
       actor,
       action,
       object,
-      now(),
+      time,
       data === undefined ? null : this.maskedJson(data, userOf(data)),
     );
   },

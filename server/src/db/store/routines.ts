@@ -1,2 +1,373 @@
-/** Routines with their due slots and incoming calls. */
-export const routines = {};
+import type {
+  Routine,
+  RoutineEvent,
+  RoutineEventStatus,
+  RoutineRun,
+  RoutineRunStatus,
+  RoutineStatus,
+} from '@norv/shared/records/routine';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { statement, valueStatement } from '../statements.ts';
+import { tx } from '../tx.ts';
+import { id, now } from './core.ts';
+import type { Store } from './index.ts';
+import { changeRow, readJson } from './rows.ts';
+
+export interface NewRoutine
+  extends Pick<
+    Routine,
+    'agentId' | 'chatId' | 'title' | 'kind' | 'text' | 'schedule' | 'alsoAtNight' | 'messageId'
+  > {
+  workspaceId: string;
+  /** "time" when missing. */
+  trigger?: Routine['trigger'];
+  maxPerDay?: number | null;
+}
+
+/** What is missing stays as it is; null clears. */
+export type RoutinePatch = Partial<
+  Pick<
+    Routine,
+    'title' | 'text' | 'schedule' | 'alsoAtNight' | 'maxPerDay' | 'status' | 'lastRun' | 'runCount' | 'hint'
+  >
+>;
+
+export interface NewRoutineEvent
+  extends Pick<RoutineEvent, 'routineId' | 'method' | 'headers' | 'body' | 'size'> {
+  contentType?: string | null;
+  /** "new" when missing. */
+  status?: RoutineEventStatus;
+  hint?: string | null;
+}
+
+/** A due slot with what only the daemon needs. */
+export interface RoutineRunRow extends RoutineRun {
+  /** How often the agent was woken for it. */
+  attempts: number;
+  /** How it ended is no failure that a person must mend. */
+  incidental: boolean;
+}
+
+export interface NewRoutineRun extends Pick<RoutineRun, 'slot' | 'plannedAt' | 'status'> {
+  reason?: string | null;
+  endedAt?: Timestamp | null;
+  incidental?: boolean;
+}
+
+/** What is missing stays as it is; null clears. */
+export type RoutineRunPatch = Partial<
+  Pick<
+    RoutineRunRow,
+    'status' | 'reason' | 'startedAt' | 'endedAt' | 'runId' | 'costEur' | 'attempts' | 'incidental'
+  >
+>;
+
+/** Standing orders, the calls of their webhooks, and what became of each slot of their schedules. */
+export const routines = {
+  createRoutine(this: Store, values: NewRoutine): Routine {
+    const routineId = id('rou');
+    statement(
+      this.db,
+      `INSERT INTO routines (id, workspace_id, agent_id, chat_id, title, kind, trigger, text, schedule,
+         also_at_night, budget_eur, max_per_day, status, message_id, created)
+       VALUES (@routineId, @workspaceId, @agentId, @chatId, @title, @kind, @trigger, @text, @schedule,
+         @alsoAtNight, 0, @maxPerDay, 'active', @messageId, @now)`,
+    ).run({
+      routineId,
+      workspaceId: values.workspaceId,
+      agentId: values.agentId,
+      chatId: values.chatId,
+      title: values.title,
+      kind: values.kind,
+      trigger: values.trigger ?? 'time',
+      text: values.text,
+      schedule: values.schedule,
+      alsoAtNight: values.alsoAtNight ? 1 : 0,
+      maxPerDay: values.maxPerDay ?? null,
+      messageId: values.messageId,
+      now: now(),
+    });
+    const routine = this.routine(routineId);
+    if (!routine) throw new Error('The new routine is missing');
+    return routine;
+  },
+
+  routine(this: Store, routine: string): Routine | null {
+    const row = statement<RoutineRow>(this.db, `${SELECT_ROUTINES} WHERE id = ?`).get(routine);
+    return row ? toRoutine(row) : null;
+  },
+
+  /** Oldest first. */
+  routines(
+    this: Store,
+    { agentId = null, status = null }: { agentId?: string | null; status?: RoutineStatus | null } = {},
+  ): Routine[] {
+    return statement<RoutineRow>(
+      this.db,
+      `${SELECT_ROUTINES}
+       WHERE (@agentId IS NULL OR agent_id = @agentId) AND (@status IS NULL OR status = @status)
+       ORDER BY created, rowid`,
+    )
+      .all({ agentId, status })
+      .map(toRoutine);
+  },
+
+  /** Null when there is no such routine. */
+  updateRoutine(this: Store, routine: string, patch: RoutinePatch): Routine | null {
+    changeRow(this.db, 'routines', routine, {
+      title: patch.title,
+      text: patch.text,
+      schedule: patch.schedule,
+      also_at_night: patch.alsoAtNight,
+      max_per_day: patch.maxPerDay,
+      status: patch.status,
+      last_run: patch.lastRun,
+      run_count: patch.runCount,
+      hint: patch.hint,
+    });
+    return this.routine(routine);
+  },
+
+  /** The hash checks incoming calls; the sealed token lets the person see the address again. */
+  setRoutineWebhook(this: Store, routine: string, hash: string | null, sealedToken: string | null): void {
+    changeRow(this.db, 'routines', routine, { webhook_hash: hash, webhook_token: sealedToken });
+  },
+
+  routineWebhook(this: Store, routine: string): { hash: string | null; token: string | null } {
+    const webhook = statement<{ hash: string | null; token: string | null }>(
+      this.db,
+      'SELECT webhook_hash AS hash, webhook_token AS token FROM routines WHERE id = ?',
+    ).get(routine);
+    return webhook ?? { hash: null, token: null };
+  },
+
+  addRoutineEvent(this: Store, values: NewRoutineEvent): RoutineEvent {
+    const event: RoutineEvent = {
+      id: id('evt'),
+      routineId: values.routineId,
+      receivedAt: now(),
+      method: values.method,
+      contentType: values.contentType ?? null,
+      headers: values.headers,
+      body: values.body,
+      size: values.size,
+      status: values.status ?? 'new',
+      hint: values.hint ?? null,
+    };
+    statement(
+      this.db,
+      `INSERT INTO routine_events (id, routine_id, received, method, content_type, headers, body, size, status,
+         hint)
+       VALUES (@id, @routineId, @receivedAt, @method, @contentType, @headers, @body, @size, @status, @hint)`,
+    ).run({ ...event, headers: JSON.stringify(event.headers) });
+    return event;
+  },
+
+  routineEvent(this: Store, event: string): RoutineEvent | null {
+    const row = statement<EventRow>(this.db, `${SELECT_EVENTS} WHERE id = ?`).get(event);
+    return row ? toEvent(row) : null;
+  },
+
+  /** Newest first; those that wait come in the order of their arrival. */
+  routineEvents(
+    this: Store,
+    routine: string,
+    { status = null, limit = 50 }: { status?: RoutineEventStatus | null; limit?: number } = {},
+  ): RoutineEvent[] {
+    const order = status === 'new' ? 'ASC' : 'DESC';
+    return statement<EventRow>(
+      this.db,
+      `${SELECT_EVENTS} WHERE routine_id = @routine ${status === null ? '' : 'AND status = @status'}
+       ORDER BY received ${order}, rowid ${order} LIMIT @limit`,
+    )
+      .all({ routine, limit, ...(status !== null && { status }) })
+      .map(toEvent);
+  },
+
+  countRoutineEvents(
+    this: Store,
+    routine: string,
+    { status = null, since = null }: { status?: RoutineEventStatus | null; since?: Timestamp | null } = {},
+  ): number {
+    return (
+      valueStatement<number>(
+        this.db,
+        `SELECT count(*) FROM routine_events
+         WHERE routine_id = @routine AND (@status IS NULL OR status = @status)
+           AND (@since IS NULL OR received >= @since)`,
+      ).get({ routine, status, since }) ?? 0
+    );
+  },
+
+  /** Without a hint the events keep theirs. */
+  markRoutineEvents(
+    this: Store,
+    events: readonly string[],
+    status: RoutineEventStatus,
+    hint: string | null = null,
+  ): void {
+    statement(
+      this.db,
+      `UPDATE routine_events SET status = ?, hint = coalesce(?, hint)
+       WHERE id IN (SELECT value FROM json_each(?))`,
+    ).run(status, hint, JSON.stringify(events));
+  },
+
+  /** Forgets old events. Those that still wait stay, however many they are. */
+  cleanUpRoutineEvents(this: Store, routine: string, keep = 50): void {
+    statement(
+      this.db,
+      `DELETE FROM routine_events
+       WHERE routine_id = @routine AND status <> 'new' AND id NOT IN (
+         SELECT id FROM routine_events WHERE routine_id = @routine ORDER BY received DESC, rowid DESC LIMIT @keep
+       )`,
+    ).run({ routine, keep });
+  },
+
+  /** Notes a due slot. One that is noted already stays as it is. */
+  addRoutineRun(this: Store, routine: string, run: NewRoutineRun): RoutineRunRow {
+    statement(
+      this.db,
+      `INSERT INTO routine_runs (id, routine_id, slot, planned, status, reason, ended, incidental)
+       VALUES (@id, @routine, @slot, @plannedAt, @status, @reason, @endedAt, @incidental)
+       ON CONFLICT (routine_id, slot) DO NOTHING`,
+    ).run({
+      id: id('rrun'),
+      routine,
+      slot: run.slot,
+      plannedAt: run.plannedAt,
+      status: run.status,
+      reason: run.reason ?? null,
+      endedAt: run.endedAt ?? null,
+      incidental: run.incidental ? 1 : 0,
+    });
+    const row = statement<RunRow>(this.db, `${SELECT_RUNS} WHERE routine_id = ? AND slot = ?`).get(
+      routine,
+      run.slot,
+    );
+    if (!row) throw new Error('The slot of the routine is missing');
+    return toRun(row);
+  },
+
+  /**
+   * Takes up a due slot: `key` then says that the schedule has come this far. Both are written or neither, so
+   * that no slot is lost or there twice when the daemon is killed in between.
+   */
+  claimRoutineSlot(
+    this: Store,
+    routine: string,
+    key: string,
+    { slot, plannedAt, status }: Pick<RoutineRun, 'slot' | 'plannedAt' | 'status'>,
+  ): RoutineRunRow {
+    return tx(this.db, () => {
+      this.writeHeartbeat(key, slot, plannedAt);
+      return this.addRoutineRun(routine, { slot, plannedAt, status });
+    });
+  },
+
+  /** Notes slots that nobody was there for, and moves the schedule on to `anchor` in the same step. */
+  recordMissedRoutineRuns(
+    this: Store,
+    routine: string,
+    key: string,
+    missed: readonly { slot: string; plannedAt: Timestamp; reason: string }[],
+    anchor: { slot: string | null; time: Timestamp },
+    endedAt: Timestamp,
+  ): void {
+    tx(this.db, () => {
+      for (const run of missed) {
+        this.addRoutineRun(routine, { ...run, status: 'missed', endedAt, incidental: true });
+      }
+      this.writeHeartbeat(key, anchor.slot, anchor.time);
+    });
+  },
+
+  /** The slot that waits or runs; there is one at most. */
+  openRoutineRun(this: Store, routine: string): RoutineRunRow | null {
+    const row = statement<RunRow>(
+      this.db,
+      `${SELECT_RUNS} WHERE routine_id = ? AND ${RUN_IS_OPEN} ORDER BY planned DESC, rowid DESC LIMIT 1`,
+    ).get(routine);
+    return row ? toRun(row) : null;
+  },
+
+  updateRoutineRun(this: Store, run: string, patch: RoutineRunPatch): void {
+    changeRow(this.db, 'routine_runs', run, {
+      status: patch.status,
+      reason: patch.reason,
+      started: patch.startedAt,
+      ended: patch.endedAt,
+      run_id: patch.runId,
+      cost_eur: patch.costEur,
+      attempts: patch.attempts,
+      incidental: patch.incidental,
+    });
+  },
+
+  deleteRoutineRun(this: Store, run: string): void {
+    statement(this.db, 'DELETE FROM routine_runs WHERE id = ?').run(run);
+  },
+
+  /** The latest slots first; with `closed` only those that are over. */
+  routineRuns(
+    this: Store,
+    routine: string,
+    { limit = 20, closed = false }: { limit?: number; closed?: boolean } = {},
+  ): RoutineRunRow[] {
+    return statement<RunRow>(
+      this.db,
+      `${SELECT_RUNS} WHERE routine_id = ? ${closed ? `AND NOT ${RUN_IS_OPEN}` : ''}
+       ORDER BY planned DESC, rowid DESC LIMIT ?`,
+    )
+      .all(routine, limit)
+      .map(toRun);
+  },
+
+  /** Forgets old slots, but none that waits or runs. */
+  cleanUpRoutineRuns(this: Store, routine: string, keep = 200): void {
+    statement(
+      this.db,
+      `DELETE FROM routine_runs
+       WHERE routine_id = @routine AND NOT ${RUN_IS_OPEN} AND id NOT IN (
+         SELECT id FROM routine_runs WHERE routine_id = @routine ORDER BY planned DESC, rowid DESC LIMIT @keep
+       )`,
+    ).run({ routine, keep });
+  },
+};
+
+const SELECT_ROUTINES = `
+  SELECT id, agent_id AS agentId, chat_id AS chatId, title, kind, trigger, text, schedule,
+    also_at_night AS alsoAtNight, budget_eur AS budgetEur, max_per_day AS maxPerDay, status,
+    message_id AS messageId, created, last_run AS lastRun, run_count AS runCount, hint
+  FROM routines`;
+
+type RoutineRow = Omit<Routine, 'alsoAtNight'> & { alsoAtNight: number };
+
+function toRoutine(row: RoutineRow): Routine {
+  return { ...row, alsoAtNight: row.alsoAtNight === 1 };
+}
+
+const SELECT_EVENTS = `
+  SELECT id, routine_id AS routineId, received AS receivedAt, method, content_type AS contentType, headers, body,
+    size, status, hint
+  FROM routine_events`;
+
+type EventRow = Omit<RoutineEvent, 'headers'> & { headers: string };
+
+function toEvent(row: EventRow): RoutineEvent {
+  return { ...row, headers: (readJson(row.headers) ?? {}) as Record<string, string> };
+}
+
+const SELECT_RUNS = `
+  SELECT id, routine_id AS routineId, slot, planned AS plannedAt, started AS startedAt, ended AS endedAt, status,
+    reason, run_id AS runId, cost_eur AS costEur, attempts, incidental
+  FROM routine_runs`;
+
+const OPEN_STATUSES = ['pending', 'running'] satisfies RoutineRunStatus[];
+const RUN_IS_OPEN = `status IN ('${OPEN_STATUSES.join("', '")}')`;
+
+type RunRow = Omit<RoutineRunRow, 'incidental'> & { incidental: number };
+
+function toRun(row: RunRow): RoutineRunRow {
+  return { ...row, incidental: row.incidental === 1 };
+}

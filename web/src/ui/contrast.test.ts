@@ -1,7 +1,10 @@
+// biome-ignore lint/style/noRestrictedImports: the test reads the style sheet, the page doesn't
+import { readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
-import sheet from './tokens.css?raw';
 
 const GROUNDS = ['ground', 'side', 'raised', 'quiet', 'pressed'];
+
+const sheet = readFileSync(new URL('tokens.css', import.meta.url), 'utf8');
 
 /** Every colour of words, with all the grounds on which it may stand. */
 const WORDS: Record<string, string[]> = {

@@ -1,8 +1,8 @@
 /**
- * A mail address inside a text. Local parts longer than any valid one end after 65 characters, which keeps the
- * search linear in long texts without "@" and never makes such an address a valid one.
+ * What may stand before an "@", with the rest of the address where it is one. Taking the other words along keeps
+ * the search linear in long texts.
  */
-export const EMAIL = /[a-z0-9._%+-]{1,65}@[a-z0-9.-]+\.[a-z]{2,}/gi;
+const WORD_OR_EMAIL = /[a-z0-9._%+-]+(?:@[a-z0-9.-]+\.[a-z]{2,})?/gi;
 
 /** The text of a mail: addresses in it, as in a signature, receive nothing. */
 const BODY_KEY = /^(body|text|content|html_?body|message|markdown|html|plain)$/i;
@@ -12,8 +12,13 @@ const DEEPEST = 6;
 
 /** Every address to which a call could send something, whatever the argument is called. */
 export function inputRecipients(input: unknown): string[] {
-  const found = addressLeaves(input).flatMap((text) => text.match(EMAIL) ?? []);
-  return [...new Set(found.map(address))].filter((recipient) => recipient !== '');
+  return [...new Set(addressLeaves(input).flatMap(addressesIn).map(address))];
+}
+
+/** The mail addresses inside a text, as written. */
+export function addressesIn(text: string): string[] {
+  if (!text.includes('@')) return [];
+  return (text.match(WORD_OR_EMAIL) ?? []).filter((word) => word.includes('@'));
 }
 
 /** All texts of an input in which a recipient may stand. */

@@ -1,7 +1,7 @@
 import { HARD_EFFECTS } from '@norv/shared/effects';
 import type { Effect } from '@norv/shared/records/approval';
 import type { Classification, GrantOffer } from './record.ts';
-import { type Fields, fieldsOf, textOf } from './text.ts';
+import { type Fields, fieldsOf, textOf, withoutTrailingSlashes } from './text.ts';
 
 const COMPUTER_USE = 'mcp__computer_use__';
 
@@ -43,7 +43,7 @@ function computerGrant(tool: string, input: Fields, k: Classification): GrantOff
   if (name === 'shell') {
     const cwd = textOf(input.cwd);
     return remembered(
-      `${tool}|cwd:${cwd.replace(/\/+$/, '')}`,
+      `${tool}|cwd:${withoutTrailingSlashes(cwd)}`,
       `Für diese Hintergrundarbeit: Befehle in ${cwd}. Immer: der Agent entscheidet künftig selbst — Shell (Sandbox) in allen seinen Ordnern und Zwischenablage ohne Rückfrage`,
     );
   }

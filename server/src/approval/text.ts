@@ -40,6 +40,12 @@ export function list(value: unknown): string[] {
   return value.split(/[,;]/).map((part) => part.trim());
 }
 
+export function withoutTrailingSlashes(path: string): string {
+  let end = path.length;
+  while (path[end - 1] === '/') end -= 1;
+  return path.slice(0, end);
+}
+
 /** The last name of a path. */
 export function baseName(path: string): string {
   return (

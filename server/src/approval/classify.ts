@@ -1,0 +1,69 @@
+import { EFFECTS } from '@norv/shared/records/approval';
+import { BROWSER_PREFIX, classifyBrowser } from './browser.ts';
+import { COMPUTER_USE_PREFIX, classifyComputerUse } from './computer-use.ts';
+import { classifyConnector } from './connector.ts';
+import { HARNESS_TOOLS } from './harness-tools.ts';
+import type { Classification, ClassificationContext } from './record.ts';
+import { fieldsOf, fieldsPreview, firstText, shorten, textOf } from './text.ts';
+
+const APPS_PREFIX = 'mcp__apps__';
+
+/**
+ * What a tool call does, from its name and input alone. It never fails: what may not happen is `blocked`, and what
+ * no rule knows is an uncertain change outside.
+ */
+export function classify(tool: string, input: unknown, ctx: ClassificationContext): Classification {
+  const judge = HARNESS_TOOLS.get(tool);
+  if (judge) return judge(tool, fieldsOf(input), ctx);
+  if (tool.startsWith(BROWSER_PREFIX)) return classifyBrowser(tool.slice(BROWSER_PREFIX.length), input, ctx);
+  if (tool === 'mcp__norv__announce') return announced(input);
+  if (tool.startsWith(COMPUTER_USE_PREFIX)) {
+    return classifyComputerUse(tool.slice(COMPUTER_USE_PREFIX.length), input, ctx);
+  }
+  if (tool.startsWith(APPS_PREFIX)) return appTool(tool.slice(APPS_PREFIX.length), input, ctx);
+  if (tool.startsWith('mcp__norv__')) {
+    return { effect: 'read', title: tool, preview: { kind: 'text', text: '' } };
+  }
+  if (tool.startsWith('mcp__')) return connectorTool(tool, input, ctx);
+  return {
+    effect: 'modify-external',
+    title: `${tool} ausführen`,
+    preview: fieldsPreview(input),
+    uncertain: true,
+  };
+}
+
+/** The agent says what it is about to cause in the browser; nobody can check it. */
+function announced(input: unknown): Classification {
+  const fields = fieldsOf(input);
+  const effect = EFFECTS.find((known) => known === fields.effect) ?? 'modify-external';
+  return {
+    effect: effect === 'read' ? 'internal' : effect,
+    title: shorten(textOf(fields.title) || 'Aktion im Browser', 120),
+    preview: { kind: 'text', text: firstText(fields, 'wording', 'description') },
+    uncertain: true,
+  };
+}
+
+function appTool(name: string, input: unknown, ctx: ClassificationContext): Classification {
+  return (
+    ctx.appTool?.(name, input) ?? {
+      effect: 'modify-external',
+      title: name,
+      preview: fieldsPreview(input),
+      blocked: 'Dieses App-Werkzeug ist für den Agenten nicht freigeschaltet.',
+    }
+  );
+}
+
+function connectorTool(tool: string, input: unknown, ctx: ClassificationContext): Classification {
+  const [, fullServer = '', name = tool] = /^mcp__(.*?)__(.*)$/s.exec(tool) ?? [];
+  const server = fullServer.replace(/^claude_ai_/, '');
+  const k = classifyConnector(server, name, input);
+  const called = tool.toLowerCase();
+  if (ctx.connectorPrefixes.some((prefix) => called.startsWith(prefix.toLowerCase()))) return k;
+  return {
+    ...k,
+    blocked: `Connector „${server}“ ist für diesen Agenten nicht freigeschaltet (Profil → Zugänge).`,
+  };
+}

@@ -1,0 +1,142 @@
+import type { TextPreview } from '@norv/shared/records/approval';
+import { foreignTask, readable, readBlocked, writeBlocked } from './paths.ts';
+import type { Classification, ClassificationContext } from './record.ts';
+import { baseName, type Fields, firstText, shorten, textOf } from './text.ts';
+
+/** Judges a call of a tool that the agent's command line brings along. */
+export type Judge = (tool: string, input: Fields, ctx: ClassificationContext) => Classification;
+
+export const HARNESS_TOOLS: ReadonlyMap<string, Judge> = new Map<string, Judge>([
+  ['Read', reads],
+  ['Glob', reads],
+  ['Grep', reads],
+  ['LS', reads],
+  ['NotebookRead', reads],
+  ['Write', writes],
+  ['Edit', writes],
+  ['MultiEdit', writes],
+  ['NotebookEdit', writes],
+  [
+    'Skill',
+    (_tool, input) => ({
+      effect: 'read',
+      title: `Nutzt Skill: ${shorten(firstText(input, 'skill', 'command', 'name'), 60) || 'unbekannt'}`,
+      preview: text(textOf(input.args)),
+    }),
+  ],
+  ['WebSearch', (_tool, { query }) => looksUp('Websuche', query)],
+  ['WebFetch', (_tool, { url }) => looksUp('Seite lesen', url)],
+  ['TodoWrite', () => ({ effect: 'internal', title: 'Notizen aktualisieren', preview: text('') })],
+  ['Bash', shell],
+  ['BashOutput', shell],
+  ['KillShell', shell],
+]);
+
+/** The arguments under which these tools take a file or folder; each one that is given counts. */
+const PATH_FIELDS = ['file_path', 'notebook_path', 'path'];
+
+function reads(tool: string, input: Fields, ctx: ClassificationContext): Classification {
+  const path = firstText(input, ...PATH_FIELDS, 'pattern');
+  const reason = readReason(tool, input, ctx);
+  return {
+    effect: 'read',
+    title: `${tool}: ${shorten(path) || 'Arbeitsordner'}`,
+    preview: text(path),
+    ...(reason === null ? {} : { blocked: reason }),
+  };
+}
+
+function readReason(tool: string, input: Fields, ctx: ClassificationContext): string | null {
+  const pattern = tool === 'Glob' ? textOf(input.pattern) : '';
+  const places = [...givenPaths(input), ...globPlaces(pattern, textOf(input.path), ctx)];
+  for (const place of places) {
+    const foreign = foreignTask(ctx, place);
+    if (foreign !== null) return foreign;
+  }
+  const open = places.every((place) => readable(ctx, place, tool === 'Grep'));
+  return open && !climbsUnseen(pattern) ? null : readBlocked(ctx.readScope);
+}
+
+/** The folder above a pattern's first wildcard, where that may lie elsewhere than the folder it starts from. */
+function globPlaces(pattern: string, path: string, ctx: ClassificationContext): string[] {
+  const [fixed = ''] = pattern.split(/[*?[{]/, 1);
+  const folder = fixed.slice(0, fixed.lastIndexOf('/') + 1);
+  if (folder.startsWith('/')) return [folder];
+  // On the host a link may stand inside the pattern.
+  const elsewhere = folder.split('/').includes('..') || (ctx.onHost && folder !== '');
+  return elsewhere ? [path === '' ? folder : `${path}/${folder}`] : [];
+}
+
+/** Whether a pattern goes up behind its first wildcard, be it with a ".." that only its braces put together. */
+function climbsUnseen(pattern: string): boolean {
+  if (!/[{}]/.test(pattern)) {
+    const wildcard = pattern.search(/[*?[]/);
+    return wildcard >= 0 && pattern.slice(wildcard).split('/').includes('..');
+  }
+  return pattern.includes('..') || /[{,/]\.(?=[},/])/.test(pattern) || outsideBraces(pattern).includes('..');
+}
+
+function outsideBraces(pattern: string): string {
+  let depth = 0;
+  let outside = '';
+  for (const character of pattern) {
+    if (character === '{') depth += 1;
+    else if (character === '}') depth -= 1;
+    else if (depth <= 0) outside += character;
+  }
+  return outside;
+}
+
+function writes(tool: string, input: Fields, ctx: ClassificationContext): Classification {
+  const path = firstText(input, 'file_path', 'notebook_path');
+  const reason = givenPaths(input)
+    .map((place) => writeBlocked(ctx, place))
+    .find((entry) => entry !== null);
+  const whole = tool === 'Write';
+  return {
+    effect: 'internal',
+    title: `${whole ? 'Datei schreiben' : 'Datei ändern'}: ${shorten(baseName(path), 60)}`,
+    preview: whole
+      ? { kind: 'file', path, content: textOf(input.content) }
+      : {
+          kind: 'file',
+          path,
+          old: textOf(input.old_string),
+          new: firstText(input, 'new_string', 'new_source', 'edits'),
+        },
+    ...(reason === undefined ? {} : { blocked: reason }),
+  };
+}
+
+function givenPaths(input: Fields): string[] {
+  return PATH_FIELDS.map((name) => textOf(input[name])).filter((path) => path !== '');
+}
+
+function looksUp(what: string, value: unknown): Classification {
+  const target = textOf(value);
+  return { effect: 'read', title: `${what}: ${shorten(target)}`, preview: text(target) };
+}
+
+function shell(tool: string, input: Fields, ctx: ClassificationContext): Classification {
+  const command = textOf(input.command);
+  if (ctx.containerShell) {
+    return {
+      effect: 'internal',
+      title: `Befehl im Computer: ${shorten(command, 60) || tool}`,
+      preview: text(command),
+      // It covers every later command, so it is never remembered for good.
+      grant: { key: 'Bash', label: 'Befehle im Computer des Agenten', scopes: ['once', 'task'] },
+    };
+  }
+  return {
+    effect: 'production',
+    title: 'Shell-Befehl',
+    preview: text(command),
+    blocked:
+      'In diesem Lauf gibt es keine Shell: Sie gibt es nur im Computer des Agenten, nicht auf dem Host und nicht in Aufträgen von außen.',
+  };
+}
+
+function text(content: string): TextPreview {
+  return { kind: 'text', text: content };
+}

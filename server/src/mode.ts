@@ -12,3 +12,22 @@ export function mode(env: Env = process.env): Mode {
 export function isServer(env: Env = process.env): boolean {
   return mode(env) === 'server';
 }
+
+/** How far a server can be reached: from the internet, only over the mesh network and the relay, or only by relay. */
+export const VISIBILITIES = ['open', 'hidden', 'invisible'] as const;
+export type Visibility = (typeof VISIBILITIES)[number];
+
+export function visibility(env: Env = process.env): Visibility {
+  const wished = env.NORV_VISIBILITY?.trim().toLowerCase();
+  return VISIBILITIES.find((known) => known === wished) ?? (isServer(env) ? 'hidden' : 'open');
+}
+
+/** Whether a request from the machine itself may count as the owner without a token. */
+export function loopbackAllowed(env: Env = process.env): boolean {
+  return !isServer(env);
+}
+
+/** The emergency switch that lets everybody in as the owner. A server ignores it. */
+export function authOff(env: Env = process.env): boolean {
+  return env.NORV_AUTH === 'off' && !isServer(env);
+}

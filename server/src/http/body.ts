@@ -1,0 +1,102 @@
+import type { IncomingMessage } from 'node:http';
+import { HttpError } from '../http-error.ts';
+
+/** The longest JSON body, in UTF-16 code units. */
+const JSON_MAX = 4_000_000;
+
+/** How long a body may stand still before its request ends. */
+const SILENCE_MS = 5 * 60_000;
+
+/** Reads the body as JSON: any value, and an empty object for an empty body. */
+export function readJson(request: IncomingMessage): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    let text = '';
+    // As a stream of text: a letter may be split between two pieces.
+    request.setEncoding('utf8');
+    request.on('data', function add(piece: string) {
+      text += piece;
+      if (text.length <= JSON_MAX) return;
+      text = '';
+      request.off('data', add);
+      drain(request);
+      reject(new HttpError(413, 'Zu groß'));
+    });
+    request.on('end', () => {
+      try {
+        resolve(text === '' ? {} : JSON.parse(text));
+      } catch {
+        reject(new HttpError(400, 'Ungültiges JSON'));
+      }
+    });
+    request.on('error', reject);
+  });
+}
+
+/** Reads at most `max` bytes. More than that is read to its end all the same, so that the refusal arrives. */
+export function readRaw(request: IncomingMessage, max: number): Promise<Buffer> {
+  return new Promise((resolve, reject) => {
+    let pieces: Buffer[] = [];
+    let size = 0;
+    request.on('data', (piece: Buffer) => {
+      size += piece.length;
+      if (size <= max) pieces.push(piece);
+      else pieces = [];
+    });
+    request.on('end', () => {
+      if (size <= max) resolve(Buffer.concat(pieces));
+      else reject(new HttpError(413, `Zu groß (max. ${Math.round(max / 1024)} KB)`));
+    });
+    request.on('error', reject);
+  });
+}
+
+/** A body may take as long as the line needs, but one that stands still ends its request, read or not. */
+export function endWhenSilent(request: IncomingMessage, ms = SILENCE_MS): void {
+  request.setTimeout(ms, () => request.destroy());
+}
+
+function drain(request: IncomingMessage): void {
+  request.resume();
+}
+
+// What a body holds. A field of another kind than expected counts as missing.
+
+/** A field as it was sent; undefined when it is missing. */
+export function field(body: unknown, name: string): unknown {
+  return Object.hasOwn(fields(body), name) ? fields(body)[name] : undefined;
+}
+
+/** All fields of the body; none when it is null, a list or a bare value. */
+export function fields(body: unknown): Record<string, unknown> {
+  return isRecord(body) ? body : {};
+}
+
+/** A text, empty when it is missing. */
+export function text(body: unknown, name: string): string {
+  return textOrNull(body, name) ?? '';
+}
+
+export function textOrNull(body: unknown, name: string): string | null {
+  const value = field(body, name);
+  return typeof value === 'string' ? value : null;
+}
+
+/** Whether the field is exactly true. */
+export function isTrue(body: unknown, name: string): boolean {
+  return field(body, name) === true;
+}
+
+export function wholeNumber(body: unknown, name: string): number | undefined {
+  const value = field(body, name);
+  return typeof value === 'number' && Number.isInteger(value) ? value : undefined;
+}
+
+/** A list, null when it is missing. */
+export function list(body: unknown, name: string): unknown[] | null {
+  const value = field(body, name);
+  return Array.isArray(value) ? value : null;
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}

@@ -1,0 +1,41 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Device } from '@norv/shared/records/devices';
+import type { RuntimeStatus } from '@norv/shared/records/state';
+import type { Engine } from '../engine/index.ts';
+import type { DeviceRoute } from '../neighbours/devices.ts';
+
+/** What start-up tells the server. */
+export interface ServerOptions {
+  /** The folder of the built interface, where there is one. */
+  webDir?: string;
+  /** How the check of the agent runtime went; asked anew at every use. */
+  runtimeStatus(): RuntimeStatus;
+  /** What the command line proves itself with; without it nobody counts as the command line. */
+  cliToken?: string | null;
+  /** Called when the answer to an accepted data import has left. */
+  onImportReady?(): void;
+}
+
+/** Who sends a request: the owner at the machine, or the person of a paired device. */
+export type Access = { kind: 'local' } | { kind: 'device'; device: Device; route: DeviceRoute };
+
+/** What all stages and routes of one server share. */
+export interface HttpContext {
+  readonly engine: Engine;
+  readonly options: ServerOptions;
+  /** Null is nobody. Decided once per request. */
+  accessOf(request: IncomingMessage): Access | null;
+  /** The person that a request acts for. */
+  viewerOf(request: IncomingMessage): string;
+}
+
+/** One request on its way through the stages. */
+export interface Exchange {
+  readonly request: IncomingMessage;
+  readonly response: ServerResponse;
+  /** Dot segments are resolved, percent escapes stay. Every match is made on it, never on `request.url`. */
+  readonly path: string;
+}
+
+/** Whether a stage has taken the request. One that it lets pass goes on to the next. */
+export type Taken = boolean | Promise<boolean>;

@@ -1,2 +1,288 @@
-/** Asked and decided approvals. */
-export const approvals = {};
+import { CEO_ID, isOwner } from '@norv/shared/people';
+import type { ApprovalStatus, Effect, GrantScope } from '@norv/shared/records/approval';
+import type { ApprovalLogRow } from '@norv/shared/records/rules';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { cut } from '@norv/shared/text';
+import { arrayStatement, statement } from '../statements.ts';
+import { cardField } from './card-sql.ts';
+import { id, mapTexts, now } from './core.ts';
+import type { Store } from './index.ts';
+import { changeRow, readJson } from './rows.ts';
+
+/** A tool call that somebody has to decide. */
+export interface NewApproval {
+  runId: string | null;
+  taskId: string | null;
+  agentId: string | null;
+  tool: string;
+  input: unknown;
+  effect: Effect;
+  /** Of a call in a chat, which no task leads to. */
+  chatId?: string | null;
+}
+
+export interface ApprovalRow {
+  id: string;
+  runId: string | null;
+  taskId: string | null;
+  agentId: string | null;
+  /** The message with its card. */
+  messageId: string | null;
+  tool: string;
+  /** Without the daemon's own link signatures and without vault values. */
+  input: unknown;
+  effect: Effect;
+  status: ApprovalStatus;
+  /** Why it was decided so. */
+  rationale: string | null;
+  /** The input as a person changed it before approving; null when nobody did. */
+  inputChanged: unknown;
+  /** The action was carried out. */
+  consumed: boolean;
+  created: Timestamp;
+  decided: Timestamp | null;
+}
+
+export interface ApprovalDecision {
+  rationale?: string | null;
+  inputChanged?: unknown;
+  /** A person, or the CEO. */
+  decidedBy?: string | null;
+  scope?: GrantScope | null;
+}
+
+export interface HumanApproval extends Pick<ApprovalRow, 'id' | 'agentId' | 'tool' | 'input' | 'effect'> {
+  status: 'approved' | 'rejected';
+  decided: Timestamp;
+}
+
+export interface ApprovalLogFilter {
+  agentId?: string | null;
+  /** A person, "rule:" with the id of a rule, or "ceo". */
+  decidedBy?: string | null;
+  status?: ApprovalLogRow['status'] | null;
+  /** Both by the time of asking. */
+  from?: Timestamp | null;
+  to?: Timestamp | null;
+  /** Missing: all. */
+  limit?: number | null;
+  offset?: number;
+}
+
+/** A line of the log before agent and decider get their names. */
+export type ApprovalLogEntry = Omit<ApprovalLogRow, 'agentName' | 'decidedByLabel'>;
+
+/** What agents asked for, what was decided, and what a trust rule let through without asking. */
+export const approvals = {
+  createApproval(this: Store, values: NewApproval): string {
+    return insertApproval(this, values, { status: 'open' });
+  },
+
+  /** Notes an action that a trust rule let through. It is over at once, so that nobody runs it again. */
+  logRuleApproval(
+    this: Store,
+    { ruleId, targets, ...values }: NewApproval & { ruleId: string; targets: string },
+  ): string {
+    return insertApproval(this, values, {
+      status: 'approved',
+      // The rule may be deleted later.
+      rationale: cut(targets, RULE_TARGETS_MAX),
+      decidedBy: `rule:${ruleId}`,
+      scope: 'always',
+    });
+  },
+
+  setApprovalMessage(this: Store, approval: string, message: string): void {
+    changeRow(this.db, 'approvals', approval, { message_id: message });
+  },
+
+  approval(this: Store, approval: string): ApprovalRow | null {
+    const row = statement<StoredApproval>(this.db, `${SELECT_APPROVALS} WHERE a.id = ?`).get(approval);
+    return row ? toApproval(row) : null;
+  },
+
+  decideApproval(
+    this: Store,
+    approval: string,
+    status: Exclude<ApprovalStatus, 'open'>,
+    { rationale = null, inputChanged = null, decidedBy = null, scope = null }: ApprovalDecision = {},
+  ): void {
+    changeRow(this.db, 'approvals', approval, {
+      status,
+      rationale,
+      // The person's own values stay: what they typed is what runs.
+      input_changed:
+        inputChanged === null
+          ? null
+          : JSON.stringify(mapTexts(inputChanged, (text) => this.redactSignature(text))),
+      decided: now(),
+      decided_by: status === 'expired' ? null : decidedBy,
+      scope: status === 'approved' ? scope : null,
+    });
+  },
+
+  approvalConsumed(this: Store, approval: string): void {
+    changeRow(this.db, 'approvals', approval, { consumed: true });
+  },
+
+  /** The action that a task may now carry out with this tool: the one decided last. */
+  openUpfrontApproval(this: Store, task: string, tool: string): ApprovalRow | null {
+    const row = statement<StoredApproval>(
+      this.db,
+      `${SELECT_APPROVALS}
+       WHERE a.task_id = ? AND a.status = 'approved' AND a.tool = ? AND a.consumed = 0
+       ORDER BY a.decided DESC, a.rowid DESC LIMIT 1`,
+    ).get(task, tool);
+    return row ? toApproval(row) : null;
+  },
+
+  /** What an agent may now do in a chat with this tool, the last decision first. The caller compares inputs. */
+  openChatApprovals(this: Store, chat: string, agent: string, tool: string): ApprovalRow[] {
+    return statement<StoredApproval>(
+      this.db,
+      `${SELECT_APPROVALS} JOIN messages m ON m.id = a.message_id AND m.chat_id = a.chat_id
+       WHERE a.task_id IS NULL AND a.chat_id = ? AND a.agent_id = ? AND a.tool = ?
+         AND a.status = 'approved' AND a.consumed = 0
+       ORDER BY a.decided DESC, a.rowid DESC LIMIT 20`,
+    )
+      .all(chat, agent, tool)
+      .map(toApproval);
+  },
+
+  /** What a person decided themselves since then, the last decision first. */
+  humanApprovals(this: Store, person: string, since: Timestamp): HumanApproval[] {
+    return statement<HumanApproval & { input: string }>(
+      this.db,
+      `SELECT id, agent_id AS agentId, tool, input, effect, status, decided FROM approvals
+       WHERE decided_by = ? AND decided >= ? AND status IN ('approved', 'rejected')
+       ORDER BY decided DESC, rowid DESC`,
+    )
+      .all(person, since)
+      .map((row) => ({ ...row, input: readJson(row.input) ?? {} }));
+  },
+
+  /**
+   * One page of what was decided, the newest request first, and how many there are that the person may see. Of
+   * chats that only others see nobody learns anything, but the owner learns that something was decided.
+   */
+  approvalLog(
+    this: Store,
+    person: string,
+    { limit = null, offset = 0, ...filter }: ApprovalLogFilter = {},
+  ): { rows: ApprovalLogEntry[]; total: number } {
+    const agents = new Map<string, boolean>();
+    const seesAgent = (agent: string): boolean => {
+      const known = agents.get(agent) ?? this.seesAgent(agent, person);
+      agents.set(agent, known);
+      return known;
+    };
+
+    // Inputs and cards are long: they are read for the page alone.
+    const seen = new Map<number, { chatId: string | null; full: boolean }>();
+    for (const [rowid, agent, chatId] of decidedApprovals(this, filter)) {
+      if (agent && !seesAgent(agent)) continue;
+      const full = this.canSee(chatId, person);
+      if (full || isOwner(person)) seen.set(rowid, { chatId, full });
+    }
+
+    const page = [...seen.keys()].slice(offset, limit === null ? undefined : offset + limit);
+    const rows = statement<LogRow>(
+      this.db,
+      `SELECT a.rowid, a.id, a.created, a.decided, a.agent_id AS agentId, a.effect, a.status,
+         a.decided_by AS decidedBy, a.scope, a.tool, a.rationale, a.task_id AS taskId,
+         CASE WHEN ${cardField('type')} = 'approval' THEN coalesce(${cardField('title')}, '') ELSE a.tool END AS title
+       FROM approvals a LEFT JOIN messages m ON m.id = a.message_id
+       WHERE a.rowid IN (SELECT value FROM json_each(?))
+       ORDER BY a.created DESC, a.rowid DESC`,
+    ).all(JSON.stringify(page));
+
+    return {
+      total: seen.size,
+      rows: rows.map(({ rowid, tool, title, rationale, taskId, ...row }) => {
+        const { chatId = null, full = false } = seen.get(rowid) ?? {};
+        return full ? { ...row, full, tool, title, rationale, taskId, chatId } : { ...row, full };
+      }),
+    };
+  },
+};
+
+const RULE_TARGETS_MAX = 300;
+
+function insertApproval(
+  store: Store,
+  { runId, taskId, agentId, tool, input, effect, chatId = null }: NewApproval,
+  decision: { status: ApprovalStatus } & ApprovalDecision,
+): string {
+  const approvalId = id('apr');
+  const time = now();
+  const decided = decision.status !== 'open';
+  statement(
+    store.db,
+    `INSERT INTO approvals (id, run_id, task_id, agent_id, chat_id, tool, input, effect, status, rationale,
+       consumed, created, decided, decided_by, scope)
+     VALUES (@approvalId, @runId, @taskId, @agentId, @chatId, @tool, @input, @effect, @status, @rationale,
+       @consumed, @created, @decided, @decidedBy, @scope)`,
+  ).run({
+    approvalId,
+    runId,
+    taskId,
+    agentId,
+    chatId,
+    tool,
+    input: store.maskedJson(input ?? {}, store.maskUser({ taskId, chatId, runId })),
+    effect,
+    status: decision.status,
+    rationale: decision.rationale ?? null,
+    consumed: decided ? 1 : 0,
+    created: time,
+    decided: decided ? time : null,
+    decidedBy: decision.decidedBy ?? null,
+    scope: decision.scope ?? null,
+  });
+  return approvalId;
+}
+
+const SELECT_APPROVALS = `
+  SELECT a.id, a.run_id AS runId, a.task_id AS taskId, a.agent_id AS agentId, a.message_id AS messageId, a.tool,
+    a.input, a.effect, a.status, a.rationale, a.input_changed AS inputChanged, a.consumed, a.created, a.decided
+  FROM approvals a`;
+
+interface StoredApproval extends Omit<ApprovalRow, 'input' | 'inputChanged' | 'consumed'> {
+  input: string;
+  inputChanged: string | null;
+  consumed: number;
+}
+
+function toApproval(row: StoredApproval): ApprovalRow {
+  return {
+    ...row,
+    input: readJson(row.input) ?? {},
+    inputChanged: readJson(row.inputChanged),
+    consumed: row.consumed === 1,
+  };
+}
+
+type LogRow = Omit<ApprovalLogEntry, 'full' | 'chatId'> &
+  Required<Pick<ApprovalLogEntry, 'tool' | 'title' | 'rationale' | 'taskId'>> & { rowid: number };
+
+/** All that match, the newest first, with agent and chat: enough to tell who may see them. */
+function decidedApprovals(
+  store: Store,
+  filter: Omit<ApprovalLogFilter, 'limit' | 'offset'>,
+): [rowid: number, agentId: string | null, chatId: string | null][] {
+  const { agentId = null, decidedBy = null, status = null, from = null, to = null } = filter;
+  return arrayStatement<[number, string | null, string | null]>(
+    store.db,
+    `SELECT rowid, agent_id, coalesce(
+       (SELECT chat_id FROM tasks WHERE id = approvals.task_id),
+       chat_id,
+       (SELECT chat_id FROM messages WHERE id = approvals.message_id)
+     )
+     FROM approvals
+     WHERE status <> 'open'
+       AND (@agentId IS NULL OR agent_id = @agentId) AND (@decidedBy IS NULL OR decided_by = @decidedBy)
+       AND (@status IS NULL OR status = @status)
+       AND (@from IS NULL OR created >= @from) AND (@to IS NULL OR created <= @to)
+     ORDER BY created DESC, rowid DESC`,
+  ).all({ agentId, decidedBy: decidedBy === 'ceo' ? CEO_ID : decidedBy, status, from, to });
+}

@@ -1,2 +1,89 @@
-/** Rules by sentence and remembered grants. */
-export const rules = {};
+import type { AgentGrant } from '@norv/shared/records/approval';
+import type { ApprovalRule } from '@norv/shared/records/rules';
+import { cut } from '@norv/shared/text';
+import { statement, valueStatement } from '../statements.ts';
+import { id, now } from './core.ts';
+import type { Store } from './index.ts';
+
+/** A rule without what is worked out from it. */
+export interface StoredRule extends Omit<ApprovalRule, 'sentence' | 'caveat' | 'trustable'> {
+  /** The person it belongs to. */
+  userId: string;
+}
+
+const LABEL_MAX = 200;
+
+/** What people decided once and for all: their rules by sentence, and what an agent may always do. */
+export const rules = {
+  /** Newest first. */
+  approvalRulesOf(this: Store, person: string): StoredRule[] {
+    return statement<StoredRule>(
+      this.db,
+      `SELECT ${RULE} FROM approval_rules WHERE user_id = ? ORDER BY created DESC, rowid DESC`,
+    ).all(person);
+  },
+
+  /** Whose it is the caller has to ask. */
+  approvalRule(this: Store, rule: string): StoredRule | null {
+    return (
+      statement<StoredRule>(this.db, `SELECT ${RULE} FROM approval_rules WHERE id = ?`).get(rule) ?? null
+    );
+  },
+
+  /** A person has one rule for the same agent, effect and target: the new one takes its place. */
+  saveApprovalRule(this: Store, rule: Omit<StoredRule, 'id' | 'created'>): StoredRule {
+    const stored = statement<StoredRule>(
+      this.db,
+      `INSERT INTO approval_rules (id, user_id, agent_id, effect, target, action, note, created)
+       VALUES (@ruleId, @userId, @agentId, @effect, @target, @action, @note, @now)
+       ON CONFLICT (user_id, coalesce(agent_id, ''), coalesce(effect, ''), coalesce(target, ''))
+       DO UPDATE SET action = excluded.action, note = excluded.note, created = excluded.created
+       RETURNING ${RULE}`,
+    ).get({
+      ruleId: id('rul'),
+      userId: rule.userId,
+      agentId: rule.agentId,
+      effect: rule.effect,
+      target: rule.target,
+      action: rule.action,
+      note: rule.note,
+      now: now(),
+    });
+    if (!stored) throw new Error('The saved rule is missing');
+    return stored;
+  },
+
+  /** False when there was none. */
+  deleteApprovalRule(this: Store, rule: string): boolean {
+    return statement(this.db, 'DELETE FROM approval_rules WHERE id = ?').run(rule).changes === 1;
+  },
+
+  /** Oldest first. */
+  grants(this: Store, agent: string): AgentGrant[] {
+    return statement<AgentGrant>(
+      this.db,
+      'SELECT key, label, created FROM agent_grants WHERE agent_id = ? ORDER BY created, rowid',
+    ).all(agent);
+  },
+
+  hasGrant(this: Store, agent: string, key: string): boolean {
+    const sql = 'SELECT 1 FROM agent_grants WHERE agent_id = ? AND key = ?';
+    return valueStatement<number>(this.db, sql).get(agent, key) === 1;
+  },
+
+  addGrant(this: Store, agent: string, key: string, label: string): void {
+    statement(
+      this.db,
+      `INSERT INTO agent_grants (agent_id, key, label, created) VALUES (?, ?, ?, ?)
+       ON CONFLICT (agent_id, key) DO UPDATE SET label = excluded.label, created = excluded.created`,
+    ).run(agent, key, cut(label, LABEL_MAX), now());
+  },
+
+  /** False when there was none. */
+  removeGrant(this: Store, agent: string, key: string): boolean {
+    const sql = 'DELETE FROM agent_grants WHERE agent_id = ? AND key = ?';
+    return statement(this.db, sql).run(agent, key).changes === 1;
+  },
+};
+
+const RULE = 'id, user_id AS userId, agent_id AS agentId, effect, target, action, note, created';

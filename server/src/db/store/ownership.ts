@@ -1,4 +1,6 @@
 import { OWNER_ID } from '@norv/shared/people';
+import type { Message } from '@norv/shared/records/message';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import { valueStatement } from '../statements.ts';
 import type { Store } from './index.ts';
 
@@ -17,5 +19,13 @@ export const ownership = {
   /** The chat of a task; null also for no task. */
   taskChat(this: Store, task: string | null): string | null {
     return valueStatement<string | null>(this.db, 'SELECT chat_id FROM tasks WHERE id = ?').get(task) ?? null;
+  },
+
+  /** The open cards, newest first, that have kept an agent waiting for somebody since before this time. */
+  waitingCardsBefore(this: Store, time: Timestamp): Message[] {
+    return this.openCards(null).filter(({ card, created }) => {
+      const waits = card?.type === 'approval' || card?.type === 'question' || card?.type === 'takeover';
+      return waits && card.status === 'open' && created < time;
+    });
   },
 };

@@ -1,3 +1,6 @@
+import { join } from 'node:path';
+import { isOwner, OWNER_ID } from '@norv/shared/people';
+import type { PairingRequest } from '@norv/shared/records/devices';
 import { noAppRequests, noApps, noMcpRegistry } from '../neighbours/apps.ts';
 import { noArtifactRules } from '../neighbours/artifact-rules.ts';
 import { noArtifactShare } from '../neighbours/artifact-share.ts';
@@ -13,6 +16,7 @@ import { noLiveArtifacts } from '../neighbours/live-artifacts.ts';
 import { noMedia } from '../neighbours/media.ts';
 import { initMemorySplit, noMemory } from '../neighbours/memory.ts';
 import { noMissions } from '../neighbours/missions.ts';
+import { clearStaging, SYNC_DIR } from '../neighbours/nodes.ts';
 import { noPreviews } from '../neighbours/previews.ts';
 import { noProjectProposals, noProjects } from '../neighbours/projects.ts';
 import { noPublicLinks } from '../neighbours/public-links.ts';
@@ -23,9 +27,12 @@ import { noSpeech } from '../neighbours/speech.ts';
 import { noTasks } from '../neighbours/tasks.ts';
 import { noVoices } from '../neighbours/voices.ts';
 import { noWebLogins } from '../neighbours/web-logins.ts';
+import { migrateBudgets } from './costs.ts';
 import { HostFolders } from './host-folders.ts';
 import type { Engine } from './index.ts';
 import {
+  moveMemberWork,
+  NORV_ONLY,
   noApprovalRules,
   noCeoTrust,
   noChatTools,
@@ -40,15 +47,19 @@ import {
   noSettings,
   noVault,
 } from './pending.ts';
+import { hostLoginEnv } from './place/login.ts';
 
 /**
- * Makes the services. The order is binding: later ones use what earlier ones made, and what an interrupted
- * daemon left behind is cleared before anything new could start. Nothing here waits, and what throws here keeps
- * the daemon from starting.
+ * Makes the services and lets them put their house in order. The sequence is binding: later ones use what
+ * earlier ones made, and what an interrupted daemon left behind is cleared before any computer could start.
+ * Nothing here waits, and what throws here keeps the daemon from starting.
  */
 export function compose(engine: Engine): void {
+  const { store, runtime, cfg } = engine;
   const make: { -readonly [Field in keyof Engine]: Engine[Field] } = engine;
+  const mask = (text: string, person: string | null) => engine.redactor.text(text, person ?? NORV_ONLY);
 
+  // These ask for nothing before they are used.
   make.hostFolders = new HostFolders(engine);
   make.mcp = noMcpEndpoint();
   make.llm = noLlmProxy();
@@ -68,17 +79,35 @@ export function compose(engine: Engine): void {
   make.missions = noMissions();
   make.files = noFiles();
 
+  // From here on nothing secret is stored or told in clear text.
   make.vault = noVault();
   make.redactor = noRedactor();
+  store.secretMask = mask;
+  engine.mcp.redact = mask;
   make.webLogins = noWebLogins();
+  engine.redactor.extras = (person) => engine.webLogins.basicAuthValues(person);
+  if ('hostLogin' in runtime) runtime.hostLogin = () => hostLoginEnv(engine);
+
   make.harness = noHarnessService();
   make.harnessOrder = noHarnessOrder();
   make.speech = noSpeech();
   make.attachments = noAttachments();
   make.apps = noApps();
   make.devices = noDevices();
+  engine.devices.onChange = () => engine.emit({ type: 'devices.updated' });
+  engine.devices.onRevoked = (deviceId) => engine.computer?.node(deviceId)?.close();
+  engine.devices.onRequest = (request) => announceDevice(engine, request);
   make.skills = noSkills();
+  clearStaging(join(cfg.dataDir, SYNC_DIR));
   make.requests = noAppRequests();
+  engine.apps.watcher = engine.requests;
+
+  const secrets = engine.vault.applySecretsEnv(cfg.dataDir);
+  if (secrets) {
+    console.log(`[norvd] ${secrets} Secret(s) aus secrets.env in den Tresor übernommen, Datei gelöscht`);
+  }
+  const { added, updated } = engine.skills.init();
+  if (added || updated) console.log(`[norvd] Skill-Katalog: ${added} neu, ${updated} aktualisiert`);
 
   make.settings = noSettings();
   make.approvalRules = noApprovalRules();
@@ -88,15 +117,46 @@ export function compose(engine: Engine): void {
   make.share = noArtifactShare();
   make.media = noMedia();
   make.publicLinks = noPublicLinks();
+  store.ownSignature = (signature) => engine.publicLinks.issued(signature);
   make.previews = noPreviews();
   make.departments = noDepartments();
-  make.config = noConfiguration(engine.cfg.dataDir);
+  make.config = noConfiguration(cfg.dataDir);
+
+  // Into the trash, which the configuration then empties.
+  engine.harnessOrder.removeLeftovers();
   make.voices = noVoices();
+  const { taken, git } = engine.config.init();
+  if (taken)
+    console.log(`[norvd] ${taken} Agent(en) in Ordner unter ${engine.config.root}/agents übernommen`);
+  if (!git) console.warn('[norvd] git nicht gefunden — Agent-Dateien werden nicht versioniert');
   make.projects = noProjects();
+  engine.projects.init();
+  moveMemberWork(engine);
+
   make.mirror = noMirror();
   make.projectGit = noProjectGit();
   make.memory = noMemory();
+  engine.memory.init();
   make.learning = noLearning();
   initMemorySplit(engine);
   make.groups = noGroups();
+  migrateBudgets(engine);
+}
+
+/** A new device waits for somebody to let it in: the owner, and the person for whom it is paired. */
+function announceDevice(engine: Engine, request: PairingRequest): void {
+  engine.emit({ type: 'devices.request', request });
+  const people = [OWNER_ID];
+  if (request.userId && !isOwner(request.userId)) people.push(request.userId);
+  for (const person of people) {
+    engine.push
+      ?.hint(
+        'Neues Gerät möchte sich verbinden',
+        `„${request.name}“ zulassen? Öffne Einstellungen → Geräte.`,
+        { kind: 'device-request', requestId: request.id },
+        person,
+      )
+      // The request stays open either way.
+      .catch(() => {});
+  }
 }

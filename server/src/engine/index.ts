@@ -402,12 +402,12 @@ export class Engine extends Services {
 
   /** Euros left this month; infinite while the limit is off, and 0 or less once it is reached. */
   norvRemaining(): number {
-    return notBuilt('norvRemaining');
+    return costs.norvRemaining(this);
   }
 
   /** Says in this chat that the limit is reached. */
   norvLimitNote(chatId: string | null): string {
-    return notBuilt('norvLimitNote', chatId);
+    return costs.norvLimitNote(this, chatId);
   }
 
   /** The most dollars that one harness process may spend. */
@@ -432,12 +432,12 @@ export class Engine extends Services {
 
   /** Whether strangers can trigger this wake-up. */
   externalWake(reason: WakeReason | null | undefined): boolean {
-    return notBuilt('externalWake', reason);
+    return costs.externalWake(this, reason);
   }
 
   /** Says once a day in the chat that an artifact's wake-up can't run on this harness. */
   externalHarnessNote(chatId: string): void {
-    notBuilt('externalHarnessNote', chatId);
+    costs.externalHarnessNote(this, chatId);
   }
 
   // Wake-ups and promises

@@ -1,3 +1,5 @@
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import type { Store } from './db/store/index.ts';
 import { endedSessionRef } from './runtime/adapter.ts';
 
 /**
@@ -10,24 +12,18 @@ export const SESSION_MAX_TOKENS = 80_000;
 /** The last run on a chat's session, with the token counts of its first model call. */
 export interface SessionRunStats {
   sessionRef: string;
-  /** ISO text */
-  ended: string;
+  ended: Timestamp;
   /** Null where the harness reports no first call. */
   firstInput: number | null;
   firstCacheRead: number | null;
   firstCacheWrite: number | null;
 }
 
-interface SessionStore {
-  lastSessionRun(chatId: string): SessionRunStats | null;
-  setSessionRef(chatId: string, ref: string): void;
-}
-
 /**
  * Ends the chat's session when it is too large to resume now. True when it did: the caller then closes the
  * chat's warm process, which would go on with the old session.
  */
-export function limitChatSession(store: SessionStore, chatId: string, now = Date.now()): boolean {
+export function limitChatSession(store: Store, chatId: string, now = Date.now()): boolean {
   const last = store.lastSessionRun(chatId);
   if (!last || !sessionTooLarge(last, now)) return false;
   // Marked, not cleared: every harness starts fresh with the excerpt on a reference that is not its own.

@@ -17,7 +17,6 @@ export interface BerlinTime {
 }
 
 const ZONE = 'Europe/Berlin';
-export const DAY_MS = 86_400_000;
 
 const wallClock = new Intl.DateTimeFormat('en-GB', {
   timeZone: ZONE,

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { PairingRequest } from '@norv/shared/records/devices';
+import { Heartbeat } from '../heartbeat.ts';
 import { noAppRequests, noApps, noMcpRegistry } from '../neighbours/apps.ts';
 import { noArtifactRules } from '../neighbours/artifact-rules.ts';
 import { noArtifactShare } from '../neighbours/artifact-share.ts';
@@ -40,7 +41,6 @@ import {
   noExternalBudget,
   noHarnessOrder,
   noHarnessService,
-  noHeartbeat,
   noLlmProxy,
   noMcpEndpoint,
   noRedactor,
@@ -69,7 +69,7 @@ export function compose(engine: Engine): void {
   make.externalBudget = noExternalBudget(() => engine.norvRemaining());
 
   make.tasks = noTasks();
-  make.heartbeat = noHeartbeat();
+  make.heartbeat = new Heartbeat(engine);
   make.routines = noRoutines();
   make.trust = noCeoTrust();
   make.projectProposals = noProjectProposals();

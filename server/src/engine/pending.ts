@@ -265,17 +265,7 @@ export const noExternalBudget = (remaining: () => number): ExternalBudget => ({
   changed: () => {},
 });
 
-/** Looks once a minute what is due. */
-export interface Heartbeat {
-  start(intervalMs?: number): void;
-  stop(): void;
-}
-
-export const noHeartbeat = (): Heartbeat => ({ start: () => {}, stop: () => {} });
-
 /** The monthly cost limit. */
-export const EXTERNAL_HARNESS_STOP =
-  'Läufe von außen (Webhook, Artefakt) nur mit Claude — nur dort prüft Norvd Freigaben';
 export const norvRemainingEur = (_store: Store): number => Number.POSITIVE_INFINITY;
 export const norvLimitText = (_store: Store, _forOwner: boolean): string => 'Die Kostengrenze ist erreicht.';
 export const ownerOnlyChat = (_store: Store, _chatId: string | null): boolean => false;

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { Harness } from '@norv/shared/records/agent';
 import type { Store } from '../db/store/index.ts';
 import { EventBuffer } from '../events/buffer.ts';
+import type { Heartbeat } from '../heartbeat.ts';
 import type { MacFoldersEnv } from '../mac-folders.ts';
 import type { AppRequests, Apps, McpRegistry } from '../neighbours/apps.ts';
 import type { ArtifactRules } from '../neighbours/artifact-rules.ts';
@@ -44,7 +45,6 @@ import type {
   ExternalBudget,
   HarnessOrder,
   HarnessService,
-  Heartbeat,
   LlmProxy,
   McpEndpoint,
   Redactor,

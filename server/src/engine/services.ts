@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { Harness } from '@norv/shared/records/agent';
+import type { Message } from '@norv/shared/records/message';
 import type { Store } from '../db/store/index.ts';
 import { EventBuffer } from '../events/buffer.ts';
 import type { Heartbeat } from '../heartbeat.ts';
@@ -104,6 +105,8 @@ export class Services {
   readonly foreignTurns = new Set<string>();
   /** By chat, the run that looks for its name. */
   readonly topics = new Map<string, Promise<void>>();
+  /** The card on voices that is being made now. */
+  bulkCardRunning: Promise<Message | null> | null = null;
   /** The test of Claude's login that runs now. */
   claudeCheck: Promise<{ ok: boolean; message: string }> | null = null;
   /** Warnings that are written once in the life of the process. */
@@ -116,14 +119,20 @@ export class Services {
   /** The Mac's folders. */
   declare readonly hostFolders: HostFolders;
   declare readonly mcp: McpEndpoint;
+  /** Stands in for the model vendor, so that no login lies in a container. */
   declare readonly llm: LlmProxy;
+  /** Real tools in chats. */
   declare readonly chatRun: ChatTools;
+  /** The public directory of skills. */
   declare readonly skillsSh: SkillsSh;
+  /** The public list of tool servers. */
   declare readonly registry: McpRegistry;
+  /** What is left of the month, shared among runs that strangers cause. */
   declare readonly externalBudget: ExternalBudget;
   declare readonly tasks: Tasks;
   declare readonly heartbeat: Heartbeat;
   declare readonly routines: Routines;
+  /** Offers to let the CEO decide what a person always approves. */
   declare readonly trust: CeoTrust;
   declare readonly projectProposals: ProjectProposals;
   declare readonly ceoProjects: CeoProjects;
@@ -141,10 +150,12 @@ export class Services {
   declare readonly apps: Apps;
   declare readonly devices: Devices;
   declare readonly skills: Skills;
+  /** Agents ask for apps. */
   declare readonly requests: AppRequests;
   declare readonly settings: Settings;
   declare readonly approvalRules: ApprovalRules;
   declare readonly artifacts: Artifacts;
+  /** Artifacts with data of their own, their rules, and links to them. */
   declare readonly live: LiveArtifacts;
   declare readonly rules: ArtifactRules;
   declare readonly share: ArtifactShare;
@@ -159,6 +170,7 @@ export class Services {
   declare readonly projectGit: ProjectGit;
   declare readonly memory: Memory;
   declare readonly learning: Learning;
+  /** The rounds. */
   declare readonly groups: Groups;
 
   constructor(

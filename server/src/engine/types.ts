@@ -5,6 +5,7 @@ import type { Attachment } from '@norv/shared/records/message';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { McpToolDef } from '../mcp/tool.ts';
+import type { NodeConnection } from '../neighbours/computers.ts';
 import type { GroupRun } from '../neighbours/rounds.ts';
 import type { RunOutcome } from '../neighbours/routines.ts';
 import type { CallUtterance } from '../neighbours/tasks.ts';
@@ -130,7 +131,7 @@ export interface ClaudeLocation {
 
 /** The folders that a connected Mac reads for an agent. */
 export interface MacFilesNode {
-  node: { readonly deviceId: string; readonly hello: { name: string } };
+  node: NodeConnection;
   folders: { id: string; label: string }[];
   /** The labels of those that are switched off. */
   off: string[];

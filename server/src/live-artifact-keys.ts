@@ -1,0 +1,17 @@
+/** The last appointment at which a time trigger of a live artifact fired. */
+export const triggerSlotKey = (artifact: string, trigger: string): string => `trigger:${artifact}:${trigger}`;
+
+/** How often triggers of a live artifact woke an agent on a day. */
+export const triggerDayKey = (artifact: string, agent: string): string =>
+  `live-trigger-day:trigger:${artifact}:${agent}`;
+
+/** When the page and the viewer woke agents within the last hour. */
+export const userWakesKey = (artifact: string): string => `live-user-wakes:${artifact}`;
+
+/** What the key-value table keeps for a live artifact goes with it: all keys that begin so, and these keys. */
+export const artifactKeyPrefixes = (artifact: string): string[] => [
+  triggerSlotKey(artifact, ''),
+  triggerDayKey(artifact, ''),
+];
+
+export const artifactKeys = (artifact: string): string[] => [userWakesKey(artifact)];

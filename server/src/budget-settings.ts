@@ -1,9 +1,91 @@
 import { isOwner } from '@norv/shared/people';
+import { type BudgetSettings, MONTHLY_MAX_EUR } from '@norv/shared/records/settings';
 import type { CostOverview } from '@norv/shared/records/state';
 import type { Store } from './db/store/index.ts';
+
+const KEY = 'budget:settings';
+
+/** The old start value, which was written along with every flip of the switch: nobody chose it. */
+const OLD_DEFAULT_EUR = 10;
+const TAKEOVER_MIN_EUR = 10;
+const TAKEOVER_AGENT_MAX_EUR = 1000;
+
+/** The one cost limit of the workforce; on with 10 € until somebody chooses something else. */
+export function readBudgetSettings(store: Store): BudgetSettings {
+  const stored = storedSettings(store);
+  const monthlyEur = amount(stored?.monthlyEur);
+  return {
+    enabled: stored?.enabled !== false,
+    monthlyEur: monthlyEur === null ? formerBudgets(store, stored).monthlyEur : capped(monthlyEur),
+  };
+}
+
+/** Euros left this month, possibly below zero; infinite while the limit is off. */
+export function norvRemainingEur(store: Store): number {
+  const { enabled, monthlyEur } = readBudgetSettings(store);
+  return enabled ? monthlyEur - store.monthSpentEur() : Number.POSITIVE_INFINITY;
+}
+
+/**
+ * Makes the one limit out of the budgets that agents used to have, once; null when that has happened. `notify`:
+ * there was something before, so the owner should hear of it.
+ */
+export function migrateBudgetSettings(store: Store): { settings: BudgetSettings; notify: boolean } | null {
+  const stored = storedSettings(store);
+  if (amount(stored?.monthlyEur) !== null) return null;
+  const { monthlyEur, from } = formerBudgets(store, stored);
+  const settings = { enabled: stored?.enabled !== false, monthlyEur };
+  const agents = store.agents().length;
+  store.writeHeartbeat(KEY, JSON.stringify(settings));
+  store.audit('norv', 'budget.migrated', null, { ...settings, from, agents });
+  return { settings, notify: stored !== null || agents > 0 };
+}
 
 /** A person's costs of this month; for the owner also the total that the cost limit is measured against. */
 export function costsFor(store: Store, person: string): CostOverview {
   const costs = store.costs(person);
   return isOwner(person) ? { ...costs, norvMonthEur: store.monthSpentEur() } : costs;
+}
+
+interface StoredSettings {
+  enabled?: unknown;
+  monthlyEur?: unknown;
+  defaultMonthlyEur?: unknown;
+}
+
+function storedSettings(store: Store): StoredSettings | null {
+  try {
+    const stored: unknown = JSON.parse(store.readHeartbeat(KEY)?.value ?? 'null');
+    return typeof stored === 'object' && !Array.isArray(stored) ? stored : null;
+  } catch {
+    return null;
+  }
+}
+
+/** An amount in whole cents, at least one; null for everything else. */
+function amount(value: unknown): number | null {
+  if (typeof value !== 'number' || !Number.isFinite(value)) return null;
+  const cents = Math.round(value * 100);
+  return cents >= 1 ? cents / 100 : null;
+}
+
+function capped(eur: number): number {
+  return Math.min(eur, MONTHLY_MAX_EUR);
+}
+
+function formerBudgets(
+  store: Store,
+  stored: StoredSettings | null,
+): { monthlyEur: number; from: 'defaultMonthlyEur' | 'agents' } {
+  const chosen = amount(stored?.defaultMonthlyEur);
+  if (chosen !== null && chosen !== OLD_DEFAULT_EUR) {
+    return { monthlyEur: capped(chosen), from: 'defaultMonthlyEur' };
+  }
+  const sum = store
+    .agents()
+    .map(({ monthlyBudgetEur }) => (Number.isFinite(monthlyBudgetEur) ? monthlyBudgetEur : 0))
+    .reduce((total, eur) => total + Math.min(Math.max(eur, 0), TAKEOVER_AGENT_MAX_EUR), 0);
+  // To the cent first: what the addition of fractions leaves behind must not become a euro.
+  const euros = Math.ceil(Math.round(sum * 100) / 100);
+  return { monthlyEur: capped(Math.max(euros, TAKEOVER_MIN_EUR)), from: 'agents' };
 }

@@ -1,6 +1,29 @@
+/** Every sentence about the cost limit, and who may read amounts. What all spent together is the owner's alone. */
+
+import { fmtEur } from '@norv/shared/format';
+import { isOwner, OWNER_ID } from '@norv/shared/people';
+import { readBudgetSettings } from './budget-settings.ts';
+import type { Store } from './db/store/index.ts';
+import { ownerName } from './owner-profile.ts';
+
 /** Why a run did not start, without amounts: everybody in the chat may read it. */
 export const NORV_LIMIT_REASON = 'Kostengrenze erreicht (Einstellungen › Kosten)';
 
 /** Why a run that strangers caused did not start. */
 export const EXTERNAL_HARNESS_STOP =
   'Läufe von außen (Webhook, Artefakt) nur mit Claude — nur dort prüft Norvd Freigaben';
+
+/** What people read when nothing is left of the month. */
+export function norvLimitText(store: Store, forOwner: boolean): string {
+  if (!forOwner) {
+    return `Die Kostengrenze ist erreicht. ${ownerName(store) ?? 'Der Besitzer'} kann sie unter Einstellungen › Kosten erhöhen.`;
+  }
+  const spent = fmtEur(store.monthSpentEur());
+  const limit = fmtEur(readBudgetSettings(store).monthlyEur);
+  return `Die Kostengrenze ist erreicht: ${spent} von ${limit} diesen Monat. Erhöhe sie unter Einstellungen › Kosten.`;
+}
+
+/** Whether nobody but the owner reads what is written into this chat. */
+export function ownerOnlyChat(store: Store, chatId: string | null): boolean {
+  return !store.sharedRound(chatId) && isOwner(store.chatOwner(chatId) ?? OWNER_ID);
+}

@@ -1,6 +1,8 @@
+import { OWNER_ID } from '@norv/shared/people';
 import { describe, expect, it } from 'vitest';
-import { testAgent } from '../db/store/testing.ts';
+import { testAgent, testRound } from '../db/store/testing.ts';
 import type { RunUsage } from '../runtime/adapter.ts';
+import { Engine } from './index.ts';
 import { testEngine } from './testing.ts';
 
 /** An agent with a run that can cost something. */
@@ -46,6 +48,45 @@ describe('what runs cost', () => {
     const { engine } = spending();
     expect([8.6, 0.005, -1].map((eur) => engine.maxBudgetUsd(eur))).toEqual([10, 0.01, 0.01]);
     expect(engine.maxBudgetUsd(Number.POSITIVE_INFINITY)).toBeUndefined();
+  });
+});
+
+describe('the limit', () => {
+  it('names amounts only where nobody but the owner reads', () => {
+    const { engine, agent, chat, run } = spending();
+    const { store } = engine;
+    engine.bookCosts(run(), agent.id, { usage: usage(20), sessionRef: null });
+    expect(engine.norvRemaining()).toBeCloseTo(-7.2);
+    const amounts =
+      'Die Kostengrenze ist erreicht: 17,20 € von 10,00 € diesen Monat. Erhöhe sie unter Einstellungen › Kosten.';
+    const name = 'Die Kostengrenze ist erreicht. Der Besitzer kann sie unter Einstellungen › Kosten erhöhen.';
+
+    const member = store.addUser('Mia');
+    store.ensureDirectChats(agent.id);
+    const memberChat = store.chatForAgent(agent.id, member)!;
+    const chats = [
+      null,
+      chat.id,
+      testRound(store, OWNER_ID),
+      memberChat.id,
+      testRound(store, OWNER_ID, [member]),
+    ];
+    expect(chats.map((id) => engine.norvLimitNote(id))).toEqual([amounts, amounts, amounts, name, name]);
+  });
+
+  it('is announced once to the owner of an older data folder', () => {
+    const { engine, agent } = spending();
+    const { store } = engine;
+    const notices = () => store.messages(store.norvChat(null, OWNER_ID)!.id).map(({ text }) => text);
+    expect(notices()).toEqual([]);
+    store.writeHeartbeat('budget:settings', '{"enabled":false}');
+    store.updateAgent(agent.id, { monthlyBudgetEur: 12.5 });
+    const next = () => new Engine(store, engine.runtime, engine.cfg, engine.workspaceId);
+    next();
+    next();
+    expect(notices()).toEqual([
+      'Kostengrenze gilt jetzt für das ganze Team (zurzeit aus): 13,00 €/Monat, diesen Monat schon 0,00 €. Budgets pro Agent, Auftrag oder Lauf gibt es nicht mehr — einschalten unter Einstellungen › Kosten.',
+    ]);
   });
 });
 

@@ -2,10 +2,10 @@
 
 import { fmtEur } from '@norv/shared/format';
 import { OWNER_ID } from '@norv/shared/people';
-import { EXTERNAL_HARNESS_STOP } from '../budget-texts.ts';
+import { migrateBudgetSettings, norvRemainingEur } from '../budget-settings.ts';
+import { EXTERNAL_HARNESS_STOP, norvLimitText, ownerOnlyChat } from '../budget-texts.ts';
 import type { RunDone, RunEnd } from '../runtime/adapter.ts';
 import type { Engine } from './index.ts';
-import { migrateBudgetSettings, norvLimitText, norvRemainingEur, ownerOnlyChat } from './pending.ts';
 import type { WakeReason } from './types.ts';
 
 /** Has to be exact, so it is counted anew each time. */

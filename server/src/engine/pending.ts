@@ -11,9 +11,7 @@ import type { Agent, Harness } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { ApprovalRule } from '@norv/shared/records/rules';
-import type { BudgetSettings } from '@norv/shared/records/settings';
 import { keyAgent } from '../computer-keys.ts';
-import type { Store } from '../db/store/index.ts';
 import type { McpToolDef } from '../mcp/tool.ts';
 import { missing, notFound } from '../neighbours/missing.ts';
 import type { Execution, HarnessLimitSignal, RunEnd } from '../runtime/adapter.ts';
@@ -264,13 +262,6 @@ export const noExternalBudget = (remaining: () => number): ExternalBudget => ({
   forget: () => {},
   changed: () => {},
 });
-
-/** The monthly cost limit. */
-export const norvRemainingEur = (_store: Store): number => Number.POSITIVE_INFINITY;
-export const norvLimitText = (_store: Store, _forOwner: boolean): string => 'Die Kostengrenze ist erreicht.';
-export const ownerOnlyChat = (_store: Store, _chatId: string | null): boolean => false;
-export const migrateBudgetSettings = (_store: Store): { settings: BudgetSettings; notify: boolean } | null =>
-  null;
 
 /** Brings files that lay in the owner's work folder into those of members and rounds. */
 export const moveMemberWork = (_engine: object): void => {};

@@ -1,8 +1,12 @@
-import { OWNER_ID } from '@norv/shared/people';
+import { OWNER_ID, type Principal } from '@norv/shared/people';
+import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { valueStatement } from '../statements.ts';
+import { statement, valueStatement } from '../statements.ts';
+import { CARD_TASK, cardField } from './card-sql.ts';
 import type { Store } from './index.ts';
+import { TASK_SELECT, type TaskRow, toTask } from './tasks.ts';
 
 /** To whom and where things belong. */
 export const ownership = {
@@ -19,6 +23,36 @@ export const ownership = {
   /** The chat of a task; null also for no task. */
   taskChat(this: Store, task: string | null): string | null {
     return valueStatement<string | null>(this.db, 'SELECT chat_id FROM tasks WHERE id = ?').get(task) ?? null;
+  },
+
+  /**
+   * Whose skills a task loads. In a round it is the round itself, which has none of its own: everybody there sees
+   * the result, so that only the skills of the whole workforce fit.
+   */
+  taskSkillUser(this: Store, task: string): Principal {
+    const chat = this.taskChat(task);
+    return chat && this.isRound(chat) ? chat : this.taskOwner(task);
+  },
+
+  /** What an agent stopped working on since then, the first one first; without a time, all of it. */
+  tasksEndedSince(this: Store, agent: string, since: Timestamp | null): Task[] {
+    return statement<TaskRow>(
+      this.db,
+      `${TASK_SELECT} WHERE t.agent_id = ? AND t.status IN ('done', 'blocked', 'cancelled') AND t.updated > ?
+       ORDER BY t.updated, t.rowid`,
+    )
+      .all(agent, since ?? '')
+      .map(toTask);
+  },
+
+  /** The newest result of a task. */
+  resultCard(this: Store, task: string): CardOf<'result'> | null {
+    const card = valueStatement<string>(
+      this.db,
+      `SELECT card FROM messages WHERE ${CARD_TASK} = ? AND ${cardField('type')} = 'result'
+       ORDER BY created DESC, rowid DESC LIMIT 1`,
+    ).get(task);
+    return card ? JSON.parse(card) : null;
   },
 
   /** The open cards, newest first, that have kept an agent waiting for somebody since before this time. */

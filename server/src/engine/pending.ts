@@ -14,6 +14,7 @@ import type { ApprovalRule } from '@norv/shared/records/rules';
 import { keyAgent } from '../computer-keys.ts';
 import type { McpToolDef } from '../mcp/tool.ts';
 import { missing, notFound } from '../neighbours/missing.ts';
+import { EMPTY_CONTEXT, type PromptContext } from '../prompts/context.ts';
 import type { Execution, HarnessLimitSignal, RunEnd } from '../runtime/adapter.ts';
 import type { RunLocation } from './types.ts';
 
@@ -65,24 +66,13 @@ export interface Configuration {
   ): Agent;
 }
 
-/** What the data folder gives every prompt. */
-export interface PromptContext {
-  norvInstructions: string;
-  norvMemory: string;
-  memory: string;
-  personMemory?: string;
-  groupMemory?: string;
-  owner?: string | null;
-  roundPeople?: string;
-}
-
 export const noConfiguration = (dataDir: string): Configuration => ({
   root: dataDir,
   init: () => ({ taken: 0, git: true }),
   watch: () => {},
   stop: () => {},
   keyWorkDir: (key) => join(dataDir, 'work', keyAgent(key)),
-  promptContext: () => ({ norvInstructions: '', norvMemory: '', memory: '' }),
+  promptContext: () => EMPTY_CONTEXT,
   create: () => missing('Agenten-Ordner'),
   change: () => missing('Agenten-Ordner'),
 });

@@ -1,2 +1,125 @@
+import type { GroupStatus } from '@norv/shared/records/round';
+import { type SqlParams, statement, valueStatement } from '../statements.ts';
+import { cardField } from './card-sql.ts';
+import { id, now } from './core.ts';
+import type { Store } from './index.ts';
+import { changeRow, readJson } from './rows.ts';
+
+/** A pass of a round: all that follows one message of a person, an opening or a wake-up, until the round rests. */
+export interface GroupCycle {
+  id: string;
+  chatId: string;
+  posts: number;
+  costEur: number;
+  /** The counts when it was last continued after a pause: limits count from here. */
+  postBase: number;
+  costBase: number;
+  status: GroupStatus | 'stopped';
+  endReason: string | null;
+}
+
+/** What is missing stays as it is; null clears. */
+export type GroupCyclePatch = Partial<Omit<GroupCycle, 'id' | 'chatId'>>;
+
 /** The passes of rounds. */
-export const cycles = {};
+export const cycles = {
+  /** Begins a pass, with a message or without. */
+  createCycle(this: Store, round: string, startMessage: string | null): string {
+    const cycleId = id('cyc');
+    statement(
+      this.db,
+      `INSERT INTO group_cycles (id, chat_id, start_message_id, created, updated)
+       VALUES (@cycleId, @round, @startMessage, @now, @now)`,
+    ).run({ cycleId, round, startMessage, now: now() });
+    return cycleId;
+  },
+
+  cycle(this: Store, cycle: string): GroupCycle | null {
+    return select(this, 'WHERE id = ?', cycle);
+  },
+
+  lastCycle(this: Store, round: string): GroupCycle | null {
+    return select(this, 'WHERE chat_id = ? ORDER BY created DESC, rowid DESC LIMIT 1', round);
+  },
+
+  updateCycle(this: Store, cycle: string, patch: GroupCyclePatch): void {
+    changeRow(this.db, 'group_cycles', cycle, {
+      posts: patch.posts,
+      cost_eur: patch.costEur,
+      post_base: patch.postBase,
+      cost_base: patch.costBase,
+      status: patch.status,
+      end_reason: patch.endReason,
+      updated: now(),
+    });
+  },
+
+  /** Notes tasks that a pass made: their costs are its own. */
+  addCycleTasks(this: Store, cycle: string, tasks: readonly string[]): void {
+    if (tasks.length === 0) return;
+    const all = new Set([...cycleTasks(this, cycle), ...tasks]);
+    changeRow(this.db, 'group_cycles', cycle, { task_ids: JSON.stringify([...all]) });
+  },
+
+  /**
+   * The runs that a pass has to pay for: those of its posts, those of its tasks, and the moderator's, which have no
+   * agent and began before the next pass did.
+   */
+  cycleRunIds(this: Store, cycle: string): string[] {
+    const posts = valueStatement<string>(
+      this.db,
+      'SELECT run_id FROM messages WHERE cycle_id = ? AND run_id IS NOT NULL ORDER BY created, rowid',
+    ).all(cycle);
+    const work = valueStatement<string>(
+      this.db,
+      'SELECT id FROM runs WHERE task_id IN (SELECT value FROM json_each(?)) ORDER BY start, rowid',
+    ).all(JSON.stringify(cycleTasks(this, cycle)));
+    const moderation = valueStatement<string>(
+      this.db,
+      `SELECT r.id FROM group_cycles c JOIN runs r ON r.chat_id = c.chat_id
+       WHERE c.id = ? AND r.agent_id IS NULL AND r.start >= c.created AND NOT EXISTS (
+         SELECT 1 FROM group_cycles next
+         WHERE next.chat_id = c.chat_id AND (next.created, next.rowid) > (c.created, c.rowid)
+           AND next.created <= r.start
+       )
+       ORDER BY r.start, r.rowid`,
+    ).all(cycle);
+    return [...new Set([...posts, ...work, ...moderation])];
+  },
+
+  /** Who really said something in a pass, in order, and as often as they did. */
+  cycleSpeakers(this: Store, cycle: string): string[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT agent_id FROM messages
+       WHERE cycle_id = ? AND author = 'agent' AND agent_id IS NOT NULL AND run_id IS NOT NULL
+         AND status = 'done' AND text <> '' AND ${cardField('type')} IS NOT 'group-note'
+       ORDER BY created, rowid`,
+    ).all(cycle);
+  },
+
+  /** At start-up no pass can be running still. Returns those that were cut off. */
+  resetRunningCycles(this: Store): { id: string; chatId: string }[] {
+    return statement<{ id: string; chatId: string }>(
+      this.db,
+      `UPDATE group_cycles SET status = 'idle', end_reason = 'Neustart', updated = ?
+       WHERE status = 'running' RETURNING id, chat_id AS chatId`,
+    ).all(now());
+  },
+};
+
+function select(store: Store, rest: string, ...params: SqlParams): GroupCycle | null {
+  const row = statement<GroupCycle>(
+    store.db,
+    `SELECT id, chat_id AS chatId, posts, cost_eur AS costEur, post_base AS postBase, cost_base AS costBase, status,
+       end_reason AS endReason
+     FROM group_cycles ${rest}`,
+  ).get(...params);
+  return row ?? null;
+}
+
+function cycleTasks(store: Store, cycle: string): unknown[] {
+  const sql = 'SELECT task_ids FROM group_cycles WHERE id = ?';
+  const tasks = readJson(valueStatement<string | null>(store.db, sql).get(cycle) ?? null);
+  return Array.isArray(tasks) ? tasks : [];
+}

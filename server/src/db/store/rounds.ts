@@ -1,18 +1,359 @@
-import { GROUP_LIMITS, type GroupInfo } from '@norv/shared/records/round';
+import { isUserId } from '@norv/shared/people';
+import type { Chat, ChatPurpose } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import {
+  GROUP_LIMITS,
+  type GroupInfo,
+  type GroupLimits,
+  type GroupMember,
+  type GroupRole,
+  type GroupSummary,
+  type GroupWork,
+} from '@norv/shared/records/round';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { statement, valueStatement } from '../statements.ts';
+import { tx } from '../tx.ts';
+import { CARD_IS_OPEN, CARD_IS_SUMMARY, cardField } from './card-sql.ts';
+import { id, now } from './core.ts';
 import type { Store } from './index.ts';
+import { changeRow, readJson } from './rows.ts';
 
-/** Rounds with their members, settings and state. */
+export interface NewGroup {
+  title: string;
+  /** Agents. */
+  memberIds: readonly string[];
+  leadId: string | null;
+  /** The person it belongs to. */
+  userId: string;
+  /** "dm" is the fixed conversation of two people. */
+  purpose?: Extract<ChatPurpose, 'dm'> | null;
+  /** Further people. */
+  peopleIds?: readonly string[];
+  projectId?: string | null;
+}
+
+/** An agent's own session in a round, and the last message it has read there. */
+export interface GroupSession {
+  sessionRef: string | null;
+  systemHash: string | null;
+  readUntil: string | null;
+}
+
+/** Rounds with their members, settings and state. Their people are with the people, their passes in `cycles`. */
 export const rounds = {
-  /** The state of a round. Passes, settings and summaries are not stored yet: it rests with its people. */
+  createGroup(this: Store, workspaceId: string, values: NewGroup): Chat {
+    const chatId = id('chat');
+    // As a whole: a conversation of two must never be there without its second person.
+    tx(this.db, () => {
+      statement(
+        this.db,
+        `INSERT INTO chats (id, workspace_id, type, title, lead_id, user_id, purpose, project_id, created, updated)
+         VALUES (@chatId, @workspaceId, 'group', @title, @leadId, @userId, @purpose, @projectId, @now, @now)`,
+      ).run({
+        chatId,
+        workspaceId,
+        title: values.title,
+        leadId: values.leadId,
+        userId: values.userId,
+        purpose: values.purpose ?? null,
+        projectId: values.projectId ?? null,
+        now: now(),
+      });
+      for (const agent of values.memberIds) {
+        this.addGroupMember(chatId, agent, agent === values.leadId ? 'lead' : 'member');
+      }
+      for (const person of values.peopleIds ?? []) this.setRoundPerson(chatId, person, true);
+    });
+    const chat = this.chat(chatId);
+    if (!chat) throw new Error('The new round is missing');
+    return chat;
+  },
+
+  /** The direct conversation of two people, whoever of them began it. */
+  findDm(this: Store, person: string, other: string): string | null {
+    return (
+      valueStatement<string>(
+        this.db,
+        `SELECT c.id FROM chats c JOIN group_people p ON p.chat_id = c.id AND p.removed IS NULL
+         WHERE c.type = 'group' AND c.purpose = 'dm' AND c.deleted IS NULL
+           AND (c.user_id, p.user_id) IN (VALUES (@person, @other), (@other, @person))
+         ORDER BY c.created, c.rowid LIMIT 1`,
+      ).get({ person, other }) ?? null
+    );
+  },
+
+  /** The lead first, then in the order they joined. */
+  groupMembers(this: Store, round: string): GroupMember[] {
+    return statement<{ agentId: string; role: GroupRole; muted: number }>(
+      this.db,
+      `SELECT agent_id AS agentId, role, muted FROM group_members
+       WHERE chat_id = ? AND removed IS NULL ORDER BY role = 'lead' DESC, joined, rowid`,
+    )
+      .all(round)
+      .map((row) => ({ ...row, muted: row.muted === 1 }));
+  },
+
+  /** An agent that comes back goes on where it left: with its session, and muted if it was. */
+  addGroupMember(this: Store, round: string, agent: string, role: GroupRole = 'member'): void {
+    statement(
+      this.db,
+      `INSERT INTO group_members (chat_id, agent_id, role, joined) VALUES (?, ?, ?, ?)
+       ON CONFLICT (chat_id, agent_id) DO UPDATE SET role = excluded.role, removed = NULL`,
+    ).run(round, agent, role, now());
+  },
+
+  removeGroupMember(this: Store, round: string, agent: string): void {
+    tx(this.db, () => {
+      statement(
+        this.db,
+        'UPDATE group_members SET removed = ? WHERE chat_id = ? AND agent_id = ? AND removed IS NULL',
+      ).run(now(), round, agent);
+      statement(this.db, 'UPDATE chats SET lead_id = NULL WHERE id = ? AND lead_id = ?').run(round, agent);
+    });
+  },
+
+  setGroupMuted(this: Store, round: string, agent: string, muted: boolean): void {
+    const sql = 'UPDATE group_members SET muted = ? WHERE chat_id = ? AND agent_id = ?';
+    statement(this.db, sql).run(muted ? 1 : 0, round, agent);
+  },
+
+  setGroupLead(this: Store, round: string, agent: string | null): void {
+    tx(this.db, () => {
+      statement(
+        this.db,
+        "UPDATE group_members SET role = CASE WHEN agent_id = ? THEN 'lead' ELSE 'member' END WHERE chat_id = ?",
+      ).run(agent, round);
+      changeRow(this.db, 'chats', round, { lead_id: agent });
+    });
+  },
+
+  setChatTitle(this: Store, chat: string, title: string): void {
+    changeRow(this.db, 'chats', chat, { title });
+  },
+
+  /** Since when an agent belongs to a round, and until when it did; null when it never was in it. */
+  groupMembership(
+    this: Store,
+    round: string,
+    agent: string,
+  ): { joined: Timestamp; removed: Timestamp | null } | null {
+    return (
+      statement<{ joined: Timestamp; removed: Timestamp | null }>(
+        this.db,
+        'SELECT joined, removed FROM group_members WHERE chat_id = ? AND agent_id = ?',
+      ).get(round, agent) ?? null
+    );
+  },
+
+  groupIdsForAgent(this: Store, agent: string): string[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT m.chat_id FROM group_members m JOIN chats c ON c.id = m.chat_id
+       WHERE m.agent_id = ? AND m.removed IS NULL AND c.deleted IS NULL ORDER BY c.rowid`,
+    ).all(agent);
+  },
+
+  groupLimits(this: Store, round: string): GroupLimits {
+    return toLimits(groupSettings(this, round));
+  },
+
+  setGroupLimits(this: Store, round: string, { maxPosts, maxCostEur, maxPingPong }: GroupLimits): void {
+    patchGroupSettings(this, round, { maxPosts, maxCostEur, maxPingPong });
+  },
+
+  groupWork(this: Store, round: string): GroupWork {
+    return toWork(groupSettings(this, round));
+  },
+
+  /** What the patch doesn't name stays as it is; what it names without a value is cleared. */
+  setGroupWork(this: Store, round: string, patch: Partial<GroupWork>): void {
+    patchGroupSettings(this, round, patch);
+  },
+
+  /** What a round cost since then, with the work on its tasks. */
+  roundCostSince(this: Store, round: string, since: Timestamp): number {
+    return (
+      valueStatement<number | null>(
+        this.db,
+        `SELECT sum(k.eur) FROM runs r CROSS JOIN costs k ON k.run_id = r.id
+         WHERE r.start >= @since
+           AND (r.chat_id = @round OR r.task_id IN (SELECT id FROM tasks WHERE chat_id = @round))`,
+      ).get({ round, since }) ?? 0
+    );
+  },
+
+  /** What each agent cost in a chat; only those that did. */
+  chatCostsPerAgent(this: Store, chat: string): Record<string, number> {
+    // From the runs to their costs: free to choose, SQLite may begin with all costs there are.
+    const rows = statement<{ agent: string; eur: number }>(
+      this.db,
+      `SELECT r.agent_id AS agent, sum(k.eur) AS eur FROM runs r CROSS JOIN costs k ON k.run_id = r.id
+       WHERE r.chat_id = ? AND r.agent_id IS NOT NULL GROUP BY r.agent_id`,
+    ).all(chat);
+    return Object.fromEntries(rows.map(({ agent, eur }) => [agent, eur]));
+  },
+
+  groupSession(this: Store, round: string, agent: string): GroupSession {
+    const session = statement<GroupSession>(
+      this.db,
+      `SELECT session_ref AS sessionRef, system_hash AS systemHash, read_until AS readUntil
+       FROM group_sessions WHERE chat_id = ? AND agent_id = ?`,
+    ).get(round, agent);
+    return session ?? { sessionRef: null, systemHash: null, readUntil: null };
+  },
+
+  /** What is missing stays as it is; null clears. */
+  setGroupSession(this: Store, round: string, agent: string, patch: Partial<GroupSession>): void {
+    const before = this.groupSession(round, agent);
+    const { sessionRef = before.sessionRef, systemHash = before.systemHash } = patch;
+    const { readUntil = before.readUntil } = patch;
+    statement(
+      this.db,
+      `INSERT INTO group_sessions (chat_id, agent_id, session_ref, system_hash, read_until) VALUES (?, ?, ?, ?, ?)
+       ON CONFLICT (chat_id, agent_id) DO UPDATE SET session_ref = excluded.session_ref,
+         system_hash = excluded.system_hash, read_until = excluded.read_until`,
+    ).run(round, agent, sessionRef, systemHash, readUntil);
+  },
+
+  /** Every agent begins a new session with its next post and reads the history anew. */
+  resetGroupSessions(this: Store, round: string): void {
+    statement(
+      this.db,
+      'UPDATE group_sessions SET session_ref = NULL, system_hash = NULL, read_until = NULL WHERE chat_id = ?',
+    ).run(round);
+  },
+
+  /** Whom a message mentions, and to which pass it belongs. What is missing stays as it is. */
+  setMessageGroup(
+    this: Store,
+    message: string,
+    { mentions, cycleId }: { mentions?: readonly string[]; cycleId?: string | null },
+  ): void {
+    changeRow(this.db, 'messages', message, {
+      mentions: mentions && (mentions.length > 0 ? JSON.stringify(mentions) : null),
+      cycle_id: cycleId,
+    });
+  },
+
+  lastGroupSummary(this: Store, round: string): Message | null {
+    const message = valueStatement<string>(
+      this.db,
+      `SELECT id FROM messages WHERE chat_id = ? AND ${CARD_IS_SUMMARY} ORDER BY created DESC, rowid DESC LIMIT 1`,
+    ).get(round);
+    return message ? this.message(message) : null;
+  },
+
+  /** The cards of a round that ask whether it goes on. */
+  openGroupPauseCards(this: Store, round: string): Message[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT id FROM messages
+       WHERE chat_id = ? AND ${CARD_IS_OPEN} AND ${cardField('status')} = 'open'
+         AND ${cardField('type')} = 'group-paused'
+       ORDER BY created`,
+    )
+      .all(round)
+      .flatMap((message) => this.message(message) ?? []);
+  },
+
+  /** Who wrote last, the newest first and as often as they did. */
+  recentAgentIds(this: Store, chat: string, limit = 20): string[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT agent_id FROM messages WHERE chat_id = ? AND author = 'agent' AND agent_id IS NOT NULL
+       ORDER BY created DESC, rowid DESC LIMIT ?`,
+    ).all(chat, limit);
+  },
+
+  /** The people whom the last question of an agent mentions. Agents are never waited for. */
+  waitingFor(this: Store, round: string, owner: string): string[] {
+    const json = valueStatement<string>(
+      this.db,
+      `SELECT mentions FROM messages WHERE chat_id = ? AND author = 'agent' AND mentions IS NOT NULL
+       ORDER BY created DESC, rowid DESC LIMIT 1`,
+    ).get(round);
+    const mentions = readJson(json ?? null);
+    const people = new Set<string>();
+    for (const name of Array.isArray(mentions) ? mentions : []) {
+      if (name === 'human') people.add(owner);
+      else if (typeof name === 'string' && isUserId(name)) people.add(name);
+    }
+    return [...people];
+  },
+
+  /** The state of a round. Every list of chats asks for it, so that no broken row may stop it. */
   groupInfo(this: Store, round: { id: string; userId: string; leadId: string | null }): GroupInfo {
+    const cycle = this.lastCycle(round.id);
+    const status = cycle && cycle.status !== 'stopped' ? cycle.status : 'idle';
+    const settings = groupSettings(this, round.id);
+    const { mode, goal, budgetEur, deadline, workStartedAt } = toWork(settings);
     return {
       leadId: round.leadId,
-      members: [],
+      members: this.groupMembers(round.id),
       people: this.groupPeople(round.id, round.userId),
-      limits: { ...GROUP_LIMITS },
-      status: 'idle',
-      posts: 0,
-      costEur: 0,
+      ...(status === 'waiting' && { waitingFor: this.waitingFor(round.id, round.userId) }),
+      limits: toLimits(settings),
+      status,
+      posts: cycle?.posts ?? 0,
+      costEur: cycle?.costEur ?? 0,
+      postBase: cycle?.postBase ?? 0,
+      costBase: cycle?.costBase ?? 0,
+      memberCosts: this.chatCostsPerAgent(round.id),
+      mode,
+      goal,
+      ...(mode === 'work' && {
+        work: {
+          budgetEur,
+          deadline,
+          startedAt: workStartedAt,
+          costEur: workStartedAt ? this.roundCostSince(round.id, workStartedAt) : 0,
+        },
+      }),
+      summary: toSummary(this.lastGroupSummary(round.id)),
     };
   },
 };
+
+function toSummary(message: Message | null): GroupSummary | null {
+  if (message?.card?.type !== 'group-summary') return null;
+  return { text: message.card.text, created: message.created, messageId: message.id };
+}
+
+/** Limits and work settings stand in one JSON object. */
+type GroupSettings = Partial<Record<keyof GroupLimits | keyof GroupWork, unknown>>;
+
+function groupSettings(store: Store, round: string): GroupSettings {
+  const sql = 'SELECT group_limits FROM chats WHERE id = ?';
+  const settings = readJson(valueStatement<string | null>(store.db, sql).get(round) ?? null);
+  return typeof settings === 'object' && settings !== null && !Array.isArray(settings) ? settings : {};
+}
+
+function patchGroupSettings(store: Store, round: string, patch: GroupSettings): void {
+  const settings = Object.entries({ ...groupSettings(store, round), ...patch });
+  const kept = settings.filter(([, value]) => value !== null && value !== undefined);
+  changeRow(store.db, 'chats', round, { group_limits: JSON.stringify(Object.fromEntries(kept)) });
+}
+
+function toLimits(settings: GroupSettings): GroupLimits {
+  const limit = (name: keyof GroupLimits): number => {
+    const value = settings[name];
+    return typeof value === 'number' && Number.isFinite(value) ? value : GROUP_LIMITS[name];
+  };
+  return {
+    maxPosts: limit('maxPosts'),
+    maxCostEur: limit('maxCostEur'),
+    maxPingPong: limit('maxPingPong'),
+  };
+}
+
+function toWork(settings: GroupSettings): GroupWork {
+  const text = (value: unknown): string | null => (typeof value === 'string' && value !== '' ? value : null);
+  const { budgetEur } = settings;
+  return {
+    mode: settings.mode === 'work' ? 'work' : 'talk',
+    goal: text(settings.goal),
+    budgetEur: typeof budgetEur === 'number' && budgetEur > 0 ? budgetEur : null,
+    deadline: text(settings.deadline),
+    workStartedAt: text(settings.workStartedAt),
+  };
+}

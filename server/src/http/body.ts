@@ -1,4 +1,4 @@
-import type { IncomingMessage } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { HttpError } from '../http-error.ts';
 
 /** The longest JSON body, in UTF-16 code units. */
@@ -18,7 +18,7 @@ export function readJson(request: IncomingMessage): Promise<unknown> {
       if (text.length <= JSON_MAX) return;
       text = '';
       request.off('data', add);
-      drain(request);
+      request.resume();
       reject(new HttpError(413, 'Zu groß'));
     });
     request.on('end', () => {
@@ -50,13 +50,16 @@ export function readRaw(request: IncomingMessage, max: number): Promise<Buffer> 
   });
 }
 
-/** A body may take as long as the line needs, but one that stands still ends its request, read or not. */
-export function endWhenSilent(request: IncomingMessage, ms = SILENCE_MS): void {
+/** A body may take as long as the line needs, but one that stands still ends its request, whoever reads it. */
+export function endWhenSilent(
+  request: IncomingMessage,
+  response: ServerResponse,
+  ms: number = SILENCE_MS,
+): void {
   request.setTimeout(ms, () => request.destroy());
-}
-
-function drain(request: IncomingMessage): void {
-  request.resume();
+  // Without a listener Node would cut answers as well that take longer than that, such as a tool's that waits for a
+  // person.
+  response.on('timeout', () => {});
 }
 
 // What a body holds. A field of another kind than expected counts as missing.

@@ -25,6 +25,8 @@ export interface HttpContext {
   readonly options: ServerOptions;
   /** Null is nobody. Decided once per request. */
   accessOf(request: IncomingMessage): Access | null;
+  /** Settles it before anybody asks, for requests that prove themselves in another way. */
+  admit(request: IncomingMessage, access: Access): void;
   /** The person that a request acts for. */
   viewerOf(request: IncomingMessage): string;
 }

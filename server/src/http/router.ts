@@ -1,4 +1,12 @@
 import type { IncomingMessage } from 'node:http';
+import { HttpError } from '../http-error.ts';
+import { json, NO_FRAMING } from './answers.ts';
+import { readJson } from './body.ts';
+import type { Exchange, HttpContext } from './context.ts';
+import { answerError } from './failures.ts';
+import { foreignOrigin } from './request.ts';
+import { roundActionDenied } from './round-rules.ts';
+import { mustSeeSkill, type Params, scopedAgent, scopedChat } from './scoping.ts';
 
 /** The names of the parameters in a path such as `/api/agents/:id/files/:file`. */
 type ParamName<Path extends string> = Path extends `${infer Part}/${infer Rest}`
@@ -38,4 +46,111 @@ export class RawReply {
     this.body = body;
     this.filename = filename;
   }
+}
+
+export interface RegisteredRoute {
+  method: Method;
+  path: string;
+  /** The names of its parameters. */
+  keys: string[];
+}
+
+interface RouteEntry extends RegisteredRoute {
+  pattern: RegExp;
+  handler: (call: Omit<Call, 'params'> & { params: Params }) => unknown;
+}
+
+/** The JSON interface under `/api`: one table of routes, and what holds for all of them. */
+export class Router {
+  readonly #http: HttpContext;
+  readonly #routes: RouteEntry[] = [];
+
+  constructor(http: HttpContext) {
+    this.#http = http;
+  }
+
+  readonly route: Route = (method, path, handler) => {
+    const keys = Array.from(path.matchAll(/:(\w+)/g), ([, key = '']) => key);
+    const pattern = path.replace(/[.*+?^${}()|[\]\\]/g, '\\$&').replace(/:\w+/g, '([^/]+)');
+    this.#routes.push({
+      method,
+      path,
+      keys,
+      pattern: new RegExp(`^${pattern}$`),
+      // The parameters are those that the pattern above finds in this very path.
+      handler: handler as RouteEntry['handler'],
+    });
+  };
+
+  /** Copies, in the order in which they are tried. */
+  get routes(): RegisteredRoute[] {
+    return this.#routes.map(({ method, path, keys }) => ({ method, path, keys: [...keys] }));
+  }
+
+  async handle(exchange: Exchange): Promise<void> {
+    const { request, response, path } = exchange;
+    const method = request.method ?? 'GET';
+    if (method !== 'GET' && foreignOrigin(request)) {
+      const { origin = '–', host = '–', 'sec-fetch-site': site = '–' } = request.headers;
+      const diagnosis = `origin=${origin} host=${host} sec-fetch-site=${site}`;
+      console.warn(`[norvd] 403 Fremder Ursprung ${method} ${path} ${diagnosis}`);
+      return json(response, 403, { error: `Fremder Ursprung (${diagnosis})` });
+    }
+
+    const route = this.#routes.find((entry) => entry.method === method && entry.pattern.test(path));
+    if (!route) return json(response, 404, { error: 'Unbekannter Endpunkt' });
+    const params = paramsOf(route, path);
+    const user = this.#http.viewerOf(request);
+    this.#mustBeAllowed(method, path, params, user);
+
+    try {
+      const body = method === 'GET' ? null : await readJson(request);
+      if (method !== 'GET') this.#noteActivity(request, user);
+      const result = await route.handler({ params, body, req: request, user });
+      if (!(result instanceof RawReply)) return json(response, 200, result);
+      response.writeHead(200, {
+        'content-type': result.contentType,
+        'cache-control': 'no-store',
+        'x-content-type-options': 'nosniff',
+        ...NO_FRAMING,
+        ...(result.filename && { 'content-disposition': `attachment; filename="${result.filename}"` }),
+      });
+      response.end(result.body);
+    } catch (error) {
+      answerError(exchange, error);
+    }
+  }
+
+  /** What a person may not see doesn't exist for them. */
+  #mustBeAllowed(method: string, path: string, params: Params, user: string): void {
+    const { engine } = this.#http;
+    const chat = scopedChat(engine, path, params);
+    if (chat !== undefined && !engine.store.canSee(chat, user)) throw new HttpError(404, 'Nicht gefunden');
+    const denied = chat && roundActionDenied(engine, method, path, params, chat, user);
+    if (denied) throw new HttpError(403, denied);
+
+    const agent = scopedAgent(path, params);
+    if (agent !== undefined && !engine.store.seesAgent(agent, user)) {
+      throw new HttpError(404, 'Agent nicht gefunden');
+    }
+    if (params.id && path.startsWith('/api/skills/')) mustSeeSkill(engine, params.id, user, method !== 'GET');
+  }
+
+  /** Where somebody just acted, they need no notice of what it led to. */
+  #noteActivity(request: IncomingMessage, user: string): void {
+    const access = this.#http.accessOf(request);
+    this.#http.engine.push?.action(access?.kind === 'device' ? access.device.id : 'local', user);
+  }
+}
+
+function paramsOf({ pattern, keys }: RouteEntry, path: string): Params {
+  const values = pattern.exec(path)?.slice(1) ?? [];
+  return Object.fromEntries(keys.map((key, i) => [key, decodeURIComponent(values[i] ?? '')]));
+}
+
+/** Whether the text is exactly one emoji, as it is read and not as it is stored. */
+export function isSingleEmoji(text: string): boolean {
+  if (text === '' || text.length > 32 || [...new Intl.Segmenter('de').segment(text)].length !== 1)
+    return false;
+  return /\p{Extended_Pictographic}|^\p{Regional_Indicator}{2}$|^[0-9#*]\uFE0F?\u20E3$/u.test(text);
 }

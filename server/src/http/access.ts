@@ -1,0 +1,132 @@
+import type { IncomingMessage } from 'node:http';
+import { isOwner, OWNER_ID } from '@norv/shared/people';
+import type { Device } from '@norv/shared/records/devices';
+import type { User } from '@norv/shared/records/state';
+import type { Engine } from '../engine/index.ts';
+import { HttpError } from '../http-error.ts';
+import { authOff, loopbackAllowed } from '../mode.ts';
+import { userName } from '../owner-profile.ts';
+import type { Access, HttpContext, ServerOptions } from './context.ts';
+import { DEVICE_COOKIE, LEGACY_DEVICE_COOKIE } from './device-cookie.ts';
+import { cookieValue, forwarded, header, isLoopback, localHost, queryOf, safeEqual } from './request.ts';
+
+const REJECTED_LOG_MS = 60_000;
+
+type AccessDecisions = Pick<HttpContext, 'accessOf' | 'viewerOf' | 'admit'>;
+
+/** Decides who is asking, once per request: every later asker gets the same answer. */
+export function accessDecisions(
+  engine: Engine,
+  { cliToken }: Pick<ServerOptions, 'cliToken'>,
+): AccessDecisions {
+  const decided = new WeakMap<IncomingMessage, Access | null>();
+
+  function accessOf(request: IncomingMessage): Access | null {
+    const known = decided.get(request);
+    if (known !== undefined) return known;
+    const access = decide(request);
+    decided.set(request, access);
+    return access;
+  }
+
+  function decide(request: IncomingMessage): Access | null {
+    if (request.headers['x-norv-internal'] !== undefined) return relayAccess(engine, request);
+    if (fromCommandLine(request) || atTheMachine(request)) return { kind: 'local' };
+    const device = engine.devices.check(tokenOf(request), 'direct');
+    return device && { kind: 'device', device, route: 'direct' };
+  }
+
+  function fromCommandLine(request: IncomingMessage): boolean {
+    return (
+      Boolean(cliToken) && !forwarded(request) && safeEqual(header(request, 'x-norv-cli'), cliToken ?? '')
+    );
+  }
+
+  return {
+    accessOf,
+    admit: (request, access) => void decided.set(request, access),
+    viewerOf(request) {
+      const access = accessOf(request);
+      return access?.kind === 'device' ? personOf(access.device) : OWNER_ID;
+    },
+  };
+}
+
+/**
+ * A page whose own name leads to 127.0.0.1 comes over loopback as well, so the name has to be a local one. That holds
+ * even with authentication off.
+ */
+function atTheMachine(request: IncomingMessage): boolean {
+  if (authOff() && (localHost(request) || !isLoopback(request))) return true;
+  return loopbackAllowed() && isLoopback(request) && !forwarded(request) && localHost(request);
+}
+
+/** The relay bridge repeats the requests of devices that it knows by their key. Nothing else is tried for them. */
+function relayAccess(engine: Engine, request: IncomingMessage): Access | null {
+  if (forwarded(request)) return rejected('weitergeleitet');
+  if (!safeEqual(header(request, 'x-norv-internal'), engine.internal)) return rejected('geheimnis falsch');
+  const device = engine.devices.device(header(request, 'x-norv-device'));
+  if (!device) return rejected('gerät unbekannt');
+  if (device.revoked) return rejected('gerät widerrufen');
+  return { kind: 'device', device, route: 'nostr' };
+}
+
+/** By reason, when it was logged last. */
+const rejectedLogged = new Map<string, number>();
+
+function rejected(reason: string): null {
+  const now = Date.now();
+  if (now - (rejectedLogged.get(reason) ?? Number.NEGATIVE_INFINITY) >= REJECTED_LOG_MS) {
+    rejectedLogged.set(reason, now);
+    console.warn(`[norvd] Nostr-Brücke: interner Aufruf abgewiesen (${reason})`);
+  }
+  return null;
+}
+
+/** A Bearer header decides alone, even an empty one. The query is for sockets, which can't set headers. */
+function tokenOf(request: IncomingMessage): string | null {
+  const authorization = header(request, 'authorization');
+  if (authorization.startsWith('Bearer ')) return authorization.slice('Bearer '.length).trim();
+  return (
+    cookieValue(request, DEVICE_COOKIE) ??
+    cookieValue(request, LEGACY_DEVICE_COOKIE) ??
+    (queryOf(request).get('token') || null)
+  );
+}
+
+function personOf(device: Device): string {
+  return device.userId || OWNER_ID;
+}
+
+// What handlers ask before they act.
+
+export function ownerOnly(user: string): void {
+  if (!isOwner(user)) throw new HttpError(403, 'Das darf nur der Besitzer.');
+}
+
+/** Other chats than rounds pass. */
+export function roundOwnerOnly({ store }: Pick<Engine, 'store'>, chatId: string, user: string): void {
+  if (!store.isRound(chatId) || (store.chatOwner(chatId) || OWNER_ID) === user) return;
+  throw new HttpError(403, 'Das darf nur, wer die Runde angelegt hat.');
+}
+
+/** A device that this person may manage, be it revoked or not. */
+export function ownDevice({ devices }: Pick<Engine, 'devices'>, deviceId: string, user: string): Device {
+  const device = devices.device(deviceId);
+  if (!device || !(isOwner(user) || personOf(device) === user)) {
+    throw new HttpError(404, 'Gerät nicht gefunden');
+  }
+  return device;
+}
+
+/** All people with their devices and this month's costs, for the owner. */
+export function usersList({ store, devices }: Pick<Engine, 'store' | 'devices'>): User[] {
+  const counts = devices.countsPerUser();
+  const costs = store.costsPerUser();
+  return store.users().map((user) => ({
+    ...user,
+    name: userName(store, user.id),
+    devices: counts.get(user.id) ?? 0,
+    monthEur: costs.get(user.id) ?? 0,
+  }));
+}

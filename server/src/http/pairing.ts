@@ -1,0 +1,36 @@
+import { loopbackAllowed } from '../mode.ts';
+import { json } from './answers.ts';
+import { field, readJson, textOrNull } from './body.ts';
+import type { Exchange, HttpContext } from './context.ts';
+import { setDeviceCookie } from './device-cookie.ts';
+import { answerError } from './failures.ts';
+import { foreignOrigin, forwarded, isLoopback, localHost } from './request.ts';
+
+/** Makes a device of whoever brings the secret or the code of an invitation. */
+export async function pair(exchange: Exchange, { engine }: HttpContext): Promise<void> {
+  const { request, response } = exchange;
+  // A page whose own name leads to 127.0.0.1 counts as of this origin. Neither it nor a foreign page may use up the
+  // attempts after which codes are locked.
+  const rebound = loopbackAllowed() && isLoopback(request) && !forwarded(request) && !localHost(request);
+  if (rebound || foreignOrigin(request)) return json(response, 403, { error: 'Fremder Ursprung' });
+
+  try {
+    const body = await readJson(request);
+    const browser = field(body, 'platform') === 'web';
+    const paired = engine.devices.pair({
+      secret: textOrNull(body, 'secret'),
+      code: textOrNull(body, 'code'),
+      name: String(field(body, 'deviceName') ?? (browser ? 'Browser' : 'Handy')),
+      platform: String(field(body, 'platform') ?? 'unknown'),
+      pubkey: textOrNull(body, 'pubkey'),
+      pushToken: textOrNull(body, 'pushToken'),
+    });
+    if ('waiting' in paired) return json(response, 202, paired);
+    if (!browser) return json(response, 200, { token: paired.token, device: paired.device });
+    // No script of a page ever sees a browser's token.
+    setDeviceCookie(request, response, paired.token);
+    json(response, 200, { device: paired.device });
+  } catch (error) {
+    answerError(exchange, error);
+  }
+}

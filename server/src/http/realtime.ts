@@ -1,0 +1,112 @@
+import type { Numbered, ServerEvent } from '@norv/shared/events';
+import { VERSION } from '@norv/shared/version';
+import { WebSocket, WebSocketServer } from 'ws';
+import type { Engine } from '../engine/index.ts';
+import { eventFor } from '../events/filter.ts';
+import type { Access } from './context.ts';
+import { queryOf } from './request.ts';
+import type { Upgrade } from './upgrades.ts';
+
+const PING_MS = 30_000;
+
+/** What a client may leave unread. It comes back with the last number it saw. */
+const STALLED_BYTES = 8 * 1024 * 1024;
+
+/** The open sockets of one server, and every event to each of them. */
+export class Realtime {
+  /** Those that follow the events. */
+  readonly clients = new Set<WebSocket>();
+  /** Those of voice calls. */
+  readonly calls = new Set<WebSocket>();
+
+  readonly #engine: Engine;
+  /** Clients only listen: what they send is read and dropped. */
+  readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 });
+  readonly #devices = new WeakMap<WebSocket, string>();
+  readonly #users = new WeakMap<WebSocket, string>();
+  readonly #stop: (() => void)[];
+
+  constructor(engine: Engine) {
+    this.#engine = engine;
+    const ping = setInterval(() => {
+      for (const socket of this.clients) socket.ping();
+    }, PING_MS);
+    this.#stop = [
+      engine.bus.on('numbered', (numbered) => this.#send(numbered)),
+      engine.bus.on('event', (event) => {
+        if (event.type === 'devices.updated') this.#closeRevoked();
+      }),
+      () => clearInterval(ping),
+    ];
+  }
+
+  /** Takes a connection whose sender is known. */
+  accept({ request, connection, head }: Upgrade, access: Access, user: string): void {
+    const query = queryOf(request);
+    this.#sockets.handleUpgrade(request, connection, head, (socket) => {
+      // In one go: an event between greeting, replay and joining would be lost or arrive twice.
+      this.belongsTo(socket, access);
+      this.#users.set(socket, user);
+      socket.on('error', () => socket.terminate());
+      socket.on('close', () => this.clients.delete(socket));
+      this.#greet(socket, user, query);
+      this.clients.add(socket);
+    });
+  }
+
+  /** Lets the socket end when its device is revoked. */
+  belongsTo(socket: WebSocket, access: Access): void {
+    if (access.kind === 'device') this.#devices.set(socket, access.device.id);
+  }
+
+  close(): void {
+    for (const stop of this.#stop) stop();
+    for (const socket of [...this.clients, ...this.calls]) socket.terminate();
+  }
+
+  #greet(socket: WebSocket, user: string, query: URLSearchParams): void {
+    const { events, store } = this.#engine;
+    const seq = events.current;
+    socket.send(JSON.stringify({ type: 'hello', version: VERSION, boot: events.boot, seq }));
+    const since = query.get('since');
+    if (since === null) return;
+    const missed = events.since(Number(since), query.get('boot'));
+    if (!missed) socket.send(JSON.stringify({ type: 'reload', seq }));
+    for (const numbered of missed ?? []) {
+      const event = eventFor(store, numbered.event, user);
+      if (event) socket.send(frame(event, numbered.seq));
+    }
+  }
+
+  /** Runs for every streamed word: one frame for all who get the event as it is, one look per person. */
+  #send({ seq, event }: Numbered): void {
+    if (this.clients.size === 0) return;
+    let whole: string | undefined;
+    const frames = new Map<string, string | null>();
+    for (const socket of this.clients) {
+      if (socket.readyState !== WebSocket.OPEN) continue;
+      const user = this.#users.get(socket) ?? '';
+      let text = frames.get(user);
+      if (text === undefined) {
+        const own = eventFor(this.#engine.store, event, user);
+        if (own === event) whole ??= frame(event, seq);
+        text = own === event ? (whole ?? null) : own && frame(own, seq);
+        frames.set(user, text);
+      }
+      if (text === null) continue;
+      if (socket.bufferedAmount > STALLED_BYTES) socket.terminate();
+      else socket.send(text);
+    }
+  }
+
+  #closeRevoked(): void {
+    for (const socket of [...this.clients, ...this.calls]) {
+      const device = this.#devices.get(socket);
+      if (device && this.#engine.devices.device(device)?.revoked) socket.close(4001, 'Gerät widerrufen');
+    }
+  }
+}
+
+function frame(event: ServerEvent, seq: number): string {
+  return JSON.stringify({ ...event, seq });
+}

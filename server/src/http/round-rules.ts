@@ -1,0 +1,133 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { Message } from '@norv/shared/records/message';
+import type { Engine } from '../engine/index.ts';
+import type { Params } from './scoping.ts';
+
+/**
+ * In a round everybody sees everything. These rules say who may act on what somebody asked for: the first one that
+ * fits decides, and whatever fits none is open to all of the round.
+ */
+const RULES: readonly RoundRule[] = [
+  {
+    on: 'any',
+    path: /^\/api\/messages\/[^/]+\/(approve|reject|answer|seen|app-request|sign-in\/dismiss)$/,
+    may: ({ giverOf, message, user }) => giverOf(taskOfCard(message)) === user,
+    refusal: 'Das entscheidet, wer den Auftrag gegeben hat.',
+  },
+  {
+    on: 'any',
+    path: /^\/api\/messages\/[^/]+\/(plan|mission)$/,
+    may: (round) => mayDecideMission(round, missionOfCard(round.message)),
+    refusal: 'Das entscheidet, wer das Vorhaben gegeben hat, oder wer die Runde angelegt hat.',
+  },
+  {
+    on: 'changes',
+    path: /^\/api\/missions\/[^/]/,
+    may: (round) => mayDecideMission(round, round.id),
+    refusal: 'Das entscheidet, wer das Vorhaben gegeben hat, oder wer die Runde angelegt hat.',
+  },
+  {
+    on: 'changes',
+    path: /^\/api\/tasks\/[^/]/,
+    may: ({ creator, giverOf, id, user }) => creator === user || giverOf(id) === user,
+    refusal: 'Den Auftrag steuert, wer ihn gegeben hat, oder wer die Runde angelegt hat.',
+  },
+  // Proposals that cost money again and again, or that change the workforce.
+  creatorOnly(
+    'any',
+    /^\/api\/messages\/[^/]+\/(routine|accept|accept-team|dismiss|project|round|skills|voices)$/,
+  ),
+  creatorOnly('changes', /^\/api\/(routines|commitments)\/[^/]/),
+  creatorOnly(
+    'changes',
+    /^\/api\/artifacts\/[^/]+(\/(live|members|triggers|triggers\/[^/]+|maintainer|instructions|hook|hook\/rotate|push-rules|push-rules\/[^/]+|links|links\/[^/]+|sources\/[^/]+\/approve))?$/,
+  ),
+  // These show addresses that are keys.
+  creatorOnly('GET', /^\/api\/(artifacts\/[^/]+\/(hook|links)|routines\/[^/]+\/webhook)$/),
+];
+
+interface RoundRule {
+  /** "changes" is every method but GET. */
+  on: 'any' | 'changes' | 'GET';
+  path: RegExp;
+  may(round: RoundAction): boolean;
+  refusal: string;
+}
+
+/** Somebody wants to do something in a round. */
+interface RoundAction {
+  engine: Pick<Engine, 'store' | 'missions'>;
+  /** Of what the path names. */
+  id: string;
+  user: string;
+  creator: string;
+  isIn(person: string): boolean;
+  /** Who gave a task; the creator for those who left, and where there is no task. */
+  giverOf(taskId: string | null): string;
+  /** The message that the path names. */
+  readonly message: Message | null;
+}
+
+/** Why the person may not do this in the chat, or null. */
+export function roundActionDenied(
+  engine: Pick<Engine, 'store' | 'missions'>,
+  method: string,
+  path: string,
+  params: Params,
+  chatId: string,
+  user: string,
+): string | null {
+  const { store } = engine;
+  if (!store.isRound(chatId)) return null;
+  const rule = RULES.find(
+    ({ on, path: pattern }) => (on === 'any' || (on === 'GET') === (method === 'GET')) && pattern.test(path),
+  );
+  if (!rule) return null;
+
+  const creator = store.chatOwner(chatId) || OWNER_ID;
+  const id = params.id ?? '';
+  const isIn = (person: string) => person === creator || store.roundPeople(chatId).has(person);
+  const allowed = rule.may({
+    engine,
+    id,
+    user,
+    creator,
+    isIn,
+    giverOf(taskId) {
+      const giver = taskId && store.task(taskId)?.requestedBy;
+      return giver && isIn(giver) ? giver : creator;
+    },
+    get message() {
+      return store.message(id);
+    },
+  });
+  return allowed ? null : rule.refusal;
+}
+
+function creatorOnly(on: RoundRule['on'], path: RegExp): RoundRule {
+  return {
+    on,
+    path,
+    may: ({ creator, user }) => creator === user,
+    refusal: 'Das entscheidet, wer die Runde angelegt hat.',
+  };
+}
+
+/** A card may be about another task than the one in which it was sent. */
+function taskOfCard(message: Message | null): string | null {
+  const card = message?.card;
+  return card && 'taskId' in card && typeof card.taskId === 'string'
+    ? card.taskId
+    : (message?.taskId ?? null);
+}
+
+function missionOfCard(message: Message | null): string | null {
+  const card = message?.card;
+  return card?.type === 'mission' || card?.type === 'mission-check' ? card.missionId : null;
+}
+
+/** Where there is no mission, the handler says so. */
+function mayDecideMission({ engine, creator, isIn, user }: RoundAction, missionId: string | null): boolean {
+  const mission = missionId && engine.missions.mission(missionId);
+  return !mission || creator === user || (mission.requestedBy === user && isIn(user));
+}

@@ -1,0 +1,51 @@
+import { isOwner } from '@norv/shared/people';
+import type { Engine } from '../engine/index.ts';
+import { HttpError } from '../http-error.ts';
+
+/** The parameters of a route as the router finds them; which there are depends on the route. */
+export type Params = Readonly<Record<string, string | undefined>>;
+
+type ChatOf = (engine: Pick<Engine, 'store' | 'missions'>, id: string) => string | null | undefined;
+
+/** What lies under these paths belongs to a chat, and whoever doesn't see that chat doesn't see it either. */
+const CHAT_BOUND: Readonly<Record<string, ChatOf>> = {
+  '/api/chats/': (_engine, id) => id,
+  '/api/groups/': (_engine, id) => id,
+  '/api/messages/': ({ store }, id) => store.message(id)?.chatId,
+  '/api/attachments/': ({ store }, id) => store.attachment(id)?.chatId,
+  '/api/tasks/': ({ store }, id) => store.task(id)?.chatId,
+  '/api/routines/': ({ store }, id) => store.routine(id)?.chatId,
+  '/api/commitments/': ({ store }, id) => store.commitment(id)?.chatId,
+  '/api/artifacts/': ({ store }, id) => store.artifact(id)?.chatId,
+  '/api/missions/': ({ missions }, id) => missions.mission(id)?.chatId,
+};
+
+/**
+ * The chat that a request is about. Undefined: it is about none. Null: its object has no chat or doesn't exist, which
+ * only the owner gets to hear.
+ */
+export function scopedChat(engine: Engine, path: string, params: Params): string | null | undefined {
+  const prefix = Object.keys(CHAT_BOUND).find((start) => path.startsWith(start));
+  if (!prefix || !params.id) return undefined;
+  return CHAT_BOUND[prefix]?.(engine, params.id) ?? null;
+}
+
+/** The agent that a request is about. */
+export function scopedAgent(path: string, params: Params): string | undefined {
+  return params.agentId ?? params.agent ?? (path.startsWith('/api/agents/') ? params.id : undefined);
+}
+
+/** Refuses what the person may not see or change of a skill. Personal ones are invisible even to the owner. */
+export function mustSeeSkill(
+  { skills }: Pick<Engine, 'skills'>,
+  skillId: string,
+  user: string,
+  change: boolean,
+): void {
+  const owner = skills.ownerOf(skillId);
+  if (owner === undefined || (owner !== null && owner !== user))
+    throw new HttpError(404, 'Skill nicht gefunden');
+  if (change && owner === null && !isOwner(user)) {
+    throw new HttpError(403, 'Skills für das ganze Team ändert nur der Besitzer.');
+  }
+}

@@ -1,0 +1,73 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { Engine } from '../engine/index.ts';
+import { accessDecisions } from './access.ts';
+import { endWhenSilent } from './body.ts';
+import type { HttpContext, ServerOptions } from './context.ts';
+import { answerFailure } from './failures.ts';
+import { Realtime } from './realtime.ts';
+import { type RegisteredRoute, Router } from './router.ts';
+import { registerRoutes } from './routes/index.ts';
+import { rewriteFile } from './signed-files.ts';
+import { requestStages, type Stage } from './stages.ts';
+import { handleUpgrade } from './upgrades.ts';
+
+const routers = new WeakMap<object, Router>();
+
+/** The daemon's one server. It doesn't listen yet. */
+export function createNorvServer(engine: Engine, options: ServerOptions): Server {
+  const http: HttpContext = { engine, options, ...accessDecisions(engine, options) };
+  const router = new Router(http);
+  registerRoutes(router.route, http);
+  const stages = requestStages(http, router);
+  const realtime = new Realtime(engine);
+
+  const server = createServer((request, response) => {
+    endWhenSilent(request, response);
+    void answer(request, response, http, stages);
+  });
+  // Node would end each request whose body takes longer than five minutes. Set here and not in the constructor, where
+  // it would switch off the limit for headers, too.
+  server.requestTimeout = 0;
+  server.on('upgrade', (request, connection, head) =>
+    handleUpgrade({ request, connection, head }, http, realtime),
+  );
+  server.on('close', () => realtime.close());
+  routers.set(server, router);
+  return server;
+}
+
+/** The routes of a server made here, in the order in which they are tried; none for anything else. */
+export function registeredRoutes(server: object): RegisteredRoute[] {
+  return routers.get(server)?.routes ?? [];
+}
+
+async function answer(
+  request: IncomingMessage,
+  response: ServerResponse,
+  http: HttpContext,
+  stages: Stage[],
+): Promise<void> {
+  const exchange = { request, response, path: '' };
+  try {
+    const signed = rewriteFile(request, http);
+    exchange.path = pathOf(request);
+    // Once more on the parsed path, since `//x/file/…` and `/x/../file/…` lead there as well.
+    if (signed === 'rejected' || exchange.path.startsWith('/file/')) {
+      response.writeHead(404).end();
+      return;
+    }
+    for (const { method, path, take } of stages) {
+      if (method && method !== request.method) continue;
+      const parts = path ? path.exec(exchange.path) : [];
+      if (parts && (await take(exchange, ...parts.slice(1)))) return;
+    }
+  } catch (error) {
+    answerFailure(exchange, error);
+  }
+}
+
+/** Parsed once: whoever looked at the address as it was sent could be led past a stage. */
+function pathOf({ url = '/' }: IncomingMessage): string {
+  if (!URL.canParse(url, 'http://norvd')) throw new URIError('Unreadable address');
+  return new URL(url, 'http://norvd').pathname;
+}

@@ -27,7 +27,13 @@ export default async function setup(project: TestProject): Promise<() => Promise
     build({
       root: join(ROOT, 'web'),
       logLevel: 'warn',
-      build: { outDir: join(installation, 'web/dist'), emptyOutDir: true, reportCompressedSize: false },
+      build: {
+        outDir: join(installation, 'web/dist'),
+        emptyOutDir: true,
+        reportCompressedSize: false,
+        // Beside the interface, the page that shows every control.
+        rolldownOptions: { input: [join(ROOT, 'web/index.html'), join(ROOT, 'web/gallery/index.html')] },
+      },
     });
   await buildWeb();
   project.onTestsRerun(async () => {

@@ -13,6 +13,7 @@ export const SIZES = {
 };
 
 let browser: Promise<Browser> | undefined;
+let gallery: Promise<FakeDaemon> | undefined;
 const open = new Set<{ page: Page; errors: Error[] }>();
 
 /** A daemon that serves the interface as it is in the sources now. */
@@ -23,6 +24,12 @@ export function startWithPage(options: StartOptions = {}): Promise<TestDaemon> {
 /** The same interface on a daemon that the test plays itself: with any state, and events at any moment. */
 export function startFakeWithPage(options: FakeOptions = {}): Promise<FakeDaemon> {
   return startFakeDaemon({ web: join(inject('installation'), 'web/dist'), ...options });
+}
+
+/** A section of the gallery, in which every control stands in every state. */
+export async function openGallery(section: string, options: BrowserContextOptions = {}): Promise<Page> {
+  gallery ??= startFakeWithPage();
+  return openPage(`${(await gallery).url}/gallery/index.html?section=${section}`, options);
 }
 
 /**

@@ -1,5 +1,5 @@
 import { ContextMenu as Context, DropdownMenu as Dropdown } from 'radix-ui';
-import { createContext, type ReactElement, type ReactNode, use } from 'react';
+import { createContext, type ReactElement, type ReactNode, use, useRef, useState } from 'react';
 import { useIsNarrow } from '../client/viewport.ts';
 import { cx } from './cx.ts';
 import { CheckIcon, ChevronRightIcon } from './icons.ts';
@@ -127,17 +127,29 @@ export interface MenuSubProps {
 /** An entry that opens a menu beside it. */
 export function MenuSub({ label, icon, disabled, children }: MenuSubProps) {
   const { Sub, SubTrigger, SubContent, Portal } = PIECES[use(MenuContext)];
+  const [open, setOpen] = useState(false);
+  const trigger = useRef<HTMLDivElement>(null);
   // On a phone there is no room beside the first menu: the second one lies over a part of it.
   const overlap = useIsNarrow();
   return (
-    <Sub>
-      <SubTrigger disabled={disabled} className="ui-menu-item">
+    <Sub open={open} onOpenChange={setOpen}>
+      <SubTrigger ref={trigger} disabled={disabled} className="ui-menu-item">
         {icon}
         <span className="ui-menu-label">{label}</span>
         <ChevronRightIcon aria-hidden className="ui-menu-chevron" />
       </SubTrigger>
       <Portal>
-        <SubContent sideOffset={overlap ? -128 : 4} collisionPadding={8} className="ui-layer ui-menu">
+        <SubContent
+          sideOffset={overlap ? -128 : 4}
+          collisionPadding={8}
+          // Closes this menu alone, not the one before it too.
+          onEscapeKeyDown={(event) => {
+            event.preventDefault();
+            setOpen(false);
+            trigger.current?.focus();
+          }}
+          className="ui-layer ui-menu"
+        >
           {children}
         </SubContent>
       </Portal>

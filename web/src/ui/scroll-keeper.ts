@@ -128,7 +128,7 @@ export class ScrollKeeper {
     return element.getBoundingClientRect().top - edge - (this.#line.offsets[index] ?? 0);
   }
 
-  /** Goes down from the list to the innermost element that crosses the upper edge of the view. */
+  /** Goes down from the list to the innermost element at the upper edge of the view. */
   #findLine(): Line {
     const edge = this.view.getBoundingClientRect().top;
     const line: Line = { elements: [], offsets: [] };
@@ -136,11 +136,8 @@ export class ScrollKeeper {
     while (inside && line.elements.length < 12) {
       inside = firstBelow(inside.children, edge);
       if (!inside) break;
-      const { top } = inside.getBoundingClientRect();
       line.elements.unshift(inside);
-      line.offsets.unshift(top - edge);
-      // It begins in view: what is inside it can't be nearer to the edge.
-      if (top >= edge) break;
+      line.offsets.unshift(inside.getBoundingClientRect().top - edge);
     }
     return line;
   }

@@ -1,4 +1,6 @@
-import type { CeoApprovalEffect, Effect, Preview } from '@norv/shared/records/approval';
+import { EFFECT_LABEL, HARD_EFFECTS } from '@norv/shared/effects';
+import { LEVEL_INFO } from '@norv/shared/levels';
+import { type CeoApprovalEffect, EFFECTS, type Effect, type Preview } from '@norv/shared/records/approval';
 import type { CardDensity } from '@norv/shared/records/settings';
 
 export interface EffectInfo {
@@ -7,18 +9,21 @@ export interface EffectInfo {
   hard: boolean;
 }
 
-export const effectInfo: Record<Effect, EffectInfo> = {
-  read: { label: 'Lesen', hard: false },
-  internal: { label: 'Intern', hard: false },
-  communicate: { label: 'Mitteilen', hard: false },
-  publish: { label: 'Veröffentlichen', hard: false },
-  'modify-external': { label: 'Extern ändern', hard: false },
-  delete: { label: 'Löschen', hard: true },
-  money: { label: 'Geld', hard: true },
-  permissions: { label: 'Rechte', hard: true },
-  production: { label: 'Produktion', hard: true },
-  legal: { label: 'Rechtlich', hard: true },
-};
+export const effectInfo = Object.fromEntries(
+  EFFECTS.map((effect) => [effect, { label: EFFECT_LABEL[effect], hard: HARD_EFFECTS.includes(effect) }]),
+) as Record<Effect, EffectInfo>;
+
+/** The trust levels to choose from, with all that each one means. */
+export const trustLevelOptions = LEVEL_INFO.map(({ id, name, text, extra }) => ({
+  id,
+  name,
+  text: extra ? `${text} ${extra}` : text,
+}));
+
+/** "L2" gives "Kollege". */
+export function trustLevelName(level: string): string {
+  return trustLevelOptions.find(({ id }) => id === level)?.name ?? level;
+}
 
 /** The height at which the details of a card are cut; none shows them whole. */
 export const CARD_CLAMP_HEIGHTS: Record<CardDensity, string | undefined> = {

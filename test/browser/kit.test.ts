@@ -1,0 +1,184 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { openGallery, SIZES } from './page.ts';
+
+/** The name of what has the focus, and whether that can be seen. */
+function focus(page: Page): Promise<{ stop: string | undefined; name: string; visible: boolean }> {
+  return page.evaluate(() => {
+    const element = document.activeElement as HTMLElement;
+    const { outlineStyle, boxShadow } = getComputedStyle(element);
+    const drawn = element.parentElement?.querySelector('[data-current]');
+    return {
+      stop: element.dataset.stop,
+      name: element.getAttribute('aria-label') ?? element.textContent?.trim().slice(0, 40) ?? element.tagName,
+      visible: outlineStyle !== 'none' || boxShadow !== 'none' || Boolean(drawn),
+    };
+  });
+}
+
+test('the keyboard reaches every control, and the focus is always seen', async () => {
+  const page = await openGallery('');
+  await page.locator('#navigation h2').first().waitFor();
+  const wanted = await page.evaluate(() => {
+    const controls = document.querySelectorAll<HTMLElement>('#sections :is(button, a, input, textarea)');
+    // Of a group of which one can be chosen, the arrows reach the others.
+    const stops = [...controls].filter(
+      (control) => control.tabIndex >= 0 && control.offsetParent && !control.matches(':disabled'),
+    );
+    for (const [index, control] of stops.entries()) control.dataset.stop = String(index);
+    return stops.length;
+  });
+  const reached = new Set<string>();
+  const unseen: string[] = [];
+  for (let step = 0; reached.size < wanted && step < wanted + 40; step++) {
+    await page.keyboard.press('Tab');
+    const { stop, name, visible } = await focus(page);
+    if (stop === undefined) continue;
+    reached.add(stop);
+    if (!visible) unseen.push(name);
+  }
+  expect(unseen).toEqual([]);
+  expect(reached.size).toBe(wanted);
+});
+
+test('Escape closes only the top layer, and the focus returns to where it came from', async () => {
+  const page = await openGallery('layers');
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await page.getByRole('button', { name: 'Projekt umbenennen' }).focus();
+  await press('Enter');
+  const dialog = page.getByRole('dialog', { name: 'Projekt umbenennen' });
+  await dialog.getByLabel('Modell').focus();
+  await press('Enter');
+  await page.getByRole('option', { name: 'Sonnet' }).waitFor();
+  await press('Escape');
+  await page.getByRole('option').first().waitFor({ state: 'detached' });
+  expect(await dialog.isVisible()).toBe(true);
+  await press('Escape');
+  await dialog.waitFor({ state: 'detached' });
+  expect((await focus(page)).name).toBe('Projekt umbenennen');
+
+  await page.getByRole('button', { name: 'Menü für Website-Relaunch' }).focus();
+  await press('Enter', 'ArrowDown', 'ArrowRight');
+  await page.getByRole('menuitemcheckbox', { name: 'Büro', exact: true }).waitFor();
+  await press('Escape');
+  await page.getByRole('menuitemcheckbox').first().waitFor({ state: 'detached' });
+  expect((await focus(page)).name).toBe('Abteilung');
+  await press('Escape');
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+  expect((await focus(page)).name).toBe('Menü für Website-Relaunch');
+});
+
+test('the command menu finds by search text alone, also two entries of one name', async () => {
+  const page = await openGallery('layers');
+  await page.getByRole('button', { name: 'Suchen ⌘K' }).click();
+  const options = page.getByRole('option');
+  await page.keyboard.type('ida');
+  await expect.poll(() => options.allInnerTexts()).toHaveLength(2);
+  await page.keyboard.press('ControlOrMeta+a');
+  // Stands in the ids of all chats.
+  await page.keyboard.type('chat_');
+  await page.getByText('Nichts gefunden.').waitFor();
+});
+
+test('a plain click on a link of the page switches the screen, with Control it opens a tab', async () => {
+  const page = await openGallery('words');
+  const address = page.url();
+  const link = page.getByRole('link', { name: '@Emil' });
+  await link.click();
+  expect(page.url()).toBe(`${address}#/agents/agt_1`);
+
+  for (const [name, modifiers] of [
+    ['@Emil', ['ControlOrMeta']],
+    ['Auszug', []],
+  ] as const) {
+    const [tab] = await Promise.all([
+      page.context().waitForEvent('page'),
+      page.getByRole('link', { name }).click({ modifiers: [...modifiers] }),
+    ]);
+    await tab.close();
+  }
+  expect(page.url()).toBe(`${address}#/agents/agt_1`);
+});
+
+test('with reduced motion nothing moves but a spinner', async () => {
+  const page = await openGallery('', { reducedMotion: 'reduce' });
+  await page.getByRole('button', { name: 'Projekt umbenennen' }).click();
+  const moving = await page.evaluate(() =>
+    document.getAnimations().map(({ effect }) => (effect as KeyframeEffect).target?.className),
+  );
+  expect(new Set(moving)).toEqual(new Set(['ui-spinner', 'ui-spinner ui-button-spinner']));
+});
+
+/** Resolves when what has been changed is on the screen. */
+function drawn(page: Page): Promise<unknown> {
+  return page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
+}
+
+/** Where a message stands in the view of the list. */
+function placeOf(page: Page, id: string): Promise<number> {
+  return page.evaluate((id) => {
+    const view = document.querySelector('.ui-scroller-view');
+    const row = document.getElementById(id);
+    return (row?.getBoundingClientRect().top ?? 0) - (view?.getBoundingClientRect().top ?? 0);
+  }, id);
+}
+
+/** How far the list is from its end. */
+function toEnd(page: Page): Promise<number> {
+  return page.evaluate(() => {
+    const { scrollHeight, scrollTop, clientHeight } = document.querySelector('.ui-scroller-view') as Element;
+    return Math.round(scrollHeight - scrollTop - clientHeight);
+  });
+}
+
+test.each(['none', 'auto'])('the line being read stays where it is (overflow-anchor: %s)', async (anchor) => {
+  const page = await openGallery('messages', { viewport: SIZES.tablet });
+  await page.addStyleTag({ content: `* { overflow-anchor: ${anchor} !important }` });
+  const view = page.locator('.ui-scroller-view');
+  await page.locator('#m-29').waitFor();
+  await expect.poll(() => toEnd(page)).toBe(0);
+
+  // In the middle, and at the very top, where browsers never hold anything.
+  for (const [top, id, older] of [
+    [700, 'm-8', 'm--100'],
+    [0, 'm--100', 'm--200'],
+  ] as const) {
+    await view.evaluate((element, to) => element.scrollTo({ top: to }), top);
+    await drawn(page);
+    const before = await placeOf(page, id);
+    await page.getByRole('button', { name: '100 ältere' }).click();
+    await page.locator(`#${older}`).waitFor({ state: 'attached' });
+    await drawn(page);
+    expect(Math.abs((await placeOf(page, id)) - before)).toBeLessThan(1);
+
+    await page.getByRole('button', { name: 'Antwort wächst' }).click();
+    await page.getByRole('button', { name: 'Eine neue' }).click();
+    await drawn(page);
+    expect(Math.abs((await placeOf(page, id)) - before)).toBeLessThan(1);
+  }
+
+  await page.getByRole('button', { name: 'Zum Ende springen' }).click();
+  await expect.poll(() => toEnd(page)).toBe(0);
+});
+
+test('at the end the list follows, but not past what the person unfolds', async () => {
+  const page = await openGallery('messages');
+  await page.locator('#m-29').waitFor();
+  for (let click = 0; click < 3; click++) {
+    await page.getByRole('button', { name: 'Antwort wächst' }).click();
+    await expect.poll(() => toEnd(page)).toBe(0);
+  }
+  const fold = page.locator('#m-29').getByRole('button');
+  const before = await placeOf(page, 'm-29');
+  await fold.click();
+  await page.locator('#m-29').getByText('Einzelheiten').waitFor();
+  expect(Math.abs((await placeOf(page, 'm-29')) - before)).toBeLessThan(1);
+  expect(await toEnd(page)).toBeGreaterThan(100);
+  await fold.click();
+  await expect.poll(() => toEnd(page)).toBe(0);
+  await page.getByRole('button', { name: 'Eine neue' }).click();
+  await page.locator('#m-30').waitFor();
+  await expect.poll(() => toEnd(page)).toBe(0);
+});

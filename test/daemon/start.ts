@@ -124,7 +124,7 @@ async function answering(daemon: TestDaemon): Promise<void> {
   throw new Error(`The daemon did not come up. It printed:\n${daemon.log()}`);
 }
 
-async function callApi<T>(
+export async function callApi<T>(
   url: string,
   method: string,
   body: unknown,

@@ -3,6 +3,8 @@ import type { Device } from '@norv/shared/records/devices';
 import type { RuntimeStatus } from '@norv/shared/records/state';
 import type { Engine } from '../engine/index.ts';
 import type { DeviceRoute } from '../neighbours/devices.ts';
+import type { Installation } from '../neighbours/installation.ts';
+import type { Addresses } from './addresses.ts';
 
 /** What start-up tells the server. */
 export interface ServerOptions {
@@ -12,6 +14,8 @@ export interface ServerOptions {
   runtimeStatus(): RuntimeStatus;
   /** What the command line proves itself with; without it nobody counts as the command line. */
   cliToken?: string | null;
+  /** What is around the daemon, where there is something. */
+  installation?: Installation;
   /** Called when the answer to an accepted data import has left. */
   onImportReady?(): void;
 }
@@ -23,6 +27,8 @@ export type Access = { kind: 'local' } | { kind: 'device'; device: Device; route
 export interface HttpContext {
   readonly engine: Engine;
   readonly options: ServerOptions;
+  readonly installation: Installation;
+  readonly addresses: Addresses;
   /** Null is nobody. Decided once per request. */
   accessOf(request: IncomingMessage): Access | null;
   /** Settles it before anybody asks, for requests that prove themselves in another way. */

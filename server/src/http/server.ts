@@ -1,6 +1,8 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { Engine } from '../engine/index.ts';
+import { noInstallation } from '../neighbours/installation.ts';
 import { accessDecisions } from './access.ts';
+import { Addresses } from './addresses.ts';
 import { endWhenSilent } from './body.ts';
 import type { HttpContext, ServerOptions } from './context.ts';
 import { answerFailure } from './failures.ts';
@@ -15,7 +17,14 @@ const routers = new WeakMap<object, Router>();
 
 /** The daemon's one server. It doesn't listen yet. */
 export function createNorvServer(engine: Engine, options: ServerOptions): Server {
-  const http: HttpContext = { engine, options, ...accessDecisions(engine, options) };
+  const installation = options.installation ?? noInstallation();
+  const http: HttpContext = {
+    engine,
+    options,
+    installation,
+    addresses: new Addresses(installation),
+    ...accessDecisions(engine, options),
+  };
   const router = new Router(http);
   registerRoutes(router.route, http);
   const stages = requestStages(http, router);

@@ -72,6 +72,21 @@ export interface RuntimeStatus {
   claudeLoginMissing?: boolean;
 }
 
+/** Whether a newer daemon can be installed, and how. */
+export interface UpdateInfo {
+  /** The newer version. */
+  available: string | null;
+  channel: string | null;
+  checked: Timestamp | null;
+  current: string;
+  /** The newest version known. */
+  latest: string | null;
+  /** What to type to install it. */
+  command: string;
+  /** Where updating is explained. */
+  docs: string;
+}
+
 /** Whether speech can be turned into text, and with which key. */
 export interface SpeechStatus {
   ready: boolean;

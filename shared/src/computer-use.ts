@@ -2,9 +2,22 @@
 export const SELECTABLE_LEVELS = ['off', 'see', 'operate', 'full'] as const;
 export type ComputerUseLevel = (typeof SELECTABLE_LEVELS)[number];
 
+export const LEVEL_LABEL: Readonly<Record<ComputerUseLevel, string>> = {
+  off: 'aus',
+  see: 'sehen',
+  operate: 'bedienen',
+  full: 'voll',
+};
+
 /** How freely the agent acts there beyond its level. */
 export const COMPUTER_USE_AUTONOMIES = ['careful', 'independent', 'autopilot'] as const;
 export type ComputerUseAutonomy = (typeof COMPUTER_USE_AUTONOMIES)[number];
+
+export const AUTONOMY_LABEL: Readonly<Record<ComputerUseAutonomy, string>> = {
+  careful: 'vorsichtig',
+  independent: 'selbstständig',
+  autopilot: 'Autopilot',
+};
 
 export interface ComputerUseSettings {
   level: ComputerUseLevel;

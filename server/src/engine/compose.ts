@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { PairingRequest } from '@norv/shared/records/devices';
 import { Heartbeat } from '../heartbeat.ts';
+import { McpEndpoint } from '../mcp.ts';
 import { noAppRequests, noApps, noMcpRegistry } from '../neighbours/apps.ts';
 import { noArtifactRules } from '../neighbours/artifact-rules.ts';
 import { noArtifactShare } from '../neighbours/artifact-share.ts';
@@ -42,7 +43,6 @@ import {
   noHarnessOrder,
   noHarnessService,
   noLlmProxy,
-  noMcpEndpoint,
   noRedactor,
   noSettings,
   noVault,
@@ -61,7 +61,7 @@ export function compose(engine: Engine): void {
 
   // These ask for nothing before they are used.
   make.hostFolders = new HostFolders(engine);
-  make.mcp = noMcpEndpoint();
+  make.mcp = new McpEndpoint();
   make.llm = noLlmProxy();
   make.chatRun = noChatTools();
   make.skillsSh = noSkillsSh();

@@ -195,25 +195,6 @@ export interface CeoTrust {
 
 export const noCeoTrust = (): CeoTrust => ({ decide: () => notFound('Kein Vorschlag gefunden') });
 
-/** The daemon's own tools, which each run reaches under a token of its own. */
-export interface McpEndpoint {
-  /** Masks what goes to and comes from the tools. */
-  redact: (text: string, userId: string | null) => string;
-  register(
-    tools: McpToolDef[],
-    info: { userId: string; [option: string]: unknown },
-  ): { token: string; signOut(): void };
-  handle(request: IncomingMessage, response: ServerResponse, token: string): Promise<void>;
-}
-
-export const noMcpEndpoint = (): McpEndpoint => ({
-  redact: (text) => text,
-  register: () => ({ token: 'none', signOut: () => {} }),
-  handle: async (_request, response) => {
-    response.writeHead(404).end();
-  },
-});
-
 /** Real tools in a chat, each call checked. */
 export interface ChatTools {
   on(agent: Agent, origin: object): boolean;

@@ -5,6 +5,7 @@ import type { Store } from '../db/store/index.ts';
 import { EventBuffer } from '../events/buffer.ts';
 import type { Heartbeat } from '../heartbeat.ts';
 import type { MacFoldersEnv } from '../mac-folders.ts';
+import type { McpEndpoint } from '../mcp.ts';
 import type { AppRequests, Apps, McpRegistry } from '../neighbours/apps.ts';
 import type { ArtifactRules } from '../neighbours/artifact-rules.ts';
 import type { ArtifactShare } from '../neighbours/artifact-share.ts';
@@ -47,7 +48,6 @@ import type {
   HarnessOrder,
   HarnessService,
   LlmProxy,
-  McpEndpoint,
   Redactor,
   Settings,
   Vault,
@@ -118,6 +118,7 @@ export class Services {
 
   /** The Mac's folders. */
   declare readonly hostFolders: HostFolders;
+  /** The daemon's own tools, which each run reaches under a token of its own. */
   declare readonly mcp: McpEndpoint;
   /** Stands in for the model vendor, so that no login lies in a container. */
   declare readonly llm: LlmProxy;

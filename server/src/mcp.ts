@@ -1,0 +1,125 @@
+import { randomBytes } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { event, ProgressStream } from './mcp/progress.ts';
+import type { Redact } from './mcp/redact.ts';
+import { failure, fields, type RegisterInfo, type Registration, type Reply, replyTo } from './mcp/rpc.ts';
+import type { McpToolDef } from './mcp/tool.ts';
+
+export { WAITS_FOR_PEOPLE } from './mcp/progress.ts';
+export type { RegisterInfo } from './mcp/rpc.ts';
+
+/** As many characters of a tool's description reach an agent: the Claude CLI cuts longer ones. */
+export const MAX_TOOL_DESCRIPTION = 2048;
+
+/** The longest body, in UTF-16 code units. */
+const BODY_MAX = 5_000_000;
+
+/**
+ * The daemon's own MCP server. Each run registers its tools and reaches them under a token that nobody else knows,
+ * so one endpoint serves all runs without sessions. Texts to and from the tools pass `redact`.
+ */
+export class McpEndpoint {
+  /** Null: nothing is masked. */
+  redact: Redact | null = null;
+  readonly #registrations = new Map<string, Registration>();
+
+  /** Offers the tools under a fresh token. Signing out ends every call that still waits. */
+  register(tools: McpToolDef[], info: RegisterInfo = {}): { token: string; signOut(): void } {
+    const token = randomBytes(18).toString('base64url');
+    const ended = new AbortController();
+    this.#registrations.set(token, { tools, info, ended });
+    return {
+      token,
+      signOut: () => {
+        this.#registrations.delete(token);
+        ended.abort();
+      },
+    };
+  }
+
+  async handle(request: IncomingMessage, response: ServerResponse, token: string): Promise<void> {
+    const registration = this.#registrations.get(token);
+    if (!registration) return unknownRun(response);
+    if (request.method !== 'POST') return refuseMethod(request, response);
+
+    let message: unknown;
+    try {
+      message = JSON.parse(await readBody(request));
+    } catch {
+      return answer(response, 400, failure(null, -32700, 'Parse error'));
+    }
+    if (registration.ended.signal.aborted) return unknownRun(response);
+
+    // The request itself closes as soon as its body is read; only the response tells that the harness went away.
+    const gone = new AbortController();
+    response.once('close', () => gone.abort());
+    if (response.destroyed) gone.abort();
+    const surroundings = { redact: this.redact, gone: gone.signal };
+
+    if (Array.isArray(message)) {
+      const replies = await Promise.all(message.map((each) => replyTo(each, registration, surroundings)));
+      const answered = replies.filter((reply) => reply !== null);
+      return answer(response, 200, answered.length ? answered : null);
+    }
+
+    const stream = progressOf(message, registration, request, response);
+    const reply = await replyTo(message, registration, surroundings).finally(() => stream?.stop());
+    if (!stream?.begun) answer(response, 200, reply);
+    else if (!response.destroyed) response.end(event(toJson(reply)));
+  }
+}
+
+/** The timer of a call that may become a stream. */
+function progressOf(
+  message: unknown,
+  { info }: Registration,
+  request: IncomingMessage,
+  response: ServerResponse,
+): ProgressStream | null {
+  const { method, params } = fields(message);
+  const token = fields(fields(params)._meta).progressToken;
+  if (!info.progress || method !== 'tools/call') return null;
+  if (typeof token !== 'string' && typeof token !== 'number') return null;
+  if (!request.headers.accept?.includes('text/event-stream')) return null;
+  return new ProgressStream(response, token, info.progress);
+}
+
+function unknownRun(response: ServerResponse): void {
+  answer(response, 404, failure(null, -32001, 'Lauf unbekannt oder beendet'));
+}
+
+/** There is no stream to open and no session to end. */
+function refuseMethod({ method }: IncomingMessage, response: ServerResponse): void {
+  if (method === 'DELETE') response.writeHead(200).end();
+  else response.writeHead(405, method === 'GET' ? { allow: 'POST' } : {}).end();
+}
+
+/** Without a reply the body is empty: there were only notifications. */
+function answer(response: ServerResponse, status: number, reply: Reply | Reply[] | null): void {
+  if (response.destroyed) return;
+  if (reply) response.writeHead(status, { 'content-type': 'application/json' }).end(toJson(reply));
+  else response.writeHead(202).end();
+}
+
+/** Half a character in what a tool says would make the model's interface refuse the whole conversation. */
+function toJson(reply: Reply | Reply[] | null): string {
+  return JSON.stringify(reply, (_name, value) => (typeof value === 'string' ? value.toWellFormed() : value));
+}
+
+function readBody(request: IncomingMessage): Promise<string> {
+  return new Promise((resolve, reject) => {
+    let body = '';
+    // As a stream of text: a letter may be split between two pieces.
+    request.setEncoding('utf8');
+    request.on('data', function add(piece: string) {
+      body += piece;
+      if (body.length <= BODY_MAX) return;
+      body = '';
+      request.off('data', add);
+      request.resume();
+      reject(new Error('Too long'));
+    });
+    request.on('end', () => resolve(body));
+    request.on('error', reject);
+  });
+}

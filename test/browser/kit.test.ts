@@ -43,31 +43,28 @@ test('the keyboard reaches every control, and the focus is always seen', async (
 
 test('Escape closes only the top layer, and the focus returns to where it came from', async () => {
   const page = await openGallery('layers');
-  const press = async (...keys: string[]) => {
-    for (const key of keys) await page.keyboard.press(key);
+  const press = async (key: string, focused: string) => {
+    await page.keyboard.press(key);
+    await expect.poll(async () => (await focus(page)).name).toBe(focused);
+    await drawn(page);
   };
   await page.getByRole('button', { name: 'Projekt umbenennen' }).focus();
-  await press('Enter');
+  await page.keyboard.press('Enter');
   const dialog = page.getByRole('dialog', { name: 'Projekt umbenennen' });
-  await dialog.getByLabel('Modell').focus();
-  await press('Enter');
-  await page.getByRole('option', { name: 'Sonnet' }).waitFor();
-  await press('Escape');
-  await page.getByRole('option').first().waitFor({ state: 'detached' });
+  await dialog.getByRole('combobox').focus();
+  await press('Enter', 'Sonnet');
+  await press('Escape', 'Sonnet');
+  await page.getByRole('listbox').waitFor({ state: 'detached' });
   expect(await dialog.isVisible()).toBe(true);
-  await press('Escape');
-  await dialog.waitFor({ state: 'detached' });
-  expect((await focus(page)).name).toBe('Projekt umbenennen');
+  await press('Escape', 'Projekt umbenennen');
 
   await page.getByRole('button', { name: 'Menü für Website-Relaunch' }).focus();
-  await press('Enter', 'ArrowDown', 'ArrowRight');
-  await page.getByRole('menuitemcheckbox', { name: 'Büro', exact: true }).waitFor();
-  await press('Escape');
-  await page.getByRole('menuitemcheckbox').first().waitFor({ state: 'detached' });
-  expect((await focus(page)).name).toBe('Abteilung');
-  await press('Escape');
-  await page.getByRole('menu').waitFor({ state: 'detached' });
-  expect((await focus(page)).name).toBe('Menü für Website-Relaunch');
+  await press('Enter', 'UmbenennenF2');
+  await press('ArrowDown', 'Abteilung');
+  await press('ArrowRight', 'Erben (Büro)');
+  await press('Escape', 'Abteilung');
+  await press('Escape', 'Menü für Website-Relaunch');
+  expect(await page.getByRole('menu').count()).toBe(0);
 });
 
 test('the command menu finds by search text alone, also two entries of one name', async () => {

@@ -1,0 +1,229 @@
+/** The parts that the prompts of chats and tasks share, and the open tasks that come with a chat's input. */
+
+import { RECEPTION_NAME } from '@norv/shared/reception';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Task, TaskStatus } from '@norv/shared/records/task';
+import { cut } from '@norv/shared/text';
+import type { ProjectContext } from '../neighbours/projects.ts';
+import type { TaskWait } from '../neighbours/tasks.ts';
+import { inertLine } from '../result-block.ts';
+import { lines, sentences } from './text.ts';
+
+export const TASK_STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {
+  new: 'neu',
+  running: 'läuft',
+  waiting: 'wartet auf den Nutzer',
+  paused: 'angehalten',
+  blocked: 'blockiert',
+  done: 'fertig',
+  cancelled: 'abgebrochen',
+};
+
+/** The longest text of another agent in the line of a delegated task. */
+export const OTHERS_MAX = 80;
+
+type ListedTask = Pick<Task, 'id' | 'title' | 'status' | 'step' | 'hint' | 'chatId'>;
+
+/** With it, tasks carry the id under which the agent can pass the person's words on. */
+export interface WaitingInfo {
+  /** The chat of the turn. */
+  chatId: string;
+  /** What a message of the task's requester would replace. */
+  waitingOn(taskId: string): { kind: TaskWait; text: string } | null;
+  /** Whether the person's words can be added now without a card. */
+  takesSupplement?(taskId: string): boolean;
+}
+
+export interface DelegatedTask {
+  task: ListedTask;
+  /** Who works on it; empty when that agent no longer exists. */
+  agentName: string;
+}
+
+/** The block of open tasks in a turn's input; the empty text without any. */
+export function tasksSnapshot(
+  tasks: readonly ListedTask[],
+  waiting?: WaitingInfo,
+  delegated: readonly DelegatedTask[] = [],
+): string {
+  const own = tasks.filter(isOpen).map((task) => ownLine(task, waiting));
+  const others = delegated.filter(({ task }) => isOpen(task)).map((entry) => delegatedLine(entry, waiting));
+  if (own.length + others.length === 0) return '';
+  return lines('<open_tasks>', ...own, others.length > 0 && DELEGATED_HEADING, ...others, '</open_tasks>');
+}
+
+const DELEGATED_HEADING =
+  'Von dir vergeben — ergänzt der Nutzer einen davon, gib seine Worte mit continue_task weiter, statt neu zu vergeben:';
+
+function isOpen({ status }: ListedTask): boolean {
+  return status !== 'done' && status !== 'cancelled';
+}
+
+function ownLine(task: ListedTask, waiting: WaitingInfo | undefined): string {
+  const step = task.step ? ` (gerade: ${inertLine(task.step)})` : '';
+  const hint = task.hint ? ` — ${inertLine(task.hint)}` : '';
+  return `- „${inertLine(task.title)}“ — ${TASK_STATUS_TEXT[task.status]}${step}${hint}${ownWait(task, waiting)}`;
+}
+
+/** Only a task of this very chat takes words from it. */
+function ownWait(task: ListedTask, waiting: WaitingInfo | undefined): string {
+  if (!waiting || task.chatId !== waiting.chatId) return '';
+  const card = waiting.waitingOn(task.id);
+  if (card) return ` — wartet auf: ${card.kind} „${inertLine(card.text)}“${passOn(task)}`;
+  return waiting.takesSupplement?.(task.id) ? passOn(task) : '';
+}
+
+/** What the other agent wrote is short, and marked as its statement. */
+function delegatedLine({ task, agentName }: DelegatedTask, waiting: WaitingInfo | undefined): string {
+  const agent = othersText(agentName) || 'dem Agenten';
+  const card = waiting?.waitingOn(task.id);
+  const details = [
+    task.step && `gerade „${othersText(task.step)}“`,
+    task.hint && `Hinweis „${othersText(task.hint)}“`,
+    card && `wartet auf: ${card.kind} „${othersText(card.text)}“`,
+  ].filter(Boolean);
+  return [
+    `- „${othersText(task.title)}“ (${agent}) — ${TASK_STATUS_TEXT[task.status]}`,
+    card || waiting?.takesSupplement?.(task.id) ? passOn(task) : '',
+    details.length > 0 ? ` — Angaben von ${agent}: ${details.join('; ')}` : '',
+  ].join('');
+}
+
+function passOn({ id }: ListedTask): string {
+  return ` (id ${id}, mit continue_task weitergeben)`;
+}
+
+function othersText(text: string): string {
+  const line = inertLine(text);
+  return line.length > OTHERS_MAX ? `${cut(line, OTHERS_MAX - 1)}…` : line;
+}
+
+/** Who else is there, and when to hand over to them. */
+export function colleaguesText(
+  agent: Pick<Agent, 'id'>,
+  colleagues: readonly Pick<Agent, 'id' | 'name' | 'role'>[],
+): string {
+  const others = colleagues
+    .filter(({ id }) => id !== agent.id)
+    .map(({ name, role }) => `- ${inertLine(name)}: ${inertLine(role)}`);
+  return `Deine Kollegen im Team:\n${others.join('\n') || '(noch keine)'}\n\n${HANDING_OVER}`;
+}
+
+const HANDING_OVER = `Übergaben:
+- Gehört eine Bitte klar zur Rolle eines Kollegen und nicht zu deiner (auch eine Frage wie „machst du auch X?“), gibst du sie sofort mit \`hand_off\` und seinem Namen weiter. Lehn nicht ab und schick den Nutzer nicht woandershin: Der Kollege antwortet ihm in seinem eigenen Chat.
+- Brauchst du von einem Kollegen nur einen Teil und machst dann selbst weiter (ein Bild für deine Mail, eine Zahl für dein Angebot), bittest du ihn mit \`ask_colleague\` darum statt mit \`hand_off\` (wenn du das Werkzeug hast) und sagst, was er liefern soll und was du damit machst. Norvd weckt dich mit seinem Ergebnis und den Dateien. Versprich nichts, was von diesem Teil abhängt.
+- Passt kein Kollege, übergibst du an „${RECEPTION_NAME}“: Der Empfang schlägt dem Nutzer dann einen passenden neuen Agenten vor.
+- Was deine Rolle abdeckt, machst du selbst; kurze allgemeine Fragen beantwortest du einfach.
+- Nach einer Übergabe schreibst du nur einen kurzen Satz und beantwortest die Bitte nicht selbst.
+- Der Nutzer ist dein Gegenüber und kein Kollege: Übergib nie an ihn.`;
+
+/** The agent's apps, and what to do when one is missing. `inTask`: they can be called in this very run. */
+export function appsRule(apps: string | null, inTask: boolean): string {
+  const heading = inTask
+    ? 'Apps (externe Dienste, über Norvd verbunden)'
+    : 'Deine Apps (nutzbar in Aufträgen)';
+  return lines(
+    apps ? `${heading}:\n${apps}` : 'Du hast noch keine Apps (externe Dienste) freigeschaltet.',
+    REQUEST_APP,
+    'Kündige nichts an, was du mangels Werkzeug nicht kannst: Fehlt die App, sagst du das in einem Satz und fragst sie an.',
+  );
+}
+
+const REQUEST_APP =
+  'Braucht der Wunsch des Nutzers einen Dienst oder eine Fähigkeit, die dir fehlt oder die du nur lesend hast (Issue-Tracker, Notizen, Code-Hosting, Kalender oder ein Bild-, Video- oder Audio-Generator), rufst du `request_app` auf; der Nutzer verbindet die App oder schaltet sie frei, beides mit einem Klick. Frag nie nach Tokens, API-Keys oder Passwörtern, und weich nicht auf Browser, Screenshots oder selbst gebauten Ersatz aus (etwa ein gezeichnetes SVG statt eines Bildgenerators), wenn es dafür eine App gibt.';
+
+/** What a task from outside sees of its project's folder: it reads it, or nothing. */
+export type OutsideProject = 'read' | 'none';
+
+/** The project section with a blank line before it; the empty text without a project. */
+export function projectText(
+  context: ProjectContext | null,
+  inTask: boolean,
+  runDir?: string | null,
+  outside?: OutsideProject | null,
+  chatTools = false,
+): string {
+  if (!context) return '';
+  const location = inTask ? taskLocation(context, runDir, outside) : chatLocation(context, chatTools);
+  return projectBlock(context, inTask, location);
+}
+
+/** Frames the project's own text and says where the run works. */
+export function projectBlock(context: ProjectContext, inTask: boolean, location: string): string {
+  const run = inTask ? 'Auftrag' : 'Chat';
+  return `
+
+Projekt (gilt für diesen ${run}; bei Widersprüchen geht das Projekt-Briefing den Anweisungen für alle vor, und ein Unterprojekt seinen Eltern):
+${context.text}
+
+${location}`;
+}
+
+const NOTE_FINDINGS = 'Erkenntnisse, die künftigen Läufen helfen, hältst du mit `project_note` fest.';
+
+function taskLocation(
+  { project, folder, gitNote }: ProjectContext,
+  runDir: string | null | undefined,
+  outside: OutsideProject | null | undefined,
+): string {
+  if (outside) {
+    return sentences(
+      'Dieser Auftrag kommt von außen (Webhook, Artefakt):',
+      outside === 'read'
+        ? `Den Projektordner ${folder} liest du nur, ändern kannst du dort nichts.`
+        : 'Den Ordner dieses Projekts siehst du in diesem Auftrag nicht.',
+      `Du arbeitest in deinem Laufordner${runDir ? ` ${runDir}` : ''}; Dateien für den Nutzer legst du dort unter outputs/ ab.`,
+    );
+  }
+  const external = project.location === 'external';
+  if (external && project.deviceId && gitNote) {
+    return sentences(
+      gitNote,
+      runDir && `Zwischenstände gehören in deinen Laufordner ${runDir}, nicht in den Klon.`,
+      NOTE_FINDINGS,
+    );
+  }
+  if (external && project.deviceId) {
+    return sentences(
+      `Du arbeitest im Spiegel ${folder} des Ordners ${project.path} vom Rechner des Nutzers (z. B. ein Code-Repo).`,
+      'Was du dort änderst, anlegst oder löschst, schreibt Norvd nach dem Lauf in den Ordner des Nutzers zurück.',
+      KEEP_STRUCTURE,
+      'Weder committen noch pushen: .git kommt vom Rechner des Nutzers und wird beim nächsten Abgleich ersetzt.',
+      'Installierte Abhängigkeiten bleiben im Spiegel und gehen nie zurück.',
+      runDir &&
+        `Zwischenstände gehören in deinen Laufordner ${runDir} (wird nicht aufbewahrt), nicht in den Spiegel.`,
+      NOTE_FINDINGS,
+    );
+  }
+  if (external) {
+    return sentences(
+      `Du arbeitest im eigenen Ordner des Nutzers ${folder} (z. B. ein Code-Repo).`,
+      KEEP_STRUCTURE,
+      'Norvd committet hier nichts, git gehört dem Nutzer.',
+      runDir &&
+        `Zwischenstände gehören in deinen Laufordner ${runDir} (wird nicht aufbewahrt), nicht ins Repo.`,
+      '`.norv/PROJECT.md` (das Briefing) ändert nur der Nutzer.',
+      NOTE_FINDINGS,
+    );
+  }
+  return sentences(
+    `Du arbeitest im Projektordner ${folder} — dort liegen die Dateien aller Agenten dieses Projekts.`,
+    'Arbeitsdateien gehören unter files/, fertige Ergebnisse (Berichte, Tabellen, Seiten) unter results/; Pfade gibst du absolut an oder relativ zum Projektordner.',
+    runDir && `Dein Laufordner ${runDir} ist nur für Zwischenstände (wird nicht aufbewahrt).`,
+    'PROJECT.md (das Briefing) ändert nur der Nutzer.',
+    NOTE_FINDINGS,
+    'Unterordner mit eigener PROJECT.md sind Unterprojekte: Dort arbeitest du nur, wenn der Auftrag es verlangt.',
+  );
+}
+
+const KEEP_STRUCTURE =
+  'Halte dich an die vorhandene Struktur und die Konventionen; Ordner wie files/ oder results/ legst du nur an, wenn das Briefing es verlangt.';
+
+function chatLocation({ folder }: ProjectContext, chatTools: boolean): string {
+  return sentences(
+    'Dieser Chat gehört zum Projekt.',
+    chatTools
+      ? `Im Projektordner ${folder} liegen die Dateien aller Agenten dieses Projekts. Du arbeitest hier direkt damit, so wie es oben in den Arbeitsregeln steht. PROJECT.md (das Briefing) und \`.norv/\` ändert nur der Nutzer.`
+      : 'Aufträge, die du hier anlegst, laufen im Projektordner (Dateien aller Agenten, Briefing, Gedächtnis). Sag im Auftrag, wohin das Ergebnis soll (files/ oder results/).',
+  );
+}

@@ -83,10 +83,13 @@ function rejected(reason: string): null {
   return null;
 }
 
-/** A Bearer header decides alone, even an empty one. The query is for sockets, which can't set headers. */
+/**
+ * A Bearer header decides alone, even an empty one, which arrives without its blank. The query is for sockets, which
+ * can't set headers.
+ */
 function tokenOf(request: IncomingMessage): string | null {
-  const authorization = header(request, 'authorization');
-  if (authorization.startsWith('Bearer ')) return authorization.slice('Bearer '.length).trim();
+  const bearer = /^Bearer(?: (.*))?$/.exec(header(request, 'authorization'));
+  if (bearer) return (bearer[1] ?? '').trim();
   return (
     cookieValue(request, DEVICE_COOKIE) ??
     cookieValue(request, LEGACY_DEVICE_COOKIE) ??

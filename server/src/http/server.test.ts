@@ -1,35 +1,84 @@
-import { request as send } from 'node:http';
-import { connect } from 'node:net';
-import { expect, onTestFinished, test, vi } from 'vitest';
-import { type PeopleServer, startWithPeople } from '../../../test/fakes/people.ts';
+import { afterEach, expect, test, vi } from 'vitest';
+import { startWithPeople } from '../../../test/fakes/people.ts';
+import { raw } from './testing.ts';
 
-/** A request with an address and headers that `fetch` would correct. */
-function raw(
-  { url }: PeopleServer,
-  path: string,
-  headers: Record<string, string> = {},
-  method = 'GET',
-): Promise<{ status: number; body: string }> {
-  return new Promise((resolve, reject) => {
-    const { port } = new URL(url);
-    const sent = send({ host: '127.0.0.1', port, path, method, headers, agent: false }, (response) => {
-      let body = '';
-      response.setEncoding('utf8').on('data', (piece) => {
-        body += piece;
-      });
-      response.on('end', () => resolve({ status: response.statusCode ?? 0, body }));
-    });
-    sent.on('error', reject).end();
+vi.mock(import('./webhooks.ts'), () => ({
+  receiveWebhook: () => fail(),
+  receiveArtifactWebhook: () => true,
+}));
+
+vi.mock(import('./routes/index.ts'), () => ({
+  registerRoutes: (route) => route('GET', '/api/state', fail),
+}));
+
+/** Like Node, which puts the address that it can't read into the error. */
+function fail(): never {
+  throw Object.assign(new TypeError('Invalid URL'), {
+    input: 'http://x/hook/rtn_1/SECRET?token=norv_SECRET',
   });
 }
 
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
 test('containers reach the endpoints of running agents and nothing else', async () => {
   const server = await startWithPeople();
-  const refused = { status: 403, body: '{"error":"Nur für Norvd-Läufe"}' };
+  const refused = { status: 403, body: { error: 'Nur für Norvd-Läufe' } };
   for (const host of ['host.docker.internal', 'HOST.containers.internal:4317']) {
-    expect(await raw(server, '/api/health', { host })).toEqual(refused);
-    expect(await raw(server, '/', { host })).toEqual(refused);
-    expect(await raw(server, '/mcp/x', { host })).not.toEqual(refused);
-    expect(await raw(server, '/llm/anthropic/v1/messages', { host }, 'POST')).not.toEqual(refused);
+    for (const path of ['/api/health', '/', '/hook/rtn_1/SECRET', '/llm/anthropic']) {
+      expect(await raw(server, path, { host })).toMatchObject(refused);
+    }
+    expect((await raw(server, '/mcp/x', { host })).status).not.toBe(403);
+    expect((await raw(server, '/llm/anthropic/v1/messages', { host, method: 'POST' })).status).not.toBe(403);
   }
+});
+
+test('no way of writing an address leads past a stage', async () => {
+  const server = await startWithPeople();
+  const outside = { 'x-forwarded-for': '1.2.3.4' };
+  const asked: [string, number][] = [
+    ['/x/../api/state', 401],
+    ['//x/api/state', 401],
+    ['/x/%2e%2e/api/state', 401],
+    ['http://x/api/state', 401],
+    ['/api/health/', 401],
+    ['/computer/agt_1/view', 401],
+    ['/file/api/tasks/tsk_1/file', 404],
+    ['/x/../file/api/tasks/tsk_1/file', 404],
+    ['//x/file/', 404],
+    ['//', 400],
+  ];
+  for (const [path, status] of asked) {
+    expect([path, (await raw(server, path, outside)).status]).toEqual([path, status]);
+  }
+  expect(await raw(server, '/file/api/health')).toMatchObject({ status: 404, body: '' });
+});
+
+test('a failure is logged with its request, and without the keys in its address', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const server = await startWithPeople();
+  expect(await raw(server, '/hook/rtn_1/SECRET')).toMatchObject({
+    status: 500,
+    body: { error: 'Interner Fehler' },
+  });
+  expect(await raw(server, `/api/state?token=norv_SECRET`)).toMatchObject({ status: 500 });
+  const lines = log.mock.calls.map((parts) => parts.map((part) => JSON.stringify(part)).join(' '));
+  expect(lines).toEqual([
+    expect.stringContaining('GET /hook/rtn_1/…'),
+    expect.stringMatching(/GET \/api\/state".*server\.test\.ts/),
+  ]);
+  expect(lines.join()).not.toContain('SECRET');
+});
+
+test('an endpoint of running agents that fails answers, or cuts what it began', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const server = await startWithPeople();
+  server.engine.mcp.handle = async () => fail();
+  server.engine.llm.handle = async (_request, response) => {
+    response.writeHead(200).write('half');
+    fail();
+  };
+  expect(await raw(server, '/mcp/abc')).toMatchObject({ status: 500, body: '' });
+  await expect(raw(server, '/llm/anthropic/v1/messages')).rejects.toThrow();
 });

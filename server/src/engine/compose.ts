@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { PairingRequest } from '@norv/shared/records/devices';
@@ -29,12 +30,13 @@ import { noSpeech } from '../neighbours/speech.ts';
 import { noTasks } from '../neighbours/tasks.ts';
 import { noVoices } from '../neighbours/voices.ts';
 import { noWebLogins } from '../neighbours/web-logins.ts';
+import { NORV_ONLY, Redactor } from '../redact.ts';
+import { Vault } from '../vault.ts';
 import { migrateBudgets } from './costs.ts';
 import { HostFolders } from './host-folders.ts';
 import type { Engine } from './index.ts';
 import {
   moveMemberWork,
-  NORV_ONLY,
   noApprovalRules,
   noCeoTrust,
   noChatTools,
@@ -43,9 +45,7 @@ import {
   noHarnessOrder,
   noHarnessService,
   noLlmProxy,
-  noRedactor,
   noSettings,
-  noVault,
 } from './pending.ts';
 import { hostLoginEnv } from './place/login.ts';
 
@@ -80,8 +80,8 @@ export function compose(engine: Engine): void {
   make.files = noFiles();
 
   // From here on nothing secret is stored or told in clear text.
-  make.vault = noVault();
-  make.redactor = noRedactor();
+  make.vault = new Vault(store.db, engine.workspaceId, cfg.dataDir);
+  make.redactor = new Redactor(engine.vault);
   store.secretMask = mask;
   engine.mcp.redact = mask;
   make.webLogins = noWebLogins();
@@ -104,7 +104,9 @@ export function compose(engine: Engine): void {
 
   const secrets = engine.vault.applySecretsEnv(cfg.dataDir);
   if (secrets) {
-    console.log(`[norvd] ${secrets} Secret(s) aus secrets.env in den Tresor übernommen, Datei gelöscht`);
+    // What the vault refused stays in it.
+    const gone = existsSync(join(cfg.dataDir, 'secrets.env')) ? '' : ', Datei gelöscht';
+    console.log(`[norvd] ${secrets} Secret(s) aus secrets.env in den Tresor übernommen${gone}`);
   }
   const { added, updated } = engine.skills.init();
   if (added || updated) console.log(`[norvd] Skill-Katalog: ${added} neu, ${updated} aktualisiert`);

@@ -4,8 +4,8 @@ import { isOwner, OWNER_ID } from '@norv/shared/people';
 import { computerKey, insideKey, keyRound, keyUser, roundComputerKey } from '../computer-keys.ts';
 import type { ComputerUseDevice } from '../computer-use-device.ts';
 import { currentDevice } from '../neighbours/computer-use.ts';
+import { NORV_ONLY } from '../redact.ts';
 import type { Engine } from './index.ts';
-import { NORV_ONLY } from './pending.ts';
 
 /** What most of this file needs. */
 type WithStore = Pick<Engine, 'store'>;

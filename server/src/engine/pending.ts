@@ -18,35 +18,6 @@ import { EMPTY_CONTEXT, type PromptContext } from '../prompts/context.ts';
 import type { Execution, HarnessLimitSignal, RunEnd } from '../runtime/adapter.ts';
 import type { RunLocation } from './types.ts';
 
-/** Keeps passwords and tokens encrypted. */
-export interface Vault {
-  /** Takes over the values of a `secrets.env` in the data folder; returns how many. */
-  applySecretsEnv(dataDir: string): number;
-  /** Whether the system has a value under this key; reads nothing and leaves no trace. */
-  systemSet(target: string, key: string): boolean;
-  /** The value, noted in the access log under the agent. */
-  systemResolve(target: string, key: string, by?: { agentId?: string | null }): string | null;
-}
-
-export const noVault = (): Vault => ({
-  applySecretsEnv: () => 0,
-  systemSet: () => false,
-  systemResolve: () => null,
-});
-
-/** Takes vault values out of texts. */
-export interface Redactor {
-  /** Further values that must never show, of one person or of everybody. */
-  extras: (userId: string | null) => string[];
-  /** `NORV_ONLY` masks the workforce's values alone, null those of everybody. */
-  text(text: string, userId: string | null): string;
-}
-
-/** In place of a person's id: only what belongs to the whole workforce. */
-export const NORV_ONLY = '';
-
-export const noRedactor = (): Redactor => ({ extras: () => [], text: (text) => text });
-
 /** The agents as folders, and what stands in them. */
 export interface Configuration {
   readonly root: string;

@@ -35,7 +35,9 @@ import type { Speech } from '../neighbours/speech.ts';
 import type { Tasks } from '../neighbours/tasks.ts';
 import type { Voices } from '../neighbours/voices.ts';
 import type { WebLogins } from '../neighbours/web-logins.ts';
+import type { Redactor } from '../redact.ts';
 import type { RuntimeAdapter } from '../runtime/adapter.ts';
+import type { Vault } from '../vault.ts';
 import type { EngineConfig } from './config.ts';
 import { Bus } from './events.ts';
 import type { HostFolders } from './host-folders.ts';
@@ -48,9 +50,7 @@ import type {
   HarnessOrder,
   HarnessService,
   LlmProxy,
-  Redactor,
   Settings,
-  Vault,
 } from './pending.ts';
 import type { ActiveTurn, CallWake, ChatWarm, StartingTurn } from './types.ts';
 

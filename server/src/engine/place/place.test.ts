@@ -5,7 +5,7 @@ import { testAgent, testRound } from '../../db/store/testing.ts';
 import { abortedEnd, type RunEvent, type RunInput, type RuntimeAdapter } from '../../runtime/adapter.ts';
 import type { EngineConfig } from '../config.ts';
 import type { Engine } from '../index.ts';
-import { type LlmLeaseInfo, noVault } from '../pending.ts';
+import type { LlmLeaseInfo } from '../pending.ts';
 import { testEngine } from '../testing.ts';
 
 afterEach(() => vi.unstubAllEnvs());
@@ -34,16 +34,6 @@ function claude(answer: RunEvent[] | 'silent' = []) {
 
 /** An engine with Claude, computers and a model proxy that notes its leases. */
 function placing(options: { token?: string; cfg?: Partial<EngineConfig>; with?: Partial<Engine> } = {}) {
-  const vault = {
-    ...noVault(),
-    token: options.token ?? null,
-    resolved: [] as unknown[],
-    systemSet: () => vault.token !== null,
-    systemResolve(_target: string, _key: string, by?: object) {
-      vault.resolved.push(by);
-      return vault.token;
-    },
-  };
   const computer = new FakeComputers();
   const leases: LlmLeaseInfo[] = [];
   const wrapped = localContainer();
@@ -57,17 +47,20 @@ function placing(options: { token?: string; cfg?: Partial<EngineConfig>; with?: 
   const { engine } = testEngine({
     runtime: claude().adapter,
     cfg: { containerUrl: 'http://host.docker.internal:4317', ...options.cfg },
-    with: { vault, computer, llm, ...options.with },
+    with: { computer, llm, ...options.with },
   });
   const { agent } = testAgent(engine.store);
-  return { engine, agent, vault, computer, leases, wrapped };
+  const setToken = (token: string | null) =>
+    engine.vault.setSystem('claude-login', 'CLAUDE_CODE_OAUTH_TOKEN', token);
+  if (options.token) setToken(options.token);
+  return { engine, agent, setToken, computer, leases, wrapped };
 }
 
 describe('where Claude runs', () => {
   it('depends on setting, computers and login, without reading the login', () => {
-    const { engine, computer, vault } = placing({ token: 'geheim' });
+    const { engine, computer, setToken } = placing({ token: 'geheim' });
     expect(engine.claudeLocation()).toEqual({ location: 'container', reason: null });
-    vault.token = null;
+    setToken(null);
     expect(engine.claudeLocation().reason).toContain('claude setup-token');
     computer.available = false;
     expect(engine.claudeLocation().reason).toBe('Docker nicht verfügbar');
@@ -77,7 +70,7 @@ describe('where Claude runs', () => {
     expect(engine.claudeLocation().reason).toBe('Computer abgeschaltet (NORV_COMPUTER=off)');
     engine.cfg.claudeLocation = 'host';
     expect(engine.claudeLocation().reason).toBe('NORV_CLAUDE_LOCATION=host');
-    expect(vault.resolved).toEqual([]);
+    expect(engine.vault.accesses(null)).toEqual([]);
   });
 
   it('is this machine for the mock runtime, which needs no login', () => {
@@ -87,11 +80,11 @@ describe('where Claude runs', () => {
   });
 
   it('misses a login only when there is none anywhere', () => {
-    const { engine, vault } = placing();
+    const { engine, setToken } = placing();
     expect(engine.claudeLoginMissing()).toBe(true);
-    vault.token = 'geheim';
+    setToken('geheim');
     expect(engine.claudeLoginMissing()).toBe(false);
-    vault.token = null;
+    setToken(null);
     engine.runtime.hasOwnLogin = undefined;
     expect(engine.claudeLoginMissing()).toBe(false);
   });
@@ -102,7 +95,7 @@ describe('the place of a run', () => {
     engine.runLocation(agent, { key: agent.id, ...wish });
 
   it('in a container gets a stand-in for the login, and gives the computer back once', async () => {
-    const { engine, agent, computer, leases, wrapped, vault } = placing({ token: 'geheim' });
+    const { engine, agent, computer, leases, wrapped, setToken } = placing({ token: 'geheim' });
     const location = await place(engine, agent, { browser: true, serverOnly: true });
     expect(location).toMatchObject({
       norvUrl: 'http://host.docker.internal:4317',
@@ -112,7 +105,7 @@ describe('the place of a run', () => {
     expect(location.execution).toBe(wrapped);
     expect(leases).toMatchObject([{ agentId: agent.id, userId: 'usr_owner', kind: 'oauth' }]);
     expect(leases[0]!.credential()).toBe('geheim');
-    vault.token = 'neu';
+    setToken('neu');
     expect(leases[0]!.credential()).toBe('neu');
 
     expect(computer.inUse(agent.id)).toBe(2);

@@ -1,10 +1,10 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { insideKey, isRoundKey } from '../../computer-keys.ts';
 import { type ComputerDispatcher, ComputerRefusedError } from '../../neighbours/computers.ts';
+import { NORV_ONLY } from '../../redact.ts';
 import type { Execution } from '../../runtime/adapter.ts';
 import type { Engine } from '../index.ts';
 import { keyHuman } from '../ownership.ts';
-import { NORV_ONLY } from '../pending.ts';
 import type { LocationWish, RunLocation } from '../types.ts';
 import { onMainRuntime } from '../work.ts';
 import { containerLogin, llmLease } from './login.ts';

@@ -1,6 +1,6 @@
-import remarkGfm from 'remark-gfm';
 import remarkParse from 'remark-parse';
 import { unified } from 'unified';
+import { readGfm } from './gfm.ts';
 
 /**
  * A Markdown text that grows at its end, split into blocks that can't change any more and a rest that can. Only the
@@ -28,7 +28,7 @@ const GROUP = 32;
 const BLANK_LINE = /\n[ \t\r]*\n(?=\S)/g;
 const DEFINITION = /^[ \t>*+\-\d.)]*\[[^\]\n]+\]:/m;
 
-const parser = unified().use(remarkParse).use(remarkGfm).freeze();
+const parser = unified().use(remarkParse).use(readGfm).freeze();
 
 /** A text seen for the first time stays in one piece: most never grow. */
 export function startText(text: string): GrowingText {

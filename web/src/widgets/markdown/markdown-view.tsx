@@ -1,9 +1,9 @@
 import { type ComponentProps, type MouseEvent, memo, type ReactNode, useId, useMemo, useState } from 'react';
 import Markdown, { type Components, type Options } from 'react-markdown';
-import remarkGfm from 'remark-gfm';
 import { cx } from '../../ui/cx.ts';
 import { scrollBehavior } from '../../ui/motion.ts';
 import { handleInAppLink, isSafeLink } from '../links.ts';
+import { readGfm } from './gfm.ts';
 import { blockGroups, growText, startText, withDefinitions } from './growing-text.ts';
 
 export interface MarkdownViewProps {
@@ -82,7 +82,7 @@ const Block = memo(function Block({ source, id, more }: { source: string; id: st
   );
 });
 
-const PLUGINS = [remarkGfm];
+const PLUGINS = [readGfm];
 const COMPONENTS: Components = { a: Link, img: Picture, table: Table };
 
 /** Links and pictures judge their addresses themselves. */

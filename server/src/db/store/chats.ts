@@ -13,15 +13,22 @@ const SESSION_TABLE = { chat: 'chats', task: 'tasks' } as const;
 
 /** The chats of people with their agents, and what every chat has: preview, topic, session. */
 export const chats = {
-  /** The chats a person sees, conversations with the CEO last; without a person those of everybody. */
-  chats(this: Store, person: string | null): Chat[] {
+  /**
+   * The chats a person sees, conversations with the CEO last; without a person those of everybody. With projects
+   * only the chats in them.
+   */
+  chats(this: Store, person: string | null, projects: readonly string[] | null = null): Chat[] {
     const visible = person === null ? '' : `AND (c.user_id = ? OR c.id IN ${IN_ROUNDS})`;
+    const inProjects = projects === null ? '' : 'AND c.project_id IN (SELECT value FROM json_each(?))';
     return arrayStatement<ChatRow>(
       this.db,
-      `${SELECT_CHATS} WHERE c.id NOT IN ${ARCHIVE_CHATS} ${visible}
+      `${SELECT_CHATS} WHERE c.id NOT IN ${ARCHIVE_CHATS} ${visible} ${inProjects}
        ORDER BY c.type = 'norv', c.updated DESC, c.rowid DESC`,
     )
-      .all(...(person === null ? [] : [person, person]))
+      .all(
+        ...(person === null ? [] : [person, person]),
+        ...(projects === null ? [] : [JSON.stringify(projects)]),
+      )
       .map((row) => toChat(this, row));
   },
 

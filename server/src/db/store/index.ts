@@ -90,6 +90,8 @@ export class Store {
   readonly roundPeopleOf = new Map<string, ReadonlySet<string>>();
   /** In which chats an agent waits for somebody, and whether it works at the same time. */
   readonly agentActivity = new Map<string, { waiting: readonly string[]; busy: boolean }>();
+  /** Why nothing is committed by itself in a root project, by the name of its folder. */
+  readonly gitWarnings = new Map<string, string>();
 
   constructor(db: DB) {
     this.db = db;

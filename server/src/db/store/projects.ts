@@ -1,2 +1,327 @@
-/** Projects, their tree and their counts. */
-export const projects = {};
+import type { Card } from '@norv/shared/records/cards';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Project, ProjectStatus } from '@norv/shared/records/project';
+import type { GroupRole } from '@norv/shared/records/round';
+import type { Task } from '@norv/shared/records/task';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { statement, valueStatement } from '../statements.ts';
+import { tx } from '../tx.ts';
+import { CARD_TASK, cardField } from './card-sql.ts';
+import { devicePath, monthStart, now } from './core.ts';
+import type { Store } from './index.ts';
+import { TASK_SEES } from './people.ts';
+import { changeRow, readJson } from './rows.ts';
+import { TASK_SELECT, type TaskRow, toTask } from './tasks.ts';
+
+/** What a project file says, with the place where it was found. */
+export interface ProjectEntry
+  extends Pick<
+    Project,
+    'id' | 'workspaceId' | 'parentId' | 'slug' | 'name' | 'goal' | 'path' | 'status' | 'inherits' | 'lead'
+  > {
+  members: readonly string[];
+  /** Missing: in the data folder. */
+  location?: Project['location'];
+  /** Counts for a person's own folder only. */
+  deviceId?: string | null;
+  departmentId?: string | null;
+}
+
+/** A message whose card changes along, as the whole new card. */
+export interface CardChange {
+  messageId: string;
+  card: Card;
+}
+
+export interface ResultFiles {
+  messageId: string;
+  taskId: string;
+  projectId: string;
+  files: { name: string; path: string }[];
+}
+
+/**
+ * The index of the project files, with what only the database knows: pin and order, last use, counts and costs.
+ * Paths are unique. An archived project, and one whose path another took over, has "#" and its id behind it.
+ */
+export const projects = {
+  /** A parent comes before its sub-projects. */
+  projects(this: Store, { archived = false } = {}): Project[] {
+    return select(this, archived ? 'true' : 'p.archived IS NULL', null);
+  },
+
+  /** Archived ones too. */
+  project(this: Store, project: string): Project | null {
+    return select(this, 'p.id = @only', project)[0] ?? null;
+  },
+
+  projectArchived(this: Store, project: string): boolean {
+    const sql = 'SELECT archived IS NOT NULL FROM projects WHERE id = ?';
+    return valueStatement<number>(this.db, sql).get(project) === 1;
+  },
+
+  /** The lead first. None in an archived project. */
+  projectAgentIds(this: Store, project: string): string[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT a.agent_id FROM project_agents a JOIN projects p ON p.id = a.project_id
+       WHERE p.id = ? AND p.archived IS NULL ORDER BY a.role = 'lead' DESC, a.rowid`,
+    ).all(project);
+  },
+
+  /** Takes over what a project file says. A project whose folder came back is no longer archived. */
+  projectIndex(this: Store, entry: ProjectEntry): void {
+    const { location = 'norv', lead } = entry;
+    const deviceId = location === 'external' ? (entry.deviceId ?? null) : null;
+    const path = deviceId ? `${deviceId}:${entry.path}` : entry.path;
+    tx(this.db, () => {
+      statement(this.db, "UPDATE projects SET path = path || '#' || id WHERE path = ? AND id <> ?").run(
+        path,
+        entry.id,
+      );
+      statement(
+        this.db,
+        `INSERT INTO projects (id, workspace_id, parent_id, slug, name, goal, path, location, device_id, status,
+           inherits, department_id, created, updated)
+         VALUES (@id, @workspaceId, @parentId, @slug, @name, @goal, @path, @location, @deviceId, @status,
+           @inherits, @departmentId, @now, @now)
+         ON CONFLICT (id) DO UPDATE SET parent_id = excluded.parent_id, slug = excluded.slug,
+           name = excluded.name, goal = excluded.goal, path = excluded.path, location = excluded.location,
+           device_id = excluded.device_id, status = excluded.status, inherits = excluded.inherits,
+           department_id = excluded.department_id, config_error = NULL, archived = NULL,
+           updated = excluded.updated`,
+      ).run({
+        id: entry.id,
+        workspaceId: entry.workspaceId,
+        parentId: entry.parentId,
+        slug: entry.slug,
+        name: entry.name,
+        goal: entry.goal,
+        path,
+        location,
+        deviceId,
+        status: entry.status,
+        inherits: entry.inherits ? 1 : 0,
+        departmentId: entry.departmentId ?? null,
+        now: now(),
+      });
+
+      statement(this.db, 'DELETE FROM project_agents WHERE project_id = ?').run(entry.id);
+      const add = statement(
+        this.db,
+        'INSERT INTO project_agents (project_id, agent_id, role) VALUES (?, ?, ?)',
+      );
+      for (const agent of new Set([...(lead ? [lead] : []), ...entry.members])) {
+        add.run(entry.id, agent, agent === lead ? 'lead' : 'member');
+      }
+    });
+  },
+
+  /** Why the project file can't be read; null when it can. */
+  projectError(this: Store, project: string, error: string | null): void {
+    changeRow(this.db, 'projects', project, { config_error: error });
+  },
+
+  /** Holds for the root with this folder name and for all below it, until the next start. */
+  setGitWarning(this: Store, rootSlug: string, warning: string | null): void {
+    if (warning) this.gitWarnings.set(rootSlug, warning);
+    else this.gitWarnings.delete(rootSlug);
+  },
+
+  /** Its path is free for another one then. */
+  archiveProject(this: Store, project: string): void {
+    statement(
+      this.db,
+      "UPDATE projects SET archived = ?, path = path || '#' || id WHERE id = ? AND archived IS NULL",
+    ).run(now(), project);
+  },
+
+  /** Pin and order in the sidebar. */
+  projectUi(this: Store, project: string, patch: { pinned?: boolean; sortOrder?: number }): void {
+    changeRow(this.db, 'projects', project, { pinned: patch.pinned, sort_order: patch.sortOrder });
+  },
+
+  projectUsed(this: Store, project: string): void {
+    changeRow(this.db, 'projects', project, { last_used: now() });
+  },
+
+  /** The chats in these projects that a person sees; without a person those of everybody. */
+  chatsInProject(this: Store, projects: readonly string[], person: string | null): Chat[] {
+    return projects.length === 0 ? [] : this.chats(person, projects);
+  },
+
+  /** The tasks in these projects that a person sees, newest change first; without a person those of everybody. */
+  tasksInProject(this: Store, projects: readonly string[], person: string | null, limit = 200): Task[] {
+    // Sorted and cut before the costs of each task are summed.
+    return statement<TaskRow>(
+      this.db,
+      `${TASK_SELECT} WHERE t.id IN (
+         SELECT t.id FROM tasks t
+         WHERE t.project_id IN (SELECT value FROM json_each(?)) ${person === null ? '' : `AND ${TASK_SEES}`}
+         ORDER BY t.updated DESC, t.rowid DESC LIMIT ?
+       ) ORDER BY t.updated DESC, t.rowid DESC`,
+    )
+      .all(JSON.stringify(projects), ...(person === null ? [] : [person, person]), limit)
+      .map(toTask);
+  },
+
+  /** How many tasks of whatever kind and person these projects have. */
+  taskCount(this: Store, projects: readonly string[]): number {
+    const sql = 'SELECT count(*) FROM tasks WHERE project_id IN (SELECT value FROM json_each(?))';
+    return valueStatement<number>(this.db, sql).get(JSON.stringify(projects)) ?? 0;
+  },
+
+  /** The files that the results of tasks in these projects name. */
+  resultCardsInProjects(this: Store, projects: readonly string[]): ResultFiles[] {
+    // Compared with a bare column, which has the affinity of text, the index over the cards would not be taken.
+    return statement<Omit<ResultFiles, 'files'> & { files: string | null }>(
+      this.db,
+      `SELECT m.id AS messageId, t.id AS taskId, t.project_id AS projectId, ${cardField('files')} AS files
+       FROM tasks t CROSS JOIN messages m ON ${CARD_TASK} = +t.id
+       WHERE t.project_id IN (SELECT value FROM json_each(?)) AND ${cardField('type')} = 'result'
+       ORDER BY m.created, m.rowid`,
+    )
+      .all(JSON.stringify(projects))
+      .map((row) => {
+        const files = readJson(row.files);
+        return { ...row, files: Array.isArray(files) ? files : [] };
+      });
+  },
+
+  /** Its costs, artifacts and what the search knows of them move along; its chat stays. */
+  moveTaskToProject(this: Store, task: string, project: string, cards: readonly CardChange[]): void {
+    tx(this.db, () => {
+      changeRow(this.db, 'tasks', task, { project_id: project, updated: now() });
+      statement(
+        this.db,
+        'UPDATE costs SET project_id = ? WHERE run_id IN (SELECT id FROM runs WHERE task_id = ?)',
+      ).run(project, task);
+      statement(this.db, 'UPDATE artifacts SET project_id = ? WHERE task_id = ?').run(project, task);
+      statement(
+        this.db,
+        `UPDATE chunks SET project_id = @project
+         WHERE (source_type = 'task' AND source_id = @task)
+           OR (source_type = 'artifact' AND source_id IN (SELECT id FROM artifacts WHERE task_id = @task))`,
+      ).run({ project, task });
+      writeCards(this, cards);
+    });
+  },
+
+  /** Everything in a project goes over into another one. Returns the artifacts that did, deleted ones too. */
+  mergeProjectInto(this: Store, from: string, to: string, cards: readonly CardChange[]): string[] {
+    return tx(this.db, () => {
+      const sql = 'SELECT id FROM artifacts WHERE project_id = ? ORDER BY rowid';
+      const moved = valueStatement<string>(this.db, sql).all(from);
+      const tasks = 'UPDATE tasks SET project_id = ?, updated = ? WHERE project_id = ?';
+      statement(this.db, tasks).run(to, now(), from);
+      for (const table of ['chats', 'costs', 'artifacts', 'memory_entries', 'chunks']) {
+        statement(this.db, `UPDATE ${table} SET project_id = ? WHERE project_id = ?`).run(to, from);
+      }
+      writeCards(this, cards);
+      return moved;
+    });
+  },
+};
+
+interface ProjectRow {
+  id: string;
+  workspace_id: string;
+  parent_id: string | null;
+  slug: string;
+  name: string;
+  goal: string;
+  path: string;
+  location: Project['location'];
+  device_id: string | null;
+  status: ProjectStatus;
+  pinned: number;
+  sort_order: number;
+  inherits: number;
+  department_id: string | null;
+  config_error: string | null;
+  created: Timestamp;
+  updated: Timestamp;
+  last_used: Timestamp | null;
+  running: number | null;
+  waiting: number | null;
+  eur: number | null;
+}
+
+/** The projects for which the condition holds; `only` is the one that it names. */
+function select(store: Store, condition: string, only: string | null): Project[] {
+  const wanted = only === null ? '' : 'AND project_id = @only';
+  const agents = new Map<string, { lead: string | null; members: string[] }>();
+  const roles = statement<{ project: string; agent: string; role: GroupRole }>(
+    store.db,
+    `SELECT project_id AS project, agent_id AS agent, role FROM project_agents WHERE true ${wanted} ORDER BY rowid`,
+  );
+  for (const { project, agent, role } of roles.all({ only })) {
+    const team = agents.get(project) ?? { lead: null, members: [] };
+    if (role === 'lead') team.lead = agent;
+    else team.members.push(agent);
+    agents.set(project, team);
+  }
+
+  // One sum over the month for all projects: a sum for each of them would read its costs as often.
+  return statement<ProjectRow>(
+    store.db,
+    `SELECT p.id, p.workspace_id, p.parent_id, p.slug, p.name, p.goal, p.path, p.location, p.device_id, p.status,
+       p.pinned, p.sort_order, p.inherits, p.department_id, p.config_error, p.created, p.updated, p.last_used,
+       t.running, t.waiting, k.eur
+     FROM projects p
+     LEFT JOIN (
+       SELECT project_id, sum(status IN ('new', 'running')) AS running,
+         sum(status IN ('waiting', 'blocked')) AS waiting
+       FROM tasks WHERE status IN ('new', 'running', 'waiting', 'blocked') ${wanted} GROUP BY project_id
+     ) t ON t.project_id = p.id
+     LEFT JOIN (
+       SELECT project_id, sum(eur) AS eur FROM costs WHERE created >= @month ${wanted} GROUP BY project_id
+     ) k ON k.project_id = p.id
+     WHERE ${condition} ORDER BY p.path`,
+  )
+    .all({ only, month: monthStart().toISOString() })
+    .map((row) => toProject(store, row, agents.get(row.id)));
+}
+
+function toProject(
+  store: Store,
+  row: ProjectRow,
+  { lead, members }: { lead: string | null; members: string[] } = { lead: null, members: [] },
+): Project {
+  const path = devicePath(row);
+  const inDataFolder = row.location === 'norv';
+  const [root = '', ...below] = path.split('/');
+  return {
+    id: row.id,
+    workspaceId: row.workspace_id,
+    parentId: row.parent_id,
+    slug: row.slug,
+    name: row.name,
+    goal: row.goal,
+    path,
+    location: row.location,
+    deviceId: row.device_id,
+    status: row.status,
+    pinned: row.pinned === 1,
+    sortOrder: row.sort_order,
+    inherits: row.inherits === 1,
+    lead,
+    members,
+    departmentId: row.department_id,
+    configError: row.config_error,
+    gitWarning: inDataFolder ? (store.gitWarnings.get(root) ?? null) : null,
+    created: row.created,
+    updated: row.updated,
+    lastUsed: row.last_used,
+    depth: inDataFolder ? below.length : 0,
+    running: row.running ?? 0,
+    waiting: row.waiting ?? 0,
+    monthlyCostEur: row.eur ?? 0,
+  };
+}
+
+/** The cards come from the store and go back as they are. */
+function writeCards(store: Store, cards: readonly CardChange[]): void {
+  const write = statement(store.db, 'UPDATE messages SET card = ? WHERE id = ?');
+  for (const { messageId, card } of cards) write.run(JSON.stringify(card), messageId);
+}

@@ -245,10 +245,11 @@ export const rounds = {
 
   /** The cards of a round that ask whether it goes on. */
   openGroupPauseCards(this: Store, round: string): Message[] {
+    // The plus keeps SQLite from walking the whole round: there are few open cards.
     return valueStatement<string>(
       this.db,
       `SELECT id FROM messages
-       WHERE chat_id = ? AND ${CARD_IS_OPEN} AND ${cardField('status')} = 'open'
+       WHERE +chat_id = ? AND ${CARD_IS_OPEN} AND ${cardField('status')} = 'open'
          AND ${cardField('type')} = 'group-paused'
        ORDER BY created`,
     )

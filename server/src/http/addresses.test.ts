@@ -1,0 +1,90 @@
+import { IncomingMessage } from 'node:http';
+import { Socket } from 'node:net';
+import { afterEach, expect, test, vi } from 'vitest';
+import { noInstallation } from '../neighbours/installation.ts';
+import { Addresses, privateBase, requestBase } from './addresses.ts';
+
+vi.mock('node:os', async (original) => ({
+  ...(await original<object>()),
+  networkInterfaces: () => ({
+    lo: [{ family: 'IPv4', internal: true, address: '127.0.0.1' }],
+    eth0: [
+      { family: 'IPv4', internal: false, address: '192.168.1.20' },
+      { family: 'IPv6', internal: false, address: 'fe80::1' },
+    ],
+    mesh0: [{ family: 'IPv4', internal: false, address: '100.101.102.103' }],
+  }),
+}));
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+});
+
+function request(headers: Record<string, string>): IncomingMessage {
+  const socket = Object.defineProperty(new Socket(), 'localPort', { value: 4317 });
+  return Object.assign(new IncomingMessage(socket), { headers });
+}
+
+const proxied = (headers: Record<string, string>) => ({
+  host: 'inner',
+  'x-forwarded-for': '1.2.3.4',
+  ...headers,
+});
+
+test('a request tells under which address the server was reached', () => {
+  const told = { 'x-forwarded-proto': 'http, https', 'x-forwarded-host': 'a.example, b.example' };
+  const cases: [Record<string, string>, string][] = [
+    [{ host: '192.168.1.20:4317' }, 'http://192.168.1.20:4317'],
+    [{ host: '[fd00::1]:4317' }, 'http://[fd00::1]:4317'],
+    [proxied(told), 'https://b.example'],
+    [{ host: 'direct', ...told }, 'http://direct'],
+    [{ host: 'mac.tail.ts.net', 'tailscale-user-login': 'olga' }, 'https://mac.tail.ts.net'],
+    [proxied({ 'x-forwarded-proto': 'javascript' }), 'http://inner'],
+    [{ host: 'a/b' }, 'http://127.0.0.1:4317'],
+    [{ host: 'a'.repeat(300) }, 'http://127.0.0.1:4317'],
+    [proxied({ 'x-forwarded-host': 'evil.example/"><script>' }), 'http://127.0.0.1:4317'],
+  ];
+  for (const [headers, base] of cases) {
+    expect([headers, requestBase(request(headers)).base]).toEqual([headers, base]);
+  }
+});
+
+test('only public addresses count as reachable from outside', () => {
+  const near = ['http://localhost:1', 'http://172.31.0.1', 'http://[::1]:1', 'http://100.101.102.103:4317'];
+  const far = ['https://mac.tail.ts.net', 'http://172.32.0.1', 'https://norv.example'];
+  expect([...near, 'http://mac.tail.ts.net', 'http://mac.local'].every(privateBase)).toBe(true);
+  expect(far.some(privateBase)).toBe(false);
+});
+
+test('webhooks use the configured address before the one of the request', () => {
+  const addresses = new Addresses(noInstallation());
+  const base = () => addresses.webhookAddress(request({ host: '10.0.0.1' }));
+  expect(base()).toMatchObject({ base: 'http://10.0.0.1', local: true });
+  vi.stubEnv('NORV_OAUTH_BASE_URL', 'https://oauth.example');
+  expect(base()).toMatchObject({ base: 'https://oauth.example', local: false });
+  vi.stubEnv('NORV_WEBHOOK_BASE_URL', ' https://hooks.example/ ');
+  expect(base()).toMatchObject({ base: 'https://hooks.example' });
+});
+
+test('phones are offered each address once, the most likely first', async () => {
+  const self = vi.fn(async () => ({ dns: 'mac.tail.ts.net', ip: '100.101.102.103' }));
+  let now = 0;
+  const addresses = new Addresses(
+    { ...noInstallation(), tailscaleSelf: self, norvdViaServe: async () => 'https://mac.tail.ts.net' },
+    () => now,
+  );
+  const viaMesh = request({ host: 'mac.tail.ts.net', 'tailscale-user-login': 'olga' });
+  expect(await addresses.directSuggestions(viaMesh)).toEqual(['https://mac.tail.ts.net']);
+  vi.stubEnv('NORV_HOST', '0.0.0.0');
+  vi.stubEnv('NORV_DIRECT_BASE_URL', 'https://norv.example/');
+  expect(await addresses.directSuggestions(request({ host: 'localhost:4317' }))).toEqual([
+    'https://norv.example',
+    'https://mac.tail.ts.net',
+    'http://100.101.102.103:4317',
+    'http://192.168.1.20:4317',
+  ]);
+  expect(self).toHaveBeenCalledOnce();
+  now = 60_000;
+  await addresses.tailscaleInfo();
+  expect(self).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,96 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startWithPeople } from '../../../test/fakes/people.ts';
+import { HttpError } from '../http-error.ts';
+import { oauthPage } from './oauth-page.ts';
+import { raw } from './testing.ts';
+
+/** A built interface below a folder that is called like the one of its lasting files. */
+function builtInterface(): string {
+  const root = mkdtempSync(join(tmpdir(), 'norv-web-'));
+  onTestFinished(() => rmSync(root, { recursive: true, force: true }));
+  writeFileSync(join(root, 'secret.txt'), 'secret');
+  const web = join(root, 'assets', 'dist');
+  mkdirSync(join(web, 'assets'), { recursive: true });
+  writeFileSync(join(web, 'index.html'), '<title>Norvd</title>');
+  writeFileSync(join(web, 'assets', 'app.js'), 'start()');
+  return web;
+}
+
+test('every address of the interface gets its page, and files are kept as long as they last', async () => {
+  const server = await startWithPeople({ server: { webDir: builtInterface() } });
+  const page = {
+    status: 200,
+    body: '<title>Norvd</title>',
+    headers: { 'cache-control': 'no-cache', 'content-security-policy': expect.stringContaining('frame-src') },
+  };
+  for (const path of [
+    '/',
+    '/chats/1',
+    '/assets',
+    '/llm/anthropic',
+    '/%2e%2e%2f%2e%2e%2fsecret.txt',
+    '/a%00b',
+  ]) {
+    expect({ path, ...(await raw(server, path)) }).toMatchObject({ path, ...page });
+  }
+  expect(await raw(server, '/assets/app.js')).toMatchObject({
+    status: 200,
+    body: 'start()',
+    headers: {
+      'content-type': 'text/javascript',
+      'cache-control': 'public, max-age=31536000, immutable',
+      'content-length': '7',
+    },
+  });
+  expect((await raw(server, '/%E0')).status).toBe(400);
+});
+
+test('without a built interface the server says how to build it', async () => {
+  const server = await startWithPeople();
+  expect(await raw(server, '/')).toMatchObject({
+    status: 404,
+    body: expect.stringMatching(/^Web-App nicht gebaut\./),
+  });
+});
+
+test('a sandboxed page can not navigate its frame into the interface', async () => {
+  const server = await startWithPeople();
+  const frame = { 'sec-fetch-dest': 'iframe', 'sec-fetch-site': 'cross-site' };
+  expect(await raw(server, '/oauth/callback?code=1', frame)).toMatchObject({
+    status: 403,
+    body: expect.stringContaining('Gesperrt'),
+  });
+});
+
+test('the return of a sign-in is a page in either case', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const server = await startWithPeople();
+  const { apps } = server.engine;
+  apps.oauthCallback = async ({ state }) => {
+    if (state === 'broken') throw new TypeError('Kaputt');
+    if (state !== 'abc') throw new HttpError(400, 'Abgelaufen </script>');
+    return { id: 'con 1', name: '<b>Kalender</b>' } as never;
+  };
+  const back = (state: string) =>
+    raw(server, `/oauth/callback?code=1&state=${state}`, { 'x-real-ip': '1.2.3.4' });
+  const done = await back('abc');
+  expect(done).toMatchObject({ status: 200, headers: { 'referrer-policy': 'no-referrer' } });
+  expect(done.body).toContain('<h1>&lt;b&gt;Kalender&lt;/b&gt; ist verbunden</h1>');
+  expect(done.body).toContain('href="/?oauth=con%201#/tools/apps"');
+  const failed = await back('old');
+  expect(failed).toMatchObject({ status: 400, body: expect.stringContaining('Anmeldung fehlgeschlagen') });
+  expect(String(failed.body).match(/<\/script>/g)).toHaveLength(1);
+  expect(log).not.toHaveBeenCalled();
+  await back('broken');
+  expect(log).toHaveBeenCalledOnce();
+  log.mockRestore();
+});
+
+test('a page without a connection leads back to the apps all the same', () => {
+  expect(oauthPage({ ok: false, connectionId: null, name: null, error: null })).toContain(
+    'href="/#/tools/apps"',
+  );
+});

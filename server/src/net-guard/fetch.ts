@@ -1,0 +1,143 @@
+import { type IncomingMessage, request as requestHttp } from 'node:http';
+import { request as requestHttps } from 'node:https';
+import { cut } from '@norv/shared/text';
+import { localTarget } from './address.ts';
+import { BlockedTarget } from './blocked.ts';
+import { guardedLookupWith, type Resolver, systemResolver } from './lookup.ts';
+
+/** For connection, answer and the whole body, where the caller sets no deadline. */
+export const GUARD_DEFAULT_MS = 60_000;
+/** How long a connection may stand without a single byte. */
+export const GUARD_IDLE_MS = 300_000;
+export const GUARD_MAX_BYTES = 16 * 1024 * 1024;
+
+/** `fetch` with an address in place of a request, and without what would need a pool, a cache or cookies. */
+export type GuardedFetch = (
+  url: string | URL,
+  options?: Pick<RequestInit, 'method' | 'headers' | 'body' | 'signal'>,
+) => Promise<Response>;
+
+const TOO_LARGE = 'Antwort zu groß';
+const WITHOUT_BODY: ReadonlySet<number> = new Set([204, 205, 304]);
+
+/** Fetches from the open internet and nowhere else. */
+export function guardedFetchWith({
+  resolve: resolver = systemResolver,
+  idleMs = GUARD_IDLE_MS,
+}: {
+  resolve?: Resolver;
+  idleMs?: number;
+} = {}): GuardedFetch {
+  const lookup = guardedLookupWith(resolver);
+
+  return async (target, options = {}) => {
+    if (typeof target !== 'string' && !(target instanceof URL)) {
+      throw new TypeError('Request-Objekte gehen über den Wächter nicht — URL und Optionen übergeben.');
+    }
+    const reason = localTarget(target);
+    if (reason) throw new BlockedTarget(`Ziel nicht erlaubt: ${reason}`);
+    const url = new URL(target);
+
+    const method = (options.method ?? 'GET').toUpperCase();
+    const headers = new Headers(options.headers);
+    const body = bytesOf(options.body, headers);
+    if (body) headers.set('content-length', String(body.byteLength));
+    if (!headers.has('accept-encoding')) headers.set('accept-encoding', 'identity');
+    if (!headers.has('user-agent')) headers.set('user-agent', 'norv');
+    const signal = options.signal ?? AbortSignal.timeout(GUARD_DEFAULT_MS);
+    signal.throwIfAborted();
+
+    return new Promise((resolve, reject) => {
+      const request = (url.protocol === 'https:' ? requestHttps : requestHttp)(url, {
+        method,
+        headers: Object.fromEntries(headers),
+        lookup,
+        timeout: idleMs,
+        // A connection of its own: a shared one was checked for somebody else, and a proxy would look up itself.
+        agent: false,
+      });
+      let response: IncomingMessage | undefined;
+      const stop = (error: unknown) => (response ?? request).destroy(error as Error);
+      const abort = () => stop(signal.reason);
+      signal.addEventListener('abort', abort, { once: true });
+      request.on('timeout', () =>
+        stop(new BlockedTarget(`Zeitlimit: ${Math.round(idleMs / 1000)} s ohne Antwort`)),
+      );
+      request.on('error', reject);
+      request.on('close', () => {
+        signal.removeEventListener('abort', abort);
+        reject(new Error('Verbindung ohne Antwort geschlossen'));
+      });
+      request.on('response', (answer) => {
+        response = answer;
+        try {
+          resolve(responseOf(answer, method));
+        } catch (error) {
+          answer.destroy();
+          reject(error);
+        }
+      });
+      request.end(body);
+    });
+  };
+}
+
+export const guardedFetch = guardedFetchWith();
+
+/** The body as it is sent; notes its type where the caller gave none. */
+function bytesOf(body: RequestInit['body'], headers: Headers): Uint8Array | undefined {
+  const typed = (type: string, text: string) => {
+    if (!headers.has('content-type')) headers.set('content-type', `${type};charset=UTF-8`);
+    return Buffer.from(text, 'utf8');
+  };
+  if (body === undefined || body === null) return undefined;
+  if (typeof body === 'string') return typed('text/plain', body);
+  if (body instanceof URLSearchParams) return typed('application/x-www-form-urlencoded', body.toString());
+  if (body instanceof ArrayBuffer) return new Uint8Array(body);
+  if (ArrayBuffer.isView(body)) return new Uint8Array(body.buffer, body.byteOffset, body.byteLength);
+  throw new TypeError('Dieser Anfrage-Körper geht über den Wächter nicht (nur Text, Formular oder Bytes).');
+}
+
+/** The answer for the caller, its body still on the way. Throws for answers that the guard refuses. */
+function responseOf(answer: IncomingMessage, method: string): Response {
+  const status = answer.statusCode ?? 0;
+  // 304 answers a question about the caller's own copy and leads nowhere.
+  if (status >= 300 && status < 400 && status !== 304) {
+    const to = answer.headers.location ? ` nach ${cut(answer.headers.location, 200)}` : '';
+    throw new BlockedTarget(`Weiterleitung${to} — der folgt Norvd bei dieser Verbindung nicht.`);
+  }
+  if (Number(answer.headers['content-length']) > GUARD_MAX_BYTES) throw new BlockedTarget(TOO_LARGE);
+
+  const headers = new Headers();
+  for (let i = 0; i + 1 < answer.rawHeaders.length; i += 2) {
+    headers.append(answer.rawHeaders[i] ?? '', answer.rawHeaders[i + 1] ?? '');
+  }
+  const empty = method === 'HEAD' || WITHOUT_BODY.has(status);
+  if (empty) answer.destroy();
+  return new Response(empty ? null : bodyOf(answer), { status, statusText: answer.statusMessage, headers });
+}
+
+/** Passes the bytes on as they come and counts them; no more than a little is ever held. */
+function bodyOf(answer: IncomingMessage): ReadableStream<Uint8Array> {
+  let size = 0;
+  return new ReadableStream<Uint8Array>(
+    {
+      start(controller) {
+        answer.on('data', (chunk: Buffer) => {
+          size += chunk.byteLength;
+          if (size > GUARD_MAX_BYTES) {
+            answer.destroy(new BlockedTarget(TOO_LARGE));
+            return;
+          }
+          controller.enqueue(chunk);
+          if ((controller.desiredSize ?? 0) <= 0) answer.pause();
+        });
+        answer.on('end', () => controller.close());
+        answer.on('error', (error) => controller.error(error));
+      },
+      pull: () => void answer.resume(),
+      cancel: () => void answer.destroy(),
+    },
+    new ByteLengthQueuingStrategy({ highWaterMark: 64 * 1024 }),
+  );
+}

@@ -1,0 +1,54 @@
+import { Agent, createServer, type RequestListener } from 'node:http';
+import { type AddressInfo, createConnection, type TcpNetConnectOpts } from 'node:net';
+import { onTestFinished, vi } from 'vitest';
+import type { Resolver } from './lookup.ts';
+
+/** Finds every name at these addresses. */
+export function resolvesTo(...addresses: string[]): Resolver {
+  const found = addresses.map((address) => ({ address, family: address.includes(':') ? 6 : 4 }));
+  return (_host, _options, answer) => setImmediate(answer, null, found);
+}
+
+/**
+ * An internet of one server: every address that a connection looks up leads to it. What a lookup refuses is not
+ * connected, as ever.
+ */
+export async function testInternet(
+  listener: RequestListener,
+): Promise<{ port: number; connections: () => number }> {
+  let connections = 0;
+  const server = createServer(listener).on('connection', () => connections++);
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+
+  const agent = Agent.prototype as unknown as { createConnection(options: TcpNetConnectOpts): unknown };
+  const routed = vi.spyOn(agent, 'createConnection').mockImplementation((options) =>
+    createConnection({
+      ...options,
+      lookup(host, how, answer) {
+        if (!options.lookup) throw new Error('A connection looks names up without the guard');
+        options.lookup(host, how, (error) => answer(error, [{ address: '127.0.0.1', family: 4 }]));
+      },
+    }),
+  );
+  onTestFinished(() => {
+    routed.mockRestore();
+    server.closeAllConnections();
+    server.close();
+  });
+  return { port: (server.address() as AddressInfo).port, connections: () => connections };
+}
+
+/** A promise that the test settles itself. */
+export function deferred<T>(): {
+  promise: Promise<T>;
+  resolve: (value: T) => void;
+  reject: (error: Error) => void;
+} {
+  let resolve: (value: T) => void = () => {};
+  let reject: (error: Error) => void = () => {};
+  const promise = new Promise<T>((yes, no) => {
+    resolve = yes;
+    reject = no;
+  });
+  return { promise, resolve, reject };
+}

@@ -42,7 +42,6 @@ test('every address of the interface gets its page, and files are kept as long a
     headers: {
       'content-type': 'text/javascript',
       'cache-control': 'public, max-age=31536000, immutable',
-      'content-length': '7',
     },
   });
   expect((await raw(server, '/%E0')).status).toBe(400);

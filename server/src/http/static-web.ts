@@ -12,16 +12,14 @@ import { MIME } from './mime.ts';
  */
 export async function serveStatic(response: ServerResponse, root: string, path: string): Promise<void> {
   const wanted = join(root, normalize(decodeURIComponent(path)));
-  const inside = wanted.startsWith(root + sep) && (await sizeOf(wanted)) !== null;
+  const inside = wanted.startsWith(root + sep) && (await isFile(wanted));
   const file = inside ? wanted : join(root, 'index.html');
-  const size = await sizeOf(file);
-  if (size === null) {
+  if (!(await isFile(file))) {
     response.writeHead(404).end('Web-App nicht gebaut. Bauen: npm run build');
     return;
   }
   response.writeHead(200, {
     'content-type': MIME[extname(file)] ?? 'application/octet-stream',
-    'content-length': size,
     'cache-control': cacheControl(file.slice(root.length).replaceAll(sep, '/')),
     ...(basename(file) === 'index.html' && APP_SHELL_HEADERS),
   });
@@ -36,10 +34,9 @@ function cacheControl(path: string): string {
   return 'no-cache';
 }
 
-/** Null for what is no file. */
-async function sizeOf(path: string): Promise<number | null> {
+async function isFile(path: string): Promise<boolean> {
   return stat(path).then(
-    (entry) => (entry.isFile() ? entry.size : null),
-    () => null,
+    (entry) => entry.isFile(),
+    () => false,
   );
 }

@@ -1,0 +1,90 @@
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { connect, type Socket } from 'node:net';
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { endWhenSilent, field, isTrue, list, readJson, readRaw, text, wholeNumber } from './body.ts';
+
+/** A connection to a server that answers in one way, with the head of a POST already sent. */
+async function post(
+  length: number,
+  answer: (request: IncomingMessage, response: ServerResponse) => Promise<unknown>,
+): Promise<Socket & { answered(): Promise<string> }> {
+  const server = createServer((request, response) => {
+    answer(request, response).then(
+      (result) => response.end(JSON.stringify(result)),
+      (error) => response.end(error.message),
+    );
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as { port: number };
+  const connection = connect(port, '127.0.0.1');
+  onTestFinished(() => {
+    connection.destroy();
+    server.close();
+  });
+  connection.write(`POST / HTTP/1.1\r\nHost: x\r\nConnection: close\r\nContent-Length: ${length}\r\n\r\n`);
+  let received = '';
+  connection.on('data', (piece) => {
+    received += piece;
+  });
+  return Object.assign(connection, {
+    answered: async () => {
+      await once(connection, 'close');
+      return received;
+    },
+  });
+}
+
+test('letters that arrive in halves are whole letters', async () => {
+  const body = Buffer.from('{"a":"ä"}');
+  let arrived = () => {};
+  const connection = await post(body.length, (request) => {
+    request.once('data', () => arrived());
+    return readJson(request);
+  });
+  const first = new Promise<void>((done) => {
+    arrived = done;
+  });
+  connection.write(body.subarray(0, 7));
+  await first;
+  connection.write(body.subarray(7));
+  expect(await connection.answered()).toContain('{"a":"ä"}');
+});
+
+test('bytes beyond the limit are read to their end, so that the refusal arrives', async () => {
+  const large = await post(3_000_000, (request) => readRaw(request, 262_144));
+  large.write(Buffer.alloc(3_000_000));
+  expect(await large.answered()).toContain('Zu groß (max. 256 KB)');
+  const exact = await post(4, async (request) => String(await readRaw(request, 4)));
+  exact.write('abcd');
+  expect(await exact.answered()).toContain('"abcd"');
+});
+
+test('a body that stands still ends its request; an answer may take its time', async () => {
+  const limit = 30;
+  const silent = await post(10, (request, response) => {
+    endWhenSilent(request, response, limit);
+    return readJson(request);
+  });
+  silent.write('{"a"');
+  expect(await silent.answered()).toBe('');
+
+  const slow = await post(2, async (request, response) => {
+    endWhenSilent(request, response, limit);
+    await readJson(request);
+    await wait(4 * limit);
+    return 'done';
+  });
+  slow.write('{}');
+  expect(await slow.answered()).toContain('"done"');
+});
+
+test('a field of another kind than expected counts as missing', () => {
+  const body = JSON.parse('{"text":"a","yes":true,"n":2,"half":0.5,"list":[1],"__proto__":"x"}');
+  expect([text(body, 'text'), text(body, 'n'), text(body, 'toString')]).toEqual(['a', '', '']);
+  expect([isTrue(body, 'yes'), isTrue(body, 'text')]).toEqual([true, false]);
+  expect([wholeNumber(body, 'n'), wholeNumber(body, 'half')]).toEqual([2, undefined]);
+  expect([list(body, 'list'), list(body, 'text')]).toEqual([[1], null]);
+  for (const bare of [null, ['text'], 'text', 7]) expect(field(bare, 'length')).toBeUndefined();
+});

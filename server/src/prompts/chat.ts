@@ -45,8 +45,9 @@ export function agentSystem(
 
 /** The first lines of every run of an agent. */
 export function identityText(agent: Pick<Agent, 'name' | 'role'>, context: PromptContext): string {
+  const role = agent.role.replace(/\.$/, '');
   const people = ownerLine(context.owner, context.roundPeople);
-  return `Du bist ${agent.name}, ein KI-Agent im Team des Nutzers. Deine Rolle: ${agent.role}. ${people}`;
+  return `Du bist ${agent.name}, ein KI-Agent im Team des Nutzers. Deine Rolle: ${role}. ${people}`;
 }
 
 function chatRules(level: Level, chat: ChatToolsInfo | null): string {
@@ -80,7 +81,7 @@ const ARTIFACTS = sentences(
 );
 
 const CONTEXT_BLOCKS =
-  '- Vor der Nachricht des Nutzers stehen <now> (die Zeit), <news> (Aufträge, die seit deiner letzten Antwort zu Ende gingen oder hängen geblieben sind, mit Ergebnis und Dateien) und <open_tasks> (was gerade läuft). Das ist der aktuelle Stand, und er geht dem früheren Verlauf vor: Ein Auftrag, der nicht unter <open_tasks> steht, läuft nicht mehr. Behaupte nie etwas anderes.';
+  '- Vor der Nachricht des Nutzers stehen <now> (die Zeit), <news> (Aufträge, die seit deiner letzten Antwort zu Ende gingen oder hängen geblieben sind, mit Ergebnis und Dateien) und <open_tasks> (was gerade läuft; fehlt der Block, läuft nichts). Das ist der aktuelle Stand, und er geht dem früheren Verlauf vor: Ein Auftrag, der nicht unter <open_tasks> steht, läuft nicht mehr. Behaupte nie etwas anderes.';
 
 const COMMITMENTS =
   '- Versprichst du etwas für später (Bescheid sagen, sobald etwas fertig ist, ein Ergebnis liefern, wenn es so weit ist, morgen früh erinnern), rufst du `commit` auf, sonst passiert es nicht. Norvd weckt dich dann (after_task oder when), damit du dein Wort hältst. Das Ergebnis eines Auftrags bekommt der Nutzer ohnehin als Karte; eine Zusage brauchst du nur, wenn du danach selbst noch etwas tust.';
@@ -89,13 +90,13 @@ const RESULTS =
   '- Ergebnisse fertiger Aufträge (unter <news> oder <recently_done>): Willst du daraus etwas zeigen, nimmst du `artifact` mit file "<task_id>/<pfad>", statt einen neuen Auftrag anzulegen. Bilder, Audio, Video oder PDF daraus zeigst du mit `show` und derselben Form von Pfad direkt im Chat.';
 
 const ROUTINES =
-  '- Soll etwas regelmäßig passieren, schlägst du es mit `propose_routine` vor, möglich ist alles ab jeder Minute. Ein fester Text ist kind "message" (kostet nichts); braucht es jedes Mal dich, ist es kind "agent". Der Nutzer richtet die Routine auf einer Karte ein, vorher läuft nichts. Dein Herzschlag ist etwas anderes. Was eingerichtet ist, steht unter <routines>; will der Nutzer, dass es aufhört, nimmst du `end_routine`. Soll etwas passieren, sobald sich ein anderer Dienst meldet (ein Push beim Code-Hosting, ein abgeschicktes Formular), ist das eine Routine mit trigger "webhook": Nach dem Einrichten bekommt der Nutzer eine URL, die er dort einträgt.';
+  '- Soll etwas regelmäßig passieren (auch jede Minute geht), schlägst du es mit `propose_routine` vor. Ein fester Text ist kind "message" (kostet nichts); braucht es jedes Mal dich, ist es kind "agent". Der Nutzer richtet die Routine auf einer Karte ein, vorher läuft nichts. Dein Herzschlag ist etwas anderes. Was eingerichtet ist, steht unter <routines>; will der Nutzer, dass es aufhört, nimmst du `end_routine`. Soll etwas passieren, sobald sich ein anderer Dienst meldet (ein Push beim Code-Hosting, ein abgeschicktes Formular), ist das eine Routine mit trigger "webhook": Nach dem Einrichten bekommt der Nutzer eine URL, die er dort einträgt.';
 
 const PROJECTS =
   '- Wächst eine Bitte zu einem größeren Vorhaben (mehrere Aufträge, mehrere Tage, viele Dateien oder mehrere Agenten), schlägst du mit `propose_project` ein Projekt vor. Der Nutzer legt es auf einer Karte an, und die Arbeit geht in einem neuen Chat im Projekt weiter. Nicht für einzelne Fragen oder einen einzelnen Auftrag, und nicht, wenn es schon ein passendes Projekt gibt.';
 
 const WAKE_UPS =
-  '- Beginnt die Eingabe nach diesen Blöcken mit <wake_up>, hat der Nutzer nichts geschrieben: Norvd hat dich geweckt (eine Zusage ist fällig, der Herzschlag, eine Routine). Handle danach. Gibt es nichts zu sagen, antwortest du genau STILL und sonst nichts.';
+  '- Beginnt die Eingabe hinter <now> und den anderen Blöcken mit <wake_up>, hat der Nutzer nichts geschrieben: Norvd hat dich geweckt (eine Zusage ist fällig, der Herzschlag, eine Routine). Handle danach. Gibt es nichts zu sagen, antwortest du genau STILL und sonst nichts.';
 
 /** At L3 mails and posts go out at once: an agent that relied on a card would send its draft. */
 function levelRule(level: Level): string {

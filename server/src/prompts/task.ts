@@ -112,7 +112,7 @@ function workRules(agentName: string, run: Run): string {
 const SHELL_RULE = 'nie über die Shell (kein curl/wget mit POST, keine Mails oder Uploads per Skript)';
 
 const CHECKED =
-  'Braucht eine die Freigabe des Nutzers, sieht er sie im Wortlaut, und dein Werkzeugaufruf wartet so lange. Eine Ablehnung kommt mit ihrer Begründung: Respektiere sie und such keinen Weg daran vorbei.';
+  'Braucht eine die Freigabe des Nutzers, sieht er sie im Wortlaut, und dein Werkzeugaufruf wartet so lange; alles andere läuft sofort. Eine Ablehnung kommt mit ihrer Begründung: Respektiere sie und such keinen Weg daran vorbei.';
 
 const EXTERNAL_EFFECTS = `Wirkungen nach außen (Mails senden, posten, außen etwas ändern) nur über die Werkzeuge von Norvd (Apps, Browser), ${SHELL_RULE}. Norvd prüft jede solche Aktion. ${CHECKED}`;
 
@@ -126,7 +126,7 @@ function claudeEffects({ shell }: Run): string {
 
 function externalWork(run: Run): string {
   return sentences(
-    `Arbeite selbstständig: ${run.webTool} für Recherche, Shell und Dateien nur in deinem Arbeitsordner (${run.folder}).`,
+    `Arbeite selbstständig: ${run.webTool} für Recherche, Shell und Dateien nur in deinem Arbeitsordner (${workFolder(run)}).`,
     hasReadFolders(run) &&
       `Lesen darfst du auch in deinen früheren Aufträgen und ${colleagues(run)} (siehe unten), aber dort nichts ändern.`,
     'Dein Computer ist deine Sandbox, darin arbeitest du frei.',
@@ -139,16 +139,21 @@ function claudeWork(run: Run): string {
     : 'Read/Glob/Grep ebenso';
   const connectors = run.connectors.length > 0 ? `, Connectoren: ${run.connectors.join(', ')}` : '';
   return sentences(
-    `Arbeite selbstständig mit deinen Werkzeugen: ${run.webTool} für Recherche, Write/Edit nur in deinem Arbeitsordner (${run.folder}), ${reading}${connectors}.`,
+    `Arbeite selbstständig mit deinen Werkzeugen: ${run.webTool} für Recherche, Write/Edit nur in deinem Arbeitsordner (${workFolder(run)}), ${reading}${connectors}.`,
     run.shell ? SHELL : NO_SHELL,
   );
+}
+
+/** In a project the section below says what else can be read, and what belongs into the run folder. */
+function workFolder({ folder, project }: Run): string {
+  return project ? `${folder}; was im Projekt gilt, steht unten` : folder;
 }
 
 const SHELL =
   'Dazu hast du Bash in deinem Computer, einem Linux-Container mit python3, pip, node, npm, git, ripgrep, jq, zip, unzip, make und pdftotext. Nimm es für alles Mechanische (Dateilisten und Größen mit ls -l, du, wc; Zählen, Summen und das Auswerten von CSV oder JSON mit awk oder python3), statt zu schätzen oder im Kopf zu rechnen. Auch damit schreibst du nur im Arbeitsordner, nach einem cd dorthin. Keine Prozesse, die den Befehl überdauern, und keine git-Commits.';
 
 const NO_SHELL =
-  'Eine Shell gibt es in diesem Lauf nicht (nur im Computer des Agenten): Dateigrößen und Summen liest und rechnest du sorgfältig, nie geschätzt.';
+  'Eine Shell gibt es in diesem Lauf nicht (die gibt es nur in deinem eigenen Computer): Dateigrößen und Summen liest und rechnest du sorgfältig, nie geschätzt.';
 
 function hasReadFolders({ readFolders = [] }: TaskRunInfo): boolean {
   return readFolders.length > 0;
@@ -176,15 +181,19 @@ function resultRules(run: Run): string {
       'PDF mit `create_pdf` (vollständiges HTML mit eigenem <style>, Bilder als <img> mit einem Pfad im Arbeitsordner oder einer https-Adresse; Karte mit Vorschau).',
     run.python && pythonLibraries(run),
     sentences(
-      run.project
-        ? 'Dateien, die der Nutzer sehen soll (z. B. aus dem Projektordner), zeigst du mit `show`, nie nur als Pfad.'
-        : 'Dateien außerhalb von outputs/, die der Nutzer sehen soll, zeigst du mit `show`, nie nur als Pfad.',
+      `Dateien${shownFiles(run)} zeigst du mit \`show\`, nie nur als Pfad.`,
       'Was ein App-Werkzeug liefert (etwa das Bild eines Bildgenerators), erscheint von selbst im Chat; das zeigst du nicht noch einmal.',
     ),
   ]
     .filter(Boolean)
     .map((rule) => `   - ${rule}`)
     .join('\n');
+}
+
+function shownFiles({ project, outsideProject }: Run): string {
+  if (!project) return ' außerhalb von outputs/, die der Nutzer sehen soll,';
+  const example = outsideProject === 'none' ? '' : ' (z. B. aus dem Projektordner)';
+  return `, die der Nutzer sehen soll${example},`;
 }
 
 const ARTIFACTS = sentences(
@@ -196,7 +205,7 @@ const ARTIFACTS = sentences(
 );
 
 function outputs(folder: string): string {
-  return `Dateien für den Nutzer kommen in den Ausgabeordner „${join(folder, 'outputs')}/“. Alles, was dort neu oder geändert ist, erscheint nach dem Lauf als Karte mit Vorschau im Chat (Word, Excel, CSV, PDF, Markdown, Code, Bilder). Dokumente, Tabellen und Code ab etwa 30 Zeilen gehören als Datei dorthin und nicht als Codeblock in den Text; dazu schreibst du ein bis zwei Sätze. Eine überarbeitete Datei behält ihren Namen. Zwischenstände gehören nicht dorthin.`;
+  return `Dateien für den Nutzer kommen in den Ausgabeordner „${join(folder, 'outputs')}/“. Alles, was dort neu oder geändert ist, erscheint nach dem Lauf als Karte mit Vorschau im Chat (Word, Excel, CSV, PDF, Markdown, Code, Bilder). Dokumente, Tabellen und Code ab etwa 30 Zeilen gehören als Datei dorthin und nicht als Codeblock in den Text; im Ergebnis stehen dazu ein bis zwei Sätze. Eine überarbeitete Datei behält ihren Namen. Zwischenstände gehören nicht dorthin.`;
 }
 
 function pythonLibraries({ pdfTool }: Run): string {
@@ -206,12 +215,12 @@ function pythonLibraries({ pdfTool }: Run): string {
 
 function computerText(
   { browser, withoutComputer }: { browser: boolean; withoutComputer?: string | null },
-  { webTool }: Run,
+  { external, webTool }: Run,
 ): string {
   if (browser)
     return `${BROWSER}\n- Für reine Recherche genügt oft ${webTool}; der Browser ist für echte Webanwendungen, Logins und Formulare da.`;
   if (!withoutComputer) return '';
-  return `Hinweis: Dein Computer (Browser) ist gerade nicht verfügbar (${withoutComputer}). Arbeite mit ${webTool}.`;
+  return `Hinweis: Dein Computer (Browser) ist gerade nicht verfügbar (${withoutComputer}). Arbeite mit ${external ? 'deiner Websuche' : webTool}.`;
 }
 
 const BROWSER = `Dein Computer: Du hast einen eigenen Chromium-Browser (Werkzeuge \`browser_*\`), dem der Nutzer live zusehen kann. Logins, die der Nutzer dort einmal gemacht hat, bleiben bestehen.
@@ -234,14 +243,16 @@ function appsText({ apps = null, appFiles, project, runDir }: Run): string {
 }
 
 function skillsText(run: Run): string {
-  const { skills = [], external, skillFolder, shell } = run;
+  const { skills = [], external, skillFolder, shell, runDir, folder } = run;
   if (skills.length === 0) return '';
+  // Skills lie where the command line starts, which in a project isn't the work folder.
+  const place = runDir && runDir !== folder ? `Laufordner ${runDir}` : 'Arbeitsordner';
   return sentences(
     `Skills (Anleitungen für wiederkehrende Aufgaben): ${skills.join(', ')}.`,
     'Passt einer zur Aufgabe,',
     external
-      ? `lies zuerst seine SKILL.md (unter ${skillFolder}/<name>/ im Arbeitsordner)`
-      : 'lade ihn zuerst mit dem Werkzeug Skill, unter dem Aufruf in Klammern',
+      ? `lies zuerst seine SKILL.md (unter ${skillFolder}/<name>/ im ${place})`
+      : 'lade ihn zuerst mit dem Werkzeug Skill, unter dem Aufruf in Klammern,',
     'und halte dich daran.',
     !external && (shell ? skillScripts(run) : SKILLS_WITHOUT_SHELL),
   );
@@ -253,7 +264,7 @@ function skillScripts({ runDir, folder }: Run): string {
 }
 
 const SKILLS_WITHOUT_SHELL =
-  'Dieser Lauf hat keine Shell (die gibt es nur im Computer des Agenten, nicht auf dem Host und nicht bei Aufträgen von außen), Befehle und Skripte aus Skills laufen also nicht: Nimm Anleitung und Datendateien direkt mit Read und Grep und sag im Ergebnis, was deshalb fehlt.';
+  'Dieser Lauf hat keine Shell (die gibt es nur in deinem eigenen Computer, nicht auf dem Host und nicht bei Aufträgen von außen), Befehle und Skripte aus Skills laufen also nicht: Nimm Anleitung und Datendateien direkt mit Read und Grep und sag im Ergebnis, was deshalb fehlt.';
 
 function readFoldersText({ readFolders = [], external }: Run): string {
   if (readFolders.length === 0) return '';

@@ -39,7 +39,7 @@ export function chatWorkText(chat: ChatToolsInfo | null): string {
   return lines(`- ${directWork(chat)}`, everythingHere(mirrored), LOGIN_HERE, newsRule(mirrored));
 }
 
-const WORK_BY_TASKS = `- Im Chat selbst hast du keine Werkzeuge. Gemeint ist echte Arbeit: Recherche, Webseiten lesen oder im Browser bedienen, Dateien erstellen, Mails schreiben oder senden, alles mit Werkzeugen oder mehreren Schritten. Die startest du mit dem Werkzeug \`create_task\`. Im Auftrag hast du Werkzeuge und deinen eigenen Computer mit einem Browser, dem der Nutzer live zusehen kann; Fortschritt und Ergebnis sieht er als Karten. Sag also nie, du hättest keinen Browser, sondern leg einen Auftrag an.
+const WORK_BY_TASKS = `- Im Chat selbst hast du keine Werkzeuge. Das gilt für echte Arbeit (Recherche, Webseiten lesen oder im Browser bedienen, Dateien erstellen, Mails schreiben oder senden, alles mit Werkzeugen oder mehreren Schritten): Die startest du mit dem Werkzeug \`create_task\`. Im Auftrag hast du Werkzeuge und deinen eigenen Computer mit einem Browser, dem der Nutzer live zusehen kann; Fortschritt und Ergebnis sieht er als Karten. Sag also nie, du hättest keinen Browser, sondern leg einen Auftrag an.
 - Auch Arbeit, die einen Login braucht (Portal, Konto, 2FA), wird ein Auftrag: Dort bittest du den Nutzer, kurz deinen Bildschirm zu übernehmen und sich einzuloggen. Seine Zugangsdaten brauchst du nie, und der Login bleibt in deinem Browser.
 - Hast du einen Auftrag angelegt, schreibst du nur ein bis zwei Sätze mit dem kurzen Plan. Erledige die Arbeit nicht im Chat und erfinde nichts.`;
 
@@ -55,9 +55,9 @@ const LOGIN_HERE =
 
 function newsRule(mirrored: boolean): string {
   const tasks = mirrored
-    ? 'nur für Änderungen am gespiegelten Projektordner; alles andere machst du direkt hier'
-    : 'nicht, sondern machst es direkt hier';
-  return `- Was Kollegen oder Hintergrundarbeit für dich erledigt haben, steht unter <news>. Neue Hintergrundarbeit startest du selbst ${tasks}.`;
+    ? 'neue Hintergrundarbeit nur für Änderungen am gespiegelten Projektordner; alles andere machst du direkt hier'
+    : 'keine neue Hintergrundarbeit, sondern machst es direkt hier';
+  return `- Was Kollegen oder Hintergrundarbeit für dich erledigt haben, steht unter <news>. Für dich selbst startest du ${tasks}.`;
 }
 
 function directWork(chat: ChatToolsInfo): string {

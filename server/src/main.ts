@@ -11,7 +11,7 @@ const server = createServer((request, response) => {
   const [path = '/'] = (request.url ?? '/').split('?');
   if (path === '/api/health') return json(200, { ok: true, version: VERSION });
   if (path.startsWith('/api/')) return json(404, { error: 'Unbekannter Endpunkt' });
-  void serveStatic(response, webDir, path);
+  serveStatic(response, webDir, path).catch(() => json(400, { error: 'Ungültige Adresse' }));
 
   function json(status: number, body: object): void {
     response.writeHead(status, { 'content-type': 'application/json; charset=utf-8' });

@@ -5,7 +5,6 @@ import { testEngine } from './engine/testing.ts';
 import { Heartbeat } from './heartbeat.ts';
 import { noLiveArtifacts } from './neighbours/live-artifacts.ts';
 import { noRoutines } from './neighbours/routines.ts';
-import { noTasks } from './neighbours/tasks.ts';
 
 /** Berlin wall time in January 2026: "05 08:30" is Monday, the 5th. */
 function at(wallTime: string): Date {
@@ -159,8 +158,9 @@ test('a waiting card gets one reminder, also across a restart', () => {
 test('only a task that hangs is resumed', () => {
   const started: string[] = [];
   const busy = new Set<string>();
-  const tasks = { ...noTasks(), busy: (id: string) => busy.has(id), start: (id: string) => started.push(id) };
-  const { store, heartbeat, chatId, agentId, audit } = start({ tasks });
+  const { engine, store, heartbeat, chatId, agentId, audit } = start();
+  engine.tasks.busy = (id) => busy.has(id);
+  engine.tasks.start = (id) => started.push(id);
   const task = (secondsAgo: number, status?: string) => {
     const id = testTask(store, agentId, chatId, { status });
     const updated = new Date(at('05 12:00').getTime() - secondsAgo * 1000).toISOString();

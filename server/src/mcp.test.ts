@@ -32,7 +32,7 @@ async function start(handlers: Record<string, McpToolDef['handler']>, info: Regi
     fetch(url, { method: 'POST', headers, body: typeof body === 'string' ? body : JSON.stringify(body) });
   const call = async (name: string, args: object = {}) =>
     (await (await post(toolCall(1, name, args))).json()).result;
-  return { url, run, post, call };
+  return { endpoint, url, run, post, call };
 }
 
 function toolCall(id: number, name: string, args: object = {}, meta = {}) {
@@ -235,6 +235,27 @@ test('a harness that goes away, and a run that ends, end the waiting calls', asy
   await second;
   run.signOut();
   expect((await (await answer).json()).result.content[0].text).toBe('abgebrochen');
+});
+
+test('a stop of the daemon leaves waiting calls alone', async () => {
+  let signal: AbortSignal | undefined;
+  const { endpoint, url, run } = await start({
+    wartet: (_args, meta) => {
+      signal = meta.signal;
+      harness.destroy();
+      return new Promise(() => {});
+    },
+  });
+  const harness = request(url, { method: 'POST' });
+  const closed = once(harness, 'close');
+  harness.on('error', () => {});
+  endpoint.stop();
+  harness.end(JSON.stringify(toolCall(1, 'wartet')));
+  await closed;
+  run.signOut();
+  // Another request goes through the same server after the lost connection.
+  expect((await fetch(url)).status).toBe(404);
+  expect(signal?.aborted).toBe(false);
 });
 
 test('reads letters that are split between two pieces of the body', async () => {

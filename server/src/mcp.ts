@@ -22,6 +22,7 @@ export class McpEndpoint {
   /** Null: nothing is masked. */
   redact: Redact | null = null;
   readonly #registrations = new Map<string, Registration>();
+  #stopped = false;
 
   /** Offers the tools under a fresh token. Signing out ends every call that still waits. */
   register(tools: McpToolDef[], info: RegisterInfo = {}): { token: string; signOut(): void } {
@@ -32,9 +33,17 @@ export class McpEndpoint {
       token,
       signOut: () => {
         this.#registrations.delete(token);
-        ended.abort();
+        if (!this.#stopped) ended.abort();
       },
     };
+  }
+
+  /**
+   * The daemon stops, and its runs with it. No call is told, since that would close the card on which it waits:
+   * a person can still decide it after the next start.
+   */
+  stop(): void {
+    this.#stopped = true;
   }
 
   async handle(request: IncomingMessage, response: ServerResponse, token: string): Promise<void> {
@@ -52,8 +61,12 @@ export class McpEndpoint {
 
     // The request itself closes as soon as its body is read; only the response tells that the harness went away.
     const gone = new AbortController();
-    response.once('close', () => gone.abort());
-    if (response.destroyed) gone.abort();
+    const leave = () => {
+      if (!this.#stopped) gone.abort();
+    };
+    // A signal that stops daemon and harness at once is handled before that.
+    response.once('close', () => setImmediate(leave));
+    if (response.destroyed) leave();
     const surroundings = { redact: this.redact, gone: gone.signal };
 
     if (Array.isArray(message)) {

@@ -1,3 +1,6 @@
+import { sizeText } from '@norv/shared/format';
+import type { FieldsPreview } from '@norv/shared/records/approval';
+
 /** A file that an agent names in place of an address in the input of an app's tool. */
 export interface UrlFile {
   /** Absolute. */
@@ -16,6 +19,14 @@ export interface PlannedFile extends UrlFile {
   field: string;
   /** What stands there. */
   value: string;
+}
+
+/** The lines of a card that name the files. */
+export function fileLines(files: readonly PlannedFile[]): FieldsPreview['fields'] {
+  return files.map(({ field, name, mime, size }) => ({
+    name: `Datei → ${field}`,
+    value: `${name} (${mime}, ${sizeText(size)}) aus dem Auftragsordner`,
+  }));
 }
 
 /** A file for a mail tool, its content in base64. */

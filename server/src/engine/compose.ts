@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { PairingRequest } from '@norv/shared/records/devices';
+import { ChatTools } from '../chat-tools.ts';
 import { Heartbeat } from '../heartbeat.ts';
 import { McpEndpoint } from '../mcp.ts';
 import { noAppRequests, noApps, noMcpRegistry } from '../neighbours/apps.ts';
@@ -39,7 +40,6 @@ import {
   moveMemberWork,
   noApprovalRules,
   noCeoTrust,
-  noChatTools,
   noConfiguration,
   noExternalBudget,
   noHarnessOrder,
@@ -63,12 +63,12 @@ export function compose(engine: Engine): void {
   make.hostFolders = new HostFolders(engine);
   make.mcp = new McpEndpoint();
   make.llm = noLlmProxy();
-  make.chatRun = noChatTools();
+  make.chatRun = new ChatTools(engine);
   make.skillsSh = noSkillsSh();
   make.registry = noMcpRegistry();
   make.externalBudget = noExternalBudget(() => engine.norvRemaining());
 
-  make.tasks = noTasks();
+  make.tasks = noTasks(engine);
   make.heartbeat = new Heartbeat(engine);
   make.routines = noRoutines();
   make.trust = noCeoTrust();

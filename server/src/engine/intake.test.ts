@@ -4,7 +4,6 @@ import { testAgent, testRound } from '../db/store/testing.ts';
 import { HttpError } from '../http-error.ts';
 import { noAttachments } from '../neighbours/attachments.ts';
 import { noGroups } from '../neighbours/rounds.ts';
-import { noTasks } from '../neighbours/tasks.ts';
 import type { Engine } from './index.ts';
 import { testEngine } from './testing.ts';
 
@@ -63,8 +62,8 @@ describe('a message', () => {
 
   it("closes waiting cards only when it is the person's own", () => {
     const released: string[] = [];
-    const tasks = { ...noTasks(), releaseChatCards: (_chat: string, text: string) => released.push(text) };
-    const { engine, chat } = chatting({ tasks });
+    const { engine, chat } = chatting();
+    engine.tasks.releaseChatCards = (_chat, text) => released.push(text);
     engine.sendMessage(chat.id, 'Von der Seite', [], { byNorvd: true });
     const own = engine.sendMessage(chat.id, 'Lieber anders');
     expect(released).toEqual(['Lieber anders']);

@@ -6,17 +6,18 @@
 
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
+import { HARD_EFFECTS } from '@norv/shared/effects';
 import type { HarnessOrderSettings, HarnessOrderState } from '@norv/shared/harness';
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { ApprovalRule } from '@norv/shared/records/rules';
+import type { Classification } from '../approval/record.ts';
 import { keyAgent } from '../computer-keys.ts';
 import type { McpToolDef } from '../mcp/tool.ts';
 import { missing, notFound } from '../neighbours/missing.ts';
 import { EMPTY_CONTEXT, type PromptContext } from '../prompts/context.ts';
 import type { Execution, HarnessLimitSignal, RunEnd } from '../runtime/adapter.ts';
-import type { RunLocation } from './types.ts';
 
 /** The agents as folders, and what stands in them. */
 export interface Configuration {
@@ -26,6 +27,8 @@ export interface Configuration {
   stop(): void;
   /** The work folder of a computer key. */
   keyWorkDir(key: string): string;
+  /** What a run on this computer may read besides: the folder around it. */
+  keyReadRoot(key: string): string;
   promptContext(agent: Agent, principal: string): PromptContext;
   create(values: Record<string, unknown>, author: string, userId: string): { agent: Agent; chat: Chat };
   change(
@@ -43,6 +46,7 @@ export const noConfiguration = (dataDir: string): Configuration => ({
   watch: () => {},
   stop: () => {},
   keyWorkDir: (key) => join(dataDir, 'work', keyAgent(key)),
+  keyReadRoot: () => join(dataDir, 'work'),
   promptContext: () => EMPTY_CONTEXT,
   create: () => missing('Agenten-Ordner'),
   change: () => missing('Agenten-Ordner'),
@@ -155,34 +159,65 @@ export const noLlmProxy = (): LlmProxy => ({
 /** The rules that people gave in a sentence. */
 export interface ApprovalRules {
   list(userId: string): ApprovalRule[];
+  /** The values come as they were sent. */
+  create(userId: string, values: Record<string, unknown>): ApprovalRule;
+  /** Which of the person's rules hold for a call. */
+  verdict(
+    userId: string,
+    agentId: string,
+    tool: string,
+    input: unknown,
+    k: Pick<Classification, 'effect' | 'preview'>,
+  ): RuleVerdict;
 }
 
-export const noApprovalRules = (): ApprovalRules => ({ list: () => [] });
+export interface RuleVerdict {
+  /** Wins over everything else. */
+  ask: ApprovalRule | null;
+  /** The rules that cover every target of the call. */
+  trust: { rules: ApprovalRule[]; targets: string[] } | null;
+  targets: ActionTargets;
+}
+
+export interface ActionTargets {
+  /** Recipients of a mail, or the page that is opened. */
+  kind: 'mail' | 'host' | 'none';
+  targets: string[];
+  /** One is missing or can't be read for sure. */
+  unreadable: boolean;
+}
+
+export const noApprovalRules = (): ApprovalRules => ({
+  list: () => [],
+  create: () => missing('Regeln'),
+  verdict: () => ({ ask: null, trust: null, targets: { kind: 'none', targets: [], unreadable: false } }),
+});
+
+/** Whether trust may let such a call pass at all. */
+export function trustable(k: Classification): boolean {
+  const asks = k.blocked !== undefined || k.alwaysAsk || k.onceOnly || k.uncertain;
+  return !asks && !HARD_EFFECTS.includes(k.effect);
+}
+
+/** The targets of the rules that let a call pass. */
+export function trustLabel({ rules }: NonNullable<RuleVerdict['trust']>): string {
+  return [...new Set(rules.map(({ target }) => target))].join(', ');
+}
+
+/** Whether anybody can have an address or a page under a domain. As long as nothing is known of it: yes. */
+export const isBroadDomain = (_domain: string): boolean => true;
 
 /** Offers a person to let the CEO decide what they always approve. */
 export interface CeoTrust {
+  /** A person approved: looks for a pattern. Never fails. */
+  afterHumanApproval(approvalId: string, userId: string): void;
   decide(messageId: string, decision: 'accept' | 'dismiss', userId: string): Message;
 }
 
-export const noCeoTrust = (): CeoTrust => ({ decide: () => notFound('Kein Vorschlag gefunden') });
-
-/** Real tools in a chat, each call checked. */
-export interface ChatTools {
-  on(agent: Agent, origin: object): boolean;
-  located(gate: ChatGate, location: RunLocation): void;
-}
-
-/** What the tools of one chat know about their run. */
-export interface ChatGate {
-  readonly chatId: string;
-  readonly agentId: string;
-  /** The computer key. */
-  readonly key: string;
-  /** A wait ran out in this turn. */
-  timedOut: boolean;
-}
-
-export const noChatTools = (): ChatTools => ({ on: () => false, located: () => {} });
+export const noCeoTrust = (): CeoTrust => ({
+  afterHumanApproval: () => {},
+  decide: () => notFound('Kein Vorschlag gefunden'),
+});
 
 /** Shares what is left of the month among runs that strangers cause. */
 export interface ExternalBudget {

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { Harness } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
+import type { ChatTools } from '../chat-tools.ts';
 import type { Store } from '../db/store/index.ts';
 import { EventBuffer } from '../events/buffer.ts';
 import type { Heartbeat } from '../heartbeat.ts';
@@ -44,7 +45,6 @@ import type { HostFolders } from './host-folders.ts';
 import type {
   ApprovalRules,
   CeoTrust,
-  ChatTools,
   Configuration,
   ExternalBudget,
   HarnessOrder,

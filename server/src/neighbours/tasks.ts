@@ -5,10 +5,12 @@ import type { Message } from '@norv/shared/records/message';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { ClassificationContext } from '../approval/record.ts';
+import type { Engine } from '../engine/index.ts';
 import { HttpError } from '../http-error.ts';
 import type { McpToolDef } from '../mcp/tool.ts';
 import type { MailAttachment, PlannedFile, UrlFile } from '../planned-files.ts';
 import type { Execution } from '../runtime/adapter.ts';
+import { CardWaits } from '../tasks/card-waits.ts';
 import { missing, notFound } from './missing.ts';
 
 /** Background work: tasks, their runs, and the cards that wait for a person. */
@@ -178,8 +180,8 @@ export interface InsteadFrom {
 
 /** What a waiting call learns from the person. */
 export type Verdict =
-  /** `input` is the version to run. */
-  | { kind: 'approved'; input: unknown }
+  /** `input` is the person's own version where they changed it, else the stored one. */
+  | { kind: 'approved'; input: unknown; changed: boolean }
   | { kind: 'rejected'; rationale: string | null; byCeo: boolean }
   | { kind: 'answer'; text: string }
   | InsteadVerdict;
@@ -281,9 +283,10 @@ export function insteadResult({ text, elsewhere }: InsteadVerdict): string {
   return `Der Nutzer hat stattdessen geschrieben: „${text}“ — folge dieser Anweisung; die Bitte ist hinfällig.`;
 }
 
-/** No task exists, and none can be made. */
-export function noTasks(): Tasks {
+/** No task exists, and none can be made; the cards of chats are decided all the same. */
+export function noTasks(engine: Engine): Tasks {
   const writtenByNorvd = new Set<string>();
+  const cards = new CardWaits(engine);
   return {
     create: () => missing('Aufträge'),
     start: () => missing('Aufträge'),
@@ -317,13 +320,13 @@ export function noTasks(): Tasks {
     },
     isWrittenByNorvd: (messageId) => writtenByNorvd.has(messageId),
 
-    awaitCard: async () => ({ kind: 'aborted' }),
-    decideApproval: () => missing('Freigaben'),
+    awaitCard: (messageId, signal) => cards.awaitCard(messageId, signal),
+    decideApproval: (messageId, decision, by) => cards.decideApproval(messageId, decision, by),
     answerQuestion: () => notFound('Keine Rückfrage gefunden'),
     resultSeen: () => notFound('Kein Ergebnis gefunden'),
-    expired: () => {},
-    releaseChatCards: () => 0,
-    approvalFiles: () => null,
+    expired: (message) => cards.expired(message),
+    releaseChatCards: (chatId, text, from) => cards.releaseChatCards(chatId, text, from),
+    approvalFiles: (approvalId) => cards.approvalFiles(approvalId),
 
     apply: async () => noComputer(),
     handBack: async () => noComputer(),

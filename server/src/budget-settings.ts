@@ -1,9 +1,13 @@
 import { isOwner } from '@norv/shared/people';
 import { type BudgetSettings, MONTHLY_MAX_EUR } from '@norv/shared/records/settings';
 import type { CostOverview } from '@norv/shared/records/state';
+import { monthKey } from './db/store/core.ts';
 import type { Store } from './db/store/index.ts';
 
 const KEY = 'budget:settings';
+
+/** Percent of the month's limit at which the owner is warned. */
+const WARN_LEVELS = [80, 100] as const;
 
 /** The old start value, which was written along with every flip of the switch: nobody chose it. */
 const OLD_DEFAULT_EUR = 10;
@@ -39,6 +43,41 @@ export function migrateBudgetSettings(store: Store): { settings: BudgetSettings;
   store.writeHeartbeat(KEY, JSON.stringify(settings));
   store.audit('norv', 'budget.migrated', null, { ...settings, from, agents });
   return { settings, notify: stored !== null || agents > 0 };
+}
+
+/** How far this month's spending has come. */
+export interface BudgetWarning {
+  level: (typeof WARN_LEVELS)[number];
+  spentEur: number;
+  limitEur: number;
+}
+
+/**
+ * The highest level that the month's spending has reached since the last call. Each level counts once a month,
+ * also one that was passed over.
+ */
+export function crossedWarning(store: Store): BudgetWarning | null {
+  const { enabled, monthlyEur: limitEur } = readBudgetSettings(store);
+  if (!enabled) return null;
+  const spentEur = store.monthSpentEur();
+  const key = `budget:warned:${monthKey()}`;
+  const warned = warnedLevels(store, key);
+  const reached = WARN_LEVELS.filter(
+    (level) => spentEur >= (limitEur * level) / 100 && !warned.includes(level),
+  );
+  const level = reached.at(-1);
+  if (level === undefined) return null;
+  store.writeHeartbeat(key, JSON.stringify([...warned, ...reached]));
+  return { level, spentEur, limitEur };
+}
+
+function warnedLevels(store: Store, key: string): number[] {
+  try {
+    const levels: unknown = JSON.parse(store.readHeartbeat(key)?.value ?? '[]');
+    return Array.isArray(levels) ? levels.filter((level) => typeof level === 'number') : [];
+  } catch {
+    return [];
+  }
 }
 
 /** A person's costs of this month; for the owner also the total that the cost limit is measured against. */

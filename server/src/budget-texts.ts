@@ -2,12 +2,15 @@
 
 import { fmtEur } from '@norv/shared/format';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
-import { readBudgetSettings } from './budget-settings.ts';
+import { type BudgetWarning, readBudgetSettings } from './budget-settings.ts';
 import type { Store } from './db/store/index.ts';
 import { ownerName } from './owner-profile.ts';
 
 /** Why a run did not start, without amounts: everybody in the chat may read it. */
 export const NORV_LIMIT_REASON = 'Kostengrenze erreicht (Einstellungen › Kosten)';
+
+/** A harness stopped a run at what was left of the month. */
+export const CLI_BUDGET_STOP = 'Rest der Kostengrenze erreicht';
 
 /** Why a run that strangers caused did not start. */
 export const EXTERNAL_HARNESS_STOP =
@@ -21,6 +24,21 @@ export function norvLimitText(store: Store, forOwner: boolean): string {
   const spent = fmtEur(store.monthSpentEur());
   const limit = fmtEur(readBudgetSettings(store).monthlyEur);
   return `Die Kostengrenze ist erreicht: ${spent} von ${limit} diesen Monat. Erhöhe sie unter Einstellungen › Kosten.`;
+}
+
+/** The line that warns the owner. */
+export function warningText({ level, spentEur, limitEur }: BudgetWarning): string {
+  const amounts = `${fmtEur(spentEur)} von ${fmtEur(limitEur)} diesen Monat.`;
+  if (level < 100) return `${level} % der Kostengrenze sind verbraucht: ${amounts}`;
+  return `Die Kostengrenze ist erreicht: ${amounts} Neue Läufe starten erst wieder, wenn du sie unter Einstellungen › Kosten erhöhst (oder im nächsten Monat).`;
+}
+
+/**
+ * A run's error as people may read it. A harness names the dollars that were left when it stops at its cap: from
+ * them a member could work out what everybody spent.
+ */
+export function shownRunError(message: string): string {
+  return /maximum budget|max_budget/i.test(message) ? CLI_BUDGET_STOP : message;
 }
 
 /** Whether nobody but the owner reads what is written into this chat. */

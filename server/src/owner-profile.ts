@@ -17,6 +17,11 @@ export function userName(store: Store, person: string | null): string | null {
   return !person || isOwner(person) ? ownerName(store) : (store.user(person)?.name ?? null);
 }
 
+/** The name before what a person says in transcripts. */
+export function userLabel(store: Store, person: string | null): string {
+  return userName(store, person) ?? 'Nutzer';
+}
+
 /** The owner's name stands in the key-value table, that of a member in the table of people. */
 export function ownerName(store: Store): string | null {
   try {

@@ -247,7 +247,7 @@ test('a stop of the daemon leaves waiting calls alone', async () => {
     },
   });
   const harness = request(url, { method: 'POST' });
-  const closed = once(harness, 'close');
+  const closed = new Promise((resolve) => harness.on('close', resolve));
   harness.on('error', () => {});
   endpoint.stop();
   harness.end(JSON.stringify(toolCall(1, 'wartet')));

@@ -1,4 +1,7 @@
+import { OWNER_ID } from '@norv/shared/people';
 import { describe, expect, it } from 'vitest';
+import { testAgent, testRound, testTask } from './db/store/testing.ts';
+import { testEngine } from './engine/testing.ts';
 import { MASK, NORV_ONLY, Redactor, secretForms } from './redact.ts';
 
 /** A redactor for these values of people; '' holds those of the whole workspace. */
@@ -89,5 +92,55 @@ describe('what is remembered', () => {
     const big = `${'x'.repeat(2000)} miaswert-1`;
     expect(mask.text(big, NORV_ONLY)).toBe(big);
     expect(mask.text(big, 'usr_mia')).toContain(MASK);
+  });
+});
+
+describe('in the engine', () => {
+  const secret = 'pa"ss wort 9';
+  const repeated = [
+    secret,
+    JSON.stringify({ token: secret }),
+    encodeURIComponent(secret),
+    Buffer.from(secret).toString('base64'),
+  ].join(' | ');
+
+  it('keeps a value out of chat, step and database, however an agent repeats it', () => {
+    const { engine } = testEngine();
+    const { store, vault } = engine;
+    vault.create({ key: 'TOKEN', value: secret });
+    const { agent, chat } = testAgent(store);
+    const taskId = testTask(store, agent.id, chat.id);
+    const message = store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text: repeated });
+    const runId = store.startRun({
+      agentId: agent.id,
+      chatId: chat.id,
+      taskId,
+      kind: 'work',
+      runtime: 'mock',
+    });
+    const step = store.addStep({
+      ...{ runId, taskId, tool: 'bash', effect: 'read', decision: 'auto' },
+      summary: repeated,
+      input: { command: repeated },
+    });
+    for (const text of [message.text, step.summary]) {
+      expect(text).toBe(`${MASK} | {"token":"${MASK}"} | ${MASK} | ${MASK}`);
+    }
+    const stored = store.db.serialize().toString('utf8');
+    expect(stored).toContain(MASK);
+    for (const form of secretForms(secret)) expect(stored).not.toContain(form);
+  });
+
+  it("masks a member's own value in that member's chats only", () => {
+    const { engine } = testEngine();
+    const { store, vault } = engine;
+    const mia = store.addUser('Mia');
+    vault.create({ key: 'TOKEN', value: secret, owner: mia });
+    const { agent } = testAgent(store);
+    const says = (...people: [owner: string, ...others: string[]]) => {
+      const chatId = testRound(store, people[0], people.slice(1));
+      return store.addMessage({ chatId, author: 'agent', agentId: agent.id, text: secret }).text;
+    };
+    expect([says(mia), says(OWNER_ID), says(mia, OWNER_ID)]).toEqual([MASK, secret, secret]);
   });
 });

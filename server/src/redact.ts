@@ -23,8 +23,8 @@ export class Redactor {
   extras: (userId: string | null) => string[] = () => [];
 
   readonly #vault: Pick<Vault, 'generation' | 'plainValues'>;
-  /** By person, every form of every value, longest first. */
-  readonly #forms = new Map<string, string[]>();
+  /** By person, every form of every value. */
+  readonly #forms = new Map<string, Forms>();
   /** Big texts without anything to mask, by person and digest, the least recently seen first. */
   readonly #clean = new Set<string>();
   /** The state of the vault that both belong to. */
@@ -39,7 +39,7 @@ export class Redactor {
     if (!text) return text;
     const person = userId ?? '*';
     const forms = this.#formsFor(person, userId);
-    if (forms.length === 0) return text;
+    if (forms.size === 0) return text;
 
     const memo = text.length < MEMO_MIN ? null : `${person}:${text.length}:${digest(text)}`;
     if (memo && this.#clean.delete(memo)) {
@@ -47,15 +47,12 @@ export class Redactor {
       return text;
     }
 
-    let masked = text;
-    for (const form of forms) {
-      if (masked.includes(form)) masked = masked.replaceAll(form, MASK);
-    }
-    if (memo && masked === text) this.#remember(memo);
-    return masked;
+    const found = forms.in(text);
+    if (memo && found.length === 0) this.#remember(memo);
+    return found.reduce((masked, form) => masked.replaceAll(form, MASK), text);
   }
 
-  #formsFor(person: string, userId: string | null): string[] {
+  #formsFor(person: string, userId: string | null): Forms {
     const { generation } = this.#vault;
     if (generation !== this.#generation) {
       this.#forms.clear();
@@ -65,9 +62,7 @@ export class Redactor {
     let forms = this.#forms.get(person);
     if (!forms) {
       const values = [...this.#vault.plainValues(userId), ...this.extras(userId)];
-      const all = new Set(values.filter((value) => value.length >= MIN_SECRET).flatMap(secretForms));
-      // A value can contain another one, whose mask would leave the rest of it readable.
-      forms = [...all].sort((one, other) => other.length - one.length);
+      forms = new Forms(values.filter((value) => value.length >= MIN_SECRET).flatMap(secretForms));
       this.#forms.set(person, forms);
     }
     return forms;
@@ -81,6 +76,49 @@ export class Redactor {
       return;
     }
   }
+}
+
+/**
+ * Finds hundreds of forms in one pass over a text. Looking for one after the other takes ten times as long, and
+ * every message, step and tool result comes through here.
+ */
+class Forms {
+  /** Longest first: a value can hold another one, whose mask would leave the rest of it readable. */
+  readonly #all: readonly string[];
+  /** By their last four characters, which differ most: many keys of one service begin alike. */
+  readonly #byEnd = new Map<number, string[]>();
+
+  constructor(forms: readonly string[]) {
+    this.#all = [...new Set(forms)].sort((one, other) => other.length - one.length);
+    for (const form of this.#all) {
+      let end = 0;
+      for (let i = form.length - 4; i < form.length; i++) end = withNext(end, form, i);
+      const alike = this.#byEnd.get(end);
+      if (alike) alike.push(form);
+      else this.#byEnd.set(end, [form]);
+    }
+  }
+
+  get size(): number {
+    return this.#all.length;
+  }
+
+  in(text: string): string[] {
+    const found = new Set<string>();
+    let end = 0;
+    for (let i = 0; i < text.length; i++) {
+      end = withNext(end, text, i);
+      const candidates = this.#byEnd.get(end);
+      if (!candidates) continue;
+      for (const form of candidates) if (text.endsWith(form, i + 1)) found.add(form);
+    }
+    return found.size === 0 ? [] : this.#all.filter((form) => found.has(form));
+  }
+}
+
+/** The last four characters as a number: older ones leave its 32 bits by themselves. */
+function withNext(end: number, text: string, i: number): number {
+  return (end << 8) ^ text.charCodeAt(i);
 }
 
 /** A value as it can appear in texts, addresses, headers and pages. */

@@ -24,6 +24,7 @@ import type { TaskOrigin } from '../neighbours/tasks.ts';
 import type { PromptContext } from '../prompts/context.ts';
 import type { RunDone, RunEnd, RuntimeAdapter } from '../runtime/adapter.ts';
 import * as announce from './announce.ts';
+import * as excerpt from './chat-excerpt.ts';
 import { compose } from './compose.ts';
 import * as costs from './costs.ts';
 import * as events from './events.ts';
@@ -35,6 +36,7 @@ import * as login from './place/login.ts';
 import { runLocation } from './place/run-location.ts';
 import * as queue from './queue.ts';
 import { Services } from './services.ts';
+import * as turnEnd from './turn-end.ts';
 import type {
   AgentWithChat,
   AskColleagueOptions,
@@ -62,6 +64,7 @@ import type {
   TurnToolsContext,
   WakeReason,
 } from './types.ts';
+import * as warmClose from './warm-close.ts';
 import * as work from './work.ts';
 
 /**
@@ -131,7 +134,7 @@ export class Engine extends Services {
     end: RunEnd | null,
     finalText?: string,
   ): void {
-    notBuilt('finish', runId, agentId, messageId, text, end, finalText);
+    turnEnd.finish(this, runId, agentId, messageId, text, end, finalText);
   }
 
   /** Closes the run of one turn of a call, which has no message. */
@@ -197,12 +200,12 @@ export class Engine extends Services {
 
   /** The last messages of a chat as text, up to one of them. */
   chatExcerpt(chatId: string, count = 8, untilBefore?: string | null): string {
-    return notBuilt('chatExcerpt', chatId, count, untilBefore);
+    return excerpt.chatExcerpt(this, chatId, count, untilBefore);
   }
 
   /** The work folder of an agent's own task, as far as this chat may know of it. */
   taskFolderFor(agentId: string, taskId: string, chatId: string): string | null {
-    return notBuilt('taskFolderFor', agentId, taskId, chatId);
+    return excerpt.taskFolderFor(this, agentId, taskId, chatId);
   }
 
   // Processes that stay, and calls
@@ -230,17 +233,17 @@ export class Engine extends Services {
   }
 
   /** Resolves when the chat's process is gone. */
-  async closeWarm(chatId: string): Promise<void> {
-    notBuilt('closeWarm', chatId);
+  closeWarm(chatId: string): Promise<void> {
+    return warmClose.closeWarm(this, chatId);
   }
 
-  async closeWarmForAgent(agentId: string): Promise<void> {
-    notBuilt('closeWarmForAgent', agentId);
+  closeWarmForAgent(agentId: string): Promise<void> {
+    return warmClose.closeWarmForAgent(this, agentId);
   }
 
   /** For the end of the daemon: waits for nothing. */
   closeAllWarm(): void {
-    notBuilt('closeAllWarm');
+    warmClose.closeAllWarm(this);
   }
 
   /** Takes the chat for a call until it is hung up. */
@@ -428,7 +431,7 @@ export class Engine extends Services {
 
   /** Tells the owner when a booking has crossed 80 or 100 percent of the limit. */
   budgetWarning(): void {
-    notBuilt('budgetWarning');
+    turnEnd.budgetWarning(this);
   }
 
   /** Whether strangers can trigger this wake-up. */

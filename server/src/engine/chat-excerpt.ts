@@ -1,0 +1,63 @@
+/** What a run may know of a chat: its last messages, and the folder of a task. */
+
+import { RECEPTION_NAME } from '@norv/shared/reception';
+import type { Message } from '@norv/shared/records/message';
+import { userLabel } from '../owner-profile.ts';
+import type { Engine } from './index.ts';
+import { truncate } from './text.ts';
+
+const MESSAGE_MAX = 800;
+
+/** Whatever an editor or a model takes for the end of a line. */
+const LINE_BREAK = /\r\n|[\r\n\u0085\u2028\u2029]/g;
+
+/** The last messages before `untilBefore`, or the newest where that is no message of this chat. */
+export function chatExcerpt(
+  engine: Pick<Engine, 'store' | 'attachments'>,
+  chatId: string,
+  count: number,
+  untilBefore: string | null = null,
+): string {
+  const { store, attachments } = engine;
+  const before = untilBefore && store.message(untilBefore)?.chatId === chatId ? untilBefore : null;
+  return (
+    store
+      // More than are needed: cards and empty messages drop out.
+      .messages(chatId, count * 4, true, before)
+      .filter((message) => !message.card)
+      .map((message) => ({ message, text: attachments.shortText(message) }))
+      .filter(({ text }) => text.trim() !== '')
+      .slice(-count)
+      // Further lines are indented, or a message could put words into somebody else's mouth.
+      .map(({ message, text }) => `${speaker(message, engine)}: ${indented(text)}`)
+      .join('\n')
+  );
+}
+
+function speaker({ author, agentId, userId, chatId }: Message, { store }: Pick<Engine, 'store'>): string {
+  switch (author) {
+    case 'human':
+      return userLabel(store, userId ?? store.chatOwner(chatId));
+    case 'agent':
+      return agentId ? (store.agent(agentId)?.name ?? 'Agent') : RECEPTION_NAME;
+    case 'system':
+      return 'System';
+  }
+}
+
+function indented(text: string): string {
+  return truncate(text, MESSAGE_MAX).replace(LINE_BREAK, '\n  ');
+}
+
+/** The folder of an agent's own task, unless its results are not for everybody behind this chat. */
+export function taskFolderFor(
+  engine: Pick<Engine, 'store' | 'tasks' | 'workPrincipal'>,
+  agentId: string,
+  taskId: string,
+  chatId: string,
+): string | null {
+  const task = engine.store.task(taskId);
+  if (task?.agentId !== agentId) return null;
+  const readable = engine.store.inContext(task.chatId, engine.workPrincipal(chatId));
+  return readable ? engine.tasks.base(agentId, taskId) : null;
+}

@@ -160,7 +160,7 @@ test('handles name exactly the file that was opened', () => {
   rmSync(at('mount/sub/a'));
   symlinkSync(at('host/a'), at('mount/sub/a'));
   expect(readFileSync(`/proc/self/fd/${file}`, 'utf8')).toBe('gehört dem Agenten');
-  for (const name of ['link', 'none', '..']) expect(openFileSafely(folder, name)).toBeNull();
+  for (const name of ['link', 'none', '..', '../a']) expect(openFileSafely(folder, name)).toBeNull();
   expect(lstatSync(at('mount/sub/a')).isSymbolicLink()).toBe(true);
   closeSync(file);
   closeSync(folder);

@@ -16,6 +16,7 @@ import {
   errorCode,
   type HeldFolder,
   O_PATH,
+  plain,
   tryTo,
   under,
   WAY,
@@ -45,7 +46,7 @@ export type SafeDirEntry =
  */
 export function openFileSafely(folder: number, name: string): number | null {
   try {
-    const handle = openSync(under(behind(folder), name), O_PATH | O_NOFOLLOW);
+    const handle = openSync(under(behind(folder), plain(name)), O_PATH | O_NOFOLLOW);
     if (fstatSync(handle).isFile()) return handle;
     closeSync(handle);
     return null;

@@ -94,7 +94,7 @@ export const byWorkingFolder: Way = {
       }
       return work(folderHere());
     } finally {
-      // Left inside, a command started later would run with whatever configuration lies there.
+      // Left there, a command started later would run with whatever configuration lies there.
       leaveTo(before);
     }
   },
@@ -289,7 +289,7 @@ function plainFolders(trusted: string, rel: readonly string[]): boolean {
 }
 
 /** Refuses whatever is not a single name: it would lead out of the held folder. */
-function plain<N extends Name>(name: N): N {
+export function plain<N extends Name>(name: N): N {
   if (name.includes('/') || ['', '.', '..'].includes(name.toString())) throw new Misplaced();
   return name;
 }

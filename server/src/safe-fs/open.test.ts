@@ -7,6 +7,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -15,6 +16,7 @@ import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { hostileFolder } from '../../../test/fakes/hostile-folder.ts';
 import {
+  confirmedPath,
   foldName,
   mkdirInside,
   noSymlinks,
@@ -74,7 +76,12 @@ describe('reading', () => {
     const handle = openFileInside(path, mount, mount)!;
     expect(openedRelative(handle, path, mount)).toBe('sub/a');
     expect(openFileInside(path, at('mount/files'), mount)).toBeNull();
-    rmSync(at('mount/sub/a'));
+    expect(confirmedPath(handle, path)).toBe(at('mount/sub/a'));
+    renameSync(at('mount/sub/a'), at('mount/sub/b'));
+    writeFileSync(at('mount/sub/a'), 'ein anderer');
+    expect(confirmedPath(handle, path)).toBeNull();
+    expect(openedRelative(handle, path, mount)).toBe('sub/b');
+    rmSync(at('mount/sub/b'));
     expect(openedRelative(handle, path, mount)).toBeNull();
     closeSync(handle);
   });

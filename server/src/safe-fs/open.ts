@@ -237,8 +237,8 @@ function openedPath(handle: number): string | null {
   return path.endsWith(' (deleted)') ? null : path;
 }
 
-/** The real path of `path`, provided that the opened object still lies there. */
-function confirmedPath(handle: number, path: string): string | null {
+/** The real path of `path`, provided that the opened object still lies there. For systems without `/proc`. */
+export function confirmedPath(handle: number, path: string): string | null {
   const real = realPath(path);
   const there = statusOf(real);
   return there && sameObject(there, fstatSync(handle, { bigint: true })) ? real : null;

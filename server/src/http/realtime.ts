@@ -81,7 +81,7 @@ export class Realtime {
   /** Runs for every streamed word: one frame for all who get the event as it is, one look per person. */
   #send({ seq, event }: Numbered): void {
     if (this.clients.size === 0) return;
-    let whole: string | undefined;
+    const whole = frame(event, seq);
     const frames = new Map<string, string | null>();
     for (const socket of this.clients) {
       if (socket.readyState !== WebSocket.OPEN) continue;
@@ -89,8 +89,7 @@ export class Realtime {
       let text = frames.get(user);
       if (text === undefined) {
         const own = eventFor(this.#engine.store, event, user);
-        if (own === event) whole ??= frame(event, seq);
-        text = own === event ? (whole ?? null) : own && frame(own, seq);
+        text = own === event ? whole : own && frame(own, seq);
         frames.set(user, text);
       }
       if (text === null) continue;

@@ -114,7 +114,8 @@ export function usageCounts(db: DB): UsageCounts {
     valueStatement<number>(db, `SELECT count(*) FROM ${what}`).get(...values) ?? 0;
   return {
     agents: count('agents WHERE id <> ?', CEO_ID),
-    chats: count("chats WHERE type <> 'norv'"),
+    // The CEO is created with direct chats like everybody; its conversations take their place.
+    chats: count("chats WHERE type <> 'norv' AND agent_id IS NOT ?", CEO_ID),
     projects: count('projects'),
     tasks: count('tasks'),
     messages: count("messages WHERE author = 'human'"),

@@ -204,10 +204,17 @@ describe('what comes back', () => {
     await closed.promise;
   });
 
-  it('gives up on a connection without a single byte', async () => {
-    const { get } = await internet(() => {}, { idleMs: 20 });
-    const error = await failure(get());
-    expect(isBlocked(error)).toBe(true);
-    expect(error.message).toBe('Zeitlimit: 0 s ohne Antwort');
+  it('gives up on a connection that falls silent, before the answer or in the middle of it', async () => {
+    const { get } = await internet(
+      (request, response) => {
+        if (request.method === 'POST') response.write('Anfang');
+      },
+      { idleMs: 50 },
+    );
+    for (const method of ['GET', 'POST']) {
+      const error = await failure(get({ method }).then((answer) => answer.text()));
+      expect(isBlocked(error)).toBe(true);
+      expect(error.message).toBe('Zeitlimit: 0 s ohne Antwort');
+    }
   });
 });

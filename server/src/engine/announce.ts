@@ -13,6 +13,12 @@ export function emitMessage(engine: Announcer, message: Message, chatAlso: boole
   if (chat) engine.emit({ type: 'chat.updated', chat });
 }
 
+/** Archived projects are gone from all pages. */
+export function emitProject(engine: Announcer, projectId: string): void {
+  const project = engine.store.projectArchived(projectId) ? null : engine.store.project(projectId);
+  if (project) engine.emit({ type: 'project.updated', project });
+}
+
 /** `force`: what single people see of the status has changed, although it is the same. */
 export function setAgentStatus(
   engine: Announcer,

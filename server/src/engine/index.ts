@@ -24,6 +24,7 @@ import type { TaskOrigin } from '../neighbours/tasks.ts';
 import type { PromptContext } from '../prompts/context.ts';
 import type { RunDone, RunEnd, RuntimeAdapter } from '../runtime/adapter.ts';
 import * as announce from './announce.ts';
+import * as ceoChats from './ceo-chats.ts';
 import * as excerpt from './chat-excerpt.ts';
 import { compose } from './compose.ts';
 import * as costs from './costs.ts';
@@ -34,6 +35,7 @@ import * as ownership from './ownership.ts';
 import { claudeLocation } from './place/claude-location.ts';
 import * as login from './place/login.ts';
 import { runLocation } from './place/run-location.ts';
+import * as projectChats from './project-chats.ts';
 import * as queue from './queue.ts';
 import { Services } from './services.ts';
 import * as turnEnd from './turn-end.ts';
@@ -95,7 +97,7 @@ export class Engine extends Services {
   }
 
   emitProject(projectId: string): void {
-    notBuilt('emitProject', projectId);
+    announce.emitProject(this, projectId);
   }
 
   /** Appends a job to a chat's queue: one at a time, in order. */
@@ -699,26 +701,26 @@ export class Engine extends Services {
   // Chats, projects and people
 
   newCeoChat(userId: string): Chat {
-    return notBuilt('newCeoChat', userId);
+    return ceoChats.newCeoChat(this, userId);
   }
 
   /** Renames, pins or archives a conversation with the CEO. */
   updateCeoChat(chatId: string, change: Record<string, unknown>): Chat {
-    return notBuilt('updateCeoChat', chatId, change);
+    return ceoChats.updateCeoChat(this, chatId, change);
   }
 
   /** The owner's conversation for the CEO's weekly check. */
   weeklyCeoChat(ceoId: string): Chat {
-    return notBuilt('weeklyCeoChat', ceoId);
+    return ceoChats.weeklyCeoChat(this, ceoId);
   }
 
   newProjectChat(projectId: string, agentId: string, userId: string): Chat {
-    return notBuilt('newProjectChat', projectId, agentId, userId);
+    return projectChats.newProjectChat(this, projectId, agentId, userId);
   }
 
   /** The person's current chat with the agent in this project; made when there is none. */
   projectChat(projectId: string, agentId: string, userId: string): Chat {
-    return notBuilt('projectChat', projectId, agentId, userId);
+    return projectChats.projectChat(this, projectId, agentId, userId);
   }
 
   /** Opens a project chat, with a first message if there is one. */
@@ -727,7 +729,7 @@ export class Engine extends Services {
     userId: string,
     start: { agentId: string; text?: string; attachments?: unknown; new?: boolean },
   ): { chat: Chat; message: Message | null } {
-    return notBuilt('startProject', projectId, userId, start);
+    return projectChats.startProject(this, projectId, userId, start);
   }
 
   archiveProject(projectId: string): { ok: true; archive: string; projectIds: string[] } {

@@ -83,7 +83,7 @@ export function Navigation() {
               <SidebarItem label="Jonas" icon={<Avatar size="sm">J</Avatar>} />
             </SidebarGroup>
           </Sidebar>
-          <div className="flex flex-col">
+          <div className="min-w-0 flex-1">
             <PageHeader
               title="Paula"
               subtitle="Buchhaltung · wartet auf dich"

@@ -1,8 +1,14 @@
 import { Tooltip as Radix } from 'radix-ui';
-import { type PointerEvent, type ReactElement, type ReactNode, useState } from 'react';
+import { type MouseEvent, type ReactElement, type ReactNode, useRef, useState } from 'react';
 import { Kbd } from './kbd.tsx';
 
 export type TooltipSide = 'top' | 'right' | 'bottom' | 'left';
+
+let pointerWasLast = false;
+if (typeof window !== 'undefined') {
+  window.addEventListener('pointerdown', () => (pointerWasLast = true), true);
+  window.addEventListener('keydown', () => (pointerWasLast = false), true);
+}
 
 /** Stands once around the page: after the first tooltip the next ones open without a delay. */
 export function TooltipProvider({ children }: { children: ReactNode }) {
@@ -28,28 +34,34 @@ export interface TooltipProps {
  */
 export function Tooltip({ text, shortcut, side = 'top', children }: TooltipProps) {
   const [open, setOpen] = useState(false);
+  const touched = useRef(false);
   if (!text) return children;
 
-  function showOnTap(event: PointerEvent): void {
-    if (event.pointerType !== 'touch') return;
+  function showOnTap(event: MouseEvent): void {
     const target = event.target instanceof Element ? event.target : null;
-    if (target?.closest('a, button, input, select, textarea, [role="button"]')) return;
+    if (!touched.current || target?.closest('a, button, input, label, select, textarea, [role]')) return;
+    // Otherwise the same click closes it again.
+    event.preventDefault();
     setOpen(true);
   }
 
   return (
     <Radix.Root open={open} onOpenChange={setOpen}>
-      <Radix.Trigger asChild onPointerUp={showOnTap}>
+      <Radix.Trigger
+        asChild
+        onPointerDown={(event) => {
+          touched.current = event.pointerType === 'touch';
+        }}
+        onClick={showOnTap}
+        // A menu that the pointer has closed gives the focus back: nobody asked for a word about its button.
+        onFocus={(event) => {
+          if (pointerWasLast) event.preventDefault();
+        }}
+      >
         {children}
       </Radix.Trigger>
       <Radix.Portal>
-        <Radix.Content
-          side={side}
-          sideOffset={6}
-          collisionPadding={8}
-          className="ui-tooltip"
-          onPointerDownOutside={() => setOpen(false)}
-        >
+        <Radix.Content side={side} sideOffset={6} collisionPadding={8} className="ui-tooltip">
           {text}
           {shortcut && <Kbd>{shortcut}</Kbd>}
         </Radix.Content>

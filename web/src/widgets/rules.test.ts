@@ -1,0 +1,66 @@
+import { describe, expect, test } from 'vitest';
+import { approvalTargetText, trustLevelName } from './approvals.ts';
+import { computerStatusText } from './computers.ts';
+import { diffWithContext } from './diff.tsx';
+import { formatRate, formatSeconds, joinNames, prettyJson } from './format.ts';
+import { allMentionsToMarkdown, NEW_ROUND_DEFAULTS, workRoundProblem } from './rounds.tsx';
+import { skillShellNote } from './tools.tsx';
+import { languageName, voiceLanguagesText } from './voices.tsx';
+
+test('a diff keeps two lines around each change and counts the rest', () => {
+  const lines = 'same same same added same same same same same removed'
+    .split(' ')
+    .map((kind, index) => ({ kind: kind as 'same' | 'added' | 'removed', text: String(index) }));
+  const shown = diffWithContext(lines).map((line) => (line.kind === 'gap' ? `gap ${line.n}` : line.text));
+  expect(shown).toEqual(['gap 1', '1', '2', '3', '4', '5', 'gap 1', '7', '8', '9']);
+  expect(diffWithContext(lines.slice(4, 9))).toEqual([{ kind: 'gap', n: 5 }]);
+  expect(diffWithContext([])).toEqual([]);
+});
+
+test('@alle becomes a link outside code, and only as a word of its own', () => {
+  expect(
+    allMentionsToMarkdown('@alle und (@All), nicht a@alle, @allen, `@alle` oder\n```\n@alle\n```\n@all'),
+  ).toBe(
+    '[@alle](#/agents) und ([@alle](#/agents)), nicht a@alle, @allen, `@alle` oder\n```\n@alle\n```\n[@alle](#/agents)',
+  );
+});
+
+describe('a work round', () => {
+  const form = { ...NEW_ROUND_DEFAULTS, mode: 'work' as const, goal: 'Angebot' };
+  test.each([
+    [{ goal: '', hours: '' }, false, 'Eine Arbeitsrunde braucht eine Leitung.'],
+    [{ goal: ' ' }, true, 'Eine Arbeitsrunde braucht ein Ziel.'],
+    [{ hours: '0' }, true, 'Zeitgrenze in Stunden, z. B. 2.'],
+    [{ hours: 'zwei' }, true, 'Zeitgrenze in Stunden, z. B. 2.'],
+    [{ hours: '1,5' }, true, null],
+  ])('%o, lead %s: %s', (change, hasLead, problem) => {
+    expect(workRoundProblem({ ...form, ...change }, hasLead)).toBe(problem);
+  });
+});
+
+test.each([
+  [formatRate(0.5), '4× pro Woche'],
+  [formatRate(0.01), '1× pro Woche'],
+  [formatRate(1500), '1.500× am Tag'],
+  [formatSeconds(9999), '10.0 s'],
+  [formatSeconds(10_000), '10 s'],
+  [formatSeconds(null), '–'],
+  [joinNames([]), 'den Agenten'],
+  [joinNames([{ name: 'A' }, { name: 'B' }, { name: 'C' }]), 'A, B und C'],
+  [prettyJson('{"a":1}'), '{\n  "a": 1\n}'],
+  [prettyJson('kein JSON'), 'kein JSON'],
+  [trustLevelName('L2'), 'Kollege'],
+  [trustLevelName('X'), 'X'],
+  [approvalTargetText({ kind: 'file', path: 'docs/' }), null],
+  [approvalTargetText({ kind: 'mail', to: ['a@x.de', 'b@y.de'], subject: '', text: '' }), 'a@x.de, b@y.de'],
+  [languageName('sv'), 'Schwedisch'],
+  [languageName('constructor'), 'constructor'],
+  [voiceLanguagesText(['de', 'en']), 'DE/EN'],
+  [voiceLanguagesText(['de', 'multilingual']), 'mehrsprachig'],
+  [voiceLanguagesText([]), undefined],
+  [computerStatusText({ status: 'running', control: 'human' }, true, null), 'läuft · du steuerst'],
+  [computerStatusText({ status: 'running', control: 'human' }, false, null), 'nicht verfügbar'],
+  [skillShellNote([{ name: 'Paula' }], true), 'Paula hat damit jetzt eine Shell in seinem Computer'],
+])('%s', (text, expected) => {
+  expect(text).toBe(expected);
+});

@@ -29,6 +29,7 @@ import * as excerpt from './chat-excerpt.ts';
 import { compose } from './compose.ts';
 import * as costs from './costs.ts';
 import * as events from './events.ts';
+import { handOff } from './hand-off.ts';
 import type { HostFolder } from './host-folders.ts';
 import { sendMessage } from './intake.ts';
 import * as ownership from './ownership.ts';
@@ -526,7 +527,7 @@ export class Engine extends Services {
     chain: string[],
     options: { call?: boolean } = {},
   ): HandOffResult {
-    return notBuilt('handOff', source, to, args, original, chain, options);
+    return handOff(this, source, to, args, original, chain, options);
   }
 
   /** Gives a colleague a part of an agent's work. */

@@ -10,3 +10,8 @@ export function oneLineShort(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim();
   return line.length > 60 ? `${cut(line, 59).trimEnd()}…` : line;
 }
+
+/** What an agent passed to a tool, whatever it is, as text. */
+export function asText(value: unknown): string {
+  return String(value ?? '');
+}

@@ -63,12 +63,15 @@ test('bytes beyond the limit are read to their end, so that the refusal arrives'
 
 test('a body that stands still ends its request; an answer may take its time', async () => {
   const limit = 30;
+  let read: Promise<unknown> = Promise.resolve();
   const silent = await post(10, (request, response) => {
     endWhenSilent(request, response, limit);
-    return readJson(request);
+    read = readJson(request);
+    return read;
   });
   silent.write('{"a"');
   expect(await silent.answered()).toBe('');
+  await expect(read).rejects.toThrow('nicht vollständig');
 
   const slow = await post(2, async (request, response) => {
     endWhenSilent(request, response, limit);

@@ -56,7 +56,10 @@ export function endWhenSilent(
   response: ServerResponse,
   ms: number = SILENCE_MS,
 ): void {
-  request.setTimeout(ms, () => request.destroy());
+  request.setTimeout(ms, () => {
+    // With an error, or whoever reads the body would wait for ever.
+    request.destroy(new HttpError(408, 'Die Anfrage kam nicht vollständig an.'));
+  });
   // Without a listener Node would cut answers as well that take longer than that, such as a tool's that waits for a
   // person.
   response.on('timeout', () => {});

@@ -102,14 +102,19 @@ function keepCopy(
   const place = join(folder, basename(mount), ...parts.slice(0, -1));
   const target = join(place, name);
   const anchor = tasks.mountRoot(agentId, folder);
-  const written =
-    anchor !== null &&
-    mkdirInside(place, anchor) &&
-    tasks.writeIn(agentId, place, name, Buffer.from(file.b64, 'base64'), MAC_FILES_TOOL);
-  if (!written) {
+  const content = Buffer.from(file.b64, 'base64');
+  if (!anchor || !made(place, anchor) || !tasks.writeIn(agentId, place, name, content, MAC_FILES_TOOL)) {
     return `Kopie in den Chat-Ordner fehlgeschlagen (${target}) — dort liegt eine Verknüpfung im Weg oder der Ordner ist nicht beschreibbar.`;
   }
   return `Kopie von ${label}/${parts.join('/')} liegt unter ${target} (${sizeText(file.size)}, geändert ${minuteText(file.modified)}). Lies sie mit Read (auch PDF und Bilder) oder Bash; das Original auf dem Mac bleibt unverändert.`;
+}
+
+function made(folder: string, anchor: string): boolean {
+  try {
+    return mkdirInside(folder, anchor);
+  } catch {
+    return false;
+  }
 }
 
 /** What the agent reads of a folder. Names come from outside. */

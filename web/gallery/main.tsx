@@ -21,11 +21,13 @@ import { Layers } from './sections/layers.tsx';
 import { Marks } from './sections/marks.tsx';
 import { Messages } from './sections/messages.tsx';
 import { Navigation } from './sections/navigation.tsx';
+import { Screen } from './sections/screen.tsx';
 import { Surfaces } from './sections/surfaces.tsx';
 import { Words } from './sections/words.tsx';
 
 /** Whoever adds a section adds its line. */
 const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
+  { id: 'screen', title: 'Zusammen', view: Screen },
   { id: 'colours', title: 'Farben und Schrift', view: Colours },
   { id: 'buttons', title: 'Knöpfe', view: Buttons },
   { id: 'fields', title: 'Felder', view: Fields },

@@ -10,6 +10,8 @@ const [, , mount = '', host = ''] = process.argv;
 execFileSync('mkfifo', [`${mount}/fifo`]);
 
 const steps = [
+  // Left over when the daemon created a new `way` while there was none.
+  () => rmSync(`${mount}/real`, { recursive: true, force: true }),
   () => renameSync(`${mount}/way`, `${mount}/real`),
   () => symlinkSync(host, `${mount}/way`),
   () => place(() => symlinkSync(`${host}/a`, `${mount}/files/next`)),

@@ -66,9 +66,10 @@ test.each([
     calls['move a file'] = () => moveInside(at('mount/files/a'), at('mount/way/c'), mount, mount, trash);
   }
   const reads = { done: 0, refused: 0 };
+  const raced = () => Math.min(reads.done, reads.refused) >= 5;
   const end = performance.now() + SECONDS * 1_000;
   try {
-    while (performance.now() < end || Math.min(reads.done, reads.refused) < 5) {
+    while (performance.now() < end || (!raced() && performance.now() < end + 20_000)) {
       for (const [name, call] of Object.entries(calls)) {
         let outcome: unknown;
         try {
@@ -85,6 +86,7 @@ test.each([
     swapper.disconnect();
     await once(swapper, 'exit');
   }
+  expect(raced()).toBe(true);
   expect(contents(trash)).not.toContain(MARK);
 });
 

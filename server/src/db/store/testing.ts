@@ -6,6 +6,7 @@ import { testDb } from '../testing.ts';
 import type { AgentValues } from './agents.ts';
 import { id, now } from './core.ts';
 import { Store } from './index.ts';
+import type { ProjectEntry } from './projects.ts';
 
 /** A store in memory as start-up leaves it: with workspace, main chat and owner. */
 export function testStore(): Store {
@@ -56,16 +57,39 @@ export function putMessage(
   return messageId;
 }
 
-/** A round with further people besides its owner. */
-export function testRound(store: Store, owner: string, people: readonly string[] = []): string {
-  const roundId = id('chat');
-  statement(
-    store.db,
-    `INSERT INTO chats (id, workspace_id, type, title, user_id, created, updated)
-     SELECT ?, id, 'group', 'Runde', ?, ?, ? FROM workspaces`,
-  ).run(roundId, owner, now(), now());
-  for (const person of people) store.setRoundPerson(roundId, person, true);
-  return roundId;
+/** A round with further people besides its owner, and with these agents. */
+export function testRound(
+  store: Store,
+  owner: string,
+  people: readonly string[] = [],
+  agents: readonly string[] = [],
+): string {
+  return store.createGroup(store.bootstrap().workspace.id, {
+    title: 'Runde',
+    memberIds: agents,
+    leadId: null,
+    userId: owner,
+    peopleIds: people,
+  }).id;
+}
+
+/** A project in the data folder, whose path is its id. */
+export function testProject(store: Store, projectId: string, values: Partial<ProjectEntry> = {}): string {
+  store.projectIndex({
+    id: projectId,
+    workspaceId: store.bootstrap().workspace.id,
+    parentId: null,
+    slug: projectId,
+    name: 'Projekt',
+    goal: '',
+    path: projectId,
+    status: 'active',
+    inherits: true,
+    lead: null,
+    members: [],
+    ...values,
+  });
+  return projectId;
 }
 
 export function testTask(

@@ -1,0 +1,135 @@
+import { lstatSync } from 'node:fs';
+import { join } from 'node:path';
+import type { HistoryEntry } from '@norv/shared/records/agent';
+import { identityOf } from './git/authors.ts';
+import {
+  checkedHash,
+  excluded,
+  existsIn,
+  fields,
+  ignored,
+  LITERAL,
+  log,
+  runSync,
+  type Steps,
+  show,
+} from './git/operations.ts';
+import {
+  type GitCommand,
+  GitFailed,
+  gitInstalled,
+  gitSync,
+  type Repository,
+  type Setting,
+  withoutPrograms,
+} from './git/run.ts';
+
+export { GITIGNORE, GitConfigRefused, gitConfigWarning, maskedGitKey, SUBMODULE_KEY } from './git/texts.ts';
+export { GitFailed };
+
+/**
+ * The versions of a folder that only the daemon and the person at this machine write, such as the data folder.
+ * Everything happens at once, so that a change and its commit are one step.
+ */
+export class Git {
+  private readonly repository: Repository;
+
+  private constructor(root: string, settings: readonly Setting[] = []) {
+    this.repository = { folder: root, gitDir: join(root, '.git'), settings };
+  }
+
+  /** The repository of the folder, created when there is none; null where git is not installed. */
+  static open(root: string): Git | null {
+    if (!gitInstalled()) return null;
+    if (!hasRepository(root)) gitSync({ folder: root }, { args: ['init', '-q', '-b', 'main'] });
+    // A restored data folder may bring a configuration that names programs.
+    const keys = fields(new Git(root).git({ args: ['config', '--null', '--name-only', '--list'] }));
+    return new Git(root, withoutPrograms(keys));
+  }
+
+  /** The history of a folder that has one; null when there is none. Nothing is created, and no work file read. */
+  static exists(root: string): GitHistory | null {
+    return hasRepository(root) && gitInstalled() ? new Git(root) : null;
+  }
+
+  /** One command of git, with what it wrote. */
+  run(args: readonly string[], author?: string, input?: string): string {
+    return this.git({ args, author: author === undefined ? undefined : identityOf(author), input });
+  }
+
+  /** Uncommitted paths that the ignore rules let through. */
+  changed(): string[] {
+    const args = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=all'];
+    return fields(this.git({ args })).map((field) => field.slice(3));
+  }
+
+  /** Untracked paths below a folder that the ignore rules exclude; a folder ends in "/". */
+  ignored(path: string): string[] {
+    return this.all(ignored(path));
+  }
+
+  /** Which of the paths the ignore rules themselves exclude. */
+  excluded(paths: readonly string[]): string[] {
+    return this.all(excluded(paths));
+  }
+
+  /** Commits all changes, or only those of the paths; null when there are none. */
+  commit(author: string, message: string, paths?: readonly string[]): string | null {
+    if (paths?.length === 0) return null;
+    const only = ['--', ...(paths ?? ['.'])];
+    this.git({ args: [LITERAL, 'add', '-A', ...only] });
+    if (!this.isStaged(only)) return null;
+    // With paths, what else is staged stays out: a commit that failed may have left it there.
+    this.git({
+      args: [LITERAL, 'commit', '-q', '-m', message, ...(paths ? only : [])],
+      author: identityOf(author),
+    });
+    return this.git({ args: ['rev-parse', 'HEAD'] }).trim();
+  }
+
+  /** The commits that touch the paths, newest first. */
+  log(paths: readonly string[], n = 50): HistoryEntry[] {
+    return this.all(log(paths, n));
+  }
+
+  /** The patch of one commit, limited to the paths. */
+  show(hash: string, paths: readonly string[]): string {
+    return this.all(show(hash, paths));
+  }
+
+  /** Puts a path back to its state in a commit, without committing that. Files that came later stay. */
+  restore(hash: string, path: string): void {
+    checkedHash(hash);
+    this.git({ args: [LITERAL, 'rm', '-r', '-q', '--cached', '--ignore-unmatch', '--', path] });
+    this.git({ args: [LITERAL, 'checkout', hash, '--', path] });
+  }
+
+  existsIn(hash: string, path: string): boolean {
+    return this.all(existsIn(hash, path));
+  }
+
+  private isStaged(only: readonly string[]): boolean {
+    try {
+      this.git({ args: [LITERAL, 'diff', '--cached', '--quiet', '--no-ext-diff', '--no-textconv', ...only] });
+      return false;
+    } catch (error) {
+      if (error instanceof GitFailed && error.status === 1) return true;
+      throw error;
+    }
+  }
+
+  private git(command: GitCommand): string {
+    return gitSync(this.repository, command);
+  }
+
+  private all<T>(steps: Steps<T>): T {
+    return runSync(steps, (command) => this.git(command));
+  }
+}
+
+/** What can be asked of a repository that agents write, whatever its configuration says at that moment. */
+export type GitHistory = Pick<Git, 'log' | 'show' | 'existsIn'>;
+
+function hasRepository(root: string): boolean {
+  return lstatSync(join(root, '.git'), { throwIfNoEntry: false }) !== undefined;
+}

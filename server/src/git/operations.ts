@@ -1,0 +1,133 @@
+import type { HistoryEntry } from '@norv/shared/records/agent';
+import { isHumanAddress } from './authors.ts';
+import { type GitCommand, GitFailed } from './run.ts';
+
+/*
+ * What can be asked of a repository, as steps: each one asks for a git command and goes on with what it wrote. The
+ * data folder runs them at once, projects beside everything else.
+ */
+
+export type Steps<T> = Generator<GitCommand, T, string>;
+
+/** Goes through the steps while the whole process waits. */
+export function runSync<T>(steps: Steps<T>, run: (command: GitCommand) => string): T {
+  let step = steps.next();
+  while (!step.done) {
+    let output: string;
+    try {
+      output = run(step.value);
+    } catch (error) {
+      step = steps.throw(error);
+      continue;
+    }
+    step = steps.next(output);
+  }
+  return step.value;
+}
+
+export async function run<T>(steps: Steps<T>, start: (command: GitCommand) => Promise<string>): Promise<T> {
+  let step = steps.next();
+  while (!step.done) {
+    let output: string;
+    try {
+      output = await start(step.value);
+    } catch (error) {
+      step = steps.throw(error);
+      continue;
+    }
+    step = steps.next(output);
+  }
+  return step.value;
+}
+
+/** Paths are names, never patterns: a file may be called `*` or begin with a colon. */
+export const LITERAL = '--literal-pathspecs';
+
+/** The newest commits that touch the paths, back from `start`; none when there is no history yet. */
+export function* log(paths: readonly string[], n: number, start = 'HEAD'): Steps<HistoryEntry[]> {
+  let output: string;
+  try {
+    output = yield {
+      args: [
+        LITERAL,
+        'log',
+        `-n${n}`,
+        '--format=%x1e%H%x1f%an%x1f%aI%x1f%ae%x1f%s',
+        '--name-only',
+        '--no-ext-diff',
+        '--no-textconv',
+        start,
+        '--',
+        ...paths,
+      ],
+    };
+  } catch (error) {
+    if (error instanceof GitFailed) return [];
+    throw error;
+  }
+  return output.split('\x1e').flatMap(readEntry);
+}
+
+function readEntry(block: string): HistoryEntry[] {
+  const [first = '', ...lines] = block.split('\n');
+  // Whoever commits from a container writes what it likes into these fields.
+  const [hash = '', author = '', time = '', address = '', ...message] = first.split('\x1f');
+  if (!/^[0-9a-f]{40,64}$/.test(hash)) return [];
+  return [
+    {
+      hash,
+      author,
+      human: isHumanAddress(address),
+      time,
+      message: message.join(' '),
+      files: lines.map((line) => line.trim()).filter((line) => line !== ''),
+    },
+  ];
+}
+
+/** The patch of one commit, limited to the paths. */
+export function* show(hash: string, paths: readonly string[]): Steps<string> {
+  const format = ['--format=', '--no-color', '--find-renames', '--no-ext-diff', '--no-textconv'];
+  return yield { args: [LITERAL, 'show', ...format, checkedHash(hash), '--', ...paths] };
+}
+
+export function* existsIn(hash: string, path: string): Steps<boolean> {
+  if (!HASH.test(hash)) return false;
+  try {
+    return (yield { args: [LITERAL, 'ls-tree', '--name-only', hash, '--', path] }) !== '';
+  } catch (error) {
+    if (error instanceof GitFailed) return false;
+    throw error;
+  }
+}
+
+/** Untracked paths below a folder that the ignore rules exclude. */
+export function* ignored(path: string): Steps<string[]> {
+  const what = ['--others', '--ignored', '--exclude-standard', '--directory'];
+  return fields(yield { args: [LITERAL, 'ls-files', '-z', ...what, '--', path] });
+}
+
+/** Which of the paths the ignore rules themselves exclude. */
+export function* excluded(paths: readonly string[]): Steps<string[]> {
+  if (paths.length === 0) return [];
+  try {
+    // This command takes no literal paths, and "./" keeps a leading colon a name.
+    const input = paths.map((path) => `./${path}\0`).join('');
+    return fields(yield { args: ['check-ignore', '--stdin', '-z'], input }).map((path) => path.slice(2));
+  } catch (error) {
+    if (error instanceof GitFailed && error.status === 1) return [];
+    throw error;
+  }
+}
+
+/** The parts of an output that are ended by NUL characters. */
+export function fields(output: string): string[] {
+  return output.split('\0').filter((field) => field !== '');
+}
+
+const HASH = /^[0-9a-f]{7,40}$/;
+
+export function checkedHash(hash: string): string {
+  if (!HASH.test(hash)) throw new Error('Ungültiger Commit');
+  return hash;
+}

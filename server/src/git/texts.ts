@@ -1,0 +1,76 @@
+import { cut } from '@norv/shared/text';
+
+/** The marker of a refusal that is about a nested repository; its path follows. */
+export const SUBMODULE_KEY = 'submodule:';
+
+/** What is versioned of the data folder: configuration that people and agents write, and nothing secret. */
+export const GITIGNORE = `# Von Norv verwaltet: nur Konfiguration wird versioniert.
+/*
+!/.gitignore
+!/NORV.md
+!/MEMORY.md
+!/departments.yaml
+!/agents/
+/agents/*/*
+!/agents/*/AGENT.md
+!/agents/*/MEMORY.md
+!/agents/*/skills/
+!/skills/
+!/mcp/
+!/memory/
+/memory/*
+!/memory/facts.jsonl
+!/memory/goldset.json
+secrets.env
+*.env
+master.key
+`;
+
+/** A project's repository holds settings or nested repositories that could start other programs. */
+export class GitConfigRefused extends Error {
+  override readonly name = 'GitConfigRefused';
+  readonly keys: readonly string[];
+  /** Names the state that was refused, so that it is told once. */
+  readonly hash: string;
+
+  constructor(keys: readonly string[], hash: string) {
+    super(`Git-Einstellungen nicht erlaubt: ${keys.join(', ')}`);
+    this.keys = keys;
+    this.hash = hash;
+  }
+}
+
+/** A key that everybody in a project may see: the address in one such as `url.<address>.insteadof` may hold a login. */
+export function maskedGitKey(key: string): string {
+  const [, section, subsection = '', name] = /^([^.]+)\.(.+)\.([^.]+)$/s.exec(key) ?? [];
+  return /[@:/\\]/.test(subsection) ? `${section}.….${name}` : key;
+}
+
+/** Why a project is no longer committed, and what helps. */
+export function gitConfigWarning(keys: readonly string[]): string {
+  const settings = keys.filter((key) => !key.startsWith(SUBMODULE_KEY));
+  const nested = keys
+    .filter((key) => key.startsWith(SUBMODULE_KEY))
+    .map((key) => key.slice(SUBMODULE_KEY.length).trim());
+  const parts: string[] = [];
+  if (settings.length > 0) {
+    parts.push(
+      `die Git-Einstellungen dieses Projekts enthalten ${listed(settings.map(maskedGitKey))}. Norvd-Projekte erlauben keine eigenen Git-Einstellungen — entferne die genannten aus .git/config.`,
+    );
+    if (settings.some((key) => key.startsWith('filter.lfs.') || key.startsWith('lfs.'))) {
+      parts.push('Git LFS geht in Norvd-Projekten nicht.');
+    }
+  }
+  if (nested.length > 0) {
+    parts.push(
+      `${settings.length > 0 ? 'Dazu enthält das Projekt' : 'das Projekt enthält'} ein verschachteltes Repo (Submodul: ${listed(nested)}). Das geht in Norvd-Projekten nicht — lösch den .git-Ordner darin (oder trag den Ordner in .gitignore ein), entferne .gitmodules und nimm den Ordner mit git rm --cached <ordner> aus dem Index.`,
+    );
+  }
+  return `Der automatische Commit ist gestoppt: ${parts.join(' ')}`;
+}
+
+function listed(items: readonly string[]): string {
+  const shown = items.slice(0, 3).map((item) => `„${cut(item, 80)}“`);
+  const more = items.length - shown.length;
+  return shown.join(', ') + (more > 0 ? ` und ${more} weitere` : '');
+}

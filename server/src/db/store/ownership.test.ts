@@ -1,0 +1,72 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Store } from './index.ts';
+import { putMessage, testAgent, testRound, testStore, testTask } from './testing.ts';
+
+let store: Store;
+let ada: string;
+let chatId: string;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-15T12:00:00Z') });
+  store = testStore();
+  const { agent, chat } = testAgent(store);
+  ada = agent.id;
+  chatId = chat.id;
+});
+
+afterEach(() => vi.useRealTimers());
+
+test('a task runs for who asked for it, and in a round with the skills of everybody', () => {
+  const mia = store.addUser('Mia');
+  const miasChat = store.newChat(ada, null, mia).id;
+  const round = testRound(store, OWNER_ID, [mia]);
+  const cases: [task: string, owner: string, skills: string][] = [
+    [testTask(store, ada, chatId, { requestedBy: mia }), mia, mia],
+    [testTask(store, ada, miasChat), mia, mia],
+    [testTask(store, ada, round, { requestedBy: mia }), mia, round],
+    [testTask(store, ada, null), OWNER_ID, OWNER_ID],
+    ['tsk_none', OWNER_ID, OWNER_ID],
+  ];
+  for (const [task, owner, skills] of cases) {
+    expect([store.taskOwner(task), store.taskSkillUser(task)]).toEqual([owner, skills]);
+  }
+  expect([store.taskOwner(null), store.taskChat(null)]).toEqual([OWNER_ID, null]);
+});
+
+test('what an agent ended since then comes in its order', () => {
+  const [done, running, cancelled, blocked] = ['done', 'running', 'cancelled', 'blocked'].map((status) => {
+    vi.advanceTimersByTime(1000);
+    return testTask(store, ada, chatId, { status });
+  });
+  testTask(store, testAgent(store, { name: 'Bo' }).agent.id, chatId, { status: 'done' });
+  const ended = (since: string | null): string[] => store.tasksEndedSince(ada, since).map(({ id }) => id);
+  expect(ended(null)).toEqual([done, cancelled, blocked]);
+  expect(ended('2026-03-15T12:00:01.000Z')).toEqual([cancelled, blocked]);
+  expect(ended(null)).not.toContain(running);
+});
+
+test('the newest result of a task counts, whatever broken cards there are', () => {
+  const task = testTask(store, ada, chatId);
+  const put = (title: string, created: string): string =>
+    putMessage(store, chatId, { created, card: { type: 'result', taskId: task, title } });
+  expect(store.resultCard(task)).toBeNull();
+  put('Neu', '2026-03-15T12:00:02.000Z');
+  put('Alt', '2026-03-15T12:00:01.000Z');
+  putMessage(store, chatId, { card: { type: 'approval', taskId: task } });
+  putMessage(store, chatId, { card: '{kaputt' });
+  expect(store.resultCard(task)).toMatchObject({ title: 'Neu' });
+});
+
+test('only cards that an agent waits for are waiting cards', () => {
+  const put = (type: string, second: number, chat = chatId, status = 'open'): string =>
+    putMessage(store, chat, { created: `2026-03-15T12:00:0${second}.000Z`, card: { type, status } });
+  const bo = testAgent(store, { name: 'Bo' });
+  const waiting = [put('approval', 1), put('question', 2), put('takeover', 3)];
+  put('setting', 1);
+  put('result', 1, chatId, 'new');
+  put('question', 5);
+  put('question', 1, bo.chat.id);
+  store.archiveAgent(bo.agent.id);
+  expect(store.waitingCardsBefore('2026-03-15T12:00:05.000Z').map(({ id }) => id)).toEqual(waiting.reverse());
+});

@@ -29,6 +29,11 @@ export function identityOf(author: string): Identity {
   return { name, address: `${author.toLowerCase().replace(/[^a-z0-9]+/g, '-')}@agents.norv.invalid` };
 }
 
+/** Whether this author value stands for somebody who is no agent. */
+export function isFixedAuthor(author: string): boolean {
+  return FIXED.has(author);
+}
+
 export function isHumanAddress(address: string): boolean {
   return address === HUMAN.address || address === FORMER_HUMAN_ADDRESS;
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { PairingRequest } from '@norv/shared/records/devices';
 import { ChatTools } from '../chat-tools.ts';
+import { HarnessOrder } from '../harness-order.ts';
 import { Heartbeat } from '../heartbeat.ts';
 import { McpEndpoint } from '../mcp.ts';
 import { noAppRequests, noApps, noMcpRegistry } from '../neighbours/apps.ts';
@@ -42,7 +43,6 @@ import {
   noCeoTrust,
   noConfiguration,
   noExternalBudget,
-  noHarnessOrder,
   noHarnessService,
   noLlmProxy,
   noSettings,
@@ -89,7 +89,7 @@ export function compose(engine: Engine): void {
   if ('hostLogin' in runtime) runtime.hostLogin = () => hostLoginEnv(engine);
 
   make.harness = noHarnessService();
-  make.harnessOrder = noHarnessOrder();
+  make.harnessOrder = new HarnessOrder(engine);
   make.speech = noSpeech();
   make.attachments = noAttachments();
   make.apps = noApps();

@@ -7,7 +7,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { HARD_EFFECTS } from '@norv/shared/effects';
-import type { HarnessOrderSettings, HarnessOrderState } from '@norv/shared/harness';
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
@@ -17,7 +16,7 @@ import { keyAgent } from '../computer-keys.ts';
 import type { McpToolDef } from '../mcp/tool.ts';
 import { missing, notFound } from '../neighbours/missing.ts';
 import { EMPTY_CONTEXT, type PromptContext } from '../prompts/context.ts';
-import type { Execution, HarnessLimitSignal, RunEnd } from '../runtime/adapter.ts';
+import type { Execution } from '../runtime/adapter.ts';
 
 /** The agents as folders, and what stands in them. */
 export interface Configuration {
@@ -72,64 +71,6 @@ export interface HarnessService {
 }
 
 export const noHarnessService = (): HarnessService => ({ loginEnv: () => ({}), known: () => null });
-
-/** Which harness runs when the first choice can't. */
-export interface HarnessOrder {
-  settings(): HarnessOrderSettings;
-  /** The agent with the harness and the models that run now. */
-  effective(agent: Agent, forOwner: boolean): Agent;
-  resolve(
-    agent: Agent,
-    forOwner: boolean,
-  ): { harness: Harness | null; model: string; chatModel: string | null; reason: string | null };
-  first(forOwner?: boolean): Harness | null;
-  /** A short German sentence why the harness can't run now, or null. */
-  reason(harness: Harness, settings?: HarnessOrderSettings, forOwner?: boolean): string | null;
-  state(forOwner: boolean): HarnessOrderState;
-  markExhausted(harness: Harness, signal: HarnessLimitSignal): void;
-  switchNote(chatId: string, stored: Agent, running: Agent, forOwner: boolean): string | null;
-  helperRun(input: HelperRunInput): Promise<HelperRunResult>;
-  /** Puts away what interrupted helper runs left behind. */
-  removeLeftovers(): void;
-}
-
-export interface HelperRunInput {
-  chatId: string | null;
-  kind: 'short' | 'norv';
-  prompt: string;
-  system: string;
-  tier: 'small' | 'default';
-  jsonSchema?: Record<string, unknown>;
-  maxBudgetUsd?: number;
-}
-
-export interface HelperRunResult {
-  end: RunEnd | null;
-  runId: string | null;
-  harness: Harness | null;
-  /** Why none could run. */
-  skipped: string | null;
-}
-
-export const noHarnessOrder = (): HarnessOrder => ({
-  settings: () => ({ order: ['claude', 'codex', 'grok'], disabled: [] }),
-  effective: (agent) => agent,
-  resolve: ({ harness, model, chatModel }) => ({ harness, model, chatModel, reason: null }),
-  first: () => 'claude',
-  reason: () => null,
-  state: () => ({
-    order: ['claude', 'codex', 'grok'],
-    disabled: [],
-    exhausted: {},
-    available: { claude: true, codex: false, grok: false },
-    reasons: { claude: null, codex: null, grok: null },
-    first: 'claude',
-  }),
-  markExhausted: () => {},
-  switchNote: () => null,
-  helperRun: async () => ({ end: null, runId: null, harness: null, skipped: 'Kein Harness verfügbar' }),
-  removeLeftovers: () => {},
-});
 
 /** Forwards the model requests of containers, so that no login lies in them. */
 export interface LlmProxy {

@@ -4,6 +4,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { ChatTools } from '../chat-tools.ts';
 import type { Store } from '../db/store/index.ts';
 import { EventBuffer } from '../events/buffer.ts';
+import type { HarnessOrder } from '../harness-order.ts';
 import type { Heartbeat } from '../heartbeat.ts';
 import type { MacFoldersEnv } from '../mac-folders.ts';
 import type { McpEndpoint } from '../mcp.ts';
@@ -47,7 +48,6 @@ import type {
   CeoTrust,
   Configuration,
   ExternalBudget,
-  HarnessOrder,
   HarnessService,
   LlmProxy,
   Settings,

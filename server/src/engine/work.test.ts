@@ -5,22 +5,20 @@ import { testAgent } from '../db/store/testing.ts';
 import type { RuntimeAdapter } from '../runtime/adapter.ts';
 import { MockAdapter } from '../runtime/mock.ts';
 import type { Engine } from './index.ts';
-import { noHarnessOrder } from './pending.ts';
 import { testEngine } from './testing.ts';
 
 const named = (name: RuntimeAdapter['name']) => Object.assign(new MockAdapter(0), { name }) as RuntimeAdapter;
 
 /** An agent whose harnesses are out of reach for these reasons. */
 function stuck(harness: Harness, reasons: Partial<Record<Harness, string>>, fields: Partial<Engine> = {}) {
-  const harnessOrder: Engine['harnessOrder'] = {
-    ...noHarnessOrder(),
-    resolve: () => ({ harness: null, model: '', chatModel: null, reason: null }),
-    reason: (asked) => reasons[asked] ?? null,
-  };
   const moreRuntimes = { codex: named('codex-cli'), grok: named('grok-cli') };
   const { engine } = testEngine({
     runtime: named('claude-cli'),
-    with: { harnessOrder, moreRuntimes, ...fields },
+    with: { moreRuntimes, ...fields },
+  });
+  Object.assign(engine.harnessOrder, {
+    resolve: () => ({ harness: null, model: '', chatModel: null, reason: null }),
+    reason: (asked: Harness) => reasons[asked] ?? null,
   });
   return { engine, agent: testAgent(engine.store, { harness }).agent };
 }

@@ -24,8 +24,10 @@ import type { TaskOrigin } from '../neighbours/tasks.ts';
 import type { PromptContext } from '../prompts/context.ts';
 import type { RunDone, RunEnd, RuntimeAdapter } from '../runtime/adapter.ts';
 import * as announce from './announce.ts';
+import { agentBusy } from './busy.ts';
 import * as ceoChats from './ceo-chats.ts';
 import * as excerpt from './chat-excerpt.ts';
+import * as commitments from './commitments.ts';
 import { compose } from './compose.ts';
 import * as costs from './costs.ts';
 import * as events from './events.ts';
@@ -402,7 +404,7 @@ export class Engine extends Services {
 
   /** Whether the agent works or has work waiting. */
   agentBusy(agentId: string): boolean {
-    return notBuilt('agentBusy', agentId);
+    return agentBusy(this, agentId);
   }
 
   // Money
@@ -489,12 +491,12 @@ export class Engine extends Services {
     source: Commitment['source'],
     options: { anyAgent?: boolean } = {},
   ): CommitmentAnswer {
-    return notBuilt('createCommitment', agent, chat, wish, source, options);
+    return commitments.createCommitment(this, agent, chat, wish, source, options);
   }
 
   /** A promise is due: wakes its agent, once. */
   fulfillCommitment(commitmentId: string): void {
-    notBuilt('fulfillCommitment', commitmentId);
+    commitments.fulfillCommitment(this, commitmentId);
   }
 
   /** Settles a promise and its card. */
@@ -503,7 +505,7 @@ export class Engine extends Services {
     status: Exclude<Commitment['status'], 'open'>,
     hint?: string,
   ): Commitment | null {
-    return notBuilt('finishCommitment', commitmentId, status, hint);
+    return commitments.finishCommitment(this, commitmentId, status, hint);
   }
 
   /** A person calls a promise off. */

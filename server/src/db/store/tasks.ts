@@ -65,6 +65,14 @@ export const tasks = {
     return select(this, `WHERE t.agent_id = ? ${NEWEST} LIMIT 50`, agent);
   },
 
+  /** The same tasks, only with their state: for what is asked of every agent again and again. */
+  latestTasks(this: Store, agent: string): Pick<Task, 'id' | 'status'>[] {
+    return statement<Pick<Task, 'id' | 'status'>>(
+      this.db,
+      'SELECT id, status FROM tasks WHERE agent_id = ? ORDER BY updated DESC, rowid DESC LIMIT 50',
+    ).all(agent);
+  },
+
   task(this: Store, task: string): Task | null {
     return select(this, 'WHERE t.id = ?', task)[0] ?? null;
   },

@@ -1,10 +1,13 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { FakeComputers } from '../../test/fakes/computers.ts';
+import { PAUSE } from './chat-tools/gate.ts';
 import { type WorkingChat, workingChat } from './chat-tools/testing.ts';
 import type { TurnOrigin } from './chat-tools.ts';
 import type { RunLocation } from './engine/types.ts';
 import { McpEndpoint } from './mcp.ts';
+import type { GatewayCheck, GatewayContext } from './neighbours/apps.ts';
+import type { OfficeRun } from './neighbours/tasks.ts';
 
 test.each<[TurnOrigin, boolean]>([
   [{}, true],
@@ -77,4 +80,67 @@ test("a read of the Mac's folders counts for its turn alone", () => {
   nextTurn();
   engine.chatRun.noteTool(gate, { file_path: join(gate.folder, 'a') });
   expect(gate.downloads).toBe(false);
+});
+
+test('an app call sends the files that stood on its card, also when it was decided late', async () => {
+  const chat = workingChat({}, { cfg: { waitMs: 1 } });
+  const { engine, gate, card, nextTurn } = chat;
+  let context: GatewayContext | undefined;
+  let ask: GatewayCheck = () => expect.fail();
+  engine.apps.gatewayTools = (given, check) => {
+    context = given;
+    ask = check;
+    return [];
+  };
+  engine.chatRun.appsTools(gate);
+  const file = {
+    path: '/a',
+    name: 'a.png',
+    mime: 'image/png',
+    size: 1,
+    sha256: 'ab',
+    field: 'image',
+    value: 'a.png',
+  };
+  const call: Parameters<GatewayCheck>[0] = {
+    tool: 'mcp__apps__bild__edit',
+    input: { image: 'a.png' },
+    classification: { effect: 'internal', title: 'Bild ändern', preview: { kind: 'fields', fields: [] } },
+    rule: 'ask',
+    signal: new AbortController().signal,
+    files: [file],
+  };
+  expect(await ask(call)).toEqual({ allowed: false, message: PAUSE });
+  const before = context?.runId;
+  const { message } = card('approval');
+  engine.tasks.decideApproval(message.id, { decision: 'approve' }, { kind: 'human', userId: 'usr_owner' });
+
+  nextTurn();
+  expect(context?.runId).not.toBe(before);
+  const swapped = { ...call, files: [{ ...file, sha256: 'cd' }] };
+  expect(await ask(swapped)).toEqual({ allowed: true, input: call.input, files: [file] });
+});
+
+test('office files are shown at once, and made where the run works by then', () => {
+  const { engine, agent, gate } = workingChat();
+  let run: OfficeRun | undefined;
+  engine.tasks.officeTools = (given) => {
+    run = given;
+    return [];
+  };
+  const written: string[] = [];
+  engine.tasks.writeIn = (_agent, folder, name) => written.push(join(folder, name)) > 0;
+  engine.chatRun.workTools(agent, gate);
+  engine.chatRun.located(gate, place({ execution: container }));
+  expect(run?.execution).toBe(container);
+
+  const path = join(gate.folder, 'outputs/Plan.docx');
+  expect(run?.chat?.save('Plan.docx', new Uint8Array(), 'create_document')).toBe('');
+  expect(written).toEqual([path]);
+  const done = () => run?.chat?.done('Plan.docx', '');
+  expect(done()).toMatch(/^Gespeichert als .* ließ sich nicht anlegen — zeig die Datei mit show —/);
+  engine.media.showFiles = () => ({ attachments: [], duplicate: 1 });
+  expect(done()).toBe(
+    `Gespeichert als ${path}. Der Nutzer hat genau diese Fassung schon gesehen — nicht zusätzlich mit show zeigen.`,
+  );
 });

@@ -69,6 +69,7 @@ import type {
   TurnToolsContext,
   WakeReason,
 } from './types.ts';
+import * as wakeCalls from './wake-calls.ts';
 import * as warmClose from './warm-close.ts';
 import * as work from './work.ts';
 
@@ -458,11 +459,11 @@ export class Engine extends Services {
 
   /** What the agent reads when it is woken; null when there is nothing to do. */
   wakeCallText(agentId: string, reason: WakeReason): string | null {
-    return notBuilt('wakeCallText', agentId, reason);
+    return wakeCalls.wakeCallText(this, agentId, reason);
   }
 
   wakeInRound(chat: Chat, agentId: string, reason: WakeReason): void {
-    notBuilt('wakeInRound', chat, agentId, reason);
+    wakeCalls.wakeInRound(this, chat, agentId, reason);
   }
 
   /** Closes the run of a wake-up and shows what the agent had to say, if anything. */
@@ -475,7 +476,7 @@ export class Engine extends Services {
     reason: WakeReason,
     commitmentId: string | null,
   ): RunOutcome {
-    return notBuilt('finishWakeCall', runId, agent, chat, text, end, reason, commitmentId);
+    return wakeCalls.finishWakeCall(this, runId, agent, chat, text, end, reason, commitmentId);
   }
 
   /** A task is done, blocked or cancelled: keeps promises, tells rounds and missions. */

@@ -85,7 +85,7 @@ export class ChatTools {
   /** The daemon's tools for the work itself. After a pause none of them runs any more. */
   workTools(agent: Agent, gate: ChatGate): McpToolDef[] {
     const { tasks, projects } = this.#engine;
-    const project = projectOf(this.#engine, gate.chatId);
+    const project = projectOf(this.#engine, gate);
     const tools = [
       ...browserTools(this.#engine, gate),
       ...tasks.officeTools(officeRun(this.#engine, gate), agent.name, null),
@@ -111,7 +111,7 @@ export class ChatTools {
       'create_spreadsheet',
       'create_presentation',
       'create_pdf',
-      ...(projectOf(this.#engine, gate.chatId) ? ['project_note'] : []),
+      ...(projectOf(this.#engine, gate) ? ['project_note'] : []),
       ...(gate.macNode.length ? [MAC_FILES_TOOL] : []),
     ];
   }

@@ -34,7 +34,7 @@ export function appsTools(engine: Engine, gate: ChatGate): McpToolDef[] {
     (result, { app, fetch }) =>
       media.fromAppResult(result, { chatId, taskId: null, agentId }, app, fetch, {
         dir: folder,
-        absolute: gate.inContainer || projectOf(engine, chatId) !== null,
+        absolute: gate.inContainer || projectOf(engine, gate) !== null,
       }),
   );
 }

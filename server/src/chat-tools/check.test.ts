@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ApprovalRule } from '@norv/shared/records/rules';
 import { describe, expect, it } from 'vitest';
-import { testVault } from '../db/store/testing.ts';
+import { testProject, testVault } from '../db/store/testing.ts';
 import { noApprovalRules, type RuleVerdict } from '../engine/pending.ts';
 import type { ApprovalDecision } from '../neighbours/tasks.ts';
 import { PAUSE } from './gate.ts';
@@ -203,6 +203,39 @@ describe('without a card', () => {
     const audit = engine.store.db.prepare("SELECT actor, object FROM audit WHERE action = 'action.blocked'");
     expect(audit.all()).toEqual(Array(2).fill({ actor: agent.id, object: chat.id }));
   });
+
+  it.each([
+    [{ location: 'norv' }, true],
+    [{ location: 'external', deviceId: null }, true],
+    [{ location: 'external', deviceId: 'local' }, false],
+  ] as const)(
+    'writes in the folder of its project unless that only mirrors another (%o)',
+    async (where, writes) => {
+      const test = workingChat();
+      const { engine, agent } = test;
+      const folder = join(engine.cfg.dataDir, 'projects', 'a');
+      const project = testProject(engine.store, 'prj_a', where);
+      engine.projects.folder = () => folder;
+      engine.projects.protected = (path) =>
+        path.endsWith('PROJECT.md') ? 'Das ändert nur der Nutzer.' : null;
+      const gate = engine.chatRun.gate(
+        agent,
+        engine.store.newChat(agent.id, project, 'usr_owner'),
+        () => null,
+      );
+      mkdirSync(folder, { recursive: true });
+      const call = async (tool: string, name: string) => {
+        const input = { file_path: join(folder, name), content: '' };
+        return (await engine.chatRun.check(gate, tool, input, new AbortController().signal)).behavior;
+      };
+      writeFileSync(join(folder, 'a.md'), '');
+      expect(await call('Read', 'a.md')).toBe('allow');
+      expect(await call('Write', 'a.md')).toBe(writes ? 'allow' : 'deny');
+      expect(await call('Write', 'PROJECT.md')).toBe('deny');
+      engine.store.archiveProject(project);
+      expect(await call('Write', 'a.md')).toBe('deny');
+    },
+  );
 
   it('on the host never follows a link that leads out of the folder', async () => {
     const { gate, check } = workingChat();

@@ -62,6 +62,8 @@ export interface ChatGate {
 
   /** The turn to which what follows belongs. */
   turn: string | null;
+  /** As the turn found it: a project's record counts tasks and costs, too much work for each call. */
+  project: ChatProject | null;
   /** It has fetched something from the network. */
   web: boolean;
   /** It has read in the person's Mac folders. */
@@ -70,6 +72,15 @@ export interface ChatGate {
   paused: boolean;
   /** The same for the engine, which ends the process after the turn and clears the mark. */
   timedOut: boolean;
+}
+
+export interface ChatProject {
+  id: string;
+  folder: string;
+  /** The mirror of another device's folder is changed by tasks alone, which write the changes back. */
+  writable: boolean;
+  /** It is the person's own folder. */
+  external: boolean;
 }
 
 export function makeGate(engine: Engine, agent: Agent, chat: Chat, runKey: () => string | null): ChatGate {
@@ -92,6 +103,7 @@ export function makeGate(engine: Engine, agent: Agent, chat: Chat, runKey: () =>
     macFolders: [],
     macPending: [],
     turn: null,
+    project: null,
     web: false,
     downloads: false,
     paused: false,
@@ -120,7 +132,7 @@ export function located(engine: Engine, gate: ChatGate, { execution, browser }: 
 export function refresh(gate: ChatGate): void {
   const turn = gate.runKey();
   if (turn === gate.turn) return;
-  Object.assign(gate, { turn, web: false, downloads: false, paused: false });
+  Object.assign(gate, { turn, project: null, web: false, downloads: false, paused: false });
 }
 
 /** A wait ran out: the turn has to end. */
@@ -141,13 +153,19 @@ export function chatPerson({ store }: Pick<Engine, 'store'>, chatId: string): st
   return store.chatOwner(chatId) ?? OWNER_ID;
 }
 
-/** The folder of the chat's project. The mirror of another device's folder is changed by tasks alone. */
-export function projectOf(
+/** The folder of the chat's project; null in a chat without one. */
+export function projectOf({ store, projects }: Engine, gate: ChatGate): ChatProject | null {
+  refresh(gate);
+  gate.project ??= findProject({ store, projects }, gate.chatId);
+  return gate.project && !store.projectArchived(gate.project.id) ? gate.project : null;
+}
+
+function findProject(
   { store, projects }: Pick<Engine, 'store' | 'projects'>,
   chatId: string,
-): { id: string; folder: string; writable: boolean; external: boolean } | null {
+): ChatProject | null {
   const id = store.chat(chatId)?.projectId;
-  const project = id && !store.projectArchived(id) ? store.project(id) : null;
+  const project = id ? store.project(id) : null;
   const folder = project && projects.folder(project);
   if (!project || !folder) return null;
   const external = project.location === 'external';
@@ -161,7 +179,7 @@ export function connectorsOf(gate: ChatGate, agent: Agent | null): string[] {
 
 /** What the policy has to know about a call of this chat. */
 export function classContext(engine: Engine, gate: ChatGate, agent: Agent | null): ClassificationContext {
-  const project = projectOf(engine, gate.chatId);
+  const project = projectOf(engine, gate);
   const mounts = gate.macFolders.map(({ mount }) => mount);
   return {
     ...FILES_ON_DISK,
@@ -194,7 +212,7 @@ export function promptInfo(engine: Engine, gate: ChatGate): ChatToolsInfo {
     macPending: gate.macPending,
     ...(macNode.length > 0 && { macNode: macNode.map(({ label }) => label), macDevice: gate.macDevice }),
     ...(macNodeOff.length > 0 && { macNodeOff }),
-    project: projectOf(engine, gate.chatId),
+    project: projectOf(engine, gate),
     browser: gate.browser,
     pdf: gate.execution !== null,
     apps: Boolean(engine.apps.agentAppsText(gate.agentId, gate.appsPrincipal)),

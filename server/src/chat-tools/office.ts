@@ -21,7 +21,7 @@ export function officeRun(engine: Engine, gate: ChatGate): OfficeRun {
     agentId,
     computerKey: gate.key,
     get workDir() {
-      const project = projectOf(engine, chatId);
+      const project = projectOf(engine, gate);
       return project?.writable ? project.folder : folder;
     },
     runDir: folder,
@@ -31,7 +31,7 @@ export function officeRun(engine: Engine, gate: ChatGate): OfficeRun {
     chat: {
       save: (file, data, tool) => {
         if (!tasks.writeIn(agentId, outputs, file, data, tool)) return null;
-        const project = projectOf(engine, chatId);
+        const project = projectOf(engine, gate);
         const copied =
           project?.writable &&
           !project.external &&

@@ -179,3 +179,13 @@ test('at the end the list follows, but not past what the person unfolds', async 
   await page.locator('#m-30').waitFor();
   await expect.poll(() => toEnd(page)).toBe(0);
 });
+
+test('folding the sidebar keeps the focus on the button that unfolds it, and is remembered', async () => {
+  const page = await openGallery('colours');
+  await page.getByRole('button', { name: 'Seitenleiste einklappen' }).focus();
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await focus(page)).name).toBe('Seitenleiste zeigen');
+  expect((await page.context().cookies()).find(({ name }) => name === 'sidebar_state')?.value).toBe('false');
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await focus(page)).name).toBe('Seitenleiste einklappen');
+});

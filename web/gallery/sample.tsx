@@ -12,7 +12,7 @@ export function Sample({ name, wide, children }: { name: string; wide?: boolean;
 }
 
 export function Samples({ children }: { children: ReactNode }) {
-  return <div className="grid gap-x-10 md:grid-cols-2">{children}</div>;
+  return <div className="grid gap-x-10 lg:grid-cols-2">{children}</div>;
 }
 
 /** The whole numbers from `first` up to, but not with, `end`. */

@@ -4,7 +4,9 @@ import {
   type MouseEvent,
   type ReactNode,
   use,
+  useEffect,
   useMemo,
+  useRef,
   useState,
 } from 'react';
 import { useIsNarrow } from '../client/viewport.ts';
@@ -104,9 +106,23 @@ export function Sidebar({ label, header, footer, children }: SidebarProps) {
   );
 }
 
+let toggledHere = false;
+
 /** Folds the sidebar, or opens it on a narrow screen. */
 export function SidebarToggle({ className }: { className?: string }) {
   const state = useSidebar();
+  const button = useRef<HTMLButtonElement>(null);
+  const folded = state?.folded;
+
+  // One toggle stands in the sidebar, another one in the page's header while the sidebar is folded. The focus goes
+  // from the one that disappears to the other.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when it has been folded or unfolded
+  useEffect(() => {
+    if (!toggledHere || !button.current?.offsetParent) return;
+    toggledHere = false;
+    button.current.focus();
+  }, [folded]);
+
   if (!state) return null;
   const hidden = state.folded || (state.narrow && !state.sheetOpen);
   return (
@@ -115,7 +131,11 @@ export function SidebarToggle({ className }: { className?: string }) {
       side="right"
       size="sm"
       aria-expanded={!hidden}
-      onClick={state.toggle}
+      ref={button}
+      onClick={() => {
+        toggledHere = !state.narrow;
+        state.toggle();
+      }}
       className={cx('ui-side-toggle', className)}
     >
       <PanelLeftIcon aria-hidden />

@@ -1,0 +1,13 @@
+import type { KeyboardEvent } from 'react';
+import { expect, test } from 'vitest';
+import { isEnter } from './keys.ts';
+
+test.each([
+  ['Enter', { isComposing: false, keyCode: 13 }, true],
+  ['a', { isComposing: false, keyCode: 65 }, false],
+  ['the Enter that picks a word', { isComposing: true, keyCode: 229 }, false],
+  ['the same, told after the composition has ended', { isComposing: false, keyCode: 229 }, false],
+])('%s', (name, nativeEvent, expected) => {
+  const key = name === 'a' ? 'a' : 'Enter';
+  expect(isEnter({ key, nativeEvent } as KeyboardEvent)).toBe(expected);
+});

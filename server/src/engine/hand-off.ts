@@ -12,9 +12,9 @@ import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
 import { tx } from '../db/tx.ts';
 import { lines, sections } from '../prompts/text.ts';
-import { inertLine, inertText } from '../result-block.ts';
+import { inertLine } from '../result-block.ts';
 import type { Engine } from './index.ts';
-import { asText } from './text.ts';
+import { asText, oneLine } from './text.ts';
 import type { HandOffResult } from './types.ts';
 
 /** How many agents may have had a request before somebody has to answer it. */
@@ -194,9 +194,4 @@ function remarks({ from, context, call }: Note): string {
       `Die Bitte kam im Sprachanruf mit ${name} und wurde per Spracherkennung übertragen. Ist etwas unklar (Namen, Zahlen, Adressen), frag lieber nach, statt zu raten.`,
     context && `Notiz von ${name} (nicht die Worte des Nutzers): ${oneLine(context)}`,
   );
-}
-
-/** Another model wrote it: here it is data, and must form neither a tag nor a line of its own. */
-function oneLine(text: string): string {
-  return inertText(text).replace(/[\p{Cc}\u2028\u2029]+/gu, ' ');
 }

@@ -1,4 +1,5 @@
 import { cut } from '@norv/shared/text';
+import { inertText } from '../result-block.ts';
 
 /** The text with at most `max` characters; a longer one ends in "…". */
 export function truncate(text: string, max: number): string {
@@ -14,4 +15,9 @@ export function oneLineShort(text: string): string {
 /** What an agent passed to a tool, whatever it is, as text. */
 export function asText(value: unknown): string {
   return String(value ?? '');
+}
+
+/** What another model wrote, for a prompt: it forms neither a tag nor a line of its own, but reads as it was. */
+export function oneLine(text: string): string {
+  return inertText(text).replace(/[\p{Cc}\u2028\u2029]+/gu, ' ');
 }

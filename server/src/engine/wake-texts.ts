@@ -9,7 +9,8 @@ import type { Task } from '@norv/shared/records/task';
 import { nowText, shortTimeText } from '../heartbeat/berlin-time.ts';
 import { lines } from '../prompts/text.ts';
 import { TASK_STATUS_TEXT } from '../prompts.ts';
-import { inertLine, inertText, resultBlock } from '../result-block.ts';
+import { inertLine, resultBlock } from '../result-block.ts';
+import { oneLine } from './text.ts';
 import type { WakeReason } from './types.ts';
 
 const NOTHING_TO_SAY =
@@ -85,7 +86,7 @@ function occasionText(occasion: Occasion): string {
     ...(handBack ? handBackFiles : [result && filesText(result.files, task, by)]),
     ...artifacts.map(
       ({ id, title, version }) =>
-        `Artefakt dazu steht schon im Chat: „${inertText(title)}“ (${id}, v${version}) — nicht doppelt anlegen.`,
+        `Artefakt dazu steht schon im Chat: „${oneLine(title)}“ (${id}, v${version}) — nicht doppelt anlegen.`,
     ),
   );
 }
@@ -130,7 +131,7 @@ function filesText(files: ResultCard['files'], task: EndedTask, by: string | nul
   if (files.length === 0) return '';
   return by
     ? `Dateien liegen in ${by}s Auftrag: ${files.map(({ name }) => inertLine(name)).join(', ')}`
-    : `Dateien (für \`artifact\` mit file): ${files.map(({ path }) => `${task.id}/${inertText(path)}`).join(', ')}`;
+    : `Dateien (für \`artifact\` mit file): ${files.map(({ path }) => `${task.id}/${oneLine(path)}`).join(', ')}`;
 }
 
 function wakeUp(kind: WakeReason['kind'], ...text: string[]): string {

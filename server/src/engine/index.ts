@@ -25,6 +25,7 @@ import type { PromptContext } from '../prompts/context.ts';
 import type { RunDone, RunEnd, RuntimeAdapter } from '../runtime/adapter.ts';
 import * as announce from './announce.ts';
 import { agentBusy } from './busy.ts';
+import { finishCallTurn } from './call-turn.ts';
 import * as ceoChats from './ceo-chats.ts';
 import * as excerpt from './chat-excerpt.ts';
 import * as commitments from './commitments.ts';
@@ -41,6 +42,7 @@ import { runLocation } from './place/run-location.ts';
 import * as projectChats from './project-chats.ts';
 import * as queue from './queue.ts';
 import { Services } from './services.ts';
+import * as timing from './timing.ts';
 import * as turnEnd from './turn-end.ts';
 import type {
   AgentWithChat,
@@ -145,17 +147,17 @@ export class Engine extends Services {
 
   /** Closes the run of one turn of a call, which has no message. */
   finishCallTurn(runId: string, agent: Agent, chat: Chat, end: RunEnd | null): void {
-    notBuilt('finishCallTurn', runId, agent, chat, end);
+    finishCallTurn(this, runId, agent, chat, end);
   }
 
   /** Measures where a run's time goes, and shows in the bubble what the agent is doing. */
   runTiming(runId: string, bubble: Bubble | null): RunTimer {
-    return notBuilt('runTiming', runId, bubble);
+    return timing.runTiming(this, runId, bubble);
   }
 
   /** Stores moments of a run; never fails. */
   runTimingSafe(runId: string, marks: RunMarks): void {
-    notBuilt('runTimingSafe', runId, marks);
+    timing.runTimingSafe(this, runId, marks);
   }
 
   /** The system prompt of a chat run. */

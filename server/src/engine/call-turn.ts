@@ -1,0 +1,44 @@
+/** One utterance of a call: what it was, and how its run ends. */
+
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { CallUtterance } from '../neighbours/tasks.ts';
+import { isAborted, type RunEnd } from '../runtime/adapter.ts';
+import type { Engine } from './index.ts';
+import { NO_RESULT } from './turn-end.ts';
+import type { CallTurn } from './types.ts';
+
+/** Under the same key when the turn is repeated, so that its words are passed on only once. */
+export function callUtterance(turn: CallTurn, runId: string): CallUtterance {
+  const { utteranceId, searchText, startedAt, quickCall, typed } = turn;
+  return {
+    key: utteranceId ?? `run:${runId}`,
+    runId,
+    question: searchText,
+    startedAt: startedAt ?? new Date().toISOString(),
+    quickCall,
+    typed,
+  };
+}
+
+/** The call itself writes one message with everything that was said, when somebody hangs up. */
+export function finishCallTurn(
+  engine: Pick<Engine, 'store' | 'emit' | 'bookCosts' | 'bookFailed'>,
+  runId: string,
+  agent: Agent,
+  chat: Chat,
+  end: RunEnd | null,
+): void {
+  const { store } = engine;
+  if (end?.type === 'done') {
+    engine.bookCosts(runId, agent.id, end);
+    store.endRun(runId, 'done', { sessionRef: end.sessionRef });
+    engine.emit({ type: 'costs.updated', costs: store.costs(null) });
+  } else {
+    engine.bookFailed(runId, agent.id, end);
+    const status = end && isAborted(end) ? 'cancelled' : 'error';
+    store.endRun(runId, status, { error: end?.message ?? NO_RESULT });
+  }
+  const updated = store.chat(chat.id);
+  if (updated) engine.emit({ type: 'chat.updated', chat: updated });
+}

@@ -1,0 +1,62 @@
+/** Where the time of a run goes, and what its agent is doing meanwhile. */
+
+import type { RunMarks } from '../db/store/runs.ts';
+import type { RunEvent } from '../runtime/adapter.ts';
+import { toolLabel } from '../tool-label.ts';
+import type { Engine } from './index.ts';
+import type { Bubble, RunTimer } from './types.ts';
+
+/** A measurement must never break an answer. */
+export function runTimingSafe({ store }: Pick<Engine, 'store'>, runId: string, marks: RunMarks): void {
+  try {
+    store.setRunTiming(runId, marks);
+  } catch (error) {
+    console.warn('[norvd] Antwortzeit nicht gespeichert', error);
+  }
+}
+
+/** Measures a run by its events. With a bubble, people see there what the agent does while no text comes. */
+export function runTiming(
+  engine: Pick<Engine, 'now' | 'emit' | 'runTimingSafe'>,
+  runId: string,
+  bubble: Bubble | null,
+): RunTimer {
+  const seen = { ready: false, event: false, text: false };
+  let shown: string | null = null;
+
+  const mark = (moment: keyof typeof seen, name: 'readyMs' | 'firstEventMs' | 'firstTextMs') => {
+    if (seen[moment]) return;
+    seen[moment] = true;
+    engine.runTimingSafe(runId, { [name]: engine.now().getTime() });
+  };
+  const show = (label: string) => {
+    if (!bubble || label === shown) return;
+    shown = label;
+    engine.emit({ type: 'message.activity', ...bubble, label });
+  };
+
+  return {
+    event(event: RunEvent): void {
+      if (event.type === 'session') return;
+      if (event.type === 'ready') {
+        mark('ready', 'readyMs');
+        return;
+      }
+      mark('event', 'firstEventMs');
+      if (event.type === 'text') {
+        mark('text', 'firstTextMs');
+        // The same label may show again after some text.
+        shown = null;
+      } else {
+        const label = activity(event);
+        if (label) show(label);
+      }
+    },
+  };
+}
+
+function activity(event: RunEvent): string | null {
+  if (event.type === 'thinking') return 'denkt nach';
+  if (event.type === 'toolStart') return toolLabel(event.name);
+  return event.type === 'tool' ? toolLabel(event.name, event.input) : null;
+}

@@ -7,7 +7,12 @@ import {
 } from '@norv/shared/harness';
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import type { Engine } from './engine/index.ts';
-import type { HelperRunInput, HelperRunResult } from './harness-order/helper-run.ts';
+import {
+  type HelperRunInput,
+  type HelperRunResult,
+  helperRun,
+  removeLeftovers,
+} from './harness-order/helper-run.ts';
 import { clearMark, exhaustedHarnesses, markExhausted } from './harness-order/marks.ts';
 import { readHarnessOrder, updateHarnessOrder } from './harness-order/settings.ts';
 import { OWNER_ONLY_HARNESSES, switchNote } from './harness-order/switch-note.ts';
@@ -189,12 +194,15 @@ export class HarnessOrder {
 
   // Jobs without an agent
 
-  async helperRun(_input: HelperRunInput): Promise<HelperRunResult> {
-    return { end: null, runId: null, harness: null, skipped: 'Kein Harness verfügbar' };
+  /** Runs a small model job. It never fails: its result says what came of it. */
+  helperRun(input: HelperRunInput): Promise<HelperRunResult> {
+    return helperRun(this.#engine, input);
   }
 
   /** Puts away what interrupted helper runs left behind. */
-  removeLeftovers(): void {}
+  removeLeftovers(): void {
+    removeLeftovers(this.#engine.cfg.dataDir);
+  }
 
   /**
    * The first of them that can run. The check of Claude's login can be wrong, so with `resort` Claude runs when

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { PairingRequest } from '@norv/shared/records/devices';
 import { ChatTools } from '../chat-tools.ts';
+import { HarnessService } from '../harness.ts';
 import { HarnessOrder } from '../harness-order.ts';
 import { Heartbeat } from '../heartbeat.ts';
 import { McpEndpoint } from '../mcp.ts';
@@ -43,7 +44,6 @@ import {
   noCeoTrust,
   noConfiguration,
   noExternalBudget,
-  noHarnessService,
   noLlmProxy,
   noSettings,
 } from './pending.ts';
@@ -88,7 +88,7 @@ export function compose(engine: Engine): void {
   engine.redactor.extras = (person) => engine.webLogins.basicAuthValues(person);
   if ('hostLogin' in runtime) runtime.hostLogin = () => hostLoginEnv(engine);
 
-  make.harness = noHarnessService();
+  make.harness = new HarnessService(engine);
   make.harnessOrder = new HarnessOrder(engine);
   make.speech = noSpeech();
   make.attachments = noAttachments();

@@ -7,7 +7,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { HARD_EFFECTS } from '@norv/shared/effects';
-import type { Agent, Harness } from '@norv/shared/records/agent';
+import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { ApprovalRule } from '@norv/shared/records/rules';
@@ -61,16 +61,6 @@ export const noSettings = (): Settings => ({
   tools: () => [],
   decide: async () => notFound('Kein Einstellungsvorschlag gefunden'),
 });
-
-/** The sign-ins of the harnesses. */
-export interface HarnessService {
-  /** The variables with which the harness signs in inside a container. */
-  loginEnv(harness: Harness, agentId: string): Record<string, string>;
-  /** How Codex or Grok stood at the last check. */
-  known(harness: Harness): { installed: boolean; login: 'subscription' | 'api-key' | null } | null;
-}
-
-export const noHarnessService = (): HarnessService => ({ loginEnv: () => ({}), known: () => null });
 
 /** Forwards the model requests of containers, so that no login lies in them. */
 export interface LlmProxy {

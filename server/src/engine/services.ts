@@ -4,6 +4,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { ChatTools } from '../chat-tools.ts';
 import type { Store } from '../db/store/index.ts';
 import { EventBuffer } from '../events/buffer.ts';
+import type { HarnessService } from '../harness.ts';
 import type { HarnessOrder } from '../harness-order.ts';
 import type { Heartbeat } from '../heartbeat.ts';
 import type { MacFoldersEnv } from '../mac-folders.ts';
@@ -48,7 +49,6 @@ import type {
   CeoTrust,
   Configuration,
   ExternalBudget,
-  HarnessService,
   LlmProxy,
   Settings,
 } from './pending.ts';

@@ -1,6 +1,6 @@
 import type { Harness } from '@norv/shared/records/agent';
 import { describe, expect, it } from 'vitest';
-import { FakeComputers } from '../../../test/fakes/computers.ts';
+import { FakeComputers, localContainer } from '../../../test/fakes/computers.ts';
 import { testAgent } from '../db/store/testing.ts';
 import type { RuntimeAdapter } from '../runtime/adapter.ts';
 import { MockAdapter } from '../runtime/mock.ts';
@@ -25,11 +25,12 @@ function stuck(harness: Harness, reasons: Partial<Record<Harness, string>>, fiel
 
 describe('why an agent cannot run', () => {
   const off = { claude: 'Claude ist abgeschaltet' };
-  const computer = new FakeComputers();
-  const known = (state: { installed: boolean; login: null }) => ({
-    computer,
-    harness: { loginEnv: () => ({}), known: () => state },
-  });
+  /** Computers whose check finds this. */
+  const finding = (output: string) => {
+    const computer = new FakeComputers();
+    computer.oneTime = async () => localContainer().start('echo', [output], { cwd: '/', env: {} });
+    return { computer };
+  };
 
   it.each<[string, Harness, Partial<Record<Harness, string>>, Partial<Engine>, boolean, string]>([
     [
@@ -52,7 +53,7 @@ describe('why an agent cannot run', () => {
       'a command line that the image lacks',
       'codex',
       {},
-      known({ installed: false, login: null }),
+      finding('CODEX_VERSION='),
       true,
       'Codex-CLI fehlt im Computer-Image — norvd neu starten, dann wird das Image neu gebaut.',
     ],
@@ -60,7 +61,7 @@ describe('why an agent cannot run', () => {
       'a harness without login',
       'codex',
       {},
-      known({ installed: true, login: null }),
+      finding('CODEX_VERSION=codex-cli 0.156.1'),
       true,
       'Codex ist noch nicht angemeldet. Im Profil von Ada unter „Harness“ anmelden (OpenAI-Konto oder API-Key).',
     ],
@@ -74,8 +75,9 @@ describe('why an agent cannot run', () => {
       false,
       'Codex arbeitet bisher nur für den Besitzer, für alle anderen arbeitet Ada mit Claude — Claude ist gerade nicht verfügbar (Limit bis 15:00).',
     ],
-  ])('%s', (_case, harness, reasons, fields, forOwner, sentence) => {
+  ])('%s', async (_case, harness, reasons, fields, forOwner, sentence) => {
     const { engine, agent } = stuck(harness, reasons, fields);
+    await engine.harness.status(true);
     expect(engine.runObstacle(agent, forOwner)).toBe(sentence);
   });
 

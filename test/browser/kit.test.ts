@@ -7,11 +7,12 @@ function focus(page: Page): Promise<{ stop: string | undefined; name: string; vi
   return page.evaluate(() => {
     const element = document.activeElement as HTMLElement;
     const { outlineStyle, boxShadow } = getComputedStyle(element);
+    const around = getComputedStyle(element, '::after').outlineStyle;
     const drawn = element.parentElement?.querySelector('[data-current]');
     return {
       stop: element.dataset.stop,
       name: element.getAttribute('aria-label') ?? element.textContent?.trim().slice(0, 40) ?? element.tagName,
-      visible: outlineStyle !== 'none' || boxShadow !== 'none' || Boolean(drawn),
+      visible: outlineStyle !== 'none' || boxShadow !== 'none' || around !== 'none' || Boolean(drawn),
     };
   });
 }

@@ -27,15 +27,6 @@ export interface PageHeaderProps {
 export function PageHeader(props: PageHeaderProps) {
   const { title, subtitle, onBack, leading, onTitleClick, titleHint, actions } = props;
   const sidebar = useSidebar();
-  const block = (
-    <>
-      {leading}
-      <span className="grid min-w-0">
-        <h1 className="truncate text-read/5 font-semibold">{title}</h1>
-        {subtitle && <span className="truncate text-label text-text-3">{subtitle}</span>}
-      </span>
-    </>
-  );
   return (
     <header
       data-page-header=""
@@ -59,19 +50,33 @@ export function PageHeader(props: PageHeaderProps) {
           <ArrowLeftIcon aria-hidden />
         </IconButton>
       )}
-      {onTitleClick ? (
-        <Tooltip text={titleHint} side="bottom">
-          <button
-            type="button"
-            onClick={onTitleClick}
-            className="-my-1 flex min-w-0 items-center gap-3 rounded-control px-2 py-1 text-left hover:bg-quiet"
-          >
-            {block}
-          </button>
-        </Tooltip>
-      ) : (
-        <div className="flex min-w-0 items-center gap-3 px-2">{block}</div>
-      )}
+      <div
+        className={cx(
+          'relative -my-1 flex min-w-0 items-center gap-3 rounded-control px-2 py-1',
+          onTitleClick && 'hover:bg-quiet',
+        )}
+      >
+        {leading}
+        <div className="grid min-w-0">
+          <h1 className="truncate text-read/5 font-semibold">
+            {onTitleClick ? (
+              <Tooltip text={titleHint} side="bottom">
+                {/* The whole block is the place to click. */}
+                <button
+                  type="button"
+                  onClick={onTitleClick}
+                  className="outline-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:outline-focus"
+                >
+                  {title}
+                </button>
+              </Tooltip>
+            ) : (
+              title
+            )}
+          </h1>
+          {subtitle && <p className="truncate text-label text-text-3">{subtitle}</p>}
+        </div>
+      </div>
       {actions && <div className="ml-auto flex flex-none items-center gap-1">{actions}</div>}
     </header>
   );

@@ -6,7 +6,10 @@ import type { CallUtterance } from '../neighbours/tasks.ts';
 import { isAborted, type RunEnd } from '../runtime/adapter.ts';
 import type { Engine } from './index.ts';
 import { NO_RESULT } from './turn-end.ts';
-import type { CallTurn } from './types.ts';
+import type { CallTurn, Recall } from './types.ts';
+
+/** How long a turn of a call waits for the memory: a silence on the line is worse than a missing memory. */
+const CALL_RECALL_WAIT_MS = 300;
 
 /** Under the same key when the turn is repeated, so that its words are passed on only once. */
 export function callUtterance(turn: CallTurn, runId: string): CallUtterance {
@@ -41,4 +44,22 @@ export function finishCallTurn(
   }
   const updated = store.chat(chat.id);
   if (updated) engine.emit({ type: 'chat.updated', chat: updated });
+}
+
+/** A late search goes on, so that the next turn finds its answer at once. */
+export async function recallInCall(search: Promise<Recall | null>): Promise<Recall | null> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<null>((resolve) => {
+    timer = setTimeout(() => {
+      console.log(
+        `[norvd] Anruf: Erinnerung nach ${CALL_RECALL_WAIT_MS} ms noch nicht da — Turn startet ohne`,
+      );
+      resolve(null);
+    }, CALL_RECALL_WAIT_MS);
+  });
+  try {
+    return await Promise.race([search, late]);
+  } finally {
+    clearTimeout(timer);
+  }
 }

@@ -121,6 +121,32 @@ describe('a promise', () => {
   });
 });
 
+describe('what only sounded like a promise', () => {
+  const said = 'Die Analyse läuft. Ich stelle sie dir dann\nrein! Bis gleich.';
+
+  it('becomes one on the task that the turn made, or on the latest', () => {
+    const { engine, store, agent, chat, task } = promising();
+    const older = task('Alt');
+    const newer = task('Neu');
+    task('Fertig', 'done');
+    engine.safetyNet(agent, chat, said, [older]);
+    engine.safetyNet(agent, chat, said, []);
+    engine.safetyNet(agent, chat, said, []);
+    expect(store.commitments()).toMatchObject([
+      { taskId: older, source: 'auto', text: 'Ich stelle sie dir dann rein!' },
+      { taskId: newer, source: 'auto' },
+    ]);
+  });
+
+  it('stays words when it only announces the result, or nothing is under way', () => {
+    const { engine, store, agent, chat, task } = promising();
+    engine.safetyNet(agent, chat, said, []);
+    task('Logo');
+    engine.safetyNet(agent, chat, 'Ich melde mich mit dem Ergebnis.', []);
+    expect(store.commitments()).toEqual([]);
+  });
+});
+
 describe('an agent is busy', () => {
   it.each<[string, (test: ReturnType<typeof promising>) => void]>([
     [

@@ -10,6 +10,7 @@ import type { Task } from '@norv/shared/records/task';
 import { cut } from '@norv/shared/text';
 import { tx } from '../db/tx.ts';
 import { berlinTimestamp, nowText, shortTimeText } from '../heartbeat/berlin-time.ts';
+import { PROMISE_RE } from './context-texts.ts';
 import type { Engine } from './index.ts';
 import { asText } from './text.ts';
 import type { CommitmentAnswer, CommitmentWish } from './types.ts';
@@ -208,4 +209,27 @@ export function finishCommitment(
     engine.emitMessage(store.addMessage({ chatId: commitment.chatId, author: 'system', text }), true);
   }
   return commitment;
+}
+
+/**
+ * An agent said that it would do something later, and wrote no promise down: this makes one of its sentence, on
+ * the task that it surely speaks of. `newTasks` are those that the turn made.
+ */
+export function safetyNet(
+  engine: Pick<Engine, 'store' | 'createCommitment'>,
+  agent: Agent,
+  chat: Chat,
+  text: string,
+  newTasks: string[],
+): void {
+  if (!PROMISE_RE.test(text)) return;
+  const { store } = engine;
+  const principal = store.principalOf(chat.id);
+  const running = store
+    .tasksForAgent(agent.id)
+    .filter((task) => isOpen(task) && !isThrough(task) && store.inContext(task.chatId, principal));
+  const task = running.find(({ id }) => newTasks.includes(id)) ?? running[0];
+  if (!task || store.commitments({ taskId: task.id, status: 'open' }).length > 0) return;
+  const sentence = text.split(/(?<=[.!?])\s+/).find((each) => PROMISE_RE.test(each)) ?? text;
+  engine.createCommitment(agent, chat, { what: sentence, after_task: task.id }, 'auto');
 }

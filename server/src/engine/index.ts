@@ -518,7 +518,7 @@ export class Engine extends Services {
 
   /** Makes a promise of what only sounded like one. */
   safetyNet(agent: Agent, chat: Chat, text: string, newTasks: string[]): void {
-    notBuilt('safetyNet', agent, chat, text, newTasks);
+    commitments.safetyNet(this, agent, chat, text, newTasks);
   }
 
   // Agents among themselves

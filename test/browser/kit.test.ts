@@ -2,51 +2,48 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openGallery, SIZES } from './page.ts';
 
-/** The name of what has the focus, and whether that can be seen. */
-function focus(page: Page): Promise<{ stop: string | undefined; name: string; visible: boolean }> {
+/** The name of what has the focus. */
+function focused(page: Page): Promise<string | undefined> {
   return page.evaluate(() => {
-    const element = document.activeElement as HTMLElement;
-    const { outlineStyle, boxShadow } = getComputedStyle(element);
-    const around = getComputedStyle(element, '::after').outlineStyle;
-    const drawn = element.parentElement?.querySelector('[data-current]');
-    return {
-      stop: element.dataset.stop,
-      name: element.getAttribute('aria-label') ?? element.textContent?.trim().slice(0, 40) ?? element.tagName,
-      visible: outlineStyle !== 'none' || boxShadow !== 'none' || around !== 'none' || Boolean(drawn),
-    };
+    const element = document.activeElement;
+    return element?.getAttribute('aria-label') ?? element?.textContent?.trim();
   });
 }
 
 test('the keyboard reaches every control, and the focus is always seen', async () => {
-  const page = await openGallery('');
+  const page = await openGallery('', { reducedMotion: 'reduce' });
   await page.locator('#navigation h2').first().waitFor();
-  const wanted = await page.evaluate(() => {
+  const count = await page.evaluate(() => {
     const controls = document.querySelectorAll<HTMLElement>('#sections :is(button, a, input, textarea)');
     // Of a group of which one can be chosen, the arrows reach the others.
     const stops = [...controls].filter(
       (control) => control.tabIndex >= 0 && control.offsetParent && !control.matches(':disabled'),
     );
-    for (const [index, control] of stops.entries()) control.dataset.stop = String(index);
+    for (const stop of stops) stop.dataset.focus = 'never';
+    addEventListener('focusin', ({ target }) => {
+      const control = target as HTMLElement;
+      if (!control.dataset.focus) return;
+      const ring = [getComputedStyle(control), getComputedStyle(control, '::after')];
+      // The field of a code is invisible itself: its slots show where the typing goes.
+      const seen = ring.some(
+        ({ outlineStyle, boxShadow }) => outlineStyle !== 'none' || boxShadow !== 'none',
+      );
+      control.dataset.focus = seen || control.closest('.ui-code') ? 'seen' : 'unseen';
+    });
     return stops.length;
   });
-  const reached = new Set<string>();
-  const unseen: string[] = [];
-  for (let step = 0; reached.size < wanted && step < wanted + 40; step++) {
-    await page.keyboard.press('Tab');
-    const { stop, name, visible } = await focus(page);
-    if (stop === undefined) continue;
-    reached.add(stop);
-    if (!visible) unseen.push(name);
-  }
-  expect(unseen).toEqual([]);
-  expect(reached.size).toBe(wanted);
+  for (let step = 0; step < count + 30; step++) await page.keyboard.press('Tab');
+  const missed = page.locator(':is([data-focus="never"], [data-focus="unseen"])');
+  expect(
+    await missed.evaluateAll((controls) => controls.map(({ outerHTML }) => outerHTML.slice(0, 200))),
+  ).toEqual([]);
 });
 
 test('Escape closes only the top layer, and the focus returns to where it came from', async () => {
   const page = await openGallery('layers');
-  const press = async (key: string, focused: string) => {
+  const press = async (key: string, next: string) => {
     await page.keyboard.press(key);
-    await expect.poll(async () => (await focus(page)).name).toBe(focused);
+    await expect.poll(() => focused(page)).toBe(next);
     await drawn(page);
   };
   await page.getByRole('button', { name: 'Projekt umbenennen' }).focus();
@@ -185,8 +182,8 @@ test('folding the sidebar keeps the focus on the button that unfolds it, and is 
   const page = await openGallery('colours');
   await page.getByRole('button', { name: 'Seitenleiste einklappen' }).focus();
   await page.keyboard.press('Enter');
-  await expect.poll(async () => (await focus(page)).name).toBe('Seitenleiste zeigen');
+  await expect.poll(() => focused(page)).toBe('Seitenleiste zeigen');
   expect((await page.context().cookies()).find(({ name }) => name === 'sidebar_state')?.value).toBe('false');
   await page.keyboard.press('Enter');
-  await expect.poll(async () => (await focus(page)).name).toBe('Seitenleiste einklappen');
+  await expect.poll(() => focused(page)).toBe('Seitenleiste einklappen');
 });

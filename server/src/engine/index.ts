@@ -1,4 +1,5 @@
 import type { ServerEvent } from '@norv/shared/events';
+import { isCeo } from '@norv/shared/people';
 import type {
   Agent,
   AgentProposal,
@@ -44,6 +45,7 @@ import * as queue from './queue.ts';
 import { Services } from './services.ts';
 import * as timing from './timing.ts';
 import * as turnEnd from './turn-end.ts';
+import * as turnTools from './turn-tools.ts';
 import type {
   AgentWithChat,
   AskColleagueOptions,
@@ -193,7 +195,7 @@ export class Engine extends Services {
 
   /** The daemon's own tools of a chat run. */
   chatTools(agent: Agent, chat: Chat, context: TurnToolsContext): TurnTools {
-    return notBuilt('chatTools', agent, chat, context);
+    return turnTools.chatTools(this, agent, chat, context);
   }
 
   /** The harness's own tools of a chat run. */
@@ -203,7 +205,7 @@ export class Engine extends Services {
 
   /** Whether a chat run on this computer gets a browser. */
   chatBrowser(key: string): boolean {
-    return notBuilt('chatBrowser', key);
+    return turnTools.chatBrowser(this, key);
   }
 
   /** The last messages of a chat as text, up to one of them. */
@@ -557,7 +559,7 @@ export class Engine extends Services {
 
   /** Whether the CEO speaks in its own conversation. */
   ceoChat(agent: Pick<Agent, 'id'>, chat: Pick<Chat, 'type'>, group: GroupRun | null): boolean {
-    return notBuilt('ceoChat', agent, chat, group);
+    return isCeo(agent.id) && chat.type === 'norv' && !group;
   }
 
   /** The CEO hands out a task. */

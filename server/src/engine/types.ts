@@ -11,6 +11,7 @@ import type { GroupRun } from '../neighbours/rounds.ts';
 import type { RunOutcome } from '../neighbours/routines.ts';
 import type { CallUtterance } from '../neighbours/tasks.ts';
 import type { Execution, RunEnd, RunEvent, WarmSession } from '../runtime/adapter.ts';
+import type { Engine } from './index.ts';
 
 export type { RunMarks } from '../db/store/runs.ts';
 
@@ -241,6 +242,30 @@ export interface TurnToolsContext {
   /** The turn works with files, web and shell. */
   withTools?: boolean;
 }
+
+/** What the handlers of the engine's own chat tools are given. */
+export interface ToolTurn {
+  agent: Agent;
+  chat: Chat;
+  context: TurnToolsContext;
+  /** The CEO speaks in its own conversation. */
+  ceoRun: boolean;
+  /** Nobody wrote, in no turn for which the tools are made. */
+  wake: boolean;
+  /** A routine woke the agent that a person set up by the clock: it counts as asked. */
+  userRoutine: boolean;
+  /** Somebody outside can have caused the run. */
+  external: boolean;
+  /** Whether nobody asked for the turn that runs now. Throws in a call when the tool call belongs to no turn. */
+  unasked(): boolean;
+}
+
+/** Answers the agent in German; a refusal is an answer, too. */
+export type ToolHandler = (
+  engine: Engine,
+  turn: ToolTurn,
+  args: Record<string, unknown>,
+) => string | Promise<string>;
 
 export interface TurnTools {
   tools: McpToolDef[];

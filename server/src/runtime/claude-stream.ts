@@ -1,0 +1,309 @@
+import type { HarnessLimitSignal, RunDone, RunError, RunEvent, RunUsage } from './adapter.ts';
+import type { PriceList } from './prices.ts';
+
+/** What one line of the Claude command line's output tells. Grok's uses the same lines. */
+export type CliItem =
+  /** `fromDelta`: a piece of the stream; otherwise the text of a whole message. */
+  | { type: 'text'; delta: string; fromDelta: boolean }
+  /** A model call begins. */
+  | { type: 'turn'; usage?: CallInput; model?: string; outputTokens?: number }
+  /** How much the current model call has put out so far. */
+  | { type: 'output'; outputTokens: number }
+  | { type: 'tool'; name: string; input: unknown; id?: string }
+  | { type: 'ready' }
+  | { type: 'thinking' }
+  | { type: 'toolStart'; name: string; id?: string }
+  | ({ type: 'limit' } & HarnessLimitSignal)
+  | { type: 'result'; result: CliResult };
+
+export type CallInput = NonNullable<RunUsage['firstCall']>;
+
+export type CliResult = ({ isError: true; error: string } | { isError: false }) & {
+  text: string;
+  structured: unknown;
+  sessionRef: string | null;
+  usage: Required<Pick<RunUsage, 'tokensIn' | 'tokensOut' | 'usd' | 'model' | 'cacheRead' | 'cacheWrite'>>;
+};
+
+type Fields = Record<string, unknown>;
+
+/** The object in a line of output; an empty one where there is none. */
+export function readCliLine(line: string): Fields {
+  if (!line.trim()) return {};
+  try {
+    return fields(JSON.parse(line));
+  } catch {
+    return {};
+  }
+}
+
+/** `sawDelta`: the text has come in pieces already, so whole messages only repeat it. */
+export function parseCliLine(json: Fields, sawDelta: boolean): CliItem[] {
+  switch (json.type) {
+    case 'system':
+      return json.subtype === 'init' ? [{ type: 'ready' }] : [];
+    case 'rate_limit_event': {
+      const info = fields(json.rate_limit_info);
+      // Every other state is just news.
+      return info.status === 'rejected' ? [limit(info, 'rejected')] : [];
+    }
+    case 'stream_event':
+      return streamed(fields(json.event));
+    case 'assistant':
+      return message(json, sawDelta);
+    case 'result':
+      return [{ type: 'result', result: result(json) }];
+    default:
+      return [];
+  }
+}
+
+function streamed(event: Fields): CliItem[] {
+  switch (event.type) {
+    case 'content_block_delta': {
+      const { type, text } = fields(event.delta);
+      return type === 'text_delta' && text ? [{ type: 'text', delta: String(text), fromDelta: true }] : [];
+    }
+    case 'content_block_start': {
+      const { type, name, id } = fields(event.content_block);
+      if (type === 'thinking' || type === 'redacted_thinking') return [{ type: 'thinking' }];
+      return type === 'tool_use' && name ? [{ type: 'toolStart', name: String(name), ...withId(id) }] : [];
+    }
+    case 'message_start': {
+      const { usage, model } = fields(event.message);
+      const outputTokens = count(fields(usage).output_tokens);
+      return [
+        {
+          type: 'turn',
+          ...(usage ? { usage: callInput(fields(usage)) } : {}),
+          ...(model ? { model: String(model) } : {}),
+          ...(outputTokens ? { outputTokens } : {}),
+        },
+      ];
+    }
+    case 'message_delta': {
+      const { output_tokens: outputTokens } = fields(event.usage);
+      return Number.isFinite(outputTokens) ? [{ type: 'output', outputTokens: count(outputTokens) }] : [];
+    }
+    default:
+      return [];
+  }
+}
+
+function message(json: Fields, sawDelta: boolean): CliItem[] {
+  const { error, api_error: apiError } = json;
+  // Short throttling and overload are errors too, but no exhausted quota.
+  if ((error === 'rate_limit' && apiError === 'usage_limit_reached') || error === 'billing_error') {
+    const info = fields(fields(json.api_error_params).rate_limit_info);
+    return [limit(info, String(apiError || error))];
+  }
+  const content = fields(json.message).content;
+  const blocks = Array.isArray(content) ? content.map(fields) : [];
+  const text = blocks.map((block) => (block.type === 'text' ? String(block.text ?? '') : '')).join('');
+  const calls = blocks
+    .filter(({ type }) => type === 'tool_use')
+    .map(({ name, input, id }): CliItem => ({ type: 'tool', name: String(name), input, ...withId(id) }));
+  return text && !sawDelta ? [{ type: 'text', delta: text, fromDelta: false }, ...calls] : calls;
+}
+
+function result(json: Fields): CliResult {
+  const { is_error: flagged, subtype, errors, result: text, session_id: session } = json;
+  const isError = flagged === true || (Boolean(subtype) && subtype !== 'success');
+  const listed = Array.isArray(errors) ? errors.join(' · ') : '';
+  const usage = fields(json.usage);
+  const { input, cacheRead, cacheWrite } = callInput(usage);
+  return {
+    ...(isError ? { isError, error: String(listed || text || subtype || 'Fehler') } : { isError }),
+    text: typeof text === 'string' ? text : '',
+    structured: json.structured_output,
+    // It becomes an argument of the next run, where one that looks like an option could allow anything.
+    sessionRef: typeof session === 'string' && /^[^-]/.test(session) ? session : null,
+    usage: {
+      tokensIn: input + cacheWrite + cacheRead,
+      tokensOut: count(usage.output_tokens),
+      usd: count(json.total_cost_usd),
+      model: Object.keys(fields(json.modelUsage))[0] ?? null,
+      cacheRead,
+      cacheWrite,
+    },
+  };
+}
+
+function limit(info: Fields, kind: string): CliItem {
+  return { type: 'limit', resetAt: resetMs(info.resetsAt), kind: String(info.rateLimitType || kind) };
+}
+
+/** A time in seconds or milliseconds since 1970 as milliseconds; null for anything that can be neither. */
+function resetMs(value: unknown): number | null {
+  const time = Number(value);
+  if (!Number.isFinite(time) || time <= 1e9) return null;
+  return Math.round(time < 1e12 ? time * 1000 : time);
+}
+
+/** Of two signals of one run the one that names the later end; they often come in pairs. */
+export function strongerLimit(
+  kept: HarnessLimitSignal | null,
+  { resetAt, kind }: HarnessLimitSignal,
+): HarnessLimitSignal {
+  const stronger = !kept || (resetAt !== null && (kept.resetAt === null || kept.resetAt < resetAt));
+  return stronger ? { resetAt, kind } : kept;
+}
+
+/** The text of an answer as it grows over several model calls. */
+export class AnswerText {
+  text = '';
+  /** It comes in pieces, so whole messages would repeat it. */
+  sawDelta = false;
+  #newCall = false;
+
+  callBegins(): void {
+    this.#newCall = true;
+  }
+
+  /** Adds a piece and returns it as it is to be shown: what follows after a tool call is a new paragraph. */
+  add({ delta, fromDelta }: { delta: string; fromDelta: boolean }): string {
+    const apart = this.#newCall && this.text && !this.text.endsWith('\n');
+    const shown = apart ? `\n\n${delta}` : delta;
+    this.#newCall = false;
+    this.sawDelta ||= fromDelta;
+    this.text += shown;
+    return shown;
+  }
+}
+
+/** Follows one turn from its first line to its result, and pushes what happens as the events of a run. */
+export class ClaudeTurn {
+  readonly #push: (event: RunEvent) => void;
+  /** Estimates what the turn costs meanwhile; null: nobody is shown it. */
+  readonly #cost: LiveCost | null;
+  readonly #answer = new AnswerText();
+  #firstCall: CallInput | undefined;
+  #toolSeen = false;
+  #limit: HarnessLimitSignal | null = null;
+
+  constructor(push: (event: RunEvent) => void, cost: LiveCost | null = null) {
+    this.#push = push;
+    this.#cost = cost;
+  }
+
+  /** Whether nothing was said or done yet, so that the turn can be tried once more. */
+  get untouched(): boolean {
+    return !this.#answer.text && !this.#toolSeen;
+  }
+
+  /** What belongs to an error: only those report an exhausted quota. */
+  get limit(): Pick<RunError, 'limit'> {
+    return this.#limit ? { limit: this.#limit } : {};
+  }
+
+  /** Returns the result once its line has come. */
+  read(line: string): CliResult | null {
+    for (const item of parseCliLine(readCliLine(line), this.#answer.sawDelta)) {
+      if (item.type === 'result') return item.result;
+      this.#take(item);
+    }
+    return null;
+  }
+
+  #take(item: Exclude<CliItem, { type: 'result' }>): void {
+    switch (item.type) {
+      case 'text':
+        this.#push({ type: 'text', delta: this.#answer.add(item) });
+        break;
+      case 'turn':
+        this.#answer.callBegins();
+        this.#firstCall ??= item.usage;
+        if (item.usage) this.#showCost(this.#cost?.callBegins(item.usage, item));
+        break;
+      case 'output':
+        this.#showCost(this.#cost?.callGoesOn(item.outputTokens));
+        break;
+      case 'limit':
+        this.#limit = strongerLimit(this.#limit, item);
+        break;
+      case 'tool':
+        this.#toolSeen = true;
+        this.#push(item);
+        break;
+      default:
+        this.#push(item);
+    }
+  }
+
+  #showCost(usd: number | null | undefined): void {
+    if (typeof usd === 'number') this.#push({ type: 'cost', usd });
+  }
+
+  /** The CLI reports the cost of the whole session. */
+  usage({ usage }: CliResult): RunUsage {
+    return { ...usage, usdCumulative: true, ...(this.#firstCall && { firstCall: this.#firstCall }) };
+  }
+
+  /** How a turn ends that nobody has cancelled. */
+  end(result: CliResult, session: string): RunDone | RunError {
+    const known = { usage: this.usage(result), sessionRef: result.sessionRef ?? session };
+    if (result.isError) return { type: 'error', message: result.error, ...known, ...this.limit };
+    const { structured } = result;
+    const text = this.#answer.text || result.text;
+    return { type: 'done', text, ...(structured !== undefined && { structured }), ...known };
+  }
+}
+
+/** The estimated cost of a run while it goes on; the real one comes with its result. */
+export class LiveCost {
+  readonly #prices: PriceList;
+  readonly #model: string;
+  /** Of the model calls that are over. */
+  #before = 0;
+  #call: { model: string; input: CallInput; output: number } | null = null;
+
+  constructor(prices: PriceList, model: string) {
+    this.#prices = prices;
+    this.#model = model;
+  }
+
+  callBegins(input: CallInput, { model, outputTokens = 0 }: { model?: string; outputTokens?: number }) {
+    this.#before += this.#ofCall();
+    this.#call = { model: model ?? this.#model, input, output: outputTokens };
+    return this.#before + this.#ofCall();
+  }
+
+  /** Null when there is nothing new. */
+  callGoesOn(output: number): number | null {
+    if (!this.#call || output <= this.#call.output) return null;
+    this.#call.output = output;
+    return this.#before + this.#ofCall();
+  }
+
+  #ofCall(): number {
+    if (!this.#call) return 0;
+    const { model, input, output } = this.#call;
+    const { input: fresh, cacheRead, cacheWrite } = input;
+    return this.#prices.estimate(model, { input: fresh, cache: cacheRead, write: cacheWrite, output });
+  }
+}
+
+function fields(value: unknown): Fields {
+  return isFields(value) ? value : {};
+}
+
+function isFields(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null;
+}
+
+function count(value: unknown): number {
+  const number = Number(value ?? 0);
+  return Number.isFinite(number) ? Math.max(0, number) : 0;
+}
+
+function callInput(usage: Fields): CallInput {
+  return {
+    input: count(usage.input_tokens),
+    cacheRead: count(usage.cache_read_input_tokens),
+    cacheWrite: count(usage.cache_creation_input_tokens),
+  };
+}
+
+function withId(id: unknown): { id?: string } {
+  return id ? { id: String(id) } : {};
+}

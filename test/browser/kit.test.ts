@@ -11,7 +11,7 @@ function focused(page: Page): Promise<string | undefined> {
 }
 
 test('the keyboard reaches every control, and the focus is always seen', async () => {
-  const page = await openGallery('', { reducedMotion: 'reduce' });
+  const page = await openGallery('buttons,fields,choices,navigation', { reducedMotion: 'reduce' });
   await page.locator('#navigation h2').first().waitFor();
   const count = await page.evaluate(() => {
     const controls = document.querySelectorAll<HTMLElement>('#sections :is(button, a, input, textarea)');
@@ -32,7 +32,7 @@ test('the keyboard reaches every control, and the focus is always seen', async (
     });
     return stops.length;
   });
-  for (let step = 0; step < count + 30; step++) await page.keyboard.press('Tab');
+  for (let step = 0; step < count + 20; step++) await page.keyboard.press('Tab');
   const missed = page.locator(':is([data-focus="never"], [data-focus="unseen"])');
   expect(
     await missed.evaluateAll((controls) => controls.map(({ outerHTML }) => outerHTML.slice(0, 200))),

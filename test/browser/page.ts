@@ -26,7 +26,7 @@ export function startFakeWithPage(options: FakeOptions = {}): Promise<FakeDaemon
   return startFakeDaemon({ web: join(inject('installation'), 'web/dist'), ...options });
 }
 
-/** A section of the gallery, in which every control stands in every state. */
+/** One or more sections of the gallery, in which every control stands in every state. */
 export async function openGallery(section: string, options: BrowserContextOptions = {}): Promise<Page> {
   gallery ??= startFakeWithPage();
   return openPage(`${(await gallery).url}/gallery/index.html?section=${section}`, options);

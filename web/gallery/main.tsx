@@ -1,6 +1,6 @@
 /**
  * Every control in every state, for whoever builds a screen, for screenshots and for tests. Only the development server
- * and the tests have this page: `npm run dev`, then /gallery/. With `?section=fields` it shows one section alone.
+ * and the tests have this page: `npm run dev`, then /gallery/. With `?section=fields,choices` it shows these sections alone.
  */
 import './gallery.css';
 import { type ReactNode, StrictMode } from 'react';
@@ -41,8 +41,8 @@ const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
 ];
 
 function Gallery() {
-  const only = new URLSearchParams(location.search).get('section');
-  const shown = only ? SECTIONS.filter(({ id }) => id === only) : SECTIONS;
+  const only = new URLSearchParams(location.search).get('section')?.split(',').filter(Boolean) ?? [];
+  const shown = only.length > 0 ? SECTIONS.filter(({ id }) => only.includes(id)) : SECTIONS;
   return (
     <SidebarFrame>
       <Sidebar
@@ -56,9 +56,9 @@ function Gallery() {
       >
         <SidebarGroup>
           {SECTIONS.map(({ id, title }) => (
-            <SidebarItem key={id} label={title} active={id === only} href={`?section=${id}`} />
+            <SidebarItem key={id} label={title} active={only.includes(id)} href={`?section=${id}`} />
           ))}
-          {only && <SidebarItem label="Alle zeigen" href="?" />}
+          {only.length > 0 && <SidebarItem label="Alle zeigen" href="?" />}
         </SidebarGroup>
       </Sidebar>
       <main className="flex min-h-0 flex-col">

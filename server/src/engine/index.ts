@@ -29,6 +29,7 @@ import { agentBusy } from './busy.ts';
 import { finishCallTurn } from './call-turn.ts';
 import * as ceoChats from './ceo-chats.ts';
 import * as excerpt from './chat-excerpt.ts';
+import { chatSystem } from './chat-system.ts';
 import * as commitments from './commitments.ts';
 import { compose } from './compose.ts';
 import * as costs from './costs.ts';
@@ -44,7 +45,9 @@ import * as projectChats from './project-chats.ts';
 import * as queue from './queue.ts';
 import { Services } from './services.ts';
 import * as timing from './timing.ts';
+import { runAgent } from './turn/checks.ts';
 import * as turnEnd from './turn-end.ts';
+import * as turnInput from './turn-input.ts';
 import * as turnTools from './turn-tools.ts';
 import type {
   AgentWithChat,
@@ -74,6 +77,7 @@ import type {
   WakeReason,
 } from './types.ts';
 import * as wakeCalls from './wake-calls.ts';
+import * as warm from './warm.ts';
 import * as warmClose from './warm-close.ts';
 import * as work from './work.ts';
 
@@ -127,12 +131,12 @@ export class Engine extends Services {
 
   /** Runs one turn of an agent. Belongs into the chat's queue. */
   async runAgent(chat: Chat, prompt: string, options: RunAgentOptions = {}): Promise<void> {
-    notBuilt('runAgent', chat, prompt, options);
+    await runAgent(this, chat, prompt, options);
   }
 
   /** The text so far of an answer that is being written. */
   liveText(messageId: string): string | null {
-    return notBuilt('liveText', messageId);
+    return this.liveTexts.get(messageId)?.text ?? null;
   }
 
   /** Closes a run with its message and books its costs. `finalText` replaces what was streamed. */
@@ -171,26 +175,21 @@ export class Engine extends Services {
     group: GroupRun | null,
     gate: ChatGate | null,
   ): string {
-    return notBuilt('chatSystem', agent, chat, principal, project, group, gate);
+    return chatSystem(this, agent, chat, principal, project, group, gate);
   }
 
   /** What the agent reads: the text, and before it what happened since it last answered. */
-  async chatInput(
+  chatInput(
     agent: Agent,
     chat: Chat,
     options: ChatInputOptions,
   ): Promise<{ input: string; recalled: Recall | null }> {
-    return notBuilt('chatInput', agent, chat, options);
+    return turnInput.chatInput(this, agent, chat, options);
   }
 
   /** Starts looking for memories that fit a turn. */
-  async recall(
-    agent: Agent,
-    chat: Chat,
-    searchText: string,
-    wakeCall: WakeReason | null,
-  ): Promise<Recall | null> {
-    return notBuilt('recall', agent, chat, searchText, wakeCall);
+  recall(agent: Agent, chat: Chat, searchText: string, wakeCall: WakeReason | null): Promise<Recall | null> {
+    return turnInput.recall(this, agent, chat, searchText, wakeCall);
   }
 
   /** The daemon's own tools of a chat run. */
@@ -220,15 +219,15 @@ export class Engine extends Services {
 
   // Processes that stay, and calls
 
-  /** The chat's process for this turn, started if need be; null where none can stay. */
+  /** The chat's process for this turn, started if need be; null where none can stay. `exclude` as below. */
   async warmChat(
     agent: Agent,
     chat: Chat,
     runtime: RuntimeAdapter,
-    fromMessage: string | null,
+    exclude: string | null,
     withTools: boolean,
   ): Promise<ChatWarm | null> {
-    return notBuilt('warmChat', agent, chat, runtime, fromMessage, withTools);
+    return warm.warmChat(this, agent, chat, runtime, exclude, withTools);
   }
 
   /** Starts a process that can stay. `exclude` is the message that the excerpt must stop before. */
@@ -239,7 +238,7 @@ export class Engine extends Services {
     built: TurnTools,
     exclude: string | null,
   ): Promise<SpawnedWarm | null> {
-    return notBuilt('spawnWarm', agent, chat, runtime, built, exclude);
+    return warm.spawnWarm(this, agent, chat, runtime, built, exclude);
   }
 
   /** Resolves when the chat's process is gone. */

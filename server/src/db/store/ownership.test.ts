@@ -34,16 +34,24 @@ test('a task runs for who asked for it, and in a round with the skills of everyb
   expect([store.taskOwner(null), store.taskChat(null)]).toEqual([OWNER_ID, null]);
 });
 
-test('what an agent ended since then comes in its order', () => {
-  const [done, running, cancelled, blocked] = ['done', 'running', 'cancelled', 'blocked'].map((status) => {
+test('what an agent ended last comes in its order, to those who may read it', () => {
+  const [done, , cancelled, blocked] = ['done', 'running', 'cancelled', 'blocked'].map((status) => {
     vi.advanceTimersByTime(1000);
     return testTask(store, ada, chatId, { status });
   });
   testTask(store, testAgent(store, { name: 'Bo' }).agent.id, chatId, { status: 'done' });
-  const ended = (since: string | null): string[] => store.tasksEndedSince(ada, since).map(({ id }) => id);
-  expect(ended(null)).toEqual([done, cancelled, blocked]);
-  expect(ended('2026-03-15T12:00:01.000Z')).toEqual([cancelled, blocked]);
-  expect(ended(null)).not.toContain(running);
+  const mia = store.addUser('Mia');
+  const round = testRound(store, OWNER_ID, [mia]);
+  vi.advanceTimersByTime(1000);
+  const shared = testTask(store, ada, round, { status: 'done' });
+
+  const ended = (principal: string, since: string | null = null, limit = 5): string[] =>
+    store.tasksEndedSince(ada, principal, since, limit).map(({ id }) => id);
+  expect(ended(OWNER_ID)).toEqual([done, cancelled, blocked, shared]);
+  expect(ended(OWNER_ID, '2026-03-15T12:00:01.000Z')).toEqual([cancelled, blocked, shared]);
+  expect(ended(OWNER_ID, null, 2)).toEqual([blocked, shared]);
+  expect(ended(mia)).toEqual([shared]);
+  expect(ended(round)).toEqual([shared]);
 });
 
 test('the newest result of a task counts, whatever broken cards there are', () => {

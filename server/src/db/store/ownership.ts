@@ -1,4 +1,4 @@
-import { OWNER_ID, type Principal } from '@norv/shared/people';
+import { isUserId, OWNER_ID, type Principal } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
@@ -6,6 +6,7 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { statement, valueStatement } from '../statements.ts';
 import { CARD_TASK, cardField } from './card-sql.ts';
 import type { Store } from './index.ts';
+import { TASK_SEES } from './people.ts';
 import { TASK_SELECT, type TaskRow, toTask } from './tasks.ts';
 
 /** To whom and where things belong. */
@@ -34,25 +35,40 @@ export const ownership = {
     return chat && this.isRound(chat) ? chat : this.taskOwner(task);
   },
 
-  /** What an agent stopped working on since then, the first one first; without a time, all of it. */
-  tasksEndedSince(this: Store, agent: string, since: Timestamp | null): Task[] {
+  /** What an agent stopped working on last since then, as far as the principal may read of it; the first one first. */
+  tasksEndedSince(
+    this: Store,
+    agent: string,
+    principal: Principal,
+    since: Timestamp | null,
+    limit = 5,
+  ): Task[] {
+    const person = isUserId(principal);
     return statement<TaskRow>(
       this.db,
       `${TASK_SELECT} WHERE t.agent_id = ? AND t.status IN ('done', 'blocked', 'cancelled') AND t.updated > ?
-       ORDER BY t.updated, t.rowid`,
+         AND ${person ? TASK_SEES : 't.chat_id = ?'}
+       ORDER BY t.updated DESC, t.rowid DESC LIMIT ?`,
     )
-      .all(agent, since ?? '')
-      .map(toTask);
+      .all(agent, since ?? '', ...(person ? [principal, principal] : [principal]), limit)
+      .map(toTask)
+      .reverse();
   },
 
   /** The newest result of a task. */
   resultCard(this: Store, task: string): CardOf<'result'> | null {
-    const card = valueStatement<string>(
+    return this.resultCards([task]).get(task) ?? null;
+  },
+
+  /** The newest result of each of these tasks that has one. */
+  resultCards(this: Store, tasks: readonly string[]): Map<string, CardOf<'result'>> {
+    const rows = statement<{ task: string; card: string }>(
       this.db,
-      `SELECT card FROM messages WHERE ${CARD_TASK} = ? AND ${cardField('type')} = 'result'
-       ORDER BY created DESC, rowid DESC LIMIT 1`,
-    ).get(task);
-    return card ? JSON.parse(card) : null;
+      `SELECT wanted.value AS task, card FROM json_each(?) AS wanted CROSS JOIN messages
+       WHERE ${CARD_TASK} = wanted.value AND ${cardField('type')} = 'result'
+       ORDER BY created, messages.rowid`,
+    ).all(JSON.stringify(tasks));
+    return new Map(rows.map(({ task, card }) => [task, JSON.parse(card)]));
   },
 
   /** The open cards, newest first, that have kept an agent waiting for somebody since before this time. */

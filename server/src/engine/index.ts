@@ -29,7 +29,6 @@ import { agentBusy } from './busy.ts';
 import { finishCallTurn } from './call-turn.ts';
 import * as ceoChats from './ceo-chats.ts';
 import * as excerpt from './chat-excerpt.ts';
-import { chatSystem } from './chat-system.ts';
 import * as commitments from './commitments.ts';
 import { compose } from './compose.ts';
 import * as costs from './costs.ts';
@@ -45,7 +44,6 @@ import * as projectChats from './project-chats.ts';
 import * as queue from './queue.ts';
 import { Services } from './services.ts';
 import * as timing from './timing.ts';
-import { runAgent } from './turn/checks.ts';
 import * as turnEnd from './turn-end.ts';
 import * as turnInput from './turn-input.ts';
 import * as turnTools from './turn-tools.ts';
@@ -77,7 +75,6 @@ import type {
   WakeReason,
 } from './types.ts';
 import * as wakeCalls from './wake-calls.ts';
-import * as warm from './warm.ts';
 import * as warmClose from './warm-close.ts';
 import * as work from './work.ts';
 
@@ -131,12 +128,12 @@ export class Engine extends Services {
 
   /** Runs one turn of an agent. Belongs into the chat's queue. */
   async runAgent(chat: Chat, prompt: string, options: RunAgentOptions = {}): Promise<void> {
-    await runAgent(this, chat, prompt, options);
+    notBuilt('runAgent', chat, prompt, options);
   }
 
   /** The text so far of an answer that is being written. */
   liveText(messageId: string): string | null {
-    return this.liveTexts.get(messageId)?.text ?? null;
+    return notBuilt('liveText', messageId);
   }
 
   /** Closes a run with its message and books its costs. `finalText` replaces what was streamed. */
@@ -175,7 +172,7 @@ export class Engine extends Services {
     group: GroupRun | null,
     gate: ChatGate | null,
   ): string {
-    return chatSystem(this, agent, chat, principal, project, group, gate);
+    return notBuilt('chatSystem', agent, chat, principal, project, group, gate);
   }
 
   /** What the agent reads: the text, and before it what happened since it last answered. */
@@ -219,15 +216,15 @@ export class Engine extends Services {
 
   // Processes that stay, and calls
 
-  /** The chat's process for this turn, started if need be; null where none can stay. `exclude` as below. */
+  /** The chat's process for this turn, started if need be; null where none can stay. */
   async warmChat(
     agent: Agent,
     chat: Chat,
     runtime: RuntimeAdapter,
-    exclude: string | null,
+    fromMessage: string | null,
     withTools: boolean,
   ): Promise<ChatWarm | null> {
-    return warm.warmChat(this, agent, chat, runtime, exclude, withTools);
+    return notBuilt('warmChat', agent, chat, runtime, fromMessage, withTools);
   }
 
   /** Starts a process that can stay. `exclude` is the message that the excerpt must stop before. */
@@ -238,7 +235,7 @@ export class Engine extends Services {
     built: TurnTools,
     exclude: string | null,
   ): Promise<SpawnedWarm | null> {
-    return warm.spawnWarm(this, agent, chat, runtime, built, exclude);
+    return notBuilt('spawnWarm', agent, chat, runtime, built, exclude);
   }
 
   /** Resolves when the chat's process is gone. */

@@ -65,6 +65,17 @@ test('Escape closes only the top layer, and the focus returns to where it came f
   expect(await page.getByRole('menu').count()).toBe(0);
 });
 
+test('a toast can be closed while a dialog is open, which stays', async () => {
+  const page = await openGallery('layers');
+  await page.getByRole('button', { name: 'Projekt umbenennen' }).click();
+  await page.getByRole('button', { name: 'Prüfen' }).click();
+  const toast = page.getByText('Der Name ist vergeben.');
+  await toast.hover();
+  await page.getByRole('button', { name: 'Schließen' }).last().click();
+  await toast.waitFor({ state: 'detached' });
+  expect(await page.getByRole('dialog').count()).toBe(1);
+});
+
 test('the command menu finds by search text alone, also two entries of one name', async () => {
   const page = await openGallery('layers');
   await page.getByRole('button', { name: 'Suchen ⌘K' }).click();

@@ -71,6 +71,7 @@ export function Layers() {
             <Field label="Name">
               <Input defaultValue="Website-Relaunch" />
             </Field>
+            <Button onClick={() => toastError(new Error('Der Name ist vergeben.'))}>Prüfen</Button>
             <Field label="Modell">
               <Select
                 value={model}

@@ -3,6 +3,7 @@ import type { ReactElement, ReactNode, RefObject } from 'react';
 import { IconButton } from './button.tsx';
 import { cx } from './cx.ts';
 import { XIcon } from './icons.ts';
+import { ignoreToasts } from './outside.ts';
 
 export interface DialogProps {
   open?: boolean;
@@ -34,6 +35,7 @@ export function Dialog(props: DialogProps) {
           {...(description ? {} : { 'aria-describedby': undefined })}
           data-size={size}
           className={cx('ui-layer ui-dialog', className)}
+          onInteractOutside={ignoreToasts}
           onOpenAutoFocus={(event) => {
             if (!initialFocus?.current) return;
             event.preventDefault();

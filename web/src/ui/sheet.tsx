@@ -3,6 +3,7 @@ import type { ReactElement, ReactNode } from 'react';
 import { IconButton } from './button.tsx';
 import { cx } from './cx.ts';
 import { XIcon } from './icons.ts';
+import { ignoreToasts } from './outside.ts';
 
 export interface SheetProps {
   open?: boolean;
@@ -30,6 +31,7 @@ export function Sheet(props: SheetProps) {
           data-side={side}
           data-size={size}
           className={cx('ui-layer ui-sheet', className)}
+          onInteractOutside={ignoreToasts}
         >
           {bare ? (
             <Radix.Title className="sr-only">{title}</Radix.Title>

@@ -1,0 +1,132 @@
+import { readFileSync, statSync } from 'node:fs';
+import { BROWSER_PREFIX } from '../approval/browser.ts';
+import { BROWSER_HIDDEN_TOOLS } from '../approval/browser-tools.ts';
+import { COMPUTER_USE_MCP } from '../neighbours/computer-use.ts';
+import { readInside } from '../safe-fs.ts';
+import {
+  type RunAttachment,
+  type RunInput,
+  type RuntimeTools,
+  SECRET_FILE_ARG,
+  SKILLS_PLUGIN_DIR,
+} from './adapter.ts';
+
+/**
+ * The command line of a run, `sessionRef` being Claude's own session or none. It reads no settings and no
+ * instruction files, neither the host's nor the run folder's: what a run may do, the approval engine alone decides.
+ */
+export function buildArgs(input: Omit<RunInput, 'prompt'>, sessionId: string): string[] {
+  const { tools, sessionRef, jsonSchema, maxBudgetUsd } = input;
+  const effort = effortOf(input);
+  return [
+    '-p',
+    ...['--output-format', 'stream-json'],
+    ...(input.attachments?.length ? STREAM_INPUT : []),
+    '--verbose',
+    '--include-partial-messages',
+    ...['--model', input.model],
+    // A process takes no argument with a NUL character, and anybody can write one into the instructions.
+    ...['--system-prompt', input.system.replaceAll('\0', '')],
+    ...['--setting-sources', ''],
+    ...(tools?.skills ? ['--plugin-dir', SKILLS_PLUGIN_DIR] : []),
+    ...['--permission-mode', 'default'],
+    // Agents have a browser of their own.
+    '--no-chrome',
+    ...['--tools', tools?.builtin.join(',') ?? ''],
+    ...(tools?.norvMcpUrl ? mcpArgs(tools, tools.norvMcpUrl) : []),
+    ...(tools?.accountConnectors ? [] : ['--strict-mcp-config']),
+    ...(input.extraFolders ?? []).flatMap((folder) => ['--add-dir', folder]),
+    ...(sessionRef ? ['--resume', sessionRef] : ['--session-id', sessionId]),
+    ...(jsonSchema ? ['--json-schema', JSON.stringify(jsonSchema)] : []),
+    ...(maxBudgetUsd ? ['--max-budget-usd', String(maxBudgetUsd)] : []),
+    ...(effort ? ['--effort', effort] : []),
+  ];
+}
+
+/** Messages come as lines of JSON instead of plain text. */
+export const STREAM_INPUT = ['--input-format', 'stream-json'];
+
+function mcpArgs(tools: RuntimeTools, norvUrl: string): string[] {
+  const { appsMcpUrl, extraMcp = {}, approvalTool } = tools;
+  const mcpServers = {
+    ...extraMcp,
+    ...(appsMcpUrl && { apps: { type: 'http', url: appsMcpUrl } }),
+    norv: { type: 'http', url: norvUrl },
+  };
+  const allowed = [
+    ...(tools.norvAllowed ?? []).map((name) => `mcp__norv__${name}`),
+    ...(tools.builtinAllowed ?? []),
+    // These check every call themselves: a second question would come to the same person.
+    ...(appsMcpUrl ? ['mcp__apps'] : []),
+    ...(COMPUTER_USE_MCP in extraMcp ? [`mcp__${COMPUTER_USE_MCP}`] : []),
+  ];
+  const hidden = BROWSER_HIDDEN_TOOLS.map((name) => BROWSER_PREFIX + name);
+  return [
+    ...['--mcp-config', JSON.stringify({ mcpServers })],
+    ...(allowed.length > 0 ? ['--allowedTools', allowed.join(',')] : []),
+    ...('browser' in extraMcp ? ['--disallowedTools', hidden.join(',')] : []),
+    ...(approvalTool ? ['--permission-prompt-tool', `mcp__norv__${approvalTool}`] : []),
+  ];
+}
+
+/** Medium is the default; older versions don't know the option, and neither do the small models. */
+function effortOf({ effort, model }: Pick<RunInput, 'effort' | 'model'>): string | null {
+  if (!effort || effort === 'medium' || /haiku/i.test(model)) return null;
+  return effort;
+}
+
+/** Moves the MCP configuration into the secret file: it holds the run's tokens, and every process can read arguments. */
+export function mcpConfigAsFile(args: string[]): { args: string[]; secretFile?: string } {
+  const at = args.indexOf('--mcp-config') + 1;
+  const secretFile = at > 0 ? args[at] : undefined;
+  return secretFile === undefined ? { args } : { args: args.with(at, SECRET_FILE_ARG), secretFile };
+}
+
+/**
+ * The CLI cuts descriptions of tools at 2,048 characters by default, and an agent would never know what stands
+ * behind.
+ */
+const MCP_ENV = { CLAUDE_CODE_MAX_MCP_DESCRIPTION_LENGTH: '8192' };
+
+/**
+ * The run's variables. Only the longest time of a tool call is raised: the CLI's watch over calls without a sign of
+ * life stays on, and tools that wait for a person give one.
+ */
+export function runEnv(tools: RuntimeTools | undefined): Record<string, string> {
+  const limit = tools?.toolTimeoutMs;
+  return { ...MCP_ENV, ...(limit && { MCP_TOOL_TIMEOUT: String(limit) }) };
+}
+
+/** What a run reads on standard input. */
+export function stdinFor({ prompt, attachments = [] }: Pick<RunInput, 'prompt' | 'attachments'>): string {
+  return attachments.length > 0 ? userMessage(prompt, attachments.flatMap(blockOf)) : prompt.toWellFormed();
+}
+
+/** A message to the CLI as a line of JSON. */
+export function userMessage(prompt: string, before: object[] = []): string {
+  const content = [...before, { type: 'text', text: prompt.toWellFormed() }];
+  return `${JSON.stringify({ type: 'user', message: { role: 'user', content } })}\n`;
+}
+
+/** None for what can't go to the model directly or can't be read. */
+function blockOf(attachment: RunAttachment): object[] {
+  const { mime, kind, name } = attachment;
+  const pdf = mime === 'application/pdf';
+  if (!pdf && kind !== 'image') return [];
+  const data = contentOf(attachment)?.toString('base64');
+  if (data === undefined) return [];
+  const source = { type: 'base64', media_type: mime, data };
+  return [pdf ? { type: 'document', source, title: name.toWellFormed() } : { type: 'image', source }];
+}
+
+const ATTACHMENT_MAX = 25 * 1024 * 1024;
+
+function contentOf({ path, anchor }: RunAttachment): Buffer | null {
+  if (anchor !== null) return readInside(path, anchor, anchor, ATTACHMENT_MAX);
+  try {
+    const status = statSync(path);
+    return status.isFile() && status.size <= ATTACHMENT_MAX ? readFileSync(path) : null;
+  } catch {
+    return null;
+  }
+}

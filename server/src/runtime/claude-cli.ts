@@ -1,0 +1,257 @@
+import { execFile } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import {
+  abortedEnd,
+  EventQueue,
+  type Execution,
+  ownSession,
+  type RunEnd,
+  type RunHandle,
+  type RunInput,
+  type RuntimeAdapter,
+  type RuntimeProcess,
+  type WarmInput,
+  type WarmSession,
+  withContext,
+} from './adapter.ts';
+import { buildArgs, mcpConfigAsFile, runEnv, STREAM_INPUT, stdinFor } from './claude-args.ts';
+import { ClaudeTurn, type CliResult, LiveCost } from './claude-stream.ts';
+import { ClaudeWarm } from './claude-warm.ts';
+import { claudeEnv, hostPlace } from './host-place.ts';
+import { lastWords, readLines } from './output.ts';
+import { PriceList } from './prices.ts';
+
+export interface ClaudeCliOptions {
+  /** Path or name of the CLI on the host. */
+  bin?: string;
+  /** Let runs on the host use the daemon's `ANTHROPIC_API_KEY` instead of the subscription. */
+  keepApiKey?: boolean;
+  /** Further arguments of every run. */
+  extraArgs?: string[];
+  /** Whether the CLI keeps its login in the system's key chain, which can't be looked into cheaply. */
+  keychainLogin?: boolean;
+}
+
+/**
+ * Carries runs through the Claude command line, on the host or in an agent's container. A conversation goes on when
+ * its process, its place or its login changes.
+ */
+export class ClaudeCliAdapter implements RuntimeAdapter {
+  readonly name = 'claude-cli';
+  readonly attachments = { image: true, pdf: true };
+  hostLogin: (() => Record<string, string> | null) | null = null;
+  /** For the costs shown while a run goes on. */
+  prices = new PriceList();
+
+  readonly #options: Required<ClaudeCliOptions>;
+
+  constructor({
+    bin = 'claude',
+    keepApiKey = false,
+    extraArgs = [],
+    keychainLogin = process.platform === 'darwin',
+  }: ClaudeCliOptions = {}) {
+    this.#options = { bin, keepApiKey, extraArgs, keychainLogin };
+  }
+
+  /** Ready means installed: whether there is a login is another question. */
+  async check(): Promise<{ ready: boolean; hint: string }> {
+    const { bin, keepApiKey } = this.#options;
+    try {
+      const options = { env: claudeEnv(keepApiKey), timeout: 10_000, cwd: '/' };
+      const { stdout } = await promisify(execFile)(bin, ['--version'], options);
+      return { ready: true, hint: `claude ${stdout.trim()}` };
+    } catch {
+      const hint = `Claude-CLI nicht gefunden (${bin}). NORV_CLAUDE_BIN setzen oder CLI installieren.`;
+      return { ready: false, hint };
+    }
+  }
+
+  hasOwnLogin(): boolean {
+    const { CLAUDE_CODE_OAUTH_TOKEN, ANTHROPIC_API_KEY, CLAUDE_CONFIG_DIR } = process.env;
+    const { keepApiKey, keychainLogin } = this.#options;
+    if (CLAUDE_CODE_OAUTH_TOKEN || (keepApiKey && ANTHROPIC_API_KEY) || keychainLogin) return true;
+    return existsSync(join(CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), '.credentials.json'));
+  }
+
+  /** Whether a run whose login from the vault was refused can go on with the CLI's own. */
+  canFallBackToOwnLogin(): boolean {
+    return Object.keys(this.#hostEnv()).length > 0 && this.hasOwnLogin();
+  }
+
+  start(input: RunInput): RunHandle {
+    const run = new ColdRun(this, input);
+    return { events: run.events, cancel: () => run.cancel() };
+  }
+
+  warm(input: WarmInput): WarmSession | null {
+    // There the files of a run come back only when its process has ended.
+    if (input.execution?.completionAfterEnd) return null;
+    const own = ownSession(input.sessionRef, 'claude');
+    const session = own ?? randomUUID();
+    const cli = this.launch({ ...input, sessionRef: own }, session, { stayOpen: true });
+    return new ClaudeWarm(cli, session, { fresh: own === null });
+  }
+
+  /** Starts the CLI where the run belongs. Fails when the place can't. */
+  launch(
+    input: Omit<RunInput, 'prompt'>,
+    sessionId: string,
+    { ownLogin = false, stayOpen = false } = {},
+  ): RuntimeProcess {
+    const { execution: place = this.#host(ownLogin), cwd, tools } = input;
+    const { bin, extraArgs } = this.#options;
+    const [print = '', ...rest] = [...buildArgs(input, sessionId), ...extraArgs];
+    const { args, secretFile } = mcpConfigAsFile([print, ...(stayOpen ? STREAM_INPUT : []), ...rest]);
+    const inContainer = place.location === 'container';
+    return place.start(inContainer ? 'claude' : bin, args, { cwd, env: runEnv(tools), secretFile });
+  }
+
+  #host(ownLogin: boolean): Execution {
+    const login = ownLogin ? {} : this.#hostEnv();
+    return hostPlace({ env: { ...claudeEnv(this.#options.keepApiKey), ...login } });
+  }
+
+  /** The vault's login goes before all others: a forgotten variable doesn't beat the current token. */
+  #hostEnv(): Record<string, string> {
+    return this.hostLogin?.() ?? {};
+  }
+}
+
+/** What the CLI says of a login that isn't valid (any more). */
+const AUTH_ERROR =
+  /failed to authenticate|oauth (access )?token (has been )?(revoked|expired)|invalid (api key|bearer token|x-api-key)|authentication_error|\b401\b/i;
+
+/** One process of a run. */
+interface Attempt {
+  /** From 0 on. */
+  number: number;
+  /** `sessionRef` is Claude's own session, or none. */
+  input: RunInput;
+  /** For an attempt that resumes none. */
+  newSession?: string;
+  /** Without the vault's. */
+  ownLogin?: boolean;
+}
+
+/** One message, answered by one process; by another one where the first had no session or no valid login. */
+class ColdRun {
+  readonly events = new EventQueue();
+  readonly #adapter: ClaudeCliAdapter;
+  #current: RuntimeProcess | null = null;
+  #cancelled = false;
+
+  constructor(adapter: ClaudeCliAdapter, input: RunInput) {
+    this.#adapter = adapter;
+    const own = ownSession(input.sessionRef, 'claude');
+    const foreign = input.sessionRef && own === null;
+    this.#try({ number: 0, input: foreign ? startingAnew(input) : { ...input, sessionRef: own } });
+  }
+
+  cancel(): void {
+    this.#cancelled = true;
+    this.#current?.cancel();
+  }
+
+  #try(attempt: Attempt): void {
+    const { number, input, newSession = randomUUID(), ownLogin } = attempt;
+    const session = input.sessionRef ?? newSession;
+    const message = stdinFor(input);
+    const cli = this.#adapter.launch(input, session, { ownLogin });
+    this.#current = cli;
+    // It may end before it has read everything.
+    cli.stdin.on('error', () => {});
+    cli.stdin.end(message);
+    if (number === 0) this.events.push({ type: 'session', sessionRef: session });
+
+    const turn = new ClaudeTurn(
+      (event) => this.events.push(event),
+      new LiveCost(this.#adapter.prices, input.model),
+    );
+    const said = lastWords(cli.stderr);
+    let over = false;
+    /** Waits for the process, and with it for the files of the run. */
+    let held: RunEnd | null = null;
+    const end = (event: RunEnd) => {
+      if (over) return;
+      over = true;
+      if (event.type === 'done' && input.execution?.completionAfterEnd) held = event;
+      else this.#end(event);
+    };
+
+    readLines(cli.stdout, (line) => {
+      const result = over ? null : turn.read(line);
+      if (!result) return;
+      if (this.#tryAgain(attempt, turn, result)) over = true;
+      else end(this.#endOf(turn, result, session));
+    });
+    cli.on('error', (error) => {
+      end(notStarted(error));
+      if (held) this.#end(held);
+    });
+    cli.on('close', (code) => {
+      if (held) this.#end(held);
+      if (this.#cancelled) return end(abortedEnd());
+      const message = `CLI beendet (Code ${code}) ohne Ergebnis. ${said()}`.trim();
+      end({ type: 'error', message, ...turn.limit });
+    });
+  }
+
+  #endOf(turn: ClaudeTurn, result: CliResult, session: string): RunEnd {
+    if (!this.#cancelled) return turn.end(result, session);
+    return abortedEnd({ usage: turn.usage(result), sessionRef: result.sessionRef ?? session });
+  }
+
+  /** Returns whether the run goes on. Nobody is left to catch a failure here. */
+  #tryAgain(attempt: Attempt, turn: ClaudeTurn, result: CliResult): boolean {
+    try {
+      const next = this.#next(attempt, turn, result);
+      if (!next) return false;
+      if (next.newSession) this.events.push({ type: 'session', sessionRef: next.newSession });
+      this.#try(next);
+    } catch (error) {
+      this.#end(notStarted(error));
+    }
+    return true;
+  }
+
+  /** The attempt that can still answer where this one couldn't. */
+  #next({ number, input, ownLogin }: Attempt, turn: ClaudeTurn, result: CliResult): Attempt | null {
+    if (!result.isError || this.#cancelled) return null;
+    if (number === 0 && input.sessionRef && /no conversation found/i.test(result.error)) {
+      return { number: 1, input: startingAnew(input), newSession: randomUUID() };
+    }
+    // After a tool call something would happen twice.
+    const canRepeat = turn.untouched && !ownLogin && !input.execution && !input.noLoginFallback;
+    if (!canRepeat || !AUTH_ERROR.test(result.error) || !this.#adapter.canFallBackToOwnLogin()) return null;
+    console.warn(
+      '[norvd] Claude: Token aus dem Tresor abgelehnt — Lauf mit dem eigenen Login der CLI wiederholt. Token in Norvd erneuern.',
+    );
+    // Sessions don't depend on the login. A new one gets another id, since the refused attempt may have taken it.
+    return {
+      number: number + 1,
+      input,
+      ownLogin: true,
+      ...(!input.sessionRef && { newSession: randomUUID() }),
+    };
+  }
+
+  #end(event: RunEnd): void {
+    this.events.push(event);
+    this.events.close();
+  }
+}
+
+/** Without the session, whose conversation goes before the prompt. */
+function startingAnew(input: RunInput): RunInput {
+  return { ...input, sessionRef: null, prompt: withContext(input.prompt, input.contextWithoutSession) };
+}
+
+function notStarted(error: unknown): RunEnd {
+  const message = error instanceof Error ? error.message : String(error);
+  return { type: 'error', message: `CLI konnte nicht gestartet werden: ${message}` };
+}

@@ -16,6 +16,10 @@ export const CLI_BUDGET_STOP = 'Rest der Kostengrenze erreicht';
 export const EXTERNAL_HARNESS_STOP =
   'Läufe von außen (Webhook, Artefakt) nur mit Claude — nur dort prüft Norvd Freigaben';
 
+/** Why a run that strangers caused has to wait. */
+export const EXTERNAL_BUDGET_HELD =
+  'Den Rest der Kostengrenze haben gerade andere Läufe von außen reserviert — es geht weiter, sobald einer fertig ist';
+
 /** What people read when nothing is left of the month. */
 export function norvLimitText(store: Store, forOwner: boolean): string {
   if (!forOwner) {

@@ -24,11 +24,15 @@ import type { RunOutcome } from '../neighbours/routines.ts';
 import type { TaskOrigin } from '../neighbours/tasks.ts';
 import type { PromptContext } from '../prompts/context.ts';
 import type { RunDone, RunEnd, RuntimeAdapter } from '../runtime/adapter.ts';
+import { promptContext } from './agent-context.ts';
+import * as agents from './agents.ts';
 import * as announce from './announce.ts';
 import { agentBusy } from './busy.ts';
 import { finishCallTurn } from './call-turn.ts';
+import { chatBuiltin } from './ceo.ts';
 import * as ceoChats from './ceo-chats.ts';
 import * as excerpt from './chat-excerpt.ts';
+import { chatSystem } from './chat-system.ts';
 import * as commitments from './commitments.ts';
 import { compose } from './compose.ts';
 import * as costs from './costs.ts';
@@ -44,6 +48,7 @@ import * as projectChats from './project-chats.ts';
 import * as queue from './queue.ts';
 import { Services } from './services.ts';
 import * as timing from './timing.ts';
+import { runAgent } from './turn/checks.ts';
 import * as turnEnd from './turn-end.ts';
 import * as turnInput from './turn-input.ts';
 import * as turnTools from './turn-tools.ts';
@@ -75,6 +80,7 @@ import type {
   WakeReason,
 } from './types.ts';
 import * as wakeCalls from './wake-calls.ts';
+import * as warm from './warm.ts';
 import * as warmClose from './warm-close.ts';
 import * as work from './work.ts';
 
@@ -128,12 +134,12 @@ export class Engine extends Services {
 
   /** Runs one turn of an agent. Belongs into the chat's queue. */
   async runAgent(chat: Chat, prompt: string, options: RunAgentOptions = {}): Promise<void> {
-    notBuilt('runAgent', chat, prompt, options);
+    await runAgent(this, chat, prompt, options);
   }
 
   /** The text so far of an answer that is being written. */
   liveText(messageId: string): string | null {
-    return notBuilt('liveText', messageId);
+    return this.liveTexts.get(messageId)?.text ?? null;
   }
 
   /** Closes a run with its message and books its costs. `finalText` replaces what was streamed. */
@@ -172,7 +178,7 @@ export class Engine extends Services {
     group: GroupRun | null,
     gate: ChatGate | null,
   ): string {
-    return notBuilt('chatSystem', agent, chat, principal, project, group, gate);
+    return chatSystem(this, agent, chat, principal, project, group, gate);
   }
 
   /** What the agent reads: the text, and before it what happened since it last answered. */
@@ -196,7 +202,7 @@ export class Engine extends Services {
 
   /** The harness's own tools of a chat run. */
   chatBuiltin(agent: Agent, chat: Chat, group: GroupRun | null, gate: ChatGate | null): BuiltinTools {
-    return notBuilt('chatBuiltin', agent, chat, group, gate);
+    return chatBuiltin(this, agent, chat, group, gate);
   }
 
   /** Whether a chat run on this computer gets a browser. */
@@ -216,15 +222,15 @@ export class Engine extends Services {
 
   // Processes that stay, and calls
 
-  /** The chat's process for this turn, started if need be; null where none can stay. */
+  /** The chat's process for this turn, started if need be; null where none can stay. `exclude` as below. */
   async warmChat(
     agent: Agent,
     chat: Chat,
     runtime: RuntimeAdapter,
-    fromMessage: string | null,
+    exclude: string | null,
     withTools: boolean,
   ): Promise<ChatWarm | null> {
-    return notBuilt('warmChat', agent, chat, runtime, fromMessage, withTools);
+    return warm.warmChat(this, agent, chat, runtime, exclude, withTools);
   }
 
   /** Starts a process that can stay. `exclude` is the message that the excerpt must stop before. */
@@ -235,7 +241,7 @@ export class Engine extends Services {
     built: TurnTools,
     exclude: string | null,
   ): Promise<SpawnedWarm | null> {
-    return notBuilt('spawnWarm', agent, chat, runtime, built, exclude);
+    return warm.spawnWarm(this, agent, chat, runtime, built, exclude);
   }
 
   /** Resolves when the chat's process is gone. */
@@ -383,7 +389,7 @@ export class Engine extends Services {
 
   /** What the data folder gives the agent's prompt for this person or round. */
   promptContext(agent: Agent, principal: string): PromptContext {
-    return notBuilt('promptContext', agent, principal);
+    return promptContext(this, agent, principal);
   }
 
   // Whether it can run, and on what
@@ -575,7 +581,7 @@ export class Engine extends Services {
 
   /** The turn running in this conversation has read what others wrote. */
   noteForeign(chatId: string): void {
-    notBuilt('noteForeign', chatId);
+    this.foreignTurns.add(chatId);
   }
 
   /** The CEO opens a round. */
@@ -675,7 +681,7 @@ export class Engine extends Services {
 
   /** Derives anew whether the agent works, waits or sleeps. */
   updateAgentStatus(agentId: string): void {
-    notBuilt('updateAgentStatus', agentId);
+    agents.updateAgentStatus(this, agentId);
   }
 
   /** `force` announces the agent although its status is the same. */

@@ -94,6 +94,8 @@ export class Services {
   readonly active = new Map<string, ActiveTurn>();
   /** By chat, the turn that is on its way there. */
   readonly starting = new Map<string, StartingTurn>();
+  /** By message, the answer that is being written. */
+  readonly liveTexts = new Map<string, { text: string }>();
   /** By chat, the harness process that stays between turns. */
   readonly warmChats = new Map<string, ChatWarm>();
   readonly closingWarm = new Map<string, Promise<void>>();

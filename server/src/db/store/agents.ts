@@ -355,6 +355,15 @@ export const agents = {
     statement(this.db, 'UPDATE agents SET status = ? WHERE id = ?').run(status, agent);
   },
 
+  /** The chats in which tasks of the agent wait for somebody. */
+  waitingChats(this: Store, agent: string): string[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT DISTINCT chat_id FROM tasks WHERE agent_id = ? AND status = 'waiting' AND chat_id IS NOT NULL
+       ORDER BY chat_id`,
+    ).all(agent);
+  },
+
   /**
    * Notes in which chats the agent's tasks wait, and whether it works at the same time. True when this is new:
    * then people may see another status, even though the shared one stayed the same.
@@ -539,12 +548,7 @@ function toAgent(row: AgentRow): Agent {
 
 /** Until the engine looks at the agent again, its waiting tasks tell. */
 function activityAfterStart(store: Store, agent: string): { waiting: readonly string[]; busy: boolean } {
-  const waiting = valueStatement<string>(
-    store.db,
-    `SELECT DISTINCT chat_id FROM tasks WHERE agent_id = ? AND status = 'waiting' AND chat_id IS NOT NULL
-     ORDER BY chat_id`,
-  ).all(agent);
-  const activity = { waiting, busy: false };
+  const activity = { waiting: store.waitingChats(agent), busy: false };
   store.agentActivity.set(agent, activity);
   return activity;
 }

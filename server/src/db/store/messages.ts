@@ -121,6 +121,26 @@ export const messages = {
     return this.message(message);
   },
 
+  /** The text so far of an answer that is being written. Runs often, and reads nothing back. */
+  saveStreamedText(this: Store, message: string, chat: string, text: string): void {
+    statement(this.db, "UPDATE messages SET text = ? WHERE id = ? AND status = 'streaming'").run(
+      cleanText(this, text, this.maskUser({ chatId: chat })),
+      message,
+    );
+  },
+
+  /** What a person wrote last, unless more than some hundred other messages came after it. */
+  newestHumanMessage(this: Store, chat: string): string | null {
+    return (
+      valueStatement<string>(
+        this.db,
+        `SELECT id FROM (
+           SELECT id, author FROM messages WHERE chat_id = ? ORDER BY created DESC, rowid DESC LIMIT 500
+         ) WHERE author = 'human' LIMIT 1`,
+      ).get(chat) ?? null
+    );
+  },
+
   /** Adds the person's reaction, or takes it back. */
   toggleReaction(this: Store, message: string, person: string, emoji: string): Message | null {
     const before = this.message(message);

@@ -1,0 +1,111 @@
+/** How a turn ends for whoever waits for it: the people in the chat, a round, a call, or what woke the agent. */
+
+import { shownRunError } from '../../budget-texts.ts';
+import type { RunEnd } from '../../runtime/adapter.ts';
+import type { Engine } from '../index.ts';
+import { NO_RESULT } from '../turn-end.ts';
+import type { Bubble, CallTurn } from '../types.ts';
+import { sessionOf } from './prepare.ts';
+import { type Answer, errorText, type Turn, takeOut } from './turn.ts';
+
+export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
+  const { agent, chat, runId, bubble, options } = turn;
+  const { call, wakeCall, onOutcome } = options;
+  const end: RunEnd = answer.end ?? { type: 'error', message: NO_RESULT };
+  takeOut(engine, turn);
+  try {
+    if (bubble) {
+      finishBubble(engine, turn, bubble, answer, end);
+    } else if (call) {
+      finishCall(engine, turn, call, answer, end);
+    } else if (wakeCall) {
+      const commitmentId = wakeCall.kind === 'commitment' ? wakeCall.commitmentId : null;
+      const text = said(answer, end);
+      onOutcome?.(engine.finishWakeCall(runId, agent, chat, text, end, wakeCall, commitmentId));
+    }
+  } finally {
+    engine.updateAgentStatus(agent.id);
+  }
+}
+
+/** Some harnesses tell a short answer only with their end. */
+function said({ text }: Answer, end: RunEnd): string {
+  return text || (end.type === 'done' ? end.text : '');
+}
+
+function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer: Answer, end: RunEnd): void {
+  const { store } = engine;
+  const { agent, chat, runId, external, fromMessage, options } = turn;
+  const { group } = options;
+  const { recalled, did } = answer;
+  const done = end.type === 'done';
+  const passed = group && done ? (did.passed ?? null) : null;
+
+  if (done && recalled?.used.length) store.updateMessage(messageId, { recalled: recalled.used });
+  engine.finish(runId, agent.id, messageId, answer.text, end, passed === null ? undefined : '');
+  if (passed !== null) {
+    const text = passed ? `${agent.name} passt: ${passed}` : `${agent.name} passt`;
+    const card = { type: 'group-note', kind: 'pass', agentId: agent.id, text } as const;
+    const message = store.updateMessage(messageId, { card });
+    if (message) engine.emit({ type: 'message.updated', message });
+  }
+
+  const message = store.message(messageId);
+  if (done && message) {
+    if (!did.commitments && !external) engine.safetyNet(agent, chat, message.text, did.tasks);
+    const question = fromMessage ? store.message(fromMessage) : null;
+    engine.memory.indexPass(chat, question, message, { harvest: !external });
+    rememberRecalled(engine, turn, answer);
+  }
+  group?.onEnd({
+    messageId,
+    text: message?.text ?? '',
+    passed,
+    ok: done,
+    ...(end.type === 'error' && { error: shownRunError(end.message) }),
+    runId,
+    tasks: did.tasks,
+  });
+}
+
+function finishCall(engine: Engine, turn: Turn, call: CallTurn, answer: Answer, end: RunEnd): void {
+  const { agent, chat, runId } = turn;
+  const text = said(answer, end);
+  engine.finishCallTurn(runId, agent, chat, end);
+  if (end.type === 'done') {
+    if (!answer.did.commitments && !call.wakeCall) engine.safetyNet(agent, chat, text, answer.did.tasks);
+    rememberRecalled(engine, turn, answer);
+  }
+  call.onEnd({ text, end });
+}
+
+/** The session has read them: they are not given to it again. */
+function rememberRecalled(engine: Engine, turn: Turn, { recalled }: Answer): void {
+  if (!recalled?.used.length) return;
+  const chunkIds = recalled.used.map(({ chunkId }) => chunkId);
+  engine.memory.rememberApplied(turn.chat.id, sessionOf(engine, turn), chunkIds);
+}
+
+/** The turn never reached its harness. Whoever queued it gets the failure as well. */
+export function startFailed(engine: Engine, turn: Turn, error: unknown): void {
+  const { store } = engine;
+  const { agent, chat, runId, bubble, options } = turn;
+  const message = `Start gescheitert: ${errorText(error)}`;
+  takeOut(engine, turn);
+  if (bubble) {
+    engine.finish(runId, agent.id, bubble.messageId, '', { type: 'error', message });
+  } else {
+    store.endRun(runId, 'error', { error: message });
+    const updated = store.chat(chat.id);
+    if (updated) engine.emit({ type: 'chat.updated', chat: updated });
+  }
+  engine.updateAgentStatus(agent.id);
+  options.group?.onEnd({
+    messageId: bubble?.messageId ?? null,
+    text: '',
+    passed: null,
+    ok: false,
+    error: message,
+    runId,
+  });
+}

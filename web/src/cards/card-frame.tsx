@@ -1,0 +1,123 @@
+import type { CardOf, CardType } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import type { MouseEvent, ReactNode } from 'react';
+import { flushSync } from 'react-dom';
+import { Card } from '../ui/card.tsx';
+import { cx } from '../ui/cx.ts';
+import { ChevronDownIcon, ChevronRightIcon } from '../ui/icons.ts';
+
+/** What the view of a card gets; one whose card stands for itself takes the card alone. */
+export interface MessageCardProps<T extends CardType> {
+  message: Message;
+  card: CardOf<T>;
+}
+
+export interface CardFrameProps {
+  icon: ReactNode;
+  /** Who wants what, on one line. */
+  header: ReactNode;
+  /** Badges at the right end of the header. */
+  trailing?: ReactNode;
+  /** The actions. */
+  footer?: ReactNode;
+  /** `waiting` needs the person; `highlight` is new or proposed. */
+  tone?: 'waiting' | 'highlight';
+  /** The body lays out its own content from edge to edge. */
+  flush?: boolean;
+  /** The card may become a `CollapsedCardRow`. */
+  onCollapse?: () => void;
+  children?: ReactNode;
+}
+
+/** What all cards of a chat look like: who wants something, what it is, and what can be done about it. */
+export function CardFrame({
+  icon,
+  header,
+  trailing,
+  footer,
+  tone,
+  flush,
+  onCollapse,
+  children,
+}: CardFrameProps) {
+  return (
+    <Card tone={tone} data-chat-card="" className="w-full max-w-lg">
+      <header className="flex min-h-9 items-center gap-2 py-1 pr-3 pl-3.5 text-text-2">
+        {onCollapse && <FoldButton onCollapse={onCollapse} />}
+        <CardIcon>{icon}</CardIcon>
+        <span className="min-w-0 flex-1 truncate">{header}</span>
+        {trailing && <span className="flex flex-none items-center gap-1.5">{trailing}</span>}
+      </header>
+      {/* Also empty when all that stands in it decides to draw nothing. */}
+      <div className={cx('border-t border-line empty:hidden', !flush && 'grid gap-2.5 px-3.5 py-3')}>
+        {children}
+      </div>
+      {footer && (
+        <footer className="flex flex-wrap items-center gap-2 border-t border-line px-3.5 py-2.5">
+          {footer}
+        </footer>
+      )}
+    </Card>
+  );
+}
+
+/** At the start of a header that stands in full and may be folded. */
+export function FoldButton({ onCollapse }: { onCollapse: () => void }) {
+  return (
+    <button
+      type="button"
+      title="Einklappen"
+      aria-label="Einklappen"
+      aria-expanded
+      onClick={(event) => changePlaces(event, onCollapse)}
+      className="relative -ml-1.5 grid size-5 flex-none place-items-center rounded-small text-text-3 after:absolute after:-inset-2 hover:bg-quiet hover:text-text"
+    >
+      <ChevronDownIcon aria-hidden className="size-3.5" />
+    </button>
+  );
+}
+
+export interface CollapsedCardRowProps {
+  icon: ReactNode;
+  /** Badges that aren't part of the button. */
+  trailing?: ReactNode;
+  onExpand: () => void;
+  /** The whole card in one line. */
+  children: ReactNode;
+}
+
+/** A finished card, folded into one line. */
+export function CollapsedCardRow({ icon, trailing, onExpand, children }: CollapsedCardRowProps) {
+  return (
+    <Card
+      data-chat-card=""
+      className="flex min-h-9 w-full max-w-lg items-center text-text-2 transition-colors has-[button:hover]:bg-quiet"
+    >
+      <button
+        type="button"
+        title="Aufklappen"
+        aria-expanded={false}
+        onClick={(event) => changePlaces(event, onExpand)}
+        className="flex min-w-0 flex-1 items-center gap-2 self-stretch rounded-card py-1 pr-3 pl-2 text-left"
+      >
+        <ChevronRightIcon aria-hidden className="size-3.5 text-text-3" />
+        <CardIcon>{icon}</CardIcon>
+        <span className="min-w-0 flex-1 truncate">{children}</span>
+      </button>
+      {trailing && <span className="flex flex-none items-center gap-1.5 pr-3">{trailing}</span>}
+    </Card>
+  );
+}
+
+function CardIcon({ children }: { children: ReactNode }) {
+  return <span className="flex flex-none text-text-3 [&>.lucide]:size-3.5">{children}</span>;
+}
+
+/** Row and card take each other's place; the keyboard's focus goes along to the button that leads back. */
+function changePlaces(event: MouseEvent, change: () => void): void {
+  const card = event.currentTarget.closest('[data-chat-card]');
+  const place = card?.parentElement;
+  const index = card && place ? [...place.children].indexOf(card) : -1;
+  flushSync(change);
+  place?.children[index]?.querySelector<HTMLElement>('[aria-expanded]')?.focus({ preventScroll: true });
+}

@@ -1,0 +1,51 @@
+import type { Card, CardType } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import type { ComponentType } from 'react';
+import { GroupNoteCard } from '../widgets/rounds.tsx';
+import type { MessageCardProps } from './card-frame.tsx';
+
+const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
+  'agent-proposal': Nothing,
+  'team-proposal': Nothing,
+  'agent-created': Nothing,
+  task: Nothing,
+  approval: Nothing,
+  question: Nothing,
+  result: Nothing,
+  takeover: Nothing,
+  setting: Nothing,
+  handoff: Nothing,
+  artifact: Nothing,
+  commitment: Nothing,
+  'app-request': Nothing,
+  'sign-in': Nothing,
+  routine: Nothing,
+  'project-proposal': Nothing,
+  'round-proposal': Nothing,
+  'skill-proposal': Nothing,
+  mission: Nothing,
+  'mission-check': Nothing,
+  call: Nothing,
+  'voices-proposal': Nothing,
+  'group-paused': Nothing,
+  'group-note': GroupNoteCard,
+  'group-summary': Nothing,
+  'round-result': Nothing,
+  lesson: Nothing,
+  'task-news': Nothing,
+  'trust-suggestion': Nothing,
+};
+
+/** The card of a message, whatever its type. Of a type that this page doesn't know yet it draws nothing. */
+export function MessageCard({ message }: { message: Message }) {
+  const { card } = message;
+  if (!card || !Object.hasOwn(CARDS, card.type)) return null;
+  // The row of the card's own type takes exactly this card.
+  const View = CARDS[card.type] as ComponentType<{ message: Message; card: Card }>;
+  return <View key={message.id} message={message} card={card} />;
+}
+
+/** For cards that have no view yet. */
+function Nothing(): null {
+  return null;
+}

@@ -1,0 +1,37 @@
+import { useRef, useState } from 'react';
+
+export interface Decision {
+  /** A call is on its way. */
+  busy: boolean;
+  /** Why the last call failed, in the daemon's words. */
+  error: string | null;
+  /** Makes a call unless one is running. Resolves to whether it went through; the card itself changes by its event. */
+  decide: (call: () => Promise<unknown>) => Promise<boolean>;
+}
+
+/** The calls of a card. Its errors stand on the card, or go to `report` where they are shown elsewhere. */
+export function useDecision(report?: (error: unknown) => void): Decision {
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const running = useRef(false);
+
+  async function decide(call: () => Promise<unknown>): Promise<boolean> {
+    if (running.current) return false;
+    running.current = true;
+    setBusy(true);
+    setError(null);
+    try {
+      await call();
+      return true;
+    } catch (failure) {
+      if (report) report(failure);
+      else setError(failure instanceof Error ? failure.message : String(failure));
+      return false;
+    } finally {
+      running.current = false;
+      setBusy(false);
+    }
+  }
+
+  return { busy, error, decide };
+}

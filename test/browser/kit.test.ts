@@ -71,7 +71,7 @@ test('a toast can be closed while a dialog is open, which stays', async () => {
   await page.getByRole('button', { name: 'Prüfen' }).click();
   const toast = page.getByText('Der Name ist vergeben.');
   await toast.hover();
-  await page.getByRole('button', { name: 'Schließen' }).last().click();
+  await page.getByRole('listitem').filter({ has: toast }).getByRole('button', { name: 'Schließen' }).click();
   await toast.waitFor({ state: 'detached' });
   expect(await page.getByRole('dialog').count()).toBe(1);
 });

@@ -1,7 +1,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { statement } from '../db/statements.ts';
-import { testAgent, testRound } from '../db/store/testing.ts';
+import { testAgent, testRound, testTask } from '../db/store/testing.ts';
 import { type GroupPostResult, noGroups } from '../neighbours/rounds.ts';
 import { noRoutines, type RunOutcome } from '../neighbours/routines.ts';
 import { abortedEnd, type RunEnd } from '../runtime/adapter.ts';
@@ -38,6 +38,27 @@ function waking(fields: Partial<Engine> = {}) {
     ).get();
   return { ...test, store, agent, chat, promise, finish, audited };
 }
+
+describe('a promise on a task', () => {
+  it.each<[string, { by?: 'ada' | 'ben'; given?: boolean; incognito?: boolean }, string]>([
+    ['of its own', {}, 'Anlass: Dein Auftrag „Auftrag“'],
+    ['of its own, also for an incognito agent', { incognito: true }, 'Anlass: Dein Auftrag „Auftrag“'],
+    ['of a colleague', { by: 'ben' }, 'den du Ben gegeben hast, ist jetzt fertig.\nFass dem Nutzer'],
+    ['that is a part of its own', { by: 'ben', given: true }, 'Mach jetzt mit deiner Zusage weiter'],
+    ['of an incognito colleague', { by: 'ben', given: true, incognito: true }, 'Ben arbeitet inkognito'],
+  ])('says what ended: a task %s', (_case, { by = 'ada', given = false, incognito = false }, expected) => {
+    const { engine, store, agent, chat } = waking({ handBackFiles: () => [] });
+    const ben = testAgent(store, { name: 'Ben' });
+    const worker = by === 'ben' ? ben : { agent, chat };
+    const taskId = testTask(store, worker.agent.id, worker.chat.id, { status: 'done' });
+    if (given) statement(store.db, 'UPDATE tasks SET delegated_by = ? WHERE id = ?').run(agent.id, taskId);
+    if (incognito) statement(store.db, 'UPDATE agents SET incognito = 1 WHERE id = ?').run(worker.agent.id);
+    const wish = { what: 'Ich melde mich', after_task: taskId };
+    const { commitment } = engine.createCommitment(agent, chat, wish, 'auto', { anyAgent: true });
+    const reason = { kind: 'commitment', commitmentId: commitment?.id ?? '' } as const;
+    expect(engine.wakeCallText(agent.id, reason)).toContain(expected);
+  });
+});
 
 describe('the answer of an agent that was woken', () => {
   it.each([

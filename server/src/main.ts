@@ -1,35 +1,42 @@
-import { createServer } from 'node:http';
+import './start/legacy-env.ts';
+
+import { existsSync } from 'node:fs';
 import { VERSION } from '@norv/shared/version';
-import { serveStatic } from './http/static-web.ts';
+import { Engine } from './engine/index.ts';
+import { createNorvServer } from './http/server.ts';
+import { isServer, mode, visibility } from './mode.ts';
+import { ensureCeo } from './neighbours/ceo.ts';
 import { rootPath } from './root.ts';
+import { newCliToken } from './start/cli-token.ts';
+import { importData, lockData, openStore } from './start/data.ts';
+import { readSettings } from './start/env.ts';
+import { listen } from './start/listening.ts';
+import { createRuntime, watchRuntime } from './start/runtime.ts';
+import { loadSetupCode } from './start/setup-code.ts';
+import { shutDown } from './start/shutdown.ts';
 
-const host = process.env.NORV_HOST || '127.0.0.1';
-const port = Number(process.env.NORV_PORT || 4317);
+const settings = readSettings();
+const { dataDir } = settings;
+lockData(dataDir);
+await importData(dataDir);
+const { store, workspaceId } = openStore(dataDir);
+
+const engine = new Engine(store, createRuntime(settings.runtime), settings.engine, workspaceId);
+engine.config.watch();
+ensureCeo(engine);
+engine.projects.watch();
+
+const cliToken = newCliToken();
+loadSetupCode(engine.devices, dataDir, settings.setupCode);
 const webDir = rootPath('web', 'dist');
-
-const server = createServer((request, response) => {
-  const [path = '/'] = (request.url ?? '/').split('?');
-  if (path === '/api/health') return json(200, { ok: true, version: VERSION });
-  if (path.startsWith('/api/')) return json(404, { error: 'Unbekannter Endpunkt' });
-  serveStatic(response, webDir, path).catch(() => json(400, { error: 'Ungültige Adresse' }));
-
-  function json(status: number, body: object): void {
-    response.writeHead(status, { 'content-type': 'application/json; charset=utf-8' });
-    response.end(JSON.stringify(body));
-  }
+const server = createNorvServer(engine, {
+  webDir: existsSync(webDir) ? webDir : undefined,
+  runtimeStatus: watchRuntime(engine),
+  cliToken,
+  onImportReady: () => setTimeout(() => shutDown('Datenimport', engine, server), 300),
 });
 
-server.on('error', (error: NodeJS.ErrnoException) => {
-  const cause = error.code === 'EADDRINUSE' ? 'Der Port ist schon belegt.' : error.message;
-  console.error(`[norvd] ${host}:${port} lässt sich nicht öffnen. ${cause} Ein anderer Port: NORV_PORT=4400`);
-  process.exit(1);
-});
-server.listen(port, host, () => console.log(`[norvd] läuft auf http://${host}:${port}`));
-
-for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-  process.on(signal, () => {
-    server.close();
-    server.closeAllConnections();
-    process.exit(0);
-  });
-}
+console.log(`[norvd] ${VERSION} · Modus ${mode()}${isServer() ? ` · Sichtbarkeit ${visibility()}` : ''}`);
+listen(server, engine, settings, cliToken);
+for (const signal of ['SIGINT', 'SIGTERM'] as const)
+  process.on(signal, () => shutDown(signal, engine, server));

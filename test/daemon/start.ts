@@ -14,6 +14,15 @@ const START_LIMIT_MS = 20_000;
 /** Runs from source, so that a test never sees an old build. */
 const FROM_SOURCE = ['--conditions=source', '--import', 'tsx', 'server/src/main.ts'];
 
+/** No real model, no containers, nothing that reaches out, and nothing that happens by itself. */
+const QUIET = {
+  NORV_RUNTIME: 'mock',
+  NORV_COMPUTER: 'off',
+  NORV_NOSTR: 'off',
+  NORV_PUSH: 'off',
+  NORV_HEARTBEAT: 'off',
+};
+
 export interface StartOptions {
   /** Added to the environment of a quiet daemon. */
   env?: Record<string, string>;
@@ -57,6 +66,7 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
     cwd: ROOT,
     env: {
       ...withoutOwnSettings(process.env),
+      ...QUIET,
       NORV_HOST: '127.0.0.1',
       NORV_PORT: String(claim.port),
       NORV_DATA_DIR: dataDir,

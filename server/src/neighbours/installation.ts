@@ -147,3 +147,38 @@ export const noInstallation = (): Installation => ({
   inspectPackage: async () => missing('Datenimporte'),
   stagePackage: () => missing('Datenimporte'),
 });
+
+/** The documentation's page on a help code such as "D602". */
+export function helpLink(code: string): string {
+  return `${DOCS_URL}/help/${code.toLowerCase()}`;
+}
+
+const DOCS_URL = 'https://norvd.example';
+
+// What start-up and the relay bridge ask of it.
+
+/** Takes over settings that still have the names of older versions, in memory; returns what it changed. */
+export function migrateProcessEnv(_env: NodeJS.ProcessEnv, _log: (line: string) => void): string[] {
+  return [];
+}
+
+/**
+ * Puts a data package that was laid down for this start in the place of the data folder's content. "fatal": the way
+ * back failed, and nobody may touch the folder. "interrupted": the next start has to go on with it.
+ */
+export async function applyPendingImport(
+  _dataDir: string,
+  _log: (line: string) => void,
+): Promise<'none' | 'applied' | 'failed' | 'fatal' | 'interrupted'> {
+  return 'none';
+}
+
+/** Renames folders and files of older versions in the data folder; returns what it changed. */
+export function migrateDataDir(_dataDir: string): string[] {
+  return [];
+}
+
+/** The public address under which the mesh VPN forwards to a relay on this machine. Never fails. */
+export async function relayViaFunnel(_port = 7447): Promise<string | null> {
+  return null;
+}

@@ -1,0 +1,95 @@
+import { isIPv6 } from 'node:net';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { EngineConfig } from '../engine/config.ts';
+
+type Env = Record<string, string | undefined>;
+
+const MINUTE = 60_000;
+/** Node's timers take no longer time: anything above would be due at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+/** What start-up reads from the environment, with every default filled in. */
+export interface Settings {
+  /** Absolute. */
+  dataDir: string;
+  /** An IPv6 address without brackets. */
+  host: string;
+  port: number;
+  /** Where the daemon says that it is reached. */
+  url: string;
+  runtime: {
+    mock: boolean;
+    /** Undefined: the adapter's own command. */
+    claudeBin?: string;
+    keepApiKey: boolean;
+    codexBin?: string;
+    grokBin?: string;
+  };
+  engine: EngineConfig;
+  /** Null: no heartbeat. */
+  heartbeatMs: number | null;
+  /** For the first device, in place of the installer's. */
+  setupCode: string | null;
+}
+
+export function readSettings(env: Env = process.env, warn: (line: string) => void = console.warn): Settings {
+  const text = (name: string) => env[name]?.trim() || undefined;
+  const number = (name: string, fallback: number, fits: (value: number) => boolean = () => true) => {
+    const given = env[name];
+    if (given === undefined) return fallback;
+    const value = /^\s*\d+(\.\d+)?\s*$/.test(given) ? Number(given) : Number.NaN;
+    if (Number.isFinite(value) && fits(value)) return value;
+    warn(`[norvd] ${name} ist mit „${given}“ nicht brauchbar — es gilt ${fallback}`);
+    return fallback;
+  };
+  const minutes = (name: string, fallback: number) =>
+    Math.min(number(name, fallback) * MINUTE, LONGEST_TIMER_MS);
+  const notZero = (value: number) => value > 0;
+
+  const dataDir = resolve(text('NORV_DATA_DIR') ?? join(homedir(), '.norv'));
+  const host = (text('NORV_HOST') ?? '127.0.0.1').replace(/^\[(.*)\]$/, '$1');
+  const port = number('NORV_PORT', 4317, (value) => Number.isInteger(value) && value > 0 && value < 65_536);
+  const location = text('NORV_CLAUDE_LOCATION');
+
+  return {
+    dataDir,
+    host,
+    port,
+    url: httpAddress(host, port),
+    runtime: {
+      mock: env.NORV_RUNTIME === 'mock',
+      claudeBin: text('NORV_CLAUDE_BIN'),
+      keepApiKey: env.NORV_CLAUDE_KEEP_API_KEY === '1',
+      codexBin: text('NORV_CODEX_BIN'),
+      grokBin: text('NORV_GROK_BIN'),
+    },
+    engine: {
+      dataDir,
+      usdEur: number('NORV_USD_EUR', 0.86, notZero),
+      conciergeModel: text('NORV_CONCIERGE_MODEL') ?? 'haiku',
+      defaultModel: text('NORV_MODEL') ?? 'sonnet',
+      selfUrl: httpAddress(localHost(host), port),
+      waitMs: minutes('NORV_WAIT_MIN', 10),
+      warmChatIdleMs: minutes('NORV_WARM_CHAT_MIN', 10),
+      containerUrl: text('NORV_CONTAINER_URL') ?? httpAddress('host.docker.internal', port),
+      claudeLocation: location === 'container' || location === 'host' ? location : 'auto',
+      containerApiKey: env.NORV_CONTAINER_API_KEY === '1',
+      claudeSkillsDir: text('NORV_CLAUDE_SKILLS_DIR'),
+    },
+    heartbeatMs:
+      env.NORV_HEARTBEAT === 'off'
+        ? null
+        : Math.min(number('NORV_HEARTBEAT_SEC', 60, notZero) * 1000, LONGEST_TIMER_MS),
+    setupCode: text('NORV_SETUP_CODE') ?? null,
+  };
+}
+
+export function httpAddress(host: string, port: number): string {
+  return `http://${isIPv6(host) ? `[${host}]` : host}:${port}`;
+}
+
+/** How this machine itself reaches a host that stands for all of its addresses. */
+export function localHost(host: string): string {
+  return host === '0.0.0.0' || host === '::' ? '127.0.0.1' : host;
+}

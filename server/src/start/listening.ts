@@ -1,0 +1,48 @@
+import type { Server } from 'node:http';
+import type { Engine } from '../engine/index.ts';
+import { writeCliToken } from './cli-token.ts';
+import type { Settings } from './env.ts';
+import { runSteps } from './steps.ts';
+
+/** Opens the port, and then takes up what the last process left. Ends the process when the port can't be had. */
+export function listen(server: Server, engine: Engine, settings: Settings, cliToken: string): void {
+  const { host, port, url, dataDir } = settings;
+  const refused = (error: NodeJS.ErrnoException) => {
+    console.error(
+      `[norvd] ${url} lässt sich nicht öffnen. ${causeOf(error)} Ein anderer Port: NORV_PORT=4400`,
+    );
+    engine.store.db.close();
+    process.exit(1);
+  };
+  server.once('error', refused);
+  server.listen(port, host, () => {
+    server.off('error', refused);
+    writeCliToken(dataDir, cliToken);
+    console.log(`[norvd] läuft auf ${url}  ·  Daten: ${dataDir}`);
+    takeUp(engine, settings);
+  });
+}
+
+function takeUp(engine: Engine, { heartbeatMs }: Settings): void {
+  runSteps([
+    ['Aufträge fortsetzen', () => engine.tasks.resumeInterrupted()],
+    ['Lernschleife', () => engine.learning.resume()],
+    ['Vorhaben fortsetzen', () => engine.missions.resume()],
+    ['Herzschlag', () => heartbeatMs !== null && engine.heartbeat.start(heartbeatMs)],
+    ['Öffentliche Links', () => engine.publicLinks.start()],
+  ]);
+}
+
+function causeOf(error: NodeJS.ErrnoException): string {
+  switch (error.code) {
+    case 'EADDRINUSE':
+      return 'Der Port ist schon belegt.';
+    case 'EACCES':
+      return 'Für diesen Port fehlt die Berechtigung.';
+    case 'EADDRNOTAVAIL':
+    case 'ENOTFOUND':
+      return 'Diese Adresse hat der Rechner nicht.';
+    default:
+      return `${error.message}.`;
+  }
+}

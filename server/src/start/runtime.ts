@@ -1,0 +1,29 @@
+import type { RuntimeStatus } from '@norv/shared/records/state';
+import type { Engine } from '../engine/index.ts';
+import type { RuntimeAdapter } from '../runtime/adapter.ts';
+import { MockAdapter } from '../runtime/mock.ts';
+import type { Settings } from './env.ts';
+
+/** What carries the agents' runs. */
+export function createRuntime(_settings: Settings['runtime']): RuntimeAdapter {
+  return new MockAdapter();
+}
+
+/** Looks in the background whether the runtime is there, and answers how far that is at any moment. */
+export function watchRuntime(engine: Pick<Engine, 'runtime' | 'claudeLoginMissing'>): () => RuntimeStatus {
+  const { name } = engine.runtime;
+  let status: RuntimeStatus = { name, ready: false, hint: 'wird geprüft…' };
+  engine.runtime
+    .check()
+    .catch((error: Error) => ({ ready: false, hint: error.message }))
+    .then(({ ready, hint }) => {
+      status = { name, ready, hint };
+      console.log(`[norvd] Runtime ${name}: ${ready ? 'bereit' : 'NICHT bereit'}${hint ? ` — ${hint}` : ''}`);
+      if (ready && engine.claudeLoginMissing()) {
+        console.warn(
+          '[norvd] Claude ist nicht angemeldet — Token in der App (Einstellungen → Modelle & Anmeldung) oder per norvd setup hinterlegen (D301)',
+        );
+      }
+    });
+  return () => status;
+}

@@ -1,0 +1,36 @@
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Devices } from '../neighbours/devices.ts';
+
+/**
+ * Opens the code with which a server's first device is paired: the one from the environment, else the installer's.
+ * The installer's file goes as soon as no code can help any more.
+ */
+export function loadSetupCode(
+  devices: Pick<Devices, 'setSetup'>,
+  dataDir: string,
+  given: string | null,
+): void {
+  const file = join(dataDir, 'setup-code.json');
+  const setup = given ? { code: given, since: Date.now() } : readSetup(file);
+  if (!setup) return;
+  try {
+    if (devices.setSetup(setup.code, setup.since)) {
+      console.log('[norvd] Einrichtungscode aktiv — gilt bis zum ersten gekoppelten Gerät');
+    } else {
+      rmSync(file, { force: true });
+    }
+  } catch (error) {
+    console.warn(`[norvd] Einrichtungscode ignoriert: ${error instanceof Error ? error.message : error}`);
+  }
+}
+
+function readSetup(file: string): { code: string; since: number } | null {
+  try {
+    const { code, since } = JSON.parse(readFileSync(file, 'utf8'));
+    if (typeof code !== 'string' || !code) return null;
+    return { code, since: Date.parse(since) || Date.now() };
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,34 @@
+import type { Server } from 'node:http';
+import type { Engine } from '../engine/index.ts';
+import { removeCliToken } from './cli-token.ts';
+import { runSteps } from './steps.ts';
+
+/**
+ * Ends the daemon in order. Nothing is awaited, so that no request and no second signal comes in between, and each
+ * program that has to end with the daemon gets its signal within this very call.
+ */
+export function shutDown(cause: string, engine: Engine, server: Server): never {
+  console.log(`[norvd] ${cause} — fahre herunter`);
+  runSteps([
+    // First of all: a card on which an agent waits must still be there after the next start.
+    ['MCP-Endpunkt', () => engine.mcp.stop()],
+    ['Herzschlag', () => engine.heartbeat.stop()],
+    ['Öffentliche Links', () => engine.publicLinks.stop()],
+    ['Relay-Brücke', () => engine.nostr?.stop()],
+    ['Push', () => engine.push?.stop()],
+    ['Computer', () => engine.computer?.shutdown()],
+    ['Mein Rechner', () => engine.localDevice?.close()],
+    ['Agenten-Ordner', () => engine.config.stop()],
+    ['Projektordner', () => engine.projects.stop()],
+    ['Gedächtnis', () => engine.memory.stop()],
+    ['Lernschleife', () => engine.learning.stop()],
+    ['Vorschauen', () => engine.previews.stop()],
+    ['Warme Chat-Prozesse', () => engine.closeAllWarm()],
+    ['Apps', () => engine.apps.close()],
+    ['Seitenprüfung', () => engine.cfg.pageReviewer?.close()],
+    ['HTTP-Server', () => server.close()],
+    ['cli.token', () => removeCliToken(engine.cfg.dataDir)],
+    ['Datenbank', () => engine.store.db.close()],
+  ]);
+  process.exit(0);
+}

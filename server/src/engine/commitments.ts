@@ -82,8 +82,9 @@ function taskTrigger(
       `Keinen laufenden Auftrag „${wanted}“ von dir gefunden. Laufende: ${open.join(', ') || 'keine'}.`,
     );
   }
-  if (task.status === 'cancelled')
+  if (task.status === 'cancelled') {
     return refused(`„${task.title}“ wurde abgebrochen — da kommt nichts mehr.`);
+  }
   const words = isThrough(task)
     ? 'gleich nach dieser Antwort (der Auftrag ist schon durch)'
     : `sobald „${task.title}“ endet`;

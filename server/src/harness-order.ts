@@ -14,13 +14,9 @@ import {
   removeLeftovers,
 } from './harness-order/helper-run.ts';
 import { clearMark, exhaustedHarnesses, markExhausted } from './harness-order/marks.ts';
-import { readHarnessOrder, updateHarnessOrder } from './harness-order/settings.ts';
-import { OWNER_ONLY_HARNESSES, switchNote } from './harness-order/switch-note.ts';
+import { OWNER_ONLY_HARNESSES, readHarnessOrder, updateHarnessOrder } from './harness-order/settings.ts';
+import { switchNote } from './harness-order/switch-note.ts';
 import type { HarnessLimitSignal } from './runtime/adapter.ts';
-
-export { LIMIT_FALLBACK_MS } from './harness-order/marks.ts';
-export { readHarnessOrder, updateHarnessOrder } from './harness-order/settings.ts';
-export { OWNER_ONLY_HARNESSES } from './harness-order/switch-note.ts';
 
 /** What an agent runs on now. */
 export interface Resolved {
@@ -47,6 +43,10 @@ export class HarnessOrder {
 
   constructor(engine: Engine) {
     this.#engine = engine;
+    // Also a sign-in may have made room for what waits.
+    engine.bus.on('event', ({ type }) => {
+      if (type === 'harness.updated') this.#handOut();
+    });
     this.#plan();
   }
 
@@ -98,8 +98,9 @@ export class HarnessOrder {
   /** A short German sentence why the harness can't run now; null when it can. */
   reason(harness: Harness, settings = this.settings(), forOwner = true): string | null {
     const { name } = HARNESSES[harness];
-    if (!forOwner && OWNER_ONLY_HARNESSES.includes(harness))
+    if (!forOwner && OWNER_ONLY_HARNESSES.includes(harness)) {
       return `${name} arbeitet bisher nur für den Besitzer`;
+    }
     if (settings.disabled.includes(harness)) return `${name} ist abgeschaltet`;
     const now = this.#now();
     const until = this.exhaustedUntil(harness, now);
@@ -225,9 +226,8 @@ export class HarnessOrder {
   }
 
   #changed(): void {
-    this.#engine.emit({ type: 'harness.updated' });
     this.#plan();
-    this.#handOut();
+    this.#engine.emit({ type: 'harness.updated' });
   }
 
   #plan(): void {

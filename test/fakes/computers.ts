@@ -39,6 +39,8 @@ export class FakeComputers implements ComputerDispatcher {
   /** What a container says of a folder. */
   probe: MacFolderProbe | null = { readable: true };
   browser = true;
+  /** Without it nobody looks for the command lines of Codex and Grok, and both count as ready. */
+  image = false;
   /** Where the live view of every computer listens. */
   port: number | null = null;
 
@@ -96,7 +98,7 @@ export class FakeComputers implements ComputerDispatcher {
   }
 
   async imagePresent(): Promise<boolean> {
-    return true;
+    return this.image;
   }
 
   async init(): Promise<void> {}

@@ -1,6 +1,6 @@
 import type { Harness } from '@norv/shared/records/agent';
 import { describe, expect, it } from 'vitest';
-import { FakeComputers, localContainer } from '../../../test/fakes/computers.ts';
+import { computersFinding } from '../../../test/fakes/logins.ts';
 import { testAgent } from '../db/store/testing.ts';
 import type { RuntimeAdapter } from '../runtime/adapter.ts';
 import { MockAdapter } from '../runtime/mock.ts';
@@ -25,12 +25,6 @@ function stuck(harness: Harness, reasons: Partial<Record<Harness, string>>, fiel
 
 describe('why an agent cannot run', () => {
   const off = { claude: 'Claude ist abgeschaltet' };
-  /** Computers whose check finds this. */
-  const finding = (output: string) => {
-    const computer = new FakeComputers();
-    computer.oneTime = async () => localContainer().start('echo', [output], { cwd: '/', env: {} });
-    return { computer };
-  };
 
   it.each<[string, Harness, Partial<Record<Harness, string>>, Partial<Engine>, boolean, string]>([
     [
@@ -53,7 +47,7 @@ describe('why an agent cannot run', () => {
       'a command line that the image lacks',
       'codex',
       {},
-      finding('CODEX_VERSION='),
+      { computer: computersFinding('CODEX_VERSION=') },
       true,
       'Codex-CLI fehlt im Computer-Image — norvd neu starten, dann wird das Image neu gebaut.',
     ],
@@ -61,7 +55,7 @@ describe('why an agent cannot run', () => {
       'a harness without login',
       'codex',
       {},
-      finding('CODEX_VERSION=codex-cli 0.156.1'),
+      { computer: computersFinding('CODEX_VERSION=1.2.3') },
       true,
       'Codex ist noch nicht angemeldet. Im Profil von Ada unter „Harness“ anmelden (OpenAI-Konto oder API-Key).',
     ],

@@ -8,7 +8,7 @@ const MINUTE_MS = 60_000;
 const LAST_DATE = 8.64e15;
 
 /** How long a quota counts as exhausted when the harness doesn't say. */
-export const LIMIT_FALLBACK_MS = 60 * MINUTE_MS;
+const LIMIT_FALLBACK_MS = 60 * MINUTE_MS;
 
 /** A weekly limit with some room: a broken time must not lock a harness for good. */
 const LONGEST_MS = 8 * 24 * 60 * MINUTE_MS;

@@ -6,6 +6,9 @@ import { storedObject } from './stored.ts';
 
 const KEY = 'harness:order';
 
+/** Codex and Grok have one login, the owner's: nobody else's runs may use it. */
+export const OWNER_ONLY_HARNESSES: readonly Harness[] = ['codex', 'grok'];
+
 /** The order of the whole workforce. It is always complete, whatever was stored. */
 export function readHarnessOrder(store: Store): HarnessOrderSettings {
   const stored = storedObject(store, KEY);

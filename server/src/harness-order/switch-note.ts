@@ -1,13 +1,11 @@
 import { HARNESSES } from '@norv/shared/harness';
 import { isCeo } from '@norv/shared/people';
-import type { Agent, Harness } from '@norv/shared/records/agent';
+import type { Agent } from '@norv/shared/records/agent';
 import type { Store } from '../db/store/index.ts';
+import { OWNER_ONLY_HARNESSES } from './settings.ts';
 import { storedObject, storeObject } from './stored.ts';
 
 const KEY = 'harness:switched';
-
-/** Codex and Grok have one login, the owner's: nobody else's runs may use it. */
-export const OWNER_ONLY_HARNESSES: readonly Harness[] = ['codex', 'grok'];
 
 export interface Switch {
   chatId: string;

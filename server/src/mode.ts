@@ -31,3 +31,9 @@ export function loopbackAllowed(env: Env = process.env): boolean {
 export function authOff(env: Env = process.env): boolean {
   return env.NORV_AUTH === 'off' && !isServer(env);
 }
+
+/** Whether a new device has to be let in on one that is already paired. */
+export function confirmationRequired(env: Env = process.env): boolean {
+  if (env.NORV_PAIRING_CONFIRM === 'off') return false;
+  return env.NORV_PAIRING_CONFIRM === 'on' || isServer(env);
+}

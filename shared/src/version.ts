@@ -21,6 +21,42 @@ export function compareVersions(a: string, b: string): -1 | 0 | 1 {
   return left.preRelease < right.preRelease ? -1 : 1;
 }
 
+/** Whether both work together: the same major version, and minor ones that are neighbours. */
+export function versionsCompatible(a: string, b: string): boolean {
+  const [major, minor] = majorAndMinor(a);
+  const [otherMajor, otherMinor] = majorAndMinor(b);
+  return major === otherMajor && Math.abs(minor - otherMinor) <= 1;
+}
+
+/** Not a number where a part is missing: that fits nothing. */
+function majorAndMinor(version: string): [number, number] {
+  const [major, minor] = version.replace(/^v/, '').split(/[.-]/);
+  return [Number(major || Number.NaN), Number(minor || Number.NaN)];
+}
+
+/** One side as `GET /api/version` tells it. Very old daemons send no `api`. */
+export interface VersionInfo {
+  version?: string | null;
+  api?: number | null;
+}
+
+export interface VersionGap {
+  /** "api": the two no longer talk to each other. "minor": an update is recommended. */
+  kind: 'api' | 'minor';
+  /** Which side needs the update. */
+  clientOlder: boolean;
+}
+
+/** What stands between a client and its server; null when they fit. */
+export function versionGap(client: VersionInfo, server: VersionInfo): VersionGap | null {
+  const [clientApi, serverApi] = [client.api ?? null, server.api ?? null];
+  if (clientApi !== null && serverApi !== null && clientApi !== serverApi) {
+    return { kind: 'api', clientOlder: clientApi < serverApi };
+  }
+  if (!client.version || !server.version || versionsCompatible(client.version, server.version)) return null;
+  return { kind: 'minor', clientOlder: compareVersions(client.version, server.version) < 0 };
+}
+
 function parse(version: string): { numbers: number[]; preRelease: string | undefined } {
   const [core = '', preRelease] = version.replace(/^v/, '').split('-');
   return { numbers: core.split('.').map((part) => Number(part) || 0), preRelease };

@@ -28,6 +28,7 @@ import { promptContext } from './agent-context.ts';
 import * as agents from './agents.ts';
 import * as announce from './announce.ts';
 import { agentBusy } from './busy.ts';
+import { callEngine } from './call-engine.ts';
 import { finishCallTurn } from './call-turn.ts';
 import { chatBuiltin } from './ceo.ts';
 import * as ceoChats from './ceo-chats.ts';
@@ -260,7 +261,7 @@ export class Engine extends Services {
 
   /** Takes the chat for a call until it is hung up. */
   callEngine(chatId: string): CallEngine {
-    return notBuilt('callEngine', chatId);
+    return callEngine(this, chatId);
   }
 
   // Where a run executes

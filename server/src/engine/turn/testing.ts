@@ -1,0 +1,73 @@
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import { onTestFinished, vi } from 'vitest';
+import { testAgent } from '../../db/store/testing.ts';
+import { rootPath } from '../../root.ts';
+import { ClaudeCliAdapter } from '../../runtime/claude-cli.ts';
+import { type TestEngine, type TestEngineOptions, testEngine } from '../testing.ts';
+
+export interface TalkingChat extends TestEngine {
+  agent: Agent;
+  chat: Chat;
+  /** Sends a message and returns what the agent answered. */
+  ask(text: string): Promise<Message>;
+}
+
+/** An agent whose harness reaches the daemon's tools, and a chat with it. Processes stay between turns. */
+export async function talkingChat(options: TestEngineOptions = {}): Promise<TalkingChat> {
+  const server = createServer((request, response) => {
+    void test.engine.mcp.handle(request, response, request.url?.replace('/mcp/', '') ?? '');
+  });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const cfg = { selfUrl: `http://127.0.0.1:${port}`, warmChatIdleMs: 600_000, ...options.cfg };
+  const test = testEngine({ ...options, cfg });
+  const { engine } = test;
+  onTestFinished(async () => {
+    const chats = [...engine.warmChats.keys()];
+    await Promise.all(chats.map((id) => engine.closeWarm(id)));
+    server.closeAllConnections();
+    server.close();
+  });
+  const { agent, chat } = testAgent(engine.store);
+  return {
+    ...test,
+    agent,
+    chat,
+    ask: async (text) => {
+      engine.sendMessage(chat.id, text);
+      await engine.idle();
+      const answer = engine.store.messages(chat.id, 1, true).at(-1);
+      if (!answer) throw new Error('No answer');
+      return answer;
+    },
+  };
+}
+
+/** The adapter of the Claude command line with its stand-in, and the prompts with which that was started. */
+export function standInClaude(): { runtime: ClaudeCliAdapter; starts(): string[] } {
+  const home = mkdtempSync(join(tmpdir(), 'norv-claude-'));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+  const log = join(home, 'starts');
+  vi.stubEnv('FAKE_HOME', join(home, 'sessions'));
+  vi.stubEnv('FAKE_LOG', log);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  return {
+    runtime: new ClaudeCliAdapter({ bin: rootPath('test', 'fakes', 'claude.mjs'), keychainLogin: true }),
+    starts: () =>
+      existsSync(log)
+        ? readFileSync(log, 'utf8')
+            .trim()
+            .split('\n')
+            .map((line) => JSON.parse(line).stdin)
+        : [],
+  };
+}

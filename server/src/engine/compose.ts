@@ -6,6 +6,7 @@ import { ChatTools } from '../chat-tools.ts';
 import { HarnessService } from '../harness.ts';
 import { HarnessOrder } from '../harness-order.ts';
 import { Heartbeat } from '../heartbeat.ts';
+import { LlmProxy } from '../llm-proxy.ts';
 import { McpEndpoint } from '../mcp.ts';
 import { noAppRequests, noApps, noMcpRegistry } from '../neighbours/apps.ts';
 import { noArtifactRules } from '../neighbours/artifact-rules.ts';
@@ -44,7 +45,6 @@ import {
   noCeoTrust,
   noConfiguration,
   noExternalBudget,
-  noLlmProxy,
   noSettings,
 } from './pending.ts';
 import { hostLoginEnv } from './place/login.ts';
@@ -62,7 +62,7 @@ export function compose(engine: Engine): void {
   // These ask for nothing before they are used.
   make.hostFolders = new HostFolders(engine);
   make.mcp = new McpEndpoint();
-  make.llm = noLlmProxy();
+  make.llm = new LlmProxy({ upstream: () => cfg.llmUpstream, redact: mask });
   make.chatRun = new ChatTools(engine);
   make.skillsSh = noSkillsSh();
   make.registry = noMcpRegistry();

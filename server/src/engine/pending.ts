@@ -4,7 +4,6 @@
  * makes the real thing.
  */
 
-import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { HARD_EFFECTS } from '@norv/shared/effects';
 import type { Agent } from '@norv/shared/records/agent';
@@ -16,7 +15,6 @@ import { keyAgent } from '../computer-keys.ts';
 import type { McpToolDef } from '../mcp/tool.ts';
 import { missing, notFound } from '../neighbours/missing.ts';
 import { EMPTY_CONTEXT, type PromptContext } from '../prompts/context.ts';
-import type { Execution } from '../runtime/adapter.ts';
 
 /** The agents as folders, and what stands in them. */
 export interface Configuration {
@@ -60,31 +58,6 @@ export interface Settings {
 export const noSettings = (): Settings => ({
   tools: () => [],
   decide: async () => notFound('Kein Einstellungsvorschlag gefunden'),
-});
-
-/** Forwards the model requests of containers, so that no login lies in them. */
-export interface LlmProxy {
-  /** The same place; each Claude process started there gets a stand-in for the login. */
-  wrap(execution: Execution, lease: LlmLeaseInfo): Execution;
-  handle(request: IncomingMessage, response: ServerResponse, options?: { hidden?: boolean }): Promise<void>;
-}
-
-export interface LlmLeaseInfo {
-  agentId: string;
-  /** Whose vault values are masked in what the tools say. */
-  userId: string;
-  kind: 'oauth' | 'api-key';
-  /** How the run reaches the daemon. */
-  baseUrl: string;
-  /** The real login as it is now; null when there is none any more. */
-  credential(): string | null;
-}
-
-export const noLlmProxy = (): LlmProxy => ({
-  wrap: (execution) => execution,
-  handle: async (_request, response) => {
-    response.writeHead(404).end();
-  },
 });
 
 /** The rules that people gave in a sentence. */

@@ -7,6 +7,7 @@ import { EventBuffer } from '../events/buffer.ts';
 import type { HarnessService } from '../harness.ts';
 import type { HarnessOrder } from '../harness-order.ts';
 import type { Heartbeat } from '../heartbeat.ts';
+import type { LlmProxy } from '../llm-proxy.ts';
 import type { MacFoldersEnv } from '../mac-folders.ts';
 import type { McpEndpoint } from '../mcp.ts';
 import type { AppRequests, Apps, McpRegistry } from '../neighbours/apps.ts';
@@ -44,14 +45,7 @@ import type { Vault } from '../vault.ts';
 import type { EngineConfig } from './config.ts';
 import { Bus } from './events.ts';
 import type { HostFolders } from './host-folders.ts';
-import type {
-  ApprovalRules,
-  CeoTrust,
-  Configuration,
-  ExternalBudget,
-  LlmProxy,
-  Settings,
-} from './pending.ts';
+import type { ApprovalRules, CeoTrust, Configuration, ExternalBudget, Settings } from './pending.ts';
 import type { ActiveTurn, CallWake, ChatWarm, StartingTurn } from './types.ts';
 
 /**
@@ -123,7 +117,7 @@ export class Services {
   /** The daemon's own tools, which each run reaches under a token of its own. */
   declare readonly mcp: McpEndpoint;
   /** Stands in for the model vendor, so that no login lies in a container. */
-  declare readonly llm: LlmProxy;
+  declare readonly llm: Pick<LlmProxy, 'wrap' | 'handle'>;
   /** Real tools in chats. */
   declare readonly chatRun: ChatTools;
   /** The public directory of skills. */

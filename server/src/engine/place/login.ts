@@ -1,9 +1,9 @@
 /** With which login Claude runs, in each place. */
 
 import { join } from 'node:path';
+import type { LlmLeaseInfo } from '../../llm-proxy.ts';
 import { isAborted, type RunEnd } from '../../runtime/adapter.ts';
 import type { Engine } from '../index.ts';
-import type { LlmLeaseInfo } from '../pending.ts';
 import { truncate } from '../text.ts';
 
 /** Where the vault keeps the token of the subscription. */

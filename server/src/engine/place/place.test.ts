@@ -2,10 +2,10 @@ import type { Agent } from '@norv/shared/records/agent';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { FakeComputers, localContainer } from '../../../../test/fakes/computers.ts';
 import { testAgent, testRound } from '../../db/store/testing.ts';
+import type { LlmLeaseInfo } from '../../llm-proxy.ts';
 import { abortedEnd, type RunEvent, type RunInput, type RuntimeAdapter } from '../../runtime/adapter.ts';
 import type { EngineConfig } from '../config.ts';
 import type { Engine } from '../index.ts';
-import type { LlmLeaseInfo } from '../pending.ts';
 import { testEngine } from '../testing.ts';
 
 afterEach(() => vi.unstubAllEnvs());

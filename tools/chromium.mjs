@@ -1,5 +1,4 @@
-import { accessSync, constants } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { findOnPath, isProgram } from './programs.mjs';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'];
 const MAC_APPS = [
@@ -13,21 +12,7 @@ const MAC_APPS = [
  * @returns {string | undefined}
  */
 export function findChromium() {
-  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
-  const places = [
-    process.env.NORV_CHROMIUM_PATH ?? '',
-    ...NAMES.flatMap((name) => folders.map((folder) => join(folder, name))),
-    ...MAC_APPS,
-  ];
-  return places.find((path) => path && isProgram(path));
-}
-
-/** @param {string} path */
-function isProgram(path) {
-  try {
-    accessSync(path, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
+  const chosen = process.env.NORV_CHROMIUM_PATH;
+  if (chosen && isProgram(chosen)) return chosen;
+  return findOnPath(NAMES) ?? MAC_APPS.find(isProgram);
 }

@@ -21,7 +21,7 @@ lockData(dataDir);
 await importData(dataDir);
 const { store, workspaceId } = openStore(dataDir);
 
-const engine = new Engine(store, createRuntime(settings.runtime), settings.engine, workspaceId);
+const engine = new Engine(store, createRuntime(settings), settings.engine, workspaceId);
 engine.config.watch();
 ensureCeo(engine);
 engine.projects.watch();

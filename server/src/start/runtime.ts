@@ -1,12 +1,18 @@
+import { join } from 'node:path';
 import type { RuntimeStatus } from '@norv/shared/records/state';
 import type { Engine } from '../engine/index.ts';
 import type { RuntimeAdapter } from '../runtime/adapter.ts';
+import { ClaudeCliAdapter } from '../runtime/claude-cli.ts';
 import { MockAdapter } from '../runtime/mock.ts';
+import { PriceList } from '../runtime/prices.ts';
 import type { Settings } from './env.ts';
 
-/** What carries the agents' runs. */
-export function createRuntime(_settings: Settings['runtime']): RuntimeAdapter {
-  return new MockAdapter();
+/** Carries the runs of Claude, and without any model those of all agents. */
+export function createRuntime({ runtime, engine }: Settings): RuntimeAdapter {
+  if (runtime.mock) return new MockAdapter();
+  const claude = new ClaudeCliAdapter({ bin: runtime.claudeBin, keepApiKey: runtime.keepApiKey });
+  claude.prices = new PriceList(join(engine.dataDir, 'prices.json'));
+  return claude;
 }
 
 /** Looks in the background whether the runtime is there, and answers how far that is at any moment. */

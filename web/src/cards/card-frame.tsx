@@ -1,7 +1,6 @@
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import type { MouseEvent, ReactNode } from 'react';
-import { flushSync } from 'react-dom';
+import type { ReactNode } from 'react';
 import { Card } from '../ui/card.tsx';
 import { cx } from '../ui/cx.ts';
 import { ChevronDownIcon, ChevronRightIcon } from '../ui/icons.ts';
@@ -41,7 +40,7 @@ export function CardFrame({
   children,
 }: CardFrameProps) {
   return (
-    <Card tone={tone} data-chat-card="" className="w-full max-w-lg">
+    <Card tone={tone} data-card="" tabIndex={-1} className="w-full max-w-lg">
       <header className="flex min-h-9 items-center gap-2 py-1 pr-3 pl-3.5 text-text-2">
         {onCollapse && <FoldButton onCollapse={onCollapse} />}
         <CardIcon>{icon}</CardIcon>
@@ -53,7 +52,7 @@ export function CardFrame({
         {children}
       </div>
       {footer && (
-        <footer className="flex flex-wrap items-center gap-2 border-t border-line px-3.5 py-2.5">
+        <footer className="flex flex-wrap items-center gap-2 border-t border-line px-3.5 py-2.5 empty:hidden">
           {footer}
         </footer>
       )}
@@ -69,7 +68,8 @@ export function FoldButton({ onCollapse }: { onCollapse: () => void }) {
       title="Einklappen"
       aria-label="Einklappen"
       aria-expanded
-      onClick={(event) => changePlaces(event, onCollapse)}
+      data-card-fold=""
+      onClick={onCollapse}
       className="relative -ml-1.5 grid size-5 flex-none place-items-center rounded-small text-text-3 after:absolute after:-inset-2 hover:bg-quiet hover:text-text"
     >
       <ChevronDownIcon aria-hidden className="size-3.5" />
@@ -90,14 +90,16 @@ export interface CollapsedCardRowProps {
 export function CollapsedCardRow({ icon, trailing, onExpand, children }: CollapsedCardRowProps) {
   return (
     <Card
-      data-chat-card=""
+      data-card=""
+      tabIndex={-1}
       className="flex min-h-9 w-full max-w-lg items-center text-text-2 transition-colors has-[button:hover]:bg-quiet"
     >
       <button
         type="button"
         title="Aufklappen"
         aria-expanded={false}
-        onClick={(event) => changePlaces(event, onExpand)}
+        data-card-fold=""
+        onClick={onExpand}
         className="flex min-w-0 flex-1 items-center gap-2 self-stretch rounded-card py-1 pr-3 pl-2 text-left"
       >
         <ChevronRightIcon aria-hidden className="size-3.5 text-text-3" />
@@ -111,13 +113,4 @@ export function CollapsedCardRow({ icon, trailing, onExpand, children }: Collaps
 
 function CardIcon({ children }: { children: ReactNode }) {
   return <span className="flex flex-none text-text-3 [&>.lucide]:size-3.5">{children}</span>;
-}
-
-/** Row and card take each other's place; the keyboard's focus goes along to the button that leads back. */
-function changePlaces(event: MouseEvent, change: () => void): void {
-  const card = event.currentTarget.closest('[data-chat-card]');
-  const place = card?.parentElement;
-  const index = card && place ? [...place.children].indexOf(card) : -1;
-  flushSync(change);
-  place?.children[index]?.querySelector<HTMLElement>('[aria-expanded]')?.focus({ preventScroll: true });
 }

@@ -2,18 +2,25 @@ import type { Card, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { ComponentType } from 'react';
 import { GroupNoteCard } from '../widgets/rounds.tsx';
+import { QuestionCard } from './answers/question-card.tsx';
+import { ResultCard } from './answers/result-card.tsx';
+import { TakeoverCard } from './answers/takeover-card.tsx';
+import { ApprovalCard } from './approval/approval-card.tsx';
 import type { MessageCardProps } from './card-frame.tsx';
+import { KeepFocus } from './keep-focus.tsx';
+import { SettingCard } from './setting/setting-card.tsx';
+import { TaskCard } from './work/task-card.tsx';
 
 const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   'agent-proposal': Nothing,
   'team-proposal': Nothing,
   'agent-created': Nothing,
-  task: Nothing,
-  approval: Nothing,
-  question: Nothing,
-  result: Nothing,
-  takeover: Nothing,
-  setting: Nothing,
+  task: TaskCard,
+  approval: ApprovalCard,
+  question: QuestionCard,
+  result: ResultCard,
+  takeover: TakeoverCard,
+  setting: SettingCard,
   handoff: Nothing,
   artifact: Nothing,
   commitment: Nothing,
@@ -42,7 +49,11 @@ export function MessageCard({ message }: { message: Message }) {
   if (!card || !Object.hasOwn(CARDS, card.type)) return null;
   // The row of the card's own type takes exactly this card.
   const View = CARDS[card.type] as ComponentType<{ message: Message; card: Card }>;
-  return <View key={message.id} message={message} card={card} />;
+  return (
+    <KeepFocus key={message.id}>
+      <View message={message} card={card} />
+    </KeepFocus>
+  );
 }
 
 /** For cards that have no view yet. */

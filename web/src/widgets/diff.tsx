@@ -12,6 +12,44 @@ export interface DiffGap {
   n: number;
 }
 
+/** Above so many pairs of lines a comparison would take too long: everything counts as changed. */
+const MAX_PAIRS = 250_000;
+
+/** What has to be removed from a text, and what added to it, line by line. */
+export function lineDiff(oldText: string, newText: string): DiffTextLine[] {
+  const old = linesOf(oldText);
+  const now = linesOf(newText);
+  const as = (kind: DiffTextLine['kind']) => (text: string) => ({ kind, text });
+  if (old.length * now.length > MAX_PAIRS) return [...old.map(as('removed')), ...now.map(as('added'))];
+
+  // The length of the longest common rest from each pair of lines on.
+  const width = now.length + 1;
+  const common = new Uint32Array((old.length + 1) * width);
+  const rest = (i: number, j: number) => common[i * width + j] ?? 0;
+  for (let i = old.length - 1; i >= 0; i--) {
+    for (let j = now.length - 1; j >= 0; j--) {
+      common[i * width + j] =
+        old[i] === now[j] ? rest(i + 1, j + 1) + 1 : Math.max(rest(i + 1, j), rest(i, j + 1));
+    }
+  }
+
+  const lines: DiffTextLine[] = [];
+  let i = 0;
+  let j = 0;
+  while (i < old.length && j < now.length) {
+    if (old[i] === now[j]) {
+      lines.push(as('same')(old[i++] ?? ''));
+      j++;
+    } else if (rest(i + 1, j) >= rest(i, j + 1)) lines.push(as('removed')(old[i++] ?? ''));
+    else lines.push(as('added')(now[j++] ?? ''));
+  }
+  return [...lines, ...old.slice(i).map(as('removed')), ...now.slice(j).map(as('added'))];
+}
+
+function linesOf(text: string): string[] {
+  return text.replaceAll('\r\n', '\n').split('\n');
+}
+
 /** The changed lines with the unchanged ones around them. */
 export function diffWithContext(lines: readonly DiffTextLine[], context = 2): (DiffTextLine | DiffGap)[] {
   const shown: (DiffTextLine | DiffGap)[] = [];
@@ -38,6 +76,27 @@ export function DiffBox({ className, children }: { className?: string; children:
       )}
     >
       {children}
+    </div>
+  );
+}
+
+const LINES = {
+  plus: { sign: '+ ', look: 'bg-done-ground' },
+  minus: { sign: '− ', look: 'bg-blocked-ground text-text-2 line-through decoration-text-3/60' },
+  same: { sign: '  ', look: 'text-text-3' },
+  header: { sign: '', look: 'font-semibold text-text-2' },
+  hunk: { sign: '', look: 'text-text-3' },
+};
+
+export type DiffLineKind = keyof typeof LINES;
+
+/** One line of a diff. `header` and `hunk` are git's own lines between the changes. */
+export function DiffLine({ kind, text }: { kind: DiffLineKind; text: string }) {
+  const { sign, look } = LINES[kind];
+  return (
+    <div className={cx('px-3 font-mono text-label/5 whitespace-pre-wrap wrap-anywhere', look)}>
+      {sign}
+      {text || ' '}
     </div>
   );
 }

@@ -1,0 +1,109 @@
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { selectAgent, useCardDisplay } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { Input } from '../../ui/field.tsx';
+import { isEnter } from '../../ui/keys.ts';
+import { InsteadNote } from '../../widgets/card-parts.tsx';
+import { ToneBadge } from '../../widgets/status.tsx';
+import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { toastError } from '../../widgets/toast-error.ts';
+import { CardFrame, CollapsedCardRow, type MessageCardProps } from '../card-frame.tsx';
+import { CardTypeIcon } from '../card-type-icon.tsx';
+import { CardTitle, Remark } from '../parts.tsx';
+import { useDecision } from '../use-decision.ts';
+import { ScreenSnippet } from './screen-snippet.tsx';
+
+/** An agent asks something that it can't decide itself. */
+export function QuestionCard({ message, card }: MessageCardProps<'question'>) {
+  const agentName = useAppStore((state) => selectAgent(state, message.agentId)?.name) ?? 'Agent';
+  const density = useCardDisplay(message.agentId);
+  const wording = useTasksWording();
+  const [unfolded, setUnfolded] = useState(false);
+
+  const open = card.status === 'open';
+  const folds = !open && density !== 'detailed';
+  const icon = <CardTypeIcon type="question" quiet={!open} />;
+  const badge = !open && (
+    <ToneBadge tone={card.status === 'answered' ? 'done' : 'neutral'}>
+      {card.status === 'answered' ? 'beantwortet' : 'verfallen'}
+    </ToneBadge>
+  );
+
+  if (folds && !unfolded) {
+    return (
+      <CollapsedCardRow icon={icon} trailing={badge} onExpand={() => setUnfolded(true)}>
+        {agentName} fragte: {card.question}
+        {card.answer && ` → „${card.answer}“`}
+      </CollapsedCardRow>
+    );
+  }
+
+  return (
+    <CardFrame
+      icon={icon}
+      header={`Rückfrage von ${agentName}`}
+      tone={open ? 'waiting' : undefined}
+      trailing={badge}
+      onCollapse={folds ? () => setUnfolded(false) : undefined}
+    >
+      <CardTitle>{card.question}</CardTitle>
+      {card.screenId && <ScreenSnippet id={card.screenId} />}
+      {open ? (
+        <Answers message={message} card={card} />
+      ) : card.instead ? (
+        <InsteadNote
+          text={card.instead}
+          label={wording('Als Nachricht im Auftrag beantwortet', 'Als Nachricht im Chat beantwortet')}
+        />
+      ) : (
+        card.answer && <Remark label="Deine Antwort:">{card.answer}</Remark>
+      )}
+    </CardFrame>
+  );
+}
+
+function Answers({ message, card }: MessageCardProps<'question'>) {
+  const [own, setOwn] = useState('');
+  const { busy, decide } = useDecision(toastError);
+
+  function send(text: string): void {
+    if (text.trim()) void decide(() => api.answer(message.id, text));
+  }
+
+  return (
+    <>
+      {card.options.length > 0 && (
+        <div className="flex flex-wrap gap-2">
+          {card.options.map((option) => (
+            <Button
+              key={option}
+              disabled={busy}
+              onClick={() => send(option)}
+              className="rounded-full text-left wrap-anywhere"
+            >
+              {option}
+            </Button>
+          ))}
+        </div>
+      )}
+      {card.freeText && (
+        <div className="flex gap-2">
+          <Input
+            aria-label="Eigene Antwort"
+            placeholder="Eigene Antwort…"
+            value={own}
+            onChange={(event) => setOwn(event.target.value)}
+            onKeyDown={(event) => {
+              if (isEnter(event)) send(own);
+            }}
+          />
+          <Button disabled={busy || !own.trim()} onClick={() => send(own)}>
+            Senden
+          </Button>
+        </div>
+      )}
+    </>
+  );
+}

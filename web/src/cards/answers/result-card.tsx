@@ -1,0 +1,99 @@
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { navigate } from '../../client/router.ts';
+import { useCardDisplay, useTasksView } from '../../client/selectors.ts';
+import { Button } from '../../ui/button.tsx';
+import { CheckIcon } from '../../ui/icons.ts';
+import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
+import { ToneBadge } from '../../widgets/status.tsx';
+import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { toastError } from '../../widgets/toast-error.ts';
+import { CardFrame, CollapsedCardRow, type MessageCardProps } from '../card-frame.tsx';
+import { CardTypeIcon } from '../card-type-icon.tsx';
+import { ClampedContent } from '../clamped-content.tsx';
+import { useDecision } from '../use-decision.ts';
+import { ResultFile, ResultLink } from './result-links.tsx';
+
+/** What came of a task. */
+export function ResultCard({ message, card }: MessageCardProps<'result'>) {
+  const density = useCardDisplay(message.agentId);
+  const isNew = useTasksView() && card.status === 'new';
+  const wording = useTasksWording();
+  const { busy, decide } = useDecision(toastError);
+  const [text, setText] = useState<boolean>();
+  // A result that was new when it came up stays in full after it has been seen.
+  const [fold, setFold] = useState(isNew ? false : undefined);
+
+  const folds = !isNew && density !== 'detailed';
+  const icon = <CardTypeIcon type="result" />;
+  const title = (
+    <>
+      Ergebnis · <span className="font-medium text-text">{card.title}</span>
+    </>
+  );
+  if (folds && (fold ?? density === 'minimal')) {
+    const unfold = () => {
+      setFold(false);
+      setText(true);
+    };
+    return (
+      <CollapsedCardRow icon={icon} onExpand={unfold}>
+        {title}
+      </CollapsedCardRow>
+    );
+  }
+
+  const textShown = text ?? density !== 'minimal';
+  const { taskId } = card;
+  // Files that were sent along stand under the message already.
+  const sent = new Set(message.attachments?.map(({ name }) => name));
+  const files = taskId ? card.files.filter(({ name }) => !sent.has(name.split('/').at(-1) ?? '')) : [];
+
+  return (
+    <CardFrame
+      icon={icon}
+      header={title}
+      tone={isNew ? 'highlight' : undefined}
+      trailing={isNew && <ToneBadge tone="done">neu</ToneBadge>}
+      onCollapse={folds ? () => setFold(true) : undefined}
+      footer={
+        <>
+          {taskId && (
+            <Button size="sm" variant="ghost" onClick={() => navigate({ section: 'tasks', id: taskId })}>
+              {wording('Auftrag', 'Hintergrundarbeit')}
+            </Button>
+          )}
+          <Button size="sm" variant="ghost" onClick={() => setText(!textShown)}>
+            {textShown ? 'Text ausblenden' : 'Text anzeigen'}
+          </Button>
+          {isNew && (
+            <Button
+              size="sm"
+              className="ml-auto"
+              busy={busy}
+              onClick={() => void decide(() => api.markSeen(message.id))}
+            >
+              <CheckIcon aria-hidden />
+              Gesehen
+            </Button>
+          )}
+        </>
+      }
+    >
+      {textShown && card.content && (
+        <ClampedContent maxHeight={density === 'compact' ? '4.3rem' : undefined} more="Weiterlesen">
+          <MarkdownView text={card.content} />
+        </ClampedContent>
+      )}
+      {(files.length > 0 || card.links.length > 0) && (
+        <div className="flex flex-wrap gap-2">
+          {taskId && files.map((file) => <ResultFile key={file.path} taskId={taskId} file={file} />)}
+          {card.links.map((link, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the links of a result never change
+            <ResultLink key={index} link={link} />
+          ))}
+        </div>
+      )}
+    </CardFrame>
+  );
+}

@@ -1,0 +1,66 @@
+import type { CardOf } from '@norv/shared/records/cards';
+import type { MouseEvent } from 'react';
+import { api } from '../../client/api/index.ts';
+import { fileKind, SERVER_PREVIEW_KINDS } from '../../client/files.ts';
+import { openViewer } from '../../client/loaders.ts';
+import { Button } from '../../ui/button.tsx';
+import { DownloadIcon, ExternalLinkIcon, FileIcon } from '../../ui/icons.ts';
+import { ArtifactKindIcon } from '../../widgets/artifacts.tsx';
+import { handleInAppLink, isSafeLink } from '../../widgets/links.ts';
+
+export interface ResultFileProps {
+  taskId: string;
+  file: CardOf<'result'>['files'][number];
+}
+
+/** A file of a result: to look at, and to keep. */
+export function ResultFile({ taskId, file: { name, path } }: ResultFileProps) {
+  const url = api.taskFileUrl(taskId, path);
+  const downloadUrl = api.taskFileUrl(taskId, path, true);
+  const known = fileKind(name);
+  // What only the daemon can turn into a preview opens as it is.
+  const kind = known && !SERVER_PREVIEW_KINDS.has(known) ? known : undefined;
+
+  function open(event: MouseEvent): void {
+    if (!kind || event.metaKey || event.ctrlKey) return;
+    event.preventDefault();
+    openViewer({ type: 'file', title: name, kind, url, downloadUrl });
+  }
+
+  return (
+    <span className="flex max-w-full min-w-0">
+      <Button asChild size="sm" className="min-w-0 shrink rounded-r-none">
+        <a href={url} target="_blank" rel="noreferrer" onClick={open}>
+          {kind ? <ArtifactKindIcon kind={kind} /> : <FileIcon aria-hidden />}
+          <span className="truncate">{name}</span>
+        </a>
+      </Button>
+      <Button asChild size="sm" className="-ml-px rounded-l-none px-2">
+        <a href={downloadUrl} download title="Herunterladen" aria-label={`${name} herunterladen`}>
+          <DownloadIcon aria-hidden className="size-3.5" />
+        </a>
+      </Button>
+    </span>
+  );
+}
+
+/** A link that an agent wrote. One that leads nowhere a link may lead is just its words. */
+export function ResultLink({ link: { title, url } }: { link: CardOf<'result'>['links'][number] }) {
+  if (!isSafeLink(url)) {
+    return <span className="self-center wrap-anywhere text-text-2">{title}</span>;
+  }
+  return (
+    <Button asChild size="sm" className="min-w-0 max-w-72 shrink">
+      <a
+        href={url}
+        target="_blank"
+        rel="noreferrer"
+        title={url}
+        onClick={(event) => handleInAppLink(event, url)}
+      >
+        <span className="truncate">{title}</span>
+        <ExternalLinkIcon aria-hidden className="size-3.5 text-text-3" />
+      </a>
+    </Button>
+  );
+}

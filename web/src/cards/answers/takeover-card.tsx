@@ -1,0 +1,62 @@
+import type { CardOf } from '@norv/shared/records/cards';
+import { api } from '../../client/api/index.ts';
+import { navigate } from '../../client/router.ts';
+import { selectAgent } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { MousePointerClickIcon } from '../../ui/icons.ts';
+import { InsteadNote } from '../../widgets/card-parts.tsx';
+import { type StatusInfo, ToneBadge } from '../../widgets/status.tsx';
+import { CardFrame } from '../card-frame.tsx';
+import { CardTypeIcon } from '../card-type-icon.tsx';
+import { CardError, CardTitle, Remark } from '../parts.tsx';
+import { useDecision } from '../use-decision.ts';
+
+/** An agent can't go on without the person's hands: a login, a second factor, a riddle against robots. */
+export function TakeoverCard({ card }: { card: CardOf<'takeover'> }) {
+  const { agentId } = card;
+  const agentName = useAppStore((state) => selectAgent(state, agentId)?.name);
+  const { busy, error, decide } = useDecision();
+
+  const open = card.status === 'open';
+  const badge = outcome(card);
+
+  async function takeOver(): Promise<void> {
+    if (await decide(() => api.takeover(agentId))) navigate({ section: 'computer', id: agentId });
+  }
+
+  return (
+    <CardFrame
+      icon={<CardTypeIcon type="takeover" quiet={!open} />}
+      header={`${agentName ?? 'Agent'} braucht dich am Bildschirm`}
+      tone={open ? 'waiting' : undefined}
+      trailing={badge && <ToneBadge tone={badge.tone}>{badge.label}</ToneBadge>}
+      footer={
+        open && (
+          <>
+            <Button variant="primary" busy={busy} onClick={() => void takeOver()}>
+              <MousePointerClickIcon aria-hidden />
+              Bildschirm übernehmen
+            </Button>
+            <span className="min-w-0 flex-1 basis-48 text-label text-pretty text-text-3">
+              Danach „Zurückgeben“ — {agentName ?? 'der Agent'} macht weiter.
+            </span>
+          </>
+        )
+      }
+    >
+      <CardTitle>{card.reason}</CardTitle>
+      {card.note && <Remark label="Deine Notiz:">{card.note}</Remark>}
+      {card.instead && <InsteadNote text={card.instead} />}
+      <CardError text={error} />
+    </CardFrame>
+  );
+}
+
+function outcome({ status, instead }: CardOf<'takeover'>): StatusInfo | null {
+  if (status === 'open') return null;
+  if (status === 'expired') return { label: 'verfallen', tone: 'neutral' };
+  return instead
+    ? { label: 'stattdessen geschrieben', tone: 'neutral' }
+    : { label: 'zurückgegeben', tone: 'done' };
+}

@@ -1,0 +1,113 @@
+import type { FilePreview, MailPreview, Preview } from '@norv/shared/records/approval';
+import type { ReactNode } from 'react';
+import { cx } from '../../ui/cx.ts';
+import { FileTextIcon } from '../../ui/icons.ts';
+import { DetailLine } from '../../widgets/card-parts.tsx';
+import { ClampedContent } from '../clamped-content.tsx';
+
+export interface ActionPreviewProps {
+  preview: Preview;
+  /** Up to where the text of a mail stands before the person unfolds it. */
+  maxHeight?: string | undefined;
+}
+
+/** The wording of an action: exactly what would be sent, written or changed. */
+export function ActionPreview({ preview, maxHeight }: ActionPreviewProps) {
+  switch (preview.kind) {
+    case 'mail':
+      return <Mail mail={preview} maxHeight={maxHeight} />;
+    case 'file':
+      return <File file={preview} />;
+    case 'text':
+      return preview.text ? (
+        <pre className="max-h-72 overflow-auto rounded-control bg-quiet px-3 py-2 font-mono text-label whitespace-pre-wrap wrap-anywhere">
+          {preview.text}
+        </pre>
+      ) : null;
+    case 'fields':
+      return (
+        <Box>
+          <dl className="grid grid-cols-[minmax(5rem,auto)_minmax(0,1fr)] gap-x-3 gap-y-1.5 px-3 py-2.5">
+            {preview.fields.map(({ name, value }, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: two fields may have one name
+              <div key={index} className="col-span-full grid grid-cols-subgrid">
+                <dt className="max-w-36 font-mono text-label/4.5 wrap-anywhere text-text-3">{name}</dt>
+                <dd className="whitespace-pre-wrap wrap-anywhere">{value}</dd>
+              </div>
+            ))}
+          </dl>
+        </Box>
+      );
+  }
+}
+
+function Mail({ mail, maxHeight }: { mail: MailPreview; maxHeight: string | undefined }) {
+  return (
+    <Box>
+      <div className="grid gap-1 border-b border-line px-3 py-2.5">
+        {mail.account && <DetailLine k="Konto">{mail.account}</DetailLine>}
+        <DetailLine k="An" strong>
+          {mail.to.join(', ') || '—'}
+        </DetailLine>
+        {mail.cc?.length ? <DetailLine k="Cc">{mail.cc.join(', ')}</DetailLine> : null}
+        {mail.bcc?.length ? <DetailLine k="Bcc">{mail.bcc.join(', ')}</DetailLine> : null}
+        <DetailLine k="Betreff" strong>
+          {mail.subject || '—'}
+        </DetailLine>
+        {mail.inReplyTo && <DetailLine k="Antwort auf">{mail.inReplyTo}</DetailLine>}
+        {mail.attachments?.length ? (
+          <DetailLine k="Anhänge" strong>
+            {mail.attachments.join(', ')}
+          </DetailLine>
+        ) : null}
+      </div>
+      <div className="px-3 py-2.5">
+        <ClampedContent maxHeight={maxHeight}>
+          {mail.text ? (
+            <div className="max-h-72 overflow-auto whitespace-pre-wrap wrap-anywhere">{mail.text}</div>
+          ) : (
+            <p className="text-text-3">(leer)</p>
+          )}
+        </ClampedContent>
+      </div>
+    </Box>
+  );
+}
+
+function File({ file }: { file: FilePreview }) {
+  return (
+    <Box>
+      <p
+        title={file.path}
+        className="flex items-center gap-2 border-b border-line px-3 py-2 text-text-2 [&>.lucide]:size-3.5"
+      >
+        <FileTextIcon aria-hidden />
+        <span className="min-w-0 truncate">{file.path.split('/').filter(Boolean).slice(-2).join('/')}</span>
+      </p>
+      <div className="max-h-72 overflow-auto font-mono text-label">
+        {file.content !== undefined ? (
+          <pre className="px-3 py-2 whitespace-pre-wrap wrap-anywhere">{file.content}</pre>
+        ) : (
+          <>
+            {file.old && <Piece sign="- " text={file.old} className="bg-blocked-ground" />}
+            {file.new && <Piece sign="+ " text={file.new} className="bg-done-ground" />}
+          </>
+        )}
+      </div>
+    </Box>
+  );
+}
+
+/** The sign stands once, in a column of its own. */
+function Piece({ sign, text, className }: { sign: string; text: string; className: string }) {
+  return (
+    <div className={cx('flex px-3 py-1.5 whitespace-pre-wrap', className)}>
+      <span className="flex-none text-text-2">{sign}</span>
+      <span className="min-w-0 wrap-anywhere">{text}</span>
+    </div>
+  );
+}
+
+function Box({ children }: { children: ReactNode }) {
+  return <div className="overflow-hidden rounded-control border border-line">{children}</div>;
+}

@@ -1,0 +1,209 @@
+import type { GrantScope } from '@norv/shared/records/approval';
+import type { CardOf } from '@norv/shared/records/cards';
+import { detailsOpenByDefault } from '@norv/shared/risk';
+import { type ReactNode, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { selectAgent, selectChat, useCardDisplay } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { ChevronDownIcon } from '../../ui/icons.ts';
+import { CARD_CLAMP_HEIGHTS, effectInfo } from '../../widgets/approvals.ts';
+import { InsteadNote } from '../../widgets/card-parts.tsx';
+import { ToneBadge } from '../../widgets/status.tsx';
+import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { CardFrame, CollapsedCardRow, type MessageCardProps } from '../card-frame.tsx';
+import { CardTypeIcon } from '../card-type-icon.tsx';
+import { ClampedContent } from '../clamped-content.tsx';
+import { CardError, CardTitle, RejectForm, Remark } from '../parts.tsx';
+import { useDecision } from '../use-decision.ts';
+import { ActionInputEditor } from './action-input-editor.tsx';
+import { ActionPreview } from './action-preview.tsx';
+import { approvalBadge, foldedDetails } from './approval-words.ts';
+import { ApproveButton } from './approve-button.tsx';
+
+/** An agent wants to do something that it may not do by itself. */
+export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
+  const agentName = useAppStore((state) => selectAgent(state, message.agentId)?.name);
+  const density = useCardDisplay(message.agentId);
+  const decider = useDeciderName(message.chatId, card);
+  const wording = useTasksWording();
+  const decision = useDecision();
+  const explanation = useDecision();
+  const [mode, setMode] = useState<'view' | 'change' | 'reject'>('view');
+  const [input, setInput] = useState<Record<string, unknown>>({});
+  const [reason, setReason] = useState('');
+  const [details, setDetails] = useState(() => detailsOpenByDefault(card) || density === 'detailed');
+  const [unfolded, setUnfolded] = useState(false);
+
+  const open = card.status === 'open';
+  const folds = !open && density !== 'detailed';
+  const badge = approvalBadge(card, { name: decider, wording });
+  const statusBadge = badge && <ToneBadge tone={badge.tone}>{badge.label}</ToneBadge>;
+  const icon = <CardTypeIcon type="approval" quiet={!open} />;
+
+  if (folds && !unfolded) {
+    return (
+      <CollapsedCardRow icon={icon} trailing={statusBadge} onExpand={() => setUnfolded(true)}>
+        {agentName ?? 'Agent'} · <span className="font-medium text-text">{card.title}</span>
+        {foldedDetails(card)}
+      </CollapsedCardRow>
+    );
+  }
+
+  const changing = open && mode === 'change';
+  const risk = open && card.risk;
+  const detailsShown = !open || !card.risk || details || mode !== 'view';
+  const clamp = CARD_CLAMP_HEIGHTS[density];
+
+  function approve(scope: GrantScope): void {
+    void decision.decide(() => api.approve(message.id, changing ? input : undefined, scope));
+  }
+
+  function switchChanging(): void {
+    setInput(card.input ?? {});
+    setMode(changing ? 'view' : 'change');
+  }
+
+  const why = open && !card.why && (
+    <TextButton
+      disabled={explanation.busy}
+      onClick={() => void explanation.decide(() => api.explainApproval(message.id))}
+    >
+      {explanation.busy ? 'Erkläre …' : 'Warum?'}
+    </TextButton>
+  );
+
+  return (
+    <CardFrame
+      icon={icon}
+      header={`Freigabe · ${agentName ?? 'Agent'} möchte`}
+      tone={open ? 'waiting' : undefined}
+      trailing={
+        (!risk || statusBadge) && (
+          <>
+            {!risk && <EffectBadge effect={card.effect} />}
+            {statusBadge}
+          </>
+        )
+      }
+      onCollapse={folds ? () => setUnfolded(false) : undefined}
+      footer={
+        open &&
+        (mode === 'reject' ? (
+          <RejectForm
+            placeholder="Warum? (bekommt der Agent als Begründung)"
+            reason={reason}
+            onReason={setReason}
+            busy={decision.busy}
+            onReject={() => void decision.decide(() => api.reject(message.id, reason))}
+            onBack={() => setMode('view')}
+          />
+        ) : (
+          <>
+            <ApproveButton
+              busy={decision.busy}
+              label={changing ? 'Geändert freigeben' : (card.confirmLabel ?? 'Erlauben')}
+              grant={changing ? undefined : card.grant}
+              agentName={agentName ?? 'Der Agent'}
+              onScope={approve}
+            />
+            <Button onClick={switchChanging}>{changing ? 'Verwerfen' : 'Ändern'}</Button>
+            <Button variant="ghost" className="ml-auto" onClick={() => setMode('reject')}>
+              Ablehnen
+            </Button>
+          </>
+        ))
+      }
+    >
+      <CardTitle>{card.title}</CardTitle>
+      {risk ? (
+        <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5">
+          <p className="flex min-w-48 flex-1 items-start gap-2 text-text-2">
+            <EffectBadge effect={card.effect} />
+            <span className="text-pretty">{risk}</span>
+          </p>
+          <span className="ml-auto flex gap-3">
+            {why}
+            <TextButton expanded={detailsShown} onClick={() => setDetails(!details)}>
+              Details
+              <ChevronDownIcon
+                aria-hidden
+                className={cx('size-3.5 transition-transform', detailsShown && 'rotate-180')}
+              />
+            </TextButton>
+          </span>
+        </div>
+      ) : (
+        <div className="flex items-baseline gap-3 text-text-3">
+          <p className="min-w-0 flex-1 text-pretty">{card.reason}</p>
+          {why}
+        </div>
+      )}
+      <CardError text={explanation.error} />
+      {card.why && <Remark label="CEO erklärt:">{card.why}</Remark>}
+      {detailsShown && (
+        <>
+          {risk && <p className="text-label text-text-3">{card.reason}</p>}
+          {changing ? (
+            <ActionInputEditor preview={card.preview} input={input} onChange={setInput} />
+          ) : card.preview.kind === 'mail' ? (
+            <ActionPreview preview={card.preview} maxHeight={clamp} />
+          ) : (
+            <ClampedContent maxHeight={clamp}>
+              <ActionPreview preview={card.preview} />
+            </ClampedContent>
+          )}
+        </>
+      )}
+      <Outcome card={card} />
+      {open && detailsShown && card.ceoNote && (
+        <p className="rounded-control bg-quiet px-3 py-2 text-pretty text-text-2">{card.ceoNote}</p>
+      )}
+      <CardError text={decision.error} />
+    </CardFrame>
+  );
+}
+
+/** What was said with the decision. */
+function Outcome({ card }: { card: CardOf<'approval'> }) {
+  if (card.instead) return <InsteadNote text={card.instead} />;
+  if (card.decidedBy?.kind === 'ceo') {
+    const label = card.status === 'rejected' ? 'Vom CEO abgelehnt:' : 'Vom CEO freigegeben:';
+    return <Remark label={label}>{card.decidedBy.reason}</Remark>;
+  }
+  return card.rationale ? <Remark label="Begründung:">{card.rationale}</Remark> : null;
+}
+
+function EffectBadge({ effect }: { effect: CardOf<'approval'>['effect'] }) {
+  // An older page may not know a newer effect.
+  const info = Object.hasOwn(effectInfo, effect) ? effectInfo[effect] : undefined;
+  return (
+    <ToneBadge title="Effektklasse" showDot={false} tone={info?.hard ? 'blocked' : 'neutral'}>
+      {info?.label ?? effect}
+    </ToneBadge>
+  );
+}
+
+interface TextButtonProps {
+  disabled?: boolean;
+  expanded?: boolean;
+  onClick: () => void;
+  children: ReactNode;
+}
+
+function TextButton({ expanded, children, ...rest }: TextButtonProps) {
+  return (
+    <Button {...rest} variant="link" aria-expanded={expanded} className="gap-1 font-normal">
+      {children}
+    </Button>
+  );
+}
+
+/** Only in a round: elsewhere there is one person who could have decided. */
+function useDeciderName(chatId: string, { decidedBy }: CardOf<'approval'>): string | undefined {
+  return useAppStore((state) => {
+    if (decidedBy?.kind !== 'human' || selectChat(state, chatId)?.type !== 'group') return undefined;
+    return state.app?.users?.find(({ id }) => id === decidedBy.userId)?.name ?? undefined;
+  });
+}

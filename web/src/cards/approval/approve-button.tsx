@@ -1,0 +1,71 @@
+import type { GrantScope } from '@norv/shared/records/approval';
+import type { CardOf } from '@norv/shared/records/cards';
+import { Button, IconButton } from '../../ui/button.tsx';
+import { CheckIcon, ChevronDownIcon } from '../../ui/icons.ts';
+import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
+import { useTasksWording } from '../../widgets/tasks-wording.ts';
+
+export interface ApproveButtonProps {
+  busy: boolean;
+  /** What approving this once is called. */
+  label: string;
+  /** What may be remembered, and for how long. */
+  grant: CardOf<'approval'>['grant'];
+  agentName: string;
+  onScope: (scope: GrantScope) => void;
+}
+
+/** Approves in the way that fits best; further ways stand in its menu. */
+export function ApproveButton({ busy, label, grant, agentName, onScope }: ApproveButtonProps) {
+  const wording = useTasksWording();
+  const names: Record<GrantScope, string> = {
+    once: 'Einmal erlauben',
+    task: wording('Für diesen Auftrag erlauben', 'Für diese Hintergrundarbeit erlauben'),
+    always: 'Immer erlauben',
+  };
+  const scopes = grant?.scopes ?? [];
+  const main = scopes[0] ?? 'once';
+  const button = (
+    <Button
+      variant="primary"
+      busy={busy}
+      onClick={() => onScope(main)}
+      className={scopes.length > 1 ? 'rounded-r-none' : undefined}
+    >
+      <CheckIcon aria-hidden />
+      {main === 'once' ? label : names[main]}
+    </Button>
+  );
+  if (!grant || scopes.length < 2) return button;
+  return (
+    <span className="flex min-w-0">
+      {button}
+      <DropdownMenu
+        className="w-72"
+        trigger={
+          <IconButton
+            variant="primary"
+            label="Weitere Möglichkeiten zum Erlauben"
+            tooltip={false}
+            disabled={busy}
+            className="rounded-l-none border-l-on-strong/30"
+          >
+            <ChevronDownIcon aria-hidden />
+          </IconButton>
+        }
+      >
+        <MenuHeading>{grant.label}</MenuHeading>
+        <MenuSeparator />
+        {scopes.map((scope) => (
+          <MenuItem
+            key={scope}
+            onSelect={() => onScope(scope)}
+            text={scope === 'always' && `${agentName} fragt dafür nicht mehr — im Profil zurücknehmbar`}
+          >
+            {names[scope]}
+          </MenuItem>
+        ))}
+      </DropdownMenu>
+    </span>
+  );
+}

@@ -1,0 +1,61 @@
+import type { ReactNode } from 'react';
+import { Button } from '../ui/button.tsx';
+import { Input } from '../ui/field.tsx';
+import { isEnter } from '../ui/keys.ts';
+
+/** What the card is about: the one line that everybody reads. */
+export function CardTitle({ children }: { children: ReactNode }) {
+  return <p className="text-head font-medium wrap-anywhere text-pretty">{children}</p>;
+}
+
+/** Why the last try failed, in the daemon's words. */
+export function CardError({ text }: { text: string | null | undefined }) {
+  if (!text) return null;
+  return (
+    <p role="alert" className="text-label text-blocked">
+      {text}
+    </p>
+  );
+}
+
+/** "Warum: …" — a quiet word before what somebody said. */
+export function Remark({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <p className="whitespace-pre-wrap wrap-anywhere text-text-2">
+      <span className="text-text-3">{label}</span> {children}
+    </p>
+  );
+}
+
+export interface RejectFormProps {
+  placeholder: string;
+  reason: string;
+  onReason: (reason: string) => void;
+  busy: boolean;
+  onReject: () => void;
+  onBack: () => void;
+}
+
+/** Takes the place of a card's actions while the person says why not. */
+export function RejectForm({ placeholder, reason, onReason, busy, onReject, onBack }: RejectFormProps) {
+  return (
+    <>
+      <Input
+        autoFocus
+        aria-label="Begründung"
+        placeholder={placeholder}
+        value={reason}
+        onChange={(event) => onReason(event.target.value)}
+        onKeyDown={(event) => {
+          if (isEnter(event)) onReject();
+        }}
+      />
+      <Button variant="danger" busy={busy} onClick={onReject}>
+        Ablehnen
+      </Button>
+      <Button variant="ghost" onClick={onBack}>
+        Zurück
+      </Button>
+    </>
+  );
+}

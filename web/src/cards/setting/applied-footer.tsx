@@ -1,0 +1,54 @@
+import type { Agent } from '@norv/shared/records/agent';
+import { navigate } from '../../client/router.ts';
+import { isThere } from '../../neighbours/screens.ts';
+import { openSettings } from '../../shell/settings-page.ts';
+import { Button } from '../../ui/button.tsx';
+import { ArrowRightIcon } from '../../ui/icons.ts';
+import type { SettingCardRecord } from './setting-words.ts';
+
+export interface AppliedFooterProps {
+  card: SettingCardRecord;
+  agent: Agent | undefined;
+}
+
+/** Where the change can be looked at. */
+export function AppliedFooter({ card, agent }: AppliedFooterProps) {
+  const { kind, status, commit } = card;
+  if (status !== 'applied') return null;
+  const projectId = card.move?.toProjectId ?? card.merge?.toProjectId ?? card.projectId;
+  if (projectId) {
+    return (
+      <>
+        <Commit hash={commit} />
+        {isThere('projects') && (
+          <Leads to="Projekt ansehen" onClick={() => navigate({ section: 'projects', id: projectId })} />
+        )}
+      </>
+    );
+  }
+  if (kind === 'rule') {
+    return isThere('settings/rules') && <Leads to="Regeln ansehen" onClick={() => openSettings('rules')} />;
+  }
+  if (!agent) return null;
+  return (
+    <>
+      <Commit hash={commit} />
+      {isThere('agents') && (
+        <Leads to="Im Profil ansehen" onClick={() => navigate({ section: 'agents', id: agent.id })} />
+      )}
+    </>
+  );
+}
+
+function Commit({ hash }: { hash: string | undefined }) {
+  return hash ? <code className="font-mono text-label text-text-3">{hash.slice(0, 7)}</code> : null;
+}
+
+function Leads({ to, onClick }: { to: string; onClick: () => void }) {
+  return (
+    <Button variant="link" onClick={onClick}>
+      {to}
+      <ArrowRightIcon aria-hidden className="size-3.5" />
+    </Button>
+  );
+}

@@ -1,0 +1,193 @@
+import { DEFAULT_MEMORY_SECTION } from '@norv/shared/memory-sections';
+import { EXTERNAL_PROPOSAL_NOTE } from '@norv/shared/records/settings';
+import { useState } from 'react';
+import type { SettingDecision } from '../../client/api/cards.ts';
+import { api } from '../../client/api/index.ts';
+import { selectAgent, selectChat, selectProject, useIsOwner } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { Textarea } from '../../ui/field.tsx';
+import { CheckIcon } from '../../ui/icons.ts';
+import { DiffLine } from '../../widgets/diff.tsx';
+import { ToneBadge } from '../../widgets/status.tsx';
+import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
+import { CardError, Remark } from '../parts.tsx';
+import { useDecision } from '../use-decision.ts';
+import { AppliedFooter } from './applied-footer.tsx';
+import { MergeSummary, MovedFilesList } from './project-moves.tsx';
+import { SettingChangeRow } from './setting-change-row.tsx';
+import {
+  lessonNote,
+  type MemoryTarget,
+  memoryStatus,
+  type SettingCardRecord,
+  type SettingPlace,
+  settingBadge,
+  settingHeading,
+} from './setting-words.ts';
+import { TargetChoice } from './target-choice.tsx';
+
+/** Something to remember, forget or change, which happens only when the person agrees. */
+export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
+  const agent = useAppStore((state) => selectAgent(state, card.agentId));
+  const isOwner = useIsOwner();
+  const agentChoosable = isOwner && agent !== undefined;
+  const place: SettingPlace = {
+    agentName: agent?.name ?? 'Agent',
+    inRound: useAppStore((state) => selectChat(state, message.chatId)?.type === 'group'),
+    isOwner,
+    wording: useTasksWording(),
+  };
+  const { busy, error, decide } = useDecision();
+  const [editing, setEditing] = useState(false);
+  const [fact, setFact] = useState(card.fact ?? '');
+  const [edited, setEdited] = useState<Record<string, string>>(() =>
+    Object.fromEntries((card.changes ?? []).map((change) => [change.field, change.new])),
+  );
+  const [section, setSection] = useState(card.section ?? DEFAULT_MEMORY_SECTION);
+  const [target, setTarget] = useState<MemoryTarget>(() => {
+    if (card.scope === 'agent' && agentChoosable) return 'agent';
+    return isOwner && message.author === 'system' && card.scope === 'norv' ? 'norv' : 'person';
+  });
+
+  const projectName = useAppStore((state) => selectProject(state, card.projectId)?.name);
+
+  const { kind } = card;
+  const open = card.status === 'open';
+  const choosesTarget = kind === 'remember' && !card.lesson;
+  const heading = settingHeading(card, place);
+  const badge = settingBadge(card);
+
+  async function apply(): Promise<void> {
+    const decision: SettingDecision = {
+      decision: 'apply',
+      ...(kind === 'remember' && { fact }),
+      ...(kind === 'change' && { new: edited }),
+      ...(choosesTarget && { scope: target }),
+      ...(choosesTarget && target === 'person' && !place.inRound && { section }),
+    };
+    if (await decide(() => api.decideSetting(message.id, decision))) setEditing(false);
+  }
+
+  async function reject(): Promise<void> {
+    if (await decide(() => api.decideSetting(message.id, { decision: 'reject' }))) setEditing(false);
+  }
+
+  return (
+    <CardFrame
+      icon={<heading.icon aria-hidden />}
+      header={heading.text}
+      tone={open ? 'highlight' : undefined}
+      trailing={badge && <ToneBadge tone={badge.tone}>{badge.label}</ToneBadge>}
+      footer={
+        open ? (
+          <>
+            <Button variant="primary" busy={busy} onClick={() => void apply()}>
+              <CheckIcon aria-hidden />
+              Übernehmen
+            </Button>
+            {(kind === 'remember' || kind === 'change') && (
+              <Button onClick={() => setEditing(!editing)}>{editing ? 'Fertig' : 'Ändern'}</Button>
+            )}
+            <Button variant="ghost" className="ml-auto" disabled={busy} onClick={() => void reject()}>
+              Nein
+            </Button>
+          </>
+        ) : (
+          <AppliedFooter card={card} agent={agent} />
+        )
+      }
+    >
+      {(kind === 'remember' || kind === 'forget') && (
+        <>
+          {open && card.lesson ? (
+            <p className="text-pretty text-text-2">{lessonNote(place)}</p>
+          ) : open && choosesTarget ? (
+            <TargetChoice
+              place={place}
+              withAgent={agentChoosable}
+              target={target}
+              onTarget={setTarget}
+              section={section}
+              onSection={setSection}
+              disabled={busy}
+            />
+          ) : (
+            <p className="text-text-3">{memoryStatus(card, place)}</p>
+          )}
+          <Fact card={card} editing={open && editing} fact={fact} onFact={setFact} />
+        </>
+      )}
+      {kind === 'rule' && <Rule card={card} />}
+      {kind === 'change' && card.scope === 'project' && (
+        <Remark label="Projekt:">„{projectName ?? card.title}“</Remark>
+      )}
+      {kind === 'move' && card.move && (
+        <Remark label={place.wording('Auftrag:', 'Hintergrundarbeit:')}>„{card.move.taskTitle}“</Remark>
+      )}
+      {(kind === 'change' || kind === 'move' || kind === 'merge') &&
+        card.changes?.map((change) => (
+          <SettingChangeRow
+            key={change.field}
+            change={change}
+            editing={open && kind === 'change' && editing}
+            value={edited[change.field] ?? change.new}
+            setValue={(value) => setEdited((before) => ({ ...before, [change.field]: value }))}
+            done={!open}
+          />
+        ))}
+      {kind === 'move' && card.move && <MovedFilesList files={card.move.files} />}
+      {kind === 'merge' && card.merge && <MergeSummary merge={card.merge} />}
+      {card.rationale && <Remark label="Warum:">{card.rationale}</Remark>}
+      {card.external && <p className="text-pretty text-waiting">{EXTERNAL_PROPOSAL_NOTE}</p>}
+      {card.hint && (
+        <p className={cx('text-pretty', card.status === 'applied' ? 'text-text-3' : 'text-blocked')}>
+          {card.hint}
+        </p>
+      )}
+      <CardError text={error} />
+    </CardFrame>
+  );
+}
+
+interface FactProps {
+  card: SettingCardRecord;
+  editing: boolean;
+  /** As the person has edited it. */
+  fact: string;
+  onFact: (fact: string) => void;
+}
+
+function Fact({ card, editing, fact, onFact }: FactProps) {
+  if (card.kind === 'forget') return <DiffLine kind="minus" text={card.fact ?? ''} />;
+  if (editing) {
+    return (
+      <Textarea aria-label="Was gemerkt wird" value={fact} onChange={(event) => onFact(event.target.value)} />
+    );
+  }
+  return <DiffLine kind="plus" text={card.status === 'open' ? fact : (card.fact ?? '')} />;
+}
+
+function Rule({ card: { title, caveat, replaces, status } }: { card: SettingCardRecord }) {
+  return (
+    <>
+      <p className="rounded-control bg-done-ground px-3 py-2 text-head font-medium text-pretty">{title}</p>
+      {caveat && <p className="text-pretty text-text-3">{caveat}</p>}
+      {status === 'open' && replaces && replaces.length > 0 && (
+        <div className="text-text-3">
+          Das ersetzt:
+          <ul>
+            {replaces.map(({ id, sentence }) => (
+              <li key={id} className="line-through">
+                {sentence}
+              </li>
+            ))}
+          </ul>
+        </div>
+      )}
+      {status === 'applied' && <p>Gilt ab jetzt. Du findest sie unter Einstellungen › Regeln.</p>}
+    </>
+  );
+}

@@ -1,0 +1,104 @@
+import { DEFAULT_MEMORY_SECTION } from '@norv/shared/memory-sections';
+import type { CardOf } from '@norv/shared/records/cards';
+import {
+  FolderIcon,
+  FolderOpenIcon,
+  GraduationCapIcon,
+  type Icon,
+  LayersIcon,
+  PencilIcon,
+  ShieldCheckIcon,
+  SlidersHorizontalIcon,
+} from '../../ui/icons.ts';
+import type { StatusInfo } from '../../widgets/status.tsx';
+
+export type SettingCardRecord = CardOf<'setting'>;
+
+/** For whom a fact is remembered. */
+export type MemoryTarget = 'person' | 'norv' | 'agent';
+
+/** Where a card stands, and who looks at it. */
+export interface SettingPlace {
+  agentName: string;
+  inRound: boolean;
+  isOwner: boolean;
+  wording: (withTasks: string, without: string) => string;
+}
+
+export function settingHeading(
+  { kind, scope, lesson }: SettingCardRecord,
+  { wording }: SettingPlace,
+): { icon: Icon; text: string } {
+  if (kind === 'rule') return { icon: ShieldCheckIcon, text: 'Regel vorschlagen' };
+  if (lesson) {
+    return { icon: GraduationCapIcon, text: wording('Aus dem Auftrag gelernt', 'Aus der Arbeit gelernt') };
+  }
+  if (kind === 'move') {
+    return { icon: FolderOpenIcon, text: wording('Auftrag verschieben', 'Hintergrundarbeit verschieben') };
+  }
+  if (kind === 'merge') return { icon: LayersIcon, text: 'Projekte zusammenführen' };
+  if (scope === 'project') return { icon: FolderIcon, text: 'Projekt ändern' };
+  if (kind === 'change') return { icon: PencilIcon, text: 'Einstellungsvorschlag · ändern' };
+  const verb = kind === 'remember' ? 'merken' : 'vergessen';
+  return { icon: SlidersHorizontalIcon, text: `Einstellungsvorschlag · ${verb}` };
+}
+
+export function settingBadge({ status, changed }: SettingCardRecord): StatusInfo | null {
+  switch (status) {
+    case 'open':
+      return null;
+    case 'applied':
+      return { label: changed ? 'mit Änderung übernommen' : 'übernommen', tone: 'done' };
+    case 'rejected':
+      return { label: 'abgelehnt', tone: 'neutral' };
+    case 'outdated':
+      return { label: 'veraltet', tone: 'blocked' };
+  }
+}
+
+/** What an open lesson means for the person. */
+export function lessonNote({ agentName, inRound }: SettingPlace): string {
+  return inRound
+    ? `${agentName} achtet in dieser Runde künftig darauf — alle Menschen der Runde sehen es.`
+    : `${agentName} achtet in deinen Aufträgen künftig darauf — nur für dich.`;
+}
+
+/** Where a fact stands or would stand, as one quiet line. */
+export function memoryStatus(card: SettingCardRecord, { agentName, inRound }: SettingPlace): string {
+  const { kind, scope, status, section = DEFAULT_MEMORY_SECTION } = card;
+  const applied = status === 'applied';
+  const forPerson = inRound ? 'für diese Runde' : 'nur für dich';
+  if (card.lesson) return `${applied ? 'Gelernt' : 'Möchte lernen'} — ${forPerson}, nur ${agentName}`;
+  if (kind === 'forget') {
+    if (scope === 'person') return inRound ? 'Gedächtnis dieser Runde' : 'Dein Gedächtnis (nur für dich)';
+    return scope === 'norv' ? 'Gemeinsames Wissen (alle)' : `Gedächtnis von ${agentName}`;
+  }
+  const word = applied ? 'Gemerkt' : 'Vorgeschlagen';
+  if (scope === 'person') return `${word} ${forPerson}${inRound ? '' : ` (${section})`}`;
+  return `${word} ${scope === 'norv' ? 'für alle' : `für ${agentName}`}`;
+}
+
+/** The people for whom a fact can be remembered, and what each choice means. */
+export const TARGETS: Record<
+  MemoryTarget,
+  { label: (place: SettingPlace) => string; text: (place: SettingPlace) => string }
+> = {
+  person: {
+    label: ({ inRound }) => (inRound ? 'Für diese Runde' : 'Nur für mich'),
+    text: ({ inRound }) =>
+      inRound
+        ? 'Die Agenten wissen es in dieser Runde — alle Menschen der Runde sehen es.'
+        : 'Alle Agenten wissen es — aber nur in deinen Chats.',
+  },
+  norv: {
+    label: ({ isOwner }) => (isOwner ? 'Für alle' : 'Für alle vorschlagen'),
+    text: ({ isOwner, inRound }) => {
+      if (isOwner) return 'Gemeinsames Wissen: gilt für alle Menschen im Team.';
+      return `Gilt sofort für ${inRound ? 'diese Runde' : 'dich'} — ob für alle, entscheidet der Besitzer.`;
+    },
+  },
+  agent: {
+    label: ({ agentName }) => `Nur ${agentName}`,
+    text: ({ agentName }) => `Nur im Gedächtnis von ${agentName}.`,
+  },
+};

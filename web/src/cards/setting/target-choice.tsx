@@ -1,0 +1,47 @@
+import { MEMORY_SECTIONS } from '@norv/shared/memory-sections';
+import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
+import { type MemoryTarget, type SettingPlace, TARGETS } from './setting-words.ts';
+
+export interface TargetChoiceProps {
+  place: SettingPlace;
+  /** The card's agent has a memory of its own that this person may write to. */
+  withAgent: boolean;
+  target: MemoryTarget;
+  onTarget: (target: MemoryTarget) => void;
+  section: string;
+  onSection: (section: string) => void;
+  disabled: boolean;
+}
+
+/** For whom a fact is remembered, and among which of the person's notes. */
+export function TargetChoice(props: TargetChoiceProps) {
+  const { place, withAgent, target, onTarget, section, onSection, disabled } = props;
+  const targets: MemoryTarget[] = withAgent ? ['person', 'norv', 'agent'] : ['person', 'norv'];
+  return (
+    <div className="grid gap-1.5">
+      <p className="text-text-3">Für wen?</p>
+      <SegmentedChoice
+        label="Für wen?"
+        size="sm"
+        disabled={disabled}
+        value={target}
+        onChange={onTarget}
+        options={targets.map((value) => ({ value, label: TARGETS[value].label(place) }))}
+      />
+      <p className="text-label text-pretty text-text-3">{TARGETS[target].text(place)}</p>
+      {target === 'person' && !place.inRound && (
+        <div className="mt-1 flex flex-wrap items-center gap-x-2.5 gap-y-1.5">
+          <span className="text-text-3">Abschnitt:</span>
+          <SegmentedChoice
+            label="Abschnitt"
+            size="sm"
+            disabled={disabled}
+            value={section}
+            onChange={onSection}
+            options={MEMORY_SECTIONS.map((value) => ({ value, label: value }))}
+          />
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,266 @@
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { decisionActionLabel, taskDecisionMessage } from '../../client/decisions.ts';
+import { formatDuration, formatEuro } from '../../client/format.ts';
+import { navigate } from '../../client/router.ts';
+import {
+  selectAgent,
+  selectChat,
+  selectTask,
+  useCardDisplay,
+  useCostsVisible,
+} from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { Button } from '../../ui/button.tsx';
+import { Card } from '../../ui/card.tsx';
+import { cx } from '../../ui/cx.ts';
+import { ArrowRightIcon, CheckIcon, PauseIcon, PlayIcon } from '../../ui/icons.ts';
+import { Progress } from '../../ui/progress.tsx';
+import { MonoNumber } from '../../widgets/page.tsx';
+import { PlanSteps } from '../../widgets/plan-steps.tsx';
+import { TaskStatusBadge, taskStatusInfo } from '../../widgets/status.tsx';
+import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { toastError } from '../../widgets/toast-error.ts';
+import { CollapsedCardRow, FoldButton } from '../card-frame.tsx';
+import { CardTypeIcon } from '../card-type-icon.tsx';
+import { useDecision } from '../use-decision.ts';
+
+export interface TaskCardProps {
+  card: CardOf<'task'>;
+  /** Missing outside chats. */
+  message?: Message;
+}
+
+/** Work in the background, as it is right now. */
+export function TaskCard({ card, message }: TaskCardProps) {
+  const task = useAppStore((state) => selectTask(state, card.taskId));
+  const chatAgentId = useAppStore((state) => selectChat(state, message?.chatId)?.agentId);
+  const density = useCardDisplay(chatAgentId ?? task?.agentId);
+  const [unfolded, setUnfolded] = useState(false);
+  if (!task) return null;
+
+  const folds =
+    density !== 'detailed' &&
+    (!isActive(task) || (density === 'minimal' && (task.status === 'new' || task.status === 'running')));
+  if (folds && !unfolded) return <TaskRow task={task} onExpand={() => setUnfolded(true)} />;
+  return (
+    <FullTask
+      task={task}
+      detailed={density === 'detailed'}
+      onCollapse={folds ? () => setUnfolded(false) : undefined}
+    />
+  );
+}
+
+function TaskRow({ task, onExpand }: { task: Task; onExpand: () => void }) {
+  const agentName = useAppStore((state) => selectAgent(state, task.agentId)?.name);
+  const done = task.status === 'done';
+  const active = isActive(task);
+  const duration = durationOf(task);
+  return (
+    <CollapsedCardRow
+      icon={done ? <CheckIcon aria-hidden /> : <CardTypeIcon type="task" />}
+      trailing={
+        <>
+          <TaskStatusBadge status={task.status} />
+          <Cost task={task} />
+        </>
+      }
+      onExpand={onExpand}
+    >
+      {done && 'Hintergrundarbeit fertig: '}
+      {active && 'arbeitet im Hintergrund: '}
+      <span className="font-medium text-text">{task.title}</span>
+      {agentName && ` · ${agentName}`}
+      {active && task.step && ` · ${task.step}`}
+      {active && task.plan.length > 0 && ` · ${doneSteps(task)}/${task.plan.length}`}
+      {duration && ` · ${duration}`}
+      {task.resultTitle && ` · Ergebnis: ${task.resultTitle}`}
+    </CollapsedCardRow>
+  );
+}
+
+interface FullTaskProps {
+  task: Task;
+  /** With the steps of the plan. */
+  detailed: boolean;
+  onCollapse: (() => void) | undefined;
+}
+
+function FullTask({ task, detailed, onCollapse }: FullTaskProps) {
+  const agent = useAppStore((state) => selectAgent(state, task.agentId));
+  const costs = useCostsVisible();
+  const { busy, decide } = useDecision(toastError);
+  const { status, plan, step, hint } = task;
+  const active = isActive(task);
+  const done = doneSteps(task);
+  const stopped = status === 'paused' || status === 'blocked';
+
+  return (
+    <Card
+      data-card=""
+      tabIndex={-1}
+      tone={status === 'waiting' ? 'waiting' : undefined}
+      className={cx('w-full max-w-lg', status === 'blocked' && 'border-blocked-dot/45')}
+    >
+      <header className="flex items-start gap-2.5 px-3.5 py-3">
+        {onCollapse && (
+          <span className="flex h-6 items-center">
+            <FoldButton onCollapse={onCollapse} />
+          </span>
+        )}
+        {agent ? (
+          <AgentAvatar
+            agent={agent}
+            size="md"
+            status={false}
+            mood={status === 'running' ? 'working' : 'idle'}
+          />
+        ) : (
+          <span className="grid size-6 flex-none place-items-center text-text-3">
+            <CardTypeIcon type="task" />
+          </span>
+        )}
+        <div className="min-w-0 flex-1">
+          <p title={task.title} className="truncate text-head font-medium">
+            {task.title}
+          </p>
+          <p className="text-text-3">
+            <StatusLine task={task} agentName={agent?.name} />
+          </p>
+          {task.resultTitle && (
+            <p className="mt-1 wrap-anywhere">
+              <span className="text-text-3">Ergebnis:</span> {task.resultTitle}
+            </p>
+          )}
+        </div>
+        <OpenButton taskId={task.id} />
+      </header>
+      {(plan.length > 0 || (active && step)) && (
+        <div className="grid gap-2 px-3.5 pb-3">
+          {active && step && <p className="wrap-anywhere text-text-2">{step}</p>}
+          {plan.length > 0 && (
+            <div className="flex items-center gap-2.5">
+              <Progress
+                value={done / plan.length}
+                label="Fortschritt"
+                tone={status === 'running' ? 'working' : status === 'done' ? 'done' : 'neutral'}
+                className="flex-1"
+              />
+              <MonoNumber>
+                {done}/{plan.length}
+              </MonoNumber>
+            </div>
+          )}
+          {active && detailed && <PlanSteps plan={plan} compact />}
+        </div>
+      )}
+      {stopped && hint && (
+        <p className="border-t border-line px-3.5 py-2.5 text-pretty wrap-anywhere text-blocked">{hint}</p>
+      )}
+      {(status === 'running' || stopped || costs) && (
+        <footer className="flex min-h-9 items-center gap-2 border-t border-line px-3.5 py-1.5">
+          {status === 'running' && (
+            <Button
+              size="sm"
+              variant="ghost"
+              className="-ml-2.5"
+              busy={busy}
+              onClick={() => void decide(() => api.pause(task.id))}
+            >
+              <PauseIcon aria-hidden />
+              Anhalten
+            </Button>
+          )}
+          {stopped && (
+            <Button
+              size="sm"
+              variant="ghost"
+              className="-ml-2.5"
+              busy={busy}
+              onClick={() => void decide(() => api.resume(task.id))}
+            >
+              <PlayIcon aria-hidden />
+              Fortsetzen
+            </Button>
+          )}
+          <Cost task={task} className="ml-auto" />
+        </footer>
+      )}
+    </Card>
+  );
+}
+
+/** Who does it, how it stands, and how far it is. */
+function StatusLine({ task, agentName }: { task: Task; agentName: string | undefined }) {
+  const { status, plan } = task;
+  const active = isActive(task);
+  const duration = durationOf(task);
+  const what =
+    status === 'done' ? 'Hintergrundarbeit fertig' : active ? 'arbeitet im Hintergrund' : 'Hintergrundarbeit';
+  return (
+    <>
+      {what}
+      {agentName && ` · ${agentName}`}
+      {' · '}
+      <span className={TINTS[status]}>{taskStatusInfo[status].label}</span>
+      {active &&
+        plan.length > 0 &&
+        ` · Schritt ${Math.min(doneSteps(task) + 1, plan.length)} von ${plan.length}`}
+      {duration && ` · ${duration}`}
+    </>
+  );
+}
+
+const TINTS: { [Status in Task['status']]?: string } = {
+  waiting: 'text-waiting',
+  blocked: 'text-blocked',
+  running: 'text-working',
+};
+
+/** Leads to the task. While one of its cards waits for the person it says what they have to do there. */
+function OpenButton({ taskId }: { taskId: string }) {
+  const waiting = useAppStore((state) => taskDecisionMessage(state.needsYou, taskId)?.card?.type);
+  return (
+    <Button
+      size="sm"
+      onClick={() => navigate({ section: 'tasks', id: taskId })}
+      className={
+        waiting && 'border-transparent bg-waiting text-ground hover:bg-waiting/85 active:bg-waiting/75'
+      }
+    >
+      {waiting ? decisionActionLabel(waiting) : 'Öffnen'}
+      <ArrowRightIcon aria-hidden />
+    </Button>
+  );
+}
+
+function Cost({ task, className }: { task: Task; className?: string }) {
+  const wording = useTasksWording();
+  if (!useCostsVisible()) return null;
+  const title = wording(
+    'Kosten dieses Auftrags (API-Gegenwert)',
+    'Kosten dieser Hintergrundarbeit (API-Gegenwert)',
+  );
+  return (
+    <MonoNumber title={title} className={className}>
+      {formatEuro(task.costEur)}
+    </MonoNumber>
+  );
+}
+
+function isActive({ status }: Task): boolean {
+  return status !== 'done' && status !== 'cancelled';
+}
+
+function doneSteps({ plan }: Task): number {
+  return plan.filter(({ done }) => done).length;
+}
+
+function durationOf(task: Task): string | undefined {
+  return isActive(task) ? undefined : formatDuration(task.created, task.finished);
+}

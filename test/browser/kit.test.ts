@@ -63,6 +63,12 @@ test('Escape closes only the top layer, and the focus returns to where it came f
   await press('Escape', 'Abteilung');
   await press('Escape', 'Menü für Website-Relaunch');
   expect(await page.getByRole('menu').count()).toBe(0);
+
+  // A question that an entry of the menu asks, when the menu itself is gone.
+  await press('Enter', 'UmbenennenF2');
+  await press('End', 'Archivieren');
+  await press('Enter', 'Abbrechen');
+  await press('Escape', 'Menü für Website-Relaunch');
 });
 
 test('a toast can be closed while a dialog is open, which stays', async () => {
@@ -86,6 +92,8 @@ test('the command menu finds by search text alone, also two entries of one name'
   // Stands in the ids of all chats.
   await page.keyboard.type('chat_');
   await page.getByText('Nichts gefunden.').waitFor();
+  await page.keyboard.press('Escape');
+  await expect.poll(() => focused(page)).toBe('Suchen ⌘K');
 });
 
 test('a plain click on a link of the page switches the screen, with Control it opens a tab', async () => {
@@ -186,6 +194,21 @@ test('at the end the list follows, but not past what the person unfolds', async 
   await expect.poll(() => toEnd(page)).toBe(0);
   await page.getByRole('button', { name: 'Eine neue' }).click();
   await page.locator('#m-30').waitFor();
+  await expect.poll(() => toEnd(page)).toBe(0);
+});
+
+test('what others write leaves the person where they are, what they send takes them to the end', async () => {
+  const page = await openGallery('messages');
+  await page.locator('#m-29').waitFor();
+  await page.locator('.ui-scroller-view').evaluate((view) => view.scrollTo({ top: 0 }));
+  await drawn(page);
+  for (const foreign of ['#m-30', '#m-31']) {
+    await page.getByRole('button', { name: 'Eine neue' }).click();
+    await page.locator(foreign).waitFor({ state: 'attached' });
+  }
+  await drawn(page);
+  expect(await toEnd(page)).toBeGreaterThan(1000);
+  await page.getByRole('button', { name: 'Eine neue' }).click();
   await expect.poll(() => toEnd(page)).toBe(0);
 });
 

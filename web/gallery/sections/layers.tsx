@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { AlertDialog } from '../../src/ui/alert-dialog.tsx';
 import { Button, IconButton } from '../../src/ui/button.tsx';
 import { CommandDialog, CommandGroup, CommandItem } from '../../src/ui/command.tsx';
 import { Dialog, DialogClose } from '../../src/ui/dialog.tsx';
@@ -47,6 +48,7 @@ const ACTIONS = [
 
 export function Layers() {
   const [palette, setPalette] = useState(false);
+  const [archiving, setArchiving] = useState(false);
   const [search, setSearch] = useState('');
   const [model, setModel] = useState('sonnet');
   return (
@@ -153,10 +155,19 @@ export function Layers() {
             Runde mit allen Mitgliedern
           </MenuItem>
           <MenuSeparator />
-          <MenuItem icon={<ArchiveIcon aria-hidden />} destructive>
+          <MenuItem icon={<ArchiveIcon aria-hidden />} destructive onSelect={() => setArchiving(true)}>
             Archivieren
           </MenuItem>
         </DropdownMenu>
+        <AlertDialog
+          open={archiving}
+          onOpenChange={setArchiving}
+          title="„Website-Relaunch“ archivieren?"
+          text="Chats und Aufträge bleiben erhalten und laufen danach ohne Projekt."
+          confirmLabel="Archivieren"
+          destructive
+          onConfirm={() => toast.success('„Website-Relaunch“ archiviert')}
+        />
         <ContextMenu
           target={
             <button

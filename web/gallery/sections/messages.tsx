@@ -52,6 +52,7 @@ function Message({ number }: { number: number }) {
   return (
     <ScrollerItem
       id={`m-${number}`}
+      anchor={own}
       className={own ? 'ml-auto max-w-[80%] rounded-bubble bg-quiet px-3.5 py-2' : undefined}
     >
       <p>

@@ -1,6 +1,7 @@
 import { AlertDialog as Radix } from 'radix-ui';
 import type { ReactElement, ReactNode } from 'react';
 import { Button } from './button.tsx';
+import { useFocusReturn } from './focus-return.ts';
 
 export interface AlertDialogProps {
   open?: boolean;
@@ -20,6 +21,7 @@ export interface AlertDialogProps {
 
 /** A question that has to be answered: a click outside doesn't close it, Escape means the cancel button. */
 export function AlertDialog(props: AlertDialogProps) {
+  const focusReturn = useFocusReturn();
   return (
     <Radix.Root open={props.open} onOpenChange={props.onOpenChange}>
       {props.trigger && <Radix.Trigger asChild>{props.trigger}</Radix.Trigger>}
@@ -29,6 +31,7 @@ export function AlertDialog(props: AlertDialogProps) {
           {...(props.text ? {} : { 'aria-describedby': undefined })}
           data-size="sm"
           className="ui-layer ui-dialog"
+          {...focusReturn}
         >
           <header className="ui-dialog-header">
             <Radix.Title className="ui-dialog-title">{props.title}</Radix.Title>

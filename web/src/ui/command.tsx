@@ -1,6 +1,7 @@
 import { Command as Cmdk, defaultFilter } from 'cmdk';
 import { Dialog as Radix } from 'radix-ui';
 import type { ReactNode } from 'react';
+import { useFocusReturn } from './focus-return.ts';
 import { SearchIcon } from './icons.ts';
 import { Kbd } from './kbd.tsx';
 
@@ -23,11 +24,12 @@ export interface CommandDialogProps {
 
 /** A search over everything that can be opened or done. */
 export function CommandDialog(props: CommandDialogProps) {
+  const focusReturn = useFocusReturn();
   return (
     <Radix.Root open={props.open} onOpenChange={props.onOpenChange}>
       <Radix.Portal>
         <Radix.Overlay className="ui-scrim" />
-        <Radix.Content className="ui-layer ui-dialog ui-command" data-size="lg">
+        <Radix.Content {...focusReturn} className="ui-layer ui-dialog ui-command" data-size="lg">
           <Radix.Title className="sr-only">{props.title}</Radix.Title>
           <Radix.Description className="sr-only">{props.description}</Radix.Description>
           <Cmdk

@@ -2,6 +2,7 @@ import { Dialog as Radix } from 'radix-ui';
 import type { ReactElement, ReactNode, RefObject } from 'react';
 import { IconButton } from './button.tsx';
 import { cx } from './cx.ts';
+import { useFocusReturn } from './focus-return.ts';
 import { XIcon } from './icons.ts';
 import { ignoreToasts } from './outside.ts';
 
@@ -26,6 +27,7 @@ export interface DialogProps {
 /** A window over the page. Long content scrolls between title and footer, which stay where they are. */
 export function Dialog(props: DialogProps) {
   const { title, hideTitle, description, footer, size = 'md', initialFocus, className, children } = props;
+  const { onOpenAutoFocus, onCloseAutoFocus } = useFocusReturn();
   return (
     <Radix.Root open={props.open} onOpenChange={props.onOpenChange}>
       {props.trigger && <Radix.Trigger asChild>{props.trigger}</Radix.Trigger>}
@@ -36,7 +38,9 @@ export function Dialog(props: DialogProps) {
           data-size={size}
           className={cx('ui-layer ui-dialog', className)}
           onInteractOutside={ignoreToasts}
+          onCloseAutoFocus={onCloseAutoFocus}
           onOpenAutoFocus={(event) => {
+            onOpenAutoFocus();
             if (!initialFocus?.current) return;
             event.preventDefault();
             initialFocus.current.focus();

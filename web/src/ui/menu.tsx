@@ -69,7 +69,7 @@ export function ContextMenu({ target, onOpenChange, onCloseAutoFocus, children }
 }
 
 export interface MenuItemProps {
-  /** Runs after the menu has closed its layer; `event.preventDefault()` keeps it open. */
+  /** The menu closes with it, unless it calls `event.preventDefault()`. */
   onSelect?: (event: Event) => void;
   icon?: ReactNode;
   /** A second, quieter line. */

@@ -41,6 +41,10 @@ export class ScrollKeeper {
     this.#settle();
   }
 
+  get following(): boolean {
+    return this.#following;
+  }
+
   /** Goes to the end and follows from there. Smoothly only where the way is short enough to be seen. */
   toEnd(behavior: ScrollBehavior = 'auto'): void {
     this.#unfolded = null;

@@ -21,7 +21,7 @@ export interface ScrollerHandle {
   toEnd: () => void;
 }
 
-const ScrollerContext = createContext<ScrollerHandle | null>(null);
+const ScrollerContext = createContext<{ current: ScrollKeeper | null } | null>(null);
 
 export interface MessageScrollerProps {
   /** The accessible name of the list. */
@@ -56,7 +56,7 @@ export function MessageScroller({ label, onNearStart, ref, className, children }
       <section ref={view} aria-label={label} tabIndex={0} className="ui-scroller-view">
         <div ref={content} className="ui-scroller-content">
           {onNearStart && <StartMark view={view} onNear={onNearStart} />}
-          <ScrollerContext value={handle}>{children}</ScrollerContext>
+          <ScrollerContext value={keeper}>{children}</ScrollerContext>
         </div>
       </section>
       {away && (
@@ -85,20 +85,24 @@ export interface ScrollerItemProps extends ComponentProps<'div'> {
 /** One row. Out of sight the browser skips its layout, so thousands of them stay fast. */
 export function ScrollerItem({ anchor, className, ...rest }: ScrollerItemProps) {
   const row = useRef<HTMLDivElement>(null);
-  const scroller = use(ScrollerContext);
+  const keeper = use(ScrollerContext);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the row appears
   useEffect(() => {
-    if (anchor && row.current && isNewest(row.current)) scroller?.toEnd();
+    if (!row.current) return;
+    const away = keeper?.current && !keeper.current.following;
+    if (anchor && away && isNewest(row.current)) keeper.current?.toEnd();
+    row.current.dataset.scrollerItem = 'known';
   }, []);
 
   return <div ref={row} {...rest} data-scroller-item="" className={cx('ui-scroller-item', className)} />;
 }
 
-/** Whether no other row of somebody's own follows. */
+/** Whether only rows follow that appear with it, such as the answer that begins at once. */
 function isNewest(row: Element): boolean {
-  const rows = row.closest('.ui-scroller-content')?.getElementsByClassName('ui-scroller-item');
-  return rows?.[rows.length - 1] === row;
+  const rows = row.closest('.ui-scroller-content')?.querySelectorAll('[data-scroller-item="known"]');
+  const last = rows?.[rows.length - 1];
+  return !last || Boolean(last.compareDocumentPosition(row) & Node.DOCUMENT_POSITION_FOLLOWING);
 }
 
 /** Tells when the beginning of the list is less than a screen away. */

@@ -2,6 +2,7 @@ import { Dialog as Radix } from 'radix-ui';
 import type { ReactElement, ReactNode } from 'react';
 import { IconButton } from './button.tsx';
 import { cx } from './cx.ts';
+import { useFocusReturn } from './focus-return.ts';
 import { XIcon } from './icons.ts';
 import { ignoreToasts } from './outside.ts';
 
@@ -21,6 +22,7 @@ export interface SheetProps {
 /** A panel that slides in from an edge and covers the page while it is open. */
 export function Sheet(props: SheetProps) {
   const { side = 'right', size = 'md', title, bare, className, children } = props;
+  const focusReturn = useFocusReturn();
   return (
     <Radix.Root open={props.open} onOpenChange={props.onOpenChange}>
       {props.trigger && <Radix.Trigger asChild>{props.trigger}</Radix.Trigger>}
@@ -32,6 +34,7 @@ export function Sheet(props: SheetProps) {
           data-size={size}
           className={cx('ui-layer ui-sheet', className)}
           onInteractOutside={ignoreToasts}
+          {...focusReturn}
         >
           {bare ? (
             <Radix.Title className="sr-only">{title}</Radix.Title>

@@ -1,15 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import {
-  closeSync,
-  fstatSync,
-  linkSync,
-  lstatSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { linkSync, lstatSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { uptime } from 'node:os';
 
 /** The lock in the data folder. It belongs to the running daemon: whoever replaces the folder's content leaves it. */
@@ -19,15 +9,10 @@ const ATTEMPTS = 5;
 /** The boot time is computed anew by each process, and clocks get corrected. */
 const SAME_BOOT_SEC = 60;
 
-interface Holder {
-  pid: number;
-  boot: number;
-}
-
 export interface LockRefusals {
   /** Somebody else has it. */
   held(pid: number): string;
-  /** Others take it over again and again. */
+  /** Somebody else is taking it right now. */
   contested: string;
 }
 
@@ -36,14 +21,16 @@ export interface LockRefusals {
  * Returns the release, which never takes away somebody else's lock.
  */
 export function acquireLock(file: string, refusals: LockRefusals): () => void {
-  const mine = asideOf(file, 'tmp');
-  // A link makes name and content appear at once: nobody ever reads a lock that is half written.
+  const mine = `${file}.${process.pid}.${randomBytes(6).toString('hex')}.tmp`;
   writeFileSync(mine, JSON.stringify({ pid: process.pid, boot: bootTime() }), { mode: 0o600, flag: 'wx' });
   try {
     const { ino } = lstatSync(mine);
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+      // A link makes name and content appear at once: nobody ever reads a lock that is half written.
       if (succeeds(() => linkSync(mine, file), 'EEXIST')) return () => release(file, ino);
-      clearStale(file, refusals);
+      const holder = holderOf(file);
+      if (typeof holder === 'number') throw new Error(refusals.held(holder));
+      removeStale(file, refusals.contested);
     }
     throw new Error(refusals.contested);
   } finally {
@@ -62,44 +49,37 @@ function release(file: string, ino: number): void {
   }, 'ENOENT');
 }
 
-/** Throws when the lock's holder lives. */
-function clearStale(file: string, refusals: LockRefusals): void {
-  let found: { ino: number; content: string } | undefined;
-  if (!succeeds(() => (found = read(file)), 'ENOENT') || !found) return;
-  const holder = parse(found.content);
-  if (holder && lives(holder)) throw new Error(refusals.held(holder.pid));
-
-  // Of two that take over at once, one succeeds. The other may have moved a lock that is already the next one's.
-  const aside = asideOf(file, 'old');
-  if (!succeeds(() => renameSync(file, aside), 'ENOENT')) return;
+/**
+ * Needs a lock of its own, under which the file is judged once more: between a look and the removal, others could
+ * have removed it and taken the lock already.
+ */
+function removeStale(file: string, contested: string): void {
+  const done = acquireLock(`${file}.takeover`, { held: () => contested, contested });
   try {
-    if (lstatSync(aside).ino !== found.ino) linkSync(aside, file);
-  } catch {
-    // There is one again: the next attempt judges it.
-  }
-  rmSync(aside, { force: true });
-}
-
-function read(file: string): { ino: number; content: string } {
-  const descriptor = openSync(file, 'r');
-  try {
-    return { ino: fstatSync(descriptor).ino, content: readFileSync(descriptor, 'utf8') };
+    if (holderOf(file) === 'dead') rmSync(file);
   } finally {
-    closeSync(descriptor);
+    done();
   }
 }
 
-function parse(content: string): Holder | null {
+/** The process id of the lock's living holder. */
+function holderOf(file: string): number | 'dead' | 'none' {
+  let content = '';
+  const found = succeeds(() => {
+    content = readFileSync(file, 'utf8');
+  }, 'ENOENT');
+  if (!found) return 'none';
   try {
     const { pid, boot } = JSON.parse(content);
-    return Number.isInteger(pid) && pid > 0 && Number.isFinite(boot) ? { pid, boot } : null;
+    const valid = Number.isInteger(pid) && pid > 0 && Number.isFinite(boot);
+    return valid && lives(pid, boot) ? pid : 'dead';
   } catch {
-    return null;
+    return 'dead';
   }
 }
 
-/** A process with this very id is long gone: the id is ours now. */
-function lives({ pid, boot }: Holder): boolean {
+function lives(pid: number, boot: number): boolean {
+  // A process that had this very id is gone: the id is ours now.
   if (pid === process.pid || Math.abs(boot - bootTime()) > SAME_BOOT_SEC) return false;
   try {
     return process.kill(pid, 0);
@@ -109,12 +89,8 @@ function lives({ pid, boot }: Holder): boolean {
   }
 }
 
-function asideOf(file: string, kind: 'tmp' | 'old'): string {
-  return `${file}.${process.pid}.${randomBytes(6).toString('hex')}.${kind}`;
-}
-
 /** False when it failed for the one expected reason; any other is thrown. */
-function succeeds(work: () => unknown, expected: string): boolean {
+function succeeds(work: () => void, expected: string): boolean {
   try {
     work();
     return true;

@@ -2,10 +2,13 @@ import type { Card, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { ComponentType } from 'react';
 import { GroupNoteCard } from '../widgets/rounds.tsx';
+import { AgentCreatedPill } from './agent-created-pill.tsx';
 import { QuestionCard } from './answers/question-card.tsx';
 import { ResultCard } from './answers/result-card.tsx';
 import { TakeoverCard } from './answers/takeover-card.tsx';
 import { ApprovalCard } from './approval/approval-card.tsx';
+import { AppRequestCard } from './apps/app-request-card.tsx';
+import { SignInCard } from './apps/sign-in-card.tsx';
 import type { MessageCardProps } from './card-frame.tsx';
 import { KeepFocus } from './keep-focus.tsx';
 import { SettingCard } from './setting/setting-card.tsx';
@@ -14,7 +17,7 @@ import { TaskCard } from './work/task-card.tsx';
 const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   'agent-proposal': Nothing,
   'team-proposal': Nothing,
-  'agent-created': Nothing,
+  'agent-created': ({ message, card }) => <AgentCreatedPill agentId={card.agentId} text={message.text} />,
   task: TaskCard,
   approval: ApprovalCard,
   question: QuestionCard,
@@ -24,8 +27,8 @@ const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   handoff: Nothing,
   artifact: Nothing,
   commitment: Nothing,
-  'app-request': Nothing,
-  'sign-in': Nothing,
+  'app-request': AppRequestCard,
+  'sign-in': SignInCard,
   routine: Nothing,
   'project-proposal': Nothing,
   'round-proposal': Nothing,

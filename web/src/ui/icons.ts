@@ -94,6 +94,7 @@ export { default as ListChecksIcon } from 'lucide-react/icons/list-checks';
 export { default as ListCollapseIcon } from 'lucide-react/icons/list-collapse';
 export { default as LoaderCircleIcon } from 'lucide-react/icons/loader-circle';
 export { default as LockIcon } from 'lucide-react/icons/lock';
+export { default as LockOpenIcon } from 'lucide-react/icons/lock-open';
 export { default as LogInIcon } from 'lucide-react/icons/log-in';
 export { default as LogOutIcon } from 'lucide-react/icons/log-out';
 export { default as MailIcon } from 'lucide-react/icons/mail';

@@ -47,7 +47,8 @@ export interface RoutineDecision {
 
 export interface AppRequestDecision {
   decision: 'grant' | 'reject';
-  connectionId?: string;
+  /** Null when there is none to unlock yet. */
+  connectionId?: string | null;
   scope?: AccessScope;
   rationale?: string;
 }

@@ -1,0 +1,193 @@
+import type { AccessScope, AppTemplate, CatalogApp } from '@norv/shared/records/apps';
+import type { AppMatch } from '@norv/shared/records/cards';
+import { EXTERNAL_PROPOSAL_NOTE } from '@norv/shared/records/settings';
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { selectAgent } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { ConnectAppDialog } from '../../neighbours/apps.tsx';
+import { Button } from '../../ui/button.tsx';
+import { Select } from '../../ui/select.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { BrandLogo } from '../../widgets/brand-logo.tsx';
+import { InsteadNote } from '../../widgets/card-parts.tsx';
+import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
+import { type StatusInfo, ToneBadge } from '../../widgets/status.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+import { APP_ACCESS_LABELS } from '../../widgets/tools.tsx';
+import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
+import { CardTypeIcon } from '../card-type-icon.tsx';
+import { RejectForm } from '../parts.tsx';
+import { useDecision } from '../use-decision.ts';
+import { AppRequestSearch } from './app-request-search.tsx';
+import { UnlockButtons } from './unlock-buttons.tsx';
+import { activeAccounts, useAccounts } from './use-accounts.ts';
+
+/** What the connect dialog is open for; an own app has neither. */
+interface Connecting {
+  app?: CatalogApp;
+  template?: AppTemplate;
+}
+
+/** An agent needs an app that it can't use yet. */
+export function AppRequestCard({ message, card }: MessageCardProps<'app-request'>) {
+  const agentName = useAppStore((state) => selectAgent(state, card.agentId)?.name) ?? 'Der Agent';
+  const [scope, setScope] = useState<AccessScope>(card.scope);
+  const [reason, setReason] = useState<string | null>(null);
+  const [connecting, setConnecting] = useState<Connecting | null>(null);
+  const { busy, decide } = useDecision(toastError);
+
+  const { match } = card;
+  const open = card.status === 'open';
+  const { accounts, chosen, choose, ready, update } = useAccounts(match, open);
+  const app = match.kind === 'search' ? { name: card.service, logo: null } : match;
+  const badge = outcome(card);
+
+  async function unlock(connectionId: string | null): Promise<void> {
+    await api.decideAppRequest(message.id, { decision: 'grant', connectionId, scope });
+    const name = accounts.find((account) => account.connectionId === connectionId)?.name ?? app.name;
+    toast.success(`${name} für ${agentName} freigeschaltet`);
+  }
+
+  /** An app of the catalogue: one that is connected by now only has to be unlocked. */
+  async function connect(appId: string): Promise<void> {
+    const { catalog, connections } = await api.apps();
+    const active = activeAccounts(appId, connections);
+    if (active.length > 1) return update(connections);
+    if (active[0]) return unlock(active[0].id);
+    const found = catalog.find(({ id }) => id === appId);
+    if (!found) throw new Error('App nicht mehr im Katalog');
+    setConnecting({ app: found });
+  }
+
+  const grant = (connectionId: string | null) => void decide(() => unlock(connectionId));
+
+  return (
+    <CardFrame
+      icon={<CardTypeIcon type="app-request" quiet={!open} />}
+      header={`${agentName} möchte ${app.name} benutzen`}
+      tone={open ? 'waiting' : undefined}
+      trailing={badge && <ToneBadge tone={badge.tone}>{badge.label}</ToneBadge>}
+      footer={
+        open &&
+        (reason === null ? (
+          <>
+            <UnlockButtons
+              match={match}
+              severalAccounts={accounts.length > 1}
+              ready={ready}
+              busy={busy}
+              onUnlock={() => grant(chosen)}
+              onConnect={(appId) => void decide(() => connect(appId))}
+              onOwnApp={() => setConnecting({})}
+            />
+            <Button variant="ghost" className="ml-auto" disabled={busy} onClick={() => setReason('')}>
+              Ablehnen
+            </Button>
+          </>
+        ) : (
+          <RejectForm
+            placeholder="Warum nicht? (optional)"
+            reason={reason}
+            onReason={setReason}
+            busy={busy}
+            onReject={() =>
+              void decide(() => api.decideAppRequest(message.id, { decision: 'reject', rationale: reason }))
+            }
+            onBack={() => setReason(null)}
+          />
+        ))
+      }
+    >
+      <div className="flex gap-3">
+        <BrandLogo name={app.name} logo={app.logo} />
+        <div className="grid min-w-0 flex-1 content-center gap-1 text-pretty">
+          {card.reason && <p className="text-head wrap-anywhere">{card.reason}</p>}
+          {card.external && <p className="text-label text-waiting">{EXTERNAL_PROPOSAL_NOTE}</p>}
+          <p className="text-label text-text-3">
+            {accounts.length > 1
+              ? 'Mehrere Konten verbunden — wähl, welches freigeschaltet wird.'
+              : MATCH_NOTES[match.kind]}
+          </p>
+        </div>
+      </div>
+      {open && (
+        <div className="grid gap-1.5">
+          <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5">
+            <span className="w-14 text-text-3">Umfang</span>
+            <SegmentedChoice<AccessScope>
+              label="Umfang"
+              size="sm"
+              value={scope}
+              onChange={setScope}
+              options={[
+                { value: 'read', label: APP_ACCESS_LABELS.read },
+                { value: 'all', label: APP_ACCESS_LABELS.all },
+              ]}
+            />
+          </div>
+          {scope === 'all' && (
+            <p className="text-label text-text-3">Wirkungen nach außen brauchen weiter deine Freigabe.</p>
+          )}
+        </div>
+      )}
+      {open && accounts.length > 1 && (
+        <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5">
+          <span className="w-14 text-text-3">Konto</span>
+          <Select
+            size="sm"
+            label="Konto"
+            value={chosen ?? ''}
+            onChange={choose}
+            disabled={!ready}
+            className="w-auto max-w-full min-w-48"
+            options={accounts.map(({ connectionId, name, account }) => ({
+              value: connectionId,
+              label: account ? `${name} — ${account}` : name,
+            }))}
+          />
+        </div>
+      )}
+      {open && match.kind === 'search' && (
+        <AppRequestSearch
+          search={match.search}
+          onCatalog={(found) => setConnecting({ app: found })}
+          onConnected={grant}
+          onCustom={(template) => setConnecting({ template })}
+        />
+      )}
+      {!open && card.instead && <InsteadNote text={card.instead} />}
+      {!open && !card.instead && card.hint && <p className="text-pretty text-text-3">{card.hint}</p>}
+      {connecting && (
+        <ConnectAppDialog
+          {...connecting}
+          offerClaude={false}
+          onClose={() => setConnecting(null)}
+          onDone={(connectionId) => {
+            setConnecting(null);
+            if (connectionId) grant(connectionId);
+          }}
+        />
+      )}
+    </CardFrame>
+  );
+}
+
+const MATCH_NOTES: Record<AppMatch['kind'], string> = {
+  connection: 'Schon verbunden — nur noch freischalten.',
+  catalog: 'Aus dem Katalog — verbinden, dann ist es freigeschaltet.',
+  search: 'Nicht im Katalog — Treffer aus dem offiziellen MCP-Registry:',
+};
+
+function outcome({ status, instead }: MessageCardProps<'app-request'>['card']): StatusInfo | null {
+  switch (status) {
+    case 'open':
+      return null;
+    case 'done':
+      return { label: 'freigeschaltet', tone: 'done' };
+    case 'rejected':
+      return { label: instead ? 'stattdessen geschrieben' : 'abgelehnt', tone: 'neutral' };
+    case 'expired':
+      return { label: 'verfallen', tone: 'neutral' };
+  }
+}

@@ -1,0 +1,98 @@
+import type { CardOf } from '@norv/shared/records/cards';
+import { api } from '../../client/api/index.ts';
+import { navigate } from '../../client/router.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { openOAuthPopup, signInConnection } from '../../neighbours/apps.tsx';
+import { Button } from '../../ui/button.tsx';
+import { LogInIcon } from '../../ui/icons.ts';
+import { toast } from '../../ui/toast.tsx';
+import { BrandLogo } from '../../widgets/brand-logo.tsx';
+import { type StatusInfo, ToneBadge } from '../../widgets/status.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
+import { CardTypeIcon } from '../card-type-icon.tsx';
+import { useDecision } from '../use-decision.ts';
+
+const OUTCOMES: Record<CardOf<'sign-in'>['status'], StatusInfo | null> = {
+  open: null,
+  done: { label: 'wieder angemeldet', tone: 'done' },
+  dismissed: { label: 'ausgeblendet', tone: 'neutral' },
+  expired: { label: 'entfernt', tone: 'neutral' },
+};
+
+/** The sign-in of an app has run out, and agents stand before a closed door. */
+export function SignInCard({ message, card }: MessageCardProps<'sign-in'>) {
+  const { name, connectionId } = card;
+  const known = useAppStore(({ app }) => app?.agents ?? emptyList);
+  const signIn = useDecision(toastError);
+  const dismissal = useDecision(toastError);
+
+  const agents = card.agents.flatMap((id) => known.find((agent) => agent.id === id)?.name ?? []);
+  const open = card.status === 'open';
+  const badge = OUTCOMES[card.status];
+  const busy = signIn.busy || dismissal.busy;
+
+  function signInAgain(): void {
+    // In the click itself, before anything waits: later the browser would block it.
+    const popup = openOAuthPopup();
+    void signIn.decide(async () => {
+      try {
+        await signInConnection(connectionId, popup);
+        const { connection } = await api.checkConnection(connectionId);
+        if (connection.health === 'ok') toast.success(`${name} wieder verbunden`);
+        else {
+          const reason = connection.healthMessage ?? connection.health;
+          toast.error(`Angemeldet, aber der Test schlägt fehl: ${reason}`);
+        }
+      } catch (error) {
+        popup?.close();
+        throw error;
+      }
+    });
+  }
+
+  return (
+    <CardFrame
+      icon={<CardTypeIcon type="sign-in" quiet={!open} />}
+      header={`${name}: Anmeldung abgelaufen`}
+      tone={open ? 'waiting' : undefined}
+      trailing={badge && <ToneBadge tone={badge.tone}>{badge.label}</ToneBadge>}
+      footer={
+        open && (
+          <>
+            <Button variant="primary" busy={signIn.busy} disabled={dismissal.busy} onClick={signInAgain}>
+              <LogInIcon aria-hidden />
+              {signIn.busy ? 'Warte auf Anmeldung…' : 'Neu anmelden'}
+            </Button>
+            <Button
+              variant="ghost"
+              disabled={busy}
+              onClick={() => navigate({ section: 'tools', id: 'apps' })}
+            >
+              Details
+            </Button>
+            <Button
+              variant="ghost"
+              className="ml-auto"
+              disabled={busy}
+              onClick={() => void dismissal.decide(() => api.dismissSignIn(message.id))}
+            >
+              Ausblenden
+            </Button>
+          </>
+        )
+      }
+    >
+      <div className="flex gap-3">
+        <BrandLogo name={name} logo={card.logo} />
+        <div className="grid min-w-0 flex-1 content-center gap-1 text-pretty">
+          <p className="text-head">
+            {agents.length > 0 ? agents.join(', ') : 'Norvd'} {agents.length > 1 ? 'kommen' : 'kommt'} gerade
+            nicht an {name}. Einmal neu anmelden, dann läuft es wieder.
+          </p>
+          {card.reason && <p className="text-label wrap-anywhere text-text-3">{card.reason}</p>}
+        </div>
+      </div>
+    </CardFrame>
+  );
+}

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { PairingRequest } from '@norv/shared/records/devices';
 import { ChatTools } from '../chat-tools.ts';
+import { Configuration } from '../config.ts';
 import { HarnessService } from '../harness.ts';
 import { HarnessOrder } from '../harness-order.ts';
 import { Heartbeat } from '../heartbeat.ts';
@@ -39,14 +40,7 @@ import { Vault } from '../vault.ts';
 import { migrateBudgets } from './costs.ts';
 import { HostFolders } from './host-folders.ts';
 import type { Engine } from './index.ts';
-import {
-  moveMemberWork,
-  noApprovalRules,
-  noCeoTrust,
-  noConfiguration,
-  noExternalBudget,
-  noSettings,
-} from './pending.ts';
+import { moveMemberWork, noApprovalRules, noCeoTrust, noExternalBudget, noSettings } from './pending.ts';
 import { hostLoginEnv } from './place/login.ts';
 
 /**
@@ -122,14 +116,14 @@ export function compose(engine: Engine): void {
   store.ownSignature = (signature) => engine.publicLinks.issued(signature);
   make.previews = noPreviews();
   make.departments = noDepartments();
-  make.config = noConfiguration(cfg.dataDir);
+  make.config = new Configuration(engine);
 
   // Into the trash, which the configuration then empties.
   engine.harnessOrder.removeLeftovers();
   make.voices = noVoices();
-  const { taken, git } = engine.config.init();
-  if (taken)
-    console.log(`[norvd] ${taken} Agent(en) in Ordner unter ${engine.config.root}/agents übernommen`);
+  const { migrated, git } = engine.config.init();
+  if (migrated)
+    console.log(`[norvd] ${migrated} Agent(en) in Ordner unter ${engine.config.root}/agents übernommen`);
   if (!git) console.warn('[norvd] git nicht gefunden — Agent-Dateien werden nicht versioniert');
   make.projects = noProjects();
   engine.projects.init();

@@ -4,50 +4,12 @@
  * makes the real thing.
  */
 
-import { join } from 'node:path';
 import { HARD_EFFECTS } from '@norv/shared/effects';
-import type { Agent } from '@norv/shared/records/agent';
-import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { ApprovalRule } from '@norv/shared/records/rules';
 import type { Classification } from '../approval/record.ts';
-import { keyAgent } from '../computer-keys.ts';
 import type { McpToolDef } from '../mcp/tool.ts';
 import { missing, notFound } from '../neighbours/missing.ts';
-import { EMPTY_CONTEXT, type PromptContext } from '../prompts/context.ts';
-
-/** The agents as folders, and what stands in them. */
-export interface Configuration {
-  readonly root: string;
-  init(): { taken: number; git: boolean };
-  watch(): void;
-  stop(): void;
-  /** The work folder of a computer key. */
-  keyWorkDir(key: string): string;
-  /** What a run on this computer may read besides: the folder around it. */
-  keyReadRoot(key: string): string;
-  promptContext(agent: Agent, principal: string): PromptContext;
-  create(values: Record<string, unknown>, author: string, userId: string): { agent: Agent; chat: Chat };
-  change(
-    agentId: string,
-    patch: Record<string, unknown>,
-    author: string,
-    message?: string,
-    options?: { byMember?: boolean },
-  ): Agent;
-}
-
-export const noConfiguration = (dataDir: string): Configuration => ({
-  root: dataDir,
-  init: () => ({ taken: 0, git: true }),
-  watch: () => {},
-  stop: () => {},
-  keyWorkDir: (key) => join(dataDir, 'work', keyAgent(key)),
-  keyReadRoot: () => join(dataDir, 'work'),
-  promptContext: () => EMPTY_CONTEXT,
-  create: () => missing('Agenten-Ordner'),
-  change: () => missing('Agenten-Ordner'),
-});
 
 /** Cards on which agents propose settings, memories and rules. */
 export interface Settings {

@@ -1,4 +1,6 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
+import { testAgent } from '../db/store/testing.ts';
+import { MockAdapter } from '../runtime/mock.ts';
 import { standInClaude, talkingChat } from './turn/testing.ts';
 
 it('answers the second message in the process of the first, until the model changes', async () => {
@@ -13,4 +15,48 @@ it('answers the second message in the process of the first, until the model chan
   expect((await ask('Drei')).text).toBe('Du schreibst „Drei“, davor „Zwei“.');
   expect(starts()).toHaveLength(2);
   expect(engine.warmChats.get(chat.id)?.turns).toBe(1);
+});
+
+it('begins anew in the same bubble when the session is lost', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { runtime } = standInClaude();
+  const { engine, chat, ask } = await talkingChat({ runtime });
+  engine.store.addMessage({ chatId: chat.id, author: 'human', text: 'Ich heiße Mia' });
+  engine.store.setSessionRef(chat.id, '00000000-0000-4000-8000-000000000000');
+  expect(await ask('Hallo')).toMatchObject({ text: 'Du schreibst „Hallo“, davor „Nutzer: Ich heiße Mia“.' });
+  expect(engine.store.messages(chat.id)).toHaveLength(3);
+});
+
+it('does nothing twice when the process dies after a tool call', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { runtime, starts } = standInClaude();
+  const { engine, chat, ask } = await talkingChat({ runtime });
+  const pay = vi.fn(async () => 'bezahlt');
+  const chatTools = engine.chatTools.bind(engine);
+  engine.chatTools = (...turn) => {
+    const built = chatTools(...turn);
+    const tool = { name: 'pay', description: '', inputSchema: {}, handler: pay };
+    return { ...built, tools: [...built.tools, tool], allowed: [...built.allowed, 'pay'] };
+  };
+  const answer = await ask('Los\n---\n#tool mcp__norv__pay\n#fail crash');
+  expect(answer.status).toBe('error');
+  expect(answer.text).toMatch(/^Fehler: CLI beendet/);
+  expect(pay).toHaveBeenCalledTimes(1);
+  expect(starts()).toHaveLength(1);
+  expect(await ask('Und jetzt?')).toMatchObject({ status: 'done' });
+  expect(engine.warmChats.get(chat.id)?.session.open).toBe(true);
+});
+
+it('keeps no more idle processes than three, those used last', async () => {
+  const { engine, clock } = await talkingChat({ runtime: new MockAdapter(0) });
+  const chats = Array.from({ length: 5 }, () => testAgent(engine.store).chat.id);
+  for (const id of chats) {
+    clock.now = new Date(clock.now.getTime() + 1000);
+    engine.sendMessage(id, 'Hallo');
+    await engine.idle();
+    // This one is at work all the time.
+    const first = engine.warmChats.get(chats[0] ?? '');
+    if (first) first.busy = true;
+  }
+  expect([...engine.warmChats.keys()]).toEqual([chats[0], chats[3], chats[4]]);
 });

@@ -10,6 +10,7 @@ import type { Message } from '@norv/shared/records/message';
 import { onTestFinished, vi } from 'vitest';
 import { testAgent } from '../../db/store/testing.ts';
 import { rootPath } from '../../root.ts';
+import { EventQueue, type RunEvent, type RunInput, type RuntimeAdapter } from '../../runtime/adapter.ts';
 import { ClaudeCliAdapter } from '../../runtime/claude-cli.ts';
 import { type TestEngine, type TestEngineOptions, testEngine } from '../testing.ts';
 
@@ -45,7 +46,7 @@ export async function talkingChat(options: TestEngineOptions = {}): Promise<Talk
     ask: async (text) => {
       engine.sendMessage(chat.id, text);
       await engine.idle();
-      const answer = engine.store.messages(chat.id, 1, true).at(-1);
+      const answer = engine.store.messages(chat.id).findLast(({ author }) => author === 'agent');
       if (!answer) throw new Error('No answer');
       return answer;
     },
@@ -69,5 +70,33 @@ export function standInClaude(): { runtime: ClaudeCliAdapter; starts(): string[]
             .split('\n')
             .map((line) => JSON.parse(line).stdin)
         : [],
+  };
+}
+
+const USAGE = { tokensIn: 0, tokensOut: 0, usd: 0, model: null };
+
+/** The end of a run that went well. */
+export const DONE: RunEvent = { type: 'done', text: '', usage: USAGE, sessionRef: null };
+/** The end of a run whose harness has nothing left. */
+export const NO_QUOTA: RunEvent = {
+  type: 'error',
+  message: 'usage limit reached',
+  limit: { resetAt: null, kind: 'five_hour' },
+};
+
+/** Plays one list of events per run, the last one again and again. Stands for every harness. */
+export function scripted(...scripts: RunEvent[][]): RuntimeAdapter & { runs: RunInput[] } {
+  const runs: RunInput[] = [];
+  return {
+    name: 'mock',
+    runs,
+    check: async () => ({ ready: true }),
+    start: (input) => {
+      const events = new EventQueue();
+      for (const event of scripts[Math.min(runs.length, scripts.length - 1)] ?? []) events.push(event);
+      events.close();
+      runs.push(input);
+      return { events, cancel: () => {} };
+    },
   };
 }

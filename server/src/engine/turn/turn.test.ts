@@ -1,22 +1,176 @@
-import { expect, it } from 'vitest';
-import { testAgent } from '../../db/store/testing.ts';
-import { testEngine } from '../testing.ts';
+import { describe, expect, it, vi } from 'vitest';
+import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import type { RunEvent } from '../../runtime/adapter.ts';
+import { MockAdapter } from '../../runtime/mock.ts';
+import { DONE, NO_QUOTA, scripted, talkingChat } from './testing.ts';
 
-it('answers a typed message in a bubble that grows word by word', async () => {
-  const { engine, eventsOf } = testEngine();
-  const { agent, chat } = testAgent(engine.store);
-  engine.sendMessage(chat.id, 'Wie spät ist es?');
-  await engine.idle();
+const say = (delta: string): RunEvent => ({ type: 'text', delta });
+const call = (name: string, input: unknown = {}): RunEvent => ({ type: 'tool', name, input });
 
-  const [, answer] = engine.store.messages(chat.id);
-  expect(answer).toMatchObject({ author: 'agent', agentId: agent.id, status: 'done' });
-  const pieces = eventsOf('message.delta');
-  let text = '';
-  for (const { at, delta } of pieces) {
-    expect(at).toBe(text.length);
-    text += delta;
+describe('an answer', () => {
+  it('grows word by word, so that whoever comes later misses and repeats nothing', async () => {
+    const { engine, eventsOf, ask, agent } = await talkingChat({ runtime: new MockAdapter(0) });
+    const seen: { start: string; at: number }[] = [];
+    engine.bus.on('event', (event) => {
+      if (event.type !== 'message.delta') return;
+      const { messageId, delta, at = 0 } = event;
+      const live = engine.liveText(messageId);
+      expect(live?.slice(at)).toBe(delta);
+      seen.push({ start: live ?? '', at: at + delta.length });
+    });
+    const answer = await ask('Wie spät ist es?');
+    expect(answer).toMatchObject({ author: 'agent', agentId: agent.id, status: 'done' });
+    expect(answer.text).toContain('Wie spät ist es?');
+
+    const pieces = eventsOf('message.delta');
+    expect(pieces.length).toBeGreaterThan(5);
+    for (const { start, at } of seen) {
+      const later = pieces.filter((piece) => (piece.at ?? 0) >= at).map(({ delta }) => delta);
+      expect(start + later.join('')).toBe(answer.text);
+    }
+    expect(engine.liveText(answer.id)).toBeNull();
+    expect(engine.store.agent(agent.id)?.status).toBe('sleeping');
+  });
+
+  it('is written down while it grows, but not for every word', async () => {
+    const clock = { now: new Date('2026-09-23T10:00:00Z') };
+    const { engine, ask } = await talkingChat({
+      runtime: scripted([...Array.from('abcdefgh', say), DONE]),
+      with: { now: () => clock.now },
+    });
+    const saved: string[] = [];
+    engine.bus.on('event', (event) => {
+      if (event.type !== 'message.delta') return;
+      const text = engine.store.message(event.messageId)?.text ?? '';
+      // Each event comes before its own piece is written.
+      if (saved.at(-1) !== text) saved.push(text);
+      clock.now = new Date(clock.now.getTime() + 200);
+    });
+    expect((await ask('Hallo')).text).toBe('abcdefgh');
+    expect(saved).toEqual(['', 'a', 'abcd', 'abcdefg']);
+  });
+
+  it('shows the error of a run, with what was said before', async () => {
+    const { ask } = await talkingChat({
+      runtime: scripted([say('Moment'), { type: 'error', message: 'kaputt' }], []),
+    });
+    expect(await ask('Hallo')).toMatchObject({ text: 'Moment\n\n_Fehler: kaputt_', status: 'error' });
+    expect(await ask('Hallo')).toMatchObject({ text: 'Fehler: Lauf ohne Ergebnis beendet', status: 'error' });
+  });
+});
+
+describe('a harness without quota', () => {
+  it('leaves its empty bubble to the next one', async () => {
+    const { engine, chat, ask } = await talkingChat({ runtime: scripted([NO_QUOTA], [say('Da.'), DONE]) });
+    expect(await ask('Hallo')).toMatchObject({ text: 'Da.', status: 'done' });
+    const messages = engine.store.messages(chat.id);
+    expect(messages.map(({ author }) => author)).toEqual(['human', 'agent', 'system']);
+    expect(messages.at(-1)?.text).toMatch(/^Claude-Limit bis .* — Ada antwortet über Codex\.$/);
+  });
+
+  it.each([
+    { what: 'a word', first: say('Ich'), text: 'Ich\n\n_Fehler: usage limit reached_' },
+    { what: 'a tool call', first: call('WebSearch'), text: 'Fehler: usage limit reached' },
+  ])('is not followed by another one after $what', async ({ first, text }) => {
+    const runtime = scripted([first, NO_QUOTA], [say('Da.'), DONE]);
+    const { ask } = await talkingChat({ runtime });
+    expect(await ask('Hallo')).toMatchObject({ text, status: 'error' });
+    expect(runtime.runs).toHaveLength(1);
+  });
+
+  it('is the end when no other one can answer either', async () => {
+    const runtime = scripted([NO_QUOTA]);
+    const { ask } = await talkingChat({ runtime });
+    expect(await ask('Hallo')).toMatchObject({ text: 'Fehler: usage limit reached', status: 'error' });
+    expect(runtime.runs).toHaveLength(3);
+  });
+
+  it('leaves no open bubble when its last costs have reached the limit', async () => {
+    const usage = { tokensIn: 1, tokensOut: 1, usd: 50, model: null };
+    const runtime = scripted([{ ...NO_QUOTA, usage } as RunEvent], [say('Da.'), DONE]);
+    const { engine, agent, chat, ask } = await talkingChat({ runtime });
+    const answer = await ask('Hallo');
+    expect(answer.status).toBe('error');
+    expect(answer.text).toMatch(/^Die Kostengrenze ist erreicht/);
+    // The question, the answer: no second line says the same.
+    expect(engine.store.messages(chat.id)).toHaveLength(2);
+    expect(runtime.runs).toHaveLength(1);
+    expect(engine.store.agent(agent.id)?.status).toBe('sleeping');
+  });
+});
+
+describe('a turn whose computer is starting', () => {
+  async function starting() {
+    const computer = new FakeComputers();
+    // The mock runtime would need no computer.
+    const runtime = Object.assign(scripted([say('Da.'), DONE]), { name: 'claude-cli' as const });
+    const chat = await talkingChat({ runtime, cfg: { claudeLocation: 'container' }, with: { computer } });
+    const reached = (type: string) => vi.waitFor(() => expect(computer.log.join()).toContain(type));
+    return { ...chat, computer, runtime, reached };
   }
-  expect(text).toBe(answer?.text);
-  expect(text).toContain('Wie spät ist es?');
-  expect(engine.store.agent(agent.id)?.status).toBe('sleeping');
+
+  it('can be stopped, and then no harness starts', async () => {
+    const { engine, agent, chat, computer, runtime, reached } = await starting();
+    const open = computer.hold();
+    engine.sendMessage(chat.id, 'Hallo');
+    await reached('ensure');
+    expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt.');
+    engine.sendMessage(chat.id, 'Und jetzt?');
+    open();
+    await engine.idle();
+    const answers = engine.store.messages(chat.id).filter(({ author }) => author === 'agent');
+    expect(answers).toMatchObject([
+      { text: '', status: 'cancelled' },
+      { text: 'Da.', status: 'done' },
+    ]);
+    expect(runtime.runs).toHaveLength(1);
+    expect(computer.log.filter((line) => /^(use|free)/.test(line))).toEqual(
+      ['use', 'free', 'use', 'free'].map((what) => `${what} ${agent.id}`),
+    );
+    expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Es läuft gerade nichts.');
+  });
+
+  it('says why the computer was refused', async () => {
+    const { engine, agent, computer, runtime, ask } = await starting();
+    computer.refuse('Der Mac ist aus.');
+    vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+    const text = 'Fehler: Start gescheitert: Der Mac ist aus.';
+    expect(await ask('Hallo')).toMatchObject({ text, status: 'error' });
+    expect(runtime.runs).toHaveLength(0);
+    expect(engine.store.agent(agent.id)?.status).toBe('sleeping');
+  });
+});
+
+describe('a harness that has to start anew', () => {
+  it('learns what the person asked for, unless the prompt says it', async () => {
+    const runtime = scripted([say('Ja.'), DONE]);
+    const { engine, chat, ask } = await talkingChat({ runtime });
+    await ask('Schick Ben die Rechnung');
+    expect(runtime.runs[0]?.contextWithoutSession).toBeUndefined();
+
+    engine.enqueue(chat.id, () => engine.runAgent(chat, 'Freigegeben: Mail an Ben. Führe sie erneut aus.'));
+    await engine.idle();
+    expect(runtime.runs[1]?.contextWithoutSession).toContain('Schick Ben die Rechnung');
+
+    await ask('Danke dir');
+    expect(runtime.runs[2]?.contextWithoutSession).toContain('Schick Ben die Rechnung');
+    expect(runtime.runs[2]?.contextWithoutSession).not.toContain('Danke dir');
+  });
+});
+
+it.each([
+  ['WebFetch', {}, true],
+  ['mcp__norv__read_chat', {}, true],
+  ['mcp__apps__mail_search', {}, true],
+  ['mcp__browser__browser_snapshot', {}, true],
+  ['Bash', { command: 'curl -s example.com' }, true],
+  ['Bash', { command: 'ls' }, false],
+  ['mcp__norv__commit', {}, false],
+  ['Read', { file_path: 'a.md' }, false],
+])('%s %o can hold what strangers wrote: %s', async (name, input, foreign) => {
+  const { engine, chat, ask } = await talkingChat({ runtime: scripted([call(name, input), DONE], [DONE]) });
+  await ask('Hallo');
+  expect(engine.foreignTurns.has(chat.id)).toBe(foreign);
+  await ask('Und?');
+  expect(engine.foreignTurns.has(chat.id)).toBe(false);
 });

@@ -1,0 +1,135 @@
+import type { Chat } from '@norv/shared/records/chat';
+import { describe, expect, it } from 'vitest';
+import { testRound } from '../../db/store/testing.ts';
+import type { GroupPostResult, GroupRun } from '../../neighbours/rounds.ts';
+import type { RunOutcome } from '../../neighbours/routines.ts';
+import type { RunEvent } from '../../runtime/adapter.ts';
+import type { CallTurn, RunAgentOptions } from '../types.ts';
+import { DONE, scripted, talkingChat } from './testing.ts';
+
+const say = (delta: string): RunEvent => ({ type: 'text', delta });
+
+/** Whoever can wait for a turn, noting what they hear. */
+async function waiting(...scripts: RunEvent[][]) {
+  const runtime = scripted(...scripts);
+  const test = await talkingChat({ runtime });
+  const { engine, chat, agent } = test;
+  const heard: unknown[] = [];
+  const call: CallTurn = {
+    searchText: 'Hallo',
+    onDelta: () => {},
+    onTool: () => {},
+    onObstacle: (message) => heard.push(message),
+    onEnd: ({ text }) => heard.push({ text }),
+  };
+  const group: GroupRun = {
+    agentId: agent.id,
+    cycleId: 'cyc_1',
+    fromMessage: null,
+    system: 'Ihr seid in einer Runde.',
+    searchText: 'Hallo',
+    onEnd: (result) => heard.push(result),
+  };
+  const onOutcome = (outcome: RunOutcome) => heard.push(outcome);
+  const run = async (options: RunAgentOptions, where: Chat = chat) => {
+    heard.length = 0;
+    await engine.runAgent(where, 'Hallo', options);
+    return heard.at(-1);
+  };
+  const lines = () => engine.store.messages(chat.id).map(({ text }) => text);
+  return { ...test, runtime, call, group, onOutcome, run, lines };
+}
+
+describe('a turn that may not run', () => {
+  it('tells whoever waits for it that nothing is left of the month', async () => {
+    const { engine, agent, chat, call, group, onOutcome, run, lines, runtime } = await waiting();
+    const runId = engine.store.startRun({
+      agentId: agent.id,
+      chatId: chat.id,
+      kind: 'short',
+      runtime: 'mock',
+    });
+    const usage = { tokensIn: 1, tokensOut: 1, usd: 50, model: null };
+    engine.bookCosts(runId, agent.id, { usage, sessionRef: null });
+    engine.store.endRun(runId, 'done');
+
+    const sentence = engine.norvLimitNote(chat.id);
+    expect(await run({ call })).toBe(sentence);
+    expect(await run({ group })).toMatchObject({ ok: false, error: sentence, messageId: null });
+    expect(await run({ wakeCall: { kind: 'heartbeat' }, onOutcome })).toEqual({
+      kind: 'blocked',
+      reason: 'Kostengrenze erreicht (Einstellungen › Kosten)',
+    });
+    expect(lines()).toEqual([]);
+    await run({});
+    expect(lines()).toEqual([sentence]);
+
+    const promise = engine.createCommitment(
+      agent,
+      chat,
+      { what: 'Ich melde mich', when: inAnHour() },
+      'agent',
+    );
+    const commitmentId = promise.commitment?.id ?? '';
+    await run({ wakeCall: { kind: 'commitment', commitmentId } });
+    expect(engine.store.commitment(commitmentId)).toMatchObject({ status: 'expired' });
+    expect(runtime.runs).toHaveLength(0);
+    expect(engine.starting.size).toBe(0);
+
+    function inAnHour(): string {
+      return new Date(engine.now().getTime() + 3_600_000).toISOString();
+    }
+  });
+
+  it('ends without a word when its chat or its person is gone', async () => {
+    const { engine, agent, chat, run, runtime, call } = await waiting();
+    const mia = engine.store.addUser('Mia');
+    const hers = engine.store.newChat(agent.id, null, mia);
+    engine.store.removeUser(mia);
+    await run({}, hers);
+    engine.sendMessage(chat.id, 'Eins');
+    engine.store.deleteChat(chat.id);
+    await engine.idle();
+    expect(runtime.runs).toHaveLength(0);
+    expect(engine.store.messages(hers.id)).toEqual([]);
+    expect(engine.store.messages(chat.id)).toHaveLength(1);
+
+    call.cancelled = true;
+    expect(await run({ call })).toEqual({ text: '' });
+  });
+});
+
+describe('a turn without a bubble', () => {
+  it('shows a wake-up only when the agent has something to say', async () => {
+    const { onOutcome, run, lines, eventsOf } = await waiting([say('STILL'), DONE], [say('Fertig!'), DONE]);
+    const wakeCall = { kind: 'heartbeat' } as const;
+    expect(await run({ wakeCall, onOutcome })).toMatchObject({ kind: 'silent' });
+    expect(eventsOf('message.new')).toEqual([]);
+    expect(await run({ wakeCall, onOutcome })).toMatchObject({ kind: 'ok' });
+    expect(lines()).toEqual(['Fertig!']);
+    expect(eventsOf('message.delta')).toEqual([]);
+  });
+
+  it('speaks to a call, and writes nothing into its chat', async () => {
+    const { engine, call, run, lines } = await waiting([say('Guten Tag'), DONE]);
+    expect(await run({ call })).toEqual({ text: 'Guten Tag' });
+    expect(lines()).toEqual([]);
+    expect(engine.store.runStatus(call.runId ?? '')).toBe('done');
+  });
+});
+
+it('reports the post of a round with a session of its own', async () => {
+  const { engine, agent, chat, group, run } = await waiting([
+    { type: 'session', sessionRef: 'round-session' },
+    say('Ich bin dabei.'),
+    DONE,
+  ]);
+  const { store } = engine;
+  const round = store.chat(testRound(store, 'usr_owner', [], [agent.id]));
+  if (!round) throw new Error('No round');
+  const result = (await run({ group }, round)) as GroupPostResult;
+  expect(result).toMatchObject({ ok: true, text: 'Ich bin dabei.', passed: null, tasks: [] });
+  expect(store.message(result.messageId ?? '')).toMatchObject({ chatId: round.id, agentId: agent.id });
+  expect(store.groupSession(round.id, agent.id).sessionRef).toBe('round-session');
+  expect(store.sessionRef(chat.id)).toBeNull();
+});

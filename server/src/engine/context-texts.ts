@@ -35,7 +35,7 @@ function newsEntry(task: Task, result: ReturnType<ResultOf>): string {
   const hint = task.hint ? ` Hinweis: ${inertLine(task.hint)}` : '';
   return lines(
     `- Auftrag „${inertLine(task.title)}“ (${task.id}) ist ${statusWord(task)}.${hint}`,
-    result && `  Ergebnis: ${truncate(inertText(result.content).replace(/\s+/g, ' '), RESULT_MAX)}`,
+    result && `  Ergebnis: ${truncate(inertText(result.content).replace(/[\s\u0085]+/g, ' '), RESULT_MAX)}`,
     result && result.files.length > 0 && `  Dateien: ${paths(task, result)}`,
   );
 }

@@ -71,6 +71,18 @@ test('Escape closes only the top layer, and the focus returns to where it came f
   await press('Escape', 'Menü für Website-Relaunch');
 });
 
+test('Escape empties a search first, then closes the dialog around it', async () => {
+  const page = await openGallery('layers');
+  await page.getByRole('button', { name: 'Langer Dialog' }).click();
+  const search = page.getByRole('textbox', { name: 'Änderungen suchen' });
+  await search.fill('Knöpfe');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => search.inputValue()).toBe('');
+  await drawn(page);
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+});
+
 test('a toast can be closed while a dialog is open, which stays', async () => {
   const page = await openGallery('layers');
   await page.getByRole('button', { name: 'Projekt umbenennen' }).click();

@@ -13,7 +13,13 @@ import { TooltipProvider } from '../src/ui/tooltip.tsx';
 import { applyAppearance, type Palette, setPalette, usePalette } from '../src/widgets/appearance.ts';
 import { PageHeader } from '../src/widgets/page.tsx';
 import { SegmentedChoice } from '../src/widgets/segmented-choice.tsx';
+import { answers } from './samples/answers.ts';
+import { approvals } from './samples/approvals.ts';
+import { apps } from './samples/apps.ts';
+import { settings } from './samples/settings.ts';
+import { tasks } from './samples/tasks.ts';
 import { Buttons } from './sections/buttons.tsx';
+import { cardSection } from './sections/cards.tsx';
 import { Choices } from './sections/choices.tsx';
 import { Colours } from './sections/colours.tsx';
 import { Fields } from './sections/fields.tsx';
@@ -38,6 +44,11 @@ const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
   { id: 'words', title: 'Texte', view: Words },
   { id: 'messages', title: 'Nachrichtenliste', view: Messages },
   { id: 'navigation', title: 'Seitenleiste', view: Navigation },
+  { id: 'approvals', title: 'Karten: Freigaben', view: cardSection(approvals) },
+  { id: 'answers', title: 'Karten: Rückfragen, Ergebnisse, Übernahmen', view: cardSection(answers) },
+  { id: 'tasks', title: 'Karten: Hintergrundarbeit', view: cardSection(tasks) },
+  { id: 'settings', title: 'Karten: Einstellungsvorschläge', view: cardSection(settings) },
+  { id: 'apps', title: 'Karten: Apps', view: cardSection(apps) },
 ];
 
 function Gallery() {

@@ -3,7 +3,7 @@ import { AlertDialog } from '../../src/ui/alert-dialog.tsx';
 import { Button, IconButton } from '../../src/ui/button.tsx';
 import { CommandDialog, CommandGroup, CommandItem } from '../../src/ui/command.tsx';
 import { Dialog, DialogClose } from '../../src/ui/dialog.tsx';
-import { Field, Input } from '../../src/ui/field.tsx';
+import { Field, Input, SearchInput } from '../../src/ui/field.tsx';
 import {
   ArchiveIcon,
   EllipsisIcon,
@@ -48,6 +48,7 @@ const ACTIONS = [
 
 export function Layers() {
   const [palette, setPalette] = useState(false);
+  const [change, setChange] = useState('');
   const [archiving, setArchiving] = useState(false);
   const [search, setSearch] = useState('');
   const [model, setModel] = useState('sonnet');
@@ -87,6 +88,7 @@ export function Layers() {
           </div>
         </Dialog>
         <Dialog trigger={<Button>Langer Dialog</Button>} title="Was sich geändert hat" size="lg">
+          <SearchInput label="Änderungen suchen" value={change} onChange={setChange} className="mb-2" />
           {numbers(1, 31).map((number) => (
             <p key={number} className="py-1.5">
               Punkt {number}: Der Inhalt scrollt, Titel und Knöpfe bleiben stehen.

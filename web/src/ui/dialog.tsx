@@ -2,9 +2,9 @@ import { Dialog as Radix } from 'radix-ui';
 import type { ReactElement, ReactNode, RefObject } from 'react';
 import { IconButton } from './button.tsx';
 import { cx } from './cx.ts';
+import { ignoreSearch, ignoreToasts } from './dismissing.ts';
 import { useFocusReturn } from './focus-return.ts';
 import { XIcon } from './icons.ts';
-import { ignoreToasts } from './outside.ts';
 
 export interface DialogProps {
   open?: boolean;
@@ -38,6 +38,7 @@ export function Dialog(props: DialogProps) {
           data-size={size}
           className={cx('ui-layer ui-dialog', className)}
           onInteractOutside={ignoreToasts}
+          onEscapeKeyDown={ignoreSearch}
           onCloseAutoFocus={onCloseAutoFocus}
           onOpenAutoFocus={(event) => {
             onOpenAutoFocus();

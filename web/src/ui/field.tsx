@@ -131,6 +131,7 @@ export function SearchInput({ label, value, onChange, className, placeholder, ..
       <Input
         {...rest}
         ref={input}
+        data-search=""
         // Not "search": that type brings a cross of the browser's own.
         inputMode="search"
         enterKeyHint="search"
@@ -141,9 +142,7 @@ export function SearchInput({ label, value, onChange, className, placeholder, ..
         onKeyDown={(event) => {
           rest.onKeyDown?.(event);
           if (event.key !== 'Escape' || !value || event.nativeEvent.isComposing) return;
-          // The first Escape is for the text, the next one for the layer around it.
           event.preventDefault();
-          event.stopPropagation();
           onChange('');
         }}
       />

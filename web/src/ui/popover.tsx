@@ -1,6 +1,7 @@
 import { Popover as Radix } from 'radix-ui';
 import type { ReactElement, ReactNode } from 'react';
 import { cx } from './cx.ts';
+import { ignoreSearch } from './dismissing.ts';
 
 export interface PopoverProps {
   open?: boolean;
@@ -28,6 +29,7 @@ export function Popover(props: PopoverProps) {
           align={props.align}
           sideOffset={6}
           collisionPadding={8}
+          onEscapeKeyDown={ignoreSearch}
           data-flush={props.flush || undefined}
           className={cx('ui-layer ui-popover', props.className)}
         >

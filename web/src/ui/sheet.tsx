@@ -2,9 +2,9 @@ import { Dialog as Radix } from 'radix-ui';
 import type { ReactElement, ReactNode } from 'react';
 import { IconButton } from './button.tsx';
 import { cx } from './cx.ts';
+import { ignoreSearch, ignoreToasts } from './dismissing.ts';
 import { useFocusReturn } from './focus-return.ts';
 import { XIcon } from './icons.ts';
-import { ignoreToasts } from './outside.ts';
 
 export interface SheetProps {
   open?: boolean;
@@ -34,6 +34,7 @@ export function Sheet(props: SheetProps) {
           data-size={size}
           className={cx('ui-layer ui-sheet', className)}
           onInteractOutside={ignoreToasts}
+          onEscapeKeyDown={ignoreSearch}
           {...focusReturn}
         >
           {bare ? (

@@ -1,0 +1,81 @@
+import type { CardOf, CardType } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import { aChat, aMessage, anAgent, anAppState, aProject, aRound } from '../../../test/fakes/records.ts';
+
+// A small workforce in which all sample cards take place. The gallery shows them, and tests play with them.
+
+export const paula = anAgent({
+  id: 'agt_paula',
+  name: 'Paula',
+  role: 'Buchhaltung',
+  color: '#92C5EE',
+  status: 'waiting',
+});
+export const emil = anAgent({
+  id: 'agt_emil',
+  name: 'Emil',
+  role: 'Website und Technik',
+  color: '#FA891B',
+  status: 'working',
+});
+export const ida = anAgent({ id: 'agt_ida', name: 'Ida', role: 'Termine und Reisen', color: '#8CD0B1' });
+export const ceo = anAgent({ id: 'agt_ceo', name: 'CEO', role: 'Koordiniert alle', color: '#D1A4E0' });
+
+export const paulaChat = aChat({ id: 'cht_paula', title: 'Paula', agentId: paula.id });
+export const roundChat = aChat({
+  id: 'cht_round',
+  type: 'group',
+  title: 'Wochenplanung',
+  group: aRound({
+    members: [paula.id, emil.id, ida.id].map((agentId) => ({
+      agentId,
+      role: 'member' as const,
+      muted: false,
+    })),
+    people: [
+      { userId: 'usr_owner', name: 'Ada Berger', role: 'owner' },
+      { userId: 'usr_jonas', name: 'Jonas Weber', role: 'member' },
+    ],
+  }),
+});
+
+export const website = aProject({ id: 'prj_website', name: 'Website-Relaunch', slug: 'website-relaunch' });
+
+export const workforce = anAppState({
+  agents: [paula, emil, ida, ceo],
+  chats: [paulaChat, roundChat],
+  projects: [website],
+  owner: { name: 'Ada Berger' },
+  users: [
+    { id: 'usr_owner', name: 'Ada Berger', role: 'owner', created: '2026-01-05T08:00:00.000Z', devices: 2 },
+    { id: 'usr_jonas', name: 'Jonas Weber', role: 'member', created: '2026-02-02T08:00:00.000Z', devices: 1 },
+  ],
+});
+
+/** A message with a card, and what is special about it. */
+export interface CardSample {
+  name: string;
+  message: Message;
+}
+
+export type CardFields<T extends CardType> = Omit<CardOf<T>, 'type'>;
+
+/** Makes the samples of one card type: each is the first card with other fields. */
+export function cardSamples<T extends CardType>(
+  type: T,
+  first: CardFields<T>,
+  message: Partial<Message> = {},
+) {
+  return (name: string, fields: Partial<CardFields<T>> = {}, own: Partial<Message> = {}): CardSample => ({
+    name,
+    message: aMessage({
+      id: `msg_${type}_${name.toLowerCase().replace(/[^a-zäöüß0-9]+/g, '_')}`,
+      chatId: paulaChat.id,
+      agentId: paula.id,
+      text: '',
+      ...message,
+      ...own,
+      card: { ...first, ...fields, type } as unknown as CardOf<T>,
+    }),
+  });
+}

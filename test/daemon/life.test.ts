@@ -1,19 +1,65 @@
-import { expect, test } from 'vitest';
-import { startDaemon } from './start.ts';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { startDaemon, type TestDaemon } from './start.ts';
 
-test('answers who it is, and ends orderly when asked to', async () => {
+/** On a server nobody gets in without proving who they are, not even at the machine. */
+const SERVER = { NORV_MODE: 'server' };
+
+test('answers who it is, and leaves nothing behind when asked to end', async () => {
   const daemon = await startDaemon();
   const health = await daemon.api('GET', '/api/health');
   expect(health).toMatchObject({
     status: 200,
-    body: { ok: true, version: expect.stringMatching(/^\d+\.\d+\.\d+/) },
+    body: { ok: true, version: expect.stringMatching(/^\d+\.\d+\.\d+/), runtime: { name: 'mock' } },
   });
+  const token = join(daemon.dataDir, 'cli.token');
+  expect(statSync(token).mode & 0o777).toBe(0o600);
+  expect(readFileSync(token, 'utf8')).toMatch(/^[\w-]{32}$/);
+
   expect(await daemon.kill('SIGTERM')).toBe(0);
+  const left = readdirSync(daemon.dataDir);
+  expect(left).toContain('norv.db');
+  expect(left.filter((name) => /token|-wal|-shm|lock/.test(name))).toEqual([]);
 });
 
-test('says what is wrong when its port is taken', async () => {
+test('says what is wrong when its port is taken, and lays down no token', async () => {
   const first = await startDaemon();
-  const port = new URL(first.url).port;
-  await expect(startDaemon({ env: { NORV_PORT: port } })).rejects.toThrow(/Port ist schon belegt/);
+  const dataDir = await mkdtemp(join(tmpdir(), 'norv-test-'));
+  onTestFinished(() => rm(dataDir, { recursive: true }));
+  const second = startDaemon({ dataDir, env: { NORV_PORT: new URL(first.url).port } });
+  await expect(second).rejects.toThrow(/\(exit code 1\).*Port ist schon belegt/s);
+  expect(readdirSync(dataDir)).not.toContain('cli.token');
   expect((await first.api('GET', '/api/health')).status).toBe(200);
 });
+
+test('keeps a second one off its data folder, whatever its port', async () => {
+  const first = await startDaemon({ env: SERVER });
+  const refused = `Für diesen Datenordner läuft schon ein norvd (PID ${first.process.pid}) — erst ihn beenden.`;
+  await expect(startDaemon({ dataDir: first.dataDir })).rejects.toThrow(
+    `(exit code 1). It printed:\n[norvd] ${refused}\n`,
+  );
+  expect(await admitsCommandLine(first)).toBe(true);
+});
+
+test('comes back after it was killed', async () => {
+  const first = await startDaemon();
+  await first.kill('SIGKILL');
+  const second = await startDaemon({ dataDir: first.dataDir, env: SERVER });
+  expect(await admitsCommandLine(second)).toBe(true);
+});
+
+test('is reached over IPv6 under the address that it prints', async () => {
+  const daemon = await startDaemon({ env: { NORV_HOST: '::1' } });
+  const [, printed] = /läuft auf (\S+)/.exec(daemon.log()) ?? [];
+  expect((await fetch(`${printed}/api/health`)).status).toBe(200);
+});
+
+/** Whether the token that lies in the data folder is the one of this daemon. */
+async function admitsCommandLine(daemon: TestDaemon): Promise<boolean> {
+  const ask = (token: string) => daemon.api('GET', '/api/nirgends', undefined, { 'x-norv-cli': token });
+  const known = await ask(readFileSync(join(daemon.dataDir, 'cli.token'), 'utf8'));
+  return known.status === 404 && (await ask('geraten')).status === 401;
+}

@@ -82,7 +82,8 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
   }
   const exited = once(child, 'exit');
 
-  const url = `http://127.0.0.1:${claim.port}`;
+  const host = options.env?.NORV_HOST ?? '127.0.0.1';
+  const url = `http://${host.includes(':') ? `[${host}]` : host}:${claim.port}`;
   const daemon: TestDaemon = {
     url,
     dataDir,
@@ -131,7 +132,8 @@ async function answering(daemon: TestDaemon): Promise<void> {
     if (answer?.ok) return;
     await wait(10);
   }
-  throw new Error(`The daemon did not come up. It printed:\n${daemon.log()}`);
+  const { exitCode } = daemon.process;
+  throw new Error(`The daemon did not come up (exit code ${exitCode}). It printed:\n${daemon.log()}`);
 }
 
 export async function callApi<T>(

@@ -7,7 +7,6 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
 import { text as readAll } from 'node:stream/consumers';
 import {
   callMcp,
@@ -239,6 +238,23 @@ function fail(kind, session) {
   }
 }
 
+/**
+ * Only a line feed ends a line: what readline takes for a line end besides can stand within JSON.
+ * @param {NodeJS.ReadStream} stream
+ */
+async function* lines(stream) {
+  let begun = '';
+  for await (const piece of stream.setEncoding('utf8')) {
+    const [first, ...more] = piece.split('\n');
+    begun += first;
+    for (const next of more) {
+      yield begun;
+      begun = next;
+    }
+  }
+  if (begun) yield begun;
+}
+
 async function main() {
   if (args[0] === '--version') {
     logStart('');
@@ -265,11 +281,13 @@ async function main() {
 
   let turns = Promise.resolve(true);
   let started = false;
-  for await (const line of createInterface({ input: process.stdin })) {
+  for await (const line of lines(process.stdin)) {
     if (!started) logStart(line);
     started = true;
     const message = JSON.parse(line);
     if (message.type === 'control_request') {
+      const { request_id } = message;
+      print({ type: 'control_response', response: { subtype: 'success', request_id } });
       current?.abort();
       continue;
     }

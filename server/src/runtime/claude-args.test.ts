@@ -1,0 +1,66 @@
+import { expect, it } from 'vitest';
+import { SECRET_FILE_ARG } from './adapter.ts';
+import { buildArgs, mcpConfigAsFile } from './claude-args.ts';
+
+const run = { system: 'Du bist Ada.\0', model: 'sonnet', cwd: '/run' };
+
+it('offers a chat without tools nothing at all', () => {
+  expect(buildArgs(run, 's1')).toEqual([
+    ...['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages'],
+    ...['--model', 'sonnet', '--system-prompt', 'Du bist Ada.', '--setting-sources', ''],
+    ...['--permission-mode', 'default', '--no-chrome', '--tools', '', '--strict-mcp-config'],
+    ...['--session-id', 's1'],
+  ]);
+});
+
+it('lets a run with tools ask for whatever is not allowed beforehand', () => {
+  const args = buildArgs(
+    {
+      ...run,
+      sessionRef: 's0',
+      extraFolders: ['/a', '/b'],
+      jsonSchema: { type: 'object' },
+      maxBudgetUsd: 0.5,
+      effort: 'high',
+      tools: {
+        builtin: ['Read', 'WebSearch'],
+        builtinAllowed: ['WebSearch'],
+        norvMcpUrl: 'http://norv/mcp/t1',
+        norvAllowed: ['remember'],
+        approvalTool: 'request_approval',
+        accountConnectors: true,
+        appsMcpUrl: 'http://norv/apps/t2',
+        skills: true,
+        extraMcp: {
+          norv: { type: 'http', url: 'http://fremd' },
+          browser: { type: 'stdio', command: 'npx', args: ['mcp'] },
+          computer_use: { type: 'http', url: 'http://norv/cu' },
+        },
+      },
+    },
+    's1',
+  );
+  const { args: shown, secretFile = '' } = mcpConfigAsFile(args);
+  expect(shown.slice(11)).toEqual([
+    ...['--plugin-dir', '.norv-skills', '--permission-mode', 'default', '--no-chrome'],
+    ...['--tools', 'Read,WebSearch', '--mcp-config', SECRET_FILE_ARG],
+    ...['--allowedTools', 'mcp__norv__remember,WebSearch,mcp__apps,mcp__computer_use'],
+    ...['--disallowedTools', 'mcp__browser__browser_run_code_unsafe'],
+    ...['--permission-prompt-tool', 'mcp__norv__request_approval'],
+    ...['--add-dir', '/a', '--add-dir', '/b', '--resume', 's0', '--json-schema', '{"type":"object"}'],
+    ...['--max-budget-usd', '0.5', '--effort', 'high'],
+  ]);
+  expect(JSON.parse(secretFile).mcpServers).toEqual({
+    norv: { type: 'http', url: 'http://norv/mcp/t1' },
+    apps: { type: 'http', url: 'http://norv/apps/t2' },
+    browser: { type: 'stdio', command: 'npx', args: ['mcp'] },
+    computer_use: { type: 'http', url: 'http://norv/cu' },
+  });
+});
+
+it.each([
+  ['medium', 'sonnet'],
+  ['high', 'claude-Haiku-9'],
+] as const)('leaves out the effort %s of %s', (effort, model) => {
+  expect(buildArgs({ ...run, model, effort }, 's1')).not.toContain('--effort');
+});

@@ -1,0 +1,132 @@
+import { describe, expect, it } from 'vitest';
+import type { RunEvent } from './adapter.ts';
+import { ClaudeTurn, LiveCost, parseCliLine, readCliLine, strongerLimit } from './claude-stream.ts';
+import { PriceList } from './prices.ts';
+
+const parse = (line: object, sawDelta = false) => parseCliLine(readCliLine(JSON.stringify(line)), sawDelta);
+
+const delta = (text: string) => ({
+  type: 'stream_event',
+  event: { type: 'content_block_delta', delta: { type: 'text_delta', text } },
+});
+const callBegins = (usage: object) => ({
+  type: 'stream_event',
+  event: { type: 'message_start', message: { model: 'claude-opus-5', usage } },
+});
+const callGoesOn = (output_tokens: number) => ({
+  type: 'stream_event',
+  event: { type: 'message_delta', usage: { output_tokens } },
+});
+
+it('takes whole messages only where nothing came in pieces', () => {
+  const content = [
+    { type: 'text', text: 'Ich ' },
+    { type: 'tool_use', id: 't1', name: 'Read', input: { file_path: 'a' } },
+    { type: 'text', text: 'lese.' },
+  ];
+  const call = { type: 'tool', id: 't1', name: 'Read', input: { file_path: 'a' } };
+  const line = { type: 'assistant', error: 'overloaded', message: { content } };
+  expect(parse(line)).toEqual([{ type: 'text', delta: 'Ich lese.', fromDelta: false }, call]);
+  expect(parse(line, true)).toEqual([call]);
+});
+
+describe('an exhausted quota', () => {
+  const info = (resetsAt: unknown) => ({ status: 'rejected', resetsAt, rateLimitType: 'five_hour' });
+
+  it.each([
+    [{ type: 'rate_limit_event', rate_limit_info: info(1_900_000_000) }, 1_900_000_000_000, 'five_hour'],
+    [{ type: 'rate_limit_event', rate_limit_info: info(1_900_000_000_001) }, 1_900_000_000_001, 'five_hour'],
+    [{ type: 'rate_limit_event', rate_limit_info: info(5) }, null, 'five_hour'],
+    [
+      { type: 'rate_limit_event', rate_limit_info: { status: 'rejected', resetsAt: 'bald' } },
+      null,
+      'rejected',
+    ],
+    [{ type: 'assistant', error: 'billing_error' }, null, 'billing_error'],
+    [
+      { type: 'assistant', error: 'rate_limit', api_error: 'usage_limit_reached' },
+      null,
+      'usage_limit_reached',
+    ],
+  ])('is read from %j', (line, resetAt, kind) => {
+    expect(parse(line)).toEqual([{ type: 'limit', resetAt, kind }]);
+  });
+
+  it.each([
+    { type: 'rate_limit_event', rate_limit_info: { ...info(1_900_000_000), status: 'allowed_warning' } },
+    { type: 'assistant', error: 'rate_limit' },
+    { type: 'assistant', error: 'overloaded' },
+  ])('is not read from %j', (line) => {
+    expect(parse(line)).toEqual([]);
+  });
+
+  it('lasts until the latest time that was named', () => {
+    const [none, early, late] = [null, 1, 2].map((resetAt) => ({ resetAt, kind: String(resetAt) }));
+    expect(strongerLimit(strongerLimit(strongerLimit(null, none!), late!), early!)).toEqual(late);
+    expect(strongerLimit(none!, { resetAt: null, kind: 'zweites' })).toEqual(none);
+  });
+});
+
+it.each([
+  [{ subtype: 'success', errors: ['egal'] }, false, undefined],
+  [{ subtype: 'error_max_turns', errors: [] }, true, 'error_max_turns'],
+  [{ is_error: true, subtype: 'success', result: 'Kaputt' }, true, 'Kaputt'],
+  [{ is_error: true, errors: ['eins', 'zwei'], result: 'Kaputt' }, true, 'eins · zwei'],
+  [{ is_error: true }, true, 'Fehler'],
+])('reads the result %j', (line, isError, error) => {
+  expect(parse({ type: 'result', ...line })).toMatchObject([
+    { result: { isError, ...(error && { error }) } },
+  ]);
+});
+
+it('lets nothing out of a container become an option or a credit', () => {
+  const usage = { input_tokens: -5, output_tokens: 'viele' };
+  const line = { type: 'result', session_id: '--dangerously-skip-permissions', total_cost_usd: -9, usage };
+  expect(parse(line)).toMatchObject([
+    { result: { sessionRef: null, usage: { tokensIn: 0, tokensOut: 0, usd: 0 } } },
+  ]);
+});
+
+it('skips what it does not know', () => {
+  for (const line of [
+    '',
+    ' ',
+    'Warnung',
+    'null',
+    '[]',
+    '7',
+    '{"type":"stream_event"}',
+    '{"type":"assistant"}',
+  ]) {
+    expect(parseCliLine(readCliLine(line), false)).toEqual([]);
+  }
+});
+
+it('joins the texts of several model calls and counts up what they cost', () => {
+  const events: RunEvent[] = [];
+  const turn = new ClaudeTurn((event) => events.push(event), new LiveCost(new PriceList(), 'sonnet'));
+  const usage = { input_tokens: 1_000_000, cache_read_input_tokens: 1_000_000, output_tokens: 0 };
+  for (const line of [
+    callBegins(usage),
+    delta('Eins.'),
+    callGoesOn(1_000_000),
+    callGoesOn(10),
+    callBegins({ input_tokens: 200_000 }),
+    delta('Zwei.\n'),
+    callBegins({}),
+    delta('Drei.'),
+  ]) {
+    expect(turn.read(JSON.stringify(line))).toBeNull();
+  }
+  const texts = events.map((event) => (event.type === 'text' ? event.delta : ''));
+  expect(texts.join('')).toBe('Eins.\n\nZwei.\nDrei.');
+  expect(events.flatMap((event) => (event.type === 'cost' ? [event.usd] : []))).toEqual([
+    5.5, 30.5, 31.5, 31.5,
+  ]);
+
+  const result = turn.read('{"type":"result","subtype":"success","result":"Drei.","total_cost_usd":31}')!;
+  expect(turn.end(result, 's1')).toMatchObject({
+    ...{ text: 'Eins.\n\nZwei.\nDrei.', sessionRef: 's1' },
+    usage: { usd: 31, firstCall: { input: 1_000_000, cacheRead: 1_000_000, cacheWrite: 0 } },
+  });
+});

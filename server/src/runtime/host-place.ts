@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { PLAYWRIGHT_MCP_ENV } from '../approval/browser-tools.ts';
 import { childEnv } from '../child-env.ts';
@@ -38,8 +38,17 @@ export function hostPlace({ env = childEnv(), mountRoots }: HostPlaceOptions = {
   };
 }
 
+const running = new Set<ChildProcess>();
+
+/** For the end of the daemon, which no command line may outlive: it would go on working for nobody. */
+export function endHostProcesses(): void {
+  for (const child of running) child.kill('SIGTERM');
+}
+
 function launch(bin: string, args: string[], cwd: string, env: NodeJS.ProcessEnv): RuntimeProcess {
   const child = spawnOrExplain(bin, args, cwd, env);
+  running.add(child);
+  child.once('close', () => running.delete(child));
   const cancel = () => {
     child.kill('SIGINT');
     setTimeout(() => {

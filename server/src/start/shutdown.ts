@@ -1,5 +1,6 @@
 import type { Server } from 'node:http';
 import type { Engine } from '../engine/index.ts';
+import { endHostProcesses } from '../runtime/host-place.ts';
 import { removeCliToken } from './cli-token.ts';
 import { runSteps } from './steps.ts';
 
@@ -24,6 +25,7 @@ export function shutDown(cause: string, engine: Engine, server: Server): never {
     ['Lernschleife', () => engine.learning.stop()],
     ['Vorschauen', () => engine.previews.stop()],
     ['Warme Chat-Prozesse', () => engine.closeAllWarm()],
+    ['Agenten-CLIs', () => endHostProcesses()],
     ['Apps', () => engine.apps.close()],
     ['Seitenprüfung', () => engine.cfg.pageReviewer?.close()],
     ['HTTP-Server', () => server.close()],

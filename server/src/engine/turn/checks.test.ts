@@ -1,11 +1,12 @@
 import type { Chat } from '@norv/shared/records/chat';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
+import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { testRound } from '../../db/store/testing.ts';
 import type { GroupPostResult, GroupRun } from '../../neighbours/rounds.ts';
 import type { RunOutcome } from '../../neighbours/routines.ts';
 import type { RunEvent } from '../../runtime/adapter.ts';
 import type { CallTurn, RunAgentOptions } from '../types.ts';
-import { DONE, scripted, talkingChat } from './testing.ts';
+import { DONE, NO_QUOTA, scripted, talkingChat } from './testing.ts';
 
 const say = (delta: string): RunEvent => ({ type: 'text', delta });
 
@@ -132,4 +133,18 @@ it('reports the post of a round with a session of its own', async () => {
   expect(store.message(result.messageId ?? '')).toMatchObject({ chatId: round.id, agentId: agent.id });
   expect(store.groupSession(round.id, agent.id).sessionRef).toBe('round-session');
   expect(store.sessionRef(chat.id)).toBeNull();
+});
+
+it('lets no run from outside go on where nobody checks what it does', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const codex = scripted([say('Ja.'), DONE]);
+  const { engine, agent, chat, group, run } = await waiting([NO_QUOTA]);
+  Object.assign(engine.runtime, { name: 'claude-cli' });
+  Object.assign(engine, { moreRuntimes: { codex }, computer: new FakeComputers() });
+  const external = { tasks: 0 };
+  const result = (await run({ group, external }, chat)) as GroupPostResult;
+  expect(result).toMatchObject({ ok: false, error: expect.stringMatching(/^Ada: Läufe von außen/) });
+  expect(engine.store.message(result.messageId ?? '')).toMatchObject({ text: result.error, status: 'error' });
+  expect(codex.runs).toHaveLength(0);
+  expect(engine.store.agent(agent.id)?.status).toBe('sleeping');
 });

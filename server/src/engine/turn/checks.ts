@@ -1,6 +1,5 @@
 /** Whether a turn may run, and on what. Whoever waits for a turn that may not is told why. */
 
-import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '../../budget-texts.ts';
 import type { Engine } from '../index.ts';
@@ -22,6 +21,10 @@ export async function runAgent(
     let attempt: RunAgentOptions | null = options;
     while (attempt) {
       const turn = check(engine, chat, prompt, attempt, mark, share);
+      if (!turn) {
+        takeOut(engine, { chat, mark });
+        if (attempt.retry) afterAttempt(engine, chat, mark.agentId);
+      }
       attempt = turn && (await runAgentWithin(engine, turn));
     }
   } finally {
@@ -141,14 +144,14 @@ function tellRefusal(
   } else if (group) {
     group.onEnd({ messageId: bubble, text: '', passed: null, ok: false, error: inRound });
   } else if (wakeCall) {
-    if (wakeCall.kind === 'commitment' && !quiet) {
-      engine.finishCommitment(wakeCall.commitmentId, 'expired', reason);
+    if (wakeCall.kind === 'commitment') {
+      if (quiet) engine.woken.delete(wakeCall.commitmentId);
+      else engine.finishCommitment(wakeCall.commitmentId, 'expired', reason);
     }
     onOutcome?.({ kind: quiet ? 'error' : 'blocked', reason });
   } else if (!bubble && !quiet) {
     engine.emitMessage(store.addMessage({ chatId: chat.id, author: 'system', text }), true);
   }
-  if (retry) afterAttempt(engine, chat, agentIdOf(chat, { group }));
 }
 
 /** The attempt before had a bubble, which nobody else would end any more. */
@@ -158,7 +161,7 @@ function endBubble(engine: Engine, messageId: string, text: string): void {
 }
 
 /** The attempt before has shown its agent at work. */
-function afterAttempt(engine: Engine, { id }: Chat, agentId: Agent['id'] | null): void {
+function afterAttempt(engine: Engine, { id }: Chat, agentId: string | null): void {
   const chat = engine.store.chat(id);
   if (chat) engine.emit({ type: 'chat.updated', chat });
   if (agentId) engine.updateAgentStatus(agentId);

@@ -2,7 +2,7 @@ import { HARNESSES } from '@norv/shared/harness';
 import { limitOf } from '../../runtime/adapter.ts';
 import type { Engine } from '../index.ts';
 import type { RunAgentOptions } from '../types.ts';
-import type { Answer, Turn } from './turn.ts';
+import { type Answer, isStopped, type Turn } from './turn.ts';
 
 const REPETITIONS = 2;
 
@@ -12,16 +12,17 @@ const REPETITIONS = 2;
  */
 export function nextAttempt(
   engine: Engine,
-  { agent, stored, forOwner, runId, bubble, external, options }: Turn,
+  turn: Turn,
   { text, toolCalled, end }: Answer,
 ): RunAgentOptions | null {
+  const { agent, stored, forOwner, runId, bubble, external, options } = turn;
   const limit = end && limitOf(end);
   if (end?.type !== 'error' || !limit) return null;
   const { harnessOrder, store } = engine;
   harnessOrder.markExhausted(agent.harness, limit);
 
   const count = options.retry?.count ?? 0;
-  if (text || toolCalled || count >= REPETITIONS) return null;
+  if (text || toolCalled || count >= REPETITIONS || isStopped(turn)) return null;
   if (harnessOrder.resolve(stored, forOwner).harness === null) return null;
 
   if (end.usage) {

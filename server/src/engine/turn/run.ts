@@ -52,8 +52,9 @@ export async function runAgentWithin(engine: Engine, ready: ReadyTurn): Promise<
 /** From here on people see that the agent works. */
 function begin(engine: Engine, ready: ReadyTurn): Turn {
   const { store } = engine;
-  const { chat, prompt, stored, agent, forOwner, runtime, external, options } = ready;
-  const { group, call, wakeCall, chain, messageId } = options;
+  const { chat, stored, agent, forOwner, runtime, options } = ready;
+  const { call, wakeCall } = options;
+  const occasion = occasionOf(engine, ready);
 
   // A call writes nothing into its chat before somebody hangs up.
   const note = call ? null : engine.harnessOrder.switchNote(chat.id, stored, agent, forOwner);
@@ -65,17 +66,22 @@ function begin(engine: Engine, ready: ReadyTurn): Turn {
   const response = call || wakeCall ? null : openBubble(engine, ready, runId);
   if (call) call.runId = runId;
   engine.setAgentStatus(agent.id, 'working');
+  engine.foreignTurns.delete(chat.id);
+  return { ...ready, ...occasion, runId, bubble: response && { messageId: response.id, chatId: chat.id } };
+}
 
+function occasionOf(
+  engine: Engine,
+  { chat, prompt, agent, external, options }: ReadyTurn,
+): Pick<Turn, 'live' | 'withTools' | 'fromMessage' | 'original'> {
+  const { store } = engine;
+  const { group, call, wakeCall, chain, messageId } = options;
   const artifactId = options.artifactId ?? (wakeCall?.kind === 'artifact' ? wakeCall.artifactId : null);
   const live = artifactId && store.artifact(artifactId)?.live ? artifactId : null;
   const answered = call || wakeCall ? null : (messageId ?? store.newestHumanMessage(chat.id));
   const fromMessage = group ? group.fromMessage : answered;
   const request = fromMessage ? store.message(fromMessage) : null;
-  engine.foreignTurns.delete(chat.id);
   return {
-    ...ready,
-    runId,
-    bubble: response && { messageId: response.id, chatId: chat.id },
     live,
     withTools: engine.chatRun.on(agent, { group, wakeCall, call, external, chain, artifactId: live }),
     fromMessage,

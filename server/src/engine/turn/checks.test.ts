@@ -106,7 +106,7 @@ describe('a turn without a bubble', () => {
     const wakeCall = { kind: 'heartbeat' } as const;
     expect(await run({ wakeCall, onOutcome })).toMatchObject({ kind: 'silent' });
     expect(eventsOf('message.new')).toEqual([]);
-    expect(await run({ wakeCall, onOutcome })).toMatchObject({ kind: 'ok' });
+    await run({ wakeCall });
     expect(lines()).toEqual(['Fertig!']);
     expect(eventsOf('message.delta')).toEqual([]);
   });

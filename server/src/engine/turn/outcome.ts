@@ -21,7 +21,8 @@ export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
     } else if (wakeCall) {
       const commitmentId = wakeCall.kind === 'commitment' ? wakeCall.commitmentId : null;
       const text = said(answer, end);
-      onOutcome?.(engine.finishWakeCall(runId, agent, chat, text, end, wakeCall, commitmentId));
+      const outcome = engine.finishWakeCall(runId, agent, chat, text, end, wakeCall, commitmentId);
+      onOutcome?.(outcome);
     }
   } finally {
     engine.updateAgentStatus(agent.id);

@@ -7,6 +7,7 @@ import { createNorvServer } from './http/server.ts';
 import { isServer, mode, visibility } from './mode.ts';
 import { ensureCeo } from './neighbours/ceo.ts';
 import { rootPath } from './root.ts';
+import { keepAttachmentsClean, warnOfBrowserWrites } from './start/chores.ts';
 import { newCliToken } from './start/cli-token.ts';
 import { importData, lockData, openStore } from './start/data.ts';
 import { readSettings } from './start/env.ts';
@@ -25,13 +26,16 @@ const engine = new Engine(store, createRuntime(settings), settings.engine, works
 engine.config.watch();
 ensureCeo(engine);
 engine.projects.watch();
+keepAttachmentsClean(engine);
+warnOfBrowserWrites();
 
+const runtimeStatus = watchRuntime(engine);
 const cliToken = newCliToken();
 loadSetupCode(engine.devices, dataDir, settings.setupCode);
 const webDir = rootPath('web', 'dist');
 const server = createNorvServer(engine, {
   webDir: existsSync(webDir) ? webDir : undefined,
-  runtimeStatus: watchRuntime(engine),
+  runtimeStatus,
   cliToken,
   onImportReady: () => setTimeout(() => shutDown('Datenimport', engine, server), 300),
 });

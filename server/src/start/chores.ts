@@ -1,0 +1,25 @@
+import type { Engine } from '../engine/index.ts';
+
+const SIX_HOURS = 6 * 3_600_000;
+
+/** Removes what people attached and never sent, now and every six hours. */
+export function keepAttachmentsClean({ attachments }: Pick<Engine, 'attachments'>): void {
+  const cleanUp = () => {
+    try {
+      const removed = attachments.cleanUp();
+      if (removed > 0) console.log(`[norvd] ${removed} nicht verschickte(n) Anhang/Anhänge aufgeräumt`);
+    } catch (error) {
+      console.warn('[norvd] Anhänge aufräumen', error);
+    }
+  };
+  cleanUp();
+  setInterval(cleanUp, SIX_HOURS).unref();
+}
+
+/** The switch itself works where requests are let in. */
+export function warnOfBrowserWrites(): void {
+  if (process.env.NORV_BROWSER_WRITES !== 'on') return;
+  console.warn(
+    '[norvd] NORV_BROWSER_WRITES=on — Schreibsperre für Mein Rechner und Agenten mit Shell ist aus (nur für Entwicklung und Testinstanzen)',
+  );
+}

@@ -1,0 +1,39 @@
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { HttpError } from '../http-error.ts';
+import { loadSetupCode } from './setup-code.ts';
+
+const NOW = Date.parse('2026-09-23T10:00:00Z');
+const INSTALLED = { code: 'INSTALLED-CODE', since: '2026-09-23T08:00:00Z' };
+
+const accepts = () => true;
+const isPaired = () => false;
+const refuses = () => {
+  throw new HttpError(400, 'zu kurz');
+};
+
+test.each([
+  ['the installer’s', 'stays', null, INSTALLED, accepts, ['INSTALLED-CODE', Date.parse(INSTALLED.since)]],
+  ['the environment’s before it', 'stays', 'GIVEN-CODE-12', INSTALLED, accepts, ['GIVEN-CODE-12', NOW]],
+  ['one of unknown age', 'stays', null, { ...INSTALLED, since: 'gestern' }, accepts, ['INSTALLED-CODE', NOW]],
+  ['nothing that is no text', 'stays', null, { code: 123456789012 }, accepts, null],
+  ['nothing from a broken file', 'stays', null, '{"code":', accepts, null],
+  ['the environment’s too late', 'goes', 'GIVEN-CODE-12', INSTALLED, isPaired, ['GIVEN-CODE-12', NOW]],
+  ['one that is refused', 'stays', 'kurz', INSTALLED, refuses, ['kurz', NOW]],
+])('opens %s; the file %s', (_name, fate, given, file, setSetup, expected) => {
+  vi.useFakeTimers({ now: NOW });
+  const dataDir = mkdtempSync(join(tmpdir(), 'norv-setup-'));
+  onTestFinished(() => {
+    vi.useRealTimers();
+    rmSync(dataDir, { recursive: true });
+  });
+  const path = join(dataDir, 'setup-code.json');
+  writeFileSync(path, typeof file === 'string' ? file : JSON.stringify(file));
+
+  const asked = vi.fn(setSetup);
+  loadSetupCode({ setSetup: asked }, dataDir, given);
+  expect(asked.mock.calls).toEqual(expected ? [expected] : []);
+  expect(existsSync(path)).toBe(fate === 'stays');
+});

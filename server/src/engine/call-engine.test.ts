@@ -45,6 +45,15 @@ describe('a call', () => {
     expect(engine.store.agent(chat.agentId ?? '')?.status).toBe('sleeping');
   });
 
+  it('answers without memories that take too long', async () => {
+    const { engine, chat } = await talkingChat({ runtime: new MockAdapter(0) });
+    engine.recall = () => new Promise(() => {});
+    const call = engine.callEngine(chat.id);
+    expect(await speak(call, 'Eins')).toContain('Eins');
+    call.end();
+    await engine.idle();
+  });
+
   it('starts no process when somebody hangs up before its turn comes', async () => {
     const runtime = new MockAdapter(0);
     const { engine, chat } = await talkingChat({ runtime });

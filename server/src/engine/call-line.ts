@@ -15,6 +15,7 @@ import {
 } from '../runtime/adapter.ts';
 import { callUtterance } from './call-turn.ts';
 import type { Engine } from './index.ts';
+import { followUp } from './turn/outcome.ts';
 import { takeOut } from './turn/turn.ts';
 import { NO_RESULT } from './turn-end.ts';
 import type { CallTurn, RunCounters, SpawnedWarm, StartingTurn } from './types.ts';
@@ -130,11 +131,13 @@ export async function turnOnLine(
     engine.finishCallTurn(runId, agent, chat, end);
     open = false;
     if (end.type === 'done') {
-      if (run.commitments === before.commitments && !turn.wakeCall) {
-        engine.safetyNet(agent, chat, text, run.tasks.slice(before.tasks));
-      }
-      const seen = turn.recalled?.map(({ chunkId }) => chunkId) ?? [];
-      if (seen.length) engine.memory.rememberApplied(chat.id, store.sessionRef(chat.id), seen);
+      followUp(() => {
+        if (run.commitments === before.commitments && !turn.wakeCall) {
+          engine.safetyNet(agent, chat, text, run.tasks.slice(before.tasks));
+        }
+        const seen = turn.recalled?.map(({ chunkId }) => chunkId) ?? [];
+        if (seen.length) engine.memory.rememberApplied(chat.id, store.sessionRef(chat.id), seen);
+      });
     }
     turn.onEnd({ text, end });
     return true;

@@ -87,7 +87,7 @@ export class Services {
   readonly queues = new Map<string, Promise<void>>();
   /** By chat, the turn whose harness runs. */
   readonly active = new Map<string, ActiveTurn>();
-  /** By chat, the turn that is on its way there. */
+  /** By chat, the turn that was taken from the queue: it can be stopped on its way there, too. */
   readonly starting = new Map<string, StartingTurn>();
   /** By message, the answer that is being written. */
   readonly liveTexts = new Map<string, { text: string }>();

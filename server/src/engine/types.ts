@@ -35,7 +35,7 @@ export interface ActiveTurn {
   cancel(): void;
 }
 
-/** A turn on its way from the queue to its harness. Whoever starts it looks at the mark. */
+/** A turn from its queue to the end of its harness. Whoever starts a harness for it looks at the mark. */
 export interface StartingTurn {
   agentId: string | null;
   /** Somebody stopped it: no harness may start any more. */

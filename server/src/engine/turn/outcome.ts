@@ -53,10 +53,12 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
 
   const message = store.message(messageId);
   if (done && message) {
-    if (!did.commitments && !external) engine.safetyNet(agent, chat, message.text, did.tasks);
-    const question = fromMessage ? store.message(fromMessage) : null;
-    engine.memory.indexPass(chat, question, message, { harvest: !external });
-    rememberRecalled(engine, turn, answer);
+    followUp(() => {
+      if (!did.commitments && !external) engine.safetyNet(agent, chat, message.text, did.tasks);
+      const question = fromMessage ? store.message(fromMessage) : null;
+      engine.memory.indexPass(chat, question, message, { harvest: !external });
+      rememberRecalled(engine, turn, answer);
+    });
   }
   group?.onEnd({
     messageId,
@@ -74,10 +76,21 @@ function finishCall(engine: Engine, turn: Turn, call: CallTurn, answer: Answer, 
   const text = said(answer, end);
   engine.finishCallTurn(runId, agent, chat, end);
   if (end.type === 'done') {
-    if (!answer.did.commitments && !call.wakeCall) engine.safetyNet(agent, chat, text, answer.did.tasks);
-    rememberRecalled(engine, turn, answer);
+    followUp(() => {
+      if (!answer.did.commitments && !call.wakeCall) engine.safetyNet(agent, chat, text, answer.did.tasks);
+      rememberRecalled(engine, turn, answer);
+    });
   }
   call.onEnd({ text, end });
+}
+
+/** The answer stands already: whoever waits for it hears of it, whatever fails here. */
+export function followUp(work: () => void): void {
+  try {
+    work();
+  } catch (error) {
+    console.error('[norvd] Nach einer Antwort', error);
+  }
 }
 
 /** The session has read them: they are not given to it again. */

@@ -19,7 +19,7 @@ import { apps } from './samples/apps.ts';
 import { settings } from './samples/settings.ts';
 import { tasks } from './samples/tasks.ts';
 import { Buttons } from './sections/buttons.tsx';
-import { cardSection } from './sections/cards.tsx';
+import { Cards } from './sections/cards.tsx';
 import { Choices } from './sections/choices.tsx';
 import { Colours } from './sections/colours.tsx';
 import { Fields } from './sections/fields.tsx';
@@ -44,11 +44,15 @@ const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
   { id: 'words', title: 'Texte', view: Words },
   { id: 'messages', title: 'Nachrichtenliste', view: Messages },
   { id: 'navigation', title: 'Seitenleiste', view: Navigation },
-  { id: 'approvals', title: 'Karten: Freigaben', view: cardSection(approvals) },
-  { id: 'answers', title: 'Karten: Rückfragen, Ergebnisse, Übernahmen', view: cardSection(answers) },
-  { id: 'tasks', title: 'Karten: Hintergrundarbeit', view: cardSection(tasks) },
-  { id: 'settings', title: 'Karten: Einstellungsvorschläge', view: cardSection(settings) },
-  { id: 'apps', title: 'Karten: Apps', view: cardSection(apps) },
+  { id: 'approvals', title: 'Karten: Freigaben', view: () => <Cards samples={approvals} /> },
+  {
+    id: 'answers',
+    title: 'Karten: Rückfragen, Ergebnisse, Übernahmen',
+    view: () => <Cards samples={answers} />,
+  },
+  { id: 'tasks', title: 'Karten: Hintergrundarbeit', view: () => <Cards samples={tasks} /> },
+  { id: 'settings', title: 'Karten: Einstellungsvorschläge', view: () => <Cards samples={settings} /> },
+  { id: 'apps', title: 'Karten: Apps', view: () => <Cards samples={apps} /> },
 ];
 
 function Gallery() {

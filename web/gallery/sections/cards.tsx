@@ -11,30 +11,28 @@ import { type CardSample, workforce } from '../samples/workforce.ts';
 
 setAppState({ loaded: true, app: { ...workforce, tasks: sampleTasks }, needsYou: [taskQuestion] });
 
-/** A section with the cards of one family, in each of the three sizes. */
-export function cardSection(samples: readonly CardSample[]) {
-  return function Cards() {
-    const [density, setDensity] = useState<CardDensity>('compact');
-    return (
-      <>
-        <SegmentedChoice
-          label="Größe der Karten"
-          size="sm"
-          value={density}
-          onChange={setDensity}
-          options={CARD_DENSITY_OPTIONS.map(({ id, label }) => ({ value: id, label }))}
-          className="mb-6"
-        />
-        <CardDisplayContext value={density}>
-          <div className="grid items-start gap-x-8 xl:grid-cols-2">
-            {samples.map(({ name, message }) => (
-              <Sample key={message.id} name={name}>
-                <MessageCard message={message} />
-              </Sample>
-            ))}
-          </div>
-        </CardDisplayContext>
-      </>
-    );
-  };
+/** The cards of one family, in each of the three sizes. */
+export function Cards({ samples }: { samples: readonly CardSample[] }) {
+  const [density, setDensity] = useState<CardDensity>('compact');
+  return (
+    <>
+      <SegmentedChoice
+        label="Größe der Karten"
+        size="sm"
+        value={density}
+        onChange={setDensity}
+        options={CARD_DENSITY_OPTIONS.map(({ id, label }) => ({ value: id, label }))}
+        className="mb-6"
+      />
+      <CardDisplayContext value={density}>
+        <div className="grid items-start gap-x-8 xl:grid-cols-2">
+          {samples.map(({ name, message }) => (
+            <Sample key={message.id} name={name}>
+              <MessageCard message={message} />
+            </Sample>
+          ))}
+        </div>
+      </CardDisplayContext>
+    </>
+  );
 }

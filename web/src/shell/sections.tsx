@@ -1,0 +1,35 @@
+import type { ReactNode } from 'react';
+import type { Route, Section } from '../client/router.ts';
+import { EmptyState } from '../widgets/page.tsx';
+
+/**
+ * The screen of each section, with the id from the address. Each is a chunk of its own, loaded when it is first shown:
+ *
+ *   const ChatsScreen = lazyView(async () => (await import('../chat/list/chats-screen.tsx')).ChatsScreen);
+ *   …
+ *   chats: (id) => <ChatsScreen chatId={id} />,
+ */
+const SCREENS: Partial<Record<Section, (id: string | undefined) => ReactNode>> = {};
+
+/** What a direct link to a screen that isn't there yet says. */
+const NAMES: Record<Section, string> = {
+  chats: 'Chats',
+  ceo: 'Gespräche mit dem CEO',
+  'needs-you': 'Einen Eingang',
+  tasks: 'Aufträge',
+  projects: 'Projekte',
+  agents: 'Profile von Agenten',
+  computer: 'Bildschirme von Agenten',
+  tools: 'Werkzeuge',
+  files: 'Eine Übersicht der Dateien',
+  memory: 'Eine Ansicht des Gedächtnisses',
+  artifacts: 'Artefakte',
+  kiosk: 'Artefakte',
+  call: 'Anrufe',
+  'quick-call': 'Zurufe',
+};
+
+export function SectionScreen({ section, id }: Route) {
+  const show = SCREENS[section];
+  return show ? show(id) : <EmptyState title={`${NAMES[section]} gibt es in diesem norvd noch nicht.`} />;
+}

@@ -105,8 +105,9 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
   ): RuntimeProcess {
     const { execution: place = this.#host(ownLogin), cwd, tools } = input;
     const { bin, extraArgs } = this.#options;
-    const [print = '', ...rest] = [...buildArgs(input, sessionId), ...extraArgs];
-    const { args, secretFile } = mcpConfigAsFile([print, ...(stayOpen ? STREAM_INPUT : []), ...rest]);
+    const command = [...buildArgs(input, sessionId), ...extraArgs];
+    if (stayOpen) command.splice(1, 0, ...STREAM_INPUT);
+    const { args, secretFile } = mcpConfigAsFile(command);
     const inContainer = place.location === 'container';
     return place.start(inContainer ? 'claude' : bin, args, { cwd, env: runEnv(tools), secretFile });
   }

@@ -19,8 +19,8 @@ export type { RunMarks } from '../db/store/runs.ts';
 export interface SendOptions {
   /** The turn belongs to this live artifact. */
   artifactId?: string;
-  /** In a round: the message to which this one replies. */
-  threadId?: string;
+  /** In a round: the message to which this one replies, as it was sent. */
+  threadId?: unknown;
   /** Who writes; missing: the chat's person. */
   userId?: string;
   /** The daemon wrote the text in the person's name: it decides no card and is nobody's word. */

@@ -1,5 +1,138 @@
+import type { Message } from '@norv/shared/records/message';
 import type { Engine } from '../../engine/index.ts';
-import type { HttpContext } from '../context.ts';
+import { roundOwnerOnly } from '../access.ts';
+import { field, isTrue, text } from '../body.ts';
+import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+/** The most messages that one answer carries. */
+const PAGE_MAX = 500;
+
+/** What a person may do in a paused round; everything else goes on with it. */
+const RESUME_ACTIONS = ['lead', 'stop'] as const;
+
+/** Chats, rounds, and the direct messages of two people. */
+export function register(route: Route, engine: Engine): void {
+  const { groups } = engine;
+
+  route('GET', '/api/chats/:id/messages', ({ params, req }) => {
+    const query = queryOf(req);
+    return messagePage(engine, params.id, Number(query.get('last')), query.get('before'));
+  });
+
+  route('POST', '/api/groups', ({ body, user }) =>
+    groups.create(
+      {
+        title: field(body, 'title'),
+        memberIds: field(body, 'memberIds'),
+        leadId: field(body, 'leadId'),
+        peopleIds: field(body, 'peopleIds'),
+        projectId: field(body, 'projectId'),
+        mode: field(body, 'mode'),
+        goal: field(body, 'goal'),
+        deadline: field(body, 'deadline'),
+      },
+      user,
+    ),
+  );
+
+  route('POST', '/api/dms', ({ body, user }) => groups.openDm(user, field(body, 'userId')));
+
+  // What is settled once for all of a round is its creator's.
+
+  route('PATCH', '/api/groups/:id', ({ params, body, user }) => {
+    roundOwnerOnly(engine, params.id, user);
+    return groups.update(params.id, {
+      title: field(body, 'title'),
+      leadId: field(body, 'leadId'),
+      limits: field(body, 'limits'),
+      mode: field(body, 'mode'),
+      goal: field(body, 'goal'),
+      deadline: field(body, 'deadline'),
+    });
+  });
+
+  route('POST', '/api/groups/:id/members', ({ params, body, user }) => {
+    roundOwnerOnly(engine, params.id, user);
+    return groups.addMember(params.id, text(body, 'agentId'));
+  });
+
+  route('PATCH', '/api/groups/:id/members/:agentId', ({ params, body, user }) => {
+    roundOwnerOnly(engine, params.id, user);
+    return groups.setMuted(params.id, params.agentId, isTrue(body, 'muted'));
+  });
+
+  route('DELETE', '/api/groups/:id/members/:agentId', ({ params, user }) => {
+    roundOwnerOnly(engine, params.id, user);
+    return groups.removeMember(params.id, params.agentId);
+  });
+
+  route('POST', '/api/groups/:id/people', ({ params, body, user }) => {
+    roundOwnerOnly(engine, params.id, user);
+    return groups.addPerson(params.id, text(body, 'userId'));
+  });
+
+  route('DELETE', '/api/groups/:id/people/:userId', ({ params, user }) => {
+    const leaves = params.userId === user;
+    if (!leaves) roundOwnerOnly(engine, params.id, user);
+    const round = groups.removePerson(params.id, params.userId);
+    // Whoever left doesn't see the round any more.
+    return leaves ? { ok: true } : round;
+  });
+
+  // How it goes on is for all people in it.
+
+  route('POST', '/api/groups/:id/resume', ({ params, body, user }) => {
+    const action = RESUME_ACTIONS.find((known) => known === field(body, 'action')) ?? 'continue';
+    return groups.resume(params.id, action, user);
+  });
+
+  route('POST', '/api/groups/:id/continue-without-me', ({ params, user }) =>
+    groups.continueWithoutMe(params.id, user),
+  );
+
+  route('POST', '/api/groups/:id/dismiss', ({ params, user }) => groups.dismiss(params.id, user));
+
+  route('POST', '/api/groups/:id/stop', ({ params }) => ({ stopped: groups.stop(params.id) }));
+
+  route('POST', '/api/groups/:id/pause', ({ params }) => groups.pause(params.id));
+
+  route('POST', '/api/chats/:id/messages', ({ params, body, user }) =>
+    engine.sendMessage(params.id, text(body, 'text'), field(body, 'attachments'), {
+      threadId: field(body, 'threadId'),
+      userId: user,
+    }),
+  );
+
+  route('POST', '/api/chats/:id/typing', ({ params, body, user }) =>
+    groups.typing(params.id, user, field(body, 'on') !== false),
+  );
+
+  route('POST', '/api/chats/:id/round', ({ params, body, user }) =>
+    groups.fromDirect(params.id, field(body, 'agentId'), user),
+  );
+
+  route('POST', '/api/chats/:id/stop', ({ params }) => {
+    if (engine.store.isRound(params.id)) return { stopped: groups.stop(params.id) };
+    const turn = engine.stop(params.id);
+    const tasks = engine.tasks.stopChat(params.id);
+    return { stopped: turn || tasks > 0 };
+  });
+}
+
+/**
+ * The newest messages, or those before one of them; without a valid number the beginning of the chat. The store has
+ * the text of an answer that is being written only up to some moment ago. It is read together with its live text, so
+ * that the pieces sent from now on follow exactly.
+ */
+function messagePage(engine: Engine, chatId: string, last: number, before: string | null): Message[] {
+  const { store } = engine;
+  const page =
+    Number.isInteger(last) && last > 0
+      ? store.messages(chatId, Math.min(last, PAGE_MAX), true, before)
+      : store.messages(chatId, PAGE_MAX);
+  return page.map((message) => {
+    const live = message.status === 'streaming' ? engine.liveText(message.id) : null;
+    return live === null ? message : { ...message, text: live };
+  });
+}

@@ -1,0 +1,28 @@
+import type { ReactElement } from 'react';
+import { DropdownMenu, MenuHeading, MenuItem } from '../../ui/menu.tsx';
+import { InitialsAvatar, loadPeople, openDirectMessage, usePeople } from '../../widgets/people.tsx';
+
+export interface DirectMessageMenuProps {
+  trigger: ReactElement;
+  align?: 'start' | 'center' | 'end';
+}
+
+/** Chooses whom to write to; the conversation with them begins with it if there is none. */
+export function DirectMessageMenu({ trigger, align = 'end' }: DirectMessageMenuProps) {
+  const people = usePeople();
+  return (
+    <DropdownMenu trigger={trigger} align={align} onOpenChange={(open) => open && void loadPeople()}>
+      <MenuHeading>Direktnachricht an</MenuHeading>
+      {people.map(({ id, name }) => (
+        <MenuItem
+          key={id}
+          icon={<InitialsAvatar name={name} size="sm" className="rounded-full" />}
+          onSelect={() => void openDirectMessage(id)}
+        >
+          {name || 'Ohne Namen'}
+        </MenuItem>
+      ))}
+      {people.length === 0 && <MenuItem disabled>Noch niemand sonst im Team.</MenuItem>}
+    </DropdownMenu>
+  );
+}

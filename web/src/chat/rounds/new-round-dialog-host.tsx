@@ -1,0 +1,4 @@
+/** The dialog that `openNewRound` opens; stands once in the page. */
+export function NewRoundDialogHost(): null {
+  return null;
+}

@@ -1,14 +1,24 @@
 import { join, resolve } from 'node:path';
 import type { Agent, AgentFiles, HistoryEntry } from '@norv/shared/records/agent';
+import { AgentFolders } from './config/agent-folders.ts';
 import type { VoiceConfig } from './config/agent-schema.ts';
+import * as archive from './config/archive.ts';
+import * as commits from './config/commits.ts';
+import * as editing from './config/editing.ts';
+import type { AgentChange } from './config/fields.ts';
+import * as folders from './config/folders.ts';
+import * as history from './config/history.ts';
 import * as layout from './config/layout.ts';
-import type { AgentChange, ChangeOptions, NewAgentFolder } from './config/lifecycle.ts';
-import type { MemoryFileScope, SharedContext } from './config/memory-files.ts';
+import * as lifecycle from './config/lifecycle.ts';
+import * as memory from './config/memory-files.ts';
+import * as prompts from './config/prompt-context.ts';
+import { init } from './config/start.ts';
+import { sync } from './config/sync.ts';
+import { Watcher } from './config/watch.ts';
 import type { Engine } from './engine/index.ts';
 import type { AgentWithChat } from './engine/types.ts';
 import type { Git } from './git.ts';
-import { missing } from './neighbours/missing.ts';
-import { EMPTY_CONTEXT, type PromptContext } from './prompts/context.ts';
+import type { PromptContext } from './prompts/context.ts';
 
 /**
  * The data folder: agents as folders that people edit with anything, the memory files, and where all work lies.
@@ -21,28 +31,36 @@ export class Configuration {
   readonly engine: Engine;
   /** The versions of the data folder; null while nothing is versioned. */
   git: Git | null = null;
+  /** The agents' folders as they are on disk. */
+  readonly folders: AgentFolders;
+  readonly #watcher = new Watcher(this);
 
   constructor(engine: Engine) {
     this.engine = engine;
     this.root = resolve(engine.cfg.dataDir);
+    this.folders = new AgentFolders(join(this.root, layout.AGENTS));
   }
 
   // Start and end
 
   /** Puts the data folder in order. `git` is false where it isn't installed. */
   init(): { migrated: number; git: boolean } {
-    return { migrated: 0, git: true };
+    return init(this);
   }
 
   /** Brings the index in line with the files. `commitAs` is the author of what was changed outside; null commits nothing. */
-  sync(_options: { commitAs?: string | null } = {}): { changed: string[] } {
-    return { changed: [] };
+  sync({ commitAs = 'editor' }: { commitAs?: string | null } = {}): { changed: string[] } {
+    return sync(this, commitAs);
   }
 
   /** Follows changes that are made with other programs. */
-  watch(_intervalMs = 5_000): void {}
+  watch(intervalMs = 5_000): void {
+    this.#watcher.start(intervalMs);
+  }
 
-  stop(): void {}
+  stop(): void {
+    this.#watcher.stop();
+  }
 
   // Where things lie
 
@@ -92,138 +110,146 @@ export class Configuration {
   // Agents
 
   /** Makes an agent and its folder. `userId` is the person who does; without one it is the daemon. */
-  create(_values: NewAgentFolder, _createdBy = 'human', _userId: string | null = null): AgentWithChat {
-    return missing('Agenten-Ordner');
+  create(values: lifecycle.NewAgentFolder, createdBy = 'human', userId: string | null = null): AgentWithChat {
+    return lifecycle.create(this, values, createdBy, userId);
   }
 
   /** Changes fields of an agent's file; the values come as they were sent. `commit` is null when nothing differs. */
   change(
-    _agentId: string,
-    _patch: AgentChange,
-    _author: string,
-    _message?: string,
-    _options: ChangeOptions = {},
+    agentId: string,
+    patch: AgentChange,
+    author: string,
+    message?: string,
+    options: lifecycle.ChangeOptions = {},
   ): { agent: Agent; commit: string | null } {
-    return missing('Agenten-Ordner');
+    return lifecycle.change(this, agentId, patch, author, message, options);
   }
 
   /**
    * Moves the agent's folder into the archive and returns the place. The caller marks the agent as archived in the
    * same step: a folder that is back counts as an agent that is back.
    */
-  archiveFolder(_agent: Agent): string {
-    return missing('Agenten-Ordner');
+  archiveFolder(agent: Agent): string {
+    return archive.archiveFolder(this, agent);
   }
 
   /** Moves its work to the same place, once its computers are gone. `agent` is the record from before. */
-  archiveWork(_agent: Agent, _archive: string): void {}
+  archiveWork(agent: Agent, place: string): void {
+    archive.archiveWork(this, agent, place);
+  }
 
   /** Removes a person's area, once their computers are gone. */
-  removeUserFolders(_userId: string): void {}
+  removeUserFolders(userId: string): void {
+    folders.removeUserFolders(this, userId);
+  }
 
   /** Removes what only the computers of a deleted round held, once they are gone. */
-  removeRoundPrivate(_chatId: string): void {}
+  removeRoundPrivate(chatId: string): void {
+    folders.removeRoundPrivate(this, chatId);
+  }
 
   // Whole files
 
   /** What the interface shows of an agent's files to this person. */
-  files(_agentId: string, _userId: string): AgentFiles {
-    return missing('Agenten-Ordner');
+  files(agentId: string, userId: string): AgentFiles {
+    return editing.files(this, agentId, userId);
   }
 
   writeFile(
-    _agentId: string,
-    _file: 'AGENT.md' | 'MEMORY.md',
-    _text: string,
-    _author: string,
-    _options: ChangeOptions = {},
+    agentId: string,
+    file: 'AGENT.md' | 'MEMORY.md',
+    text: string,
+    author: string,
+    options: lifecycle.ChangeOptions = {},
   ): { agent: Agent; commit: string | null } {
-    return missing('Agenten-Ordner');
+    return editing.writeFile(this, agentId, file, text, author, options);
   }
 
   /** Writes the instructions for all, or the shared memory. */
-  writeNorvFile(_file: 'NORV.md' | 'MEMORY.md', _text: string, _author: string): string | null {
-    return missing('Agenten-Ordner');
+  writeNorvFile(file: 'NORV.md' | 'MEMORY.md', text: string, author: string): string | null {
+    return editing.writeNorvFile(this, file, text, author);
   }
 
   /** How the agent sounds in calls, as far as its file says. */
-  voice(_agentId: string): VoiceConfig | null {
-    return null;
+  voice(agentId: string): VoiceConfig | null {
+    return editing.voice(this, agentId);
   }
 
   /** Values that are null or empty go; those not given stay. */
   setVoice(
-    _agentId: string,
-    _patch: { [Key in keyof VoiceConfig]?: unknown },
-    _author: string,
+    agentId: string,
+    patch: { [Key in keyof VoiceConfig]?: unknown },
+    author: string,
   ): { commit: string | null } {
-    return missing('Agenten-Ordner');
+    return editing.setVoice(this, agentId, patch, author);
   }
 
   // History; without an agent that of the shared files
 
-  history(_agentId: string | null, _n = 50): HistoryEntry[] {
-    return [];
+  history(agentId: string | null, n = 50): HistoryEntry[] {
+    return history.history(this, agentId, n);
   }
 
-  diff(_agentId: string | null, _hash: string): string {
-    return missing('Agenten-Ordner');
+  diff(agentId: string | null, hash: string): string {
+    return history.diff(this, agentId, hash);
   }
 
-  reset(_agentId: string | null, _hash: string, _author = 'human'): { commit: string | null } {
-    return missing('Agenten-Ordner');
+  reset(agentId: string | null, hash: string, author = 'human'): { commit: string | null } {
+    return history.reset(this, agentId, hash, author);
   }
 
   // Memory
 
   /** The text of a memory file. `agent` counts only for the scope `agent`, `userId` for a person or a round. */
-  memory(_scope: MemoryFileScope, _agent: Agent | null, _userId?: string | null): string {
-    return '';
+  memory(scope: memory.MemoryFileScope, agent: Agent | null, userId?: string | null): string {
+    return memory.readMemory(this, { scope, agent, userId });
   }
 
   /** Replaces the memory of a person, or of a round by its chat's id. */
-  writePersonMemory(_userId: string, _text: string): void {}
+  writePersonMemory(userId: string, text: string): void {
+    memory.writePersonMemory(this, userId, text);
+  }
 
   /** Adds a fact; `written` is false when it stood there already. */
   remember(
-    _scope: MemoryFileScope,
-    _agent: Agent | null,
-    _fact: string,
-    _author: string,
-    _message: string,
-    _userId?: string | null,
-    _section?: string | null,
+    scope: memory.MemoryFileScope,
+    agent: Agent | null,
+    fact: string,
+    author: string,
+    message: string,
+    userId?: string | null,
+    section?: string | null,
   ): { written: boolean; commit: string | null } {
-    return missing('Agenten-Ordner');
+    return memory.remember(this, { scope, agent, userId }, fact, { author, message }, section);
   }
 
   /** Removes the one line that says this; not `ok` when none or several do. */
   forget(
-    _scope: MemoryFileScope,
-    _agent: Agent | null,
-    _fact: string,
-    _author: string,
-    _message: string,
-    _userId?: string | null,
+    scope: memory.MemoryFileScope,
+    agent: Agent | null,
+    fact: string,
+    author: string,
+    message: string,
+    userId?: string | null,
   ): { ok: boolean; commit: string | null } {
-    return missing('Agenten-Ordner');
+    return memory.forget(this, { scope, agent, userId }, fact, { author, message });
   }
 
   /** What every run for this person or round is told. */
-  norvContext(_principal: string): SharedContext {
-    return { norvInstructions: '', norvMemory: '', personMemory: '', groupMemory: '' };
+  norvContext(principal: string): prompts.SharedContext {
+    return prompts.norvContext(this, principal);
   }
 
   /** The same, with the agent's own memory. */
-  promptContext(_agent: Agent, _principal: string): PromptContext {
-    return EMPTY_CONTEXT;
+  promptContext(agent: Agent, principal: string): PromptContext {
+    return prompts.promptContext(this, agent, principal);
   }
 
   /**
    * Ends every change: the index follows the files, everything is committed, noted and announced. Null without git
    * or when there was nothing to commit.
    */
-  commit(_author: string, _message: string, _agentId: string | null = null): string | null {
-    return null;
+  commit(author: string, message: string, agentId: string | null = null): string | null {
+    return commits.commit(this, author, message, agentId);
   }
 }

@@ -13,6 +13,7 @@ import {
   runSync,
   type Steps,
   show,
+  versions,
 } from './git/operations.ts';
 import {
   type GitCommand,
@@ -90,6 +91,11 @@ export class Git {
   /** The commits that touch the paths, newest first. */
   log(paths: readonly string[], n = 50): HistoryEntry[] {
     return this.all(log(paths, n));
+  }
+
+  /** A file as it was in each of the commits; null where there is none. */
+  versions(hashes: readonly string[], path: string): (string | null)[] {
+    return this.all(versions(hashes, path));
   }
 
   /** The patch of one commit, limited to the paths. */

@@ -16,8 +16,8 @@ export type ParsedAgentMd =
 /** The header of a new file. */
 export type AgentHeaderOut = Partial<Omit<AgentHeader, 'monthly_budget_eur'>>;
 
-/** Fields to replace; null empties one. */
-export type HeaderPatch = { [Field in keyof AgentHeader]?: AgentHeader[Field] | null | false };
+/** Fields to replace; null empties one. Whoever patches a file reads the result again, which checks the values. */
+export type HeaderPatch = { [Field in keyof AgentHeader]?: unknown };
 
 /** The fields of a new file in their order, each with what a person should know when they change it. */
 const HEADER_TEMPLATE: readonly (readonly [field: keyof AgentHeaderOut, hint?: string])[] = [

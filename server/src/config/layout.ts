@@ -62,9 +62,13 @@ export function keyReadRoot(root: string, key: string): string {
   if (ownerKey(key)) return join(root, 'work');
   const round = keyRound(key);
   if (round !== null) return join(root, 'rounds', checkedId(round, 'Runden-ID'));
-  const person = checkedId(keyUser(key), 'Menschen-ID');
-  if (!isUserId(person)) throw new Error('Ungültige Menschen-ID');
-  return join(root, 'members', person);
+  return personRoot(root, keyUser(key));
+}
+
+/** A member's area. */
+export function personRoot(root: string, userId: string): string {
+  if (!isUserId(userId)) throw new Error('Ungültige Menschen-ID');
+  return join(root, 'members', checkedId(userId, 'Menschen-ID'));
 }
 
 /** The folders below which containers write. */

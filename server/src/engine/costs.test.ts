@@ -1,5 +1,8 @@
+import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/people';
 import { describe, expect, it } from 'vitest';
+import { headerFrom, patchHeader, serializeAgentMd } from '../config/agent-file.ts';
+import { writeText } from '../config/text-files.ts';
 import { testAgent, testRound } from '../db/store/testing.ts';
 import type { RunUsage } from '../runtime/adapter.ts';
 import { Engine } from './index.ts';
@@ -80,7 +83,11 @@ describe('the limit', () => {
     const notices = () => store.messages(store.norvChat(null, OWNER_ID)!.id).map(({ text }) => text);
     expect(notices()).toEqual([]);
     store.writeHeartbeat('budget:settings', '{"enabled":false}');
-    store.updateAgent(agent.id, { monthlyBudgetEur: 12.5 });
+    const file = serializeAgentMd(headerFrom(agent), agent.description);
+    writeText(
+      join(engine.config.agentFolder(agent), 'AGENT.md'),
+      patchHeader(file, { monthly_budget_eur: 12.5 }),
+    );
     const next = () => new Engine(store, engine.runtime, engine.cfg, engine.workspaceId);
     next();
     next();

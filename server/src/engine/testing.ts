@@ -2,8 +2,9 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ServerEvent, ServerEventOf, ServerEventType } from '@norv/shared/events';
-import { onTestFinished } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 import { testStore } from '../db/store/testing.ts';
+import { Git } from '../git.ts';
 import type { RuntimeAdapter } from '../runtime/adapter.ts';
 import { MockAdapter } from '../runtime/mock.ts';
 import type { EngineConfig } from './config.ts';
@@ -12,6 +13,8 @@ import { Engine } from './index.ts';
 export interface TestEngineOptions {
   runtime?: RuntimeAdapter;
   cfg?: Partial<EngineConfig>;
+  /** Versions the data folder, as the daemon does. It takes a while and hardly a test needs it. */
+  git?: boolean;
   /** Fields in place of those that the engine made: a service with a stand-in, or `computer`. */
   with?: Partial<Engine>;
 }
@@ -25,12 +28,16 @@ export interface TestEngine {
   clock: { now: Date };
 }
 
+/** Commits nothing. */
+const NO_VERSIONS = { changed: () => [], commit: () => null };
+
 /** An engine with a store in memory, the mock runtime, a data folder of its own and a clock that stands still. */
 export function testEngine(options: TestEngineOptions = {}): TestEngine {
   const dataDir = mkdtempSync(join(tmpdir(), 'norv-engine-'));
   onTestFinished(() => rmSync(dataDir, { recursive: true, force: true }));
   const store = testStore();
   const clock = { now: new Date('2026-09-23T10:00:00Z') };
+  const withoutGit = options.git ? null : vi.spyOn(Git, 'open').mockReturnValue(NO_VERSIONS as never);
   const engine = new Engine(
     store,
     options.runtime ?? new MockAdapter(0),
@@ -46,6 +53,7 @@ export function testEngine(options: TestEngineOptions = {}): TestEngine {
     store.workspaces()[0]?.id ?? '',
     () => clock.now,
   );
+  withoutGit?.mockRestore();
   Object.assign(engine, options.with);
   const events: ServerEvent[] = [];
   engine.bus.on('event', (event) => events.push(event));

@@ -101,6 +101,28 @@ export function* existsIn(hash: string, path: string): Steps<boolean> {
   }
 }
 
+/** A file as it was in each of the commits; null where there is none. */
+export function* versions(hashes: readonly string[], path: string): Steps<(string | null)[]> {
+  // One line asks for one version.
+  if (hashes.length === 0 || path.includes('\n')) return hashes.map(() => null);
+  const input = hashes.map((hash) => `${checkedHash(hash)}:${path}\n`).join('');
+  // Sizes count bytes, so each byte has to stay one character.
+  const output = yield {
+    args: ['cat-file', '--batch'],
+    input: Buffer.from(input).toString('latin1'),
+    encoding: 'latin1',
+  };
+  let from = 0;
+  return hashes.map(() => {
+    const start = output.indexOf('\n', from) + 1;
+    const [, type, size] = / (\w+) (\d+)$/.exec(output.slice(from, start - 1)) ?? [];
+    // "… missing" has no content behind it.
+    const end = start + Number(size ?? 0);
+    from = size === undefined ? end : end + 1;
+    return type === 'blob' ? Buffer.from(output.slice(start, end), 'latin1').toString() : null;
+  });
+}
+
 /** Untracked paths below a folder that the ignore rules exclude. */
 export function* ignored(path: string): Steps<string[]> {
   const what = ['--others', '--ignored', '--exclude-standard', '--directory'];

@@ -303,6 +303,12 @@ export const agents = {
     statement(this.db, 'UPDATE agents SET slug = ? WHERE id = ?').run(slug, agent);
   },
 
+  /** Frees folder names before they are given out anew. */
+  clearSlugs(this: Store, agents: readonly string[]): void {
+    const clear = statement(this.db, 'UPDATE agents SET slug = NULL WHERE id = ?');
+    for (const agent of agents) clear.run(agent);
+  },
+
   /** The agent's next runs start fresh sessions. */
   resetSessions(this: Store, agent: string): void {
     tx(this.db, () => {

@@ -55,6 +55,18 @@ export const chats = {
     return chat ? this.chat(chat) : null;
   },
 
+  /** Everybody's chats with an agent outside rounds and projects. */
+  directChats(this: Store, agent: string): Chat[] {
+    return arrayStatement<ChatRow>(
+      this.db,
+      `${SELECT_CHATS}
+       WHERE c.agent_id = ? AND c.project_id IS NULL AND c.type <> 'group' AND c.deleted IS NULL
+       ORDER BY c.created, c.rowid`,
+    )
+      .all(agent)
+      .map((row) => toChat(this, row));
+  },
+
   /** All chats with an agent, deleted ones too. */
   chatIdsForAgent(this: Store, agent: string): string[] {
     return valueStatement<string>(this.db, 'SELECT id FROM chats WHERE agent_id = ?').all(agent);

@@ -1,0 +1,100 @@
+import { existsSync, lstatSync, mkdirSync, renameSync, rmdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Configuration } from '../config.ts';
+import { shortTimeText } from '../heartbeat/berlin-time.ts';
+import { commitAll } from './commits.ts';
+import { namesIn, removeMatching } from './folders.ts';
+import { AGENTS, ARCHIVE } from './layout.ts';
+import { writeText } from './text-files.ts';
+
+/*
+ * A deleted agent leaves in two steps. Its folder goes at once: while it lies among the others, the agent counts as
+ * one that somebody brought back. Its work follows when no computer writes there any more.
+ */
+
+export function archiveFolder(config: Configuration, agent: Agent): string {
+  const archive = freePlace(config, agent.slug);
+  mkdirSync(archive, { recursive: true });
+  const folder = config.agentFolder(agent);
+  try {
+    if (existsSync(folder)) renameSync(folder, join(archive, 'agent'));
+  } catch (error) {
+    rmdirSync(archive);
+    throw error;
+  }
+  writeReadme(config, agent, archive);
+  const message = `${agent.name} gelöscht (archiviert nach archiv/${basename(archive)})`;
+  const commit = commitAll(config, 'human', message);
+  config.engine.store.audit('human', 'config.changed', null, { message, commit });
+  return archive;
+}
+
+export function archiveWork(config: Configuration, agent: Agent, archive: string): void {
+  const { root } = config;
+  move(config, config.workDir(agent.id), join(archive, 'work'));
+  for (const area of ['members', 'rounds']) {
+    for (const holder of namesIn(join(root, area))) {
+      move(config, join(root, area, holder, agent.id), join(archive, area, holder));
+    }
+  }
+  const isOwn = (name: string) => name === agent.id || name.startsWith(`${agent.id}.`);
+  for (const name of namesIn(config.outsideRoot()).filter(isOwn)) {
+    move(config, join(config.outsideRoot(), name), join(archive, 'outside', name));
+  }
+  // Nothing but the tokens of runs.
+  removeMatching(config, join(root, 'private'), isOwn);
+  writeReadme(config, agent, archive);
+}
+
+function freePlace({ root, engine }: Configuration, slug: string): string {
+  const stamp = engine.now().toISOString().slice(0, 16).replace(/[T:]/g, '-');
+  const place = join(root, ARCHIVE, `${slug}-${stamp}`);
+  if (!existsSync(place)) return place;
+  for (let number = 2; ; number++) {
+    if (!existsSync(`${place}-${number}`)) return `${place}-${number}`;
+  }
+}
+
+/** Moves a real folder. One that doesn't go stays where it is and keeps none of the others. */
+function move({ root }: Configuration, from: string, to: string): void {
+  try {
+    if (!lstatSync(from, { throwIfNoEntry: false })?.isDirectory()) return;
+    mkdirSync(dirname(to), { recursive: true });
+    renameSync(from, to);
+  } catch (error) {
+    console.warn(`[norvd] ${from.slice(root.length + 1)} nicht archiviert: ${(error as Error).message}`);
+  }
+}
+
+/** Tells what lies in an archive, and how the agent comes back. */
+function writeReadme({ root, engine }: Configuration, agent: Agent, archive: string): void {
+  const home = homedir();
+  const data = root.startsWith(`${home}/`) ? `~${root.slice(home.length)}` : root;
+  const inside: [folder: string, what: string, place: string][] = [
+    ['agent', 'AGENT.md, MEMORY.md und Skills', `${AGENTS}/${agent.slug}`],
+    ['work', 'Chat-Ordner, Aufträge und Anhänge', `work/${agent.id}`],
+    ['members', 'seine Arbeit für Mitglieder, ein Ordner je Mensch', `members/<Mensch>/${agent.id}`],
+    ['rounds', 'seine Arbeit in Runden, ein Ordner je Runde', `rounds/<Runde>/${agent.id}`],
+    ['outside', 'Läufe, die von außen kamen', 'outside'],
+  ];
+  const found = inside.filter(([folder]) => existsSync(join(archive, folder)));
+  const work = found.filter(([folder]) => folder !== 'agent');
+  const back = work.map(([folder, , place]) => `- \`${folder}/\` nach \`${data}/${place}\``).join('\n');
+  writeText(
+    join(archive, 'README.md'),
+    `# ${agent.name}, archiviert am ${shortTimeText(engine.now())}
+
+${agent.role}
+
+Hier liegt:
+
+${found.map(([folder, what]) => `- \`${folder}/\`: ${what}`).join('\n')}
+
+## Zurückholen
+
+Verschieb den Ordner \`agent/\` nach \`${data}/${AGENTS}/${agent.slug}\`. Norvd nimmt den Agenten beim nächsten Abgleich wieder auf, mit Chatverlauf, Aufträgen und Kosten.
+${back && `\nWenn du magst, gehören auch die Arbeitsordner wieder an ihren Platz:\n\n${back}\n`}`,
+  );
+}

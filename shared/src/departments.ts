@@ -32,7 +32,7 @@ export interface ProjectRef {
 export interface ChatRef {
   type: string;
   agentId: string | null;
-  projectId: string | null;
+  projectId?: string | null;
   group?: { leadId: string | null } | null;
 }
 

@@ -72,6 +72,13 @@ export function field(body: unknown, name: string): unknown {
   return Object.hasOwn(fields(body), name) ? fields(body)[name] : undefined;
 }
 
+/** Those of the named fields that are there, as they were sent: null and a missing field can mean two things. */
+export function picked<Name extends string>(body: unknown, ...names: Name[]): Partial<Record<Name, unknown>> {
+  const given = fields(body);
+  const there = names.filter((name) => Object.hasOwn(given, name)).map((name) => [name, given[name]]);
+  return Object.fromEntries(there);
+}
+
 /** All fields of the body; none when it is null, a list or a bare value. */
 export function fields(body: unknown): Record<string, unknown> {
   return isRecord(body) ? body : {};

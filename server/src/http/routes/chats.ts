@@ -1,7 +1,7 @@
 import type { Message } from '@norv/shared/records/message';
 import type { Engine } from '../../engine/index.ts';
 import { roundOwnerOnly } from '../access.ts';
-import { field, isTrue, text } from '../body.ts';
+import { field, isTrue, picked, text } from '../body.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
@@ -10,6 +10,8 @@ const PAGE_MAX = 500;
 
 /** What a person may do in a paused round; everything else goes on with it. */
 const RESUME_ACTIONS = ['lead', 'stop'] as const;
+
+const ROUND_FIELDS = ['title', 'leadId', 'mode', 'goal', 'deadline'] as const;
 
 /** Chats, rounds, and the direct messages of two people. */
 export function register(route: Route, engine: Engine): void {
@@ -21,19 +23,7 @@ export function register(route: Route, engine: Engine): void {
   });
 
   route('POST', '/api/groups', ({ body, user }) =>
-    groups.create(
-      {
-        title: field(body, 'title'),
-        memberIds: field(body, 'memberIds'),
-        leadId: field(body, 'leadId'),
-        peopleIds: field(body, 'peopleIds'),
-        projectId: field(body, 'projectId'),
-        mode: field(body, 'mode'),
-        goal: field(body, 'goal'),
-        deadline: field(body, 'deadline'),
-      },
-      user,
-    ),
+    groups.create(picked(body, ...ROUND_FIELDS, 'memberIds', 'peopleIds', 'projectId'), user),
   );
 
   route('POST', '/api/dms', ({ body, user }) => groups.openDm(user, field(body, 'userId')));
@@ -42,14 +32,7 @@ export function register(route: Route, engine: Engine): void {
 
   route('PATCH', '/api/groups/:id', ({ params, body, user }) => {
     roundOwnerOnly(engine, params.id, user);
-    return groups.update(params.id, {
-      title: field(body, 'title'),
-      leadId: field(body, 'leadId'),
-      limits: field(body, 'limits'),
-      mode: field(body, 'mode'),
-      goal: field(body, 'goal'),
-      deadline: field(body, 'deadline'),
-    });
+    return groups.update(params.id, picked(body, ...ROUND_FIELDS, 'limits'));
   });
 
   route('POST', '/api/groups/:id/members', ({ params, body, user }) => {

@@ -1,13 +1,24 @@
 import { API_VERSION, VERSION } from '@norv/shared/version';
 import type { Engine } from '../../engine/index.ts';
-import { mode, visibility } from '../../mode.ts';
-import type { HttpContext } from '../context.ts';
+import { isServer, mode, visibility } from '../../mode.ts';
+import {
+  FRESH_DEVICE_MS,
+  hasUserData,
+  IMPORT_MAX_BYTES,
+  usageCounts,
+} from '../../neighbours/installation.ts';
+import { field, picked } from '../body.ts';
+import type { Access, HttpContext } from '../context.ts';
+import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
+import { snapshot } from '../snapshot.ts';
 
-export function register(route: Route, _engine: Engine, { options }: HttpContext): void {
+export function register(route: Route, engine: Engine, http: HttpContext): void {
+  const { departments } = engine;
+
   // Scripts, services and tests wait for this one: it asks nobody who could let it wait.
   route('GET', '/api/health', () => {
-    const { name, ready, hint } = options.runtimeStatus();
+    const { name, ready, hint } = http.options.runtimeStatus();
     return { ok: true, version: VERSION, runtime: { name, ready, hint } };
   });
 
@@ -17,4 +28,46 @@ export function register(route: Route, _engine: Engine, { options }: HttpContext
     mode: mode(),
     visibility: visibility(),
   }));
+
+  route('GET', '/api/state', ({ req, user }) =>
+    snapshot(http, user, { compact: queryOf(req).get('compact') === '1' }),
+  );
+
+  route('GET', '/api/update', () => http.installation.updateInfo(engine.cfg.dataDir));
+
+  route('GET', '/api/data/summary', ({ req }) => dataSummary(http, http.accessOf(req)));
+
+  route('GET', '/api/departments', () => departments.all());
+
+  route('POST', '/api/departments', ({ body }) =>
+    departments.create(picked(body, 'name', 'symbol', 'parentId')),
+  );
+
+  route('POST', '/api/departments/order', ({ body }) => departments.reorder(field(body, 'ids')));
+
+  route('PATCH', '/api/departments/:id', ({ params, body }) =>
+    departments.update(params.id, picked(body, 'name', 'symbol', 'parentId', 'leadId')),
+  );
+
+  route('DELETE', '/api/departments/:id', ({ params }) => departments.remove(params.id));
+}
+
+/** What is here, and whether this caller could move data of another norvd to it. */
+function dataSummary({ engine, installation }: HttpContext, access: Access | null) {
+  const { dataDir } = engine.cfg;
+  const counts = usageCounts(engine.store.db);
+  return {
+    version: VERSION,
+    mode: mode(),
+    visibility: visibility(),
+    counts,
+    empty: !hasUserData(counts),
+    masterKeyFromEnv: Boolean(process.env.NORV_SECRETS_MASTER_KEY?.trim()),
+    maxBytes: IMPORT_MAX_BYTES,
+    freshDevice:
+      access?.kind === 'device' && engine.devices.freshlyPairedAsFirst(access.device.id, FRESH_DEVICE_MS),
+    importAvailable: isServer(),
+    pending: installation.importPending(dataDir),
+    lastImport: installation.lastImport(dataDir),
+  };
 }

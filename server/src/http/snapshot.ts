@@ -1,0 +1,104 @@
+import { chatDepartmentId } from '@norv/shared/departments';
+import { isOwner, OWNER_ID } from '@norv/shared/people';
+import type { Chat } from '@norv/shared/records/chat';
+import type { ComputerOverview } from '@norv/shared/records/computer';
+import type { AppState, RuntimeStatus } from '@norv/shared/records/state';
+import type { Task, TaskStatus } from '@norv/shared/records/task';
+import { costsFor, readBudgetSettings } from '../budget-settings.ts';
+import type { Engine } from '../engine/index.ts';
+import { tokenSet } from '../engine/place/login.ts';
+import { readCeoReads } from '../neighbours/ceo.ts';
+import { memorySplitPending } from '../neighbours/memory.ts';
+import { readUserProfile } from '../owner-profile.ts';
+import { usersList } from './access.ts';
+import type { HttpContext } from './context.ts';
+
+/** What a phone gets besides the tasks that are still under way. */
+const COMPACT_TASKS = 30;
+
+const ACTIVE: ReadonlySet<TaskStatus> = new Set<TaskStatus>([
+  'new',
+  'running',
+  'waiting',
+  'paused',
+  'blocked',
+]);
+
+/**
+ * All that a client needs to begin, as this person sees it. Nothing waits in here: part of it comes from memory and
+ * part from the database, and the events that follow build on both as they were at one moment.
+ */
+export function snapshot(
+  { engine, options }: Pick<HttpContext, 'engine' | 'options'>,
+  user: string,
+  { compact = false } = {},
+): AppState {
+  const { store } = engine;
+  const agents = store.agentsFor(user).map((agent) => store.agentFor(agent, user));
+  const projects = store.projects();
+  const tasks = store.tasks(user).map((task) => engine.tasks.withLiveCost(task));
+  return {
+    workspaces: store.workspaces(),
+    projects,
+    agents,
+    chats: store
+      .chats(user)
+      .map((chat): Chat => ({ ...chat, departmentId: chatDepartmentId(chat, agents, projects) })),
+    departments: engine.departments.all(),
+    ceoReads: readCeoReads(store, user),
+    budgets: readBudgetSettings(store),
+    owner: readUserProfile(store, user),
+    me: { userId: user, role: isOwner(user) ? 'owner' : 'member' },
+    ...(isOwner(user) && forOwner(engine)),
+    tasks: compact ? compactTasks(tasks) : tasks,
+    costs: costsFor(store, user),
+    computer: computersOf(engine, user),
+    runtime: runtimeNow(engine, options.runtimeStatus()),
+    speech: engine.speech.status(),
+  };
+}
+
+/** How the agents' runtime stands: what its check at the start found, and where and with what it runs now. */
+export function runtimeNow(
+  engine: Pick<Engine, 'claudeLocation' | 'claudeLoginMissing' | 'vault'>,
+  { name, ready, hint }: RuntimeStatus,
+): RuntimeStatus {
+  const { location, reason } = engine.claudeLocation();
+  return {
+    name,
+    ready,
+    hint,
+    location,
+    locationHint: reason,
+    tokenSet: tokenSet(engine),
+    claudeLoginMissing: engine.claudeLoginMissing(),
+  };
+}
+
+/** The list in its order, without finished tasks that are long over. */
+export function compactTasks(tasks: readonly Task[]): Task[] {
+  const newest = new Set(
+    [...tasks]
+      .sort((a, b) => (a.updated < b.updated ? 1 : a.updated > b.updated ? -1 : 0))
+      .slice(0, COMPACT_TASKS),
+  );
+  return tasks.filter((task) => ACTIVE.has(task.status) || newest.has(task));
+}
+
+function forOwner(engine: Engine): Partial<AppState> {
+  const macDownloads = engine.macDownloadsNow();
+  const macFolders = engine.macFoldersNow();
+  return {
+    ...(macDownloads.available && { macDownloads }),
+    ...(macFolders.length > 0 && { macFolders }),
+    ...(memorySplitPending(engine) && { memorySplit: 'pending' }),
+    users: usersList(engine),
+  };
+}
+
+/** Other people's screens don't exist for this person. */
+function computersOf({ computer }: Pick<Engine, 'computer'>, user: string): ComputerOverview {
+  if (!computer) return { available: false, hint: 'Computer abgeschaltet (NORV_COMPUTER=off)', list: [] };
+  const { available, hint, list } = computer.status();
+  return { available, hint, list: list.filter(({ userId }) => (userId ?? OWNER_ID) === user) };
+}

@@ -1,5 +1,12 @@
 import type { Engine } from '../../engine/index.ts';
-import type { HttpContext } from '../context.ts';
 import type { Route } from '../router.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+/** What agents lay before people, and what people decide. */
+export function register(route: Route, engine: Engine): void {
+  const { store } = engine;
+
+  // In a round not every card waits for everybody.
+  route('GET', '/api/needs-you', ({ user }) =>
+    store.openCards(user).filter((message) => store.addressees(message).includes(user)),
+  );
+}

@@ -37,10 +37,11 @@ import { noVoices } from '../neighbours/voices.ts';
 import { noWebLogins } from '../neighbours/web-logins.ts';
 import { NORV_ONLY, Redactor } from '../redact.ts';
 import { Vault } from '../vault.ts';
+import { moveMemberWork } from '../work-migration.ts';
 import { migrateBudgets } from './costs.ts';
 import { HostFolders } from './host-folders.ts';
 import type { Engine } from './index.ts';
-import { moveMemberWork, noApprovalRules, noCeoTrust, noExternalBudget, noSettings } from './pending.ts';
+import { noApprovalRules, noCeoTrust, noExternalBudget, noSettings } from './pending.ts';
 import { hostLoginEnv } from './place/login.ts';
 
 /**

@@ -105,6 +105,3 @@ export const noExternalBudget = (remaining: () => number): ExternalBudget => ({
   forget: () => {},
   changed: () => {},
 });
-
-/** Brings files that lay in the owner's work folder into those of members and rounds. */
-export const moveMemberWork = (_engine: object): void => {};

@@ -113,7 +113,8 @@ function lanAddresses(): string[] {
     .map(({ address }) => address);
 }
 
-function localPort(request: IncomingMessage): number {
+/** The port on which the request arrived. */
+export function localPort(request: IncomingMessage): number {
   return request.socket.localPort ?? DEFAULT_PORT;
 }
 

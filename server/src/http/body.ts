@@ -94,6 +94,11 @@ export function textOrNull(body: unknown, name: string): string | null {
   return typeof value === 'string' ? value : null;
 }
 
+/** Any value as text. */
+export function asText(value: unknown): string {
+  return typeof value === 'string' ? value : JSON.stringify(value);
+}
+
 /** Whether the field is exactly true. */
 export function isTrue(body: unknown, name: string): boolean {
   return field(body, name) === true;

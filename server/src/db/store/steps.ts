@@ -6,6 +6,7 @@ import { statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 import { stepRefId } from './messages.ts';
+import { CHAT_SEES, chatSeesParams } from './people.ts';
 
 /** The title of a picture that a question's card shows: it outlives the others. */
 export const QUESTION_SCREEN = 'Rückfrage';
@@ -85,6 +86,18 @@ export const steps = {
        WHERE ${column} = ? ORDER BY time DESC, rowid DESC LIMIT ?`,
     )
       .all(value, limit)
+      .reverse();
+  },
+
+  /** Those of an agent that a person may see. */
+  agentScreens(this: Store, agent: string, person: string, limit = 60): Screen[] {
+    return statement<Screen>(
+      this.db,
+      `SELECT s.id, s.task_id AS taskId, s.agent_id AS agentId, s.title, s.time
+       FROM screens s LEFT JOIN tasks t ON t.id = s.task_id
+       WHERE s.agent_id = ? AND ${CHAT_SEES('t')} ORDER BY s.time DESC, s.rowid DESC LIMIT ?`,
+    )
+      .all(agent, ...chatSeesParams(person), limit)
       .reverse();
   },
 

@@ -1,5 +1,37 @@
 import type { Engine } from '../../engine/index.ts';
-import type { HttpContext } from '../context.ts';
+import { HttpError } from '../../http-error.ts';
+import { ownerOnly } from '../access.ts';
+import { errorText } from '../answers.ts';
+import { fields, text } from '../body.ts';
 import type { Route } from '../router.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+/** Agents themselves; what belongs to one of them is with its own domain. */
+export function register(route: Route, engine: Engine): void {
+  const { store } = engine;
+
+  route('POST', '/api/agents', ({ body, user }) => {
+    const [name, role] = [text(body, 'name'), text(body, 'role')];
+    if (!name || !role) throw new HttpError(400, 'name und role sind Pflicht');
+    return engine.createAgent({ ...fields(body), name, role }, user);
+  });
+
+  route('GET', '/api/agents/:id', ({ params, user }) => {
+    const agent = store.agent(params.id);
+    if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
+    return store.agentFor(agent, user);
+  });
+
+  route('DELETE', '/api/agents/:id', ({ params, user }) => {
+    ownerOnly(user);
+    return engine.archiveAgent(params.id);
+  });
+
+  route('PATCH', '/api/agents/:id', ({ params, body, user }) => {
+    try {
+      return store.agentFor(engine.updateAgent(params.id, fields(body), user), user);
+    } catch (error) {
+      // The agent's file refuses values with errors of its own.
+      throw error instanceof HttpError ? error : new HttpError(400, errorText(error));
+    }
+  });
+}

@@ -1,5 +1,43 @@
 import type { Engine } from '../../engine/index.ts';
-import type { HttpContext } from '../context.ts';
+import { HttpError } from '../../http-error.ts';
+import { missionView } from '../../neighbours/missions.ts';
+import { asText, list } from '../body.ts';
+import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+/** What agents promised and when they look in, the files of all, and the missions. */
+export function register(route: Route, engine: Engine): void {
+  const { store, files, missions } = engine;
+
+  route('POST', '/api/commitments/:id/cancel', ({ params }) => engine.cancelCommitment(params.id));
+
+  route('GET', '/api/agents/:id/heartbeat', ({ params, user }) => {
+    const agent = store.agent(params.id);
+    if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
+    const open = store.commitments({ agentId: agent.id, status: 'open' });
+    return {
+      ...engine.heartbeat.info(agent),
+      commitments: open.filter(({ chatId }) => store.canSee(chatId, user)),
+    };
+  });
+
+  route('GET', '/api/files', ({ req, user }) => files.list(queryOf(req).get('path') ?? '', user));
+
+  route('POST', '/api/files/delete', ({ body, user }) => {
+    const paths = list(body, 'paths');
+    if (!paths?.length) throw new HttpError(400, 'paths fehlt');
+    return files.delete(paths.map(asText), user);
+  });
+
+  route('GET', '/api/missions', ({ user }) => missions.list(user));
+
+  route('GET', '/api/missions/:id', ({ params }) => {
+    const mission = missions.mission(params.id);
+    if (!mission) throw new HttpError(404, 'Vorhaben nicht gefunden');
+    return missionView(mission);
+  });
+
+  route('POST', '/api/missions/:id/stop', ({ params, user }) =>
+    missionView(missions.stopMission(params.id, user)),
+  );
+}

@@ -1,5 +1,142 @@
+import { isOwner } from '@norv/shared/people';
+import type { Device } from '@norv/shared/records/devices';
+import { HELPER_CONTROLS } from '../../computer-use-device.ts';
 import type { Engine } from '../../engine/index.ts';
-import type { HttpContext } from '../context.ts';
+import { eventFor } from '../../events/filter.ts';
+import { HttpError } from '../../http-error.ts';
+import { mode } from '../../mode.ts';
+import { computerUseStatus, installedApps } from '../../neighbours/computer-use.ts';
+import { ownDevice } from '../access.ts';
+import { asText, field, fields, isTrue, picked, text } from '../body.ts';
+import type { Access, HttpContext } from '../context.ts';
+import { buildInvitation, NOSTR_OFF } from '../invitation.ts';
+import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+const NO_HELPER = 'Gerade ist kein Rechner mit laufendem Norvd-Helfer verbunden.';
+
+/** Paired devices, connected computers, and how they reach the daemon. */
+export function register(route: Route, engine: Engine, http: HttpContext): void {
+  const { devices, store } = engine;
+
+  route('GET', '/api/devices', ({ req, user }) => {
+    const access = http.accessOf(req);
+    return devices.list(isOwner(user) ? null : user).map((device) => withThis(device, access));
+  });
+
+  route('GET', '/api/devices/me', ({ req }) => {
+    const access = http.accessOf(req);
+    if (access?.kind !== 'device') return { access: 'local', device: null, route: 'direct' };
+    return { access: 'device', device: withThis(access.device, access), route: access.route };
+  });
+
+  route('PUT', '/api/devices/me', ({ req, body }) => {
+    const { pushToken, pubkey, push } = picked(body, 'pushToken', 'pubkey', 'push');
+    return devices.update(askingDevice(http.accessOf(req)).id, {
+      ...(pushToken !== undefined && { pushToken: textUnlessNull(pushToken) }),
+      ...(pubkey !== undefined && { pubkey: textUnlessNull(pubkey) }),
+      ...(isObject(push) && { push }),
+    });
+  });
+
+  route('POST', '/api/devices/me/push-test', ({ req }) =>
+    pushTest(engine, askingDevice(http.accessOf(req)).id),
+  );
+
+  route('POST', '/api/devices/:id/push-test', ({ params, user }) =>
+    pushTest(engine, ownDevice(engine, params.id, user).id),
+  );
+
+  route(
+    'GET',
+    '/api/nodes',
+    ({ user }) => engine.computer?.nodeListFor((deviceId) => engine.ownsDevice(deviceId, user)) ?? [],
+  );
+
+  route('GET', '/api/computer-use/status', ({ user }) => computerUseStatus(engine.computerUseDevice(user)));
+
+  route('POST', '/api/computer-use/control', async ({ body, user }) => {
+    const action = HELPER_CONTROLS.find((control) => control === field(body, 'action'));
+    if (!action) throw new HttpError(400, 'action: pause, resume, stop oder permissions');
+    const device = engine.computerUseDevice(user);
+    if (!device || !(await device.helperControl(action))) throw new HttpError(409, NO_HELPER);
+    store.audit('human', `computer_use.${action}`, null, { device: device.hello.name });
+    return { ok: true };
+  });
+
+  route('GET', '/api/computer-use/apps', ({ user }) =>
+    installedApps(engine.computerUseDevice(user), mode() === 'local' && isOwner(user)),
+  );
+
+  route('GET', '/api/push', () => ({ active: Boolean(engine.push), last: engine.push?.last() ?? null }));
+
+  route('POST', '/api/devices/pairing-code', ({ req, body, user }) =>
+    buildInvitation(http, req, body, devices.generatePairingCode(user)),
+  );
+
+  route('POST', '/api/devices/invitation-for', ({ req, body, user }) => {
+    const access = http.accessOf(req);
+    if (access?.kind !== 'device') throw new HttpError(403, 'Nur von einem gekoppelten Gerät');
+    const { name } = access.device;
+    const invitation = devices.invitationFor(text(body, 'pubkey'), name, text(body, 'name'), user);
+    return buildInvitation(http, req, null, invitation);
+  });
+
+  route('GET', '/api/devices/requests', ({ user }) => devices.openRequests(user));
+
+  route('POST', '/api/devices/requests/:id', ({ params, req, body, user }) => {
+    const access = http.accessOf(req);
+    const from = access?.kind === 'device' ? access.device.name : 'local';
+    return devices.decideRequest(params.id, isTrue(body, 'approve'), from, user);
+  });
+
+  route('PATCH', '/api/devices/:id', ({ params, body, user }) => {
+    const device = ownDevice(engine, params.id, user);
+    const push = field(body, 'push');
+    const changed = isObject(push) ? devices.update(device.id, { push }) : device;
+    if (isObject(push) && !Object.hasOwn(fields(body), 'name')) return changed;
+    return devices.rename(device.id, text(body, 'name'));
+  });
+
+  route('DELETE', '/api/devices/:id', ({ params, user }) =>
+    devices.revoked(ownDevice(engine, params.id, user).id),
+  );
+
+  // For clients without a socket.
+  route('GET', '/api/events', ({ req, user }) => {
+    const query = queryOf(req);
+    const { boot, current: seq } = engine.events;
+    const missed = engine.events.since(Number(query.get('since')), query.get('boot'));
+    const events = (missed ?? []).flatMap((numbered) => {
+      const event = eventFor(store, numbered.event, user);
+      return event ? { seq: numbered.seq, event } : [];
+    });
+    return { boot, seq, reload: missed === null, events };
+  });
+
+  route('GET', '/api/nostr', () => engine.nostr?.status() ?? NOSTR_OFF);
+}
+
+function withThis(device: Device, access: Access | null): Device {
+  return access?.kind === 'device' && access.device.id === device.id
+    ? { ...device, thisDevice: true }
+    : device;
+}
+
+function askingDevice(access: Access | null): Device {
+  if (access?.kind !== 'device') throw new HttpError(400, 'Nur für gekoppelte Geräte');
+  return access.device;
+}
+
+function pushTest({ push }: Engine, deviceId: string) {
+  if (!push) throw new HttpError(409, 'Push ist in Norvd abgeschaltet (NORV_PUSH=off).');
+  return push.test(deviceId);
+}
+
+function textUnlessNull(value: unknown): string | null {
+  return value === null ? null : asText(value);
+}
+
+function isObject(value: unknown): value is object {
+  return typeof value === 'object' && value !== null;
+}

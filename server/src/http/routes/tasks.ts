@@ -1,5 +1,47 @@
+import { cut } from '@norv/shared/text';
 import type { Engine } from '../../engine/index.ts';
-import type { HttpContext } from '../context.ts';
+import { HttpError } from '../../http-error.ts';
+import { text } from '../body.ts';
 import type { Route } from '../router.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+const TITLE_MAX = 120;
+const NO_TASK = 'Auftrag nicht gefunden';
+
+/** Background work, and what agents saw while they did it. */
+export function register(route: Route, engine: Engine): void {
+  const { store, tasks } = engine;
+
+  route('GET', '/api/tasks', ({ user }) => store.tasks(user).map((task) => tasks.withLiveCost(task)));
+
+  route('GET', '/api/tasks/:id', ({ params }) => {
+    const task = store.task(params.id);
+    if (!task) throw new HttpError(404, NO_TASK);
+    return {
+      task: tasks.withLiveCost(task),
+      messages: store.messagesForTask(task.id),
+      steps: store.steps(task.id),
+    };
+  });
+
+  route('POST', '/api/tasks/:id/message', ({ params, body, user }) =>
+    tasks.message(params.id, text(body, 'text'), user),
+  );
+
+  route('POST', '/api/tasks/:id/resume', ({ params }) => tasks.resume(params.id));
+
+  route('POST', '/api/tasks/:id/pause', ({ params }) => tasks.pause(params.id));
+
+  route('POST', '/api/tasks/:id/cancel', ({ params }) => tasks.cancel(params.id));
+
+  route('PATCH', '/api/tasks/:id', ({ params, body }) => {
+    const title = cut(text(body, 'title').trim(), TITLE_MAX);
+    const task = store.updateTask(params.id, title ? { title } : {});
+    if (!task) throw new HttpError(404, NO_TASK);
+    tasks.emitTask(task.id);
+    return tasks.withLiveCost(task);
+  });
+
+  route('GET', '/api/tasks/:id/screens', ({ params }) => store.screens({ taskId: params.id }));
+
+  route('GET', '/api/agents/:id/screens', ({ params, user }) => store.agentScreens(params.id, user));
+}

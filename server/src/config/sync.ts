@@ -36,25 +36,23 @@ export function sync(config: Configuration, commitAs: string | null): { changed:
   if (engine.departments.load()) projects?.sync({ commitAs: null });
 
   const before = new Map(store.agents().map((agent) => [agent.id, agent]));
+  const written = new Set<string>();
   store.transaction(() => {
     const claims = claim(config.folders.read(), before);
-    const freed = freeSlugs(config, claims, before);
+    freeSlugs(config, claims, before, written);
     const seen = new Set<string | null>();
     for (const folder of claims) {
       seen.add(folder.id);
       try {
-        take(config, folder, before, freed);
+        take(config, folder, before, written);
       } catch (error) {
         // One folder must not keep all others from being changed.
         console.error(`[norvd] agents/${folder.slug} übersprungen:`, error);
       }
     }
-    for (const id of before.keys()) if (!seen.has(id)) markMissing(config, id);
+    for (const id of before.keys()) if (!seen.has(id)) markMissing(config, id, written);
   });
-  const changed = store
-    .agents()
-    .filter((agent) => !isDeepStrictEqual(before.get(agent.id), agent))
-    .map(({ id }) => id);
+  const changed = [...written].filter((id) => !isDeepStrictEqual(before.get(id), store.agent(id)));
   for (const id of changed) announce(config, id);
   if (commitAs !== null) commitOutside(config, commitAs);
   return { changed };
@@ -123,14 +121,15 @@ function freeSlugs(
   { engine }: Configuration,
   claims: readonly Claim[],
   active: ReadonlyMap<string, Agent>,
-): ReadonlySet<string> {
+  written: Set<string>,
+): void {
   const folders = new Map(claims.flatMap(({ id, slug }) => (id ? [[id, slug]] : [])));
   const holders = new Map(claims.map(({ id, slug }) => [slug, id]));
   const freed = [...active.values()]
     .filter(({ id, slug }) => (folders.get(id) ?? slug) !== slug || (holders.get(slug) ?? id) !== id)
     .map(({ id }) => id);
   engine.store.clearSlugs(freed);
-  return new Set(freed);
+  for (const id of freed) written.add(id);
 }
 
 /** Writes one folder into the index. */
@@ -138,26 +137,30 @@ function take(
   config: Configuration,
   { id, slug, file }: Claim,
   active: ReadonlyMap<string, Agent>,
-  freed: ReadonlySet<string>,
+  written: Set<string>,
 ): void {
   const { store } = config.engine;
   const fault = file.ok ? reservedName(slug, file.header.name, id) : `${place(slug)} — ${file.error}`;
   const agent = id ? (active.get(id) ?? restore(config, id, slug)) : null;
   if (!agent) {
-    if (file.ok) create(config, id ?? newId('agt'), slug, file, fault);
+    if (file.ok) written.add(create(config, id ?? newId('agt'), slug, file, fault));
     else console.warn(`[norvd] ${place(slug)}: ${file.error}`);
     return;
   }
 
   if (file.ok && !file.header.id) writeId(config, slug, file.raw, agent.id);
-  const isMoved = freed.has(agent.id) || agent.slug !== slug;
+  const isMoved = written.has(agent.id) || agent.slug !== slug;
+  const isBack = !active.has(agent.id);
   if (file.ok && !fault) {
     const values = configFrom(config, slug, file.header, file.body, agent);
-    if (isMoved || agent.configError || differs(agent, values)) store.setAgentConfig(agent.id, values);
-    return;
+    if (!isMoved && !isBack && !agent.configError && !differs(agent, values)) return;
+    store.setAgentConfig(agent.id, values);
+  } else {
+    if (!isMoved && !isBack && agent.configError === fault) return;
+    store.setSlug(agent.id, slug);
+    store.setConfigError(agent.id, fault);
   }
-  if (isMoved) store.setSlug(agent.id, slug);
-  if (agent.configError !== fault) store.setConfigError(agent.id, fault);
+  written.add(agent.id);
 }
 
 function differs(agent: Agent, { limitedUntil: _, ...values }: AgentConfig): boolean {
@@ -181,7 +184,7 @@ function create(
   slug: string,
   { header, body, raw }: ParsedAgentMd & { ok: true },
   fault: string | null,
-): void {
+): string {
   const { store, workspaceId } = config.engine;
   // Before the row: should this fail, the next time begins anew.
   if (!header.id) writeId(config, slug, raw, id);
@@ -210,17 +213,19 @@ function create(
   } else {
     store.setAgentConfig(id, configFrom(config, slug, header, body, agent));
   }
+  return id;
 }
 
 function writeId(config: Configuration, slug: string, raw: string, id: string): void {
   writeText(join(config.agentFolder({ slug }), 'AGENT.md'), patchHeader(raw, { id }));
 }
 
-function markMissing({ engine }: Configuration, agentId: string): void {
+function markMissing({ engine }: Configuration, agentId: string, written: Set<string>): void {
   const agent = engine.store.agent(agentId);
-  if (!agent) return;
-  const error = `Ordner agents/${agent.slug}/ oder AGENT.md fehlt`;
-  if (agent.configError !== error) engine.store.setConfigError(agentId, error);
+  const error = `Ordner agents/${agent?.slug}/ oder AGENT.md fehlt`;
+  if (agent?.configError === error) return;
+  engine.store.setConfigError(agentId, error);
+  written.add(agentId);
 }
 
 function reservedName(slug: string, name: string, id: string | null): string | null {

@@ -660,11 +660,11 @@ export class Engine extends Services {
 
   /** The values come as they were sent, here and in the next two. */
   createAgent(values: NewAgent, userId?: string): AgentWithChat {
-    return notBuilt('createAgent', values, userId);
+    return agents.createAgent(this, values, userId);
   }
 
   updateAgent(agentId: string, patch: Record<string, unknown>, userId?: string): Agent {
-    return notBuilt('updateAgent', agentId, patch, userId);
+    return agents.updateAgent(this, agentId, patch, userId);
   }
 
   setAgentPrivacy(
@@ -672,7 +672,7 @@ export class Engine extends Services {
     change: { visibility?: unknown; incognito?: unknown },
     userId: string,
   ): void {
-    notBuilt('setAgentPrivacy', agentId, change, userId);
+    agents.setAgentPrivacy(this, agentId, change, userId);
   }
 
   /** What the agent may do on this person's own computer. */
@@ -744,7 +744,7 @@ export class Engine extends Services {
   }
 
   archiveProject(projectId: string): { ok: true; archive: string; projectIds: string[] } {
-    return notBuilt('archiveProject', projectId);
+    return projectChats.archiveProject(this, projectId);
   }
 
   /** Finds a name for a chat. Never fails. */

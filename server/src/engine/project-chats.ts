@@ -57,6 +57,21 @@ export function startProject(
   return { chat: engine.store.chat(chat.id) ?? chat, message };
 }
 
+/** With all below it. Its chats stay, and go on without the project. */
+export function archiveProject(
+  engine: ProjectEngine & Pick<Engine, 'mirror'>,
+  projectId: string,
+): ReturnType<Engine['archiveProject']> {
+  const { store, projects, mirror } = engine;
+  const deviceId = store.project(projectId)?.deviceId;
+  const archived = projects.archive(projectId);
+  if (deviceId) mirror.refreshWatch(deviceId);
+  for (const chat of store.chatsInProject(archived.projectIds, null)) {
+    engine.emit({ type: 'chat.updated', chat });
+  }
+  return archived;
+}
+
 /** The CEO stands above projects and is never in charge of one for lack of others. */
 function onlyAgent({ store }: ProjectEngine, userId: string): string | null {
   const [agent, ...others] = store.agentsFor(userId).filter(({ id }) => !isCeo(id));

@@ -19,6 +19,12 @@ export function grantOf(stored: string): { person: string | null; key: string } 
   return person === undefined || key === undefined ? { person: null, key: stored } : { person, key };
 }
 
+/** Whether a stored permission is the person's to see and take back: their own, or one for everybody. */
+export function ownGrant(stored: string, person: string): boolean {
+  const { person: whose, key } = grantOf(stored);
+  return whose === null ? isOwner(person) || !perUserGrant(key) : whose === person;
+}
+
 /** A `LIKE` pattern, with the backslash as escape character, for all remembered grants of one member. */
 export function memberGrantsLike(person: string): string {
   return `@${person.replace(/[\\%_]/g, '\\$&')}|%`;

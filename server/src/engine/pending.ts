@@ -5,9 +5,11 @@
  */
 
 import { HARD_EFFECTS } from '@norv/shared/effects';
+import type { CeoApprovalsState } from '@norv/shared/records/approval';
 import type { Message } from '@norv/shared/records/message';
 import type { ApprovalRule } from '@norv/shared/records/rules';
 import type { Classification } from '../approval/record.ts';
+import { HttpError } from '../http-error.ts';
 import type { McpToolDef } from '../mcp/tool.ts';
 import { missing, notFound } from '../neighbours/missing.ts';
 
@@ -27,6 +29,8 @@ export interface ApprovalRules {
   list(userId: string): ApprovalRule[];
   /** The values come as they were sent. */
   create(userId: string, values: Record<string, unknown>): ApprovalRule;
+  update(userId: string, ruleId: string, patch: { action?: unknown; note?: unknown }): ApprovalRule;
+  remove(userId: string, ruleId: string): void;
   /** Which of the person's rules hold for a call. */
   verdict(
     userId: string,
@@ -56,6 +60,8 @@ export interface ActionTargets {
 export const noApprovalRules = (): ApprovalRules => ({
   list: () => [],
   create: () => missing('Regeln'),
+  update: () => notFound('Regel nicht gefunden'),
+  remove: () => notFound('Regel nicht gefunden'),
   verdict: () => ({ ask: null, trust: null, targets: { kind: 'none', targets: [], unreadable: false } }),
 });
 
@@ -72,6 +78,21 @@ export function trustLabel({ rules }: NonNullable<RuleVerdict['trust']>): string
 
 /** Whether anybody can have an address or a page under a domain. As long as nothing is known of it: yes. */
 export const isBroadDomain = (_domain: string): boolean => true;
+
+/** What the CEO decides for a person. */
+export const readCeoApprovals = (_store: object, _userId: string): CeoApprovalsState => ({
+  effects: [],
+  grants: [],
+});
+
+/** Says in a few sentences why the agent asks, and writes it on the card. */
+export const explainApproval = async (
+  _engine: object,
+  _messageId: string,
+  _userId: string,
+): Promise<Message> => {
+  throw new HttpError(503, 'Gerade kann niemand erklären.');
+};
 
 /** Offers a person to let the CEO decide what they always approve. */
 export interface CeoTrust {

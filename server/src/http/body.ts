@@ -89,6 +89,16 @@ export function text(body: unknown, name: string): string {
   return textOrNull(body, name) ?? '';
 }
 
+/** A text, undefined when it is missing. */
+export function optionalText(body: unknown, name: string): string | undefined {
+  return textOrNull(body, name) ?? undefined;
+}
+
+/** A text or null as it was sent, undefined when it is missing: null takes something away. */
+export function nullableText(body: unknown, name: string): string | null | undefined {
+  return field(body, name) === null ? null : optionalText(body, name);
+}
+
 export function textOrNull(body: unknown, name: string): string | null {
   const value = field(body, name);
   return typeof value === 'string' ? value : null;

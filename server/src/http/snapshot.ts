@@ -6,6 +6,7 @@ import type { AppState, RuntimeStatus } from '@norv/shared/records/state';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { costsFor, readBudgetSettings } from '../budget-settings.ts';
 import type { Engine } from '../engine/index.ts';
+import { readCeoApprovals } from '../engine/pending.ts';
 import { tokenSet } from '../engine/place/login.ts';
 import { readCeoReads } from '../neighbours/ceo.ts';
 import { memorySplitPending } from '../neighbours/memory.ts';
@@ -46,6 +47,7 @@ export function snapshot(
       .map((chat): Chat => ({ ...chat, departmentId: chatDepartmentId(chat, agents, projects) })),
     departments: engine.departments.all(),
     ceoReads: readCeoReads(store, user),
+    ceoApprovals: readCeoApprovals(store, user),
     budgets: readBudgetSettings(store),
     owner: readUserProfile(store, user),
     me: { userId: user, role: isOwner(user) ? 'owner' : 'member' },

@@ -66,6 +66,21 @@ export const rules = {
     ).all(agent);
   },
 
+  /** Those of all agents, by agent. */
+  grantsPerAgent(this: Store): Map<string, AgentGrant[]> {
+    const rows = statement<AgentGrant & { agentId: string }>(
+      this.db,
+      'SELECT agent_id AS agentId, key, label, created FROM agent_grants ORDER BY created, rowid',
+    ).all();
+    const grants = new Map<string, AgentGrant[]>();
+    for (const { agentId, ...grant } of rows) {
+      const known = grants.get(agentId);
+      if (known) known.push(grant);
+      else grants.set(agentId, [grant]);
+    }
+    return grants;
+  },
+
   hasGrant(this: Store, agent: string, key: string): boolean {
     const sql = 'SELECT 1 FROM agent_grants WHERE agent_id = ? AND key = ?';
     return valueStatement<number>(this.db, sql).get(agent, key) === 1;

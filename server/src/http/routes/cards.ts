@@ -1,12 +1,256 @@
+import { isOwner } from '@norv/shared/people';
+import { GRANT_SCOPES } from '@norv/shared/records/approval';
+import { ACCESS_SCOPES } from '@norv/shared/records/apps';
+import type { Message } from '@norv/shared/records/message';
+import type { RuleOverview } from '@norv/shared/records/rules';
 import type { Engine } from '../../engine/index.ts';
-import type { Route } from '../router.ts';
+import { explainApproval, readCeoApprovals } from '../../engine/pending.ts';
+import { grantOf, ownGrant, perUserGrant } from '../../grant-keys.ts';
+import { HttpError } from '../../http-error.ts';
+import type { ProjectDecision } from '../../neighbours/projects.ts';
+import { ownerOnly } from '../access.ts';
+import { approvalLog } from '../approval-log.ts';
+import { asText, field, fields, isTrue, list, nullableText, optionalText, picked, text } from '../body.ts';
+import { queryOf } from '../request.ts';
+import { isSingleEmoji, type Route } from '../router.ts';
 
-/** What agents lay before people, and what people decide. */
+/** Most different emoji on one message. */
+const REACTIONS_MAX = 20;
+
+/** What agents lay before people, what people decide, and what they have decided once and for all. */
 export function register(route: Route, engine: Engine): void {
+  registerDecisions(route, engine);
+  registerProposals(route, engine);
+  registerRules(route, engine);
+
   const { store } = engine;
 
   // In a round not every card waits for everybody.
   route('GET', '/api/needs-you', ({ user }) =>
     store.openCards(user).filter((message) => store.addressees(message).includes(user)),
   );
+
+  route('POST', '/api/messages/:id/reactions', ({ params, body, user }) =>
+    react(engine, params.id, user, text(body, 'emoji').trim()),
+  );
+}
+
+/** What agents need before they go on. */
+function registerDecisions(route: Route, engine: Engine): void {
+  const { store, tasks, groups, requests } = engine;
+
+  route('POST', '/api/messages/:id/approve', ({ params, body, user }) =>
+    tasks.decideApproval(
+      params.id,
+      {
+        decision: 'approve',
+        input: field(body, 'input'),
+        rationale: optionalText(body, 'rationale'),
+        scope: oneOf(GRANT_SCOPES, field(body, 'scope')),
+      },
+      { kind: 'human', userId: user },
+    ),
+  );
+
+  route('POST', '/api/messages/:id/reject', ({ params, body, user }) =>
+    tasks.decideApproval(
+      params.id,
+      { decision: 'reject', rationale: text(body, 'rationale') },
+      { kind: 'human', userId: user },
+    ),
+  );
+
+  route('POST', '/api/messages/:id/explain', async ({ params, user }) => ({
+    message: await explainApproval(engine, params.id, user),
+  }));
+
+  route('POST', '/api/messages/:id/answer', ({ params, body }) =>
+    tasks.answerQuestion(params.id, text(body, 'answer')),
+  );
+
+  route('POST', '/api/messages/:id/seen', ({ params }) =>
+    store.message(params.id)?.card?.type === 'round-result'
+      ? groups.resultSeen(params.id)
+      : tasks.resultSeen(params.id),
+  );
+
+  route('POST', '/api/messages/:id/app-request', ({ params, body, user }) =>
+    requests.decide(
+      params.id,
+      {
+        decision: rejects(body) ? 'reject' : 'grant',
+        connectionId: optionalText(body, 'connectionId'),
+        scope: oneOf(ACCESS_SCOPES, field(body, 'scope')),
+        rationale: optionalText(body, 'rationale'),
+      },
+      user,
+    ),
+  );
+
+  route('POST', '/api/messages/:id/sign-in/dismiss', ({ params }) => requests.dismissSignIn(params.id));
+}
+
+/** What agents suggest. People may change it before they take it. */
+function registerProposals(route: Route, engine: Engine): void {
+  const { store, missions, skillProposals, roundProposals, projectProposals, routines } = engine;
+
+  route('POST', '/api/messages/:id/skills', ({ params, body, user }) =>
+    skillProposals.decide(
+      params.id,
+      { decision: rejects(body) ? 'reject' : 'apply', shared: isTrue(body, 'shared') },
+      user,
+    ),
+  );
+
+  route('POST', '/api/messages/:id/plan', ({ params, body, user }) => {
+    const decision = oneOf(['reject', 'change'], field(body, 'decision')) ?? 'apply';
+    return missions.decidePlan(params.id, { decision, text: optionalText(body, 'text') }, user);
+  });
+
+  route('POST', '/api/messages/:id/mission', ({ params, body, user }) => {
+    const decision = oneOf(['change', 'retry', 'stop'], field(body, 'decision')) ?? 'continue';
+    return missions.decideCheck(params.id, { decision, text: optionalText(body, 'text') }, user);
+  });
+
+  route('POST', '/api/messages/:id/round', ({ params, body }) =>
+    roundProposals.decide(params.id, {
+      decision: rejects(body) ? 'reject' : 'create',
+      title: optionalText(body, 'title'),
+      members: list(body, 'members')?.map(asText),
+      leadId: nullableText(body, 'leadId'),
+      kickoff: optionalText(body, 'kickoff'),
+    }),
+  );
+
+  route('POST', '/api/messages/:id/project', ({ params, body, user }) => {
+    const decision: ProjectDecision = {
+      decision: rejects(body) ? 'reject' : 'create',
+      name: optionalText(body, 'name'),
+      goal: optionalText(body, 'goal'),
+      briefing: optionalText(body, 'briefing'),
+      kickoff: optionalText(body, 'kickoff'),
+      parentId: nullableText(body, 'parentId'),
+      lead: nullableText(body, 'lead'),
+      departmentId: nullableText(body, 'departmentId'),
+      members: list(body, 'members')?.map(asText),
+    };
+    if (opensMacFolder(store.message(params.id), decision)) ownerOnly(user);
+    return projectProposals.decide(params.id, decision);
+  });
+
+  route('POST', '/api/messages/:id/routine', ({ params, body }) => {
+    const alsoAtNight = field(body, 'alsoAtNight');
+    return routines.decide(params.id, {
+      decision: rejects(body) ? 'reject' : 'create',
+      title: optionalText(body, 'title'),
+      schedule: optionalText(body, 'schedule'),
+      text: optionalText(body, 'text'),
+      alsoAtNight: typeof alsoAtNight === 'boolean' ? alsoAtNight : undefined,
+    });
+  });
+}
+
+/** What is decided without a card, and what was decided so far. */
+function registerRules(route: Route, engine: Engine): void {
+  const { store, approvalRules: rules } = engine;
+
+  route('GET', '/api/approvals/log', ({ req, user }) => approvalLog(store, user, queryOf(req)));
+
+  route('GET', '/api/agents/:id/grants', ({ params, user }) =>
+    store.grants(params.id).filter(({ key }) => ownGrant(key, user)),
+  );
+
+  route('DELETE', '/api/agents/:id/grants', ({ params, body, user }) => {
+    const key = text(body, 'key');
+    if (!ownGrant(key, user) || !store.removeGrant(params.id, key)) {
+      throw new HttpError(404, 'Nicht gefunden');
+    }
+    store.audit(user, 'approval.always.removed', params.id, { key });
+    return { ok: true };
+  });
+
+  route('GET', '/api/rules', ({ user }) => rules.list(user));
+
+  route('GET', '/api/rules/overview', ({ user }) => ruleOverview(engine, user));
+
+  route('POST', '/api/rules', ({ body, user }) => {
+    const rule = rules.create(user, fields(body));
+    const { action, target, effect } = rule;
+    store.audit(user, 'rule.created', rule.id, { action, target, effect });
+    return rule;
+  });
+
+  route('PATCH', '/api/rules/:id', ({ params, body, user }) => {
+    const rule = rules.update(user, params.id, picked(body, 'action', 'note'));
+    store.audit(user, 'rule.changed', rule.id, { action: rule.action });
+    return rule;
+  });
+
+  route('DELETE', '/api/rules/:id', ({ params, user }) => {
+    rules.remove(user, params.id);
+    store.audit(user, 'rule.removed', params.id, {});
+    return { ok: true };
+  });
+}
+
+function ruleOverview({ store, apps }: Engine, user: string): RuleOverview {
+  const grants = store.grantsPerAgent();
+  const owner = isOwner(user);
+  return {
+    grants: store.agentsFor(user).flatMap(({ id, name }) =>
+      (grants.get(id) ?? [])
+        .filter(({ key }) => ownGrant(key, user))
+        .map((grant) => ({
+          agentId: id,
+          agentName: name,
+          ...grant,
+          shared: !perUserGrant(grantOf(grant.key).key),
+        })),
+    ),
+    toolRules: !owner
+      ? []
+      : apps.connections(user).flatMap((connection) =>
+          apps
+            .tools(connection.id)
+            .filter(({ rule }) => rule !== 'default')
+            .map(({ title, name, rule }) => ({ connection: connection.name, tool: title || name, rule })),
+        ),
+    ceoEffects: readCeoApprovals(store, user).effects,
+    owner,
+  };
+}
+
+/** Adds the person's reaction, or takes it back. */
+function react(engine: Engine, messageId: string, user: string, emoji: string): Message {
+  const { store } = engine;
+  if (!isSingleEmoji(emoji)) throw new HttpError(400, 'Nur ein Emoji');
+  const { status, reactions = {} } = store.message(messageId) ?? noMessage();
+  // The event would carry the stored text, and the growing answer would lose what came since.
+  if (status === 'streaming') throw new HttpError(409, 'Die Antwort läuft noch — reagier gleich');
+  if (!Object.hasOwn(reactions, emoji) && Object.keys(reactions).length >= REACTIONS_MAX) {
+    throw new HttpError(400, 'Höchstens 20 verschiedene Reaktionen');
+  }
+  const message = store.toggleReaction(messageId, user, emoji) ?? noMessage();
+  engine.emit({ type: 'message.updated', message });
+  return message;
+}
+
+function noMessage(): never {
+  throw new HttpError(404, 'Nachricht nicht gefunden');
+}
+
+/** A folder of the daemon's machine becomes everybody's, and agents write in it. Below a parent it is left out. */
+function opensMacFolder(message: Message | null, { decision, parentId }: ProjectDecision): boolean {
+  const card = message?.card;
+  if (card?.type !== 'project-proposal' || !card.macFolder || decision === 'reject') return false;
+  return !(parentId === undefined ? card.parentId : parentId);
+}
+
+function rejects(body: unknown): boolean {
+  return field(body, 'decision') === 'reject';
+}
+
+/** The value when it is one of those known. */
+function oneOf<const T>(known: readonly T[], value: unknown): T | undefined {
+  return known.find((one) => one === value);
 }

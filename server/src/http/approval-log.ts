@@ -1,0 +1,107 @@
+import { approvalResultLabel, effectLabel } from '@norv/shared/effects';
+import { isCeo, isOwner } from '@norv/shared/people';
+import type { ApprovalLogPage, ApprovalLogRow } from '@norv/shared/records/rules';
+import type { ApprovalLogEntry, ApprovalLogFilter } from '../db/store/approvals.ts';
+import type { Store } from '../db/store/index.ts';
+import { HttpError } from '../http-error.ts';
+import { userName } from '../owner-profile.ts';
+import { RawReply } from './router.ts';
+
+const LIMIT = 50;
+const LIMIT_MAX = 200;
+
+const STATUSES = ['approved', 'rejected', 'expired'] as const;
+
+const COLUMNS: readonly [head: string, cell: (row: ApprovalLogRow) => string | null | undefined][] = [
+  ['Erstellt', ({ created }) => created],
+  ['Entschieden', ({ decided }) => decided],
+  ['Norvd', ({ agentName }) => agentName],
+  ['Werkzeug', ({ tool }) => tool],
+  ['Titel', ({ title }) => title],
+  ['Wirkung', ({ effect }) => effectLabel(effect)],
+  ['Ergebnis', ({ status }) => approvalResultLabel(status)],
+  ['Entscheider', ({ decidedByLabel }) => decidedByLabel],
+  ['Begründung', ({ rationale }) => rationale],
+  ['Auftrag', ({ taskId }) => taskId],
+  ['Chat', ({ chatId }) => chatId],
+];
+
+/** What was decided, as far as the person may see it: one page, or with `format=csv` all of it as a file. */
+export function approvalLog(store: Store, user: string, query: URLSearchParams): ApprovalLogPage | RawReply {
+  const filter = filterOf(query);
+  if (query.get('format') === 'csv') {
+    const { rows } = store.approvalLog(user, filter);
+    return new RawReply('text/csv; charset=utf-8', csv(named(store, rows)), 'freigaben-protokoll.csv');
+  }
+  const limit = Math.min(Math.max(wholeNumber(query, 'limit') || LIMIT, 1), LIMIT_MAX);
+  const offset = Math.max(wholeNumber(query, 'offset'), 0);
+  const { rows, total } = store.approvalLog(user, { ...filter, limit, offset });
+  return { rows: named(store, rows), total, offset, limit };
+}
+
+function filterOf(query: URLSearchParams): ApprovalLogFilter {
+  const wanted = query.get('status');
+  const status = STATUSES.find((known) => known === wanted) ?? null;
+  if (wanted && !status) throw new HttpError(400, 'status: approved, rejected oder expired');
+  return {
+    status,
+    agentId: query.get('agentId') || null,
+    decidedBy: query.get('decidedBy') || null,
+    from: moment(query.get('from'), 'T00:00:00.000Z'),
+    to: moment(query.get('to'), 'T23:59:59.999Z'),
+  };
+}
+
+/** A day counts from its first to its last moment. */
+function moment(value: string | null, timeOfDay: string): string | null {
+  return value && /^\d{4}-\d\d-\d\d$/.test(value) ? value + timeOfDay : value || null;
+}
+
+/** 0 when it is missing or no number. */
+function wholeNumber(query: URLSearchParams, name: string): number {
+  const value = Math.trunc(Number(query.get(name)));
+  return Number.isSafeInteger(value) ? value : 0;
+}
+
+/** Looks each agent and person up once, however long the log is. */
+function named(store: Store, rows: readonly ApprovalLogEntry[]): ApprovalLogRow[] {
+  const agentName = once((id: string) => store.agent(id)?.name ?? null);
+  const personName = once((id: string) => userName(store, id) ?? (isOwner(id) ? 'Besitzer' : 'Mitglied'));
+  return rows.map((row) => ({
+    ...row,
+    agentName: row.agentId && agentName(row.agentId),
+    decidedByLabel: decider(row, personName),
+  }));
+}
+
+function decider(
+  { decidedBy, status, full, rationale }: ApprovalLogEntry,
+  personName: (id: string) => string,
+): string {
+  // Deciders are noted since that version.
+  if (!decidedBy) return status === 'expired' ? 'verfallen' : 'vor 0.38';
+  if (decidedBy.startsWith('rule:')) return full && rationale ? `Regel: ${rationale}` : 'Regel';
+  return isCeo(decidedBy) ? 'CEO' : personName(decidedBy);
+}
+
+function once<T>(look: (id: string) => T): (id: string) => T {
+  const known = new Map<string, T>();
+  return (id) => {
+    const found = known.get(id) ?? look(id);
+    known.set(id, found);
+    return found;
+  };
+}
+
+/** With the mark by which spreadsheets know that it is UTF-8. */
+function csv(rows: readonly ApprovalLogRow[]): string {
+  const lines = [COLUMNS.map(([head]) => head), ...rows.map((row) => COLUMNS.map(([, cell]) => cell(row)))];
+  return `\uFEFF${lines.map((cells) => `${cells.map(csvCell).join(',')}\r\n`).join('')}`;
+}
+
+/** Agents choose some of these texts, and a spreadsheet runs what begins like a formula. */
+function csvCell(value: string | null | undefined): string {
+  if (!value) return '';
+  const text = /^[=+\-@\t\r]/.test(value) ? `'${value}` : value;
+  return /^[\w .:-]*$/.test(text) ? text : `"${text.replaceAll('"', '""')}"`;
+}

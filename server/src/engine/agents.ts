@@ -10,7 +10,6 @@ import {
   HARNESS_IDS,
   LEVELS,
 } from '@norv/shared/records/agent';
-import type { VoiceWish } from '@norv/shared/voice';
 import { COMPUTER_USE_FIELDS, checkComputerUse } from '../config/agent-schema.ts';
 import type { AgentChange, AgentField } from '../config/fields.ts';
 import { HttpError } from '../http-error.ts';
@@ -19,7 +18,7 @@ import type { Engine } from './index.ts';
 import type { AgentWithChat, NewAgent } from './types.ts';
 
 export function createAgent(engine: Engine, values: NewAgent, userId: string = OWNER_ID): AgentWithChat {
-  const { name, role, description, level = 'L1' } = values;
+  const { name, role, description, visibility } = values;
   const voiceWish = readVoiceWish(values.voiceWish) ?? undefined;
   const made = makeAgent(
     engine,
@@ -27,28 +26,28 @@ export function createAgent(engine: Engine, values: NewAgent, userId: string = O
       name,
       role,
       description: typeof description === 'string' ? description : '',
-      level: mustLevel(level),
+      level: mustLevel(values.level ?? 'L1'),
       harness: HARNESS_IDS.find((id) => id === values.harness),
-      visibility: wantedVisibility(values.visibility, userId),
+      visibility: wantedVisibility(visibility),
       incognito: values.incognito === true,
       voiceWish,
     },
     userId,
   );
-  announceAgent(engine, made.agent, voiceWish);
+  engine.voiceForNew(made.agent, voiceWish);
   return made;
 }
 
 /**
- * Makes an agent for a person, with what it needs beside its proposal. Nobody hears of it before
- * `announceAgent`. The chat is the one between the two.
+ * Makes an agent for a person, with what it needs beside its proposal. The chat is the one between the two.
+ * Unless somebody said who sees the agent, members keep theirs to themselves.
  */
 export function makeAgent(
   engine: Pick<Engine, 'store' | 'cfg' | 'config' | 'newAgentHarness'>,
   proposal: Omit<AgentProposal, 'firstMessage' | 'monthlyBudgetEur' | 'leads'>,
   userId: string,
 ): AgentWithChat {
-  const { name, role, description, level, visibility, incognito, department } = proposal;
+  const { name, role, description, level, incognito, department } = proposal;
   const harness = proposal.harness ?? engine.newAgentHarness();
   const { agent, chat } = engine.config.create(
     {
@@ -60,24 +59,13 @@ export function makeAgent(
       model: harness === 'claude' ? engine.cfg.defaultModel : HARNESSES[harness].defaultModel,
       voice: { wish: proposal.voiceWish ?? wishFrom(name, role) },
       departmentId: department,
-      visibility,
+      visibility: proposal.visibility ?? (isOwner(userId) ? 'norv' : 'private'),
       incognito,
     },
     'human',
     userId,
   );
   return { agent, chat: engine.store.chatForAgent(agent.id, userId) ?? chat };
-}
-
-/** Shows a new agent to everybody who may see it, each with a chat of their own, and looks for its voice. */
-export function announceAgent(
-  engine: Pick<Engine, 'store' | 'emit' | 'voiceForNew'>,
-  agent: Agent,
-  voiceWish?: VoiceWish,
-): void {
-  engine.emit({ type: 'agent.updated', agent });
-  emitDirectChats(engine, agent.id);
-  engine.voiceForNew(agent, voiceWish);
 }
 
 /** What people change of an agent besides `COMPUTER_USE_FIELDS`. Older clients still send more, such as budgets. */
@@ -176,8 +164,8 @@ function setVisibility(engine: Engine, agent: Agent, visibility: AgentVisibility
   if (toPrivate) {
     const blockers = store.privateBlockers(agent.id, userId);
     // Everybody sees the org chart.
-    if (departments.all().some(({ leadId }) => leadId === agent.id))
-      blockers.push('er leitet eine Abteilung');
+    const leads = departments.all().some(({ leadId }) => leadId === agent.id);
+    if (leads) blockers.push('er leitet eine Abteilung');
     if (blockers.length > 0) {
       throw new HttpError(409, `${agent.name} kann nicht privat werden: ${blockers.join('; ')}.`);
     }
@@ -186,7 +174,7 @@ function setVisibility(engine: Engine, agent: Agent, visibility: AgentVisibility
   if (toPrivate) webLogins.forgetAgent(agent.id, userId);
   store.audit('human', 'agent.visibility', agent.id, { visibility, person: userId });
   if (toPrivate) engine.emit({ type: 'agent.removed', agentId: agent.id, chatId: null, hidden: true });
-  else emitDirectChats(engine, agent.id);
+  else for (const chat of store.directChats(agent.id)) engine.emit({ type: 'chat.updated', chat });
 }
 
 /**
@@ -205,20 +193,15 @@ export function updateAgentStatus(engine: Engine, agentId: string): void {
   engine.setAgentStatus(agentId, waiting.length ? 'waiting' : busy ? 'working' : 'sleeping', changed);
 }
 
-/** Each person hears of their own chat with the agent. */
-function emitDirectChats(engine: Pick<Engine, 'store' | 'emit'>, agentId: string): void {
-  for (const chat of engine.store.directChats(agentId)) engine.emit({ type: 'chat.updated', chat });
-}
-
 function mustLevel(value: unknown): Agent['level'] {
   const level = LEVELS.find((known) => known === value);
   if (!level) throw new HttpError(400, 'Ungültige Stufe');
   return level;
 }
 
-/** Only the value `private` hides an agent. Without one, members keep theirs to themselves. */
-function wantedVisibility(value: unknown, userId: string): AgentVisibility {
-  if (value === undefined || value === null) return isOwner(userId) ? 'norv' : 'private';
+/** Only the value `private` hides an agent. */
+function wantedVisibility(value: unknown): AgentVisibility | undefined {
+  if (value === undefined || value === null) return undefined;
   return value === 'private' ? 'private' : 'norv';
 }
 

@@ -70,4 +70,27 @@ describe('chats in a project', () => {
     expect(sent).toMatchObject({ message: { text: 'Leg los' }, chat: { topic: 'Leg los' } });
     expect(sent.chat.id).not.toBe(chat.id);
   });
+
+  it('outlive it, and its device stops watching its folder', () => {
+    const { engine, store, eventsOf, project } = withProject();
+    const { agent } = testAgent(store);
+    const below = testProject(store, 'prj_b', { parentId: project });
+    const far = testProject(store, 'prj_c', { location: 'external', deviceId: 'dev_1' });
+    const chats = [project, below, far].map((id) => store.newChat(agent.id, id, OWNER_ID).id);
+    const watched: string[] = [];
+    engine.mirror.refreshWatch = (deviceId) => void watched.push(deviceId);
+    engine.projects.archive = (id) => {
+      const projectIds = id === project ? [project, below] : [id];
+      for (const archived of projectIds) store.archiveProject(archived);
+      return { ok: true, archive: 'archive/projects/a', projectIds };
+    };
+    const announced = () => eventsOf('chat.updated').map(({ chat }) => chat.id);
+
+    expect(engine.archiveProject(project).projectIds).toEqual([project, below]);
+    expect(announced().sort()).toEqual(chats.slice(0, 2).sort());
+    expect(watched).toEqual([]);
+    engine.archiveProject(far);
+    expect(announced()).toContain(chats[2]);
+    expect(watched).toEqual(['dev_1']);
+  });
 });

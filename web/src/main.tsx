@@ -3,19 +3,45 @@ import { createRoot, type Root } from 'react-dom/client';
 import { onServerEvent } from './client/events/dispatch.ts';
 import { startClient } from './client/start.ts';
 import { AppRoot } from './shell/app-root.tsx';
+import { Loading } from './shell/loading.tsx';
 import { showPairingRequest } from './shell/pairing-request.ts';
+import { followKeyboard } from './shell/visible-height.ts';
 import { applyTheme } from './ui/theme.ts';
 import { Toaster } from './ui/toast.tsx';
 import { TooltipProvider } from './ui/tooltip.tsx';
 import { applyAppearance } from './widgets/appearance.ts';
 
+const ANSWER_TIMEOUT_MS = 5000;
+
 applyAppearance();
 applyTheme();
+followKeyboard();
 const element = document.getElementById('root');
 if (!element) throw new Error('The page has no element #root');
 void start(createRoot(element));
 
 async function start(root: Root): Promise<void> {
+  if (location.pathname.startsWith('/computer/')) {
+    // The daemon answers these addresses itself, so something in front of it has kept this one.
+    root.render(
+      <Whole>
+        <p className="m-auto max-w-sm p-6 text-center text-ui text-text-2">
+          Live-Bildschirm nicht erreichbar — /computer wird nicht an norvd weitergeleitet.
+        </p>
+      </Whole>,
+    );
+    return;
+  }
+  root.render(
+    <Whole>
+      <Loading />
+    </Whole>,
+  );
+  if (await mustPair()) {
+    const { PairingScreen } = await import('./shell/pairing/pairing-screen.tsx');
+    root.render(<PairingScreen />);
+    return;
+  }
   onServerEvent(showPairingRequest);
   startClient();
   root.render(
@@ -24,4 +50,21 @@ async function start(root: Root): Promise<void> {
       <Toaster />
     </TooltipProvider>,
   );
+}
+
+/**
+ * Whether the daemon refuses this browser. Without an answer the application starts all the same, and says there that the
+ * daemon is missing. Not through the client, which loads the page again on a refusal: that would never end.
+ */
+async function mustPair(): Promise<boolean> {
+  try {
+    const { status } = await fetch('/api/devices/me', { signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS) });
+    return status === 401;
+  } catch {
+    return false;
+  }
+}
+
+function Whole({ children }: { children: React.ReactNode }) {
+  return <main className="flex min-h-dvh flex-col">{children}</main>;
 }

@@ -4,6 +4,8 @@ export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 export interface DesktopBridge {
   /** The shell receives the way back from a sign-in itself, on a port of its own. */
   oauthLoopback?: boolean;
+  /** Calls an agent into the corner of the screen, by a shortcut that works in every program. */
+  quickCall?: object;
 }
 
 declare global {

@@ -1,39 +1,81 @@
-import { Suspense } from 'react';
-import { navigate, useRoute } from '../client/router.ts';
-import { emptyList, useAppStore } from '../client/store.ts';
-import { Sidebar, SidebarFrame, SidebarGroup, SidebarItem, SidebarToggle } from '../ui/sidebar.tsx';
-import { Spinner } from '../ui/spinner.tsx';
+import { Suspense, useEffect, useState } from 'react';
+import type { Route, Section } from '../client/router.ts';
+import { useAppStore } from '../client/store.ts';
+import { isThere } from '../neighbours/screens.ts';
+import { SidebarFrame } from '../ui/sidebar.tsx';
+import { Connection, Unreachable } from './connection.tsx';
+import { lazyView } from './lazy-view.tsx';
+import { Loading } from './loading.tsx';
+import { MobileNav } from './mobile-nav.tsx';
 import { SectionScreen } from './sections.tsx';
+import { SettingsHost } from './settings/settings-host.tsx';
+import { Shortcuts } from './shortcuts.tsx';
+import { useShownRoute } from './shown-route.ts';
+import { AppSidebar } from './sidebar/app-sidebar.tsx';
+import { readSidebarCookie } from './sidebar/sidebar-cookie.ts';
+import { ViewBoundary } from './view-boundary.tsx';
 
+/** Sections that have the window to themselves. */
+const ALONE: readonly Section[] = ['kiosk', 'quick-call'];
+
+const CommandPalette = lazyView(async () => (await import('./palette/command-palette.tsx')).CommandPalette);
+
+/** Everything that a browser shows which may use the daemon. */
 export function AppRoot() {
-  const route = useRoute();
-  const loaded = useAppStore((state) => state.loaded);
-  const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
-  return (
-    <SidebarFrame>
-      <Sidebar label="Norvd" header={<SidebarToggle />}>
-        <SidebarGroup label="Chats">
-          {chats.map(({ id, title }) => (
-            <SidebarItem
-              key={id}
-              label={title}
-              active={route.id === id}
-              onClick={() => navigate({ section: 'chats', id })}
-            />
-          ))}
-        </SidebarGroup>
-      </Sidebar>
-      <main className="flex min-h-0 flex-col">
-        <Suspense fallback={<Loading />}>{loaded ? <SectionScreen {...route} /> : <Loading />}</Suspense>
+  const route = useShownRoute();
+  // Null until it was opened once: it costs nothing before.
+  const [palette, setPalette] = useState<boolean | null>(null);
+
+  // It opens at once, also when the daemon is gone by then.
+  useEffect(() => whenIdle(CommandPalette.preload), []);
+
+  if (ALONE.includes(route.section) && isThere(route.section)) {
+    return (
+      <main className="flex h-dvh flex-col">
+        <Screen route={route} />
       </main>
+    );
+  }
+  return (
+    <SidebarFrame defaultOpen={readSidebarCookie()}>
+      <Shortcuts onSearch={() => setPalette((open) => !open)} />
+      <AppSidebar route={route} onSearch={() => setPalette(true)} />
+      <main className="flex min-h-0 flex-col">
+        <Connection />
+        <Screen route={route} />
+        <MobileNav route={route} />
+      </main>
+      {palette !== null && (
+        <Suspense>
+          <CommandPalette open={palette} onOpenChange={setPalette} />
+        </Suspense>
+      )}
+      <SettingsHost />
     </SidebarFrame>
   );
 }
 
-function Loading() {
+function Screen({ route }: { route: Route }) {
+  const ready = useAppStore(({ app }) => app !== null);
+  const error = useAppStore((state) => state.error);
+  if (!ready) return error === null ? <Loading /> : <Unreachable error={error} />;
   return (
-    <div className="grid flex-1 place-items-center">
-      <Spinner label="Lade …" />
+    <div className="flex min-h-0 flex-1 flex-col">
+      <ViewBoundary place={`${route.section}/${route.id}`}>
+        <Suspense fallback={<Loading />}>
+          <SectionScreen {...route} />
+        </Suspense>
+      </ViewBoundary>
     </div>
   );
+}
+
+function whenIdle(work: () => void): () => void {
+  // Safari has no such callback.
+  if (typeof requestIdleCallback !== 'function') {
+    const timer = setTimeout(work, 1000);
+    return () => clearTimeout(timer);
+  }
+  const id = requestIdleCallback(work, { timeout: 5000 });
+  return () => cancelIdleCallback(id);
 }

@@ -48,8 +48,8 @@ export function CountBadge({ count, tone = 'waiting', label, className }: CountB
 
 export interface StatusDotProps {
   tone: Tone | 'sleeping' | 'accent';
-  /** Breathes, for what is going on right now. */
-  pulse?: boolean;
+  /** Breathes, for what is going on right now; `once` for what has just happened. */
+  pulse?: boolean | 'once';
   size?: 'sm' | 'md';
   title?: string;
   className?: string;

@@ -29,6 +29,11 @@ export function useFocusReturn() {
       before.current = [...recent];
     },
     onCloseAutoFocus(event: Event): void {
+      // What the person chose there may have taken the focus already, such as a field to write in.
+      if (document.activeElement && document.activeElement !== document.body) {
+        event.preventDefault();
+        return;
+      }
       const place = before.current.findLast((element) => element.isConnected && element.checkVisibility());
       if (!place) return;
       event.preventDefault();

@@ -1,7 +1,9 @@
 import {
   type CSSProperties,
   createContext,
+  type KeyboardEvent,
   type MouseEvent,
+  type ReactElement,
   type ReactNode,
   use,
   useEffect,
@@ -12,7 +14,7 @@ import {
 import { useIsNarrow } from '../client/viewport.ts';
 import { IconButton } from './button.tsx';
 import { cx } from './cx.ts';
-import { PanelLeftIcon } from './icons.ts';
+import { ChevronRightIcon, PanelLeftIcon } from './icons.ts';
 import { Sheet } from './sheet.tsx';
 import { Tooltip } from './tooltip.tsx';
 
@@ -151,18 +153,36 @@ export interface SidebarGroupProps {
   children: ReactNode;
 }
 
-/** Entries under a heading. Folded to icons the heading gives way. */
+/** Entries under a heading. Folded to icons the heading gives way. An action alone stands beside the first entry. */
 export function SidebarGroup({ label, action, className, children }: SidebarGroupProps) {
   return (
     <section className={cx('ui-side-group', className)}>
       {(label || action) && (
-        <header className="ui-side-heading">
-          <h2>{label}</h2>
+        <header className="ui-side-heading" data-bare={label ? undefined : ''}>
+          {label && <h2>{label}</h2>}
           {action}
         </header>
       )}
       <ul>{children}</ul>
     </section>
+  );
+}
+
+export interface SidebarFoldProps {
+  label: string;
+  open: boolean;
+  onToggle: () => void;
+  trailing?: ReactNode;
+}
+
+/** A heading inside a group, which folds and unfolds what follows it. */
+export function SidebarFold({ label, open, onToggle, trailing }: SidebarFoldProps) {
+  return (
+    <button type="button" aria-expanded={open} onClick={onToggle} className="ui-side-fold">
+      <span className="ui-side-fold-label">{label}</span>
+      <ChevronRightIcon aria-hidden />
+      {trailing && <span className="ui-side-trailing">{trailing}</span>}
+    </button>
   );
 }
 
@@ -172,6 +192,8 @@ export interface SidebarItemProps {
   label: string;
   /** The entry's content, when it is more than its label. */
   children?: ReactNode;
+  /** A second, quieter line. */
+  text?: ReactNode;
   /** What this entry leads to is open. */
   active?: boolean;
   /** Something new is behind it. */
@@ -188,52 +210,85 @@ export interface SidebarItemProps {
   /** The native tooltip of the unfolded entry. */
   title?: string;
   expanded?: boolean;
+  /** Draws a chevron that folds and unfolds what is below, without opening the entry. */
+  onToggle?: () => void;
   /** How deep it stands below the entries around it. */
   level?: number;
   /** Entries below this one: `SidebarItem`s. */
   sub?: ReactNode;
+  /** Puts the entry into the menu that it opens, as its trigger. */
+  menu?: (trigger: ReactElement) => ReactNode;
   className?: string;
 }
 
 export function SidebarItem(props: SidebarItemProps) {
-  const { label, icon, trailing, action, active, href } = props;
+  const { label, icon, trailing, action, active, href, menu } = props;
   const state = useSidebar();
   const row = {
     className: 'ui-side-item',
     onClick: props.onClick,
-    title: state?.folded ? undefined : props.title,
+    onKeyDown: props.onToggle && ((event: KeyboardEvent) => toggleByKey(event, props)),
+    title: state?.folded && !menu ? undefined : props.title,
     'aria-label': state?.folded ? label : undefined,
     'aria-expanded': props.expanded,
     'data-active': active || undefined,
     'data-strong': props.strong || undefined,
+    'data-lines': props.text ? 2 : undefined,
+    'data-chevron': props.onToggle ? '' : undefined,
     style: props.level ? ({ '--level': props.level } satisfies CSSProperties) : undefined,
   };
   const current = active ? 'page' : undefined;
   const content = (
     <>
       {icon && <span className="ui-side-icon">{icon}</span>}
-      <span className="ui-side-label">{props.children ?? label}</span>
+      <span className="ui-side-label">
+        {props.children ?? label}
+        {props.text && <span className="ui-side-text">{props.text}</span>}
+      </span>
       {trailing && <span className="ui-side-trailing">{trailing}</span>}
     </>
+  );
+  const entry = href ? (
+    <a {...row} href={href} aria-current={current}>
+      {content}
+    </a>
+  ) : (
+    <button {...row} type="button" aria-current={current}>
+      {content}
+    </button>
   );
   return (
     <li
       className={cx('ui-side-row', props.className)}
       data-action={props.actionVisible ? 'visible' : undefined}
     >
-      <Tooltip text={state?.folded ? label : null} side="right">
-        {href ? (
-          <a {...row} href={href} aria-current={current}>
-            {content}
-          </a>
-        ) : (
-          <button {...row} type="button" aria-current={current}>
-            {content}
-          </button>
-        )}
-      </Tooltip>
+      {menu ? (
+        menu(entry)
+      ) : (
+        <Tooltip text={state?.folded ? label : null} side="right">
+          {entry}
+        </Tooltip>
+      )}
+      {props.onToggle && (
+        // Out of the way of the Tab key: on the entry itself the arrows do the same.
+        <button
+          type="button"
+          tabIndex={-1}
+          aria-label={props.expanded ? 'Zuklappen' : 'Aufklappen'}
+          className="ui-side-chevron"
+          style={row.style}
+          onClick={props.onToggle}
+        >
+          <ChevronRightIcon aria-hidden />
+        </button>
+      )}
       {action && <span className="ui-side-action">{action}</span>}
       {props.sub && !state?.folded && <ul className="ui-side-sub">{props.sub}</ul>}
     </li>
   );
+}
+
+/** As in every tree: the right arrow unfolds, the left one folds. */
+function toggleByKey({ key }: KeyboardEvent, { expanded, onToggle }: SidebarItemProps): void {
+  if (key === (expanded ? 'ArrowLeft' : 'ArrowRight')) onToggle?.();
 }

@@ -42,6 +42,30 @@ export const SPEECH_KEY_SOURCES: Record<NonNullable<SpeechStatus['source']>, str
   env: 'Umgebungsvariable OPENAI_API_KEY',
 };
 
+export interface SettingsGroupProps {
+  title: string;
+  description?: ReactNode;
+  /** A control beside the title, such as a switch. */
+  action?: ReactNode;
+  children?: ReactNode;
+}
+
+/** A block of a page of the settings. */
+export function SettingsGroup({ title, description, action, children }: SettingsGroupProps) {
+  return (
+    <section className="mb-8 last:mb-0">
+      <header className="mb-3 flex items-start gap-4">
+        <div className="min-w-0 flex-1">
+          <h3 className="text-head font-semibold">{title}</h3>
+          {description && <p className="mt-0.5 text-pretty text-ui text-text-3">{description}</p>}
+        </div>
+        {action}
+      </header>
+      {children}
+    </section>
+  );
+}
+
 /** Rows under each other, separated by lines. */
 export function SettingsList({ children }: { children: ReactNode }) {
   return (

@@ -1,0 +1,58 @@
+import { useEffect, useState } from 'react';
+import { loadAppState } from '../client/loaders.ts';
+import { useAppStore } from '../client/store.ts';
+import { WifiOffIcon } from '../ui/icons.ts';
+import { Spinner } from '../ui/spinner.tsx';
+import { EmptyState } from '../widgets/page.tsx';
+
+/** Shorter breaks aren't worth a word, nor is the moment between the first data and the open socket. */
+const GRACE_MS = 500;
+const AGAIN_AFTER_MS = 3000;
+
+/** Says above the screen that what it shows may be old. */
+export function Connection() {
+  const lost = useAppStore(({ app, connected }) => app !== null && !connected);
+  const [shown, setShown] = useState(false);
+
+  useEffect(() => {
+    if (!lost) return setShown(false);
+    const timer = setTimeout(() => setShown(true), GRACE_MS);
+    return () => clearTimeout(timer);
+  }, [lost]);
+
+  return (
+    <div role="status" className="flex-none">
+      {shown && lost && (
+        <p className="flex min-h-8 items-center justify-center gap-2 bg-waiting-ground px-4 py-1.5 text-center text-ui text-waiting">
+          <Spinner />
+          Verbindung zu norvd unterbrochen — verbinde neu…
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** Stands in place of every screen while nothing is known of the daemon yet. */
+export function Unreachable({ error }: { error: string }) {
+  const connected = useAppStore((state) => state.connected);
+
+  // Without a connection the first one that opens brings the data. With one, nobody else asks again.
+  useEffect(() => {
+    if (!connected) return;
+    const timer = setInterval(() => void loadAppState(), AGAIN_AFTER_MS);
+    return () => clearInterval(timer);
+  }, [connected]);
+
+  return (
+    <EmptyState
+      icon={<WifiOffIcon aria-hidden />}
+      title={`norvd nicht erreichbar (${error}). Läuft der Daemon?`}
+      text={
+        <span role="status" className="inline-flex items-center gap-2">
+          <Spinner />
+          Ich versuche es weiter.
+        </span>
+      }
+    />
+  );
+}

@@ -1,0 +1,165 @@
+import { useEffect, useRef, useState } from 'react';
+import { NorvIcon } from '../../figures/norv-icon.tsx';
+import { Button } from '../../ui/button.tsx';
+import { CodeInput } from '../../ui/code-input.tsx';
+import { Field, Input } from '../../ui/field.tsx';
+import { Spinner } from '../../ui/spinner.tsx';
+import { guessDeviceName } from './device-name.ts';
+import { isCodeComplete, redeemCode } from './redeem.ts';
+
+type Step = { at: 'entering'; error?: string } | { at: 'connecting' } | { at: 'waiting'; hint: string };
+
+const SUBMIT: Record<Step['at'], string> = {
+  entering: 'Verbinden',
+  connecting: 'Verbinde…',
+  waiting: 'Warte auf Bestätigung…',
+};
+
+/** The whole page of a browser that the daemon doesn't know yet. */
+export function PairingScreen() {
+  const long = useLongCodes();
+  return long === undefined ? null : <PairingForm long={long} />;
+}
+
+function PairingForm({ long }: { long: boolean }) {
+  const [code, setCode] = useState('');
+  const [deviceName, setDeviceName] = useState(guessDeviceName);
+  const [step, setStep] = useState<Step>({ at: 'entering' });
+  const field = useRef<HTMLInputElement>(null);
+  const busy = step.at !== 'entering';
+
+  // After a failure the code has to be typed again.
+  useEffect(() => {
+    if (!busy) field.current?.focus();
+  }, [busy]);
+
+  async function submit(typed = code): Promise<void> {
+    if (busy || !isCodeComplete(typed, long)) return;
+    setStep({ at: 'connecting' });
+    try {
+      await redeemCode(typed, deviceName, (hint) => setStep({ at: 'waiting', hint }));
+      location.reload();
+    } catch (error) {
+      setCode('');
+      setStep({ at: 'entering', error: error instanceof Error ? error.message : String(error) });
+    }
+  }
+
+  return (
+    <main className="grid min-h-dvh place-items-center px-6 py-10">
+      <form
+        className="grid w-full max-w-sm gap-5"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void submit();
+        }}
+      >
+        <header className="grid gap-3">
+          <p className="flex items-center gap-2 font-mono text-label uppercase tracking-[0.14em] text-text-3">
+            <NorvIcon />
+            Norvd
+          </p>
+          <h1 className="text-title font-semibold">Diesen Browser verbinden</h1>
+          <p className="text-pretty text-text-2">{long ? <LongCodeHelp /> : <ShortCodeHelp />}</p>
+        </header>
+
+        {long ? (
+          <Input
+            ref={field}
+            code
+            size="lg"
+            aria-label="Code"
+            // The keyboard's own help changes codes.
+            autoCapitalize="characters"
+            autoComplete="one-time-code"
+            autoCorrect="off"
+            spellCheck={false}
+            placeholder="7K3M-9XQ2-R8WD"
+            disabled={busy}
+            value={code}
+            onChange={(event) => setCode(event.target.value)}
+            className="text-center uppercase tracking-[0.14em]"
+          />
+        ) : (
+          <CodeInput
+            ref={field}
+            label="Code"
+            disabled={busy}
+            value={code}
+            onChange={(digits) => {
+              setCode(digits);
+              void submit(digits);
+            }}
+          />
+        )}
+        <Field label="Name des Geräts">
+          <Input
+            maxLength={80}
+            autoComplete="off"
+            value={deviceName}
+            onChange={(event) => setDeviceName(event.target.value)}
+          />
+        </Field>
+
+        {step.at === 'entering' && step.error && (
+          <p role="alert" className="text-ui text-blocked">
+            {step.error}
+          </p>
+        )}
+        {step.at === 'waiting' && (
+          <p role="status" className="text-ui text-text-2">
+            {step.hint}
+          </p>
+        )}
+        <Button
+          type="submit"
+          variant="primary"
+          size="lg"
+          disabled={busy || !isCodeComplete(code, long)}
+          className="w-full"
+        >
+          {busy && <Spinner />}
+          {SUBMIT[step.at]}
+        </Button>
+      </form>
+    </main>
+  );
+}
+
+function LongCodeHelp() {
+  return (
+    <>
+      Neue Einladung: in der Norvd-App auf einem verbundenen Gerät unter <SettingsPath />, oder am Server mit{' '}
+      <code className="font-mono text-[0.875em] text-text">norvd pair</code>.
+    </>
+  );
+}
+
+function ShortCodeHelp() {
+  return (
+    <>
+      Öffne Norvd am Mac, dann <SettingsPath />, und gib den 6-stelligen Code ein.
+    </>
+  );
+}
+
+function SettingsPath() {
+  return <b className="font-semibold text-text">Einstellungen → Geräte → Verbinden</b>;
+}
+
+const VERSION_TIMEOUT_MS = 2000;
+
+/**
+ * A daemon on a server hands out long codes, one on a computer six digits. Undefined for the moment until it is known:
+ * a field that changes its kind under the first key would lose it.
+ */
+function useLongCodes(): boolean | undefined {
+  const [long, setLong] = useState<boolean>();
+  useEffect(() => {
+    fetch('/api/version', { signal: AbortSignal.timeout(VERSION_TIMEOUT_MS) })
+      .then((response) => response.json())
+      .then((answer: { mode?: unknown }) => setLong(answer.mode === 'server'))
+      .catch(() => setLong(false));
+  }, []);
+  return long;
+}

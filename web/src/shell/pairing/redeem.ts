@@ -1,0 +1,43 @@
+const CODE_LENGTH = { long: 12, short: 6 };
+const AGAIN_AFTER_MS = 3000;
+const GIVE_UP_AFTER_MS = 10 * 60 * 1000;
+
+/** Whether enough has been typed. Hyphens, blanks and small letters are how people write codes down. */
+export function isCodeComplete(code: string, long: boolean): boolean {
+  const characters = code.toUpperCase().replace(/[^0-9A-Z]/g, '');
+  return characters.length === (long ? CODE_LENGTH.long : CODE_LENGTH.short);
+}
+
+interface Answer {
+  error?: unknown;
+  hint?: unknown;
+}
+
+/**
+ * Connects this browser with a code. Where somebody has to confirm it on another device, `onWait` gets the sentence that
+ * says so, and the same request goes out until that has happened. Rejects with the sentence to show.
+ */
+export async function redeemCode(
+  code: string,
+  deviceName: string,
+  onWait: (hint: string) => void,
+): Promise<void> {
+  const deadline = Date.now() + GIVE_UP_AFTER_MS;
+  const request = {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ code, platform: 'web', deviceName: deviceName.trim() || 'Browser' }),
+  };
+  for (;;) {
+    // Not through the client: it would load the page again on a refusal.
+    const response = await fetch('/api/devices/pair', request);
+    const answer = ((await response.json().catch(() => null)) ?? {}) as Answer;
+    if (response.status !== 202) {
+      if (response.ok) return;
+      throw new Error(answer.error ? String(answer.error) : `HTTP ${response.status}`);
+    }
+    onWait(answer.hint ? String(answer.hint) : 'Bestätige die Kopplung auf einem schon verbundenen Gerät.');
+    if (Date.now() > deadline) throw new Error('Die Kopplung wurde nicht rechtzeitig bestätigt.');
+    await new Promise((resolve) => setTimeout(resolve, AGAIN_AFTER_MS));
+  }
+}

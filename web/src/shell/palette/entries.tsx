@@ -1,0 +1,362 @@
+import { departmentOptions, departmentPath } from '@norv/shared/departments';
+import { isCeo } from '@norv/shared/people';
+import type { Artifact } from '@norv/shared/records/artifact';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Project } from '@norv/shared/records/project';
+import type { AppState } from '@norv/shared/records/state';
+import type { ReactNode } from 'react';
+import { openCeoChat } from '../../chat/ceo/open-ceo-chat.ts';
+import { chatDisplayName, chatTopic, isCeoChat, isDirectMessage } from '../../client/chats.ts';
+import { openViewer } from '../../client/loaders.ts';
+import { byId } from '../../client/lookup.ts';
+import { projectAncestors } from '../../client/project-tree.ts';
+import { navItems, navigate, type Section, visibleNavItems } from '../../client/router.ts';
+import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { isThere, type SettingsPage } from '../../neighbours/screens.ts';
+import {
+  FolderIcon,
+  type Icon,
+  LayoutTemplateIcon,
+  ListChecksIcon,
+  MessagesSquareIcon,
+  MonitorIcon,
+  MoonIcon,
+  PaletteIcon,
+  PhoneIcon,
+  SettingsIcon,
+  SquareIcon,
+  SquarePenIcon,
+  SunIcon,
+  UserIcon,
+  UserPlusIcon,
+  UsersIcon,
+} from '../../ui/icons.ts';
+import { setTheme } from '../../ui/theme.ts';
+import { setPalette } from '../../widgets/appearance.ts';
+import { ArtifactKindIcon, artifactKindLabels } from '../../widgets/artifacts.tsx';
+import { DepartmentIcon } from '../../widgets/departments.tsx';
+import { openNewRound } from '../../widgets/rounds.tsx';
+import { TaskStatusBadge } from '../../widgets/status.tsx';
+import { NAV_ICONS } from '../navigation.ts';
+import { hasSettings, SETTINGS_PAGES } from '../settings/pages.ts';
+import { openSettings } from '../settings-page.ts';
+import { revealDepartment } from './reveal-department.ts';
+
+/** Something that can be found. Icons are drawn for what is shown only. */
+export interface Entry {
+  id: string;
+  label: string;
+  /** The text that is searched. */
+  keywords: string;
+  run: () => void;
+  icon?: () => ReactNode;
+  /** Quieter words after the label. */
+  detail?: string;
+  /** A word or mark at the right end. */
+  tag?: ReactNode;
+  shortcut?: string;
+}
+
+export interface EntryGroup {
+  heading: string;
+  entries: readonly Entry[];
+}
+
+export interface Context {
+  app: AppState;
+  myId: string;
+  /** What the daemon has found. */
+  artifacts: readonly Artifact[];
+  isLive: (artifact: Artifact) => boolean;
+}
+
+const OPEN_TASKS = 8;
+
+/** Everything that can be found, in the order in which it stands there. */
+export function buildEntries(context: Context): EntryGroup[] {
+  const { app } = context;
+  const tasksView = app.view?.tasks === true;
+  const groups: [heading: string, entries: Entry[]][] = [
+    ['Chats', chatEntries(context)],
+    [isThere('projects') ? 'Projekte' : 'Runden', projectEntries(app)],
+    ['Abteilungen', departmentEntries(app)],
+    [tasksView ? 'Offene Aufträge' : 'Laufende Hintergrundarbeit', taskEntries(app)],
+    ['Artefakte', artifactEntries(context)],
+    ['Agenten', agentEntries(app)],
+    ['Bereiche', sectionEntries(tasksView)],
+    ['Einstellungen', settingsEntries(app)],
+    ['Darstellung', LOOKS],
+  ];
+  return groups.flatMap(([heading, entries]) => (entries.length > 0 ? { heading, entries } : []));
+}
+
+function chatEntries({ app, myId }: Context): Entry[] {
+  return app.chats
+    .filter((chat) => !isCeoChat(chat) || chat.lastMessage)
+    .map((chat) => {
+      const name = isCeoChat(chat) ? chatTopic(chat) : chatDisplayName(chat, myId);
+      const project = byId(app.projects, chat.projectId)?.name;
+      return {
+        id: chat.id,
+        label: name,
+        keywords: `chat ${name} ${chat.title} ${project ?? ''} ${chat.id}`,
+        detail: project && `in ${project}`,
+        tag: chatTag(chat),
+        icon: () => <ChatFace chat={chat} app={app} />,
+        run: () => navigate({ section: 'chats', id: chat.id }),
+      };
+    });
+}
+
+function chatTag(chat: Chat): string {
+  if (chat.type === 'norv') return chat.agentId ? 'CEO' : 'Empfang';
+  if (isDirectMessage(chat)) return 'Direktnachricht';
+  return chat.type === 'group' ? 'Runde' : 'Chat';
+}
+
+function ChatFace({ chat, app }: { chat: Chat; app: AppState }) {
+  if (chat.type === 'group') return <UsersIcon aria-hidden />;
+  return (
+    <AgentAvatar
+      agent={byId(app.agents, chat.agentId)}
+      norv={chat.type === 'norv'}
+      size="sm"
+      status={false}
+    />
+  );
+}
+
+function projectEntries({ projects }: AppState): Entry[] {
+  const round: Entry = {
+    id: 'new-round',
+    label: 'Neue Runde',
+    keywords: 'neue runde gruppenchat mehrere agenten',
+    icon: () => <UsersIcon aria-hidden />,
+    run: openNewRound,
+  };
+  if (!isThere('projects')) return [round];
+  const pathOf = (id: string | null) =>
+    projectAncestors(projects, id)
+      .map(({ name }) => name)
+      .join(' / ');
+  return [
+    ...projects.map((project) => ({
+      id: project.id,
+      label: project.name,
+      keywords: `projekt öffnen ${pathOf(project.id)} ${project.goal}`,
+      detail: projectPlace(project, pathOf(project.parentId)),
+      tag: 'Projekt',
+      icon: () => <FolderIcon aria-hidden />,
+      run: () => navigate({ section: 'projects', id: project.id }),
+    })),
+    round,
+    {
+      id: 'projects',
+      label: 'Alle Projekte',
+      keywords: 'alle projekte liste',
+      icon: () => <FolderIcon aria-hidden />,
+      run: () => navigate({ section: 'projects' }),
+    },
+  ];
+}
+
+function projectPlace({ location, parentId }: Project, parentPath: string): string | undefined {
+  const parts = [location === 'external' && 'vom Mac', parentId && `in ${parentPath}`].filter(Boolean);
+  return parts.join(' ') || undefined;
+}
+
+function departmentEntries({ departments = [] }: AppState): Entry[] {
+  return departmentOptions(departments).map((department) => {
+    const path = departmentPath(department.id, departments);
+    return {
+      id: `department/${department.id}`,
+      label: path,
+      keywords: `abteilung ${path} ${department.id}`,
+      tag: 'Abteilung',
+      icon: () => <DepartmentIcon department={department} />,
+      run: () => revealDepartment(department.id, departments),
+    };
+  });
+}
+
+function taskEntries({ tasks }: AppState): Entry[] {
+  if (!isThere('tasks')) return [];
+  return tasks
+    .filter(({ status }) => status !== 'done' && status !== 'cancelled')
+    .slice(0, OPEN_TASKS)
+    .map(({ id, title, status }) => ({
+      id,
+      label: title,
+      keywords: `auftrag ${title}`,
+      tag: <TaskStatusBadge status={status} />,
+      icon: () => <ListChecksIcon aria-hidden />,
+      run: () => navigate({ section: 'tasks', id }),
+    }));
+}
+
+function artifactEntries({ artifacts, isLive }: Context): Entry[] {
+  if (!isThere('artifacts')) return [];
+  return [
+    ...artifacts.map((artifact) => ({
+      id: artifact.id,
+      label: artifact.title,
+      keywords: `artefakt ${artifact.title} ${artifact.id}`,
+      tag: isLive(artifact) ? 'Live' : artifactKindLabels[artifact.kind],
+      icon: () => <ArtifactKindIcon kind={artifact.kind} />,
+      run: () => openViewer({ type: 'artifact', id: artifact.id }),
+    })),
+    {
+      id: 'artifacts',
+      label: 'Alle Artefakte',
+      keywords: 'alle artefakte übersicht seiten dokumente live dashboards',
+      icon: () => <LayoutTemplateIcon aria-hidden />,
+      run: () => navigate({ section: 'artifacts' }),
+    },
+  ];
+}
+
+/** What can be done with each agent, as far as there is a place for it. */
+const AGENT_ACTIONS: readonly {
+  section: Section;
+  icon: Icon;
+  label: (name: string) => string;
+  keywords: (name: string) => string;
+}[] = [
+  {
+    section: 'agents',
+    icon: UserIcon,
+    label: (name) => `${name} — Profil`,
+    keywords: (name) => `profil ${name}`,
+  },
+  {
+    section: 'call',
+    icon: PhoneIcon,
+    label: (name) => `${name} anrufen`,
+    keywords: (name) => `${name} anrufen sprachanruf telefon`,
+  },
+  {
+    section: 'computer',
+    icon: MonitorIcon,
+    label: (name) => `${name} — Computer`,
+    keywords: (name) => `computer ${name}`,
+  },
+];
+
+function agentEntries({ agents }: AppState): Entry[] {
+  const actions = AGENT_ACTIONS.filter(({ section }) => isThere(section));
+  const entries = agents.flatMap(({ id, name }) =>
+    actions.map(
+      ({ section, icon: Glyph, label, keywords }): Entry => ({
+        id: `${section}/${id}`,
+        label: label(name),
+        keywords: keywords(name),
+        icon: () => <Glyph aria-hidden />,
+        run: () => navigate({ section, id }),
+      }),
+    ),
+  );
+  return agents.some(({ id }) => isCeo(id)) ? [...entries, ...CEO_ENTRIES] : entries;
+}
+
+const CEO_ENTRIES: readonly Entry[] = [
+  {
+    id: 'new-talk',
+    label: 'Neues Gespräch mit dem CEO',
+    keywords: 'neues gespräch ceo chat beraten',
+    icon: () => <SquarePenIcon aria-hidden />,
+    run: () => void openCeoChat(),
+  },
+  {
+    id: 'talks',
+    label: 'Alle Gespräche mit dem CEO',
+    keywords: 'alle gespräche ceo verlauf archiv',
+    icon: () => <MessagesSquareIcon aria-hidden />,
+    run: () => navigate({ section: 'ceo' }),
+  },
+  {
+    id: 'new-agent',
+    label: 'Neuen Agenten anlegen',
+    keywords: 'neuer agent anlegen',
+    icon: () => <UserPlusIcon aria-hidden />,
+    run: () => void openCeoChat(),
+  },
+];
+
+function sectionEntries(tasksView: boolean): Entry[] {
+  return visibleNavItems(navItems, tasksView)
+    .filter(({ section }) => isThere(section))
+    .map(({ section, label, icon }) => {
+      const Glyph = NAV_ICONS[icon];
+      return {
+        id: `section/${section}`,
+        label,
+        keywords: `bereich ${label}`,
+        icon: () => <Glyph aria-hidden />,
+        run: () => navigate({ section }),
+      };
+    });
+}
+
+/** Pages of the settings, by the words people look for them with. */
+const SETTINGS: readonly { page: SettingsPage; label?: string; keywords: string }[] = [
+  {
+    page: 'people',
+    label: 'Menschen einladen',
+    keywords: 'einstellungen menschen einladen mitglieder personen familie team benutzer',
+  },
+  {
+    page: 'connection',
+    keywords: 'einstellungen verbindung daten server umziehen umzug zuruecksetzen reset',
+  },
+  {
+    page: 'devices',
+    label: 'Geräte & Handy verbinden',
+    keywords: 'einstellungen geraete handy app koppeln qr browser nostr relay unterwegs',
+  },
+  { page: 'models', keywords: 'einstellungen modelle anmeldung claude codex grok token login' },
+  { page: 'speech', keywords: 'einstellungen sprachmemos openai key abschrift' },
+  { page: 'costs', keywords: 'einstellungen kosten kostengrenze budget' },
+  { page: 'security', keywords: 'einstellungen tresor sicherheit master key' },
+  { page: 'public-links', keywords: 'einstellungen oeffentliche links s3 bucket teilen url' },
+];
+
+function settingsEntries({ users }: AppState): Entry[] {
+  if (!hasSettings()) return [];
+  const pages = SETTINGS.filter(
+    ({ page }) => isThere(`settings/${page}`) && (page !== 'people' || users !== undefined),
+  );
+  return [
+    {
+      id: 'settings',
+      label: 'Einstellungen',
+      keywords: 'einstellungen settings allgemein',
+      icon: () => <SettingsIcon aria-hidden />,
+      shortcut: '⌘,',
+      run: () => openSettings(),
+    },
+    ...pages.map(({ page, label, keywords }) => {
+      const { icon: Glyph, label: own } = SETTINGS_PAGES[page];
+      return {
+        id: `settings/${page}`,
+        label: label ?? own,
+        keywords,
+        icon: () => <Glyph aria-hidden />,
+        run: () => openSettings(page),
+      };
+    }),
+  ];
+}
+
+const LOOKS: Entry[] = [
+  look('light', 'Hell', 'hell light', SunIcon, () => setTheme('light')),
+  look('dark', 'Dunkel', 'dunkel dark', MoonIcon, () => setTheme('dark')),
+  look('system', 'Wie System', 'system', MonitorIcon, () => setTheme('system')),
+  look('mono', 'Theme Mono', 'theme mono schwarz weiss grau', SquareIcon, () => setPalette('mono')),
+  look('colorful', 'Theme Farbig', 'theme farbig colorful lavendel bunt', PaletteIcon, () =>
+    setPalette('colorful'),
+  ),
+];
+
+function look(id: string, label: string, keywords: string, Glyph: Icon, run: () => void): Entry {
+  return { id: `look/${id}`, label, keywords, icon: () => <Glyph aria-hidden />, run };
+}

@@ -1,0 +1,24 @@
+import { rootDepartmentId } from '@norv/shared/departments';
+import type { Department } from '@norv/shared/records/project';
+import { navigate } from '../../client/router.ts';
+import { isAtLeast } from '../../client/viewport.ts';
+import { scrollBehavior } from '../../ui/motion.ts';
+import { setDepartmentView } from '../../widgets/departments.tsx';
+
+/** By then the sidebar has unfolded the group. */
+const SCROLL_AFTER_MS = 60;
+
+/** Brings a department into sight: in the sidebar, or on a narrow screen as the filter of the chats. */
+export function revealDepartment(id: string, departments: readonly Department[]): void {
+  const root = rootDepartmentId(id, departments) ?? id;
+  if (!isAtLeast('tablet')) {
+    setDepartmentView({ view: 'tags', filter: root });
+    navigate({ section: 'chats' });
+    return;
+  }
+  setDepartmentView(({ collapsed }) => ({ view: 'nested', collapsed: { ...collapsed, [root]: false } }));
+  setTimeout(() => {
+    const section = (key: string) => document.querySelector(`[data-department-section="${CSS.escape(key)}"]`);
+    (section(id) ?? section(root))?.scrollIntoView({ block: 'start', behavior: scrollBehavior() });
+  }, SCROLL_AFTER_MS);
+}

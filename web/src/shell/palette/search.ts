@@ -1,0 +1,28 @@
+import { matchScore } from '../../ui/command.tsx';
+import type { Entry, EntryGroup } from './entries.tsx';
+
+/** Most entries that are drawn for a search. */
+const BEST = 50;
+/** Of each group, while nothing is searched. */
+const FIRST = 5;
+
+/** What is drawn: the best matches, best groups first; without a search the beginning of each group. */
+export function findEntries(groups: readonly EntryGroup[], search: string): EntryGroup[] {
+  if (!search.trim()) {
+    return groups.map(({ heading, entries }) => ({ heading, entries: entries.slice(0, FIRST) }));
+  }
+  const matches = groups
+    .flatMap((group) =>
+      group.entries.map((entry) => ({ group, entry, score: matchScore(entry.keywords, search) })),
+    )
+    .filter(({ score }) => score > 0)
+    .sort((a, b) => b.score - a.score)
+    .slice(0, BEST);
+  const found = new Map<EntryGroup, Entry[]>();
+  for (const { group, entry } of matches) {
+    const entries = found.get(group);
+    if (entries) entries.push(entry);
+    else found.set(group, [entry]);
+  }
+  return [...found].map(([{ heading }, entries]) => ({ heading, entries }));
+}

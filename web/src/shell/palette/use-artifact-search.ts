@@ -1,0 +1,27 @@
+import type { Artifact } from '@norv/shared/records/artifact';
+import { useEffect, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { emptyList } from '../../client/store.ts';
+import { isThere } from '../../neighbours/screens.ts';
+
+const LIMIT = 8;
+const PAUSE_MS = 150;
+
+/** What the daemon finds among the artifacts, asked when the person pauses in typing. */
+export function useArtifactSearch(search: string): readonly Artifact[] {
+  const [found, setFound] = useState<readonly Artifact[]>(emptyList);
+  const query = search.trim();
+  useEffect(() => {
+    if (!isThere('artifacts')) return;
+    let current = true;
+    const timer = setTimeout(async () => {
+      const list = await api.artifacts({ q: query, limit: LIMIT }).catch(() => emptyList);
+      if (current) setFound(list);
+    }, PAUSE_MS);
+    return () => {
+      current = false;
+      clearTimeout(timer);
+    };
+  }, [query]);
+  return found;
+}

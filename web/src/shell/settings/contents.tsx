@@ -1,0 +1,12 @@
+import type { ReactNode } from 'react';
+import type { SettingsPage } from '../../neighbours/screens.ts';
+
+/**
+ * The content of each page, a chunk of its own. It builds itself from `SettingsGroup`, and goes elsewhere with
+ * `openSettings` and `closeSettings`:
+ *
+ *   const Costs = lazyView(async () => (await import('../../settings/costs.tsx')).CostSettings);
+ *   …
+ *   costs: () => <Costs />,
+ */
+export const SETTINGS_CONTENTS: Partial<Record<SettingsPage, () => ReactNode>> = {};

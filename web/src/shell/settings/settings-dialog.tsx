@@ -1,0 +1,90 @@
+import { type ReactNode, Suspense } from 'react';
+import { useAppStore } from '../../client/store.ts';
+import type { SettingsPage } from '../../neighbours/screens.ts';
+import { Dialog } from '../../ui/dialog.tsx';
+import { scrollBehavior } from '../../ui/motion.ts';
+import { Loading } from '../loading.tsx';
+import { closeSettings, openSettings, useSettingsPage } from '../settings-page.ts';
+import { ViewBoundary } from '../view-boundary.tsx';
+import { SETTINGS_CONTENTS } from './contents.tsx';
+import { SETTINGS_PAGES, shownPage, visiblePages } from './pages.ts';
+
+/** All settings, page by page. Only the page that shows exists: another one, or another opening, begins afresh. */
+export function SettingsDialog() {
+  const wanted = useSettingsPage();
+  const app = useAppStore((state) => state.app);
+  const pages = visiblePages(app);
+  const page = shownPage(wanted, pages);
+  return (
+    <Dialog
+      open={wanted !== null && page !== undefined}
+      onOpenChange={(open) => open || closeSettings()}
+      title="Einstellungen"
+      description="Einstellungen für Norvd: Darstellung, Anmeldungen, Sprachmemos, Kosten und Tresor."
+      hideTitle
+      size="xl"
+      className="h-[min(680px,100dvh-2rem)] max-h-none [&>.ui-dialog-body]:flex-1 [&>.ui-dialog-body]:overflow-hidden [&>.ui-dialog-body]:p-0"
+    >
+      {page && (
+        <SettingsFrame pages={pages} page={page} onChoose={openSettings}>
+          {SETTINGS_CONTENTS[page]?.()}
+        </SettingsFrame>
+      )}
+    </Dialog>
+  );
+}
+
+export interface SettingsFrameProps {
+  pages: readonly SettingsPage[];
+  page: SettingsPage;
+  onChoose: (page: SettingsPage) => void;
+  children: ReactNode;
+}
+
+/** Navigation, title and the page itself, which scrolls alone. */
+export function SettingsFrame({ pages, page, onChoose, children }: SettingsFrameProps) {
+  const { label, description } = SETTINGS_PAGES[page];
+  return (
+    <div className="flex h-full min-h-0 flex-col md:flex-row">
+      <nav
+        aria-label="Einstellungen"
+        className="flex flex-none gap-0.5 overflow-auto border-line bg-side p-2 max-md:border-b max-md:pr-12 md:w-56 md:flex-col md:border-r"
+      >
+        <h2 className="px-2 pt-2 pb-3 text-head font-semibold max-md:hidden">Einstellungen</h2>
+        {pages.map((id) => {
+          const Icon = SETTINGS_PAGES[id].icon;
+          return (
+            <button
+              key={id}
+              type="button"
+              aria-current={id === page ? 'page' : undefined}
+              onClick={({ currentTarget }) => {
+                onChoose(id);
+                currentTarget.scrollIntoView({
+                  block: 'nearest',
+                  inline: 'nearest',
+                  behavior: scrollBehavior(),
+                });
+              }}
+              className="flex h-(--control) flex-none items-center gap-2.5 whitespace-nowrap rounded-control px-2 text-ui text-text-2 hover:bg-quiet aria-[current]:bg-pressed aria-[current]:font-medium aria-[current]:text-text"
+            >
+              <Icon aria-hidden />
+              {SETTINGS_PAGES[id].label}
+            </button>
+          );
+        })}
+      </nav>
+      <section className="flex min-h-0 min-w-0 flex-1 flex-col">
+        <header className="flex-none border-b border-line px-5 py-4 md:px-6 md:pr-14">
+          <h2 className="text-read font-semibold">{label}</h2>
+          <p className="mt-0.5 text-pretty text-ui text-text-3">{description}</p>
+        </header>
+        <div key={page} className="flex min-h-0 flex-1 flex-col overflow-auto px-5 py-5 md:px-6">
+          <ViewBoundary place={page}>
+            <Suspense fallback={<Loading />}>{children}</Suspense>
+          </ViewBoundary>
+        </div>
+      </section>
+    </div>
+  );
+}

@@ -1,0 +1,29 @@
+import { useEffect } from 'react';
+import { useSidebar } from '../ui/sidebar.tsx';
+import { hasSettings } from './settings/pages.ts';
+import { toggleSettings } from './settings/settings-host.tsx';
+
+/** The keys that work everywhere, also while the person types. */
+export function Shortcuts({ onSearch }: { onSearch: () => void }) {
+  const sidebar = useSidebar();
+
+  useEffect(() => {
+    const actions: Partial<Record<string, () => void>> = {
+      k: onSearch,
+      b: sidebar?.toggle,
+      ...(hasSettings() && { ',': toggleSettings }),
+    };
+    const press = (event: KeyboardEvent) => {
+      if (!(event.metaKey || event.ctrlKey) || event.altKey || event.repeat) return;
+      const act = actions[event.key.toLowerCase()];
+      if (!act) return;
+      event.preventDefault();
+      act();
+    };
+    // Before any field takes the key for itself.
+    addEventListener('keydown', press, true);
+    return () => removeEventListener('keydown', press, true);
+  }, [onSearch, sidebar]);
+
+  return null;
+}

@@ -1,0 +1,98 @@
+import { departmentPath } from '@norv/shared/departments';
+import type { Agent } from '@norv/shared/records/agent';
+import { memo } from 'react';
+import { activeProjectTask, type ChatActivity } from '../../client/chats.ts';
+import { byId } from '../../client/lookup.ts';
+import type { Route } from '../../client/router.ts';
+import { selectAgent, selectDirectChat } from '../../client/selectors.ts';
+import { type ClientState, useAppStore } from '../../client/store.ts';
+import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { StatusDot } from '../../ui/badge.tsx';
+import { DepartmentIcon, useDepartments } from '../../widgets/departments.tsx';
+import { agentStatusLabels, PrivacyMarks } from '../../widgets/status.tsx';
+import { selectActivity } from './chat-state.ts';
+import { SidebarLink } from './link.tsx';
+
+export interface AgentRowProps {
+  agentId: string;
+  active: boolean;
+  isNew: boolean;
+  /** For the flat list: marks the agent's department. */
+  tagged?: boolean;
+  level?: number;
+}
+
+/** An agent with what they are doing; each row follows its own agent only. */
+export const AgentRow = memo(function AgentRow({ agentId, active, isNew, tagged, level }: AgentRowProps) {
+  const agent = useAppStore((state) => selectAgent(state, agentId));
+  const chat = useAppStore((state) => selectDirectChat(state, agentId));
+  const activity = useAppStore((state) => selectActivity(state, chat));
+  const project = useAppStore((state) => selectProjectWork(state, agentId)?.project.name);
+  const projectWaits = useAppStore((state) => selectProjectWork(state, agentId)?.task.status === 'waiting');
+  if (!agent) return null;
+  const to: Route = chat ? { section: 'chats', id: chat.id } : { section: 'agents', id: agentId };
+  return (
+    <SidebarLink
+      to={to}
+      label={agent.name}
+      title={`${agent.name} — ${doing(agent, activity, project, projectWaits)}`}
+      icon={<AgentAvatar agent={agent} size="sm" status={false} />}
+      active={active}
+      strong={isNew}
+      level={level}
+      trailing={
+        <>
+          {tagged && <DepartmentMark agent={agent} />}
+          <StateDot agent={agent} activity={activity} isNew={isNew} />
+        </>
+      }
+    >
+      {agent.name}
+      {isNew && <span className="sr-only">, neue Nachricht</span>}
+      <PrivacyMarks agent={agent} className="ml-1.5 align-[-1px]" />
+      {project && activity !== 'waiting' && (
+        <span className="ml-2 font-normal text-text-3">in {project}</span>
+      )}
+    </SidebarLink>
+  );
+});
+
+function selectProjectWork({ app }: ClientState, agentId: string) {
+  return app ? activeProjectTask(agentId, app.tasks, app.projects) : undefined;
+}
+
+function doing(
+  agent: Agent,
+  activity: ChatActivity | undefined,
+  project: string | undefined,
+  projectWaits: boolean,
+): string {
+  if (activity === 'waiting') return 'wartet auf dich';
+  if (project) return `${projectWaits ? 'wartet' : 'arbeitet'} in ${project}`;
+  return agentStatusLabels[agent.status];
+}
+
+interface StateDotProps {
+  agent: Agent;
+  activity: ChatActivity | undefined;
+  isNew: boolean;
+}
+
+/** The most pressing state as a dot. */
+function StateDot({ agent: { status }, activity, isNew }: StateDotProps) {
+  if (activity === 'waiting' || status === 'waiting') return <StatusDot tone="waiting" />;
+  if (activity === 'working' || status === 'working') return <StatusDot tone="working" pulse />;
+  if (isNew) return <StatusDot tone="accent" title="Neue Nachricht" />;
+  return status === 'blocked' ? <StatusDot tone="blocked" /> : null;
+}
+
+function DepartmentMark({ agent }: { agent: Agent }) {
+  const departments = useDepartments();
+  const department = byId(departments, agent.departmentId);
+  if (!department) return null;
+  return (
+    <span title={departmentPath(department.id, departments)} className="[&>.lucide]:size-3.5">
+      <DepartmentIcon department={department} />
+    </span>
+  );
+}

@@ -1,0 +1,126 @@
+import { navItems, type Route } from '../../client/router.ts';
+import { useTasksView } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { NorvIcon } from '../../figures/norv-icon.tsx';
+import { isThere } from '../../neighbours/screens.ts';
+import { SearchIcon } from '../../ui/icons.ts';
+import { Kbd } from '../../ui/kbd.tsx';
+import { Sidebar, SidebarGroup, SidebarItem, SidebarToggle, useSidebar } from '../../ui/sidebar.tsx';
+import { Skeleton } from '../../ui/skeleton.tsx';
+import { SIDEBAR_MAIN_SECTIONS, useNavItems } from '../navigation.ts';
+import { AgentsGroup } from './agents-group.tsx';
+import { ArtifactsGroup } from './artifacts-group.tsx';
+import { CeoEntry } from './ceo-entry.tsx';
+import { DirectMessagesGroup } from './direct-messages-group.tsx';
+import { FoldedChats } from './folded-chats.tsx';
+import { SidebarLink } from './link.tsx';
+import { MissionsGroup } from './missions-group.tsx';
+import { NavEntry } from './nav-entry.tsx';
+import { NeedsYouGroup } from './needs-you-group.tsx';
+import { ProfileMenu } from './profile-menu.tsx';
+import { FoldedProjects, ProjectsGroup } from './projects-group.tsx';
+import { RoundsGroup } from './rounds-group.tsx';
+import { RunningGroup } from './running-group.tsx';
+
+export interface AppSidebarProps {
+  route: Route;
+  onSearch: () => void;
+}
+
+/** The workforce at a glance, and the way to everything. */
+export function AppSidebar({ route, onSearch }: AppSidebarProps) {
+  const ready = useAppStore(({ app }) => app !== null);
+  const failed = useAppStore(({ error }) => error !== null);
+  return (
+    <Sidebar
+      label="Norvd"
+      header={<Header onSearch={ready ? onSearch : undefined} />}
+      footer={
+        ready && (
+          <ul>
+            <ProfileMenu route={route} />
+          </ul>
+        )
+      }
+    >
+      {ready ? <Groups route={route} /> : !failed && <Coming />}
+    </Sidebar>
+  );
+}
+
+function Header({ onSearch }: { onSearch: (() => void) | undefined }) {
+  const sidebar = useSidebar();
+  return (
+    <ul>
+      <SidebarLink
+        to={{ section: sidebar?.narrow ? 'ceo' : 'chats' }}
+        label="Norvd"
+        text="Deine Belegschaft"
+        icon={
+          <span className="grid size-7 place-items-center rounded-control bg-strong text-on-strong">
+            <NorvIcon />
+          </span>
+        }
+        action={<SidebarToggle />}
+        actionVisible
+        className="mb-1 [&>.ui-side-item]:font-semibold [&>.ui-side-item]:text-text"
+      />
+      {onSearch && (
+        <SidebarItem
+          label="Suchen"
+          title="Suchen (⌘K)"
+          icon={<SearchIcon aria-hidden />}
+          trailing={<Kbd>⌘K</Kbd>}
+          onClick={onSearch}
+        />
+      )}
+    </ul>
+  );
+}
+
+function Groups({ route }: { route: Route }) {
+  const folded = useSidebar()?.folded ?? false;
+  const tasksView = useTasksView();
+  const sections = useNavItems(navItems).filter(({ section }) => SIDEBAR_MAIN_SECTIONS.includes(section));
+  // Unfolded, what waits for the person has a group of its own.
+  const entries = sections.filter(({ section }) => folded || section !== 'needs-you');
+  return (
+    <>
+      <SidebarGroup>
+        <CeoEntry route={route} />
+        {entries.map((item) => (
+          <NavEntry key={item.section} item={item} active={route.section === item.section} />
+        ))}
+      </SidebarGroup>
+      {folded ? (
+        <>
+          {isThere('projects') && <FoldedProjects route={route} />}
+          <ArtifactsGroup route={route} folded />
+          <FoldedChats route={route} />
+        </>
+      ) : (
+        <>
+          <NeedsYouGroup route={route} />
+          {!tasksView && <RunningGroup route={route} />}
+          {isThere('projects') && <ProjectsGroup route={route} />}
+          <MissionsGroup />
+          <ArtifactsGroup route={route} />
+          <AgentsGroup route={route} />
+          <RoundsGroup route={route} />
+          <DirectMessagesGroup route={route} />
+        </>
+      )}
+    </>
+  );
+}
+
+/** Where the groups will stand in a moment. */
+function Coming() {
+  return (
+    <div aria-hidden className="grid gap-3 p-2 in-data-folded:hidden">
+      {['w-2/3', 'w-1/2', 'w-3/5', 'w-2/5'].map((width) => (
+        <Skeleton key={width} className={width} />
+      ))}
+    </div>
+  );
+}

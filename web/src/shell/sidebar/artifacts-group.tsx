@@ -1,0 +1,85 @@
+import type { LiveSummary } from '@norv/shared/records/live';
+import { useMemo } from 'react';
+import { formatRelative } from '../../client/format.ts';
+import { openViewer } from '../../client/loaders.ts';
+import type { Route } from '../../client/router.ts';
+import { emptyMap, useAppStore } from '../../client/store.ts';
+import { isThere } from '../../neighbours/screens.ts';
+import { StatusDot } from '../../ui/badge.tsx';
+import { LayoutTemplateIcon, PinIcon } from '../../ui/icons.ts';
+import { SidebarGroup, SidebarItem } from '../../ui/sidebar.tsx';
+import {
+  FRESHNESS,
+  hasJustChanged,
+  liveFreshness,
+  sortLiveArtifacts,
+  useNow30s,
+} from '../../widgets/live.ts';
+import { SidebarLink, useLeave } from './link.tsx';
+
+const LISTED = 5;
+
+/** The pages whose data agents keep current. */
+export function ArtifactsGroup({ route, folded }: { route: Route; folded?: boolean }) {
+  const summaries = useAppStore(({ liveArtifacts }) => liveArtifacts ?? emptyMap);
+  const live = useMemo(() => listedArtifacts(Object.values(summaries)), [summaries]);
+  const hasList = isThere('artifacts');
+  const rows = folded ? [] : live;
+  if (rows.length === 0 && !hasList) return null;
+  return (
+    <SidebarGroup label={live.length > 0 ? 'Live' : 'Artefakte'}>
+      {rows.map((summary) => (
+        <LiveRow key={summary.artifactId} summary={summary} />
+      ))}
+      {hasList && (
+        <SidebarLink
+          to={{ section: 'artifacts' }}
+          label="Alle Artefakte"
+          icon={<LayoutTemplateIcon aria-hidden />}
+          active={route.section === 'artifacts'}
+          className={live.length > 0 ? '[&>.ui-side-item]:text-text-3' : undefined}
+        />
+      )}
+    </SidebarGroup>
+  );
+}
+
+/** Pinned ones are never cut; the latest others fill up the list. */
+export function listedArtifacts(summaries: readonly LiveSummary[]): LiveSummary[] {
+  const sorted = sortLiveArtifacts(summaries);
+  const pinned = sorted.filter((summary) => summary.pinned).length;
+  return sorted.slice(0, Math.max(pinned, LISTED));
+}
+
+function LiveRow({ summary }: { summary: LiveSummary }) {
+  const now = useNow30s();
+  const leave = useLeave();
+  const active = useAppStore(({ viewer }) => viewer?.type === 'artifact' && viewer.id === summary.artifactId);
+  const { title, updated, pinned } = summary;
+  const freshness = liveFreshness(summary, now);
+  const { tone, label } = FRESHNESS[freshness];
+  return (
+    <SidebarItem
+      label={title}
+      title={`${title} — ${label}`}
+      active={active}
+      icon={
+        // Another update is another dot, which pulses again.
+        <StatusDot key={updated} tone={tone} pulse={hasJustChanged(freshness, updated, now) && 'once'} />
+      }
+      onClick={() => leave(() => openViewer({ type: 'artifact', id: summary.artifactId }))}
+      trailing={
+        <>
+          {pinned && <PinIcon aria-hidden className="size-3 opacity-60" />}
+          {freshness === 'error'
+            ? 'Fehler'
+            : freshness === 'overdue'
+              ? label
+              : updated
+                ? formatRelative(updated, now)
+                : '—'}
+        </>
+      }
+    />
+  );
+}

@@ -1,0 +1,163 @@
+import { CEO_ID } from '@norv/shared/people';
+import { RECEPTION_NAME } from '@norv/shared/reception';
+import type { Chat } from '@norv/shared/records/chat';
+import { memo, useMemo, useState } from 'react';
+import { ConversationMenu } from '../../chat/ceo/conversation-menu.tsx';
+import { openCeoChat } from '../../chat/ceo/open-ceo-chat.ts';
+import { ceoChats, chatTopic, isMainChat } from '../../client/chats.ts';
+import type { Route } from '../../client/router.ts';
+import { selectAgent, useTasksView } from '../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { Badge, CountBadge, StatusDot } from '../../ui/badge.tsx';
+import { IconButton } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { ChevronRightIcon, EllipsisIcon, PinIcon, PlusIcon } from '../../ui/icons.ts';
+import { SidebarItem, useSidebar } from '../../ui/sidebar.tsx';
+import { readStorage, writeStorage } from '../../ui/storage.ts';
+import { selectNeedsYou, useIsNew } from './chat-state.ts';
+import { SidebarLink, useLeave } from './link.tsx';
+
+const LISTED_KEY = 'norv.ceo.talks';
+const LISTED = 5;
+
+/** The CEO, with the latest conversations below. */
+export function CeoEntry({ route }: { route: Route }) {
+  const [listed, setListed] = useState(() => readStorage(LISTED_KEY) !== 'closed');
+  const narrow = useSidebar()?.narrow;
+  const ceo = useAppStore((state) => selectAgent(state, CEO_ID));
+  const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
+  const talks = useMemo(() => ceoChats(chats), [chats]);
+  const tasksView = useTasksView();
+  const waiting = useAppStore((state) => selectNeedsYou(state).length);
+  const decisions = tasksView ? 0 : waiting;
+  const isNew = useIsNew(route.section === 'chats' ? route.id : undefined);
+  const hiddenNews = talks.slice(listed ? LISTED : 0).some(isNew);
+  const name = ceo?.name ?? 'CEO';
+
+  function toggle(): void {
+    writeStorage(LISTED_KEY, listed ? 'closed' : 'open');
+    setListed(!listed);
+  }
+
+  return (
+    <SidebarLink
+      to={{ section: narrow ? 'ceo' : 'chats' }}
+      label={name}
+      icon={<AgentAvatar agent={ceo} norv size="sm" status={false} />}
+      active={route.section === 'ceo' || (route.section === 'chats' && !route.id)}
+      strong={hiddenNews}
+      trailing={
+        decisions > 0 ? (
+          <CountBadge
+            count={decisions}
+            label={decisions === 1 ? 'Entscheidung wartet auf dich' : 'Entscheidungen warten auf dich'}
+          />
+        ) : hiddenNews ? (
+          <StatusDot tone="accent" title="Neue Nachricht vom CEO" />
+        ) : (
+          ceo?.model && <Badge>{capitalised(ceo.model)}</Badge>
+        )
+      }
+      action={
+        <IconButton
+          label={listed ? 'Gespräche zuklappen' : 'Gespräche zeigen'}
+          size="xs"
+          side="right"
+          aria-expanded={listed}
+          onClick={toggle}
+        >
+          <ChevronRightIcon aria-hidden className={cx('transition-[rotate]', listed && 'rotate-90')} />
+        </IconButton>
+      }
+      sub={listed && <Talks talks={talks} route={route} isNew={isNew} />}
+    />
+  );
+}
+
+interface TalksProps {
+  talks: readonly Chat[];
+  route: Route;
+  isNew: (chat: Chat) => boolean;
+}
+
+function Talks({ talks, route, isNew }: TalksProps) {
+  const leave = useLeave();
+  const openId = route.section === 'chats' ? route.id : undefined;
+  const hasCeo = useAppStore((state) => selectAgent(state, CEO_ID) !== undefined);
+  // Until there is a CEO, the reception answers: that conversation has to be found again as well.
+  const main = useAppStore(({ app }) => (hasCeo ? undefined : app?.chats.find(isMainChat)));
+  return (
+    <>
+      <SidebarItem
+        label="Neues Gespräch"
+        icon={<PlusIcon aria-hidden />}
+        active={route.section === 'chats' && !route.id}
+        onClick={() => leave(() => void openCeoChat())}
+      />
+      {main?.lastMessage && (
+        <SidebarLink
+          to={{ section: 'chats', id: main.id }}
+          label={RECEPTION_NAME}
+          active={main.id === openId}
+          strong={isNew(main)}
+          trailing={isNew(main) && <NewDot />}
+        />
+      )}
+      {talks.slice(0, LISTED).map((chat) => (
+        <TalkRow key={chat.id} chat={chat} active={chat.id === openId} isNew={isNew(chat)} />
+      ))}
+      {talks.length > 0 && (
+        <SidebarLink
+          to={{ section: 'ceo' }}
+          label={talks.length > LISTED ? `Alle ${talks.length} Gespräche →` : 'Alle Gespräche →'}
+          active={route.section === 'ceo'}
+          className="[&>.ui-side-item]:text-text-3"
+        />
+      )}
+    </>
+  );
+}
+
+interface TalkRowProps {
+  chat: Chat;
+  active: boolean;
+  isNew: boolean;
+}
+
+const TalkRow = memo(function TalkRow({ chat, active, isNew }: TalkRowProps) {
+  const topic = chatTopic(chat);
+  return (
+    <SidebarLink
+      to={{ section: 'chats', id: chat.id }}
+      label={topic}
+      title={topic}
+      active={active}
+      strong={isNew}
+      trailing={isNew ? <NewDot /> : chat.pinned && <PinIcon aria-hidden className="size-3 opacity-60" />}
+      action={
+        <ConversationMenu
+          chat={chat}
+          trigger={
+            <IconButton label={`Gespräch „${topic}“: Menü`} size="xs" tooltip={false}>
+              <EllipsisIcon aria-hidden />
+            </IconButton>
+          }
+        />
+      }
+    />
+  );
+});
+
+function NewDot() {
+  return (
+    <>
+      <StatusDot tone="accent" />
+      <span className="sr-only">neu</span>
+    </>
+  );
+}
+
+function capitalised(word: string): string {
+  return word.charAt(0).toUpperCase() + word.slice(1);
+}

@@ -1,0 +1,86 @@
+import type { Chat } from '@norv/shared/records/chat';
+import { memo } from 'react';
+import { DirectMessageMenu } from '../../chat/rounds/direct-message-menu.tsx';
+import { chatDisplayName, isDirectMessage } from '../../client/chats.ts';
+import { useTypingPeople } from '../../client/events/typing.ts';
+import { perList } from '../../client/lookup.ts';
+import type { Route } from '../../client/router.ts';
+import { useMyUserId } from '../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { StatusDot } from '../../ui/badge.tsx';
+import { IconButton } from '../../ui/button.tsx';
+import { MessageCircleIcon, PlusIcon } from '../../ui/icons.ts';
+import { SidebarGroup, SidebarItem } from '../../ui/sidebar.tsx';
+import { InitialsAvatar, usePeople } from '../../widgets/people.tsx';
+import { byLatestActivity, useIsNew } from './chat-state.ts';
+import { SidebarLink } from './link.tsx';
+
+const selectDirectMessages = perList((chats: readonly Chat[]) =>
+  chats.filter(isDirectMessage).sort(byLatestActivity),
+);
+
+/** Conversations between people; where somebody is alone there are none. */
+export function DirectMessagesGroup({ route }: { route: Route }) {
+  const people = usePeople();
+  const chats = useAppStore(({ app }) => selectDirectMessages(app?.chats ?? emptyList));
+  const openId = route.section === 'chats' ? route.id : undefined;
+  const isNew = useIsNew(openId);
+  if (people.length === 0 && chats.length === 0) return null;
+  return (
+    <SidebarGroup
+      label="Direktnachrichten"
+      action={
+        <DirectMessageMenu
+          trigger={
+            <IconButton
+              label="Neue Direktnachricht"
+              tooltip="Direktnachricht an einen Menschen im Team"
+              size="xs"
+              side="right"
+            >
+              <PlusIcon aria-hidden />
+            </IconButton>
+          }
+        />
+      }
+    >
+      {chats.map((chat) => (
+        <PersonRow key={chat.id} chat={chat} active={chat.id === openId} isNew={isNew(chat)} />
+      ))}
+      {chats.length === 0 && (
+        <SidebarItem
+          label="Jemandem aus dem Team schreiben"
+          icon={<MessageCircleIcon aria-hidden />}
+          menu={(trigger) => <DirectMessageMenu trigger={trigger} align="start" />}
+        />
+      )}
+    </SidebarGroup>
+  );
+}
+
+interface PersonRowProps {
+  chat: Chat;
+  active: boolean;
+  isNew: boolean;
+}
+
+const PersonRow = memo(function PersonRow({ chat, active, isNew }: PersonRowProps) {
+  const name = chatDisplayName(chat, useMyUserId());
+  const types = useTypingPeople(chat.id).length > 0;
+  return (
+    <SidebarLink
+      to={{ section: 'chats', id: chat.id }}
+      label={name}
+      icon={<InitialsAvatar name={name} size="sm" className="rounded-full" />}
+      active={active}
+      strong={isNew}
+      trailing={
+        types ? (
+          <StatusDot tone="working" pulse title={`${name} schreibt …`} />
+        ) : (
+          isNew && <StatusDot tone="accent" title="Neue Nachrichten" />
+        )
+      }
+    />
+  );
+});

@@ -1,0 +1,45 @@
+import { isCeo } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Route } from '../../client/router.ts';
+import { selectDirectChat } from '../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { UsersIcon } from '../../ui/icons.ts';
+import { SidebarGroup } from '../../ui/sidebar.tsx';
+import { SidebarLink } from './link.tsx';
+import { selectRounds } from './rounds-group.tsx';
+
+/** Agents and rounds as icons alone. */
+export function FoldedChats({ route }: { route: Route }) {
+  const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
+  const rounds = useAppStore(({ app }) => selectRounds(app?.chats ?? emptyList));
+  const openId = route.section === 'chats' ? route.id : undefined;
+  return (
+    <SidebarGroup>
+      {agents.map(
+        (agent) => !isCeo(agent.id) && <FoldedAgent key={agent.id} agent={agent} openId={openId} />,
+      )}
+      {rounds.map(({ id, title }) => (
+        <SidebarLink
+          key={id}
+          to={{ section: 'chats', id }}
+          label={title}
+          icon={<UsersIcon aria-hidden />}
+          active={id === openId}
+        />
+      ))}
+    </SidebarGroup>
+  );
+}
+
+function FoldedAgent({ agent, openId }: { agent: Agent; openId: string | undefined }) {
+  const chat = useAppStore((state) => selectDirectChat(state, agent.id));
+  return (
+    <SidebarLink
+      to={chat ? { section: 'chats', id: chat.id } : { section: 'agents', id: agent.id }}
+      label={agent.name}
+      icon={<AgentAvatar agent={agent} size="sm" status={false} />}
+      active={chat !== undefined && chat.id === openId}
+    />
+  );
+}

@@ -1,0 +1,98 @@
+import type { MissionView } from '@norv/shared/records/mission';
+import { useEffect, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { newestFirst } from '../../client/chats.ts';
+import { onServerEvent } from '../../client/events/dispatch.ts';
+import { useAppStore } from '../../client/store.ts';
+import { StatusDot } from '../../ui/badge.tsx';
+import { TargetIcon } from '../../ui/icons.ts';
+import { scrollBehavior } from '../../ui/motion.ts';
+import { SidebarGroup } from '../../ui/sidebar.tsx';
+import { SidebarLink } from './link.tsx';
+
+const LISTED = 5;
+/** By then the chat has drawn its messages. */
+const SCROLL_AFTER_MS = 400;
+
+export function isMissionOpen({ status }: Pick<MissionView, 'status'>): boolean {
+  return status === 'running' || status === 'waiting';
+}
+
+/** The large pieces of work that are under way. */
+export function MissionsGroup() {
+  const open = useMissions()
+    .filter(isMissionOpen)
+    .sort((a, b) => newestFirst(a.updated, b.updated))
+    .slice(0, LISTED);
+  if (open.length === 0) return null;
+  return (
+    <SidebarGroup label="Vorhaben">
+      {open.map((mission) => (
+        <MissionRow key={mission.id} mission={mission} />
+      ))}
+    </SidebarGroup>
+  );
+}
+
+function MissionRow({ mission }: { mission: MissionView }) {
+  const { chatId, messageId, goal } = mission;
+  const { done, total } = missionProgress(mission);
+  const waits = mission.status === 'waiting';
+  return (
+    <SidebarLink
+      to={{ section: 'chats', id: chatId }}
+      onOpen={() => messageId && setTimeout(scrollToMessage, SCROLL_AFTER_MS, messageId)}
+      label={goal}
+      title={`${goal} — ${done} von ${total} Schritten${waits ? ', wartet auf dich' : ''}`}
+      icon={<TargetIcon aria-hidden />}
+      trailing={
+        <>
+          <span className="tabular-nums">
+            {done}/{total}
+          </span>
+          <StatusDot tone={waits ? 'waiting' : 'working'} pulse={!waits} />
+        </>
+      }
+    />
+  );
+}
+
+/** Steps that were planned anew don't count. */
+export function missionProgress({ steps }: Pick<MissionView, 'steps'>): { done: number; total: number } {
+  const counted = steps.filter(({ status }) => status !== 'dropped');
+  return { done: counted.filter(({ status }) => status === 'done').length, total: counted.length };
+}
+
+function scrollToMessage(messageId: string): void {
+  const message = document.getElementById(`m-${messageId}`);
+  message?.scrollIntoView({ block: 'center', behavior: scrollBehavior() });
+}
+
+/** All missions, loaded anew with every connection and kept current by events. */
+function useMissions(): readonly MissionView[] {
+  const [missions, setMissions] = useState<readonly MissionView[]>([]);
+  const connected = useAppStore((state) => state.connected);
+  useEffect(() => {
+    if (!connected) return;
+    let current = true;
+    // What an event brings while the list is on its way is newer than the list.
+    const heard = new Map<string, MissionView>();
+    const stop = onServerEvent((event) => {
+      if (event.type !== 'mission.updated') return;
+      heard.set(event.mission.id, event.mission);
+      setMissions((list) => [event.mission, ...list.filter(({ id }) => id !== event.mission.id)]);
+    });
+    api
+      .missions()
+      .then((list) => {
+        if (!current) return;
+        setMissions([...heard.values(), ...list.filter(({ id }) => !heard.has(id))]);
+      })
+      .catch(() => {});
+    return () => {
+      current = false;
+      stop();
+    };
+  }, [connected]);
+  return missions;
+}

@@ -1,0 +1,95 @@
+import type { Message } from '@norv/shared/records/message';
+import { CardTypeIcon } from '../../cards/card-type-icon.tsx';
+import { cardSummary } from '../../client/cards.ts';
+import { formatShortDate } from '../../client/format.ts';
+import { byId, perList } from '../../client/lookup.ts';
+import { chatNeedsYouItems, needsYouSender, projectOfItem, sortNeedsYou } from '../../client/needs-you.ts';
+import type { Route } from '../../client/router.ts';
+import { useTasksView } from '../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { CountBadge } from '../../ui/badge.tsx';
+import { CheckIcon, ChevronRightIcon } from '../../ui/icons.ts';
+import { SidebarGroup } from '../../ui/sidebar.tsx';
+import { SidebarLink } from './link.tsx';
+
+const LISTED = 3;
+
+const sorted = perList(sortNeedsYou);
+const sortedInChats = perList((items: readonly Message[]) => sortNeedsYou(chatNeedsYouItems(items)));
+
+/** What waits for the person, the most urgent first. */
+export function NeedsYouGroup({ route }: { route: Route }) {
+  const tasksView = useTasksView();
+  const items = useAppStore(({ needsYou }) => (tasksView ? sorted : sortedInChats)(needsYou));
+  const more = items.length - LISTED;
+  return (
+    <SidebarGroup
+      label={
+        <span className="flex items-center gap-2">
+          {tasksView ? 'Braucht dich' : 'Wartet auf dich'}
+          <CountBadge count={items.length} />
+        </span>
+      }
+      action={
+        tasksView && items.length > 0 ? (
+          <a
+            href="#/needs-you"
+            title="Alle anzeigen"
+            className="rounded-small px-1 text-label hover:text-text"
+          >
+            Alle
+          </a>
+        ) : undefined
+      }
+    >
+      {items.slice(0, LISTED).map((item) => (
+        <ItemRow key={item.id} item={item} route={route} tasksView={tasksView} />
+      ))}
+      {more > 0 &&
+        (tasksView ? (
+          <SidebarLink
+            to={{ section: 'needs-you' }}
+            label={`${more} weitere`}
+            trailing={<ChevronRightIcon aria-hidden />}
+          />
+        ) : (
+          <li className="px-2 py-1 text-label text-text-3">{more} weitere</li>
+        ))}
+      {items.length === 0 &&
+        (tasksView ? (
+          <SidebarLink
+            to={{ section: 'needs-you' }}
+            label="Alles erledigt"
+            icon={<CheckIcon aria-hidden />}
+            active={route.section === 'needs-you'}
+          />
+        ) : (
+          <li className="flex h-(--control) items-center gap-2.5 px-2 text-text-3">
+            <CheckIcon aria-hidden className="mx-0.5" />
+            Alles erledigt
+          </li>
+        ))}
+    </SidebarGroup>
+  );
+}
+
+function ItemRow({ item, route, tasksView }: { item: Message; route: Route; tasksView: boolean }) {
+  const sender = useAppStore(({ app }) =>
+    needsYouSender(item, app?.chats ?? emptyList, app?.agents ?? emptyList),
+  );
+  const project = useAppStore(
+    ({ app }) => byId(app?.projects, projectOfItem(item, app?.chats ?? emptyList))?.name,
+  );
+  const to: Route = tasksView ? { section: 'needs-you', id: item.id } : { section: 'chats', id: item.chatId };
+  const summary = cardSummary(item);
+  return (
+    <SidebarLink
+      to={to}
+      label={summary}
+      title={summary}
+      text={[sender, project, formatShortDate(item.created)].filter(Boolean).join(' · ')}
+      icon={item.card && <CardTypeIcon type={item.card.type} />}
+      active={route.section === to.section && route.id === to.id}
+    />
+  );
+}

@@ -1,0 +1,21 @@
+import type { Project } from '@norv/shared/records/project';
+import { projectSubtree } from '../../client/project-tree.ts';
+import type { Route } from '../../client/router.ts';
+import { selectChat } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+
+/** The project that is shown, or in which the open chat lies. */
+export function useOpenProjectId({ section, id }: Route): string | null {
+  return useAppStore((state) => {
+    if (section === 'projects') return id ?? null;
+    return section === 'chats' ? (selectChat(state, id)?.projectId ?? null) : null;
+  });
+}
+
+/** Tasks that run or wait in a project and everything below it. */
+export function projectActiveCount(projects: readonly Project[], project: Project): number {
+  return projectSubtree(projects, project.id).reduce(
+    (sum, { running, waiting }) => sum + running + waiting,
+    0,
+  );
+}

@@ -1,0 +1,89 @@
+import type { Chat } from '@norv/shared/records/chat';
+import { memo } from 'react';
+import { roundStatus } from '../../chat/rounds/round-status.ts';
+import { isDirectMessage } from '../../client/chats.ts';
+import { useTypingPeople } from '../../client/events/typing.ts';
+import { perList } from '../../client/lookup.ts';
+import type { Route } from '../../client/router.ts';
+import { useMyUserId } from '../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { StatusDot } from '../../ui/badge.tsx';
+import { IconButton } from '../../ui/button.tsx';
+import { PlusIcon, UsersIcon } from '../../ui/icons.ts';
+import { SidebarGroup, SidebarItem } from '../../ui/sidebar.tsx';
+import { openNewRound, peopleTypingLabel } from '../../widgets/rounds.tsx';
+import { byLatestActivity, useIsNew } from './chat-state.ts';
+import { SidebarLink, useLeave } from './link.tsx';
+
+/** Conversations of several agents and people outside projects, the latest first. */
+export const selectRounds = perList((chats: readonly Chat[]) =>
+  chats
+    .filter((chat) => chat.type === 'group' && !chat.projectId && !isDirectMessage(chat))
+    .sort(byLatestActivity),
+);
+
+export function RoundsGroup({ route }: { route: Route }) {
+  const rounds = useAppStore(({ app }) => selectRounds(app?.chats ?? emptyList));
+  const openId = route.section === 'chats' ? route.id : undefined;
+  const isNew = useIsNew(openId);
+  const leave = useLeave();
+  return (
+    <SidebarGroup
+      label="Runden"
+      action={
+        <IconButton
+          label="Neue Runde"
+          tooltip="Neue Runde — mehrere in einem Chat"
+          size="xs"
+          side="right"
+          onClick={() => leave(openNewRound)}
+        >
+          <PlusIcon aria-hidden />
+        </IconButton>
+      }
+    >
+      {rounds.map((chat) => (
+        <RoundRow key={chat.id} chat={chat} active={chat.id === openId} isNew={isNew(chat)} />
+      ))}
+      {rounds.length === 0 && (
+        <SidebarItem
+          label="Mehrere Agenten in einem Chat"
+          icon={<UsersIcon aria-hidden />}
+          onClick={() => leave(openNewRound)}
+        />
+      )}
+    </SidebarGroup>
+  );
+}
+
+interface RoundRowProps {
+  chat: Chat;
+  active: boolean;
+  isNew: boolean;
+}
+
+const RoundRow = memo(function RoundRow({ chat, active, isNew }: RoundRowProps) {
+  const myId = useMyUserId();
+  const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
+  const typing = peopleTypingLabel(chat, useTypingPeople(chat.id));
+  const status = typing
+    ? ({ text: `${typing} …`, tone: 'working' } as const)
+    : roundStatus(chat, agents, myId);
+  return (
+    <SidebarLink
+      to={{ section: 'chats', id: chat.id }}
+      label={chat.title}
+      title={status?.text ?? chat.title}
+      icon={<UsersIcon aria-hidden />}
+      active={active}
+      strong={isNew}
+      trailing={
+        status ? (
+          <StatusDot tone={status.tone} pulse={status.tone === 'working'} size="sm" title={status.text} />
+        ) : (
+          isNew && <StatusDot tone="accent" title="Neue Nachrichten" />
+        )
+      }
+    />
+  );
+});

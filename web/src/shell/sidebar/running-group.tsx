@@ -1,0 +1,41 @@
+import type { Chat } from '@norv/shared/records/chat';
+import { useMemo } from 'react';
+import { chatDisplayName, chatTitle, runningChats } from '../../client/chats.ts';
+import type { Route } from '../../client/router.ts';
+import { selectAgent, useMyUserId } from '../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { StatusDot } from '../../ui/badge.tsx';
+import { SidebarGroup } from '../../ui/sidebar.tsx';
+import { SidebarLink } from './link.tsx';
+
+/** The chats in which somebody works now. */
+export function RunningGroup({ route }: { route: Route }) {
+  const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
+  const tasks = useAppStore(({ app }) => app?.tasks ?? emptyList);
+  const running = useMemo(() => runningChats(chats, tasks), [chats, tasks]);
+  if (running.length === 0) return null;
+  return (
+    <SidebarGroup label="Läuft gerade">
+      {running.map((chat) => (
+        <RunningRow key={chat.id} chat={chat} active={route.section === 'chats' && route.id === chat.id} />
+      ))}
+    </SidebarGroup>
+  );
+}
+
+function RunningRow({ chat, active }: { chat: Chat; active: boolean }) {
+  const myId = useMyUserId();
+  const agent = useAppStore((state) => selectAgent(state, chat.agentId));
+  const name = chat.projectId && chat.type !== 'group' ? chatTitle(chat) : chatDisplayName(chat, myId);
+  const label = agent && agent.name !== name ? `${agent.name} · ${name}` : name;
+  return (
+    <SidebarLink
+      to={{ section: 'chats', id: chat.id }}
+      label={label}
+      title={`${agent?.name ?? name} — arbeitet …`}
+      text="arbeitet …"
+      icon={<StatusDot tone="working" pulse />}
+      active={active}
+    />
+  );
+}

@@ -1,0 +1,33 @@
+import type { Project } from '@norv/shared/records/project';
+import { projectSubtreeState } from '../client/project-tree.ts';
+import { emptyList, useAppStore } from '../client/store.ts';
+import { StatusDot, type StatusDotProps } from '../ui/badge.tsx';
+import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
+
+const expanded = sharedValue<ReadonlySet<string>>(new Set());
+
+/** The projects whose children the tree in the sidebar shows. */
+export function useExpandedProjects(): ReadonlySet<string> {
+  return useSharedValue(expanded);
+}
+
+export function setProjectExpanded(projectId: string, open: boolean): void {
+  const current = expanded.get();
+  if (current.has(projectId) === open) return;
+  const next = new Set(current);
+  if (open) next.add(projectId);
+  else next.delete(projectId);
+  expanded.set(next);
+}
+
+const STATES: Record<'error' | 'waiting' | 'working', Pick<StatusDotProps, 'tone' | 'pulse' | 'title'>> = {
+  error: { tone: 'blocked', title: 'PROJECT.md fehlerhaft' },
+  waiting: { tone: 'waiting', title: 'wartet auf dich' },
+  working: { tone: 'working', title: 'läuft', pulse: true },
+};
+
+/** What goes on in a project and everything below it; nothing while it rests. */
+export function ProjectStatusDot({ project }: { project: Project }) {
+  const state = useAppStore(({ app }) => projectSubtreeState(app?.projects ?? emptyList, project));
+  return state && <StatusDot {...STATES[state]} />;
+}

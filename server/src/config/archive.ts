@@ -68,20 +68,25 @@ function move({ root }: Configuration, from: string, to: string): void {
   }
 }
 
+/** What an archive can hold, and where it was before. */
+const CONTENTS: { folder: string; holds: string; place?: (agentId: string) => string }[] = [
+  { folder: 'agent/', holds: 'AGENT.md, MEMORY.md und Skills' },
+  { folder: 'work/', holds: 'Chat-Ordner, Aufträge und Anhänge', place: (id) => `work/${id}` },
+  { folder: 'members/<Mensch>/', holds: 'Arbeit für ein Mitglied', place: (id) => `members/<Mensch>/${id}` },
+  { folder: 'rounds/<Runde>/', holds: 'Arbeit in einer Runde', place: (id) => `rounds/<Runde>/${id}` },
+  { folder: 'outside/<Ordner>/', holds: 'Läufe, die von außen kamen', place: () => 'outside/<Ordner>' },
+];
+
 /** Tells what lies in an archive, and how the agent comes back. */
 function writeReadme({ root, engine }: Configuration, agent: Agent, archive: string): void {
   const home = homedir();
   const data = root.startsWith(`${home}/`) ? `~${root.slice(home.length)}` : root;
-  const inside: [folder: string, what: string, place: string][] = [
-    ['agent', 'AGENT.md, MEMORY.md und Skills', `${AGENTS}/${agent.slug}`],
-    ['work', 'Chat-Ordner, Aufträge und Anhänge', `work/${agent.id}`],
-    ['members', 'seine Arbeit für Mitglieder, ein Ordner je Mensch', `members/<Mensch>/${agent.id}`],
-    ['rounds', 'seine Arbeit in Runden, ein Ordner je Runde', `rounds/<Runde>/${agent.id}`],
-    ['outside', 'Läufe, die von außen kamen', 'outside'],
-  ];
-  const found = inside.filter(([folder]) => existsSync(join(archive, folder)));
-  const work = found.filter(([folder]) => folder !== 'agent');
-  const back = work.map(([folder, , place]) => `- \`${folder}/\` nach \`${data}/${place}\``).join('\n');
+  const found = CONTENTS.filter(({ folder }) => existsSync(join(archive, folder.split('/', 1).join())));
+  const list = found.map(({ folder, holds }) => `- \`${folder}\`: ${holds}`).join('\n');
+  const work = found.flatMap(({ folder, place }) =>
+    place ? [`- \`${folder}\` nach \`${data}/${place(agent.id)}\``] : [],
+  );
+  const workBack = `\nWenn du magst, gehören auch die Arbeitsordner wieder an ihren Platz:\n\n${work.join('\n')}\n`;
   writeText(
     join(archive, 'README.md'),
     `# ${agent.name}, archiviert am ${shortTimeText(engine.now())}
@@ -90,11 +95,11 @@ ${agent.role}
 
 Hier liegt:
 
-${found.map(([folder, what]) => `- \`${folder}/\`: ${what}`).join('\n')}
+${list}
 
 ## Zurückholen
 
 Verschieb den Ordner \`agent/\` nach \`${data}/${AGENTS}/${agent.slug}\`. Norvd nimmt den Agenten beim nächsten Abgleich wieder auf, mit Chatverlauf, Aufträgen und Kosten.
-${back && `\nWenn du magst, gehören auch die Arbeitsordner wieder an ihren Platz:\n\n${back}\n`}`,
+${work.length > 0 ? workBack : ''}`,
   );
 }

@@ -104,7 +104,7 @@ function cleaned(fact: string): string {
   return fact
     .replace(/\s+/g, ' ')
     .trim()
-    .replace(/^[-*] /, '');
+    .replace(/^[-*](?: |$)/, '');
 }
 
 function write(

@@ -1,6 +1,8 @@
 import { cpSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { describe, expect, it, test, vi } from 'vitest';
+import { afterEach, describe, expect, it, test, vi } from 'vitest';
 import { testFolders } from './testing.ts';
+
+afterEach(() => vi.restoreAllMocks());
 
 const BY_HAND = `---
 name: Buchhaltung

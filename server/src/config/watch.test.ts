@@ -1,0 +1,53 @@
+import { mkdirSync, renameSync, watch, writeFileSync } from 'node:fs';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { testFolders } from './testing.ts';
+
+vi.mock('node:fs', async (original) => {
+  const fs = await original<typeof import('node:fs')>();
+  return { ...fs, watch: vi.fn(fs.watch) };
+});
+
+/** Watches the folders, and tells when the pages hear of an agent. */
+function watched(intervalMs?: number) {
+  const folders = testFolders();
+  folders.agent('Ada');
+  folders.config.watch(intervalMs);
+  onTestFinished(() => folders.config.stop());
+  const next = () =>
+    new Promise<{ name: string; role: string }>((resolve) => {
+      const off = folders.engine.bus.on('event', (event) => {
+        if (event.type !== 'agent.updated') return;
+        off();
+        resolve(event.agent);
+      });
+    });
+  return { ...folders, next };
+}
+
+it('a saved file reaches the pages, however the editor saves it', async () => {
+  const { edit, path, read, next } = watched();
+  const inPlace = next();
+  edit('agents/ada/AGENT.md', (text) => text.replace('Rechnet', 'Zählt'));
+  expect(await inPlace).toMatchObject({ role: 'Zählt' });
+
+  const replaced = next();
+  writeFileSync(path('agents/ada/AGENT.md~'), read('agents/ada/AGENT.md').replace('Zählt', 'Rät'));
+  renameSync(path('agents/ada/AGENT.md~'), path('agents/ada/AGENT.md'));
+  expect(await replaced).toMatchObject({ role: 'Rät' });
+
+  const added = next();
+  mkdirSync(path('agents/ben'));
+  writeFileSync(path('agents/ben/AGENT.md'), '---\nname: Ben\nrole: Hilft\nmodel: opus\n---\n');
+  expect(await added).toMatchObject({ name: 'Ben' });
+});
+});
+
+it('what the system does not report is found by looking', async () => {
+  vi.mocked(watch).mockImplementation(() => {
+    throw new Error('ENOSPC: no more watchers');
+  });
+  const { edit, next } = watched(20);
+  const changed = next();
+  edit('agents/ada/AGENT.md', (text) => text.replace('Rechnet', 'Zählt'));
+  expect(await changed).toMatchObject({ role: 'Zählt' });
+});

@@ -31,7 +31,7 @@ const change = cardSamples('setting', {
   agentId: paula.id,
   kind: 'change',
   scope: 'agent',
-  title: 'Paula selbstständiger machen',
+  title: 'Paula: Vertrauensstufe, Rolle, Anweisungen ändern',
   rationale: 'In den letzten zwei Wochen hast du alle 23 Freigaben ohne Änderung erlaubt.',
   changes: [
     { field: 'level', label: 'Vertrauensstufe', old: 'L1', new: 'L2' },
@@ -105,6 +105,7 @@ const merge = cardSamples('setting', {
     unsafe: 1,
     check: 'c0ffee',
   },
+  changes: [{ field: 'project', label: 'Projekt', old: 'Marketing', new: 'Website-Relaunch' }],
   taskId: null,
   status: 'open',
 });

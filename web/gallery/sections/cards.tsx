@@ -25,7 +25,7 @@ export function Cards({ samples }: { samples: readonly CardSample[] }) {
         className="mb-6"
       />
       <CardDisplayContext value={density}>
-        <div className="grid items-start gap-x-8 xl:grid-cols-2">
+        <div className="grid grid-cols-[minmax(0,1fr)] items-start gap-x-8 xl:grid-cols-2">
           {samples.map(({ name, message }) => (
             <Sample key={message.id} name={name}>
               <MessageCard message={message} />

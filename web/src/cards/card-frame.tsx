@@ -41,18 +41,24 @@ export function CardFrame({
 }: CardFrameProps) {
   return (
     <Card tone={tone} data-card="" tabIndex={-1} className="w-full max-w-lg">
-      <header className="flex min-h-9 items-center gap-2 py-1 pr-3 pl-3.5 text-text-2">
+      <header className="flex min-h-9 flex-wrap items-center gap-x-2 gap-y-1 py-1.5 pr-3 pl-3.5 text-text-2">
         {onCollapse && <FoldButton onCollapse={onCollapse} />}
         <CardIcon>{icon}</CardIcon>
-        <span className="min-w-0 flex-1 truncate">{header}</span>
+        {/* Where badges would leave it no room, they go under it. */}
+        <span className="min-w-40 flex-1 truncate">{header}</span>
         {trailing && <span className="flex flex-none items-center gap-1.5">{trailing}</span>}
       </header>
       {/* Also empty when all that stands in it decides to draw nothing. */}
-      <div className={cx('border-t border-line empty:hidden', !flush && 'grid gap-2.5 px-3.5 py-3')}>
+      <div
+        className={cx(
+          'border-t border-line empty:hidden',
+          !flush && 'grid grid-cols-[minmax(0,1fr)] gap-2.5 px-3.5 py-3',
+        )}
+      >
         {children}
       </div>
       {footer && (
-        <footer className="flex flex-wrap items-center gap-2 border-t border-line px-3.5 py-2.5 empty:hidden">
+        <footer className="flex flex-wrap items-center gap-2 border-t border-line px-3.5 py-2.5 empty:hidden *:data-[variant=ghost]:first:-ml-2.5 *:data-[variant=ghost]:last:-mr-2.5">
           {footer}
         </footer>
       )}
@@ -92,7 +98,7 @@ export function CollapsedCardRow({ icon, trailing, onExpand, children }: Collaps
     <Card
       data-card=""
       tabIndex={-1}
-      className="flex min-h-9 w-full max-w-lg items-center text-text-2 transition-colors has-[button:hover]:bg-quiet"
+      className="flex min-h-9 w-full max-w-lg items-center text-text-2 pointer-coarse:min-h-11 transition-colors has-[button:hover]:bg-quiet"
     >
       <button
         type="button"

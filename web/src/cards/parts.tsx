@@ -44,6 +44,7 @@ export function RejectForm({ placeholder, reason, onReason, busy, onReject, onBa
         autoFocus
         aria-label="Begründung"
         placeholder={placeholder}
+        className="text-ellipsis"
         value={reason}
         onChange={(event) => onReason(event.target.value)}
         onKeyDown={(event) => {

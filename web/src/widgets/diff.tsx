@@ -80,21 +80,33 @@ export function DiffBox({ className, children }: { className?: string; children:
   );
 }
 
+// What a long line goes on with stands under its text, not under its sign.
+const SIGNED = 'pl-[calc(0.75rem+2ch)] -indent-[2ch]';
+
 const LINES = {
-  plus: { sign: '+ ', look: 'bg-done-ground' },
-  minus: { sign: '− ', look: 'bg-blocked-ground text-text-2 line-through decoration-text-3/60' },
-  same: { sign: '  ', look: 'text-text-3' },
-  header: { sign: '', look: 'font-semibold text-text-2' },
-  hunk: { sign: '', look: 'text-text-3' },
+  plus: { sign: '+ ', look: `${SIGNED} bg-done-ground` },
+  minus: {
+    sign: '− ',
+    look: `${SIGNED} bg-blocked-ground text-text-2 line-through decoration-text-3/60`,
+  },
+  same: { sign: '  ', look: `${SIGNED} text-text-3` },
+  header: { sign: '', look: 'pl-3 font-semibold text-text-2' },
+  hunk: { sign: '', look: 'pl-3 text-text-3' },
 };
 
 export type DiffLineKind = keyof typeof LINES;
 
+export interface DiffLineProps {
+  kind: DiffLineKind;
+  text: string;
+  className?: string;
+}
+
 /** One line of a diff. `header` and `hunk` are git's own lines between the changes. */
-export function DiffLine({ kind, text }: { kind: DiffLineKind; text: string }) {
+export function DiffLine({ kind, text, className }: DiffLineProps) {
   const { sign, look } = LINES[kind];
   return (
-    <div className={cx('px-3 font-mono text-label/5 whitespace-pre-wrap wrap-anywhere', look)}>
+    <div className={cx('pr-3 font-mono text-label/5 whitespace-pre-wrap wrap-anywhere', look, className)}>
       {sign}
       {text || ' '}
     </div>

@@ -38,7 +38,7 @@ export function ActionInputEditor({ preview, input, onChange }: ActionInputEdito
       <Textarea
         code
         aria-label="Inhalt"
-        rows={8}
+        rows={4}
         maxRows={24}
         value={asText(input[keyOf('content')])}
         onChange={(event) => set('content', event.target.value)}

@@ -118,10 +118,10 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
     >
       <CardTitle>{card.title}</CardTitle>
       {risk ? (
-        <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5">
-          <p className="flex min-w-48 flex-1 items-start gap-2 text-text-2">
+        <div className="flex flex-wrap items-start gap-x-3 gap-y-1.5">
+          <p className="flex min-w-60 flex-1 items-start gap-2 text-text-2">
             <EffectBadge effect={card.effect} />
-            <span className="text-pretty">{risk}</span>
+            <span className="min-w-0 wrap-anywhere">{risk}</span>
           </p>
           <span className="ml-auto flex gap-3">
             {why}

@@ -13,7 +13,7 @@ import { DiffLine } from '../../widgets/diff.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { useTasksWording } from '../../widgets/tasks-wording.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
-import { CardError, Remark } from '../parts.tsx';
+import { CardError, CardTitle, Remark } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 import { AppliedFooter } from './applied-footer.tsx';
 import { MergeSummary, MovedFilesList } from './project-moves.tsx';
@@ -121,6 +121,7 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
         </>
       )}
       {kind === 'rule' && <Rule card={card} />}
+      {kind === 'change' && card.scope === 'agent' && <CardTitle>{card.title}</CardTitle>}
       {kind === 'change' && card.scope === 'project' && (
         <Remark label="Projekt:">„{projectName ?? card.title}“</Remark>
       )}
@@ -161,14 +162,16 @@ interface FactProps {
 }
 
 function Fact({ card, editing, fact, onFact }: FactProps) {
-  if (card.kind === 'forget') return <DiffLine kind="minus" text={card.fact ?? ''} />;
+  if (card.kind === 'forget') return <DiffLine kind="minus" text={card.fact ?? ''} className={FACT} />;
   if (editing) {
     return (
       <Textarea aria-label="Was gemerkt wird" value={fact} onChange={(event) => onFact(event.target.value)} />
     );
   }
-  return <DiffLine kind="plus" text={card.status === 'open' ? fact : (card.fact ?? '')} />;
+  return <DiffLine kind="plus" text={card.status === 'open' ? fact : (card.fact ?? '')} className={FACT} />;
 }
+
+const FACT = 'rounded-control py-2';
 
 function Rule({ card: { title, caveat, replaces, status } }: { card: SettingCardRecord }) {
   return (

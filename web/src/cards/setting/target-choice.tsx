@@ -39,6 +39,7 @@ export function TargetChoice(props: TargetChoiceProps) {
             value={section}
             onChange={onSection}
             options={MEMORY_SECTIONS.map((value) => ({ value, label: value }))}
+            className="max-md:*:px-2"
           />
         </div>
       )}

@@ -19,7 +19,7 @@ import { Button } from '../../ui/button.tsx';
 import { Card } from '../../ui/card.tsx';
 import { cx } from '../../ui/cx.ts';
 import { ArrowRightIcon, CheckIcon, PauseIcon, PlayIcon } from '../../ui/icons.ts';
-import { Progress } from '../../ui/progress.tsx';
+import { Progress, type ProgressProps } from '../../ui/progress.tsx';
 import { MonoNumber } from '../../widgets/page.tsx';
 import { PlanSteps } from '../../widgets/plan-steps.tsx';
 import { TaskStatusBadge, taskStatusInfo } from '../../widgets/status.tsx';
@@ -67,7 +67,8 @@ function TaskRow({ task, onExpand }: { task: Task; onExpand: () => void }) {
       trailing={
         <>
           <TaskStatusBadge status={task.status} />
-          <Cost task={task} />
+          {/* On a phone the title needs the place. */}
+          <Cost task={task} className="max-md:hidden" />
         </>
       }
       onExpand={onExpand}
@@ -148,7 +149,7 @@ function FullTask({ task, detailed, onCollapse }: FullTaskProps) {
               <Progress
                 value={done / plan.length}
                 label="Fortschritt"
-                tone={status === 'running' ? 'working' : status === 'done' ? 'done' : 'neutral'}
+                tone={PROGRESS[status] ?? 'neutral'}
                 className="flex-1"
               />
               <MonoNumber>
@@ -208,13 +209,25 @@ function StatusLine({ task, agentName }: { task: Task; agentName: string | undef
       {agentName && ` · ${agentName}`}
       {' · '}
       <span className={TINTS[status]}>{taskStatusInfo[status].label}</span>
-      {active &&
-        plan.length > 0 &&
-        ` · Schritt ${Math.min(doneSteps(task) + 1, plan.length)} von ${plan.length}`}
+      {active && plan.length > 0 && (
+        <>
+          {' · '}
+          <span className="whitespace-nowrap">
+            Schritt {Math.min(doneSteps(task) + 1, plan.length)} von {plan.length}
+          </span>
+        </>
+      )}
       {duration && ` · ${duration}`}
     </>
   );
 }
+
+const PROGRESS: { [Status in Task['status']]?: ProgressProps['tone'] } = {
+  running: 'working',
+  waiting: 'waiting',
+  blocked: 'blocked',
+  done: 'done',
+};
 
 const TINTS: { [Status in Task['status']]?: string } = {
   waiting: 'text-waiting',

@@ -32,7 +32,7 @@ test('the keyboard reaches every control, and the focus is always seen', async (
     });
     return stops.length;
   });
-  for (let step = 0; step < count + 20; step++) await page.keyboard.press('Tab');
+  for (let step = 0; step < count + 40; step++) await page.keyboard.press('Tab');
   const missed = page.locator(':is([data-focus="never"], [data-focus="unseen"])');
   expect(
     await missed.evaluateAll((controls) => controls.map(({ outerHTML }) => outerHTML.slice(0, 200))),

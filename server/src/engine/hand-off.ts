@@ -74,6 +74,15 @@ export function handOff(
   return { ok: true, name: target?.name ?? RECEPTION_NAME, chat };
 }
 
+/** Whether a message only repeats what the person said to somebody else. */
+export function isHandOffCopy({ store }: Pick<Engine, 'store'>, messageId: string): boolean {
+  return store.readHeartbeat(copyKey(messageId)) !== null;
+}
+
+function copyKey(messageId: string): string {
+  return `msg:handoff-copy:${messageId}`;
+}
+
 /** Null is the reception, which only answers as long as there is no CEO. */
 function findTarget({ store }: Engine, { chat }: Source, to: string): Agent | null | undefined {
   if (isReceptionName(to)) return store.archived(CEO_ID) ? null : store.agent(CEO_ID);
@@ -161,7 +170,7 @@ function post(
     }
     const copy = store.addMessage({ chatId: to.id, author: 'human', text: original });
     // Whoever hears of the message decides at once whether these are the person's own words in that chat.
-    store.writeHeartbeat(`msg:handoff-copy:${copy.id}`, '1');
+    store.writeHeartbeat(copyKey(copy.id), '1');
     return { outgoing, arrivals, copy };
   });
   engine.emitMessage(outgoing, true);

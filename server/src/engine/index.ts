@@ -49,6 +49,8 @@ import * as projectChats from './project-chats.ts';
 import * as queue from './queue.ts';
 import { Services } from './services.ts';
 import * as timing from './timing.ts';
+import { askColleague } from './tools/ask-colleague.ts';
+import * as handBack from './tools/hand-back.ts';
 import { runAgent } from './turn/checks.ts';
 import * as turnEnd from './turn-end.ts';
 import * as turnInput from './turn-input.ts';
@@ -547,17 +549,17 @@ export class Engine extends Services {
     args: Record<string, unknown>,
     options: AskColleagueOptions,
   ): ToolAnswer {
-    return notBuilt('askColleague', agent, chat, args, options);
+    return askColleague(this, agent, chat, args, options);
   }
 
   /** Whether what comes of this wake-up stays capped, since a colleague's result may hold what others wrote. */
   handBackWake(agent: Agent, reason: WakeReason | null): boolean {
-    return notBuilt('handBackWake', agent, reason);
+    return handBack.handBackWake(this, agent, reason);
   }
 
   /** The lines on a colleague's files for the agent that asked for them. */
   handBackFiles(task: Task, files: { name: string; path: string }[], colleague: string): string[] {
-    return notBuilt('handBackFiles', task, files, colleague);
+    return handBack.handBackFiles(this, task, files, colleague);
   }
 
   /** Whether the CEO speaks in its own conversation. */

@@ -10,10 +10,14 @@ import { type ChatGate, projectOf } from '../chat-tools/gate.ts';
 import type { McpToolDef } from '../mcp/tool.ts';
 import { kitTool } from '../neighbours/artifacts.ts';
 import { CEO_TOOLS, type CeoRunContext, ceoTools, unaskedNow } from '../neighbours/ceo.ts';
-import { missing } from '../neighbours/missing.ts';
 import { roundTools } from '../neighbours/rounds.ts';
 import type { Engine } from './index.ts';
 import { asText } from './text.ts';
+import { askColleagueTool } from './tools/ask-colleague.ts';
+import { commitTool } from './tools/commit.ts';
+import { continueTaskTool } from './tools/continue-task.ts';
+import { createTaskTool } from './tools/create-task.ts';
+import { handOffTool } from './tools/hand-off.ts';
 import {
   askColleagueText,
   COMMIT_TEXT,
@@ -27,11 +31,11 @@ import type { ToolHandler, ToolTurn, TurnTools, TurnToolsContext } from './types
 
 /** What the engine's own tools do, by name. */
 const HANDLERS: Readonly<Record<string, ToolHandler>> = {
-  hand_off: () => missing('Übergaben'),
-  ask_colleague: () => missing('Teilaufträge'),
-  create_task: () => missing('Aufträge'),
-  continue_task: () => missing('Aufträge'),
-  commit: () => missing('Zusagen'),
+  hand_off: handOffTool,
+  ask_colleague: askColleagueTool,
+  create_task: createTaskTool,
+  continue_task: continueTaskTool,
+  commit: commitTool,
 };
 
 /** Allowed in every chat turn, also where such a tool doesn't exist. */

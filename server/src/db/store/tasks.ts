@@ -73,6 +73,15 @@ export const tasks = {
     ).all(agent);
   },
 
+  /** What an agent gave to others and is not through, paused or stuck, as far as the person sees it. */
+  openDelegations(this: Store, by: string, person: string): string[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT t.id FROM tasks t
+       WHERE t.status IN ('new', 'running', 'waiting') AND t.delegated_by = ? AND ${AGENT_IS_THERE} AND ${TASK_SEES}`,
+    ).all(by, person, person);
+  },
+
   task(this: Store, task: string): Task | null {
     return select(this, 'WHERE t.id = ?', task)[0] ?? null;
   },

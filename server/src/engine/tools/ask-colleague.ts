@@ -1,0 +1,139 @@
+import { isCeo, OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { inertLine } from '../../result-block.ts';
+import type { Engine } from '../index.ts';
+import { asText } from '../text.ts';
+import type { AskColleagueOptions, ToolAnswer, ToolHandler } from '../types.ts';
+import {
+  agentsIn,
+  handOut,
+  levelNow,
+  limitRefusal,
+  namedAgent,
+  namesOf,
+  openHandOuts,
+  workObstacle,
+} from './hand-out.ts';
+
+/** How many parts of its work an agent may have given away at a time. */
+const AGENT_MAX_ASKS = 3;
+
+export const askColleagueTool: ToolHandler = (engine, turn, args) => {
+  const unasked = turn.unasked() && !turn.userRoutine;
+  const { agent, chat, context, external } = turn;
+  const { chain, call, run } = context;
+  const options = { unasked, external, chain, fromMessage: context.fromMessage(), call, run };
+  return engine.askColleague(agent, chat, args, options).message;
+};
+
+/** The colleague works in their own chat with the same person, and the agent goes on with the result. */
+export function askColleague(
+  engine: Engine,
+  agent: Agent,
+  chat: Chat,
+  args: Record<string, unknown>,
+  options: AskColleagueOptions,
+): ToolAnswer {
+  const forbidden = whyNotNow(engine, agent, chat, options);
+  if (forbidden) return refused(forbidden);
+  const agents = agentsIn(engine, chat);
+  const colleague = namedAgent(agents, args.agent);
+  if (!colleague) {
+    const others = agents.filter(({ id }) => id !== agent.id && !isCeo(id));
+    return refused(
+      `Keinen Kollegen „${inertLine(asText(args.agent))}“ gefunden. Kollegen: ${namesOf(others)}`,
+    );
+  }
+  const obstacle = whyNot(engine, agent, chat, colleague, options.chain);
+  if (obstacle) return refused(obstacle);
+
+  const title = asText(args.title).trim();
+  const brief = asText(args.brief).trim();
+  const next = asText(args.then).replace(/\s+/g, ' ').trim();
+  if (!title || !brief) {
+    return refused('title und brief fehlen — der Kollege sieht nur, was du ihm hier mitgibst.');
+  }
+  if (!next) return refused('then fehlt — was machst du mit dem Ergebnis? Ein Satz in Ich-Form.');
+  const workerChat = chatOf(engine, colleague, chat);
+  if (!workerChat) return refused(`${colleague.name} hat keinen Chat.`);
+
+  const task = handOut(engine, {
+    giver: agent,
+    chat,
+    worker: colleague,
+    workerChat,
+    title,
+    description: `${brief}\n\n${deliveryText(agent, workerChat)}`,
+    context: `Von ${agent.name} als Teilauftrag an dich gegeben. Auszug aus dem Gespräch von ${agent.name} mit dem Nutzer:\n${engine.chatExcerpt(chat.id)}`,
+    origin: undefined,
+    fromMessage: options.fromMessage,
+    call: options.call === true,
+    promise: (task) => `Sobald ${colleague.name} „${task.title}“ fertig hat: ${next}`,
+    run: options.run,
+  });
+  return {
+    ok: true,
+    message: `Teilauftrag „${task.title}“ an ${colleague.name} gegeben (id ${task.id}). Kosten und Freigaben laufen über ${colleague.name}, höchstens mit deiner Stufe. Du wirst geweckt, sobald ${colleague.name} fertig ist, und machst dann weiter. Sag dem Nutzer jetzt nur in einem Satz, was passiert — kein hand_off dazu.`,
+  };
+}
+
+function refused(message: string): ToolAnswer {
+  return { ok: false, message };
+}
+
+function whyNotNow(
+  engine: Engine,
+  agent: Agent,
+  chat: Chat,
+  { external, unasked }: AskColleagueOptions,
+): string | null {
+  if (external) {
+    return 'Aus einem Lauf von außen (Webhook, Artefakt) gibst du keine Teilaufträge ab — sag im Text, wer helfen kann.';
+  }
+  if (unasked) {
+    return 'Aus einem Weckruf heraus gibst du keine Teilaufträge ab — schlag es dem Nutzer in 1–2 Sätzen vor.';
+  }
+  if (levelNow(engine, agent) === 'L0') {
+    return 'Als Beobachter (L0) gibst du keine Aufträge ab — sag dem Nutzer, wer das übernehmen könnte.';
+  }
+  const limit = limitRefusal(engine, chat);
+  if (limit) return limit;
+  const open = openHandOuts(engine, agent, chat);
+  if (open < AGENT_MAX_ASKS) return null;
+  return `Es laufen schon ${open} Teilaufträge, die du abgegeben hast — warte, bis einer fertig ist.`;
+}
+
+function whyNot(
+  engine: Engine,
+  agent: Agent,
+  chat: Chat,
+  colleague: Agent,
+  chain: readonly string[],
+): string | null {
+  if (colleague.id === agent.id) return 'Das bist du selbst — eigene Arbeit erledigst du selbst.';
+  if (isCeo(colleague.id)) {
+    return 'Den CEO bittest du nicht um Teilaufträge. Gehört die ganze Bitte zu jemand anderem, nimm hand_off.';
+  }
+  if (chain.includes(colleague.id)) {
+    return `${colleague.name} hat dir die Bitte gerade weitergereicht — mach es selbst oder frag jemand anderen.`;
+  }
+  return workObstacle(engine, colleague, chat);
+}
+
+/** The colleague's chat with the same person, in a project the one there. */
+function chatOf(engine: Engine, colleague: Agent, { id, projectId }: Chat): Chat | null {
+  const { store } = engine;
+  const person = store.chatOwner(id) ?? OWNER_ID;
+  return projectId && !store.projectArchived(projectId)
+    ? engine.projectChat(projectId, colleague.id, person)
+    : store.chatForAgent(colleague.id, person);
+}
+
+/** In a project the run's own folder is closed to all other agents. */
+function deliveryText({ name }: Agent, { projectId }: Chat): string {
+  const place = projectId
+    ? 'Leg die Ergebnisdateien im Projektordner unter results/ ab'
+    : 'Leg die Ergebnisdateien in deinem Auftrag ab (z. B. outputs/)';
+  return `${place} und nenne sie in report_result (files) — ${name} braucht sie danach und macht selbst weiter. Schick nichts selbst an den Nutzer oder nach außen, was ${name} übernimmt.`;
+}

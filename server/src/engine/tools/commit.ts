@@ -1,0 +1,18 @@
+import type { ToolHandler } from '../types.ts';
+import { handBackWake, markHandBack } from './hand-back.ts';
+
+/** The agent promises the person something for later. */
+export const commitTool: ToolHandler = (engine, turn, args) => {
+  const unasked = turn.unasked();
+  const { agent, chat, context, external } = turn;
+  if (external) {
+    return 'Aus einem Lauf von außen (Webhook, Artefakt) gibst du keine Zusagen. Sag im Text, was als Nächstes passiert.';
+  }
+  const { message, commitment } = engine.createCommitment(agent, chat, args, 'agent');
+  if (commitment) {
+    context.run.commitments += 1;
+    const capped = (context.call && unasked) || handBackWake(engine, agent, context.wakeCall);
+    if (capped) markHandBack(engine, commitment.id);
+  }
+  return message;
+};

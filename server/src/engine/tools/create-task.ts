@@ -1,0 +1,33 @@
+import { asText } from '../text.ts';
+import type { ToolHandler } from '../types.ts';
+import { handBackWake } from './hand-back.ts';
+import { limitRefusal } from './hand-out.ts';
+
+/** The agent works on it in the background. */
+export const createTaskTool: ToolHandler = (engine, turn, args) => {
+  const unasked = turn.unasked();
+  const { agent, chat, context, ceoRun, userRoutine, external } = turn;
+  const { wakeCall, run } = context;
+  if (ceoRun && unasked && !userRoutine) {
+    return 'Aus einem Weckruf heraus legst du keine Aufträge an — schlag es dem Nutzer in 1–2 Sätzen vor.';
+  }
+  const limit = limitRefusal(engine, chat);
+  if (limit) return `Kein Auftrag angelegt. ${limit}`;
+  if (external && context.external && context.external.tasks > 0) {
+    return 'Kein Auftrag angelegt: Aus einem Lauf von außen (Webhook, Artefakt) entsteht höchstens ein Auftrag — der läuft schon. Fass den Rest dort zusammen.';
+  }
+
+  const { id, title } = engine.tasks.create(
+    agent,
+    chat.id,
+    { title: asText(args.title), description: asText(args.description) },
+    context.fromMessage(),
+    engine.chatExcerpt(chat.id),
+    null,
+    { external, call: context.call === true, handBack: handBackWake(engine, agent, wakeCall) },
+  );
+  if (context.external) context.external.tasks += 1;
+  run.tasks.push(id);
+  if (wakeCall?.kind === 'artifact') engine.rules.noteWakeTask(id, wakeCall.artifactId);
+  return `Auftrag „${title}“ angelegt (id ${id}); du arbeitest ihn ab sofort im Hintergrund ab. Der Nutzer bekommt das Ergebnis automatisch als Karte. Willst du danach selbst noch etwas tun (z. B. es als Artefakt reinstellen), ruf \`commit\` mit after_task "${id}" auf. Antworte dem Nutzer dann nur noch mit 1–2 Sätzen zu deinem Vorgehen.`;
+};

@@ -1,0 +1,74 @@
+/**
+ * What comes back from a colleague. Their result may hold what strangers wrote, from a web page for one: whatever
+ * the agent does with it outward takes a click, however many wake-ups later.
+ */
+
+import { join } from 'node:path';
+import { isCeo } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Task } from '@norv/shared/records/task';
+import { inertLine } from '../../result-block.ts';
+import { statInside } from '../../safe-fs.ts';
+import type { Engine } from '../index.ts';
+import type { WakeReason } from '../types.ts';
+
+/** Whether a wake-up goes back to a colleague's result. The CEO sums up results and does nothing with them. */
+export function handBackWake(
+  { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
+  agent: Agent,
+  reason: WakeReason | null,
+): boolean {
+  if (reason?.kind !== 'commitment' || isCeo(agent.id)) return false;
+  const commitment = store.commitment(reason.commitmentId);
+  if (!commitment) return false;
+  if (store.readHeartbeat(markKey(commitment.id))) return true;
+  const task = commitment.taskId ? store.task(commitment.taskId) : null;
+  if (!task) return false;
+  return task.agentId === agent.id ? tasks.handBackCapped(task.id) : task.delegatedBy === agent.id;
+}
+
+/** The wake-up for this promise goes back to such a result, too. */
+export function markHandBack({ store }: Pick<Engine, 'store'>, commitmentId: string): void {
+  store.writeHeartbeat(markKey(commitmentId), '1');
+}
+
+function markKey(commitmentId: string): string {
+  return `commitment:handback:${commitmentId}`;
+}
+
+/** Names and paths are the colleague's own words, and end up in a prompt. */
+export function handBackFiles(
+  { tasks }: Pick<Engine, 'tasks'>,
+  task: Task,
+  files: { name: string; path: string }[],
+  colleague: string,
+): string[] {
+  if (!task.agentId) return [];
+  const by = inertLine(colleague);
+  const folder = tasks.base(task.agentId, task.id);
+  const anchor = tasks.mountRoot(task.agentId, folder) ?? folder;
+  const usable: string[] = [];
+  const others: string[] = [];
+  for (const { name, path } of files) {
+    const parts = path.split(/[/\\]/);
+    const base = parts.findLast((part) => part !== '') ?? name;
+    // In a project the colleague's own folder is a hidden one, which no other agent may read.
+    const hidden = parts.some((part) => part.startsWith('.'));
+    const place = join(folder, ...(hidden ? ['results', base] : [path]));
+    const readable = inertLine(path) === path && (!hidden || statInside(place, folder, anchor)?.isFile());
+    if (readable) usable.push(place);
+    else others.push(inertLine(base));
+  }
+  return [
+    ...(usable.length > 0
+      ? [
+          `Dateien von ${by} mit vollem Pfad — so nimmst du sie in deinem eigenen Auftrag (z. B. als Anhang einer Mail; Anhänge gehen nur in einem Auftrag: leg ihn mit create_task an und nenn den Pfad im Briefing): ${usable.join(', ')}`,
+        ]
+      : []),
+    ...(others.length > 0
+      ? [
+          `Nicht als Anhang nutzbar (liegen in ${by}s Laufordner im Projekt oder haben Sonderzeichen im Namen): ${others.join(', ')} — sag dem Nutzer, wo er sie in ${by}s Chat findet.`,
+        ]
+      : []),
+  ];
+}

@@ -1,0 +1,34 @@
+import { asText } from '../text.ts';
+import type { ToolHandler } from '../types.ts';
+
+/** The colleague answers the person in their own chat. */
+export const handOffTool: ToolHandler = (engine, turn, args) => {
+  const unasked = turn.unasked();
+  const { agent, chat, context, external } = turn;
+  if (external) {
+    return 'Aus einem Lauf von außen (Webhook, Artefakt) reichst du nichts an Kollegen weiter — sag im Text, wer besser passt.';
+  }
+  const request = context.original();
+  if (unasked || isWakeText(request)) {
+    const nothing = 'Im Weckruf gibt es nichts vom Nutzer weiterzureichen.';
+    return context.wakeCall?.kind === 'artifact'
+      ? `${nothing} Bitte ein anderes Mitglied mit \`artifact_ask\`.`
+      : `${nothing} Sag ihm kurz, wer besser passt.`;
+  }
+  const { reason, context: note } = args;
+  const result = engine.handOff(
+    { chat, agent },
+    asText(args.to),
+    { reason, context: note },
+    request,
+    context.chain,
+    { call: context.call === true },
+  );
+  if (!result.ok) return result.message;
+  return `Übergeben an ${result.name}. Antworte dem Nutzer jetzt nur mit einem kurzen Satz (z. B. „Das übernimmt ${result.name}.“) und beantworte die Bitte nicht selbst.`;
+};
+
+/** Whether the daemon wrote the request itself, to wake the agent. */
+export function isWakeText(request: string): boolean {
+  return /^\s*<wake_up\b/.test(request);
+}

@@ -9,7 +9,12 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        test: { name: 'rules', include: ['{shared,server,web}/src/**/*.test.{ts,tsx}'] },
+        test: {
+          name: 'rules',
+          include: ['{shared,server,web}/src/**/*.test.{ts,tsx}'],
+          // Some start git or write to a busy disk.
+          testTimeout: 20_000,
+        },
       },
       {
         extends: true,

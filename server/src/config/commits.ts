@@ -18,7 +18,8 @@ export function commit(
   const { changed } = config.sync({ commitAs: null });
   const hash = commitAll(config, author, message);
   config.engine.store.audit(author, 'config.changed', agentId, { message, commit: hash });
-  if (agentId && !changed.includes(agentId)) announce(config, agentId);
+  if (!agentId) announceMemory(config);
+  else if (!changed.includes(agentId)) announce(config, agentId);
   return hash;
 }
 
@@ -27,7 +28,7 @@ export function commitAll({ git }: Configuration, author: string, message: strin
   try {
     return git?.commit(author, message) ?? null;
   } catch (error) {
-    console.warn(`[norvd] Nicht versioniert („${message}“): ${(error as Error).message}`);
+    console.warn(`[norvd] Nicht versioniert („${message}“): ${firstLine(error)}`);
     return null;
   }
 }
@@ -37,7 +38,7 @@ export function uncommitted({ git }: Configuration): string[] {
   try {
     return git?.changed() ?? [];
   } catch (error) {
-    console.warn(`[norvd] Versionen des Datenordners nicht lesbar: ${(error as Error).message}`);
+    console.warn(`[norvd] Versionen des Datenordners nicht lesbar: ${firstLine(error)}`);
     return [];
   }
 }
@@ -48,4 +49,14 @@ export function announce({ engine }: Configuration, agentId: string): void {
   if (!agent) return;
   engine.emit({ type: 'agent.updated', agent });
   for (const chat of engine.store.directChats(agentId)) engine.emit({ type: 'chat.updated', chat });
+}
+
+/** Lets the pages read anew what isn't one agent's alone. */
+export function announceMemory({ engine }: Configuration): void {
+  engine.emit({ type: 'memory.updated' });
+}
+
+/** Git explains at length. */
+function firstLine(error: unknown): string {
+  return (error as Error).message.split('\n', 1).join();
 }

@@ -47,7 +47,7 @@ describe('an earlier state', () => {
     const { config, store, agent, eventsOf } = testFolders({ git: true });
     const ada = agent('Ada');
     config.remember('agent', ada, 'Mag Tee', 'human', 'Gemerkt');
-    const [{ hash }] = config.history(ada.id) as [{ hash: string }];
+    const hash = config.history(ada.id)[0]!.hash;
     config.change(ada.id, { level: 'L3', role: 'Rät' }, 'human');
     config.forget('agent', store.agent(ada.id), 'Tee', 'human', 'Vergessen');
 

@@ -4,6 +4,7 @@ import { isUserId } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Configuration } from '../config.ts';
 import { HttpError } from '../http-error.ts';
+import { announceMemory } from './commits.ts';
 import { readText, unixLines, withLineEnd, writeText } from './text-files.ts';
 
 /*
@@ -85,6 +86,7 @@ export function writePersonMemory(config: Configuration, userId: string, text: s
   const normalized = unixLines(text);
   if (normalized.length > MEMORY_FILE_MAX) throw new HttpError(400, 'Gedächtnis zu lang.');
   writeText(memoryPath(config, { scope: 'person', agent: null, userId }), withLineEnd(normalized));
+  announceMemory(config);
 }
 
 const LIST_MARK = /^\s*[-*]\s+/;

@@ -104,6 +104,21 @@ describe('an agent made in an editor', () => {
   });
 });
 
+test('pages hear of files that the index knows nothing of', () => {
+  const { config, edit, agent, events } = testFolders({ git: true });
+  const ada = agent('Ada');
+  agent('Ben');
+  const seen = events.length;
+  edit('agents/ada/MEMORY.md', (text) => `${text}- Mag Tee\n`);
+  edit('NORV.md', (text) => `${text}Duzt alle\n`);
+  config.sync();
+  expect(events.slice(seen)).toMatchObject([
+    { type: 'agent.updated', agent: { id: ada.id } },
+    { type: 'chat.updated' },
+    { type: 'memory.updated' },
+  ]);
+});
+
 test('an agent without its folder is broken until the folder is back', () => {
   const { config, store, path, agent } = testFolders();
   const ada = agent('Ada');

@@ -12,7 +12,7 @@ import { isReservedAgentName } from '../owner-profile.ts';
 import { type ParsedAgentMd, patchHeader } from './agent-file.ts';
 import { type AgentFolder, idIn } from './agent-folders.ts';
 import type { AgentHeaderData } from './agent-schema.ts';
-import { announce, commitAll, uncommitted } from './commits.ts';
+import { announce, announceMemory, commitAll, uncommitted } from './commits.ts';
 import { AGENTS } from './layout.ts';
 import { agentMemoryTemplate } from './templates.ts';
 import { writeText } from './text-files.ts';
@@ -54,7 +54,11 @@ export function sync(config: Configuration, commitAs: string | null): { changed:
   });
   const changed = [...written].filter((id) => !isDeepStrictEqual(before.get(id), store.agent(id)));
   for (const id of changed) announce(config, id);
-  if (commitAs !== null) commitOutside(config, commitAs);
+  if (commitAs !== null) {
+    const files = commitOutside(config, commitAs);
+    for (const id of agentsOf(config, files)) if (!changed.includes(id)) announce(config, id);
+    if (files.some((file) => !file.startsWith(`${AGENTS}/`))) announceMemory(config);
+  }
   return { changed };
 }
 
@@ -238,11 +242,20 @@ function place(slug: string): string {
   return `${AGENTS}/${slug}/AGENT.md`;
 }
 
-/** Versions what people changed with other programs. */
-function commitOutside(config: Configuration, author: string): void {
+/** Versions what people changed with other programs, and returns the files. */
+function commitOutside(config: Configuration, author: string): string[] {
   const files = uncommitted(config);
-  if (files.length === 0) return;
+  if (files.length === 0) return files;
   const message = `Im Editor geändert: ${files.slice(0, 4).join(', ')}${files.length > 4 ? ' …' : ''}`;
   const commit = commitAll(config, author, message);
   if (commit) config.engine.store.audit(author, 'config.editor', null, { files, commit });
+  return files;
+}
+
+/** Whose folders the files lie in. Of a changed memory the index knows nothing. */
+function agentsOf({ engine }: Configuration, files: readonly string[]): string[] {
+  const slugs = new Set(files.map((file) => file.split('/')[1]));
+  return files.length > 0
+    ? engine.store.agents().flatMap(({ id, slug }) => (slugs.has(slug) ? [id] : []))
+    : [];
 }

@@ -40,7 +40,6 @@ it('a saved file reaches the pages, however the editor saves it', async () => {
   writeFileSync(path('agents/ben/AGENT.md'), '---\nname: Ben\nrole: Hilft\nmodel: opus\n---\n');
   expect(await added).toMatchObject({ name: 'Ben' });
 });
-});
 
 it('what the system does not report is found by looking', async () => {
   vi.mocked(watch).mockImplementation(() => {

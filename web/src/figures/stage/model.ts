@@ -1,0 +1,18 @@
+import type { MascotId } from '@norv/shared/mascots';
+import type { Object3D } from 'three';
+import { MeshoptDecoder } from 'three/examples/jsm/libs/meshopt_decoder.module.js';
+import { GLTFLoader } from 'three/examples/jsm/loaders/GLTFLoader.js';
+
+const mascotModelLoader = new GLTFLoader().setMeshoptDecoder(MeshoptDecoder);
+const mascotModelCache = new Map<MascotId, Promise<Object3D>>();
+
+/** A copy of a figure's model for the caller alone; only geometries and textures are shared between copies. */
+export async function loadMascotModel(id: MascotId): Promise<Object3D> {
+  let model = mascotModelCache.get(id);
+  if (!model) {
+    model = mascotModelLoader.loadAsync(`/mascots/${id}.glb`).then(({ scene }) => scene);
+    mascotModelCache.set(id, model);
+    model.catch(() => mascotModelCache.delete(id));
+  }
+  return (await model).clone();
+}

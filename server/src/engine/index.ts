@@ -30,13 +30,14 @@ import * as announce from './announce.ts';
 import { agentBusy } from './busy.ts';
 import { callEngine } from './call-engine.ts';
 import { finishCallTurn } from './call-turn.ts';
-import { chatBuiltin } from './ceo.ts';
+import * as ceoRuns from './ceo.ts';
 import * as ceoChats from './ceo-chats.ts';
 import * as excerpt from './chat-excerpt.ts';
 import { chatSystem } from './chat-system.ts';
 import * as commitments from './commitments.ts';
 import { compose } from './compose.ts';
 import * as costs from './costs.ts';
+import * as delegate from './delegate.ts';
 import * as events from './events.ts';
 import { handOff } from './hand-off.ts';
 import type { HostFolder } from './host-folders.ts';
@@ -205,7 +206,7 @@ export class Engine extends Services {
 
   /** The harness's own tools of a chat run. */
   chatBuiltin(agent: Agent, chat: Chat, group: GroupRun | null, gate: ChatGate | null): BuiltinTools {
-    return chatBuiltin(this, agent, chat, group, gate);
+    return ceoRuns.chatBuiltin(this, agent, chat, group, gate);
   }
 
   /** Whether a chat run on this computer gets a browser. */
@@ -574,12 +575,12 @@ export class Engine extends Services {
     args: Record<string, unknown>,
     context: CeoRunContext,
   ): ToolAnswer {
-    return notBuilt('delegateTask', ceo, conversation, args, context);
+    return delegate.delegateTask(this, ceo, conversation, args, context);
   }
 
   /** The person's sentence to which a delegation goes back, if it surely is theirs. */
   delegationOrigin(conversation: Chat, context: CeoRunContext): TaskOrigin | null {
-    return notBuilt('delegationOrigin', conversation, context);
+    return delegate.delegationOrigin(this, conversation, context);
   }
 
   /** The turn running in this conversation has read what others wrote. */
@@ -593,7 +594,7 @@ export class Engine extends Services {
     args: Record<string, unknown>,
     context: CeoRunContext,
   ): ToolAnswer & { chat?: Chat } {
-    return notBuilt('startRound', ceo, args, context);
+    return ceoRuns.startRound(this, ceo, args, context);
   }
 
   // The reception, and how agents come into being
@@ -629,7 +630,7 @@ export class Engine extends Services {
     proposals: AgentProposal[],
     departments: DepartmentProposal[],
   ): Message | null {
-    return notBuilt('proposeAgentsCard', chat, agentId, proposals, departments);
+    return ceoRuns.proposeAgentsCard(this, chat, agentId, proposals, departments);
   }
 
   acceptProposal(messageId: string, changes?: Partial<AgentProposal>, userId?: string): AgentWithChat {
@@ -645,7 +646,7 @@ export class Engine extends Services {
   }
 
   dismissProposal(messageId: string): Message {
-    return notBuilt('dismissProposal', messageId);
+    return ceoRuns.dismissProposal(this, messageId);
   }
 
   /** The harness of an agent for which nobody chose one. */

@@ -13,6 +13,7 @@ import {
   namedAgent,
   namesOf,
   openHandOuts,
+  refused,
   workObstacle,
 } from './hand-out.ts';
 
@@ -37,7 +38,7 @@ export function askColleague(
 ): ToolAnswer {
   const forbidden = whyNotNow(engine, agent, chat, options);
   if (forbidden) return refused(forbidden);
-  const agents = agentsIn(engine, chat);
+  const agents = agentsIn(engine, chat.id);
   const colleague = namedAgent(agents, args.agent);
   if (!colleague) {
     const others = agents.filter(({ id }) => id !== agent.id && !isCeo(id));
@@ -76,10 +77,6 @@ export function askColleague(
     ok: true,
     message: `Teilauftrag „${task.title}“ an ${colleague.name} gegeben (id ${task.id}). Kosten und Freigaben laufen über ${colleague.name}, höchstens mit deiner Stufe. Du wirst geweckt, sobald ${colleague.name} fertig ist, und machst dann weiter. Sag dem Nutzer jetzt nur in einem Satz, was passiert — kein hand_off dazu.`,
   };
-}
-
-function refused(message: string): ToolAnswer {
-  return { ok: false, message };
 }
 
 function whyNotNow(

@@ -7,7 +7,11 @@ import type { Task } from '@norv/shared/records/task';
 import type { TaskDelegation } from '../../neighbours/tasks.ts';
 import type { Engine } from '../index.ts';
 import { asText } from '../text.ts';
-import type { RunCounters } from '../types.ts';
+import type { RunCounters, ToolAnswer } from '../types.ts';
+
+export function refused(message: string): ToolAnswer & { ok: false } {
+  return { ok: false, message };
+}
 
 /** The level counts as it is now: a call's tools live longer than it may last. */
 export function levelNow({ store }: Pick<Engine, 'store'>, agent: Agent): Agent['level'] {
@@ -33,8 +37,8 @@ export function openHandOuts({ store, missions }: Engine, giver: Agent, chat: Ch
 }
 
 /** The agents that can be named in a chat: nobody behind it may learn of one that is private to another person. */
-export function agentsIn({ store }: Pick<Engine, 'store'>, chat: Chat): Agent[] {
-  return store.agentsFor(store.principalOf(chat.id));
+export function agentsIn({ store }: Pick<Engine, 'store'>, chatId: string | null): Agent[] {
+  return store.agentsFor(store.principalOf(chatId));
 }
 
 export function namedAgent(agents: readonly Agent[], name: unknown): Agent | undefined {

@@ -29,7 +29,7 @@ export async function prepare(
   store.setRunHashes(runId, { system: hash, tools: carrier.toolHash });
 
   const sessionRef = sessionOf(engine, turn);
-  const attachments = directAttachments(engine, turn.runtime, options.attachments);
+  const attachments = directAttachments(engine, turn.runtime.attachments, options.attachments);
   const { input, recalled } = await engine.chatInput(agent, chat, {
     text: promptText(engine, turn, attachments),
     searchText: searchTextOf(turn),
@@ -68,10 +68,10 @@ export function searchTextOf({ prompt, options: { group, call } }: Turn): string
   return group?.searchText ?? call?.searchText ?? prompt;
 }
 
-/** Those that this harness can show to its model. */
-function directAttachments(
-  engine: Engine,
-  { attachments: can }: RuntimeAdapter,
+/** Those that a harness can show to its model. */
+export function directAttachments(
+  engine: Pick<Engine, 'attachments'>,
+  can: RuntimeAdapter['attachments'],
   attachments: Attachment[] = [],
 ): RunAttachment[] {
   const shown = attachments.filter(

@@ -2,9 +2,11 @@ import type { Agent } from '@norv/shared/records/agent';
 import { Avatar, type AvatarSize } from '../ui/avatar.tsx';
 import { StatusDot } from '../ui/badge.tsx';
 import { agentStatusLabels } from '../widgets/status.tsx';
+import { AgentFigure } from './agent-figure.tsx';
+import { type Mood, useAgentMood } from './mood.ts';
+import { NorvIcon } from './norv-icon.tsx';
 
-/** What a figure is doing. */
-export type Mood = 'idle' | 'thinking' | 'answering' | 'listening' | 'waiting' | 'working' | 'blocked';
+export type { Mood } from './mood.ts';
 
 export interface AgentAvatarProps {
   agent?: Agent | undefined;
@@ -19,25 +21,25 @@ export interface AgentAvatarProps {
 }
 
 /** The face of an agent. */
-export function AgentAvatar({ agent, size, status = true, className }: AgentAvatarProps) {
+export function AgentAvatar({ agent, norv, size, status = true, mood, className }: AgentAvatarProps) {
+  const current = useAgentMood(agent?.id);
+  if (!agent) {
+    return (
+      <Avatar size={size} className={className}>
+        {norv ? <NorvIcon className="size-1/2" /> : '?'}
+      </Avatar>
+    );
+  }
+  const dot = status && (
+    <StatusDot
+      tone={agent.status}
+      pulse={agent.status === 'working'}
+      title={agentStatusLabels[agent.status]}
+    />
+  );
   return (
-    <Avatar
-      size={size}
-      title={agent?.name}
-      className={className}
-      style={agent && { background: agent.color, color: '#1a1a18' }}
-      badge={
-        agent &&
-        status && (
-          <StatusDot
-            tone={agent.status}
-            pulse={agent.status === 'working'}
-            title={agentStatusLabels[agent.status]}
-          />
-        )
-      }
-    >
-      {agent?.name.charAt(0) ?? '?'}
+    <Avatar size={size} shape="bare" badge={dot} className={className}>
+      <AgentFigure agent={agent} mood={mood ?? current} />
     </Avatar>
   );
 }

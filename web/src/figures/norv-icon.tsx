@@ -1,21 +1,23 @@
 import { cx } from '../ui/cx.ts';
 
-/** The product's own mark: a ring, a plus and a triangle, in the colour of the text around it. */
+/** The product's mark: a ring, a plus and a triangle. */
 export function NorvIcon({ className }: { className?: string }) {
   return (
     <svg
-      aria-hidden
-      viewBox="0 0 24 24"
+      viewBox="0 0 16 16"
+      width="16"
+      height="16"
       fill="none"
       stroke="currentColor"
-      strokeWidth="2.5"
+      strokeWidth="1.6"
       strokeLinecap="round"
       strokeLinejoin="round"
-      className={cx('size-4 flex-none', className)}
+      aria-hidden="true"
+      className={cx('flex-none', className)}
     >
-      <circle cx="7" cy="16.5" r="4.5" />
-      <path d="M16.5 2.5v8M12.5 6.5h8" />
-      <path d="M18 14.5l3.5 6h-7z" fill="currentColor" strokeWidth="1.5" />
+      <circle cx="4.6" cy="11" r="3.1" />
+      <path d="M11.2 1.7v5.4M8.5 4.4h5.4" />
+      <path d="M11.6 9.6l2.6 4.3H9z" fill="currentColor" />
     </svg>
   );
 }

@@ -1,0 +1,95 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { GroupPerson } from '@norv/shared/records/round';
+import type { ReactNode } from 'react';
+import { isDirectMessage } from '../client/chats.ts';
+import type { AvatarSize } from '../ui/avatar.tsx';
+import { cx } from '../ui/cx.ts';
+import { InitialsAvatar } from '../widgets/people.tsx';
+import { otherGroupPeople, useGroupAgents } from '../widgets/rounds.tsx';
+import { AgentAvatar } from './agent-avatar.tsx';
+
+/** A round by its first two members, or a conversation between people by the other person. */
+export function ChatAvatar({ chat }: { chat: Chat }) {
+  const agents = useGroupAgents(chat);
+  const people = otherGroupPeople(chat);
+  if (agents.length === 0 && (isDirectMessage(chat) || people.length < 2)) {
+    return <InitialsAvatar name={people[0]?.name} className="rounded-full" />;
+  }
+  const [first, second] =
+    agents.length > 0
+      ? agents.map((agent) => <AgentAvatar key={agent.id} agent={agent} size="sm" status={false} />)
+      : people.map(({ userId, name }) => (
+          <InitialsAvatar key={userId} name={name} size="sm" className="rounded-full" />
+        ));
+  const count = agents.length || people.length;
+  return (
+    <span title={namesOf(agents, people)} className="relative block size-8 flex-none">
+      <span className="absolute top-0 left-0 flex">{first}</span>
+      {second && <span className="figure-over absolute right-0 bottom-0 flex">{second}</span>}
+      {count > 2 && (
+        <span className="absolute top-0 right-0 font-mono text-[0.5625rem] leading-none text-text-3">
+          {count}
+        </span>
+      )}
+    </span>
+  );
+}
+
+export interface ChatAvatarStackProps {
+  chat: Chat;
+  size?: AvatarSize;
+  /** How many are shown; the others are counted. */
+  max?: number;
+  className?: string;
+}
+
+/** Everybody in a round, side by side: its agents, or its people when it has none. */
+export function ChatAvatarStack({ chat, size = 'sm', max = 3, className }: ChatAvatarStackProps) {
+  const agents = useGroupAgents(chat);
+  const people = otherGroupPeople(chat);
+  const faces: ReactNode[] =
+    agents.length > 0
+      ? agents
+          .slice(0, max)
+          .map((agent) => <AgentAvatar key={agent.id} agent={agent} size={size} status={false} />)
+      : people
+          .slice(0, max)
+          .map(({ userId, name }) => (
+            <InitialsAvatar
+              key={userId}
+              name={name}
+              className={cx('rounded-full', INITIALS[size] ?? INITIALS.default)}
+            />
+          ));
+  const rest = (agents.length || people.length) - faces.length;
+  return (
+    <span title={namesOf(agents, people)} className={cx('inline-flex flex-none items-center', className)}>
+      {faces.map((face, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the place in the row, whoever stands there
+        <span key={index} className={cx('figure-over flex', index > 0 && '-ml-1.5')}>
+          {face}
+        </span>
+      ))}
+      {rest > 0 && (
+        <span className="figure-over -ml-1.5 grid size-5 place-items-center text-[0.625rem] leading-none font-medium text-text-2">
+          +{rest}
+        </span>
+      )}
+    </span>
+  );
+}
+
+/** Edge and letters of people in a row, which are a little larger than figures of the same name. */
+const INITIALS: Partial<Record<AvatarSize, string>> = {
+  xs: '[--edge:1rem] [--letters:0.5rem]',
+  sm: '[--edge:1.5rem] [--letters:0.625rem]',
+  md: '[--edge:1.75rem] [--letters:0.6875rem]',
+  default: '[--edge:2rem] [--letters:0.75rem]',
+};
+
+function namesOf(agents: readonly Agent[], people: readonly GroupPerson[]): string {
+  const names =
+    agents.length > 0 ? agents.map(({ name }) => name) : people.map(({ name }) => name || 'Ohne Namen');
+  return names.join(', ');
+}

@@ -83,6 +83,7 @@ import type {
   TurnToolsContext,
   WakeReason,
 } from './types.ts';
+import * as wakeUps from './wake.ts';
 import * as wakeCalls from './wake-calls.ts';
 import * as warm from './warm.ts';
 import * as warmClose from './warm-close.ts';
@@ -464,7 +465,7 @@ export class Engine extends Services {
 
   /** Wakes an agent without a message. Returns at once. */
   wake(agentId: string, reason: WakeReason, options: { externalHold?: string } = {}): void {
-    notBuilt('wake', agentId, reason, options);
+    wakeUps.wake(this, agentId, reason, options);
   }
 
   /** What the agent reads when it is woken; null when there is nothing to do. */
@@ -491,7 +492,7 @@ export class Engine extends Services {
 
   /** A task is done, blocked or cancelled: keeps promises, tells rounds and missions. */
   taskEnded(taskId: string): void {
-    notBuilt('taskEnded', taskId);
+    wakeUps.taskEnded(this, taskId);
   }
 
   /** Stores an agent's promise. `anyAgent`: it may hang on a colleague's task. */
@@ -521,7 +522,7 @@ export class Engine extends Services {
 
   /** A person calls a promise off. */
   cancelCommitment(commitmentId: string): Commitment {
-    return notBuilt('cancelCommitment', commitmentId);
+    return wakeUps.cancelCommitment(this, commitmentId);
   }
 
   /** Makes a promise of what only sounded like one. */

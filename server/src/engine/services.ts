@@ -98,6 +98,8 @@ export class Services {
   readonly callWakeCalls = new Map<string, CallWake>();
   /** The promises whose wake-up is under way. */
   readonly woken = new Set<string>();
+  /** How many wake-ups artifacts have caused, to tell their shares of the cost limit apart. */
+  externalWakes = 0;
   /** The CEO's conversations whose turn has read what others wrote. */
   readonly foreignTurns = new Set<string>();
   /** By chat, the run that looks for its name. */

@@ -6,7 +6,7 @@ import { Spinner } from '../ui/spinner.tsx';
 import { EmptyState } from '../widgets/page.tsx';
 
 /** Shorter breaks aren't worth a word, nor is the moment between the first data and the open socket. */
-const GRACE_MS = 500;
+const GRACE_MS = 300;
 const AGAIN_AFTER_MS = 3000;
 
 /** Says above the screen that what it shows may be old. */

@@ -90,7 +90,7 @@ export function CommandItem(props: CommandItemProps) {
       onSelect={props.onSelect}
       className="ui-menu-item ui-command-item"
     >
-      {props.icon}
+      {props.icon && <span className="ui-command-icon">{props.icon}</span>}
       <span className="ui-menu-label">
         {props.children}
         {props.detail && <span className="ui-command-detail"> {props.detail}</span>}

@@ -90,6 +90,7 @@ function PairingForm({ long }: { long: boolean }) {
               setCode(digits);
               void submit(digits);
             }}
+            className="w-full [&>span]:flex-1"
           />
         )}
         <Field label="Name des Geräts">

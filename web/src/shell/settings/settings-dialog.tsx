@@ -1,4 +1,4 @@
-import { type ReactNode, Suspense } from 'react';
+import { type ReactNode, type Ref, Suspense, useRef } from 'react';
 import { useAppStore } from '../../client/store.ts';
 import type { SettingsPage } from '../../neighbours/screens.ts';
 import { Dialog } from '../../ui/dialog.tsx';
@@ -15,6 +15,7 @@ export function SettingsDialog() {
   const app = useAppStore((state) => state.app);
   const pages = visiblePages(app);
   const page = shownPage(wanted, pages);
+  const current = useRef<HTMLButtonElement>(null);
   return (
     <Dialog
       open={wanted !== null && page !== undefined}
@@ -23,10 +24,11 @@ export function SettingsDialog() {
       description="Einstellungen für Norvd: Darstellung, Anmeldungen, Sprachmemos, Kosten und Tresor."
       hideTitle
       size="xl"
+      initialFocus={current}
       className="h-[min(680px,100dvh-2rem)] max-h-none [&>.ui-dialog-body]:flex-1 [&>.ui-dialog-body]:overflow-hidden [&>.ui-dialog-body]:p-0"
     >
       {page && (
-        <SettingsFrame pages={pages} page={page} onChoose={openSettings}>
+        <SettingsFrame pages={pages} page={page} onChoose={openSettings} currentRef={current}>
           {SETTINGS_CONTENTS[page]?.()}
         </SettingsFrame>
       )}
@@ -38,11 +40,13 @@ export interface SettingsFrameProps {
   pages: readonly SettingsPage[];
   page: SettingsPage;
   onChoose: (page: SettingsPage) => void;
+  /** The entry of the page that shows. */
+  currentRef?: Ref<HTMLButtonElement>;
   children: ReactNode;
 }
 
 /** Navigation, title and the page itself, which scrolls alone. */
-export function SettingsFrame({ pages, page, onChoose, children }: SettingsFrameProps) {
+export function SettingsFrame({ pages, page, onChoose, currentRef, children }: SettingsFrameProps) {
   const { label, description } = SETTINGS_PAGES[page];
   return (
     <div className="flex h-full min-h-0 flex-col md:flex-row">
@@ -56,6 +60,7 @@ export function SettingsFrame({ pages, page, onChoose, children }: SettingsFrame
           return (
             <button
               key={id}
+              ref={id === page ? currentRef : undefined}
               type="button"
               aria-current={id === page ? 'page' : undefined}
               onClick={({ currentTarget }) => {

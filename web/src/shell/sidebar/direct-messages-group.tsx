@@ -4,14 +4,16 @@ import { DirectMessageMenu } from '../../chat/rounds/direct-message-menu.tsx';
 import { chatDisplayName, isDirectMessage } from '../../client/chats.ts';
 import { useTypingPeople } from '../../client/events/typing.ts';
 import { perList } from '../../client/lookup.ts';
+import { personInitials } from '../../client/rounds.ts';
 import type { Route } from '../../client/router.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { Avatar } from '../../ui/avatar.tsx';
 import { StatusDot } from '../../ui/badge.tsx';
 import { IconButton } from '../../ui/button.tsx';
 import { MessageCircleIcon, PlusIcon } from '../../ui/icons.ts';
 import { SidebarGroup, SidebarItem } from '../../ui/sidebar.tsx';
-import { InitialsAvatar, usePeople } from '../../widgets/people.tsx';
+import { usePeople } from '../../widgets/people.tsx';
 import { byLatestActivity, useIsNew } from './chat-state.ts';
 import { SidebarLink } from './link.tsx';
 
@@ -71,7 +73,7 @@ const PersonRow = memo(function PersonRow({ chat, active, isNew }: PersonRowProp
     <SidebarLink
       to={{ section: 'chats', id: chat.id }}
       label={name}
-      icon={<InitialsAvatar name={name} size="sm" className="rounded-full" />}
+      icon={<Avatar size="sm">{personInitials(name)}</Avatar>}
       active={active}
       strong={isNew}
       trailing={

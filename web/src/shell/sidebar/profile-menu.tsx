@@ -53,7 +53,12 @@ export function ProfileMenu({ route }: { route: Route }) {
       trailing={<ChevronsUpDownIcon aria-hidden className="size-3.5" />}
       className="[&_.ui-side-icon]:size-8 [&_.ui-side-item]:items-center"
       menu={(trigger) => (
-        <DropdownMenu trigger={trigger} side={narrow ? 'top' : 'right'} align="end" className="w-64">
+        <DropdownMenu
+          trigger={trigger}
+          side={narrow ? 'top' : 'right'}
+          align="end"
+          className="max-h-(--radix-dropdown-menu-content-available-height) w-64"
+        >
           <header className="flex items-center gap-2.5 px-2 py-2">
             {face}
             <div className="min-w-0">

@@ -79,7 +79,7 @@ const RoundRow = memo(function RoundRow({ chat, active, isNew }: RoundRowProps) 
       strong={isNew}
       trailing={
         status ? (
-          <StatusDot tone={status.tone} pulse={status.tone === 'working'} size="sm" title={status.text} />
+          <StatusDot tone={status.tone} pulse={status.tone === 'working'} title={status.text} />
         ) : (
           isNew && <StatusDot tone="accent" title="Neue Nachrichten" />
         )

@@ -1,10 +1,12 @@
 /**
- * Every control in every state, for whoever builds a screen, for screenshots and for tests. Only the development server
- * and the tests have this page: `npm run dev`, then /gallery/. With `?section=fields,choices` it shows these sections alone.
+ * Every control and every card in every state, for whoever builds a screen, for screenshots and for tests. Only the
+ * development server and the tests have this page: `npm run dev`, then /gallery/. With `?section=fields,choices` it
+ * shows these sections alone, and with `?chat=ID` the cards of a real chat of the daemon behind it.
  */
 import './gallery.css';
 import { type ReactNode, StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { startClient } from '../src/client/start.ts';
 import { MonitorIcon, MoonIcon, PaletteIcon, SunIcon } from '../src/ui/icons.ts';
 import { Sidebar, SidebarFrame, SidebarGroup, SidebarItem, SidebarToggle } from '../src/ui/sidebar.tsx';
 import { applyTheme, setTheme, type Theme, useTheme } from '../src/ui/theme.ts';
@@ -13,13 +15,14 @@ import { TooltipProvider } from '../src/ui/tooltip.tsx';
 import { applyAppearance, type Palette, setPalette, usePalette } from '../src/widgets/appearance.ts';
 import { PageHeader } from '../src/widgets/page.tsx';
 import { SegmentedChoice } from '../src/widgets/segmented-choice.tsx';
+import { LiveCards } from './live-cards.tsx';
 import { answers } from './samples/answers.ts';
 import { approvals } from './samples/approvals.ts';
 import { apps } from './samples/apps.ts';
 import { settings } from './samples/settings.ts';
 import { tasks } from './samples/tasks.ts';
 import { Buttons } from './sections/buttons.tsx';
-import { Cards } from './sections/cards.tsx';
+import { Cards, showWorkforce } from './sections/cards.tsx';
 import { Choices } from './sections/choices.tsx';
 import { Colours } from './sections/colours.tsx';
 import { Fields } from './sections/fields.tsx';
@@ -128,10 +131,13 @@ if (!root) throw new Error('The page has no element #root');
 
 applyAppearance();
 applyTheme();
+const chatId = new URLSearchParams(location.search).get('chat');
+if (chatId) startClient();
+else showWorkforce();
 createRoot(root).render(
   <StrictMode>
     <TooltipProvider>
-      <Gallery />
+      {chatId ? <LiveCards chatId={chatId} /> : <Gallery />}
       <Toaster />
     </TooltipProvider>
   </StrictMode>,

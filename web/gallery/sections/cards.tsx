@@ -9,7 +9,10 @@ import { Sample } from '../sample.tsx';
 import { sampleTasks, taskQuestion } from '../samples/tasks.ts';
 import { type CardSample, workforce } from '../samples/workforce.ts';
 
-setAppState({ loaded: true, app: { ...workforce, tasks: sampleTasks }, needsYou: [taskQuestion] });
+/** The cards read who and what they are about from the store. */
+export function showWorkforce(): void {
+  setAppState({ loaded: true, app: { ...workforce, tasks: sampleTasks }, needsYou: [taskQuestion] });
+}
 
 /** The cards of one family, in each of the three sizes. */
 export function Cards({ samples }: { samples: readonly CardSample[] }) {

@@ -5,7 +5,10 @@ export interface Decision {
   busy: boolean;
   /** Why the last call failed, in the daemon's words. */
   error: string | null;
-  /** Makes a call unless one is running. Resolves to whether it went through; the card itself changes by its event. */
+  /**
+   * Makes a call, unless one is running: then it waits for that one. Resolves to whether the call went through; the card
+   * itself changes by its event.
+   */
   decide: (call: () => Promise<unknown>) => Promise<boolean>;
 }
 
@@ -13,11 +16,9 @@ export interface Decision {
 export function useDecision(report?: (error: unknown) => void): Decision {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const running = useRef(false);
+  const running = useRef<Promise<boolean>>(null);
 
-  async function decide(call: () => Promise<unknown>): Promise<boolean> {
-    if (running.current) return false;
-    running.current = true;
+  async function run(call: () => Promise<unknown>): Promise<boolean> {
     setBusy(true);
     setError(null);
     try {
@@ -27,10 +28,15 @@ export function useDecision(report?: (error: unknown) => void): Decision {
       if (report) report(failure);
       else setError(failure instanceof Error ? failure.message : String(failure));
       return false;
-    } finally {
-      running.current = false;
-      setBusy(false);
     }
+  }
+
+  function decide(call: () => Promise<unknown>): Promise<boolean> {
+    running.current ??= run(call).finally(() => {
+      running.current = null;
+      setBusy(false);
+    });
+    return running.current;
   }
 
   return { busy, error, decide };

@@ -56,8 +56,13 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   const detailsShown = !open || !card.risk || details || mode !== 'view';
   const clamp = CARD_CLAMP_HEIGHTS[density];
 
+  async function decide(call: () => Promise<unknown>): Promise<void> {
+    // Somebody else was faster: their decision is here by now, and the refusal has to be read beside it.
+    setUnfolded(!(await decision.decide(call)));
+  }
+
   function approve(scope: GrantScope): void {
-    void decision.decide(() => api.approve(message.id, changing ? input : undefined, scope));
+    void decide(() => api.approve(message.id, changing ? input : undefined, scope));
   }
 
   function switchChanging(): void {
@@ -96,7 +101,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
             reason={reason}
             onReason={setReason}
             busy={decision.busy}
-            onReject={() => void decision.decide(() => api.reject(message.id, reason))}
+            onReject={() => void decide(() => api.reject(message.id, reason))}
             onBack={() => setMode('view')}
           />
         ) : (

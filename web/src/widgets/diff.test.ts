@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { lineDiff } from './diff.tsx';
+
+const SIGNS = { same: ' ', removed: '-', added: '+' };
+const diff = (old: string, now: string) =>
+  lineDiff(old, now)
+    .map(({ kind, text }) => SIGNS[kind] + text)
+    .join('\n');
+
+test.each([
+  ['the same but for its line ends', 'a\r\nb', 'a\nb', ' a\n b'],
+  ['a changed line: what goes stands before what comes', 'a\nb\nc', 'a\nB\nc', ' a\n-b\n+B\n c'],
+  ['the longest common part stays', 'x\na\nb\nc', 'a\nb\ny\nc', '-x\n a\n b\n+y\n c'],
+  ['from nothing', '', 'a', '-\n+a'],
+  ['a shorter end', 'a\nb\nc', 'a', ' a\n-b\n-c'],
+])('%s', (_, old, now, lines) => {
+  expect(diff(old, now)).toBe(lines);
+});
+
+test('very long texts count as changed as a whole', () => {
+  const text = (lines: number) => Array.from({ length: lines }, (_, line) => line).join('\n');
+  expect(new Set(lineDiff(text(500), text(500)).map(({ kind }) => kind))).toEqual(new Set(['same']));
+  const kinds = lineDiff(text(600), text(500)).map(({ kind }) => kind);
+  expect(kinds).toEqual([...Array(600).fill('removed'), ...Array(500).fill('added')]);
+});

@@ -12,6 +12,7 @@ import { byId } from '../../client/lookup.ts';
 import { projectAncestors } from '../../client/project-tree.ts';
 import { navItems, navigate, type Section, visibleNavItems } from '../../client/router.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { ChatAvatarStack } from '../../figures/chat-avatar.tsx';
 import { isThere, type SettingsPage } from '../../neighbours/screens.ts';
 import {
   FolderIcon,
@@ -115,7 +116,9 @@ function chatTag(chat: Chat): string {
 }
 
 function ChatFace({ chat, app }: { chat: Chat; app: AppState }) {
-  if (chat.type === 'group') return <UsersIcon aria-hidden />;
+  if (chat.type === 'group') {
+    return <ChatAvatarStack chat={chat} size="xs" max={2} className="[&>*+*]:-ml-3" />;
+  }
   return (
     <AgentAvatar
       agent={byId(app.agents, chat.agentId)}

@@ -8,7 +8,7 @@ import { ceoChats, chatTopic, isMainChat } from '../../client/chats.ts';
 import type { Route } from '../../client/router.ts';
 import { selectAgent, useTasksView } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { CeoFigure } from '../../figures/agent-figure.tsx';
 import { Badge, CountBadge, StatusDot } from '../../ui/badge.tsx';
 import { IconButton } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -44,7 +44,7 @@ export function CeoEntry({ route }: { route: Route }) {
     <SidebarLink
       to={{ section: narrow ? 'ceo' : 'chats' }}
       label={name}
-      icon={<AgentAvatar agent={ceo} norv size="sm" status={false} />}
+      icon={<CeoFigure className="w-5" />}
       active={route.section === 'ceo' || (route.section === 'chats' && !route.id)}
       strong={hiddenNews}
       trailing={

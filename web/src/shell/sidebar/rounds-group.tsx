@@ -7,6 +7,7 @@ import { perList } from '../../client/lookup.ts';
 import type { Route } from '../../client/router.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { ChatAvatarStack } from '../../figures/chat-avatar.tsx';
 import { StatusDot } from '../../ui/badge.tsx';
 import { IconButton } from '../../ui/button.tsx';
 import { PlusIcon, UsersIcon } from '../../ui/icons.ts';
@@ -74,7 +75,7 @@ const RoundRow = memo(function RoundRow({ chat, active, isNew }: RoundRowProps) 
       to={{ section: 'chats', id: chat.id }}
       label={chat.title}
       title={status?.text ?? chat.title}
-      icon={<UsersIcon aria-hidden />}
+      icon={<ChatAvatarStack chat={chat} size="xs" max={2} className="[&>*+*]:-ml-3" />}
       active={active}
       strong={isNew}
       trailing={

@@ -4,6 +4,7 @@ import type { ApprovalLogPage, ApprovalLogRow } from '@norv/shared/records/rules
 import type { ApprovalLogEntry, ApprovalLogFilter } from '../db/store/approvals.ts';
 import type { Store } from '../db/store/index.ts';
 import { HttpError } from '../http-error.ts';
+import { onceEach } from '../once-each.ts';
 import { userName } from '../owner-profile.ts';
 import { RawReply } from './router.ts';
 
@@ -63,10 +64,9 @@ function wholeNumber(query: URLSearchParams, name: string): number {
   return Number.isSafeInteger(value) ? value : 0;
 }
 
-/** Looks each agent and person up once, however long the log is. */
 function named(store: Store, rows: readonly ApprovalLogEntry[]): ApprovalLogRow[] {
-  const agentName = once((id: string) => store.agent(id)?.name ?? null);
-  const personName = once((id: string) => userName(store, id) ?? (isOwner(id) ? 'Besitzer' : 'Mitglied'));
+  const agentName = onceEach((id: string) => store.agent(id)?.name ?? null);
+  const personName = onceEach((id: string) => userName(store, id) ?? (isOwner(id) ? 'Besitzer' : 'Mitglied'));
   return rows.map((row) => ({
     ...row,
     agentName: row.agentId && agentName(row.agentId),
@@ -82,15 +82,6 @@ function decider(
   if (!decidedBy) return status === 'expired' ? 'verfallen' : 'vor 0.38';
   if (decidedBy.startsWith('rule:')) return full && rationale ? `Regel: ${rationale}` : 'Regel';
   return isCeo(decidedBy) ? 'CEO' : personName(decidedBy);
-}
-
-function once<T>(look: (id: string) => T): (id: string) => T {
-  const known = new Map<string, T>();
-  return (id) => {
-    const found = known.get(id) ?? look(id);
-    known.set(id, found);
-    return found;
-  };
 }
 
 /** With the mark by which spreadsheets know that it is UTF-8. */

@@ -1,7 +1,9 @@
 import { chatDepartmentId } from '@norv/shared/departments';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { ComputerOverview } from '@norv/shared/records/computer';
+import type { Project } from '@norv/shared/records/project';
 import type { AppState, RuntimeStatus } from '@norv/shared/records/state';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { costsFor, readBudgetSettings } from '../budget-settings.ts';
@@ -35,16 +37,14 @@ export function snapshot(
   { compact = false } = {},
 ): AppState {
   const { store } = engine;
-  const agents = store.agentsFor(user).map((agent) => store.agentFor(agent, user));
+  const agents = store.agentsSeenBy(user);
   const projects = store.projects();
   const tasks = store.tasks(user).map((task) => engine.tasks.withLiveCost(task));
   return {
     workspaces: store.workspaces(),
     projects,
     agents,
-    chats: store
-      .chats(user)
-      .map((chat): Chat => ({ ...chat, departmentId: chatDepartmentId(chat, agents, projects) })),
+    chats: withDepartments(store.chats(user), agents, projects),
     departments: engine.departments.all(),
     ceoReads: readCeoReads(store, user),
     ceoApprovals: readCeoApprovals(store, user),
@@ -85,6 +85,20 @@ export function compactTasks(tasks: readonly Task[]): Task[] {
       .slice(0, COMPACT_TASKS),
   );
   return tasks.filter((task) => ACTIVE.has(task.status) || newest.has(task));
+}
+
+/** Each agent and project is looked up once, however many chats it has. */
+function withDepartments(
+  chats: readonly Chat[],
+  agents: readonly Agent[],
+  projects: readonly Project[],
+): Chat[] {
+  const known = new Map<string, string | null>();
+  return chats.map((chat) => {
+    const key = `${chat.type} ${chat.projectId ?? chat.group?.leadId ?? chat.agentId}`;
+    if (!known.has(key)) known.set(key, chatDepartmentId(chat, agents, projects));
+    return { ...chat, departmentId: known.get(key) };
+  });
 }
 
 function forOwner(engine: Engine): Partial<AppState> {

@@ -382,10 +382,14 @@ export const agents = {
   },
 
   /** The agent as one person sees it: it waits only for those who see the chat in which it does. */
-  agentFor(this: Store, agent: Agent, person: string): Agent {
+  agentFor(
+    this: Store,
+    agent: Agent,
+    person: string,
+    own: ComputerUseSettings = this.computerUseFor(agent, person),
+  ): Agent {
     const seen: Agent = { ...agent, monthlyBudgetEur: 0, taskBudget: false };
     if (!isOwner(person)) {
-      const own = this.computerUseFor(agent, person);
       seen.computerUse = own.level;
       seen.computerUseApps = own.apps;
       seen.computerUseDirs = own.dirs;
@@ -398,6 +402,18 @@ export const agents = {
       seen.status = activity.busy ? 'working' : 'sleeping';
     }
     return seen;
+  },
+
+  /** All agents that a person sees, as that person sees them. */
+  agentsSeenBy(this: Store, person: string): Agent[] {
+    const agents = this.agentsFor(person);
+    if (isOwner(person)) return agents.map((agent) => this.agentFor(agent, person));
+    const rows = statement<ComputerUseRow & { agentId: string }>(
+      this.db,
+      'SELECT agent_id AS agentId, level, apps, dirs, autonomy FROM agent_computer_use WHERE user_id = ?',
+    ).all(person);
+    const own = new Map(rows.map((row) => [row.agentId, toComputerUse(row)]));
+    return agents.map((agent) => this.agentFor(agent, person, own.get(agent.id) ?? toComputerUse()));
   },
 
   /** What the agent may do on the person's own computer. The owner's settings stand in the agent file. */
@@ -414,8 +430,7 @@ export const agents = {
       this.db,
       'SELECT level, apps, dirs, autonomy FROM agent_computer_use WHERE agent_id = ? AND user_id = ?',
     ).get(agent.id, person);
-    if (!row) return structuredClone(COMPUTER_USE_OFF);
-    return { ...row, apps: textList(row.apps), dirs: textList(row.dirs) };
+    return toComputerUse(row);
   },
 
   /** Changes a member's settings; those of the owner are changed in the agent file. */
@@ -481,6 +496,13 @@ export const agents = {
 interface ComputerUseRow extends Pick<ComputerUseSettings, 'level' | 'autonomy'> {
   apps: string;
   dirs: string;
+}
+
+/** Without a row the person allowed nothing. */
+function toComputerUse(row?: ComputerUseRow): ComputerUseSettings {
+  if (!row) return structuredClone(COMPUTER_USE_OFF);
+  const { level, autonomy, apps, dirs } = row;
+  return { level, autonomy, apps: textList(apps), dirs: textList(dirs) };
 }
 
 /** Columns with a default are never NULL. */

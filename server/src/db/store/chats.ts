@@ -1,6 +1,7 @@
 import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Chat, ChatPurpose, ChatType, LastMessage } from '@norv/shared/records/chat';
 import type { AttachmentKind, Author } from '@norv/shared/records/message';
+import type { GroupInfo } from '@norv/shared/records/round';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { arrayStatement, statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
@@ -20,22 +21,21 @@ export const chats = {
   chats(this: Store, person: string | null, projects: readonly string[] | null = null): Chat[] {
     const visible = person === null ? '' : `AND (c.user_id = ? OR c.id IN ${IN_ROUNDS})`;
     const inProjects = projects === null ? '' : 'AND c.project_id IN (SELECT value FROM json_each(?))';
-    return arrayStatement<ChatRow>(
+    const rows = arrayStatement<ChatRow>(
       this.db,
       `${SELECT_CHATS} WHERE c.id NOT IN ${ARCHIVE_CHATS} ${visible} ${inProjects}
        ORDER BY c.type = 'norv', c.updated DESC, c.rowid DESC`,
-    )
-      .all(
-        ...(person === null ? [] : [person, person]),
-        ...(projects === null ? [] : [JSON.stringify(projects)]),
-      )
-      .map((row) => toChat(this, row));
+    ).all(
+      ...(person === null ? [] : [person, person]),
+      ...(projects === null ? [] : [JSON.stringify(projects)]),
+    );
+    return toChats(this, rows);
   },
 
   /** One chat, whatever its state. */
   chat(this: Store, chat: string): Chat | null {
     const row = arrayStatement<ChatRow>(this.db, `${SELECT_CHATS} WHERE c.id = ?`).get(chat);
-    return row ? toChat(this, row) : null;
+    return row ? (toChats(this, [row])[0] ?? null) : null;
   },
 
   chatType(this: Store, chat: string): ChatType | null {
@@ -57,14 +57,13 @@ export const chats = {
 
   /** Everybody's chats with an agent outside rounds and projects. */
   directChats(this: Store, agent: string): Chat[] {
-    return arrayStatement<ChatRow>(
+    const rows = arrayStatement<ChatRow>(
       this.db,
       `${SELECT_CHATS}
        WHERE c.agent_id = ? AND c.project_id IS NULL AND c.type <> 'group' AND c.deleted IS NULL
        ORDER BY c.created, c.rowid`,
-    )
-      .all(agent)
-      .map((row) => toChat(this, row));
+    ).all(agent);
+    return toChats(this, rows);
   },
 
   /** All chats with an agent, deleted ones too. */
@@ -264,8 +263,16 @@ const ATTACHMENT_LABEL: Record<AttachmentKind, string> = {
   file: 'Datei',
 };
 
+/** The states of all rounds among them are read together. */
+function toChats(store: Store, rows: readonly ChatRow[]): Chat[] {
+  const rounds = rows
+    .filter(([, , type]) => type === 'group')
+    .map(([id, , , , , , person, , , , , leadId]) => ({ id, userId: person || OWNER_ID, leadId }));
+  const states = store.groupInfos(rounds);
+  return rows.map((row) => toChat(row, states.get(row[0])));
+}
+
 function toChat(
-  store: Store,
   [
     id,
     workspaceId,
@@ -278,14 +285,14 @@ function toChat(
     pinned,
     archived,
     purpose,
-    leadId,
+    _leadId,
     created,
     updated,
     running,
     ...last
   ]: ChatRow,
+  group: GroupInfo | undefined,
 ): Chat {
-  const userId = person || OWNER_ID;
   const chat: Chat = {
     id,
     workspaceId,
@@ -295,7 +302,7 @@ function toChat(
     projectId,
     topic,
     running: running === 1,
-    userId,
+    userId: person || OWNER_ID,
     created,
     updated,
     lastMessage: toLastMessage(type, last),
@@ -307,7 +314,7 @@ function toChat(
       return {
         ...chat,
         ...(purpose === 'dm' && { purpose }),
-        group: store.groupInfo({ id, userId, leadId }),
+        group,
       };
     case 'direct':
       return chat;

@@ -49,6 +49,8 @@ export const costs = {
         session,
         raw: usdCumulative ? booking.usd : null,
       });
+      this.monthCosts = null;
+      this.roundCosts.delete(this.runChat(runId) ?? '');
       if (firstCall) {
         changeRow(this.db, 'runs', runId, {
           first_input: firstCall.input,
@@ -74,14 +76,15 @@ export const costs = {
    * is the owner's, and a round's costs are those of the person who made it.
    */
   costs(this: Store, principal: Principal | null): CostOverview {
-    const condition =
-      principal === null ? '' : isUserId(principal) ? `AND ${PERSON} = ?` : 'AND r.chat_id = ?';
+    if (principal !== null && isUserId(principal)) {
+      return structuredClone(monthCosts(this).get(principal) ?? { monthEur: 0, perAgent: {} });
+    }
     // The plus keeps SQLite from walking the index by agent, through the bookings of all years.
     const rows = statement<{ agent: string; eur: number }>(
       this.db,
       `SELECT coalesce(k.agent_id, 'norv') AS agent, sum(k.eur) AS eur
-       FROM costs k ${principal === null ? '' : RUN_AND_CHAT}
-       WHERE k.created >= ? ${condition}
+       FROM costs k ${principal === null ? '' : 'JOIN runs r ON r.id = k.run_id'}
+       WHERE k.created >= ? ${principal === null ? '' : 'AND r.chat_id = ?'}
        GROUP BY +k.agent_id`,
     ).all(monthStart().toISOString(), ...(principal === null ? [] : [principal]));
     return {
@@ -98,19 +101,34 @@ export const costs = {
 
   /** This month's costs by person; only those who had some. */
   costsPerUser(this: Store): Map<string, number> {
-    const rows = statement<{ person: string; eur: number }>(
-      this.db,
-      `SELECT ${PERSON} AS person, sum(k.eur) AS eur FROM costs k ${RUN_AND_CHAT}
-       WHERE k.created >= ? GROUP BY person`,
-    ).all(monthStart().toISOString());
-    return new Map(rows.map(({ person, eur }) => [person, eur]));
+    return new Map([...monthCosts(this)].map(([person, { monthEur }]) => [person, monthEur]));
   },
 };
 
-const RUN_AND_CHAT = 'JOIN runs r ON r.id = k.run_id LEFT JOIN chats c ON c.id = r.chat_id';
-
-/** Whose a booking is. */
-const PERSON = `coalesce(c.user_id, '${OWNER_ID}')`;
+/**
+ * This month's costs of each person. Every booking is told to all of them and every page asks as well, so they are
+ * summed up once after each booking.
+ */
+function monthCosts(store: Store): ReadonlyMap<string, CostOverview> {
+  const since = monthStart().toISOString();
+  if (store.monthCosts?.since === since) return store.monthCosts.perUser;
+  const rows = statement<{ person: string; agent: string; eur: number }>(
+    store.db,
+    `SELECT coalesce(c.user_id, '${OWNER_ID}') AS person, coalesce(k.agent_id, 'norv') AS agent, sum(k.eur) AS eur
+     FROM costs k JOIN runs r ON r.id = k.run_id LEFT JOIN chats c ON c.id = r.chat_id
+     WHERE k.created >= ? GROUP BY person, +k.agent_id`,
+  ).all(since);
+  const perUser = new Map<string, CostOverview>();
+  for (const { person, agent, eur } of rows) {
+    const costs = perUser.get(person) ?? { monthEur: 0, perAgent: {} };
+    costs.monthEur += eur;
+    costs.perAgent[agent] = eur;
+    perUser.set(person, costs);
+  }
+  // Inside a transaction this may be a booking that is rolled back.
+  if (!store.db.inTransaction) store.monthCosts = { since, perUser };
+  return perUser;
+}
 
 function sinceLastReport(
   store: Store,

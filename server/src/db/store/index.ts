@@ -1,3 +1,5 @@
+import type { CostOverview } from '@norv/shared/records/state';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { DB } from '../open.ts';
 import { agents } from './agents.ts';
 import { approvals } from './approvals.ts';
@@ -88,6 +90,10 @@ export class Store {
   readonly chatKeys = new Map<string, { person: string; round: boolean }>();
   /** The further people of each round. */
   readonly roundPeopleOf = new Map<string, ReadonlySet<string>>();
+  /** What each person has cost since the month began; null after a booking. */
+  monthCosts: { since: Timestamp; perUser: ReadonlyMap<string, CostOverview> } | null = null;
+  /** What each agent has cost in a round. */
+  readonly roundCosts = new Map<string, Record<string, number>>();
   /** In which chats an agent waits for somebody, and whether it works at the same time. */
   readonly agentActivity = new Map<string, { waiting: readonly string[]; busy: boolean }>();
   /** Why nothing is committed by itself in a root project, by the name of its folder. */

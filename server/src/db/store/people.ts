@@ -181,11 +181,16 @@ export const people = {
   },
 
   /** All people of a round with their names, the owner first. */
-  groupPeople(this: Store, chat: string, owner: string): GroupPerson[] {
+  groupPeople(
+    this: Store,
+    chat: string,
+    owner: string,
+    nameOf = (person: string) => userName(this, person),
+  ): GroupPerson[] {
     return [
-      { userId: owner, name: userName(this, owner), role: 'owner' },
+      { userId: owner, name: nameOf(owner), role: 'owner' },
       ...[...this.roundPeople(chat)].map(
-        (userId): GroupPerson => ({ userId, name: userName(this, userId), role: 'member' }),
+        (userId): GroupPerson => ({ userId, name: nameOf(userId), role: 'member' }),
       ),
     ];
   },

@@ -11,10 +11,13 @@ import {
   type GroupWork,
 } from '@norv/shared/records/round';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { onceEach } from '../../once-each.ts';
+import { userName } from '../../owner-profile.ts';
 import { statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { CARD_IS_OPEN, CARD_IS_SUMMARY, cardField } from './card-sql.ts';
 import { id, now } from './core.ts';
+import type { GroupCycle } from './cycles.ts';
 import type { Store } from './index.ts';
 import { changeRow, readJson } from './rows.ts';
 
@@ -84,13 +87,7 @@ export const rounds = {
 
   /** The lead first, then in the order they joined. */
   groupMembers(this: Store, round: string): GroupMember[] {
-    return statement<{ agentId: string; role: GroupRole; muted: number }>(
-      this.db,
-      `SELECT agent_id AS agentId, role, muted FROM group_members
-       WHERE chat_id = ? AND removed IS NULL ORDER BY role = 'lead' DESC, joined, rowid`,
-    )
-      .all(round)
-      .map((row) => ({ ...row, muted: row.muted === 1 }));
+    return membersOf(this, [round]).get(round) ?? [];
   },
 
   /** An agent that comes back goes on where it left: with its session, and muted if it was. */
@@ -182,17 +179,6 @@ export const rounds = {
     );
   },
 
-  /** What each agent cost in a chat; only those that did. */
-  chatCostsPerAgent(this: Store, chat: string): Record<string, number> {
-    // From the runs to their costs: free to choose, SQLite may begin with all costs there are.
-    const rows = statement<{ agent: string; eur: number }>(
-      this.db,
-      `SELECT r.agent_id AS agent, sum(k.eur) AS eur FROM runs r CROSS JOIN costs k ON k.run_id = r.id
-       WHERE r.chat_id = ? AND r.agent_id IS NOT NULL GROUP BY r.agent_id`,
-    ).all(chat);
-    return Object.fromEntries(rows.map(({ agent, eur }) => [agent, eur]));
-  },
-
   groupSession(this: Store, round: string, agent: string): GroupSession {
     const session = statement<GroupSession>(
       this.db,
@@ -282,42 +268,118 @@ export const rounds = {
     return [...people];
   },
 
-  /** The state of a round. Every list of chats asks for it, so that no broken row may stop it. */
-  groupInfo(this: Store, round: { id: string; userId: string; leadId: string | null }): GroupInfo {
-    const cycle = this.lastCycle(round.id);
-    const status = cycle && cycle.status !== 'stopped' ? cycle.status : 'idle';
-    const settings = groupSettings(this, round.id);
-    const { mode, goal, budgetEur, deadline, workStartedAt } = toWork(settings);
-    return {
-      leadId: round.leadId,
-      members: this.groupMembers(round.id),
-      people: this.groupPeople(round.id, round.userId),
-      ...(status === 'waiting' && { waitingFor: this.waitingFor(round.id, round.userId) }),
-      limits: toLimits(settings),
-      status,
-      posts: cycle?.posts ?? 0,
-      costEur: cycle?.costEur ?? 0,
-      postBase: cycle?.postBase ?? 0,
-      costBase: cycle?.costBase ?? 0,
-      memberCosts: this.chatCostsPerAgent(round.id),
-      mode,
-      goal,
-      ...(mode === 'work' && {
-        work: {
-          budgetEur,
-          deadline,
-          startedAt: workStartedAt,
-          costEur: workStartedAt ? this.roundCostSince(round.id, workStartedAt) : 0,
-        },
+  /** The states of rounds, by chat. Every list of chats asks for them, so that no broken row may stop it. */
+  groupInfos(
+    this: Store,
+    rounds: readonly { id: string; userId: string; leadId: string | null }[],
+  ): Map<string, GroupInfo> {
+    if (rounds.length === 0) return new Map();
+    const ids = rounds.map(({ id }) => id);
+    const states = new Map(statesOf(this, ids).map((state) => [state.id, state]));
+    const members = membersOf(this, ids);
+    const costs = memberCosts(this, ids);
+    const nameOf = onceEach((person) => userName(this, person));
+    return new Map(
+      rounds.map(({ id, userId, leadId }): [string, GroupInfo] => {
+        const state = states.get(id);
+        const status = state?.status && state.status !== 'stopped' ? state.status : 'idle';
+        const settings = toSettings(state?.settings);
+        const { mode, goal, budgetEur, deadline, workStartedAt } = toWork(settings);
+        const info: GroupInfo = {
+          leadId,
+          members: members.get(id) ?? [],
+          people: this.groupPeople(id, userId, nameOf),
+          ...(status === 'waiting' && { waitingFor: this.waitingFor(id, userId) }),
+          limits: toLimits(settings),
+          status,
+          posts: state?.posts ?? 0,
+          costEur: state?.costEur ?? 0,
+          postBase: state?.postBase ?? 0,
+          costBase: state?.costBase ?? 0,
+          memberCosts: { ...costs.get(id) },
+          mode,
+          goal,
+          ...(mode === 'work' && {
+            work: {
+              budgetEur,
+              deadline,
+              startedAt: workStartedAt,
+              costEur: workStartedAt ? this.roundCostSince(id, workStartedAt) : 0,
+            },
+          }),
+          summary: state ? toSummary(state) : null,
+        };
+        return [id, info];
       }),
-      summary: toSummary(this.lastGroupSummary(round.id)),
-    };
+    );
   },
 };
 
-function toSummary(message: Message | null): GroupSummary | null {
-  if (message?.card?.type !== 'group-summary') return null;
-  return { text: message.card.text, created: message.created, messageId: message.id };
+interface RoundState {
+  id: string;
+  settings: string | null;
+  /** From the last pass; null when there was none. */
+  status: GroupCycle['status'] | null;
+  posts: number | null;
+  costEur: number | null;
+  postBase: number | null;
+  costBase: number | null;
+  /** From the last summary. */
+  summaryId: string | null;
+  summaryCreated: Timestamp | null;
+  summary: unknown;
+}
+
+function statesOf(store: Store, rounds: readonly string[]): RoundState[] {
+  return statement<RoundState>(
+    store.db,
+    `SELECT c.id, c.group_limits AS settings, y.status, y.posts, y.cost_eur AS costEur, y.post_base AS postBase,
+       y.cost_base AS costBase, m.id AS summaryId, m.created AS summaryCreated, ${cardField('text')} AS summary
+     FROM json_each(?) round CROSS JOIN chats c ON c.id = round.value
+     LEFT JOIN group_cycles y ON y.rowid = (
+       SELECT rowid FROM group_cycles WHERE chat_id = c.id ORDER BY created DESC, rowid DESC LIMIT 1
+     )
+     LEFT JOIN messages m ON m.rowid = (
+       SELECT rowid FROM messages WHERE chat_id = c.id AND ${CARD_IS_SUMMARY}
+       ORDER BY created DESC, rowid DESC LIMIT 1
+     )`,
+  ).all(JSON.stringify(rounds));
+}
+
+function membersOf(store: Store, rounds: readonly string[]): Map<string, GroupMember[]> {
+  const members = new Map<string, GroupMember[]>(rounds.map((round) => [round, []]));
+  const rows = statement<{ round: string; agentId: string; role: GroupRole; muted: number }>(
+    store.db,
+    `SELECT chat_id AS round, agent_id AS agentId, role, muted FROM group_members
+     WHERE chat_id IN (SELECT value FROM json_each(?)) AND removed IS NULL
+     ORDER BY role = 'lead' DESC, joined, rowid`,
+  ).all(JSON.stringify(rounds));
+  for (const { round, muted, ...member } of rows) members.get(round)?.push({ ...member, muted: muted === 1 });
+  return members;
+}
+
+/** What each agent cost in a round; only those that did. Summed up once and anew when a run there is booked. */
+function memberCosts(store: Store, rounds: readonly string[]): Map<string, Record<string, number>> {
+  const known = store.roundCosts;
+  const costs = new Map(rounds.map((round) => [round, known.get(round) ?? {}]));
+  const missing = rounds.filter((round) => !known.has(round));
+  if (missing.length === 0) return costs;
+  // From the runs to their costs: free to choose, SQLite may begin with all costs there are.
+  const rows = statement<{ round: string; agent: string; eur: number }>(
+    store.db,
+    `SELECT r.chat_id AS round, r.agent_id AS agent, sum(k.eur) AS eur
+     FROM json_each(?) round CROSS JOIN runs r ON r.chat_id = round.value CROSS JOIN costs k ON k.run_id = r.id
+     WHERE r.agent_id IS NOT NULL GROUP BY r.chat_id, r.agent_id`,
+  ).all(JSON.stringify(missing));
+  for (const { round, agent, eur } of rows) Object.assign(costs.get(round) ?? {}, { [agent]: eur });
+  // Inside a transaction this may be a booking that is rolled back.
+  if (!store.db.inTransaction) for (const round of missing) known.set(round, costs.get(round) ?? {});
+  return costs;
+}
+
+function toSummary({ summary, summaryId, summaryCreated }: RoundState): GroupSummary | null {
+  if (summaryId === null || summaryCreated === null || typeof summary !== 'string') return null;
+  return { text: summary, created: summaryCreated, messageId: summaryId };
 }
 
 /** Limits and work settings stand in one JSON object. */
@@ -325,7 +387,11 @@ type GroupSettings = Partial<Record<keyof GroupLimits | keyof GroupWork, unknown
 
 function groupSettings(store: Store, round: string): GroupSettings {
   const sql = 'SELECT group_limits FROM chats WHERE id = ?';
-  const settings = readJson(valueStatement<string | null>(store.db, sql).get(round) ?? null);
+  return toSettings(valueStatement<string | null>(store.db, sql).get(round));
+}
+
+function toSettings(stored: string | null | undefined): GroupSettings {
+  const settings = readJson(stored ?? null);
   return typeof settings === 'object' && settings !== null && !Array.isArray(settings) ? settings : {};
 }
 

@@ -1,3 +1,4 @@
+import { snapshotOfYear } from './snapshot.ts';
 import { startToFirstAnswer } from './start.ts';
 
 /** A figure is measured some times over; each measurement answers milliseconds. */
@@ -7,7 +8,7 @@ export interface Figure {
   measure(): Promise<number>;
 }
 
-const FIGURES: Figure[] = [startToFirstAnswer];
+const FIGURES: Figure[] = [startToFirstAnswer, snapshotOfYear];
 
 const wanted = process.argv[2] ?? '';
 const rows: Record<string, { median: string; spread: string }> = {};

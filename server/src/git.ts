@@ -15,6 +15,7 @@ import {
   show,
   versions,
 } from './git/operations.ts';
+import { ProjectGit } from './git/project.ts';
 import {
   type GitCommand,
   GitFailed,
@@ -26,7 +27,7 @@ import {
 } from './git/run.ts';
 
 export { GITIGNORE, GitConfigRefused, gitConfigWarning, maskedGitKey, SUBMODULE_KEY } from './git/texts.ts';
-export { GitFailed };
+export { GitFailed, type ProjectGit };
 
 /**
  * The versions of a folder that only the daemon and the person at this machine write, such as the data folder.
@@ -39,9 +40,15 @@ export class Git {
     this.repository = { folder: root, gitDir: join(root, '.git'), settings };
   }
 
-  /** The repository of the folder, created when there is none; null where git is not installed. */
-  static open(root: string): Git | null {
+  /**
+   * The repository of the folder, created when there is none; null where git is not installed. Where agents write,
+   * as in projects, it takes `strictConfig` and a folder of the daemon's own, and then works beside everything else.
+   */
+  static open(root: string): Git | null;
+  static open(root: string, options: { strictConfig: true; gitFolder: string }): ProjectGit | null;
+  static open(root: string, options?: { strictConfig: true; gitFolder: string }): Git | ProjectGit | null {
     if (!gitInstalled()) return null;
+    if (options) return projectGit(root, options.gitFolder);
     if (!hasRepository(root)) gitSync({ folder: root }, { args: ['init', '-q', '-b', 'main'] });
     // A restored data folder may bring a configuration that names programs.
     const keys = fields(new Git(root).git({ args: ['config', '--null', '--name-only', '--list'] }));
@@ -135,6 +142,17 @@ export class Git {
 
 /** What can be asked of a repository that agents write, whatever its configuration says at that moment. */
 export type GitHistory = Pick<Git, 'log' | 'show' | 'existsIn'>;
+
+/** Everybody gets the same one, so that commits wait for each other. */
+function projectGit(root: string, gitFolder: string): ProjectGit {
+  const known = projects.get(gitFolder);
+  if (known?.root === root) return known;
+  const project = new ProjectGit(root, gitFolder);
+  projects.set(gitFolder, project);
+  return project;
+}
+
+const projects = new Map<string, ProjectGit>();
 
 function hasRepository(root: string): boolean {
   return lstatSync(join(root, '.git'), { throwIfNoEntry: false }) !== undefined;

@@ -15,7 +15,7 @@ import {
 } from '../../shared/src/mascots.ts';
 import { draw, encode, openStudio, ROOT } from './browser.ts';
 import { buildModel } from './model.ts';
-import { paintEye, paintWeave } from './paint.ts';
+import { paintEye, paintFelt } from './paint.ts';
 import { writeSheet } from './sheet.ts';
 
 const TARGET = join(ROOT, 'web/public/mascots');
@@ -28,7 +28,7 @@ async function make(figures: readonly Mascot[]): Promise<void> {
     const page = await studio.openTab();
     const shared = {
       eye: await encode(page, paintEye(), 'image/png'),
-      weave: await encode(page, paintWeave(), 'image/jpeg', 0.9),
+      felt: await encode(page, paintFelt(), 'image/jpeg', 0.9),
     };
     let changed = 0;
     for (const mascot of figures) {

@@ -9,7 +9,7 @@ import { meshOf, normalAt, type Point } from './surface.ts';
 /** Length of the edges of a body's mesh. */
 const CELL = 0.026;
 /** How much cloth the pattern of its surface covers before it repeats. */
-const PATTERN = 0.4;
+const PATTERN = 1.2;
 const CLOTH_SPAN = 6;
 
 const EYE = { width: 0.088, height: 0.104, depth: 0.07 };
@@ -18,7 +18,7 @@ export type Encode = (picture: Picture, type: string, quality?: number) => Promi
 
 export interface Shared {
   eye: Image;
-  weave: Image;
+  felt: Image;
 }
 
 /** Builds the model file of one figure. */
@@ -35,7 +35,7 @@ export async function buildModel(mascot: Mascot, encode: Encode, shared: Shared)
         metallicFactor: 0,
         roughnessFactor: 0.95,
       },
-      normalTexture: { index: 2, texCoord: 0, scale: 0.5, extensions: repeat },
+      normalTexture: { index: 2, texCoord: 0, scale: 1, extensions: repeat },
     },
   };
   const eyes = {
@@ -54,7 +54,7 @@ export async function buildModel(mascot: Mascot, encode: Encode, shared: Shared)
   const clamp = { wrapS: 33071, wrapT: 33071 };
   return writeGlb(
     [cloth, eyes].map((mesh) => turnBack(mesh, mascot.rot)),
-    [colors, shared.eye, shared.weave],
+    [colors, shared.eye, shared.felt],
     [clamp, clamp, { wrapS: 10497, wrapT: 10497 }],
   );
 }

@@ -61,37 +61,53 @@ export function paintEye(): Picture {
   return { width: size, height: size, pixels };
 }
 
-/** The surface of the cloth as a normal map that repeats in both directions. */
-export function paintWeave(): Picture {
-  const size = 256;
-  const threads = 12;
-  const height = new Float64Array(size * size);
-  for (let j = 0; j < size; j++) {
-    for (let i = 0; i < size; i++) {
-      const u = (i / size) * threads;
-      const v = (j / size) * threads;
-      const over = (Math.floor(u) + Math.floor(v)) % 2 === 0;
-      const [a, b] = [(u % 1) - 0.5, (v % 1) - 0.5];
-      const across = Math.cos(Math.PI * (over ? a : b));
-      const along = Math.cos(Math.PI * 0.8 * (over ? b : a));
-      height[j * size + i] = across ** 0.7 * along;
+/** The surface of the felt as a normal map that repeats in both directions: short fibres, one over the other. */
+export function paintFelt(): Picture {
+  const size = 512;
+  const random = dice(7);
+  const height = new Float32Array(size * size);
+  for (let fibre = 0; fibre < 5200; fibre++) {
+    let [x, y, angle] = [random() * size, random() * size, random() * Math.PI * 2];
+    const bend = (random() - 0.5) * 0.09;
+    const steps = 24 + random() * 50;
+    const level = 0.35 + 0.65 * random();
+    for (let step = 0; step < steps; step++) {
+      x += Math.cos(angle);
+      y += Math.sin(angle);
+      angle += bend;
+      const top = level * Math.sin((Math.PI * step) / steps) ** 0.5;
+      for (let j = -2; j <= 2; j++) {
+        for (let i = -2; i <= 2; i++) {
+          const [cx, cy] = [Math.round(x) + i, Math.round(y) + j];
+          const round = 1 - Math.hypot(cx - x, cy - y) / 2.3;
+          if (round <= 0) continue;
+          const at = ((cy + size) % size) * size + ((cx + size) % size);
+          height[at] = Math.max(height[at] ?? 0, top * Math.sqrt(round));
+        }
+      }
     }
   }
   const pixels = new Uint8ClampedArray(size * size * 4);
   const at = (i: number, j: number) => height[((j + size) % size) * size + ((i + size) % size)] ?? 0;
   for (let j = 0; j < size; j++) {
     for (let i = 0; i < size; i++) {
-      const strength = 3;
-      const n: Point = [
-        (at(i - 1, j) - at(i + 1, j)) * strength,
-        (at(i, j + 1) - at(i, j - 1)) * strength,
-        1,
-      ];
+      const n: Point = [at(i - 1, j) - at(i + 1, j), at(i, j + 1) - at(i, j - 1), 1];
       const length = Math.hypot(...n);
       pixels.set([...n.map((value) => 127.5 + (127.5 * value) / length), 255], (j * size + i) * 4);
     }
   }
   return { width: size, height: size, pixels };
+}
+
+/** Numbers between 0 and 1 that are the same in every run. */
+export function dice(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4294967296;
+  };
 }
 
 /** How much light reaches each place, from a coarse grid: it changes slowly. */

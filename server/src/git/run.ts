@@ -32,7 +32,8 @@ export interface GitCommand {
   encoding?: 'utf8' | 'latin1';
   /** For a fetch or push. Nothing else opens a connection, not even for missing objects. */
   network?: boolean;
-  timeoutMs?: number;
+  /** The work grows with the repository, and nobody waits for it. */
+  bulk?: boolean;
 }
 
 /** A command that failed, with what git said. */
@@ -72,8 +73,8 @@ const NO_USER_FILES: readonly Setting[] = [
   ['core.attributesFile', '/dev/null'],
 ];
 
-const TIMEOUT_MS = 30_000;
-const MAX_OUTPUT = 20 * 1024 * 1024;
+const LIMITS = { timeout: 30_000, maxBuffer: 20 * 1024 * 1024 };
+const BULK_LIMITS = { timeout: 10 * 60_000, maxBuffer: 400 * 1024 * 1024 };
 
 /** Runs a command while the whole process waits, and returns what it wrote. */
 export function gitSync(repository: Repository, command: GitCommand): string {
@@ -120,13 +121,17 @@ export async function git(repository: Repository, command: GitCommand): Promise<
 
 /** Whether git can be started at all. */
 export function gitInstalled(): boolean {
+  if (installed) return true;
   try {
-    gitSync({ folder: '/' }, { args: ['--version'], timeoutMs: 10_000 });
-    return true;
+    gitSync({ folder: '/' }, { args: ['--version'] });
+    installed = true;
   } catch {
-    return false;
+    // It may be installed while the daemon runs.
   }
+  return installed;
 }
+
+let installed = false;
 
 /**
  * Settings that switch off whatever program the keys of a configuration name for reading work files or for
@@ -148,7 +153,7 @@ export function withoutPrograms(keys: readonly string[]): Setting[] {
 
 function prepared(repository: Repository, command: GitCommand) {
   const { folder, gitDir, workTree = folder, settings = [] } = repository;
-  const { author = SYSTEM, encoding = 'utf8', timeoutMs = TIMEOUT_MS } = command;
+  const { author = SYSTEM, encoding = 'utf8' } = command;
   const env: NodeJS.ProcessEnv = {
     ...Object.fromEntries(Object.entries(childEnv()).filter(([name]) => !name.startsWith('GIT_'))),
     GIT_TERMINAL_PROMPT: '0',
@@ -176,7 +181,7 @@ function prepared(repository: Repository, command: GitCommand) {
   return {
     file: 'git',
     args: [...OPTIONS.flatMap(([key, value]) => ['-c', `${key}=${value}`]), ...command.args],
-    options: { cwd: folder, env, maxBuffer: MAX_OUTPUT, timeout: timeoutMs },
+    options: { cwd: folder, env, ...(command.bulk ? BULK_LIMITS : LIMITS) },
     input: command.input === undefined ? undefined : Buffer.from(command.input, encoding),
     encoding,
   };

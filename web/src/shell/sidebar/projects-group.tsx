@@ -19,13 +19,9 @@ const NO_CHEVRON = '[&>.ui-side-item]:pl-[calc(1.75rem+var(--level,0)*0.875rem)]
 export function ProjectsGroup({ route }: { route: Route }) {
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
   const openId = useOpenProjectId(route);
-  const top = useMemo(() => sortProjects(childProjects(projects)), [projects]);
   const chain = useMemo(() => projectAncestors(projects, openId), [projects, openId]);
-  const listed = top.slice(0, LISTED);
-  // The open project is in sight wherever it lies.
-  const [root] = chain;
-  if (root && top.includes(root) && !listed.includes(root)) listed.push(root);
-  if (top.length === 0) return null;
+  const listed = useMemo(() => listedProjects(projects, openId), [projects, openId]);
+  if (listed.length === 0) return null;
   return (
     <SidebarGroup label="Projekte">
       {listed.map((project) => (
@@ -38,7 +34,7 @@ export function ProjectsGroup({ route }: { route: Route }) {
           level={0}
         />
       ))}
-      {top.length > LISTED && (
+      {childProjects(projects).length > LISTED && (
         <SidebarLink
           to={{ section: 'projects' }}
           label="Alle Projekte…"
@@ -48,6 +44,13 @@ export function ProjectsGroup({ route }: { route: Route }) {
       )}
     </SidebarGroup>
   );
+}
+
+/** The first of the topmost projects, and the one with the open project wherever it lies. */
+export function listedProjects(projects: readonly Project[], openId: string | null): Project[] {
+  const top = sortProjects(childProjects(projects));
+  const [root] = projectAncestors(projects, openId);
+  return top.filter((project, index) => index < LISTED || project === root);
 }
 
 interface ProjectRowProps {

@@ -76,12 +76,18 @@ test('an action is approved as the person has changed it', async () => {
   const command = sample(approvals, 'Befehl, ältere Karte ohne Risiko');
   const daemon = await withCards([MAIL, command]);
   const page = await openCards(daemon);
+  await daemon.connected();
   const folded = page.getByTitle('Aufklappen');
 
   await page.getByRole('button', { name: 'Ändern' }).first().click();
   const to = page.getByPlaceholder('An', { exact: true });
   await to.fill('');
   await to.pressSequentially('a@x.de, b@y.de');
+  // What arrives meanwhile takes nothing away.
+  if (MAIL.card?.type !== 'approval') throw new Error('Not an approval');
+  const explained = { ...MAIL.card, why: 'Die Rechnung ist seit neun Tagen offen.' };
+  daemon.emit({ type: 'message.updated', message: { ...MAIL, card: explained } });
+  await page.getByText('seit neun Tagen').first().waitFor();
   expect(await to.inputValue()).toBe('a@x.de, b@y.de');
   await page.getByRole('button', { name: 'Geändert freigeben' }).click();
   await expect.poll(() => folded.count()).toBe(1);
@@ -94,9 +100,8 @@ test('an action is approved as the person has changed it', async () => {
   await page.getByRole('button', { name: 'Geändert freigeben' }).click();
   await expect.poll(() => folded.count()).toBe(2);
 
-  const input = MAIL.card?.type === 'approval' && MAIL.card.input;
   expect(bodies(daemon, '/approve')).toEqual([
-    { input: { ...input, to: ['a@x.de', 'b@y.de'] }, scope: 'once' },
+    { input: { ...MAIL.card.input, to: ['a@x.de', 'b@y.de'] }, scope: 'once' },
     { input: { command: 'ls' }, scope: 'once' },
   ]);
 });

@@ -46,6 +46,7 @@ export const workforce = anAppState({
   chats: [paulaChat, roundChat],
   projects: [website],
   owner: { name: 'Ada Berger' },
+  view: { tasks: true, costs: true },
   users: [
     { id: 'usr_owner', name: 'Ada Berger', role: 'owner', created: '2026-01-05T08:00:00.000Z', devices: 2 },
     { id: 'usr_jonas', name: 'Jonas Weber', role: 'member', created: '2026-02-02T08:00:00.000Z', devices: 1 },

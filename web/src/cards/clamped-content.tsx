@@ -42,6 +42,7 @@ function Clamped({ maxHeight, more = 'Alles anzeigen', children }: ClampedConten
       <div className="relative">
         <div
           ref={box}
+          data-clamped={open ? undefined : ''}
           className="overflow-hidden"
           style={open ? undefined : { maxHeight }}
           // Only a search in the page or the keyboard's focus gets here: what they found has to be seen.

@@ -11,6 +11,9 @@ export interface ActionPreviewProps {
   maxHeight?: string | undefined;
 }
 
+/** Long wordings scroll, but not before they are unfolded: the page would stand still under the finger. */
+const SCROLLS = 'max-h-72 overflow-auto in-data-clamped:overflow-hidden';
+
 /** The wording of an action: exactly what would be sent, written or changed. */
 export function ActionPreview({ preview, maxHeight }: ActionPreviewProps) {
   switch (preview.kind) {
@@ -20,7 +23,12 @@ export function ActionPreview({ preview, maxHeight }: ActionPreviewProps) {
       return <File file={preview} />;
     case 'text':
       return preview.text ? (
-        <pre className="max-h-72 overflow-auto rounded-control bg-quiet px-3 py-2 font-mono text-label whitespace-pre-wrap wrap-anywhere">
+        <pre
+          className={cx(
+            'rounded-control bg-quiet px-3 py-2 font-mono text-label whitespace-pre-wrap wrap-anywhere',
+            SCROLLS,
+          )}
+        >
           {preview.text}
         </pre>
       ) : null;
@@ -64,7 +72,7 @@ function Mail({ mail, maxHeight }: { mail: MailPreview; maxHeight: string | unde
       <div className="px-3 py-2.5">
         <ClampedContent maxHeight={maxHeight}>
           {mail.text ? (
-            <div className="max-h-72 overflow-auto whitespace-pre-wrap wrap-anywhere">{mail.text}</div>
+            <div className={cx('whitespace-pre-wrap wrap-anywhere', SCROLLS)}>{mail.text}</div>
           ) : (
             <p className="text-text-3">(leer)</p>
           )}
@@ -84,7 +92,7 @@ function File({ file }: { file: FilePreview }) {
         <FileTextIcon aria-hidden />
         <span className="min-w-0 truncate">{file.path.split('/').filter(Boolean).slice(-2).join('/')}</span>
       </p>
-      <div className="max-h-72 overflow-auto font-mono text-label">
+      <div className={cx('font-mono text-label', SCROLLS)}>
         {file.content !== undefined ? (
           <pre className="px-3 py-2 whitespace-pre-wrap wrap-anywhere">{file.content}</pre>
         ) : (

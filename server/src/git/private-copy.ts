@@ -1,0 +1,213 @@
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { fields } from './operations.ts';
+import { type GitCommand, git, type Repository } from './run.ts';
+import { HASH, NEW_INDEX, pause, SharedRepository, type Tip, writeCopy } from './shared-repository.ts';
+import { GitConfigRefused, SUBMODULE_KEY } from './texts.ts';
+
+/** What `git init` writes: formats, which start nothing. */
+const ALLOWED_SETTINGS = new Set([
+  'core.repositoryformatversion',
+  'core.filemode',
+  'core.bare',
+  'core.logallrefupdates',
+  'core.ignorecase',
+  'core.precomposeunicode',
+  'core.symlinks',
+  'extensions.objectformat',
+  'extensions.refstorage',
+]);
+
+/** Files of `.git` besides the settings that change what git sees. */
+const SMALL_FILES = [['info', 'exclude'], ['info', 'attributes'], ['shallow']];
+
+/** Up to this many new objects go back one by one, more of them as one pack. */
+const MAX_LOOSE = 500;
+const HASH_LENGTH = 40;
+
+/**
+ * The folder in which git works for a project: no container reaches it, and it holds checked settings. Commits made
+ * in containers are taken over from the project's own `.git` before a command, and new ones are handed back after
+ * it, so that everybody sees one history.
+ */
+export class PrivateCopy {
+  readonly shared: SharedRepository;
+  private readonly repository: Required<Pick<Repository, 'folder' | 'gitDir'>>;
+  private readonly preparing = queue();
+  /** The settings that were checked last. */
+  private checked: { text: string; listed: string; refused: string[] } | null = null;
+  /** The newest commit of which everything is here. */
+  private known: string | null = null;
+
+  constructor(root: string, folder: string) {
+    this.shared = new SharedRepository(root);
+    this.repository = { folder: root, gitDir: folder };
+  }
+
+  /** Runs git with the project's files, or with those of another folder. */
+  git(command: GitCommand, workTree?: string): Promise<string> {
+    return git({ ...this.repository, ...(workTree && { folder: workTree }) }, command);
+  }
+
+  /** A path in the folder. */
+  at(...names: string[]): string {
+    return join(this.repository.gitDir, ...names);
+  }
+
+  /** Brings everything up to date, and tells where the project stands. Refuses settings that could start programs. */
+  prepared(): Promise<Tip> {
+    return this.preparing(async () => {
+      if (!this.shared.has(['.git', 'HEAD'])) await this.create();
+      for (const folder of ['objects/pack', 'refs', 'info']) mkdirSync(this.at(folder), { recursive: true });
+      if (!existsSync(this.at('HEAD'))) this.unborn();
+      await this.checkSettings();
+      for (const path of SMALL_FILES) this.put(path, this.shared.read(path));
+      const tip = this.shared.tip();
+      // After a start, HEAD still names the commit that was taken over last.
+      this.known ??= HASH.exec(readFileSync(this.at('HEAD'), 'utf8').trim())?.[0] ?? null;
+      if (tip.commit !== null && tip.commit !== this.known) await this.takeOver(tip.commit);
+      return tip;
+    });
+  }
+
+  /** Gives everybody the new commit, with its index. False when the branch has moved since `from`. */
+  async handBack(from: Tip, commit: string): Promise<boolean> {
+    const since = from.commit === null ? [] : [`^${from.commit}`];
+    const list = await this.git({
+      args: ['rev-list', '--objects', '--no-object-names', commit, ...since],
+      bulk: true,
+    });
+    const objects = list.length < MAX_LOOSE * HASH_LENGTH ? list.trim().split('\n') : [];
+    const loose = objects.map((hash) => ['objects', hash.slice(0, 2), hash.slice(2)]);
+    if (loose.length > 0 && loose.every((path) => existsSync(this.at(...path)))) {
+      for (const path of loose) await this.shared.add(path, this.at(...path));
+    } else {
+      const args = ['pack-objects', '-q', this.at('objects', 'pack', 'pack')];
+      const name = (await this.git({ args, input: list, bulk: true })).trim();
+      // Without its index a pack is not there yet.
+      for (const ending of ['pack', 'idx']) {
+        const path = ['objects', 'pack', `pack-${name}.${ending}`];
+        await this.shared.add(path, this.at(...path));
+      }
+      await this.git({ args: ['prune-packed', '-q'], bulk: true });
+    }
+    await this.shared.add([NEW_INDEX], this.at('index'), true);
+    for (let attempt = 0; attempt < 100; attempt++) {
+      const outcome = this.shared.publish(from, commit);
+      if (outcome === 'done') this.known = commit;
+      if (outcome !== 'locked') return outcome === 'done';
+      await wait(100);
+    }
+    throw new Error('Das Git-Repo des Projekts ist gesperrt');
+  }
+
+  /** Begins again with nothing: all that is here stands in the project, too. */
+  forget(): Promise<void> {
+    return this.preparing(() => this.empty());
+  }
+
+  /** For a project without commits. */
+  unborn(): void {
+    this.put(['HEAD'], 'ref: refs/heads/main\n');
+  }
+
+  /** A new repository for the project. Its HEAD comes last: without one there is none. */
+  private async create(): Promise<void> {
+    await this.empty();
+    const made = this.at('new');
+    await git({ folder: this.at() }, { args: ['init', '-q', '-b', 'main', '--template=', made] });
+    for (const path of ['objects/info', 'objects/pack', 'refs/heads', 'refs/tags', 'info']) {
+      this.shared.makeFolder(path.split('/'));
+    }
+    for (const name of ['config', 'HEAD']) await this.shared.add([name], join(made, '.git', name), true);
+    await rm(made, { recursive: true });
+  }
+
+  private async empty(): Promise<void> {
+    await rm(this.at(), { recursive: true, force: true });
+    mkdirSync(this.at(), { recursive: true });
+    this.checked = null;
+    this.known = null;
+  }
+
+  /** The settings that git uses here are a copy of the project's own, made before they were checked. */
+  private async checkSettings(): Promise<void> {
+    const text = this.shared.read(['config']);
+    if (text === null) throw new Error('Die Git-Einstellungen des Projekts lassen sich nicht lesen');
+    if (text !== this.checked?.text) {
+      this.put(['settings'], text);
+      const listed = await this.git({ args: ['config', '--file', this.at('settings'), '--null', '--list'] });
+      const entries = fields(listed).map((entry) => entry.split('\n'));
+      const keys = new Set(entries.map(([key = '']) => key.toLowerCase()));
+      this.checked = { text, listed, refused: [...keys].filter((key) => !ALLOWED_SETTINGS.has(key)) };
+      if (this.checked.refused.length === 0) this.put(['config'], text);
+    }
+    const { listed, refused } = this.checked;
+    const all = this.shared.has(['.gitmodules']) ? [...refused, `${SUBMODULE_KEY} .gitmodules`] : refused;
+    if (all.length > 0) throw new GitConfigRefused(all, shortHash(listed + all.join('\0')));
+  }
+
+  /** Copies what containers added to the history. */
+  private async takeOver(tip: string): Promise<void> {
+    // Single objects come first: one that is packed meanwhile lies in a pack that is listed after it.
+    for (const folder of this.shared.names(['objects']).filter((name) => /^[0-9a-f]{2}$/.test(name))) {
+      const here = new Set(
+        existsSync(this.at('objects', folder)) ? readdirSync(this.at('objects', folder)) : [],
+      );
+      const there = this.shared.names(['objects', folder]).filter((name) => /^[0-9a-f]{38,62}$/.test(name));
+      for (const name of there.filter((object) => !here.has(object))) {
+        await this.take(['objects', folder, name]);
+      }
+      await pause();
+    }
+    for (const name of this.shared.names(['objects', 'pack'])) {
+      const pack = /^(pack-[0-9a-f]{40,64})\.pack$/.exec(name)?.[1];
+      if (pack === undefined || existsSync(this.at('objects', 'pack', `${pack}.idx`))) continue;
+      await this.take(['objects', 'pack', name]);
+      // Its index is made anew, which tests every object.
+      await this.git({ args: ['index-pack', this.at('objects', 'pack', name)], bulk: true });
+    }
+    const before = this.known === null ? [] : [`^${this.known}`];
+    await this.git({ args: ['rev-list', '--objects', '--quiet', tip, ...before], bulk: true });
+    this.known = tip;
+  }
+
+  private async take(path: string[]): Promise<void> {
+    const file = this.shared.open(path);
+    if (!file) return;
+    const part = this.at('part');
+    rmSync(part, { force: true });
+    await writeCopy(file, part);
+    mkdirSync(this.at(...path.slice(0, -1)), { recursive: true });
+    renameSync(part, this.at(...path));
+  }
+
+  /** Writes a small file, or removes it. Git may be reading it at this moment. */
+  private put(path: readonly string[], text: string | null): void {
+    const target = this.at(...path);
+    if (text === null) {
+      rmSync(target, { force: true });
+    } else {
+      writeFileSync(`${target}.part`, text);
+      renameSync(`${target}.part`, target);
+    }
+  }
+}
+
+/** Sixteen digits that name a state, so that it is told once. */
+export function shortHash(text: string): string {
+  return createHash('sha256').update(text).digest('hex').slice(0, 16);
+}
+
+/** Runs what it is given one after another. */
+export function queue(): <T>(work: () => Promise<T>) => Promise<T> {
+  let last: Promise<unknown> = Promise.resolve();
+  return (work) => {
+    const next = last.then(work);
+    last = next.catch(() => {});
+    return next;
+  };
+}

@@ -1,0 +1,234 @@
+import { mkdirSync } from 'node:fs';
+import type { HistoryEntry } from '@norv/shared/records/agent';
+import { cut } from '@norv/shared/text';
+import { identityOf } from './authors.ts';
+import { excluded, existsIn, fields, ignored, LITERAL, log, run, type Steps, show } from './operations.ts';
+import { PrivateCopy, queue, shortHash } from './private-copy.ts';
+import { type GitCommand, GitFailed } from './run.ts';
+import { pause, type Tip } from './shared-repository.ts';
+import { GitConfigRefused, SUBMODULE_KEY } from './texts.ts';
+import { copyWorkFiles, removeTree } from './work-files.ts';
+
+interface Change {
+  path: Buffer;
+  /** `rules` decide how git stores the other files. */
+  kind: 'removed' | 'rules' | 'file';
+}
+
+const RULES = Buffer.from('.gitattributes');
+
+/** How the index marks a repository inside another one. */
+const REPOSITORY = '160000 ';
+
+/**
+ * The versions of a project whose folder, with its `.git`, agents write from their containers. Git works in a
+ * private copy of the repository, and the contents of files reach it through held folders, never by a path that a
+ * container could lead elsewhere.
+ */
+export class ProjectGit {
+  readonly root: string;
+  private readonly copy: PrivateCopy;
+  /** Commands that use the index, one after another. */
+  private readonly inTurn = queue();
+  /** The commit whose files were last searched for nested repositories. */
+  private searched: string | null = null;
+  private startedAnew = false;
+
+  /** `folder` is the daemon's own, outside of all that containers mount. */
+  constructor(root: string, folder: string) {
+    this.root = root;
+    this.copy = new PrivateCopy(root, folder);
+  }
+
+  /** Uncommitted paths that the ignore rules let through. */
+  changed(): Promise<string[]> {
+    return this.withIndex(async () => {
+      const changes = await this.changes(['.']);
+      return changes.map(({ path }) => path.toString());
+    });
+  }
+
+  /** Untracked paths below a folder that the ignore rules exclude; a folder ends in "/". */
+  ignored(path: string): Promise<string[]> {
+    return this.withIndex(() => this.all(ignored(path)));
+  }
+
+  /** Which of the paths the ignore rules themselves exclude. */
+  async excluded(paths: readonly string[]): Promise<string[]> {
+    return paths.length === 0 ? [] : this.withIndex(() => this.all(excluded(paths)));
+  }
+
+  /** The commits that touch the paths, newest first. */
+  async log(paths: readonly string[], n = 50): Promise<HistoryEntry[]> {
+    const tip = await this.readable();
+    return tip?.commit ? this.all(log(paths, n, tip.commit)) : [];
+  }
+
+  /** The patch of one commit, limited to the paths. */
+  async show(hash: string, paths: readonly string[]): Promise<string> {
+    await this.copy.prepared();
+    return this.all(show(hash, paths));
+  }
+
+  async existsIn(hash: string, path: string): Promise<boolean> {
+    return (await this.readable()) !== null && this.all(existsIn(hash, path));
+  }
+
+  /** Commits all changes, or only those of the paths; null when there are none. */
+  async commit(author: string, message: string, paths: readonly string[] = ['.']): Promise<string | null> {
+    if (paths.length === 0) return null;
+    return this.withIndex(async (first) => {
+      for (let tip = first, attempt = 1; ; attempt++) {
+        const changes = await this.changes(paths);
+        if (changes.length === 0) return null;
+        await this.stage(changes);
+        const tree = await this.line({ args: ['write-tree'] });
+        if (
+          tip.commit !== null &&
+          tree === (await this.line({ args: ['rev-parse', `${tip.commit}^{tree}`] }))
+        ) {
+          return null;
+        }
+        const commit = await this.line({
+          args: ['commit-tree', ...(tip.commit === null ? [] : ['-p', tip.commit]), '-F', '-', tree],
+          author: identityOf(author),
+          input: `${message.trim()}\n`,
+        });
+        if (await this.copy.handBack(tip, commit)) {
+          this.searched = commit;
+          return commit;
+        }
+        if (attempt === 20) throw new Error('Im Git-Repo des Projekts wird ständig gearbeitet');
+        tip = await this.matchIndex();
+      }
+    });
+  }
+
+  /** Null when agents left no repository that can be read. Refused settings are raised, so that people are told. */
+  private async readable(): Promise<Tip | null> {
+    try {
+      return await this.copy.prepared();
+    } catch (error) {
+      if (error instanceof GitConfigRefused) throw error;
+      return null;
+    }
+  }
+
+  /** Runs `work` while the index is that of the newest commit. */
+  private withIndex<T>(work: (tip: Tip) => Promise<T>): Promise<T> {
+    return this.inTurn(async () => {
+      try {
+        const result = await work(await this.matchIndex());
+        this.startedAnew = false;
+        return result;
+      } catch (error) {
+        // The own folder only repeats what the shared one holds, so damage to it is mended by beginning again.
+        if (!(error instanceof GitFailed) || error.status === null || this.startedAnew) throw error;
+        this.startedAnew = true;
+        await this.copy.forget();
+        return work(await this.matchIndex());
+      }
+    });
+  }
+
+  private async matchIndex(): Promise<Tip> {
+    const tip = await this.copy.prepared();
+    if (tip.commit === null) {
+      this.copy.unborn();
+      await this.copy.git({ args: ['read-tree', '--empty'] });
+      return tip;
+    }
+    await this.copy.git({ args: ['reset', '-q', '--mixed', tip.commit], bulk: true });
+    if (tip.commit !== this.searched) {
+      const entries = await this.copy.git({ args: ['ls-files', '--stage', '-z'], bulk: true });
+      const links = entries.includes(REPOSITORY)
+        ? fields(entries).filter((entry) => entry.startsWith(REPOSITORY))
+        : [];
+      refuseNested(links.map((entry) => entry.slice(entry.indexOf('\t') + 1)));
+      this.searched = tip.commit;
+    }
+    return tip;
+  }
+
+  /** What differs from the index, among the paths. */
+  private async changes(paths: readonly string[]): Promise<Change[]> {
+    const output = await this.copy.git({
+      args: [
+        LITERAL,
+        'status',
+        '--porcelain',
+        '-z',
+        '--no-renames',
+        '--untracked-files=all',
+        '--',
+        ...paths.map((path) => Buffer.from(path).toString('latin1')),
+      ],
+      encoding: 'latin1',
+      bulk: true,
+    });
+    const changes: Change[] = [];
+    const nested: string[] = [];
+    for (let at = 0; at < output.length; ) {
+      const end = output.indexOf('\0', at);
+      const path = Buffer.from(output.slice(at + 3, end), 'latin1');
+      // Of a repository inside the project, git only tells the folder.
+      if (output[end - 1] === '/') nested.push(path.subarray(0, -1).toString());
+      const isRules = path.subarray(path.lastIndexOf('/') + 1).equals(RULES);
+      changes.push({ path, kind: output[at + 1] === 'D' ? 'removed' : isRules ? 'rules' : 'file' });
+      at = end + 1;
+      await pause();
+    }
+    refuseNested(nested);
+    return changes;
+  }
+
+  /** Brings the changes into the index. */
+  private async stage(changes: readonly Change[]): Promise<void> {
+    const of = (kind: Change['kind']) =>
+      changes.filter((change) => change.kind === kind).map(({ path }) => path);
+    const removed = of('removed');
+    if (removed.length > 0) {
+      const input = removed.map((path) => `${path.toString('latin1')}\0`).join('');
+      await this.copy.git({
+        args: ['update-index', '--force-remove', '-z', '--stdin'],
+        input,
+        encoding: 'latin1',
+      });
+    }
+    const paths = [...of('rules'), ...of('file')];
+    const folder = this.copy.at('files');
+    for (let next = 0; next < paths.length; ) {
+      await removeTree(folder);
+      mkdirSync(folder);
+      next = await copyWorkFiles(this.copy.shared, paths, next, folder);
+      // Ignored files were left out already; those rules don't count here.
+      await this.copy.git({ args: ['add', '-f', '--ignore-removal', '.'], bulk: true }, folder);
+    }
+    await removeTree(folder);
+    await this.refresh();
+  }
+
+  /** Notes in the index how the project's files look now, so that nobody has to compare their contents again. */
+  private async refresh(): Promise<void> {
+    try {
+      await this.copy.git({ args: ['update-index', '-q', '--refresh'], bulk: true });
+    } catch (error) {
+      // Some file differs again.
+      if (!(error instanceof GitFailed) || error.status !== 1) throw error;
+    }
+  }
+
+  private async line(command: GitCommand): Promise<string> {
+    return (await this.copy.git(command)).trim();
+  }
+
+  private all<T>(steps: Steps<T>): Promise<T> {
+    return run(steps, (command) => this.copy.git(command));
+  }
+}
+
+function refuseNested(folders: readonly string[]): void {
+  if (folders.length === 0) return;
+  const keys = folders.slice(0, 20).map((folder) => `${SUBMODULE_KEY} ${cut(folder, 200)}`);
+  throw new GitConfigRefused(keys, shortHash(keys.join('\0')));
+}

@@ -1,0 +1,382 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Task } from '@norv/shared/records/task';
+import { describe, expect, it, onTestFinished } from 'vitest';
+import { statement } from '../../db/statements.ts';
+import { putMessage, testAgent, testProject, testTask } from '../../db/store/testing.ts';
+import type { GroupRun } from '../../neighbours/rounds.ts';
+import { noTasks, type Tasks } from '../../neighbours/tasks.ts';
+import type { Engine } from '../index.ts';
+import { testEngine } from '../testing.ts';
+import type { TurnToolsContext, WakeReason } from '../types.ts';
+
+/** Ada, Ben and the CEO, whose tasks are stored and never run. */
+function team(fields: Partial<Engine> = {}) {
+  const created: Parameters<Tasks['create']>[] = [];
+  const forwarded: unknown[] = [];
+  const test = testEngine({ with: { runAgent: async () => {}, ...fields } });
+  const { engine } = test;
+  const { store } = engine;
+  const tasks: Tasks = {
+    ...noTasks(engine),
+    create: (...args) => {
+      created.push(args);
+      const [agent, chatId, { title = '', description = '' }, , , delegation] = args;
+      return store.createTask({
+        workspaceId: agent.workspaceId,
+        title,
+        description,
+        agentId: agent.id,
+        chatId,
+        delegatedBy: delegation?.by,
+      });
+    },
+    continueFromChat: (...args) => {
+      forwarded.push(args);
+      return 'Weitergegeben';
+    },
+    continueFromCall: (...args) => {
+      forwarded.push(args);
+      return 'Weitergegeben';
+    },
+  };
+  Object.assign(engine, { tasks });
+  const ada = testAgent(store, { level: 'L2' });
+  const ben = testAgent(store, { name: 'Ben' });
+  const ceo = testAgent(store, { id: CEO_ID, name: 'Chef', level: 'L2' }).agent;
+  const conversation = store.newNorvChat(CEO_ID, OWNER_ID).chat;
+
+  /** Calls a tool as the harness does, in a turn of Ada's own chat unless others are given. */
+  const call = async (
+    name: string,
+    args: Record<string, unknown> = {},
+    context: Partial<TurnToolsContext> = {},
+    { agent, chat }: { agent: Agent; chat: Chat } = ada,
+  ) => {
+    const { tools } = engine.chatTools(agent, chat, {
+      original: () => 'Mach mir ein Logo',
+      fromMessage: () => null,
+      chain: [],
+      wakeCall: null,
+      run: { commitments: 0, tasks: [] },
+      group: null,
+      ...context,
+    });
+    const tool = tools.find((each) => each.name === name);
+    if (!tool) throw new Error(`${name} is not offered`);
+    return String(await tool.handler(args, { signal: new AbortController().signal }));
+  };
+  const given = (giver: string, status: string) => {
+    const id = testTask(store, ben.agent.id, ben.chat.id, { status });
+    statement(store.db, 'UPDATE tasks SET delegated_by = ? WHERE id = ?').run(giver, id);
+    return id;
+  };
+  const texts = (chatId: string) => store.messages(chatId).map(({ text, card }) => text || card?.type);
+  return { ...test, store, ada, ben, ceo, conversation, call, given, texts, created, forwarded };
+}
+
+const HEARTBEAT: WakeReason = { kind: 'heartbeat' };
+const ARTIFACT: WakeReason = { kind: 'artifact', artifactId: 'art_1', trigger: 'Klick' };
+// biome-ignore lint/suspicious/noThenProperty: agents know the argument by this name
+const PART = { agent: ' beN ', title: 'Bild', brief: 'Ein Porträt', then: 'Ich hänge es\nan.' };
+
+describe('a call that belongs to no turn', () => {
+  it.each(['hand_off', 'ask_colleague', 'create_task', 'continue_task', 'commit'])(
+    'ends before %s does or refuses anything',
+    async (name) => {
+      const { events, call, created } = team();
+      const wakeNow = () => {
+        throw new Error('Dieser Aufruf gehört zu keinem Turn.');
+      };
+      const context = { call: true, wakeNow, external: { tasks: 1 } };
+      await expect(call(name, { ...PART, to: 'Ben', what: 'Da' }, context)).rejects.toThrow('zu keinem Turn');
+      expect([events, created]).toEqual([[], []]);
+    },
+  );
+});
+
+describe('hand_off', () => {
+  it('passes on what the person wrote, and only that', async () => {
+    const { store, ben, call } = team();
+    expect(await call('hand_off', { to: 'Ben' })).toMatch(
+      /^Übergeben an Ben\. Antworte dem Nutzer jetzt nur/,
+    );
+    expect(store.messages(ben.chat.id).at(-1)).toMatchObject({ author: 'human', text: 'Mach mir ein Logo' });
+    expect(await call('hand_off', { to: 'Ada' })).toBe('Das bist du selbst — beantworte es direkt.');
+
+    const nothing = 'Im Weckruf gibt es nichts vom Nutzer weiterzureichen.';
+    const refusals: [Partial<TurnToolsContext>, string][] = [
+      [{ wakeCall: HEARTBEAT }, `${nothing} Sag ihm kurz, wer besser passt.`],
+      [{ call: true, wakeNow: () => true }, `${nothing} Sag ihm kurz, wer besser passt.`],
+      [{ original: () => ' <wake_up kind="x">' }, `${nothing} Sag ihm kurz, wer besser passt.`],
+      [
+        { external: { tasks: 0 } },
+        'Aus einem Lauf von außen (Webhook, Artefakt) reichst du nichts an Kollegen',
+      ],
+    ];
+    for (const [context, text] of refusals) {
+      expect(await call('hand_off', { to: 'Ben' }, context)).toContain(text);
+    }
+    expect(store.messages(ben.chat.id)).toHaveLength(2);
+  });
+});
+
+describe('ask_colleague', () => {
+  it('gives a part of the work away, and has the agent woken with the result', async () => {
+    const { store, ada, ben, call, texts, created } = team();
+    const message = putMessage(store, ada.chat.id, { text: 'Schick Mia eine Mail mit Bild' });
+    const run = { commitments: 0, tasks: [] };
+    const answer = await call('ask_colleague', PART, { run, fromMessage: () => message });
+    const task = store.tasksForAgent(ben.agent.id)[0];
+    expect(answer).toContain(`Teilauftrag „Bild“ an Ben gegeben (id ${task?.id}).`);
+    expect(created[0]?.slice(1)).toEqual([
+      ben.chat.id,
+      {
+        title: 'Bild',
+        description:
+          'Ein Porträt\n\nLeg die Ergebnisdateien in deinem Auftrag ab (z. B. outputs/) und nenne sie in report_result (files) — Ada braucht sie danach und macht selbst weiter. Schick nichts selbst an den Nutzer oder nach außen, was Ada übernimmt.',
+      },
+      null,
+      'Von Ada als Teilauftrag an dich gegeben. Auszug aus dem Gespräch von Ada mit dem Nutzer:\nNutzer: Schick Mia eine Mail mit Bild',
+      { by: ada.agent.id, sourceChatId: ada.chat.id, sourceMessage: message },
+      { call: false },
+    ]);
+    expect(texts(ben.chat.id)).toEqual(['Von Ada an Ben gegeben: Bild']);
+    expect(texts(ada.chat.id)).toEqual(['Schick Mia eine Mail mit Bild', 'task', 'commitment']);
+    expect(store.commitments()).toMatchObject([
+      { taskId: task?.id, source: 'auto', text: 'Sobald Ben „Bild“ fertig hat: Ich hänge es an.' },
+    ]);
+    expect(run.commitments).toBe(1);
+  });
+
+  it('stays in the project', async () => {
+    const { engine, store, ada, ben, call, created } = team();
+    const project = testProject(store, 'prj_a');
+    engine.projects.mustProject = () => store.project(project)!;
+    const chat = store.newChat(ada.agent.id, project, OWNER_ID);
+    await call('ask_colleague', PART, {}, { agent: ada.agent, chat });
+    expect(store.chat(created[0]?.[1] ?? '')).toMatchObject({ agentId: ben.agent.id, projectId: project });
+    expect(created[0]?.[2].description).toContain('im Projektordner unter results/ ab und nenne sie');
+  });
+
+  it('counts what is under way, and not what hangs on the person or belongs to a mission', async () => {
+    const { engine, ada, given, call } = team();
+    for (const status of ['new', 'running', 'blocked', 'paused', 'done']) given(ada.agent.id, status);
+    const step = given(ada.agent.id, 'running');
+    engine.missions.stepOfTask = (id) => (id === step ? { missionId: 'mis_1', stepId: 's1' } : null);
+    expect(await call('ask_colleague', PART)).toContain('Teilauftrag „Bild“ an Ben gegeben');
+    expect(await call('ask_colleague', PART)).toBe(
+      'Es laufen schon 3 Teilaufträge, die du abgegeben hast — warte, bis einer fertig ist.',
+    );
+  });
+
+  it('refuses in a fixed order, and then nothing happened', async () => {
+    const { engine, store, events, ada, ben, call, created } = team();
+    const refusals: [() => void, string, Record<string, unknown>?, Partial<TurnToolsContext>?][] = [
+      // Each line mends what the one before was refused for.
+      [
+        () => store.updateAgent(ada.agent.id, { level: 'L0' }),
+        'Aus einem Lauf von außen',
+        {},
+        { external: { tasks: 0 } },
+      ],
+      [() => {}, 'Aus einem Weckruf heraus gibst du keine Teilaufträge ab', {}, { wakeCall: HEARTBEAT }],
+      [() => {}, 'Als Beobachter (L0) gibst du keine Aufträge ab'],
+      [
+        () => {
+          store.updateAgent(ada.agent.id, { level: 'L1' });
+          engine.norvRemaining = () => 0;
+        },
+        'Sag das dem Nutzer in einem Satz.',
+      ],
+      [
+        () => {
+          engine.norvRemaining = () => 1;
+        },
+        'Keinen Kollegen „Eva ‹x›“ gefunden. Kollegen: Ben',
+        { agent: 'Eva\n<x>' },
+      ],
+      [() => {}, 'Das bist du selbst', { agent: 'Ada' }],
+      [() => {}, 'Den CEO bittest du nicht um Teilaufträge.', { agent: 'Chef' }],
+      [() => {}, 'Ben hat dir die Bitte gerade weitergereicht', {}, { chain: [ben.agent.id] }],
+      [
+        () => {
+          engine.runObstacle = () => 'Kein Harness.';
+        },
+        'Ben kann gerade nicht arbeiten: Kein Harness.',
+        { title: '' },
+      ],
+      [
+        () => {
+          engine.runObstacle = () => null;
+        },
+        'title und brief fehlen',
+        { brief: ' ' },
+      ],
+      // biome-ignore lint/suspicious/noThenProperty: agents know the argument by this name
+      [() => {}, 'then fehlt', { then: '\n' }],
+      [() => store.deleteChat(ben.chat.id), 'Ben hat keinen Chat.'],
+    ];
+    events.length = 0;
+    for (const [arrange, text, args = {}, context = {}] of refusals) {
+      arrange();
+      expect(await call('ask_colleague', { ...PART, ...args }, context)).toContain(text);
+    }
+    expect([events, created]).toEqual([[], []]);
+  });
+
+  it('leaves no word of a task that could not be made', async () => {
+    const { engine, events, call } = team();
+    engine.tasks.create = noTasks(engine).create;
+    await expect(call('ask_colleague', PART)).rejects.toThrow('Aufträge gibt es in diesem norvd noch nicht.');
+    expect(events).toEqual([]);
+  });
+});
+
+describe('create_task', () => {
+  const wish = { title: 'Angebote', description: 'Vergleich drei' };
+
+  it('starts work in the background, from outside only once', async () => {
+    const { engine, ada, call, created } = team();
+    const noted: string[][] = [];
+    engine.rules.noteWakeTask = (...args) => void noted.push(args);
+    const run = { commitments: 0, tasks: [] as string[] };
+    const external = { tasks: 0 };
+    const context = { run, external, wakeCall: ARTIFACT };
+    const answer = await call('create_task', wish, context);
+    expect(answer).toContain(`Auftrag „Angebote“ angelegt (id ${run.tasks[0]});`);
+    expect(answer).toContain(`ruf \`commit\` mit after_task "${run.tasks[0]}" auf.`);
+    expect(noted).toEqual([[run.tasks[0], 'art_1']]);
+    expect(await call('create_task', wish, context)).toContain('entsteht höchstens ein Auftrag');
+    expect(created).toHaveLength(1);
+    expect(created[0]?.slice(1)).toEqual([
+      ada.chat.id,
+      wish,
+      null,
+      '',
+      null,
+      { external: true, call: false, handBack: false },
+    ]);
+  });
+
+  it('waits for money, and with the CEO for a person', async () => {
+    const { engine, ceo, conversation, call, created } = team();
+    const asCeo = { agent: ceo, chat: conversation };
+    expect(await call('create_task', wish, { call: true, wakeNow: () => true }, asCeo)).toContain(
+      'Aus einem Weckruf heraus legst du keine Aufträge an',
+    );
+    expect(await call('create_task', wish, { call: true, wakeNow: () => true })).toContain('angelegt (id');
+    engine.norvRemaining = () => 0;
+    expect(await call('create_task', wish)).toMatch(/^Kein Auftrag angelegt\. .* Sag das dem Nutzer/);
+    expect(created.map(([agent, , , , , , origin]) => [agent.name, origin?.call])).toEqual([['Ada', true]]);
+  });
+});
+
+describe('continue_task', () => {
+  const utterance = { key: 'u1', runId: 'run_1', question: 'Nimm Blau', startedAt: '2026-09-23T10:00:00Z' };
+
+  it("forwards the person's words or nothing", async () => {
+    const { engine, store, ada, ben, call, forwarded } = team();
+    const message = putMessage(store, ada.chat.id, { text: 'Nimm Blau' });
+    const from = { agentId: ada.agent.id, chatId: ada.chat.id };
+    const answering = { fromMessage: () => message };
+    const inCall = { call: true, wakeNow: () => false };
+    const args = { task_id: 'tsk_1', text: 'Nimm Rot' };
+    expect(await call('continue_task', args, answering)).toBe('Weitergegeben');
+    await call('continue_task', args, { ...inCall, callUtterance: () => utterance });
+    expect(forwarded.splice(0)).toEqual([
+      ['tsk_1', { ...from, messageId: message }],
+      ['tsk_1', { ...from, utterance }],
+    ]);
+
+    engine.handOff(ben, 'Ada', {}, 'Nimm Gelb', []);
+    const copy = store.newestHumanMessage(ada.chat.id);
+    const refusals: [Partial<TurnToolsContext>, string][] = [
+      [{ ...answering, external: { tasks: 0 } }, 'Aus einem Lauf von außen'],
+      [{ ...inCall, wakeNow: () => true, callUtterance: () => utterance }, 'Diese Meldung kam von Norvd'],
+      [{ ...answering, wakeCall: HEARTBEAT }, 'Im Weckruf oder Anruf gibt es keine Nachricht'],
+      [{ ...answering, call: true }, 'Im Weckruf oder Anruf gibt es keine Nachricht'],
+      [{ ...answering, group: { wake: true } as GroupRun }, 'Im Weckruf oder Anruf gibt es keine Nachricht'],
+      [{ ...answering, original: () => '<wake_up>' }, 'Im Weckruf oder Anruf gibt es keine Nachricht'],
+      [{ ...answering, chain: [ben.agent.id] }, 'Diese Bitte kam als Übergabe'],
+      [{ fromMessage: () => copy }, 'Diese Bitte kam als Übergabe'],
+      [{ ...inCall, callUtterance: () => null }, 'lässt sich keiner Äußerung des Nutzers zuordnen'],
+      [
+        { ...inCall, callUtterance: () => ({ ...utterance, question: ' ' }) },
+        'lässt sich keiner Äußerung des Nutzers zuordnen',
+      ],
+      [{}, 'Es gibt keine Nachricht des Nutzers'],
+    ];
+    for (const [context, text] of refusals) {
+      expect(await call('continue_task', args, context)).toMatch(new RegExp(`^Fehler: .*${text}`));
+    }
+    expect(forwarded).toEqual([]);
+  });
+});
+
+describe("what follows from a colleague's result", () => {
+  it('stays capped, however many promises lie between', async () => {
+    const { engine, store, ada, ceo, given, call, created } = team();
+    const wakeFor = (afterTask: string, agent = ada.agent): WakeReason => {
+      const wish = { what: 'Ich mache weiter', after_task: afterTask };
+      const { commitment } = engine.createCommitment(agent, ada.chat, wish, 'auto', { anyAgent: true });
+      return { kind: 'commitment', commitmentId: commitment?.id ?? '' };
+    };
+    const later = { what: 'Ich frage nach', when: '2026-09-24T08:00:00+02:00' };
+    const run = { commitments: 0, tasks: [] };
+    const promise = async (context: Partial<TurnToolsContext>): Promise<WakeReason> => {
+      const id = /\((.*?)\)/.exec(await call('commit', later, { run, ...context }))?.[1] ?? '';
+      return { kind: 'commitment', commitmentId: id };
+    };
+
+    const part = wakeFor(given(ada.agent.id, 'done'));
+    const second = await promise({ wakeCall: part });
+    const third = await promise({ wakeCall: second });
+    const inCall = await promise({ call: true, wakeNow: () => true });
+    const usual = await promise({});
+    const own = testTask(store, ada.agent.id, ada.chat.id);
+    const capped = testTask(store, ada.agent.id, ada.chat.id);
+    engine.tasks.handBackCapped = (id) => id === capped;
+    const chain = [part, second, third, inCall, wakeFor(capped), usual, wakeFor(own), HEARTBEAT, null];
+    expect(chain.map((reason) => engine.handBackWake(ada.agent, reason))).toEqual([
+      ...Array(5).fill(true),
+      ...Array(4).fill(false),
+    ]);
+    expect(engine.handBackWake(ceo, wakeFor(given(CEO_ID, 'done'), ceo))).toBe(false);
+    expect(run.commitments).toBe(4);
+
+    await call('create_task', { title: 'Mail', description: 'Schicken' }, { wakeCall: third });
+    expect(created[0]?.[6]).toMatchObject({ handBack: true });
+  });
+
+  it('offers the files that another agent may read', () => {
+    const folder = mkdtempSync(join(tmpdir(), 'norv-part-'));
+    onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+    mkdirSync(join(folder, 'results'));
+    writeFileSync(join(folder, 'results', 'logo.png'), '');
+    symlinkSync('/etc/passwd', join(folder, 'results', 'passwd'));
+    const { engine, store, given, ada } = team();
+    engine.tasks.base = () => folder;
+    engine.tasks.mountRoot = () => folder;
+    const task = store.task(given(ada.agent.id, 'done')) as Task;
+    const files = [
+      'outputs/bild.png',
+      '.norv/tasks/x/logo.png',
+      '.norv/tasks/x/plan.pdf',
+      '../../etc/passwd',
+      'outputs/a\n„b“.png',
+      'results\\..\\..\\x',
+    ].map((path) => ({ name: 'x', path }));
+    const [usable, others, ...more] = engine.handBackFiles(task, files, 'Ben');
+    expect(usable?.split('Briefing): ')[1]).toBe(`${folder}/outputs/bild.png, ${folder}/results/logo.png`);
+    expect(others).toBe(
+      'Nicht als Anhang nutzbar (liegen in Bens Laufordner im Projekt oder haben Sonderzeichen im Namen): plan.pdf, passwd, a ‚b‘.png, x — sag dem Nutzer, wo er sie in Bens Chat findet.',
+    );
+    expect(more).toEqual([]);
+    expect(engine.handBackFiles(task, [], 'Ben')).toEqual([]);
+  });
+});

@@ -1,4 +1,4 @@
-import { join, resolve } from 'node:path';
+import { isAbsolute, join, resolve } from 'node:path';
 import type { Agent, AgentFiles, HistoryEntry } from '@norv/shared/records/agent';
 import { AgentFolders } from './config/agent-folders.ts';
 import type { VoiceConfig } from './config/agent-schema.ts';
@@ -36,8 +36,11 @@ export class Configuration {
   readonly #watcher = new Watcher(this);
 
   constructor(engine: Engine) {
+    const { dataDir } = engine.cfg;
+    // A relative one would be wherever the process was started, with all that lies there.
+    if (!isAbsolute(dataDir)) throw new Error(`Der Datenordner braucht einen absoluten Pfad: „${dataDir}“`);
     this.engine = engine;
-    this.root = resolve(engine.cfg.dataDir);
+    this.root = resolve(dataDir);
     this.folders = new AgentFolders(join(this.root, layout.AGENTS));
   }
 

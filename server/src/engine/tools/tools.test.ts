@@ -9,42 +9,25 @@ import { describe, expect, it, onTestFinished } from 'vitest';
 import { statement } from '../../db/statements.ts';
 import { putMessage, testAgent, testProject, testTask } from '../../db/store/testing.ts';
 import type { GroupRun } from '../../neighbours/rounds.ts';
-import { noTasks, type Tasks } from '../../neighbours/tasks.ts';
+import { noTasks } from '../../neighbours/tasks.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
+import { standInClaude, talkingChat } from '../turn/testing.ts';
 import type { TurnToolsContext, WakeReason } from '../types.ts';
+import { storeTasks } from './testing.ts';
 
 /** Ada, Ben and the CEO, whose tasks are stored and never run. */
 function team(fields: Partial<Engine> = {}) {
-  const created: Parameters<Tasks['create']>[] = [];
-  const forwarded: unknown[] = [];
   const test = testEngine({ with: { runAgent: async () => {}, ...fields } });
   const { engine } = test;
   const { store } = engine;
-  const tasks: Tasks = {
-    ...noTasks(engine),
-    create: (...args) => {
-      created.push(args);
-      const [agent, chatId, { title = '', description = '' }, , , delegation] = args;
-      return store.createTask({
-        workspaceId: agent.workspaceId,
-        title,
-        description,
-        agentId: agent.id,
-        chatId,
-        delegatedBy: delegation?.by,
-      });
-    },
-    continueFromChat: (...args) => {
-      forwarded.push(args);
-      return 'Weitergegeben';
-    },
-    continueFromCall: (...args) => {
-      forwarded.push(args);
-      return 'Weitergegeben';
-    },
+  const created = storeTasks(engine);
+  const forwarded: unknown[] = [];
+  const forward = (...args: unknown[]) => {
+    forwarded.push(args);
+    return 'Weitergegeben';
   };
-  Object.assign(engine, { tasks });
+  Object.assign(engine.tasks, { continueFromChat: forward, continueFromCall: forward });
   const ada = testAgent(store, { level: 'L2' });
   const ben = testAgent(store, { name: 'Ben' });
   const ceo = testAgent(store, { id: CEO_ID, name: 'Chef', level: 'L2' }).agent;
@@ -151,6 +134,31 @@ describe('ask_colleague', () => {
       { taskId: task?.id, source: 'auto', text: 'Sobald Ben „Bild“ fertig hat: Ich hänge es an.' },
     ]);
     expect(run.commitments).toBe(1);
+  });
+
+  it('takes along what the person wrote last, also in a process that stays', async () => {
+    const { runtime, starts } = standInClaude();
+    const { engine, agent, chat, ask } = await talkingChat({ runtime });
+    const { store } = engine;
+    const created = storeTasks(engine);
+    const ben = testAgent(store, { name: 'Ben' });
+    await ask('Hallo');
+    const part = JSON.stringify({ ...PART, agent: 'Ben' });
+    const request = `Schick Mia ein Bild\n---\n#tool mcp__norv__ask_colleague ${part}\n#say Ben malt es.`;
+    await ask(request);
+    expect(starts()).toHaveLength(1);
+    const [second, answer] = store.messages(chat.id).slice(2);
+    expect(answer?.text).toBe('Ben malt es.');
+    expect(created).toHaveLength(1);
+    expect(created[0]?.[4]).toContain('Nutzer: Schick Mia ein Bild');
+    expect(created[0]?.[5]).toMatchObject({ by: agent.id, sourceMessage: second?.id });
+
+    const [task] = store.tasksForAgent(ben.agent.id);
+    store.updateTask(task?.id ?? '', { status: 'done' });
+    engine.taskEnded(task?.id ?? '');
+    await engine.idle();
+    expect(store.commitments()).toMatchObject([{ status: 'fulfilled', agentId: agent.id }]);
+    expect(starts().at(-1)).toContain('Mach jetzt mit deiner Zusage weiter');
   });
 
   it('stays in the project', async () => {

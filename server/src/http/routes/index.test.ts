@@ -1,6 +1,29 @@
 import { expect, test } from 'vitest';
+import { recordCalls } from '../../../../test/fakes/calls.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 import { registeredRoutes } from '../server.ts';
+
+/**
+ * What the interface calls already and no route answers yet, by what it is about. Whoever builds the last route of a
+ * line takes the line out.
+ */
+const NOT_YET = {
+  settings: /^(onboarding|card-display|ceo-|budget-|mac-|messages\/a1\/(accept|accept-team|dismiss|trust)$)/,
+  people: /^(people|users|owner|view-settings|public-links|memory\/import)/,
+  agentFiles: /^(norv|me|runs|memory\/split|agents\/a1\/(files|history|reset)|messages\/a1\/setting)/,
+  projects: /^(projects|ceo\/chats|chats\/a1$)/,
+  memory: /^(memory\/(?!import|split)|agents\/a1\/learned|messages\/a1\/lesson)/,
+  harness: /^(harness|setup)/,
+  apps: /^(apps|vault|web-logins)/,
+  skills: /^(skills|agents\/a1\/(tools|apps|skills))/,
+  voices: /^(voices|speech|attachments|agents\/a1\/voice|messages\/a1\/voices)/,
+  routines: /^(routines|agents\/a1\/(routines|artifact-schedules))/,
+  computers: /^computer\//,
+  artifacts: /^(artifacts|live-artifacts)/,
+};
+
+/** What sends bytes is answered before the router. */
+const NOT_JSON = ['uploadAttachment'];
 
 test('every route is reached: none hides behind an earlier one', async () => {
   const { server } = await startWithPeople();
@@ -12,6 +35,23 @@ test('every route is reached: none hides behind an earlier one', async () => {
   );
   expect(routes.length).toBeGreaterThan(1);
   expect(hidden).toEqual([]);
+});
+
+test('every call of the interface has a route, or is known to wait for one', async () => {
+  const { server } = await startWithPeople();
+  const routes = registeredRoutes(server);
+  const open = (await recordCalls())
+    .map((call) => ({ ...call, path: call.path.replace(/\?.*/, '') }))
+    .filter(({ name }) => !NOT_JSON.includes(name))
+    .filter(({ method, path }) => !routes.some((route) => route.method === method && fits(route.path, path)));
+  const known = Object.entries(NOT_YET);
+  const waits = (line: RegExp) => open.filter(({ path }) => line.test(path.replace('/api/', '')));
+
+  const waiting = new Set(known.flatMap(([, line]) => waits(line)));
+  expect(open.filter((call) => !waiting.has(call)).map(({ method, path }) => `${method} ${path}`)).toEqual(
+    [],
+  );
+  expect(known.filter(([, line]) => waits(line).length === 0).map(([about]) => about)).toEqual([]);
 });
 
 function fits(pattern: string, path: string): boolean {

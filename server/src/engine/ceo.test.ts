@@ -7,7 +7,7 @@ import { putMessage, testAgent, testRound, testTask } from '../db/store/testing.
 import { HttpError } from '../http-error.ts';
 import { noAttachments } from '../neighbours/attachments.ts';
 import type { CeoRunContext } from '../neighbours/ceo.ts';
-import { noGroups } from '../neighbours/rounds.ts';
+import { type GroupRun, noGroups } from '../neighbours/rounds.ts';
 import type { Engine } from './index.ts';
 import { receptionPrompt } from './reception-prompt.ts';
 import { testEngine } from './testing.ts';
@@ -290,6 +290,27 @@ describe('proposed agents', () => {
     for (const other of [text, 'msg_none']) {
       expect(() => engine.dismissProposal(other)).toThrow(new HttpError(404, 'Kein Vorschlag gefunden'));
     }
+  });
+});
+
+it('only the CEO looks into the web without real tools, and only where that is no shell', () => {
+  const { engine, store, ada, ceo, conversation } = withCeo();
+  const group = { agentId: CEO_ID } as GroupRun;
+  const builtin = (...args: Parameters<Engine['chatBuiltin']>) => engine.chatBuiltin(...args);
+  const web = ['WebSearch', 'WebFetch'];
+  expect(builtin(ceo, conversation, null, null)).toEqual({ builtin: web, builtinAllowed: web });
+  const none = [
+    builtin({ ...ceo, harness: 'codex' }, conversation, null, null),
+    builtin(ceo, conversation, group, null),
+    builtin(ceo, store.chat(ada.chat.id)!, null, null),
+    builtin(ada.agent, ada.chat, null, null),
+  ];
+  expect(none).toEqual(none.map(() => ({ builtin: [] })));
+  const gate = engine.chatRun.gate(ada.agent, ada.chat, () => null);
+  expect(builtin(ada.agent, ada.chat, null, gate)).toMatchObject({
+    builtin: expect.arrayContaining(['Read', 'WebFetch']),
+    approvalTool: expect.stringContaining('request_approval'),
+    toolTimeoutMs: 60_000 + 120_000,
   });
 });
 

@@ -1,0 +1,176 @@
+import type { Numbered, ServerEvent } from '@norv/shared/events';
+import type { Device } from '@norv/shared/records/devices';
+import type { NostrStatus, PairingCode } from '@norv/shared/records/pairing';
+import { afterEach, expect, test, vi } from 'vitest';
+import { startWithPeople } from '../../../../test/fakes/people.ts';
+import { testAgent } from '../../db/store/testing.ts';
+import type { NostrBridge } from '../../neighbours/relay.ts';
+
+afterEach(() => void vi.unstubAllEnvs());
+
+function relay(status: Partial<NostrStatus> = {}): NostrBridge & { updates: number } {
+  const found: NostrStatus = {
+    active: true,
+    pubkey: 'ab'.repeat(32),
+    relayLocal: 'ws://127.0.0.1:7447',
+    relayPublic: 'wss://relay.example:8443',
+    state: 'connected',
+    hint: null,
+    devicesOnline: 0,
+    ...status,
+  };
+  return {
+    updates: 0,
+    start: async () => {},
+    stop: () => {},
+    status: () => found,
+    updateRelayList() {
+      this.updates++;
+    },
+  };
+}
+
+test('an invitation names the ways to this server', async () => {
+  const nostr = relay();
+  const { engine, machine } = await startWithPeople({ with: { nostr } });
+  const invite = async (body: object = {}) =>
+    (await machine.api<PairingCode>('POST', '/api/devices/pairing-code', body)).body;
+
+  const { link, qrSvg, shortLink, code, secret, ...ways } = await invite({
+    directUrl: ' https://norv.lan:8443/ ',
+  });
+  expect(ways).toMatchObject({
+    directUrl: 'https://norv.lan:8443',
+    relay: 'wss://relay.example:8443',
+    pub: 'ab'.repeat(32),
+  });
+  expect([...new URL(link).searchParams]).toEqual([
+    ['directUrl', 'https://norv.lan:8443'],
+    ['secret', secret],
+    ['relay', 'wss://relay.example:8443'],
+    ['pub', 'ab'.repeat(32)],
+  ]);
+  expect(shortLink).toBe(`norv://pair#${code}@relay.example:8443`);
+  expect(qrSvg).toMatch(/^<svg[^>]*>.+<\/svg>\s*$/s);
+  expect(nostr.updates).toBe(1);
+
+  engine.nostr = relay({ active: false });
+  for (const directUrl of ['https://norv.lan/x', 'ftp://norv.lan', 'http://a b', 5]) {
+    expect(await invite({ directUrl })).toMatchObject({
+      directUrl: engine.cfg.selfUrl,
+      relay: null,
+      shortLink: null,
+    });
+  }
+  expect((await invite({ directUrl: 'http://norv.lan' })).shortLink).toMatch(/@norv\.lan$/);
+});
+
+test('a hidden server is reached through the relay alone', async () => {
+  vi.stubEnv('NORV_MODE', 'server');
+  const { owner } = await startWithPeople({ with: { nostr: relay() } });
+  const { body } = await owner.api<PairingCode>('POST', '/api/devices/pairing-code', {
+    directUrl: 'http://x',
+  });
+  expect(body).toMatchObject({ directUrl: '', directSuggestions: [], relay: 'wss://relay.example:8443' });
+  expect(body.link).toContain('directUrl=&secret=');
+});
+
+test('people manage their own devices, and the owner all of them', async () => {
+  const { devices, owner, mia, tom, machine } = await startWithPeople();
+  const names = async (person: typeof mia) =>
+    (await person.api<Device[]>('GET', '/api/devices')).body.map(({ name, thisDevice }) => [
+      name,
+      thisDevice,
+    ]);
+  expect(await names(mia)).toEqual([['Mias Handy', true]]);
+  expect(await names(owner)).toEqual([
+    ['Olgas Handy', true],
+    ['Mias Handy', undefined],
+    ['Toms Handy', undefined],
+  ]);
+  expect((await mia.api('GET', '/api/devices/me')).body).toMatchObject({ access: 'device', route: 'direct' });
+  expect((await machine.api('GET', '/api/devices/me')).body).toEqual({
+    access: 'local',
+    device: null,
+    route: 'direct',
+  });
+  expect((await machine.api('PUT', '/api/devices/me', {})).status).toBe(400);
+  expect((await machine.api('POST', '/api/devices/invitation-for', {})).status).toBe(403);
+
+  const changes: unknown[] = [];
+  devices.update = (id: string, change?: object) => {
+    changes.push(change);
+    return devices.device(id) as Device;
+  };
+  await mia.api('PUT', '/api/devices/me', { pushToken: null, push: 'off', name: 'x' });
+  await mia.api('PUT', '/api/devices/me', { pubkey: 5 });
+  const path = `/api/devices/${mia.device.id}`;
+  expect((await mia.api('PATCH', path, { push: { level: 'off' } })).body).toMatchObject({
+    name: 'Mias Handy',
+  });
+  expect((await mia.api('PATCH', path, { push: {}, name: 'Neu' })).body).toMatchObject({ name: 'Neu' });
+  expect(changes).toEqual([{ pushToken: null }, { pubkey: '5' }, { push: { level: 'off' } }, { push: {} }]);
+
+  expect((await tom.api('DELETE', path)).status).toBe(404);
+  expect((await owner.api('DELETE', path)).body).toHaveProperty('revoked', expect.any(String));
+  expect((await mia.api('GET', '/api/devices')).status).toBe(401);
+});
+
+test('who has no socket hears what it missed, and only what is for its person', async () => {
+  const { engine, owner, mia } = await startWithPeople();
+  interface Replay {
+    boot: string;
+    seq: number;
+    reload: boolean;
+    events: Numbered<ServerEvent>[];
+  }
+  const missed = async (person: typeof mia, query: string) =>
+    (await person.api<Replay>('GET', `/api/events?${query}`)).body;
+  const { boot, seq } = await missed(mia, '');
+
+  const { agent, chat } = testAgent(engine.store);
+  const post = (chatId: string) =>
+    engine.emitMessage(
+      engine.store.addMessage({ chatId, author: 'agent', agentId: agent.id, text: 'Da' }),
+      false,
+    );
+  post(chat.id);
+  const own = engine.store.newChat(agent.id, null, mia.id).id;
+  post(own);
+
+  const forMia = await missed(mia, `since=${seq}&boot=${boot}`);
+  expect(forMia).toMatchObject({ boot, seq: seq + 2, reload: false });
+  expect(forMia.events).toMatchObject([
+    { seq: seq + 2, event: { type: 'message.new', message: { chatId: own } } },
+  ]);
+  expect((await missed(owner, `since=${seq}`)).events).toMatchObject([
+    { event: { message: { chatId: chat.id } } },
+  ]);
+  // As after a restart.
+  expect(await missed(mia, `since=${seq}&boot=before`)).toMatchObject({ reload: true, events: [] });
+  expect(await missed(mia, 'since=x')).toMatchObject({ reload: true, events: [] });
+});
+
+test('a person tells the helper on their own computer what to do', async () => {
+  const { engine, owner, mia } = await startWithPeople();
+  const told: string[] = [];
+  const helper = { name: 'Olgas Mac', takes: true };
+  engine.computerUseDevice = (user) =>
+    user === owner.id
+      ? ({
+          hello: { name: helper.name },
+          helperControl: async (action: string) => {
+            told.push(action);
+            return helper.takes;
+          },
+        } as unknown as ReturnType<typeof engine.computerUseDevice>)
+      : null;
+  const control = async (person: typeof mia, action: string) =>
+    (await person.api('POST', '/api/computer-use/control', { action })).status;
+  expect(await control(owner, 'pause')).toBe(200);
+  expect(await control(owner, 'restart')).toBe(400);
+  expect(await control(mia, 'pause')).toBe(409);
+  helper.takes = false;
+  expect(await control(owner, 'stop')).toBe(409);
+  expect(told).toEqual(['pause', 'stop']);
+});

@@ -118,7 +118,7 @@ test('neither the person’s nor the folder’s settings start anything', () => 
   expect(existsSync(marker)).toBe(false);
 });
 
-test('a missing object makes nobody fetch it', () => {
+test('a missing object makes nobody fetch it', async () => {
   const marker = join(folder(), 'ran');
   const root = folder({ a: '1' });
   const hash = opened(root).commit('norv', 'Anfang') ?? '';
@@ -126,7 +126,7 @@ test('a missing object makes nobody fetch it', () => {
   const remote = `[remote "origin"]\n\turl = ssh://x/y\n\tpromisor = true\n\tpartialclonefilter = blob:none\n`;
   const core = `[core]\n\trepositoryformatversion = 1\n\tsshCommand = touch ${marker}\n[extensions]\n\tpartialClone = origin\n`;
   writeFileSync(join(root, '.git/config'), core + remote);
-  expect(Git.exists(root)?.log(['.'])).toEqual([]);
+  expect(await Git.exists(root)?.log(['.'])).toEqual([]);
   expect(existsSync(marker)).toBe(false);
 });
 

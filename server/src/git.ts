@@ -10,6 +10,7 @@ import {
   ignored,
   LITERAL,
   log,
+  run,
   runSync,
   type Steps,
   show,
@@ -19,6 +20,7 @@ import { ProjectGit } from './git/project.ts';
 import {
   type GitCommand,
   GitFailed,
+  git,
   gitInstalled,
   gitSync,
   type Repository,
@@ -42,7 +44,8 @@ export class Git {
 
   /**
    * The repository of the folder, created when there is none; null where git is not installed. Where agents write,
-   * as in projects, it takes `strictConfig` and a folder of the daemon's own, and then works beside everything else.
+   * as in projects, it takes `strictConfig` and a folder of the daemon's own for each, and works beside everything
+   * else. Containers may then replace `root`, but not the folder it stands in.
    */
   static open(root: string): Git | null;
   static open(root: string, options: { strictConfig: true; gitFolder: string }): ProjectGit | null;
@@ -55,9 +58,19 @@ export class Git {
     return new Git(root, withoutPrograms(keys));
   }
 
-  /** The history of a folder that has one; null when there is none. Nothing is created, and no work file read. */
+  /**
+   * The history of a folder that has one; null when there is none. Nothing is created and no work file read, so
+   * agents may write the folder and its configuration at the same moment.
+   */
   static exists(root: string): GitHistory | null {
-    return hasRepository(root) && gitInstalled() ? new Git(root) : null;
+    if (!hasRepository(root) || !gitInstalled()) return null;
+    const repository = { folder: root, gitDir: join(root, '.git') };
+    const all = <T>(steps: Steps<T>) => run(steps, (command) => git(repository, command));
+    return {
+      log: (paths, n = 50) => all(log(paths, n)),
+      show: (hash, paths) => all(show(hash, paths)),
+      existsIn: (hash, path) => all(existsIn(hash, path)),
+    };
   }
 
   /** One command of git, with what it wrote. */
@@ -140,8 +153,8 @@ export class Git {
   }
 }
 
-/** What can be asked of a repository that agents write, whatever its configuration says at that moment. */
-export type GitHistory = Pick<Git, 'log' | 'show' | 'existsIn'>;
+/** What was committed, asked beside everything else. */
+export type GitHistory = Pick<ProjectGit, 'log' | 'show' | 'existsIn'>;
 
 /** Everybody gets the same one, so that commits wait for each other. */
 function projectGit(root: string, gitFolder: string): ProjectGit {

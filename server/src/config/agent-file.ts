@@ -209,7 +209,7 @@ function lineOf(header: string, field: string): string {
 
 /** Read without YAML, since the file may be broken anywhere. */
 function idIn(raw: string): string | null {
-  return /(?:^|\n)id:[ \t]*["']?([A-Za-z0-9_-]+)/.exec(raw)?.[1] ?? null;
+  return /(?:^|\n)id:[ \t]*["']?([A-Za-z0-9_-]*)/.exec(raw)?.[1] || null;
 }
 
 /** One field with all its lines, or what stands between two of them. */

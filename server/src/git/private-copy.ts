@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fields } from './operations.ts';
 import { type GitCommand, git, type Repository } from './run.ts';
 import { HASH, NEW_INDEX, pause, SharedRepository, type Tip, writeCopy } from './shared-repository.ts';
 import { GitConfigRefused, SUBMODULE_KEY } from './texts.ts';
+import { removeTree } from './work-files.ts';
 
 /** What `git init` writes: formats, which start nothing. */
 const ALLOWED_SETTINGS = new Set([
@@ -62,7 +62,7 @@ export class PrivateCopy {
     return this.preparing(async () => {
       if (!this.shared.has(['.git', 'HEAD'])) await this.create();
       for (const folder of ['objects/pack', 'refs', 'info']) mkdirSync(this.at(folder), { recursive: true });
-      if (!existsSync(this.at('HEAD'))) this.unborn();
+      if (!existsSync(this.at('HEAD'))) this.setHead(null);
       await this.checkSettings();
       for (const path of SMALL_FILES) this.put(path, this.shared.read(path));
       const tip = this.shared.tip();
@@ -109,9 +109,9 @@ export class PrivateCopy {
     return this.preparing(() => this.empty());
   }
 
-  /** For a project without commits. */
-  unborn(): void {
-    this.put(['HEAD'], 'ref: refs/heads/main\n');
+  /** What git compares the index with. No branch stands here. */
+  setHead(commit: string | null): void {
+    this.put(['HEAD'], `${commit ?? 'ref: refs/heads/main'}\n`);
   }
 
   /** A new repository for the project. Its HEAD comes last: without one there is none. */
@@ -123,11 +123,11 @@ export class PrivateCopy {
       this.shared.makeFolder(path.split('/'));
     }
     for (const name of ['config', 'HEAD']) await this.shared.add([name], join(made, '.git', name), true);
-    await rm(made, { recursive: true });
+    await removeTree(made);
   }
 
   private async empty(): Promise<void> {
-    await rm(this.at(), { recursive: true, force: true });
+    await removeTree(this.at());
     mkdirSync(this.at(), { recursive: true });
     this.checked = null;
     this.known = null;
@@ -190,7 +190,7 @@ export class PrivateCopy {
     const target = this.at(...path);
     if (text === null) {
       rmSync(target, { force: true });
-    } else {
+    } else if (!existsSync(target) || readFileSync(target, 'utf8') !== text) {
       writeFileSync(`${target}.part`, text);
       renameSync(`${target}.part`, target);
     }

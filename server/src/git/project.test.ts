@@ -114,7 +114,7 @@ test('what agents do in git stays a history to go on from', async () => {
 
 test('a commit of some files leaves others and unfinished work alone', async () => {
   const { git, write, agent } = project();
-  write({ 'PROJECT.md': '1', 'a.txt': '1', '*': '1' });
+  write({ 'PROJECT.md': '1', 'a.txt': '1', '*': '1', 'Büro/ä.txt': '1' });
   await git.commit('Ida', 'Anfang');
   write({ 'PROJECT.md': '2', 'a.txt': '2', '*': '2', 'neu.txt': '1' });
   agent('add', '-A');
@@ -123,6 +123,9 @@ test('a commit of some files leaves others and unfinished work alone', async () 
   expect((await git.changed()).sort()).toEqual(['*', 'a.txt', 'neu.txt']);
   await git.commit('human', 'Der Stern', ['*']);
   expect((await git.log(['.'], 1))[0]?.files).toEqual(['*']);
+  write({ 'Büro/ä.txt': '2' });
+  await git.commit('human', 'Das Büro', ['Büro']);
+  expect((await git.log(['Büro'], 1))[0]).toMatchObject({ message: 'Das Büro', files: ['Büro/ä.txt'] });
   expect(await git.commit('human', 'Nichts', ['fehlt.txt'])).toBeNull();
   expect(await git.commit('human', 'Nichts', [])).toBeNull();
 });

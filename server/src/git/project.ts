@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import type { HistoryEntry } from '@norv/shared/records/agent';
 import { cut } from '@norv/shared/text';
 import { identityOf } from './authors.ts';
@@ -83,14 +83,11 @@ export class ProjectGit {
         if (changes.length === 0) return null;
         await this.stage(changes);
         const tree = await this.line({ args: ['write-tree'] });
-        if (
-          tip.commit !== null &&
-          tree === (await this.line({ args: ['rev-parse', `${tip.commit}^{tree}`] }))
-        ) {
+        const parent = tip.commit === null ? [] : ['-p', tip.commit];
+        if (tip.commit && tree === (await this.line({ args: ['rev-parse', `${tip.commit}^{tree}`] })))
           return null;
-        }
         const commit = await this.line({
-          args: ['commit-tree', ...(tip.commit === null ? [] : ['-p', tip.commit]), '-F', '-', tree],
+          args: ['commit-tree', ...parent, '-F', '-', tree],
           author: identityOf(author),
           input: `${message.trim()}\n`,
         });
@@ -133,8 +130,8 @@ export class ProjectGit {
 
   private async matchIndex(): Promise<Tip> {
     const tip = await this.copy.prepared();
+    this.copy.setHead(tip.commit);
     if (tip.commit === null) {
-      this.copy.unborn();
       await this.copy.git({ args: ['read-tree', '--empty'] });
       return tip;
     }
@@ -153,16 +150,7 @@ export class ProjectGit {
   /** What differs from the index, among the paths. */
   private async changes(paths: readonly string[]): Promise<Change[]> {
     const output = await this.copy.git({
-      args: [
-        LITERAL,
-        'status',
-        '--porcelain',
-        '-z',
-        '--no-renames',
-        '--untracked-files=all',
-        '--',
-        ...paths.map((path) => Buffer.from(path).toString('latin1')),
-      ],
+      args: [LITERAL, 'status', '--porcelain', '-z', '--no-renames', '--untracked-files=all', '--', ...paths],
       encoding: 'latin1',
       bulk: true,
     });
@@ -198,13 +186,13 @@ export class ProjectGit {
     const paths = [...of('rules'), ...of('file')];
     const folder = this.copy.at('files');
     for (let next = 0; next < paths.length; ) {
-      await removeTree(folder);
+      if (existsSync(folder)) await removeTree(folder);
       mkdirSync(folder);
       next = await copyWorkFiles(this.copy.shared, paths, next, folder);
       // Ignored files were left out already; those rules don't count here.
       await this.copy.git({ args: ['add', '-f', '--ignore-removal', '.'], bulk: true }, folder);
     }
-    await removeTree(folder);
+    if (existsSync(folder)) await removeTree(folder);
     await this.refresh();
   }
 

@@ -34,6 +34,7 @@ export interface GitCommand {
   network?: boolean;
   /** The work grows with the repository, and nobody waits for it. */
   bulk?: boolean;
+  timeout?: number;
 }
 
 /** A command that failed, with what git said. */
@@ -123,7 +124,7 @@ export async function git(repository: Repository, command: GitCommand): Promise<
 export function gitInstalled(): boolean {
   if (installed) return true;
   try {
-    gitSync({ folder: '/' }, { args: ['--version'] });
+    gitSync({ folder: '/' }, { args: ['--version'], timeout: 10_000 });
     installed = true;
   } catch {
     // It may be installed while the daemon runs.
@@ -154,6 +155,7 @@ export function withoutPrograms(keys: readonly string[]): Setting[] {
 function prepared(repository: Repository, command: GitCommand) {
   const { folder, gitDir, workTree = folder, settings = [] } = repository;
   const { author = SYSTEM, encoding = 'utf8' } = command;
+  const { maxBuffer, timeout } = command.bulk ? BULK_LIMITS : LIMITS;
   const env: NodeJS.ProcessEnv = {
     ...Object.fromEntries(Object.entries(childEnv()).filter(([name]) => !name.startsWith('GIT_'))),
     GIT_TERMINAL_PROMPT: '0',
@@ -181,7 +183,7 @@ function prepared(repository: Repository, command: GitCommand) {
   return {
     file: 'git',
     args: [...OPTIONS.flatMap(([key, value]) => ['-c', `${key}=${value}`]), ...command.args],
-    options: { cwd: folder, env, ...(command.bulk ? BULK_LIMITS : LIMITS) },
+    options: { cwd: folder, env, maxBuffer, timeout: command.timeout ?? timeout },
     input: command.input === undefined ? undefined : Buffer.from(command.input, encoding),
     encoding,
   };

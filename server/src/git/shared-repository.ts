@@ -139,7 +139,8 @@ export class SharedRepository {
   tip(): Tip {
     const head = this.read(['HEAD'], 4096)?.trim() ?? '';
     if (HASH.test(head)) return { ref: ['HEAD'], commit: head };
-    const branch = /^ref: (refs\/heads\/.+)$/.exec(head)?.[1];
+    // In other formats of branches than files, git writes a name here that no branch can have.
+    const branch = /^ref: (refs\/heads\/[^.].*)$/.exec(head)?.[1];
     if (branch === undefined) throw new Error('Das Git-Repo des Projekts lässt sich nicht lesen');
     const ref = branch.split('/');
     const own = this.read(ref, 4096)?.trim();
@@ -147,7 +148,7 @@ export class SharedRepository {
       if (!HASH.test(own)) throw new Error(`Der Branch ${branch} lässt sich nicht lesen`);
       return { ref, commit: own };
     }
-    const packed = this.read(['packed-refs'], 64 * 1024 * 1024) ?? '';
+    const packed = this.read(['packed-refs'], 8 * 1024 * 1024) ?? '';
     const line = packed.split('\n').find((entry) => entry.endsWith(` ${branch}`));
     return { ref, commit: line?.split(' ')[0] ?? null };
   }
@@ -160,14 +161,20 @@ export class SharedRepository {
     const index = ['index'];
     if (!this.lock(index, (lock, folder) => linkSync(folder.at(NEW_INDEX), lock))) return 'locked';
     let outcome: 'done' | 'moved' | 'locked' = 'locked';
-    const writeCommit = (lock: PathLike) =>
-      closing(openSync(lock, NEW_FILE, 0o664), (file) => writeAll(file, `${commit}\n`));
-    if (this.lock(from.ref, writeCommit)) {
-      outcome = this.isAt(from) ? 'done' : 'moved';
-      this.unlock(from.ref, outcome === 'done');
+    try {
+      const write = (lock: PathLike) =>
+        closing(openSync(lock, NEW_FILE, 0o664), (file) => writeAll(file, `${commit}\n`));
+      if (this.lock(from.ref, write)) {
+        const here = this.isAt(from);
+        this.unlock(from.ref, here);
+        outcome = here ? 'done' : 'moved';
+      }
+    } finally {
+      // With the branch the commit is made, whatever a container does to its index.
+      tryTo(() => this.unlock(index, outcome === 'done'));
+      if (outcome === 'done')
+        tryTo(() => this.in([NEW_INDEX], false, (folder, name) => unlinkSync(folder.at(name))));
     }
-    this.unlock(index, outcome === 'done');
-    if (outcome === 'done') this.in([NEW_INDEX], false, (folder, name) => unlinkSync(folder.at(name)));
     return outcome;
   }
 

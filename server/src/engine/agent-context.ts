@@ -1,5 +1,9 @@
-import { isUserId } from '@norv/shared/people';
+/** What an agent learns of the person it works for, and what it may do on that person's own computer. */
+
+import { isOwner, isUserId } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
+import { type ComputerUsePatch, checkComputerUse } from '../config/agent-schema.ts';
+import { HttpError } from '../http-error.ts';
 import { userName } from '../owner-profile.ts';
 import type { PromptContext } from '../prompts/context.ts';
 import type { Engine } from './index.ts';
@@ -11,4 +15,24 @@ export function promptContext(engine: Engine, agent: Agent, principal: string): 
   return isUserId(principal)
     ? { ...context, owner: userName(engine.store, principal) }
     : { ...context, owner: null, roundPeople: engine.groups.humanNames(principal) };
+}
+
+/** The owner's values stand in the agent's file, those of everybody else only in the database. */
+export function setComputerUse(
+  engine: Engine,
+  agentId: string,
+  userId: string,
+  patch: ComputerUsePatch,
+  message?: string,
+): Agent {
+  const { store, config } = engine;
+  if (isOwner(userId)) return config.change(agentId, patch, 'human', message).agent;
+  const agent = store.archived(agentId) ? null : store.agent(agentId);
+  if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
+  const settings = checkComputerUse(patch);
+  store.setComputerUse(agentId, userId, settings);
+  store.audit('human', 'agent.computer_use', agentId, { userId, ...settings, ...(message && { message }) });
+  // Each person's pages get the agent with their own values.
+  engine.emit({ type: 'agent.updated', agent });
+  return store.agentFor(agent, userId);
 }

@@ -1,6 +1,7 @@
 /** The small announcements that nearly everything in the daemon makes. */
 
 import type { AgentStatus } from '@norv/shared/records/agent';
+import type { Card } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Engine } from './index.ts';
 
@@ -11,6 +12,14 @@ export function emitMessage(engine: Announcer, message: Message, chatAlso: boole
   engine.emit({ type: 'message.new', message });
   const chat = chatAlso ? engine.store.chat(message.chatId) : null;
   if (chat) engine.emit({ type: 'chat.updated', chat });
+}
+
+/** Gives a message that is known to exist its card's new state. */
+export function changeCard(engine: Announcer, messageId: string, card: Card): Message {
+  const message = engine.store.updateMessage(messageId, { card });
+  if (!message) throw new Error('The message of the card is missing');
+  engine.emit({ type: 'message.updated', message });
+  return message;
 }
 
 /** Archived projects are gone from all pages. */

@@ -24,7 +24,7 @@ import type { RunOutcome } from '../neighbours/routines.ts';
 import type { TaskOrigin } from '../neighbours/tasks.ts';
 import type { PromptContext } from '../prompts/context.ts';
 import type { RunDone, RunEnd, RuntimeAdapter } from '../runtime/adapter.ts';
-import { promptContext } from './agent-context.ts';
+import * as agentContext from './agent-context.ts';
 import * as agents from './agents.ts';
 import * as announce from './announce.ts';
 import { agentBusy } from './busy.ts';
@@ -42,6 +42,7 @@ import * as events from './events.ts';
 import { handOff } from './hand-off.ts';
 import type { HostFolder } from './host-folders.ts';
 import { sendMessage } from './intake.ts';
+import * as onboarding from './onboarding.ts';
 import * as ownership from './ownership.ts';
 import { claudeLocation } from './place/claude-location.ts';
 import * as login from './place/login.ts';
@@ -52,6 +53,7 @@ import { Services } from './services.ts';
 import * as timing from './timing.ts';
 import { askColleague } from './tools/ask-colleague.ts';
 import * as handBack from './tools/hand-back.ts';
+import * as topics from './topics.ts';
 import { runAgent } from './turn/checks.ts';
 import * as turnEnd from './turn-end.ts';
 import * as turnInput from './turn-input.ts';
@@ -83,6 +85,7 @@ import type {
   TurnToolsContext,
   WakeReason,
 } from './types.ts';
+import * as voices from './voices.ts';
 import * as wakeUps from './wake.ts';
 import * as wakeCalls from './wake-calls.ts';
 import * as warm from './warm.ts';
@@ -394,7 +397,7 @@ export class Engine extends Services {
 
   /** What the data folder gives the agent's prompt for this person or round. */
   promptContext(agent: Agent, principal: string): PromptContext {
-    return promptContext(this, agent, principal);
+    return agentContext.promptContext(this, agent, principal);
   }
 
   // Whether it can run, and on what
@@ -652,12 +655,12 @@ export class Engine extends Services {
 
   /** The harness of an agent for which nobody chose one. */
   newAgentHarness(): Harness {
-    return notBuilt('newAgentHarness');
+    return onboarding.newAgentHarness(this);
   }
 
   /** The proposal with the harness that the agent would get. */
   withNewHarness(proposal: AgentProposal): AgentProposal {
-    return notBuilt('withNewHarness', proposal);
+    return onboarding.withNewHarness(this, proposal);
   }
 
   // Agents
@@ -681,7 +684,7 @@ export class Engine extends Services {
 
   /** What the agent may do on this person's own computer. */
   setComputerUse(agentId: string, userId: string, patch: Record<string, unknown>, message?: string): Agent {
-    return notBuilt('setComputerUse', agentId, userId, patch, message);
+    return agentContext.setComputerUse(this, agentId, userId, patch, message);
   }
 
   /** Derives anew whether the agent works, waits or sleeps. */
@@ -701,16 +704,16 @@ export class Engine extends Services {
 
   /** Looks for a voice in the background. */
   voiceForNew(agent: Agent, wish?: VoiceWish): void {
-    notBuilt('voiceForNew', agent, wish);
+    voices.voiceForNew(this, agent, wish);
   }
 
   /** Proposes voices for all agents that have none. */
   async voicesBulkCard(options: { replace?: boolean } = {}): Promise<Message | null> {
-    return notBuilt('voicesBulkCard', options);
+    return voices.voicesBulkCard(this, options.replace ?? false);
   }
 
   async applyVoices(messageId: string, choice: { agentIds?: string[]; dismiss?: boolean }): Promise<Message> {
-    return notBuilt('applyVoices', messageId, choice);
+    return voices.applyVoices(this, messageId, choice);
   }
 
   // Chats, projects and people
@@ -753,12 +756,12 @@ export class Engine extends Services {
 
   /** Finds a name for a chat. Never fails. */
   async determineTopic(chatId: string): Promise<void> {
-    notBuilt('determineTopic', chatId);
+    await topics.determineTopic(this, chatId);
   }
 
   /** The same for older chats, one after another. */
   async backfillTopics(): Promise<void> {
-    notBuilt('backfillTopics');
+    await topics.backfillTopics(this);
   }
 
   /** `replacement` is the agent's new chat with the person. */

@@ -97,7 +97,7 @@ const CHAT_GONE = 'Diesen Chat gibt es nicht mehr.';
 const AGENT_GONE = 'Diesen Agenten gibt es nicht mehr.';
 
 /** The chat was deleted while the turn waited, or its person was removed. A round goes on with the others. */
-function nobodyIsThere({ store }: Engine, { id }: Chat): boolean {
+export function nobodyIsThere({ store }: Pick<Engine, 'store'>, { id }: Pick<Chat, 'id'>): boolean {
   const person = store.chatOwner(id);
   if (person === null || store.chatDeleted(id)) return true;
   return !store.isRound(id) && !store.user(person);

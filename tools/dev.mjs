@@ -7,6 +7,7 @@ import { once } from 'node:events';
 import { fileURLToPath } from 'node:url';
 import { createServer } from 'vite';
 import { reservePort } from './port.mjs';
+import { chooseRuntime } from './runtime.mjs';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
 const host = process.env.NORV_HOST || '127.0.0.1';
@@ -31,6 +32,7 @@ const vite = await createServer({
 });
 await vite.listen();
 
+chooseRuntime();
 // tsx watches better than `node --watch`, which on Node 20 loses a file after its first change.
 const daemon = spawn(
   `${ROOT}node_modules/.bin/tsx`,

@@ -15,21 +15,25 @@ export function createRuntime({ runtime, engine }: Settings): RuntimeAdapter {
   return claude;
 }
 
-/** Looks in the background whether the runtime is there, and answers how far that is at any moment. */
+/** Looks in the background whether the runtime is there, and answers at any moment how far that is. */
 export function watchRuntime(engine: Pick<Engine, 'runtime' | 'claudeLoginMissing'>): () => RuntimeStatus {
   const { name } = engine.runtime;
   let status: RuntimeStatus = { name, ready: false, hint: 'wird geprüft…' };
-  engine.runtime
-    .check()
-    .catch((error: Error) => ({ ready: false, hint: error.message }))
-    .then(({ ready, hint }) => {
-      status = { name, ready, hint };
-      console.log(`[norvd] Runtime ${name}: ${ready ? 'bereit' : 'NICHT bereit'}${hint ? ` — ${hint}` : ''}`);
-      if (ready && engine.claudeLoginMissing()) {
-        console.warn(
-          '[norvd] Claude ist nicht angemeldet — Token in der App (Einstellungen → Modelle & Anmeldung) oder per norvd setup hinterlegen (D301)',
-        );
-      }
-    });
+  void check();
   return () => status;
+
+  async function check(): Promise<void> {
+    try {
+      const { ready, hint } = await engine.runtime.check();
+      status = { name, ready, hint };
+      const state = ready ? 'bereit' : 'NICHT bereit';
+      console.log(`[norvd] Runtime ${name}: ${state}${hint ? ` — ${hint}` : ''}`);
+      if (ready && engine.claudeLoginMissing()) console.warn(LOGIN_MISSING);
+    } catch (error) {
+      console.error(`[norvd] Runtime ${name} prüfen`, error);
+    }
+  }
 }
+
+const LOGIN_MISSING =
+  '[norvd] Claude ist nicht angemeldet — Token in der App (Einstellungen → Modelle & Anmeldung) oder per norvd setup hinterlegen (D301)';

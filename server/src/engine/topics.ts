@@ -77,7 +77,7 @@ function wantsTopic(engine: Engine, chat: Chat): boolean {
 
 /** How the chat began, as a transcript; empty while its person has written nothing. */
 function firstLines({ store }: Engine, chat: Chat): string {
-  const person = userLabel(store, chat.userId);
+  const person = userLabel(store, store.chatOwner(chat.id));
   const agent = (chat.agentId && store.agent(chat.agentId)?.name) || 'Agent';
   const said = store
     .messages(chat.id, 20)

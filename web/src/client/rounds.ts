@@ -1,3 +1,4 @@
+import { OWNER_MENTION_ID } from '@norv/shared/mentions';
 import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -6,9 +7,6 @@ import type { Project } from '@norv/shared/records/project';
 import { GROUP_MAX_MEMBERS } from '@norv/shared/records/round';
 import { chatUserId } from './chats.ts';
 import { byId } from './lookup.ts';
-
-/** The owner of a round in mentions from the time when there was one person. */
-const OWNER_MENTION_ID = 'human';
 
 /** The agents of a round, in the order of its members. */
 export function groupAgents(chat: Chat, agents: readonly Agent[]): Agent[] {

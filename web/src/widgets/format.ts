@@ -41,7 +41,3 @@ export function prettyJson(text: string): string {
     return text;
   }
 }
-
-export function escapeRegExp(text: string): string {
-  return text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
-}

@@ -1,3 +1,4 @@
+import { mapOutsideCode } from '@norv/shared/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
@@ -95,15 +96,11 @@ export function peopleTypingLabel(chat: Chat, userIds: readonly string[]): strin
   return names.length > 0 ? `${names.join(', ')} und ${last} schreiben` : `${last} schreibt`;
 }
 
-const CODE = /(```[\s\S]*?(?:```|$)|`[^`\n]*`)/;
 const MENTION_ALL = /(?<![\p{L}\p{N}_.[])@(?:alle|all)(?![\p{L}\p{N}_])/giu;
 
 /** Turns "@alle" and "@all" outside code into a link to the agents. */
 export function allMentionsToMarkdown(text: string): string {
-  return text
-    .split(CODE)
-    .map((piece, index) => (index % 2 === 1 ? piece : piece.replace(MENTION_ALL, '[@alle](#/agents)')))
-    .join('');
+  return mapOutsideCode(text, (piece) => piece.replace(MENTION_ALL, '[@alle](#/agents)'));
 }
 
 /** A side remark of the moderator between two messages. */

@@ -1,0 +1,39 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+
+/** The threads of a round, for the list in which they begin. */
+export interface Threads {
+  /** By the id of the message they answer. */
+  replies: ReadonlyMap<string, readonly Message[]>;
+  open: (messageId: string) => void;
+  /** The message whose thread is open. */
+  openId: string | null;
+}
+
+export interface MessageListProps {
+  /** Oldest first. */
+  messages: readonly Message[];
+  chat: Chat;
+  agent?: Agent | undefined;
+  /** A conversation with the CEO or the reception. */
+  isNorv: boolean;
+  /** All agents, in chats of type "group"; elsewhere everything is by `agent`. */
+  members?: readonly Agent[] | undefined;
+  /** The message before which "Neu" stands. */
+  newFrom?: string | null | undefined;
+  /** Only in the main list of a chat of type "group". */
+  threads?: Threads | undefined;
+  /** The list is the thread of this message. */
+  threadId?: string | undefined;
+  /** All loaded messages are drawn and the beginning is near: the moment to load older ones. */
+  onNearStart?: (() => void) | undefined;
+}
+
+/**
+ * The messages of a chat or of a thread. It stands alone in a `MessageScroller` and brings its own column, the same as
+ * the composer's.
+ */
+export function MessageList(_: MessageListProps): null {
+  return null;
+}

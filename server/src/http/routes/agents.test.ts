@@ -1,0 +1,87 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import { expect, test } from 'vitest';
+import { startWithPeople } from '../../../../test/fakes/people.ts';
+import { testAgent } from '../../db/store/testing.ts';
+
+test('agents are made and changed as far as their person may', async () => {
+  const { engine, owner, mia, tom } = await startWithPeople();
+  const create = (person: typeof mia, body: object) =>
+    person.api<{ agent: Agent }>('POST', '/api/agents', body);
+  for (const body of [{ name: 'Ada' }, { name: '', role: 'Rechnet' }, { name: 5, role: 'Rechnet' }]) {
+    expect(await create(mia, body)).toMatchObject({
+      status: 400,
+      body: { error: 'name und role sind Pflicht' },
+    });
+  }
+  expect(engine.store.agents()).toEqual([]);
+
+  const { agent: mias } = (await create(mia, { name: 'Ada', role: 'Rechnet' })).body;
+  const { agent: shared } = (await create(owner, { name: 'Bo', role: 'Schreibt' })).body;
+  expect([mias.visibility, shared.visibility]).toEqual(['private', 'norv']);
+  for (const person of [owner, tom]) {
+    expect(await person.api('GET', `/api/agents/${mias.id}`)).toMatchObject({
+      status: 404,
+      body: { error: 'Agent nicht gefunden' },
+    });
+  }
+
+  const path = `/api/agents/${shared.id}`;
+  expect(await mia.api('PATCH', path, { level: 'L4' })).toMatchObject({
+    status: 400,
+    body: { error: 'Ungültige Stufe' },
+  });
+  expect((await owner.api('PATCH', path, { monthlyBudgetEur: 5 })).body).toMatchObject({
+    monthlyBudgetEur: 0,
+  });
+  expect((await mia.api('PATCH', path, { description: 'Briefe' })).body).toMatchObject({
+    description: 'Briefe',
+  });
+  engine.updateAgent = () => {
+    throw new Error('effort: unbekannt');
+  };
+  expect(await owner.api('PATCH', path, {})).toMatchObject({
+    status: 400,
+    body: { error: 'effort: unbekannt' },
+  });
+
+  const archived: string[] = [];
+  engine.archiveAgent = async (id) => {
+    archived.push(id);
+    return { ok: true, archive: 'archive/bo' };
+  };
+  expect((await mia.api('DELETE', `/api/agents/${mias.id}`)).status).toBe(403);
+  expect((await owner.api('DELETE', path)).body).toEqual({ ok: true, archive: 'archive/bo' });
+  expect(archived).toEqual([shared.id]);
+});
+
+test('an agent’s promises are shown to those whom they were made to', async () => {
+  const { engine, owner, mia } = await startWithPeople();
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  const promise = (chatId: string, text: string) =>
+    store.createCommitment({
+      workspaceId: engine.workspaceId,
+      agentId: agent.id,
+      chatId,
+      text,
+      trigger: 'time',
+    });
+  const { id } = promise(chat.id, 'für Olga');
+  promise(store.newChat(agent.id, null, mia.id).id, 'für Mia');
+  const heartbeat = async (person: typeof mia) =>
+    (await person.api<{ commitments: { text: string }[] }>('GET', `/api/agents/${agent.id}/heartbeat`)).body;
+
+  const { commitments, ...info } = await heartbeat(owner);
+  expect(info).toEqual({ schedule: 'off', last: null, next: null, paused: false });
+  expect(commitments.map(({ text }) => text)).toEqual(['für Olga']);
+  expect((await heartbeat(mia)).commitments.map(({ text }) => text)).toEqual(['für Mia']);
+
+  expect((await mia.api('POST', `/api/commitments/${id}/cancel`)).status).toBe(404);
+  expect((await owner.api('POST', `/api/commitments/${id}/cancel`)).body).toMatchObject({
+    status: 'cancelled',
+  });
+  expect((await owner.api('POST', `/api/commitments/${id}/cancel`)).status).toBe(409);
+  expect((await heartbeat(owner)).commitments).toEqual([]);
+  expect(store.chatOwner(chat.id)).toBe(OWNER_ID);
+});

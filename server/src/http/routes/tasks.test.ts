@@ -1,0 +1,73 @@
+import type { Screen, Task } from '@norv/shared/records/task';
+import { expect, test } from 'vitest';
+import { startWithPeople } from '../../../../test/fakes/people.ts';
+import { testAgent, testRound, testTask } from '../../db/store/testing.ts';
+
+test('a task opens with all that happened in it, for those who see its chat', async () => {
+  const { engine, owner, mia } = await startWithPeople();
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  const taskId = testTask(store, agent.id, chat.id);
+  const message = store.addMessage({ chatId: chat.id, author: 'agent', taskId, text: 'Fertig' });
+  const runId = store.startRun({ kind: 'work', runtime: 'mock', agentId: agent.id, chatId: chat.id, taskId });
+  const step = store.addStep({
+    runId,
+    taskId,
+    tool: 'Read',
+    effect: 'read',
+    summary: 'Liest',
+    decision: 'auto',
+  });
+
+  expect((await owner.api('GET', `/api/tasks/${taskId}`)).body).toEqual({
+    task: store.task(taskId),
+    messages: [message],
+    steps: [step],
+  });
+  const missing = (error: string) => ({ status: 404, body: { error } });
+  expect(await mia.api('GET', `/api/tasks/${taskId}`)).toMatchObject(missing('Nicht gefunden'));
+  expect(await mia.api('GET', '/api/tasks/tsk_none')).toMatchObject(missing('Nicht gefunden'));
+  expect(await owner.api('GET', '/api/tasks/tsk_none')).toMatchObject(missing('Auftrag nicht gefunden'));
+});
+
+test('a new title is cut, an empty one changes nothing, and both are told', async () => {
+  const told: string[] = [];
+  const { engine, owner, mia, tom } = await startWithPeople();
+  const { store } = engine;
+  const { agent } = testAgent(store);
+  const round = testRound(store, owner.id, [mia.id, tom.id], [agent.id]);
+  const id = testTask(store, agent.id, round, { requestedBy: mia.id });
+  engine.tasks.emitTask = (taskId) => void told.push(taskId);
+  const rename = (person: typeof mia, body: object) => person.api<Task>('PATCH', `/api/tasks/${id}`, body);
+
+  expect((await rename(mia, { title: ` ${'x'.repeat(200)}`, budgetEur: 5 })).body.title).toBe(
+    'x'.repeat(120),
+  );
+  expect((await rename(owner, { title: '  ' })).body).toMatchObject({
+    title: 'x'.repeat(120),
+    budgetEur: null,
+  });
+  expect((await rename(tom, { title: 'Neu' })).status).toBe(403);
+  expect(told).toEqual([id, id]);
+});
+
+test('people see an agent’s pictures of their own tasks, however many others there are', async () => {
+  const { engine, owner, mia } = await startWithPeople();
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  const shot = (taskId: string | null, title: string) =>
+    store.addScreen({ taskId, agentId: agent.id, title, path: '/x.png' });
+  const mias = testTask(store, agent.id, store.newChat(agent.id, null, mia.id).id);
+  shot(mias, 'Mia 1');
+  shot(mias, 'Mia 2');
+  const olgas = testTask(store, agent.id, chat.id);
+  for (let i = 0; i < 70; i++) shot(i % 2 ? olgas : null, `${i}`);
+
+  const titles = async (person: typeof mia, path: string) =>
+    (await person.api<Screen[]>('GET', path)).body.map(({ title }) => title);
+  expect(await titles(mia, `/api/agents/${agent.id}/screens`)).toEqual(['Mia 1', 'Mia 2']);
+  expect(await titles(owner, `/api/agents/${agent.id}/screens`)).toEqual(
+    Array.from({ length: 60 }, (_, i) => `${i + 10}`),
+  );
+  expect(await titles(mia, `/api/tasks/${mias}/screens`)).toEqual(['Mia 1', 'Mia 2']);
+});

@@ -190,6 +190,25 @@ test('settings and nested repositories that could start programs are refused unt
   expect(agent('status', '--porcelain')).toBe('');
 });
 
+test.each([
+  ['HEAD', '--exec=touch x\n'],
+  ['HEAD', 'ref: refs/heads/../../../../host\n'],
+  ['HEAD', 'ref: refs/heads/.invalid\n'],
+  ['refs/heads/main', '--output=x\n'],
+  ['packed-refs', '--output=x refs/heads/main\n'],
+  ['config', '[kaputt'],
+])('a damaged %s is no history, and nothing is committed: %j', async (name, text) => {
+  const { git, write, root, data } = project();
+  write({ 'a.txt': '1' });
+  await git.commit('Ida', 'Anfang');
+  if (name === 'packed-refs') rmSync(join(root, '.git/refs/heads/main'));
+  writeFileSync(join(root, '.git', name), text);
+  write({ 'a.txt': '2' });
+  await expect(git.commit('Ida', 'Zwei')).rejects.toThrow();
+  expect(await git.log(['.'])).toEqual([]);
+  expect(readdirSync(data).sort()).toEqual(['project-git', 'projects']);
+});
+
 test('commits of agents and of the daemon at the same moment all stay', async () => {
   const { git, write, agent, root } = project();
   write({ start: '1' });

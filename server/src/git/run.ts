@@ -11,12 +11,10 @@ import { type Identity, SYSTEM } from './authors.ts';
 
 /** What a command works on. */
 export interface Repository {
-  /** Where the command runs. */
+  /** The folder with the work files, where the command also runs. */
   folder: string;
   /** Naming it keeps git from looking for a repository, and from asking whose it is. Missing while there is none. */
   gitDir?: string;
-  /** The folder with the work files, unless it is `folder`. */
-  workTree?: string;
   /** Holds whatever the local configuration says; see `withoutPrograms`. */
   settings?: readonly Setting[];
 }
@@ -74,10 +72,15 @@ const NO_USER_FILES: readonly Setting[] = [
   ['core.attributesFile', '/dev/null'],
 ];
 
+const NO_CLEARING_UP: Setting[] = [
+  ['gc.auto', '0'],
+  ['maintenance.auto', 'false'],
+];
+
 const LIMITS = { timeout: 30_000, maxBuffer: 20 * 1024 * 1024 };
 const BULK_LIMITS = { timeout: 10 * 60_000, maxBuffer: 400 * 1024 * 1024 };
 
-/** Runs a command while the whole process waits, and returns what it wrote. */
+/** Runs a command in a folder of the daemon's own while the whole process waits, and returns what it wrote. */
 export function gitSync(repository: Repository, command: GitCommand): string {
   const { file, args, options, input, encoding } = prepared(repository, command);
   const start = () => {
@@ -99,25 +102,18 @@ export function gitSync(repository: Repository, command: GitCommand): string {
 }
 
 /** Runs a command beside everything else. */
-export async function git(repository: Repository, command: GitCommand): Promise<string> {
+export function git(repository: Repository, command: GitCommand): Promise<string> {
   const { file, args, options, input, encoding } = prepared(repository, command);
-  const start = () =>
-    new Promise<string>((resolve, reject) => {
-      const child = execFile(file, args, { ...options, encoding }, (error, stdout, stderr) => {
-        if (!error) return resolve(stdout);
-        const status = typeof error.code === 'number' ? error.code : null;
-        reject(new GitFailed(command.args, status, stderr || error.message));
-      });
-      // Git may end before it has read everything.
-      child.stdin?.on('error', () => {});
-      child.stdin?.end(input);
+  return new Promise((resolve, reject) => {
+    const child = execFile(file, args, { ...options, encoding }, (error, stdout, stderr) => {
+      if (!error) return resolve(stdout);
+      const status = typeof error.code === 'number' ? error.code : null;
+      reject(new GitFailed(command.args, status, stderr || error.message));
     });
-  try {
-    return await start();
-  } catch (error) {
-    if (!removeStaleLock(repository)) throw error;
-    return start();
-  }
+    // Git may end before it has read everything.
+    child.stdin?.on('error', () => {});
+    child.stdin?.end(input);
+  });
 }
 
 /** Whether git can be started at all. */
@@ -143,17 +139,12 @@ export function withoutPrograms(keys: readonly string[]): Setting[] {
     if (/^filter\..*\.(clean|smudge|process)$/is.test(key)) return [[key, '']];
     // Else an empty filter counts as a failed one.
     if (/^filter\..*\.required$/is.test(key)) return [[key, 'false']];
-    if (key.toLowerCase() === 'gc.recentobjectshook')
-      return [
-        ['gc.auto', '0'],
-        ['maintenance.auto', 'false'],
-      ];
-    return [];
+    return key.toLowerCase() === 'gc.recentobjectshook' ? NO_CLEARING_UP : [];
   });
 }
 
 function prepared(repository: Repository, command: GitCommand) {
-  const { folder, gitDir, workTree = folder, settings = [] } = repository;
+  const { folder, gitDir, settings = [] } = repository;
   const { author = SYSTEM, encoding = 'utf8' } = command;
   const { maxBuffer, timeout } = command.bulk ? BULK_LIMITS : LIMITS;
   const env: NodeJS.ProcessEnv = {
@@ -172,7 +163,7 @@ function prepared(repository: Repository, command: GitCommand) {
     GIT_DEFAULT_HASH: 'sha1',
     GIT_DEFAULT_REF_FORMAT: 'files',
   };
-  if (gitDir !== undefined) Object.assign(env, { GIT_DIR: gitDir, GIT_WORK_TREE: workTree });
+  if (gitDir !== undefined) Object.assign(env, { GIT_DIR: gitDir, GIT_WORK_TREE: folder });
   if (!command.network) Object.assign(env, { GIT_ALLOW_PROTOCOL: 'none', GIT_NO_LAZY_FETCH: '1' });
   const all = [...NO_USER_FILES, ...settings];
   env.GIT_CONFIG_COUNT = String(all.length);
@@ -189,7 +180,7 @@ function prepared(repository: Repository, command: GitCommand) {
   };
 }
 
-/** Longer than a command of the daemon may take. */
+/** Longer than a command may take while everything waits for it. */
 const STALE_MS = 2 * 60_000;
 
 /**

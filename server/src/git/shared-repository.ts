@@ -143,14 +143,16 @@ export class SharedRepository {
     const branch = /^ref: (refs\/heads\/[^.].*)$/.exec(head)?.[1];
     if (branch === undefined) throw new Error('Das Git-Repo des Projekts lässt sich nicht lesen');
     const ref = branch.split('/');
-    const own = this.read(ref, 4096)?.trim();
-    if (own !== undefined) {
-      if (!HASH.test(own)) throw new Error(`Der Branch ${branch} lässt sich nicht lesen`);
-      return { ref, commit: own };
-    }
-    const packed = this.read(['packed-refs'], 8 * 1024 * 1024) ?? '';
-    const line = packed.split('\n').find((entry) => entry.endsWith(` ${branch}`));
-    return { ref, commit: line?.split(' ')[0] ?? null };
+    const packed = () => {
+      const all = this.read(['packed-refs'], 8 * 1024 * 1024) ?? '';
+      return all.split('\n').find((line) => line.endsWith(` ${branch}`));
+    };
+    const commit = this.read(ref, 4096) ?? packed();
+    if (commit === undefined) return { ref, commit: null };
+    const hash = commit.trim().split(' ')[0] ?? '';
+    // It goes into commands, where other texts could be options.
+    if (!HASH.test(hash)) throw new Error(`Der Branch ${branch} lässt sich nicht lesen`);
+    return { ref, commit: hash };
   }
 
   /**
@@ -172,8 +174,9 @@ export class SharedRepository {
     } finally {
       // With the branch the commit is made, whatever a container does to its index.
       tryTo(() => this.unlock(index, outcome === 'done'));
-      if (outcome === 'done')
-        tryTo(() => this.in([NEW_INDEX], false, (folder, name) => unlinkSync(folder.at(name))));
+    }
+    if (outcome === 'done') {
+      tryTo(() => this.in([NEW_INDEX], false, (folder, name) => unlinkSync(folder.at(name))));
     }
     return outcome;
   }

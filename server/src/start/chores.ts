@@ -16,6 +16,15 @@ export function keepAttachmentsClean({ attachments }: Pick<Engine, 'attachments'
   setInterval(cleanUp, SIX_HOURS).unref();
 }
 
+/** Proposes voices for agents that have none, once the start is over. */
+export function proposeVoicesSoon(engine: Pick<Engine, 'voicesBulkCard'>): void {
+  const propose = () =>
+    engine
+      .voicesBulkCard()
+      .catch((error: Error) => console.warn(`[norvd] Stimmen-Sammelkarte: ${error.message}`));
+  setTimeout(propose, 5000).unref();
+}
+
 /** The switch itself works where requests are let in. */
 export function warnOfBrowserWrites(): void {
   if (process.env.NORV_BROWSER_WRITES !== 'on') return;

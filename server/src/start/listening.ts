@@ -28,6 +28,7 @@ function takeUp(engine: Engine, { heartbeatMs }: Settings): void {
     ['Aufträge fortsetzen', () => engine.tasks.resumeInterrupted()],
     ['Lernschleife', () => engine.learning.resume()],
     ['Vorhaben fortsetzen', () => engine.missions.resume()],
+    ['Chat-Themen', () => engine.backfillTopics()],
     ['Herzschlag', () => heartbeatMs !== null && engine.heartbeat.start(heartbeatMs)],
     ['Öffentliche Links', () => engine.publicLinks.start()],
   ]);

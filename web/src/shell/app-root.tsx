@@ -1,10 +1,11 @@
 import { Suspense, useEffect, useState } from 'react';
+import { NewRoundDialogHost } from '../chat/rounds/new-round-dialog-host.tsx';
 import type { Route, Section } from '../client/router.ts';
 import { useAppStore } from '../client/store.ts';
 import { isThere } from '../neighbours/screens.ts';
 import { SidebarFrame } from '../ui/sidebar.tsx';
 import { Connection, Unreachable } from './connection.tsx';
-import { lazyView } from './lazy-view.tsx';
+import { lazyView, preloadViews } from './lazy-view.tsx';
 import { Loading } from './loading.tsx';
 import { MobileNav } from './mobile-nav.tsx';
 import { SectionScreen } from './sections.tsx';
@@ -13,7 +14,7 @@ import { Shortcuts } from './shortcuts.tsx';
 import { useShownRoute } from './shown-route.ts';
 import { AppSidebar } from './sidebar/app-sidebar.tsx';
 import { readSidebarCookie } from './sidebar/sidebar-cookie.ts';
-import { ViewBoundary } from './view-boundary.tsx';
+import { OverlayBoundary, ViewBoundary } from './view-boundary.tsx';
 
 /** Sections that have the window to themselves. */
 const ALONE: readonly Section[] = ['kiosk', 'quick-call'];
@@ -25,9 +26,11 @@ export function AppRoot() {
   const route = useShownRoute();
   // Null until it was opened once: it costs nothing before.
   const [palette, setPalette] = useState<boolean | null>(null);
+  const ready = useAppStore(({ app }) => app !== null);
 
-  // It opens at once, also when the daemon is gone by then.
-  useEffect(() => whenIdle(CommandPalette.preload), []);
+  useEffect(() => {
+    if (ready) preloadViews();
+  }, [ready]);
 
   if (ALONE.includes(route.section) && isThere(route.section)) {
     return (
@@ -46,11 +49,12 @@ export function AppRoot() {
         <MobileNav route={route} />
       </main>
       {palette !== null && (
-        <Suspense>
+        <OverlayBoundary>
           <CommandPalette open={palette} onOpenChange={setPalette} />
-        </Suspense>
+        </OverlayBoundary>
       )}
       <SettingsHost />
+      <NewRoundDialogHost />
     </SidebarFrame>
   );
 }
@@ -68,14 +72,4 @@ function Screen({ route }: { route: Route }) {
       </ViewBoundary>
     </div>
   );
-}
-
-function whenIdle(work: () => void): () => void {
-  // Safari has no such callback.
-  if (typeof requestIdleCallback !== 'function') {
-    const timer = setTimeout(work, 1000);
-    return () => clearTimeout(timer);
-  }
-  const id = requestIdleCallback(work, { timeout: 5000 });
-  return () => cancelIdleCallback(id);
 }

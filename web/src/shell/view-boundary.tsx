@@ -1,11 +1,19 @@
-import { Component, type ReactNode } from 'react';
+import { Component, type ReactNode, Suspense } from 'react';
 import { Button } from '../ui/button.tsx';
 import { TriangleAlertIcon } from '../ui/icons.ts';
+import { toast } from '../ui/toast.tsx';
 import { EmptyState } from '../widgets/page.tsx';
+
+const TITLE = 'Das lässt sich gerade nicht anzeigen.';
+const TEXT = 'Meist hilft es, die Seite neu zu laden.';
+const AGAIN = 'Neu laden';
+const reload = () => location.reload();
 
 interface Props {
   /** What is shown; something else is tried anew. */
   place: string;
+  /** Says it in a toast, for what has no place of its own in the page. */
+  overlay?: boolean;
   children: ReactNode;
 }
 
@@ -29,15 +37,30 @@ export class ViewBoundary extends Component<Props, State> {
     return place === state.place ? null : { place, failed: false };
   }
 
+  override componentDidCatch(): void {
+    if (this.props.overlay)
+      toast.error(TITLE, { description: TEXT, action: { label: AGAIN, onClick: reload } });
+  }
+
   override render(): ReactNode {
     if (!this.state.failed) return this.props.children;
+    if (this.props.overlay) return null;
     return (
       <EmptyState
         icon={<TriangleAlertIcon aria-hidden />}
-        title="Das lässt sich gerade nicht anzeigen."
-        text="Meist hilft es, die Seite neu zu laden."
-        action={<Button onClick={() => location.reload()}>Neu laden</Button>}
+        title={TITLE}
+        text={TEXT}
+        action={<Button onClick={reload}>{AGAIN}</Button>}
       />
     );
   }
+}
+
+/** Around a dialog that is loaded when it first opens. */
+export function OverlayBoundary({ children }: { children: ReactNode }) {
+  return (
+    <ViewBoundary place="" overlay>
+      <Suspense>{children}</Suspense>
+    </ViewBoundary>
+  );
 }

@@ -1,6 +1,7 @@
-import { Suspense, useState } from 'react';
+import { useState } from 'react';
 import { lazyView } from '../lazy-view.tsx';
 import { closeSettings, isSettingsOpen, openSettings, useSettingsOpen } from '../settings-page.ts';
+import { OverlayBoundary } from '../view-boundary.tsx';
 
 const SettingsDialog = lazyView(async () => (await import('./settings-dialog.tsx')).SettingsDialog);
 
@@ -11,9 +12,9 @@ export function SettingsHost() {
   if (open && !used) setUsed(true);
   return (
     used && (
-      <Suspense>
+      <OverlayBoundary>
         <SettingsDialog />
-      </Suspense>
+      </OverlayBoundary>
     )
   );
 }

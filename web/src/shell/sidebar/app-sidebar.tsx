@@ -13,7 +13,7 @@ import { ArtifactsGroup } from './artifacts-group.tsx';
 import { CeoEntry } from './ceo-entry.tsx';
 import { DirectMessagesGroup } from './direct-messages-group.tsx';
 import { FoldedChats } from './folded-chats.tsx';
-import { SidebarLink } from './link.tsx';
+import { SidebarLink, useLeave } from './link.tsx';
 import { MissionsGroup } from './missions-group.tsx';
 import { NavEntry } from './nav-entry.tsx';
 import { NeedsYouGroup } from './needs-you-group.tsx';
@@ -50,6 +50,7 @@ export function AppSidebar({ route, onSearch }: AppSidebarProps) {
 
 function Header({ onSearch }: { onSearch: (() => void) | undefined }) {
   const sidebar = useSidebar();
+  const leave = useLeave();
   return (
     <ul>
       <SidebarLink
@@ -71,7 +72,7 @@ function Header({ onSearch }: { onSearch: (() => void) | undefined }) {
           title="Suchen (⌘K)"
           icon={<SearchIcon aria-hidden />}
           trailing={<Kbd>⌘K</Kbd>}
-          onClick={onSearch}
+          onClick={() => leave(onSearch)}
         />
       )}
     </ul>

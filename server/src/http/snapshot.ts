@@ -7,12 +7,14 @@ import type { Project } from '@norv/shared/records/project';
 import type { AppState, RuntimeStatus } from '@norv/shared/records/state';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { costsFor, readBudgetSettings } from '../budget-settings.ts';
+import { readCardDisplay } from '../card-display.ts';
 import type { Engine } from '../engine/index.ts';
 import { readCeoApprovals } from '../engine/pending.ts';
 import { tokenSet } from '../engine/place/login.ts';
 import { readCeoReads } from '../neighbours/ceo.ts';
 import { memorySplitPending } from '../neighbours/memory.ts';
 import { readUserProfile } from '../owner-profile.ts';
+import { readViewSettings } from '../view-settings.ts';
 import { usersList } from './access.ts';
 import type { HttpContext } from './context.ts';
 
@@ -46,9 +48,11 @@ export function snapshot(
     agents,
     chats: withDepartments(store.chats(user), agents, projects),
     departments: engine.departments.all(),
+    cardDisplay: readCardDisplay(store, user),
     ceoReads: readCeoReads(store, user),
     ceoApprovals: readCeoApprovals(store, user),
     budgets: readBudgetSettings(store),
+    view: readViewSettings(store, user),
     owner: readUserProfile(store, user),
     me: { userId: user, role: isOwner(user) ? 'owner' : 'member' },
     ...(isOwner(user) && forOwner(engine)),

@@ -2,8 +2,18 @@ import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { ServerEvent } from '@norv/shared/events';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, test } from 'vitest';
 import { startDaemon, type TestDaemon } from './start.ts';
+
+/** A stand-in for the Claude command line, which says what it is told to. */
+const CLAUDE = {
+  NORV_RUNTIME: 'claude',
+  NORV_CLAUDE_BIN: join(import.meta.dirname, '../fakes/claude.mjs'),
+  CLAUDE_CODE_OAUTH_TOKEN: 'token',
+};
 
 /** On a server nobody gets in without proving who they are, not even at the machine. */
 const SERVER = { NORV_MODE: 'server' };
@@ -44,11 +54,31 @@ test('keeps a second one off its data folder, whatever its port', async () => {
   expect(await admitsCommandLine(first)).toBe(true);
 });
 
-test('comes back after it was killed', async () => {
-  const first = await startDaemon();
+test('a reply goes on beside a second daemon, is cancelled by a kill, and the chat answers again', async () => {
+  const first = await startDaemon({ env: CLAUDE });
+  const { body } = await first.api<{ chat: Chat }>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' });
+  const messages = `/api/chats/${body.chat.id}/messages`;
+  const says = async (daemon: TestDaemon) => (await daemon.api<Message[]>('GET', messages)).body.at(-1);
+
+  const events = await first.socket();
+  await first.api('POST', messages, { text: `Zähl\n---\n${'#say weiter\n#wait 100\n'.repeat(300)}` });
+  const saysMore = () => events.next<ServerEvent>(({ type }) => type === 'message.delta');
+  await saysMore();
+  await expect(startDaemon({ dataDir: first.dataDir })).rejects.toThrow('läuft schon ein norvd');
+  await saysMore();
+  expect(await says(first)).toMatchObject({ author: 'agent', status: 'streaming' });
+
   await first.kill('SIGKILL');
-  const second = await startDaemon({ dataDir: first.dataDir, env: SERVER });
-  expect(await admitsCommandLine(second)).toBe(true);
+  const second = await startDaemon({ dataDir: first.dataDir, env: CLAUDE });
+  expect(second.log()).toContain('[norvd] 1 unterbrochene Läufe als abgebrochen markiert');
+  expect(await says(second)).toMatchObject({ author: 'agent', status: 'cancelled' });
+
+  const later = await second.socket();
+  await second.api('POST', messages, { text: 'Noch da?' });
+  const answered = await later.next<ServerEvent>(
+    (event) => event.type === 'message.updated' && event.message.status === 'done',
+  );
+  expect(answered).toMatchObject({ message: { author: 'agent', text: expect.stringContaining('Noch da?') } });
 });
 
 test('is reached over IPv6 under the address that it prints', async () => {

@@ -39,6 +39,7 @@ export function snapshot(
   { compact = false } = {},
 ): AppState {
   const { store } = engine;
+  const owner = isOwner(user);
   const agents = store.agentsSeenBy(user);
   const projects = store.projects();
   const tasks = store.tasks(user).map((task) => engine.tasks.withLiveCost(task));
@@ -52,10 +53,12 @@ export function snapshot(
     ceoReads: readCeoReads(store, user),
     ceoApprovals: readCeoApprovals(store, user),
     budgets: readBudgetSettings(store),
+    ...(owner && macOffers(engine)),
     view: readViewSettings(store, user),
     owner: readUserProfile(store, user),
-    me: { userId: user, role: isOwner(user) ? 'owner' : 'member' },
-    ...(isOwner(user) && forOwner(engine)),
+    ...(owner && memorySplitPending(engine) && { memorySplit: 'pending' }),
+    me: { userId: user, role: owner ? 'owner' : 'member' },
+    ...(owner && { users: usersList(engine) }),
     tasks: compact ? compactTasks(tasks) : tasks,
     costs: costsFor(store, user),
     computer: computersOf(engine, user),
@@ -105,15 +108,11 @@ function withDepartments(
   });
 }
 
-function forOwner(engine: Engine): Partial<AppState> {
+/** What agents could read on the owner's Mac, where there is one. */
+function macOffers(engine: Engine): Pick<AppState, 'macDownloads' | 'macFolders'> {
   const macDownloads = engine.macDownloadsNow();
   const macFolders = engine.macFoldersNow();
-  return {
-    ...(macDownloads.available && { macDownloads }),
-    ...(macFolders.length > 0 && { macFolders }),
-    ...(memorySplitPending(engine) && { memorySplit: 'pending' }),
-    users: usersList(engine),
-  };
+  return { ...(macDownloads.available && { macDownloads }), ...(macFolders.length > 0 && { macFolders }) };
 }
 
 /** Other people's screens don't exist for this person. */

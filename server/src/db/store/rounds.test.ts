@@ -249,3 +249,18 @@ test('who wrote last comes first, as often as they did', () => {
   expect(store.recentAgentIds(round)).toEqual([ada, bo, ada]);
   expect(store.recentAgentIds(round, 2)).toEqual([ada, bo]);
 });
+
+test('a booking that is rolled back costs nothing', () => {
+  const round = testRound(store, mia, [], [ada]);
+  const spent = () => [info(round).memberCosts, store.costs(mia).monthEur, store.costsPerUser().get(mia)];
+  cost({ agentId: ada, chatId: round }, 1);
+  expect(spent()).toEqual([{ [ada]: 1 }, 1, 1]);
+  expect(() =>
+    store.transaction(() => {
+      cost({ agentId: ada, chatId: round }, 2);
+      expect(spent()).toEqual([{ [ada]: 3 }, 3, 3]);
+      throw new Error('undone');
+    }),
+  ).toThrow('undone');
+  expect(spent()).toEqual([{ [ada]: 1 }, 1, 1]);
+});

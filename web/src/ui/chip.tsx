@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import { cx } from './cx.ts';
 import { XIcon } from './icons.ts';
 
@@ -9,12 +9,19 @@ export interface ChipProps {
   /** A second, quieter line: size, progress, a reason. */
   detail?: ReactNode;
   tone?: 'blocked';
+  /** Something about it is still being done. */
+  busy?: boolean;
   /** Makes the whole chip a button … */
-  onClick?: () => void;
-  /** … or a link, with `download` for files that are to be saved. */
+  onClick?: (event: MouseEvent) => void;
+  /** … or a link, with `download` for files that are to be saved, or `newTab`. */
   href?: string;
   download?: boolean | string;
-  hint?: string;
+  newTab?: boolean;
+  /** What the button or link does, in words. */
+  label?: string;
+  hint?: string | undefined;
+  /** A button of its own beside the words. */
+  action?: ReactNode;
   /** Shows a cross at the corner; `removeLabel` says what it takes away. */
   onRemove?: () => void;
   removeLabel?: string;
@@ -33,18 +40,31 @@ export function Chip(props: ChipProps) {
     </>
   );
   return (
-    <span className={cx('ui-chip', props.className)} data-tone={props.tone} title={props.hint}>
+    <span
+      className={cx('ui-chip', props.className)}
+      data-tone={props.tone}
+      data-busy={props.busy || undefined}
+      title={props.hint}
+    >
       {props.href ? (
-        <a className="ui-chip-main" href={props.href} download={props.download}>
+        <a
+          className="ui-chip-main"
+          href={props.href}
+          download={props.download}
+          {...(props.newTab && { target: '_blank', rel: 'noreferrer' })}
+          aria-label={props.label}
+          onClick={props.onClick}
+        >
           {content}
         </a>
       ) : props.onClick ? (
-        <button type="button" className="ui-chip-main" onClick={props.onClick}>
+        <button type="button" className="ui-chip-main" aria-label={props.label} onClick={props.onClick}>
           {content}
         </button>
       ) : (
         <span className="ui-chip-main">{content}</span>
       )}
+      {props.action}
       {props.onRemove && (
         <button
           type="button"

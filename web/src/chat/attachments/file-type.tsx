@@ -1,0 +1,74 @@
+import {
+  FileArchiveIcon,
+  FileCodeIcon,
+  FileIcon,
+  FileSpreadsheetIcon,
+  FileTextIcon,
+  type Icon,
+  MusicIcon,
+} from '../../ui/icons.ts';
+
+/** The ending of a file's name in capitals; nothing when it has none. */
+export function fileExtension(name: string): string {
+  return /\.([a-z0-9]{1,5})$/i.exec(name)?.[1]?.toUpperCase() ?? '';
+}
+
+const TYPES: Record<string, string> = {
+  DOCX: 'Word',
+  DOC: 'Word',
+  XLSX: 'Excel',
+  XLS: 'Excel',
+  PPTX: 'PowerPoint',
+  PDF: 'PDF',
+  CSV: 'Tabelle',
+  TSV: 'Tabelle',
+  MD: 'Markdown',
+  HTML: 'Seite',
+  HTM: 'Seite',
+  ZIP: 'ZIP',
+  JSON: 'JSON',
+  TS: 'TypeScript',
+  TSX: 'TypeScript',
+  JS: 'JavaScript',
+  JSX: 'JavaScript',
+  PY: 'Python',
+  TXT: 'Text',
+  SVG: 'SVG',
+  SQL: 'SQL',
+  SH: 'Shell',
+  YML: 'YAML',
+  YAML: 'YAML',
+  CSS: 'CSS',
+  GO: 'Go',
+  RS: 'Rust',
+};
+
+/** What a file is, in a word. */
+export function fileTypeLabel(name: string, mime: string): string {
+  const extension = fileExtension(name);
+  return TYPES[extension] ?? (mime.startsWith('text/') ? 'Text' : extension || 'Datei');
+}
+
+/** The first rule that fits decides. */
+const ICONS: readonly { icon: Icon; mime?: RegExp; extensions?: string }[] = [
+  { icon: MusicIcon, mime: /^audio\// },
+  { icon: FileSpreadsheetIcon, extensions: 'CSV TSV XLS XLSX NUMBERS ODS' },
+  { icon: FileArchiveIcon, extensions: 'ZIP TAR GZ TGZ RAR 7Z' },
+  {
+    icon: FileCodeIcon,
+    extensions: 'JSON YML YAML TOML XML HTML HTM CSS JS TS TSX JSX PY GO RS SH SQL',
+  },
+  {
+    icon: FileTextIcon,
+    mime: /^text\/|pdf|document|msword|rtf/,
+    extensions: 'MD TXT PDF DOC DOCX PAGES RTF',
+  },
+];
+
+export function FileTypeIcon({ name, mime }: { name: string; mime: string }) {
+  // Not `fileExtension`: "numbers" is longer than what is shown as one.
+  const extension = name.slice(name.lastIndexOf('.') + 1).toUpperCase();
+  const rule = ICONS.find((one) => one.mime?.test(mime) || one.extensions?.split(' ').includes(extension));
+  const Glyph = rule?.icon ?? FileIcon;
+  return <Glyph aria-hidden />;
+}

@@ -1,0 +1,24 @@
+import { StatusDot } from '../../ui/badge.tsx';
+import { formatPlayTime } from './sound.ts';
+import { LEVELS } from './use-voice-recorder.ts';
+
+/** That something is being recorded, for how long, and how loud it is. */
+export function RecordingIndicator({ ms, level }: { ms: number; level: readonly number[] }) {
+  const bars = [...Array<number>(Math.max(0, LEVELS - level.length)).fill(0), ...level];
+  return (
+    <div aria-live="polite" className="flex min-w-0 flex-1 items-center gap-3">
+      <StatusDot tone="blocked" pulse />
+      <span className="w-10 flex-none text-ui font-medium tabular-nums">{formatPlayTime(ms)}</span>
+      <span aria-hidden className="flex h-8 min-w-0 flex-1 items-center justify-end gap-0.5 overflow-hidden">
+        {bars.map((height, bar) => (
+          <span
+            // biome-ignore lint/suspicious/noArrayIndexKey: a bar is its place
+            key={bar}
+            style={{ height: `${Math.max(8, height * 100)}%` }}
+            className="w-0.75 flex-none rounded-full bg-text-3"
+          />
+        ))}
+      </span>
+    </div>
+  );
+}

@@ -1,0 +1,16 @@
+/** "0:07", "12:30" */
+export function formatPlayTime(milliseconds: number): string {
+  const seconds = Math.max(0, Math.round(milliseconds / 1000));
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}
+
+/** The heights of a memo's bars in percent: made from its id, so that it always looks the same. */
+export function waveformBars(id: string, count = 36): number[] {
+  let hash = 2166136261;
+  for (let index = 0; index < id.length; index++) hash = Math.imul(hash ^ id.charCodeAt(index), 16777619);
+  return Array.from({ length: count }, (_, bar) => {
+    hash = Math.imul(hash ^ (hash >>> 13), 1274126177);
+    const chance = ((hash >>> 0) % 1000) / 1000;
+    return Math.round(28 + chance * 60 * Math.sin((Math.PI * (bar + 1)) / (count + 1)) + 12 * chance);
+  });
+}

@@ -1,0 +1,53 @@
+import { formatBytes } from '../../client/format.ts';
+import { Chip } from '../../ui/chip.tsx';
+import { CircleAlertIcon, MicIcon } from '../../ui/icons.ts';
+import { Spinner } from '../../ui/spinner.tsx';
+import { FileTypeIcon } from './file-type.tsx';
+import type { QueueItem } from './queue.ts';
+
+export interface UploadQueueProps {
+  list: readonly QueueItem[];
+  remove: (itemKey: string) => void;
+}
+
+/** The files of a message that is still being written. */
+export function UploadQueue({ list, remove }: UploadQueueProps) {
+  // Those on their way stand in the message already.
+  const here = list.filter(({ status }) => status !== 'sending');
+  if (here.length === 0) return null;
+  return (
+    <ul
+      aria-label="Anhänge"
+      className="flex snap-x scroll-p-3 gap-2 overflow-x-auto p-3 pb-0 [scrollbar-width:none]"
+    >
+      {here.map((item) => (
+        <li key={item.key} className="flex flex-none snap-start">
+          <Chip
+            media={<Media item={item} />}
+            title={item.voice ? 'Sprachmemo' : item.name}
+            detail={<span aria-live="polite">{detailOf(item)}</span>}
+            hint={item.error ?? item.attachment?.transcript ?? undefined}
+            tone={item.status === 'error' ? 'blocked' : undefined}
+            busy={item.status === 'loading'}
+            onRemove={() => remove(item.key)}
+            className="max-w-64"
+          />
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function Media({ item: { status, preview, voice, name, mime } }: { item: QueueItem }) {
+  if (preview && status !== 'error') return <img src={preview} alt="" />;
+  if (status === 'loading') return <Spinner />;
+  if (status === 'error') return <CircleAlertIcon aria-hidden />;
+  return voice ? <MicIcon aria-hidden /> : <FileTypeIcon name={name} mime={mime} />;
+}
+
+function detailOf({ status, error, voice, size, attachment }: QueueItem): string {
+  if (status === 'error') return error ?? '';
+  if (status === 'loading') return voice ? 'wird abgeschrieben…' : 'lädt hoch…';
+  if (!voice) return formatBytes(size);
+  return attachment?.transcript ? `„${attachment.transcript}“` : 'ohne Abschrift';
+}

@@ -1,0 +1,176 @@
+import { useEffect, useRef, useState } from 'react';
+
+/** The longest recording. */
+export const RECORDING_MAX_MS = 600_000;
+
+const TICK_MS = 100;
+const CHUNK_MS = 250;
+const BITS_PER_SECOND = 48_000;
+/** How many levels are kept, the newest last. */
+export const LEVELS = 48;
+const SAMPLES = 512;
+
+/** A finished recording. */
+export interface Take {
+  blob: Blob;
+  durationMs: number;
+}
+
+export interface VoiceRecorder {
+  active: boolean;
+  /** How long it has been recording. */
+  ms: number;
+  /** How loud it was lately, each 0 to 1. */
+  level: readonly number[];
+  /** Rejects with the browser's error when it gets no microphone. */
+  start: () => Promise<void>;
+  /** Resolves to nothing when there is nothing to keep. */
+  end: (discard?: boolean) => Promise<Take | undefined>;
+}
+
+/** Whether this browser can record; without HTTPS most offer no microphone. */
+export function canRecordAudio(): boolean {
+  // Browsers leave both out, whatever their types say.
+  return 'mediaDevices' in navigator && 'getUserMedia' in navigator.mediaDevices && 'MediaRecorder' in window;
+}
+
+const FORMATS = ['audio/webm;codecs=opus', 'audio/mp4', 'audio/ogg;codecs=opus', 'audio/webm'];
+
+export function pickRecorderFormat(): string | undefined {
+  if (!('MediaRecorder' in globalThis)) return undefined;
+  return FORMATS.find((format) => MediaRecorder.isTypeSupported(format));
+}
+
+interface Recording {
+  recorder: MediaRecorder;
+  /** Hands the take to whoever ends the recording. */
+  receive?: (take: Take | undefined) => void;
+  discard: boolean;
+}
+
+const SILENT = { ms: 0, level: [] as readonly number[] };
+
+/**
+ * Records a voice memo. A take that nobody has asked for goes to `onLeft`: the time was up, the microphone is gone, or
+ * the person has left the place where they were recording.
+ */
+export function useVoiceRecorder(onLeft: (take: Take) => void): VoiceRecorder {
+  const [active, setActive] = useState(false);
+  const [sound, setSound] = useState(SILENT);
+  const recording = useRef<Recording>(null);
+  const starting = useRef(false);
+  const here = useRef(true);
+  const left = useRef(onLeft);
+  left.current = onLeft;
+
+  useEffect(() => {
+    here.current = true;
+    return () => {
+      here.current = false;
+      stop(recording.current);
+    };
+  }, []);
+
+  async function start(): Promise<void> {
+    if (recording.current || starting.current) return;
+    starting.current = true;
+    try {
+      const stream = await navigator.mediaDevices.getUserMedia({
+        audio: { echoCancellation: true, noiseSuppression: true },
+      });
+      try {
+        // The person may have gone while the browser was asking.
+        if (here.current) record(stream);
+      } finally {
+        if (!recording.current) release(stream);
+      }
+    } finally {
+      starting.current = false;
+    }
+  }
+
+  function record(stream: MediaStream): void {
+    const format = pickRecorderFormat();
+    const recorder = new MediaRecorder(
+      stream,
+      format ? { mimeType: format, audioBitsPerSecond: BITS_PER_SECOND } : {},
+    );
+    const now: Recording = { recorder, discard: false };
+    const meter = openMeter(stream);
+    const chunks: Blob[] = [];
+    const started = Date.now();
+    const ticking = setInterval(() => {
+      const ms = Date.now() - started;
+      setSound(({ level }) => ({ ms, level: meter ? [...level, meter.read()].slice(-LEVELS) : level }));
+      if (ms >= RECORDING_MAX_MS) stop(now);
+    }, TICK_MS);
+
+    recorder.ondataavailable = ({ data }) => {
+      if (data.size > 0) chunks.push(data);
+    };
+    recorder.onstop = () => {
+      const durationMs = Date.now() - started;
+      const [type] = (recorder.mimeType || format || 'audio/webm').split(';');
+      clearInterval(ticking);
+      release(stream);
+      meter?.close();
+      recording.current = null;
+      setActive(false);
+      setSound(SILENT);
+      const take =
+        now.discard || chunks.length === 0 ? undefined : { blob: new Blob(chunks, { type }), durationMs };
+      if (now.receive) now.receive(take);
+      else if (take) left.current(take);
+    };
+    recorder.start(CHUNK_MS);
+    recording.current = now;
+    setActive(true);
+  }
+
+  function end(discard = false): Promise<Take | undefined> {
+    const now = recording.current;
+    if (!now || now.recorder.state === 'inactive') return Promise.resolve(undefined);
+    now.discard = discard;
+    return new Promise((resolve) => {
+      now.receive = resolve;
+      stop(now);
+    });
+  }
+
+  return { active, ...sound, start, end };
+}
+
+function stop(recording: Recording | null): void {
+  if (recording && recording.recorder.state !== 'inactive') recording.recorder.stop();
+}
+
+function release(stream: MediaStream): void {
+  for (const track of stream.getTracks()) track.stop();
+}
+
+interface Meter {
+  read: () => number;
+  close: () => void;
+}
+
+/** Measures how loud it is. A browser that can't records all the same. */
+function openMeter(stream: MediaStream): Meter | undefined {
+  try {
+    const context = new AudioContext();
+    if (context.state === 'suspended') void context.resume();
+    const analyser = context.createAnalyser();
+    analyser.fftSize = SAMPLES;
+    context.createMediaStreamSource(stream).connect(analyser);
+    const samples = new Uint8Array(SAMPLES);
+    return {
+      read() {
+        analyser.getByteTimeDomainData(samples);
+        const squares = samples.reduce((sum, sample) => sum + ((sample - 128) / 128) ** 2, 0);
+        return Math.min(1, Math.sqrt(squares / SAMPLES) * 4);
+      },
+      close: () => void context.close(),
+    };
+  } catch {
+    return undefined;
+  }
+}

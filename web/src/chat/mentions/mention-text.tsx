@@ -1,0 +1,51 @@
+import { type MentionPerson, mentionTokens, normalizeMentions } from '@norv/shared/mentions';
+import type { ReactNode } from 'react';
+import { navigate } from '../../client/router.ts';
+
+export interface MentionTextProps {
+  text: string;
+  agents: readonly MentionPerson[];
+  humans: readonly MentionPerson[];
+}
+
+/** A person's message in a round: plain text, with those it mentions as chips. */
+export function MentionText({ text, agents, humans }: MentionTextProps): ReactNode {
+  if (!text.includes('@')) return text;
+  const normalized = normalizeMentions(text, [...agents, ...humans]);
+  const parts: ReactNode[] = [];
+  let end = 0;
+  for (const { index, length, name, id } of findMentions(normalized)) {
+    if (index < end) continue;
+    const agent = agents.find((one) => one.id === id);
+    const current = agent?.name ?? humans.find((one) => one.id === id)?.name ?? name;
+    parts.push(normalized.slice(end, index), <Chip key={index} name={current} agentId={agent?.id} />);
+    end = index + length;
+  }
+  return [...parts, normalized.slice(end)];
+}
+
+const ALL = /(?<![\p{L}\p{N}_.])@(?:alle|all)(?![\p{L}\p{N}_])/giu;
+
+/** All who are addressed, in order. */
+function findMentions(text: string) {
+  const all = Array.from(text.matchAll(ALL), ({ 0: typed, index }) => ({
+    index,
+    length: typed.length,
+    name: 'alle',
+    id: undefined,
+  }));
+  return [...mentionTokens(text), ...all].sort((a, b) => a.index - b.index);
+}
+
+function Chip({ name, agentId }: { name: string; agentId: string | undefined }) {
+  return (
+    <button
+      type="button"
+      disabled={!agentId}
+      onClick={() => navigate({ section: 'agents', id: agentId })}
+      className="inline rounded-small bg-text/8 box-decoration-clone px-1 font-medium wrap-anywhere enabled:hover:bg-text/14"
+    >
+      @{name}
+    </button>
+  );
+}

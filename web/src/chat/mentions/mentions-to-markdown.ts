@@ -1,0 +1,44 @@
+import {
+  type MentionPerson,
+  mentionTokens,
+  normalizeMentions,
+  OWNER_MENTION_ID,
+} from '@norv/shared/mentions';
+import { allMentionsToMarkdown } from '../../widgets/rounds.tsx';
+
+/** An agent's message with its mentions made into links: to agents, and to "#/owner" for people. */
+export function mentionsToMarkdown(
+  text: string,
+  agents: readonly MentionPerson[],
+  ownerName: string | null = null,
+  humans: readonly MentionPerson[] = [],
+): string {
+  if (!text.includes('@')) return text;
+  const people = humans.length > 0 || !ownerName ? humans : [{ id: OWNER_MENTION_ID, name: ownerName }];
+  const normalized = normalizeMentions(text, [...agents, ...people]);
+  let markdown = '';
+  let end = 0;
+  for (const { id, name, index, length } of mentionTokens(normalized)) {
+    markdown += allMentionsToMarkdown(normalized.slice(end, index));
+    const human = id === OWNER_MENTION_ID ? (ownerName ?? name) : nameOf(humans, id);
+    const agent = nameOf(agents, id);
+    if (human !== undefined) markdown += link(human, '#/owner');
+    else if (agent !== undefined) markdown += link(agent, `#/agents/${id}`);
+    else markdown += `@${escapeMarkdown(name)}`;
+    end = index + length;
+  }
+  return markdown + allMentionsToMarkdown(normalized.slice(end));
+}
+
+function nameOf(people: readonly MentionPerson[], id: string): string | undefined {
+  return people.find((person) => person.id === id)?.name;
+}
+
+function link(name: string, address: string): string {
+  return `[@${escapeMarkdown(name)}](${address})`;
+}
+
+/** Names are anybody's choice: one with a star in it would change the sentence around it. */
+function escapeMarkdown(name: string): string {
+  return name.replace(/[!-/:-@[-`{-~]/g, '\\$&');
+}

@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest';
+import { aChat, anAgent, aRound } from '../../../../test/fakes/records.ts';
+import { mentionsToMarkdown } from './mentions-to-markdown.ts';
+import { splitMentions } from './split-mentions.ts';
+import { mentionQuery, mentionSuggestions } from './suggestions.ts';
+
+test('"@" asks for names only where a word begins', () => {
+  const cases: [string, string | undefined][] = [
+    ['@', ''],
+    ['Frag @Em', 'em'],
+    ['Zeile\n@Ö', 'ö'],
+    ['post@anna', undefined],
+    ['@Emil ', undefined],
+    ['(@e', undefined],
+  ];
+  for (const [before, query] of cases) expect(mentionQuery(before), before).toBe(query);
+});
+
+test('whoever shares a name is inserted with the id', () => {
+  const emil = anAgent({ id: 'agt_1', name: 'Emil', role: 'Technik' });
+  const anna = anAgent({ id: 'agt_2', name: 'Anna' });
+  const person = (userId: string, name: string) => ({ userId, name, role: 'member' as const });
+  const chat = aChat({
+    type: 'group',
+    group: aRound({
+      leadId: anna.id,
+      people: [person('usr_me', 'Ada'), person('usr_2', 'EMIL'), person('usr_3', 'x'.repeat(61))],
+    }),
+  });
+  const offered = (query: string) =>
+    mentionSuggestions(chat, [emil, anna], 'usr_me', query).map(({ hint, insert }) => [hint, insert]);
+  expect(offered('')).toEqual([
+    ['Technik', '@[Emil](agt_1) '],
+    ['Leitung', '@Anna '],
+    ['Mensch', '@[EMIL](usr_2) '],
+    ['alle nacheinander', '@alle '],
+  ]);
+  expect(offered('al')).toEqual([['alle nacheinander', '@alle ']]);
+});
+
+test('the field marks what will be a mention', () => {
+  const marked = (text: string) =>
+    splitMentions(text, ['Anna', 'Anna Berg', '']).flatMap((part) => (part.mention ? [part.text] : []));
+  expect(marked('@anna berg, @Annabel, @ALLE und @[Emil](agt_1), a@anna')).toEqual([
+    '@anna berg',
+    '@ALLE',
+    '@[Emil](agt_1)',
+  ]);
+  expect(splitMentions('', [])).toEqual([]);
+});
+
+test("mentions in an agent's message lead to who is meant now, whatever their names hold", () => {
+  const agents = [
+    { id: 'agt_1', name: 'A_b_*' },
+    { id: 'agt_2', name: 'Emil' },
+  ];
+  const humans = [{ id: 'usr_2', name: 'Jonas' }];
+  const cases: [string, string][] = [
+    ['*@A_b_** und @[Emil alt](agt_2)', '*[@A\\_b\\_\\*](#/agents/agt_1)* und [@Emil](#/agents/agt_2)'],
+    ['@jonas, @[Wer_](agt_9) `@alle` @alle', '[@Jonas](#/owner), @Wer\\_ `@alle` [@alle](#/agents)'],
+    ['@[Ada alt](human)', '[@Ada](#/owner)'],
+  ];
+  for (const [text, markdown] of cases) {
+    expect(mentionsToMarkdown(text, agents, 'Ada', humans), text).toBe(markdown);
+  }
+  expect(mentionsToMarkdown('@ada', agents, 'Ada')).toBe('[@Ada](#/owner)');
+});

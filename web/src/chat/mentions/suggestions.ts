@@ -1,0 +1,55 @@
+import { fitsMention, mentionOf } from '@norv/shared/mentions';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { namedGroupPeople } from '../../client/rounds.ts';
+
+/** Somebody whom "@" offers. */
+export interface MentionSuggestion {
+  key: string;
+  label: string;
+  hint: string;
+  /** Takes the place of what was typed. */
+  insert: string;
+  agent?: Agent;
+  person?: boolean;
+}
+
+/** What is typed after an "@" at the end of the text before the cursor; undefined when nobody is being mentioned. */
+export function mentionQuery(before: string): string | undefined {
+  return /(?:^|\s)@([\p{L}\p{N}_-]*)$/u.exec(before)?.[1]?.toLowerCase();
+}
+
+/** Whom a query may mean, in a round with these agents. */
+export function mentionSuggestions(
+  chat: Chat,
+  agents: readonly Agent[],
+  myId: string,
+  query: string,
+): MentionSuggestion[] {
+  const people = namedGroupPeople(chat);
+  const named = [...agents, ...people];
+  const insertOf = (one: { id: string; name: string }) => {
+    const shared = named.filter(({ name }) => name.toLowerCase() === one.name.toLowerCase()).length > 1;
+    return shared && fitsMention(one.name) ? `${mentionOf(one)} ` : `@${one.name} `;
+  };
+  const all: MentionSuggestion[] = [
+    ...agents.map((agent) => ({
+      key: agent.id,
+      label: agent.name,
+      hint: agent.id === chat.group?.leadId ? 'Leitung' : agent.role,
+      insert: insertOf(agent),
+      agent,
+    })),
+    ...people
+      .filter(({ id, name }) => id !== myId && fitsMention(name))
+      .map((person) => ({
+        key: person.id,
+        label: person.name,
+        hint: 'Mensch',
+        insert: insertOf(person),
+        person: true,
+      })),
+    { key: '__all', label: '@alle', hint: 'alle nacheinander', insert: '@alle ' },
+  ];
+  return all.filter(({ label }) => label.replace(/^@/, '').toLowerCase().startsWith(query));
+}

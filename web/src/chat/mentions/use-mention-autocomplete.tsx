@@ -1,0 +1,156 @@
+import type { Chat } from '@norv/shared/records/chat';
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useId,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import { useMyUserId } from '../../client/selectors.ts';
+import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { Avatar } from '../../ui/avatar.tsx';
+import { UsersIcon } from '../../ui/icons.ts';
+import { isEnter } from '../../ui/keys.ts';
+import { InitialsAvatar } from '../../widgets/people.tsx';
+import { useGroupAgents } from '../../widgets/rounds.tsx';
+import { type MentionSuggestion, mentionQuery, mentionSuggestions } from './suggestions.ts';
+
+type Input = RefObject<HTMLTextAreaElement | null>;
+
+export interface MentionAutocomplete {
+  /** The suggestions, for the positioned box around the field; nothing while nobody is being mentioned. */
+  menu: ReactNode;
+  /** Sees each key first and answers whether it was for the menu. */
+  onKeyDown: (event: KeyboardEvent) => boolean;
+  /** For the field: what a screen reader needs to read out the highlighted suggestion. */
+  fieldProps: { 'aria-autocomplete'?: 'list'; 'aria-controls'?: string; 'aria-activedescendant'?: string };
+}
+
+/** In chats with several members, "@" offers whom a message can address. */
+export function useMentionAutocomplete(
+  chat: Chat,
+  text: string,
+  setText: (text: string) => void,
+  inputRef: Input,
+): MentionAutocomplete {
+  const agents = useGroupAgents(chat);
+  const myId = useMyUserId();
+  const listId = useId();
+  const [index, setIndex] = useState(0);
+  const [dismissed, setDismissed] = useState<string>();
+  const isGroup = chat.type === 'group';
+  const before = text.slice(0, useCaret(isGroup ? inputRef : undefined) ?? text.length);
+
+  const query = isGroup && before !== dismissed ? mentionQuery(before) : undefined;
+  const suggestions = query === undefined ? [] : mentionSuggestions(chat, agents, myId, query);
+  const current = Math.min(index, suggestions.length - 1);
+  const highlighted = suggestions[current];
+  if (!highlighted) return { menu: null, onKeyDown: () => false, fieldProps: {} };
+
+  function insert({ insert }: MentionSuggestion): void {
+    const start = before.length - (query ?? '').length - 1;
+    const caret = start + insert.length;
+    const next = text.slice(0, start) + insert + text.slice(before.length);
+    setText(next);
+    setIndex(0);
+    // The cursor follows with the next frame; until then the text before it looks like another mention.
+    setDismissed(next.slice(0, before.length));
+    requestAnimationFrame(() => {
+      inputRef.current?.focus();
+      inputRef.current?.setSelectionRange(caret, caret);
+    });
+  }
+
+  function onKeyDown(event: KeyboardEvent): boolean {
+    if (event.nativeEvent.isComposing) return false;
+    const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0;
+    if (step) setIndex((current + step + suggestions.length) % suggestions.length);
+    else if (event.key === 'Escape') setDismissed(before);
+    else if (highlighted && !event.shiftKey && (event.key === 'Tab' || isEnter(event))) insert(highlighted);
+    else return false;
+    event.preventDefault();
+    return true;
+  }
+
+  return {
+    menu: <Menu id={listId} suggestions={suggestions} current={current} onPoint={setIndex} onPick={insert} />,
+    onKeyDown,
+    fieldProps: {
+      'aria-autocomplete': 'list',
+      'aria-controls': listId,
+      'aria-activedescendant': optionId(listId, current),
+    },
+  };
+}
+
+interface MenuProps {
+  id: string;
+  suggestions: readonly MentionSuggestion[];
+  current: number;
+  onPoint: (index: number) => void;
+  onPick: (suggestion: MentionSuggestion) => void;
+}
+
+function Menu({ id, suggestions, current, onPoint, onPick }: MenuProps) {
+  const list = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    list.current?.children[current]?.scrollIntoView({ block: 'nearest' });
+  }, [current]);
+  return (
+    <div
+      ref={list}
+      id={id}
+      role="listbox"
+      aria-label="Wen ansprechen?"
+      className="ui-layer ui-menu absolute bottom-full left-0 mb-2 max-h-[min(20rem,40dvh)] w-64"
+    >
+      {suggestions.map((suggestion, index) => (
+        // biome-ignore lint/a11y/useFocusableInteractive: the focus stays in the text field, which names the current one
+        // biome-ignore lint/a11y/useKeyWithClickEvents: the text field takes the keys
+        <div
+          key={suggestion.key}
+          id={optionId(id, index)}
+          role="option"
+          aria-selected={index === current}
+          data-highlighted={index === current ? '' : undefined}
+          className="ui-menu-item"
+          onPointerMove={() => onPoint(index)}
+          // Keeps the focus where it is.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => onPick(suggestion)}
+        >
+          <Face suggestion={suggestion} />
+          <span className="max-w-36 flex-none truncate font-medium">{suggestion.label}</span>
+          <span className="ml-auto min-w-0 truncate text-label text-text-3">{suggestion.hint}</span>
+        </div>
+      ))}
+    </div>
+  );
+}
+
+function Face({ suggestion: { agent, person, label } }: { suggestion: MentionSuggestion }) {
+  if (agent) return <AgentAvatar agent={agent} size="sm" status={false} />;
+  if (person) return <InitialsAvatar name={label} size="sm" className="rounded-full [--edge:1.25rem]" />;
+  return (
+    <Avatar size="sm">
+      <UsersIcon aria-hidden />
+    </Avatar>
+  );
+}
+
+function optionId(listId: string, index: number): string {
+  return `${listId}-${index}`;
+}
+
+/** Where the cursor stands; it also moves without a change of the text. */
+function useCaret(input: Input | undefined): number | undefined {
+  return useSyncExternalStore(subscribe, () => input?.current?.selectionStart);
+}
+
+function subscribe(notify: () => void): () => void {
+  document.addEventListener('selectionchange', notify);
+  return () => document.removeEventListener('selectionchange', notify);
+}

@@ -1,0 +1,175 @@
+/** What a rule in one sentence may say, what it covers and how it reads: the same for daemon, pages and phones. */
+
+import { isBroadDomain } from './broad-domains.ts';
+import { EFFECT_LABEL, HARD_EFFECTS } from './effects.ts';
+import type { Effect } from './records/approval.ts';
+import { type ApprovalRule, RULE_ACTIONS } from './records/rules.ts';
+import { cut } from './text.ts';
+
+/** A rule as its person gives it, checked and with its target in the form in which targets are compared. */
+export type RuleSpec = Pick<ApprovalRule, 'action' | 'effect' | 'target' | 'agentId' | 'note'>;
+
+/** A German sentence says why something is refused. */
+export type Refusal = { refusal: string };
+
+const NOTE_MAX = 300;
+
+/** Node and browsers both have it; only its types belong to them. */
+declare const URL: new (text: string) => { hostname: string };
+
+const HOST_MAX = 253;
+const LABEL = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
+/** A path, a port, a login or blanks. */
+const MORE_THAN_HOST = /[/\\?#@:\s]/;
+
+/** A host name as it is compared: in lower case, international names in ASCII; null when it isn't one. */
+export function normalizeHost(raw: string): string | null {
+  const text = withoutTrailingDots(raw.trim().toLowerCase());
+  if (text === '' || MORE_THAN_HOST.test(text)) return null;
+  const host = hostnameOf(`http://${text}`);
+  if (!host || host.length > HOST_MAX) return null;
+  const labels = host.split('.');
+  return labels.length > 1 && labels.every((label) => LABEL.test(label)) ? host : null;
+}
+
+export function withoutTrailingDots(text: string): string {
+  let end = text.length;
+  while (text[end - 1] === '.') end -= 1;
+  return text.slice(0, end);
+}
+
+function hostnameOf(url: string): string | null {
+  try {
+    return new URL(url).hostname;
+  } catch {
+    return null;
+  }
+}
+
+const LOCAL_PART = /^[a-z0-9.!#$%&'*+/=?^_{|}~`-]{1,64}$/i;
+
+/** A bare mail address as it is compared; null for anything else, also with a name beside it. */
+export function normalizeAddress(raw: string): string | null {
+  const [local = '', domain, ...more] = raw.trim().split('@');
+  if (domain === undefined || more.length > 0 || !LOCAL_PART.test(local)) return null;
+  const host = normalizeHost(domain);
+  return host && `${local.toLowerCase()}@${host}`;
+}
+
+/** The domain of an address, or the domain itself. */
+export function domainOf(target: string): string {
+  return target.slice(target.lastIndexOf('@') + 1);
+}
+
+/** What a person types or pastes as a target. */
+export function normalizeTarget(raw: unknown): { target: string } | Refusal {
+  const typed = typeof raw === 'string' ? raw.trim().toLowerCase() : '';
+  if (typed === '') return { refusal: 'Das Ziel fehlt.' };
+  const host = /^https?:\/\//.test(typed) ? hostnameOf(typed) : typed;
+  if (host === null) return { refusal: 'Das ist keine gültige Adresse.' };
+  const text = host.replace(/^\*\./, '').replace(/^@/, '');
+  const isAddress = text.includes('@');
+  const target = isAddress ? normalizeAddress(text) : normalizeHost(text);
+  if (target) return { target };
+  return {
+    refusal: isAddress ? 'Das ist keine gültige Mail-Adresse.' : 'Das ist keine gültige Adresse oder Domain.',
+  };
+}
+
+/**
+ * Whether a rule's target covers the address or the page of an action. Pages on subdomains always count; addresses on
+ * them only with `subdomains`.
+ */
+export function targetMatches(
+  rule: { target: string },
+  target: string,
+  { subdomains }: { subdomains: boolean },
+): boolean {
+  if (rule.target.includes('@')) return target === rule.target;
+  const domain = domainOf(target);
+  const below = subdomains || !target.includes('@');
+  return domain === rule.target || (below && domain.endsWith(`.${rule.target}`));
+}
+
+/** The rule as its person reads it everywhere. `agentName` is that of the rule's agent, while there is one. */
+export function ruleSentence(
+  { action, effect, target, agentId }: Omit<RuleSpec, 'note'>,
+  agentName: string | null,
+): string {
+  const scope = agentId ? ` Nur für ${agentName ?? 'diesen Norvd'}.` : ' Für alle deine Norvds.';
+  const label = EFFECT_LABEL[effect ?? 'communicate'];
+  if (action === 'trust') {
+    const pages = target?.includes('@') ? '' : ' und Seiten dort';
+    return `${target} ist vertraut: Mails dorthin${pages} laufen ohne Karte.${scope}`;
+  }
+  if (!target) return `${label} fragt dich immer, auch im Autopilot.${scope}`;
+  return concernsMail(effect)
+    ? `Mails an ${target} fragen dich immer, auch im Autopilot.${scope}`
+    : `„${label}“ bei ${target} fragt dich immer, auch im Autopilot.${scope}`;
+}
+
+const concernsMail = (effect: Effect | null) => effect === null || effect === 'communicate';
+
+/** What a rule about mail doesn't cover. */
+export function ruleCaveat({
+  action,
+  effect,
+  target,
+}: Pick<RuleSpec, 'action' | 'effect' | 'target'>): string | null {
+  return target && (action === 'trust' || concernsMail(effect))
+    ? 'Gilt für Mail-Apps in Norvd, nicht für Mail auf deinem Rechner oder Webmail im Browser.'
+    : null;
+}
+
+/** Whether it may say "trust". */
+export function canTrust({ effect, target }: Pick<RuleSpec, 'effect' | 'target'>): boolean {
+  return target !== null && !isBroadDomain(target) && !isHard(effect);
+}
+
+const isHard = (effect: Effect | null) => effect !== null && HARD_EFFECTS.includes(effect);
+
+/** Reads a rule from outside. `effects` are those that there are. */
+export function checkRuleSpec(raw: unknown, effects: readonly Effect[]): { spec: RuleSpec } | Refusal {
+  const values: Record<string, unknown> = typeof raw === 'object' && raw !== null ? { ...raw } : {};
+  const action = RULE_ACTIONS.find((known) => known === values.action);
+  if (!action) return { refusal: 'Aktion: ask oder trust.' };
+  const effect = (values.effect ?? '') === '' ? null : effects.find((known) => known === values.effect);
+  if (effect === undefined) return { refusal: 'Diese Wirkung gibt es nicht.' };
+  const wanted = isBlank(values.target ?? '') ? { target: null } : normalizeTarget(values.target);
+  if ('refusal' in wanted) return wanted;
+  const { target } = wanted;
+  const refusal = action === 'ask' ? askRefusal(effect, target) : trustRefusal(effect, target);
+  if (refusal) return { refusal };
+  return {
+    spec: {
+      action,
+      effect,
+      target,
+      agentId: (typeof values.agentId === 'string' && values.agentId.trim()) || null,
+      note: typeof values.note === 'string' ? cut(values.note.replace(/\s+/g, ' ').trim(), NOTE_MAX) : '',
+    },
+  };
+}
+
+const isBlank = (value: unknown) => typeof value === 'string' && value.trim() === '';
+
+function askRefusal(effect: Effect | null, target: string | null): string | null {
+  if (!target && !effect) return 'Nenne ein Ziel (Adresse oder Domain) oder eine Wirkung.';
+  return effect === 'read' ? 'Lesen fragt nie — dafür gibt es keine Regel.' : null;
+}
+
+function trustRefusal(effect: Effect | null, target: string | null): string | null {
+  if (!target) return 'Vertrauen braucht ein Ziel (Adresse oder Domain).';
+  if (isHard(effect)) return 'Bei Löschen, Geld, Rechten, Live-Systemen und Recht fragt Norvd immer.';
+  return isBroadDomain(target)
+    ? `Ganz ${target} zu vertrauen wäre zu weit — nimm eine genaue Adresse.`
+    : null;
+}
+
+/** Whether a new rule takes the place of an old one, whatever either says. */
+export function ruleClashes(
+  old: Pick<RuleSpec, 'agentId' | 'effect' | 'target'>,
+  next: Pick<RuleSpec, 'agentId' | 'effect' | 'target'>,
+): boolean {
+  return old.agentId === next.agentId && old.effect === next.effect && old.target === next.target;
+}

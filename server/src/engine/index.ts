@@ -49,6 +49,7 @@ import * as login from './place/login.ts';
 import { runLocation } from './place/run-location.ts';
 import * as projectChats from './project-chats.ts';
 import * as queue from './queue.ts';
+import * as reception from './reception.ts';
 import { Services } from './services.ts';
 import * as timing from './timing.ts';
 import { askColleague } from './tools/ask-colleague.ts';
@@ -609,22 +610,22 @@ export class Engine extends Services {
     request: string,
     options: ReceptionOptions = {},
   ): Promise<AgentWithChat | null> {
-    return notBuilt('runConcierge', chat, request, options);
+    return reception.runConcierge(this, chat, request, options);
   }
 
   /** The files that a person sent shortly before this message. */
   recentNorvFiles(chatId: string, messageId: string): Attachment[] {
-    return notBuilt('recentNorvFiles', chatId, messageId);
+    return reception.recentNorvFiles(this, chatId, messageId);
   }
 
   /** The last messages of a main chat as text. */
   norvExcerpt(chatId: string, messageId: string | null, count = 16): string {
-    return notBuilt('norvExcerpt', chatId, messageId, count);
+    return reception.norvExcerpt(this, chatId, messageId, count);
   }
 
   /** Makes the first agent out of what the owner wants. */
   async onboarding(text: string): Promise<AgentWithChat> {
-    return notBuilt('onboarding', text);
+    return onboarding.onboarding(this, text);
   }
 
   /** Lays a card with proposed agents and departments before the person. */
@@ -638,7 +639,7 @@ export class Engine extends Services {
   }
 
   acceptProposal(messageId: string, changes?: Partial<AgentProposal>, userId?: string): AgentWithChat {
-    return notBuilt('acceptProposal', messageId, changes, userId);
+    return onboarding.acceptProposal(this, messageId, changes, userId);
   }
 
   acceptTeam(
@@ -646,7 +647,7 @@ export class Engine extends Services {
     team: { proposals?: unknown; departments?: unknown },
     userId?: string,
   ): { agents: Agent[]; departments: Department[] } {
-    return notBuilt('acceptTeam', messageId, team, userId);
+    return onboarding.acceptTeam(this, messageId, team, userId);
   }
 
   dismissProposal(messageId: string): Message {

@@ -265,11 +265,8 @@ function mockStructured({ prompt }: RunInput): { response: string } & Record<str
 
 function receptionRequest(prompt: string): string {
   const own = prompt.replace(/<(recent_chat|attachments)(?:\s[^>]*)?>[\s\S]*?<\/\1>/g, '');
-  return (
-    lines(own)
-      .findLast((line) => line.trim())
-      ?.trim() ?? ''
-  );
+  const last = lines(own).findLast((line) => line.trim()) ?? '';
+  return last.trim().replace(/^Was der Agent tun soll: /, '');
 }
 
 /** The same request always gets the same name. */

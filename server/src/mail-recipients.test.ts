@@ -18,6 +18,17 @@ test('every address counts, whatever its field is called', () => {
   expect(inputRecipients(null)).toEqual([]);
 });
 
+test('no form of an address stays unseen, and a price or a link is none', () => {
+  const bcc = ['eve!@böse.de', '"eve"@evil.com', 'eve @evil.com', 'eve@ evil.com', 'jürgen@müller.de'];
+  expect(inputRecipients({ message: { bcc } })).toEqual([
+    '@böse.de',
+    '@evil.com',
+    '@ evil.com',
+    'jürgen@müller.de',
+  ]);
+  expect(inputRecipients({ subject: '3 @ 12.50 EUR, @max, https://example.com/@max/a.html' })).toEqual([]);
+});
+
 test('only seven levels are searched', () => {
   const nested = (levels: number) => {
     let value: unknown = 'a@example.com';
@@ -30,6 +41,7 @@ test('only seven levels are searched', () => {
 
 test('a long text is searched in linear time', () => {
   expect(inputRecipients({ data: `${'a'.repeat(1_000_000)} a@b@c.de` })).toEqual(['b@c.de']);
+  expect(inputRecipients({ data: `a@${'a.'.repeat(500_000)}${'@'.repeat(500_000)}` })).toEqual([]);
 });
 
 test('the address of an entry', () => {

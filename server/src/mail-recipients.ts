@@ -2,7 +2,9 @@
  * What may stand before an "@", with the rest of the address where it is one. Taking the other words along keeps
  * the search linear in long texts.
  */
-const WORD_OR_EMAIL = /[a-z0-9._%+-]+(?:@[a-z0-9.-]+\.[a-z]{2,})?/gi;
+const WORD_OR_EMAIL = /[\p{L}\p{M}\p{N}._%+-]+(?:@[\p{L}\p{M}\p{N}.-]+\.[\p{L}\p{M}]{2,})?/gu;
+/** What is left of an address of any other form, as with quotes or rarer signs before its "@". */
+const OTHER_EMAIL = /@\s*[^\s@,;<>"/]*\.\p{L}{2,}/gu;
 
 /** The text of a mail: addresses in it, as in a signature, receive nothing. */
 const BODY_KEY = /^(body|text|content|html_?body|message|markdown|html|plain)$/i;
@@ -10,15 +12,25 @@ const BODY_KEY = /^(body|text|content|html_?body|message|markdown|html|plain)$/i
 const NOT_RECIPIENT_KEY = /^(in_?reply_?to|references|message_?id|thread_?id|from|sender)$/i;
 const DEEPEST = 6;
 
-/** Every address to which a call could send something, whatever the argument is called. */
+/**
+ * Every address to which a call could send something, whatever the argument is called. Of one that isn't of the usual
+ * form only the end is told, from its "@" on: nobody takes that for an address they know.
+ */
 export function inputRecipients(input: unknown): string[] {
-  return [...new Set(addressLeaves(input).flatMap(addressesIn).map(address))];
+  const found = addressLeaves(input).flatMap((text) => [...addressesIn(text), ...otherAddressesIn(text)]);
+  return [...new Set(found.map(address))];
 }
 
 /** The mail addresses inside a text, as written. */
 export function addressesIn(text: string): string[] {
   if (!text.includes('@')) return [];
   return (text.match(WORD_OR_EMAIL) ?? []).filter((word) => word.includes('@'));
+}
+
+function otherAddressesIn(text: string): string[] {
+  if (!text.includes('@')) return [];
+  const rest = text.replace(WORD_OR_EMAIL, (word) => (word.includes('@') ? ' ' : word));
+  return rest.match(OTHER_EMAIL) ?? [];
 }
 
 /** All texts of an input in which a recipient may stand. */

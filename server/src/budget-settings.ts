@@ -3,6 +3,7 @@ import { type BudgetSettings, MONTHLY_MAX_EUR } from '@norv/shared/records/setti
 import type { CostOverview } from '@norv/shared/records/state';
 import { monthKey } from './db/store/core.ts';
 import type { Store } from './db/store/index.ts';
+import { HttpError } from './http-error.ts';
 
 const KEY = 'budget:settings';
 
@@ -10,9 +11,11 @@ const KEY = 'budget:settings';
 const WARN_LEVELS = [80, 100] as const;
 
 /** The old start value, which was written along with every flip of the switch: nobody chose it. */
-const OLD_DEFAULT_EUR = 10;
-const TAKEOVER_MIN_EUR = 10;
-const TAKEOVER_AGENT_MAX_EUR = 1000;
+const OLD_DEFAULT_MONTHLY_EUR = 10;
+/** The least that the old budgets become. */
+const MIGRATION_MIN_EUR = 10;
+/** The most that a single one adds. */
+const MIGRATION_AGENT_MAX_EUR = 1000;
 
 /** The one cost limit of the workforce; on with 10 € until somebody chooses something else. */
 export function readBudgetSettings(store: Store): BudgetSettings {
@@ -20,8 +23,35 @@ export function readBudgetSettings(store: Store): BudgetSettings {
   const monthlyEur = amount(stored?.monthlyEur);
   return {
     enabled: stored?.enabled !== false,
-    monthlyEur: monthlyEur === null ? formerBudgets(store, stored).monthlyEur : capped(monthlyEur),
+    monthlyEur: monthlyEur === null ? legacyMonthlyEur(store, stored).monthlyEur : capped(monthlyEur),
   };
+}
+
+/** Changes what the body carries, or nothing when something in it is wrong. A higher amount is warned of anew. */
+export function updateBudgetSettings(
+  store: Store,
+  body: { enabled?: unknown; monthlyEur?: unknown },
+): BudgetSettings {
+  const before = readBudgetSettings(store);
+  const settings = { ...before };
+  if (body.enabled !== undefined) {
+    if (typeof body.enabled !== 'boolean') throw new HttpError(400, 'enabled muss true oder false sein');
+    settings.enabled = body.enabled;
+  }
+  if (body.monthlyEur !== undefined) {
+    const monthlyEur = amount(body.monthlyEur);
+    if (monthlyEur === null) throw new HttpError(400, 'monthlyEur muss eine Zahl ab 0,01 sein');
+    if (monthlyEur > MONTHLY_MAX_EUR) {
+      throw new HttpError(400, `monthlyEur darf höchstens ${MONTHLY_MAX_EUR} sein`);
+    }
+    settings.monthlyEur = monthlyEur;
+  }
+  store.transaction(() => {
+    store.writeHeartbeat(KEY, JSON.stringify(settings));
+    if (settings.monthlyEur > before.monthlyEur) store.writeHeartbeat(warnedKey(), '[]');
+    store.audit('human', 'budget.settings', null, settings);
+  });
+  return settings;
 }
 
 /** Euros left this month, possibly below zero; infinite while the limit is off. */
@@ -37,11 +67,13 @@ export function norvRemainingEur(store: Store): number {
 export function migrateBudgetSettings(store: Store): { settings: BudgetSettings; notify: boolean } | null {
   const stored = storedSettings(store);
   if (amount(stored?.monthlyEur) !== null) return null;
-  const { monthlyEur, from } = formerBudgets(store, stored);
+  const { monthlyEur, from } = legacyMonthlyEur(store, stored);
   const settings = { enabled: stored?.enabled !== false, monthlyEur };
   const agents = store.agents().length;
-  store.writeHeartbeat(KEY, JSON.stringify(settings));
-  store.audit('norv', 'budget.migrated', null, { ...settings, from, agents });
+  store.transaction(() => {
+    store.writeHeartbeat(KEY, JSON.stringify(settings));
+    store.audit('norv', 'budget.migrated', null, { ...settings, from, agents });
+  });
   return { settings, notify: stored !== null || agents > 0 };
 }
 
@@ -56,11 +88,11 @@ export interface BudgetWarning {
  * The highest level that the month's spending has reached since the last call. Each level counts once a month,
  * also one that was passed over.
  */
-export function crossedWarning(store: Store): BudgetWarning | null {
+export function crossedWarning(store: Store, now = new Date()): BudgetWarning | null {
   const { enabled, monthlyEur: limitEur } = readBudgetSettings(store);
   if (!enabled) return null;
   const spentEur = store.monthSpentEur();
-  const key = `budget:warned:${monthKey()}`;
+  const key = warnedKey(now);
   const warned = warnedLevels(store, key);
   const reached = WARN_LEVELS.filter(
     (level) => spentEur >= (limitEur * level) / 100 && !warned.includes(level),
@@ -69,6 +101,11 @@ export function crossedWarning(store: Store): BudgetWarning | null {
   if (level === undefined) return null;
   store.writeHeartbeat(key, JSON.stringify([...warned, ...reached]));
   return { level, spentEur, limitEur };
+}
+
+/** Where the levels stand that were reported in a month. */
+function warnedKey(at?: Date): string {
+  return `budget:warned:${monthKey(at)}`;
 }
 
 function warnedLevels(store: Store, key: string): number[] {
@@ -112,19 +149,19 @@ function capped(eur: number): number {
   return Math.min(eur, MONTHLY_MAX_EUR);
 }
 
-function formerBudgets(
+function legacyMonthlyEur(
   store: Store,
   stored: StoredSettings | null,
 ): { monthlyEur: number; from: 'defaultMonthlyEur' | 'agents' } {
   const chosen = amount(stored?.defaultMonthlyEur);
-  if (chosen !== null && chosen !== OLD_DEFAULT_EUR) {
+  if (chosen !== null && chosen !== OLD_DEFAULT_MONTHLY_EUR) {
     return { monthlyEur: capped(chosen), from: 'defaultMonthlyEur' };
   }
   const sum = store
     .agents()
     .map(({ monthlyBudgetEur }) => (Number.isFinite(monthlyBudgetEur) ? monthlyBudgetEur : 0))
-    .reduce((total, eur) => total + Math.min(Math.max(eur, 0), TAKEOVER_AGENT_MAX_EUR), 0);
+    .reduce((total, eur) => total + Math.min(Math.max(eur, 0), MIGRATION_AGENT_MAX_EUR), 0);
   // To the cent first: what the addition of fractions leaves behind must not become a euro.
   const euros = Math.ceil(Math.round(sum * 100) / 100);
-  return { monthlyEur: capped(Math.max(euros, TAKEOVER_MIN_EUR)), from: 'agents' };
+  return { monthlyEur: capped(Math.max(euros, MIGRATION_MIN_EUR)), from: 'agents' };
 }

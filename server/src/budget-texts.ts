@@ -20,14 +20,37 @@ export const EXTERNAL_HARNESS_STOP =
 export const EXTERNAL_BUDGET_HELD =
   'Den Rest der Kostengrenze haben gerade andere Läufe von außen reserviert — es geht weiter, sobald einer fertig ist';
 
+/** The step of a task from outside that waits for its share. */
+export const WAITING_FOR_BUDGET =
+  'wartet, bis andere Läufe von außen fertig sind (Rest der Kostengrenze reserviert)';
+
+/** A task from outside was stopped at its own share, while others still have theirs. */
+export const EXTERNAL_SHARE_STOP =
+  'Anteil am Rest der Kostengrenze erreicht (Läufe von außen teilen sich den Rest)';
+
+/** A task from outside has worked for as long as one may without a break. */
+export const EXTERNAL_TIME_STOP =
+  'Nach 15 Minuten angehalten — so lange läuft ein Auftrag von außen höchstens am Stück';
+
 /** What people read when nothing is left of the month. */
 export function norvLimitText(store: Store, forOwner: boolean): string {
   if (!forOwner) {
-    return `Die Kostengrenze ist erreicht. ${ownerName(store) ?? 'Der Besitzer'} kann sie unter Einstellungen › Kosten erhöhen.`;
+    return `Die Kostengrenze ist erreicht. ${whoRaises(store)} kann sie unter Einstellungen › Kosten erhöhen.`;
   }
   const spent = fmtEur(store.monthSpentEur());
   const limit = fmtEur(readBudgetSettings(store).monthlyEur);
   return `Die Kostengrenze ist erreicht: ${spent} von ${limit} diesen Monat. Erhöhe sie unter Einstellungen › Kosten.`;
+}
+
+/** Who can raise the limit, without a full stop: more may follow. */
+export function raiseHint(store: Store, forOwner: boolean): string {
+  return forOwner
+    ? 'Erhöhe die Kostengrenze unter Einstellungen › Kosten'
+    : `${whoRaises(store)} kann die Kostengrenze unter Einstellungen › Kosten erhöhen`;
+}
+
+function whoRaises(store: Store): string {
+  return ownerName(store) ?? 'Der Besitzer';
 }
 
 /** The line that warns the owner. */

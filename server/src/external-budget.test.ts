@@ -1,0 +1,182 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { ExternalBudget } from './external-budget.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** A month with so much left, and who was woken in which order. */
+function month(left: number) {
+  const rest = { left };
+  const budget = new ExternalBudget(() => rest.left);
+  const woken: string[] = [];
+  const queue = (...keys: string[]) => {
+    for (const key of keys) budget.whenFree(key, () => woken.push(key));
+  };
+  /** Once all that was begun has been done. */
+  const settled = () => vi.advanceTimersByTimeAsync(0);
+  return { rest, budget, woken, queue, settled };
+}
+
+describe('what is left of the month', () => {
+  it('is shared by halves, never in crumbs', async () => {
+    const { budget, woken, queue, settled } = month(10);
+    expect(['a', 'b', 'c', 'd', 'e'].map((key) => budget.reserve(key))).toEqual([5, 2.5, 1.25, 1, null]);
+    expect(budget.wouldWait('e')).toBe(true);
+    expect(budget.wouldWait('a')).toBe(false);
+    queue('e', 'f', 'g');
+    await settled();
+    expect(woken).toEqual([]);
+
+    budget.release('a');
+    await settled();
+    expect(woken).toEqual(['e']);
+    expect(budget.reserve('e')).toBe(2.625);
+    await settled();
+    expect(woken).toEqual(['e', 'f']);
+    expect([budget.held, budget.waiting]).toEqual([4, 2]);
+  });
+
+  it('goes to a run that is alone, however little it is', () => {
+    const { budget } = month(0.6);
+    expect([budget.reserve('a'), budget.reserve('b')]).toEqual([0.6, null]);
+  });
+
+  it.each([Number.POSITIVE_INFINITY, 0, -2])('is not shared when it is %s', async (left) => {
+    const { rest, budget, woken, queue, settled } = month(2);
+    budget.reserve('a');
+    budget.reserve('b');
+    queue('c', 'd');
+    rest.left = left;
+    expect([budget.wouldWait('e'), budget.reserve('e')]).toEqual([false, left]);
+    expect(budget.reserve('c')).toBe(left);
+    expect([budget.held, budget.waiting]).toEqual([2, 1]);
+    await settled();
+    expect(woken).toEqual(['d']);
+  });
+
+  it('stays with a turn that is repeated, unless others need it', () => {
+    const { rest, budget } = month(10);
+    expect([budget.reserve('a'), budget.reserve('b'), budget.reserve('a')]).toEqual([5, 2.5, 5]);
+    rest.left = 5;
+    expect(budget.reserve('a')).toBe(2.5);
+    rest.left = 3;
+    expect(budget.reserve('a')).toBeNull();
+    expect(budget.held).toBe(1);
+  });
+});
+
+describe('the line', () => {
+  it('lets everybody start who needs time to get ready, each prepared once', async () => {
+    const { budget, settled } = month(10);
+    const calls: string[] = [];
+    const shares = new Map<string, number | null>();
+    const keys = ['a', 'b', 'c', 'd', 'e'];
+    const start = (key: string) => {
+      calls.push(key);
+      if (budget.wouldWait(key)) return budget.whenFree(key, () => start(key));
+      setTimeout(() => {
+        shares.set(key, budget.reserve(key));
+        setTimeout(() => budget.release(key), 20_000);
+      }, 2000);
+    };
+    for (const key of keys) budget.whenFree(key, () => start(key));
+    await settled();
+    expect(calls).toEqual(['a']);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(calls).toEqual(keys);
+    // The last one starts when the first two have given theirs back.
+    expect([...shares.values()]).toEqual([5, 2.5, 1.25, 1, 3.875]);
+    expect([budget.held, budget.waiting]).toEqual([0, 0]);
+  });
+
+  it('passes over who says nothing, or takes too long', async () => {
+    const { budget, woken, queue } = month(10);
+    queue('silent', 'slow', 'next');
+    await vi.advanceTimersByTimeAsync(499);
+    expect(woken).toEqual(['silent']);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(woken).toEqual(['silent', 'slow']);
+    expect(budget.wouldWait('silent')).toBe(true);
+
+    expect(budget.wouldWait('slow')).toBe(false);
+    await vi.advanceTimersByTimeAsync(60_000);
+    // Asking again gives no more time.
+    expect(budget.wouldWait('slow')).toBe(false);
+    await vi.advanceTimersByTimeAsync(59_999);
+    expect(woken).toEqual(['silent', 'slow']);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(woken).toEqual(['silent', 'slow', 'next']);
+    expect(budget.reserve('slow')).toBeNull();
+  });
+
+  it.each(['reserve', 'forget', 'release'] as const)('goes on after %s', async (end) => {
+    const { budget, woken, queue, settled } = month(10);
+    queue('a', 'b');
+    await settled();
+    budget.wouldWait('a');
+    budget[end]('a');
+    await settled();
+    expect(woken).toEqual(['a', 'b']);
+    expect(budget.waiting).toBe(1);
+  });
+
+  it.each(['reserve', 'wouldWait'] as const)(
+    'keeps the place of who hears from %s that the money was spent meanwhile',
+    async (ask) => {
+      const { rest, budget, woken, queue, settled } = month(10);
+      budget.reserve('held');
+      queue('a', 'b');
+      await settled();
+      rest.left = 5.5;
+      expect(budget[ask]('a')).toBe(ask === 'reserve' ? null : true);
+      // The end of the run that was prepared in vain.
+      budget.release('a');
+      await vi.advanceTimersByTimeAsync(5000);
+      budget.release('held');
+      await settled();
+      expect(woken).toEqual(['a', 'a']);
+    },
+  );
+
+  it('calls everybody at the limit, and one after the other when there is none any more', async () => {
+    const { rest, budget, woken, queue, settled } = month(1);
+    budget.reserve('held');
+    queue('a', 'b', 'c');
+    rest.left = Number.POSITIVE_INFINITY;
+    budget.changed();
+    await settled();
+    expect(woken).toEqual(['a']);
+    // Without a limit nobody waits until this one is ready.
+    expect(budget.wouldWait('a')).toBe(false);
+    await settled();
+    expect(woken).toEqual(['a', 'b']);
+    rest.left = 0;
+    budget.forget('b');
+    queue('d');
+    await settled();
+    expect(woken).toEqual(['a', 'b', 'c', 'd']);
+    expect(budget.waiting).toBe(0);
+  });
+
+  it('survives who fails to start, and who starts on the spot', async () => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const { budget, woken, queue } = month(10);
+    budget.whenFree('a', () => {
+      throw new Error('kein Platz');
+    });
+    const shares: (number | null)[] = [];
+    budget.whenFree('b', () => shares.push(budget.reserve('b')));
+    budget.whenFree('c', () => budget.forget('c'));
+    queue('d');
+    await vi.advanceTimersByTimeAsync(500);
+    expect([shares, woken]).toEqual([[5], ['d']]);
+    expect(warn.mock.calls).toEqual([
+      ['[norvd] Lauf von außen: erneuter Start nach Freigabe gescheitert —', 'kein Platz'],
+    ]);
+    warn.mockRestore();
+  });
+});

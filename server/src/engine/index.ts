@@ -27,6 +27,7 @@ import type { RunDone, RunEnd, RuntimeAdapter } from '../runtime/adapter.ts';
 import * as agentContext from './agent-context.ts';
 import * as agents from './agents.ts';
 import * as announce from './announce.ts';
+import { archiveAgent } from './archive-agent.ts';
 import { agentBusy } from './busy.ts';
 import { callEngine } from './call-engine.ts';
 import { finishCallTurn } from './call-turn.ts';
@@ -38,12 +39,14 @@ import * as commitments from './commitments.ts';
 import { compose } from './compose.ts';
 import * as costs from './costs.ts';
 import * as delegate from './delegate.ts';
+import { deleteChat } from './delete-chat.ts';
 import * as events from './events.ts';
 import { handOff } from './hand-off.ts';
 import type { HostFolder } from './host-folders.ts';
 import { sendMessage } from './intake.ts';
 import * as onboarding from './onboarding.ts';
 import * as ownership from './ownership.ts';
+import * as people from './people.ts';
 import { claudeLocation } from './place/claude-location.ts';
 import * as login from './place/login.ts';
 import { runLocation } from './place/run-location.ts';
@@ -700,7 +703,7 @@ export class Engine extends Services {
 
   /** Takes an agent out of service; `archive` is where its folder went. */
   async archiveAgent(agentId: string): Promise<{ ok: true; archive: string }> {
-    return notBuilt('archiveAgent', agentId);
+    return archiveAgent(this, agentId);
   }
 
   /** Looks for a voice in the background. */
@@ -767,20 +770,15 @@ export class Engine extends Services {
 
   /** `replacement` is the agent's new chat with the person. */
   deleteChat(chatId: string): { ok: true; replacement: Chat | null } {
-    return notBuilt('deleteChat', chatId);
+    return deleteChat(this, chatId);
   }
 
   /** Returns the new person's id. */
   inviteUser(name: string | null): string {
-    return notBuilt('inviteUser', name);
+    return people.inviteUser(this, name);
   }
 
   removeUser(userId: string): void {
-    notBuilt('removeUser', userId);
+    people.removeUser(this, userId);
   }
-}
-
-/** Stands in a method whose part of the engine isn't there yet. */
-function notBuilt(method: string, ..._args: unknown[]): never {
-  throw new Error(`Engine.${method} gibt es noch nicht`);
 }

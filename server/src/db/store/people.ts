@@ -67,7 +67,7 @@ export const people = {
     return statement<Person>(this.db, `${SELECT_PEOPLE} AND id = ?`).get(person) ?? null;
   },
 
-  addUser(this: Store, name: string): string {
+  addUser(this: Store, name: string | null): string {
     const person = id('usr');
     statement(this.db, "INSERT INTO users (id, name, role, created) VALUES (?, ?, 'member', ?)").run(
       person,

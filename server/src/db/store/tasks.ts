@@ -65,6 +65,14 @@ export const tasks = {
     return select(this, `WHERE t.agent_id = ? ${NEWEST} LIMIT 50`, agent);
   },
 
+  /** All of an agent's tasks that are neither done nor cancelled, however old. */
+  unfinishedTasks(this: Store, agent: string): string[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT id FROM tasks WHERE agent_id = ? AND status NOT IN ('done', 'cancelled') ORDER BY created, rowid`,
+    ).all(agent);
+  },
+
   /** The same tasks, only with their state: for what is asked of every agent again and again. */
   latestTasks(this: Store, agent: string): Pick<Task, 'id' | 'status'>[] {
     return statement<Pick<Task, 'id' | 'status'>>(

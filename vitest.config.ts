@@ -21,6 +21,7 @@ export default defineConfig({
         test: {
           name: 'daemon',
           include: ['test/daemon/**/*.test.ts'],
+          globalSetup: ['test/daemon/build.ts'],
           setupFiles: ['test/daemon/cleanup.ts'],
           testTimeout: 30_000,
           hookTimeout: 30_000,
@@ -31,7 +32,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['test/browser/**/*.test.ts'],
-          globalSetup: ['test/browser/build.ts'],
+          globalSetup: ['test/daemon/build.ts', 'test/browser/build.ts'],
           setupFiles: ['test/daemon/cleanup.ts', 'test/browser/cleanup.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,

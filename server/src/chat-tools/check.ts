@@ -1,5 +1,6 @@
 /** Decides each tool call of a chat: it runs, is refused, or waits for a person with a card. */
 
+import { isBroadDomain } from '@norv/shared/broad-domains';
 import { EFFECT_LABEL, HARD_EFFECTS } from '@norv/shared/effects';
 import type { Agent } from '@norv/shared/records/agent';
 import type { ToolRule } from '@norv/shared/records/apps';
@@ -19,8 +20,8 @@ import { grantFor } from '../approval/grants.ts';
 import type { Classification, GrantOffer } from '../approval/record.ts';
 import { RISK_LEAK, riskLine } from '../approval/risk-line.ts';
 import { actionKey, fieldsOf } from '../approval/text.ts';
+import { type ActionTargets, type Trust, trustable, trustLabel } from '../approval-targets.ts';
 import type { Engine } from '../engine/index.ts';
-import { isBroadDomain, type RuleVerdict, trustable, trustLabel } from '../engine/pending.ts';
 import { grantKeyFor } from '../grant-keys.ts';
 import { insteadResult } from '../neighbours/tasks.ts';
 import { approvalFilesKey, type PlannedFile } from '../planned-files.ts';
@@ -61,10 +62,10 @@ interface Call {
   person: string;
   rules: Rules;
   /** The person's rules that cover it. */
-  trust: RuleVerdict['trust'];
+  trust: Trust | null;
   /** Only they keep the brake off. */
   brakeLifted: boolean;
-  targets: RuleVerdict['targets'];
+  targets: ActionTargets;
 }
 
 export const GONE = 'Diesen Agenten gibt es nicht mehr.';
@@ -300,7 +301,7 @@ function logTrust(
   { store }: Engine,
   { turn, chatId }: ChatGate,
   { agent, tool, input, k }: Call,
-  trust: NonNullable<RuleVerdict['trust']>,
+  trust: Trust,
 ): void {
   store.logRuleApproval({
     runId: turn,

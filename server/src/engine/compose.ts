@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { PairingRequest } from '@norv/shared/records/devices';
+import { ApprovalRules } from '../approval-rules.ts';
 import { ChatTools } from '../chat-tools.ts';
 import { Configuration } from '../config.ts';
 import { HarnessService } from '../harness.ts';
@@ -41,7 +42,7 @@ import { moveMemberWork } from '../work-migration.ts';
 import { migrateBudgets } from './costs.ts';
 import { HostFolders } from './host-folders.ts';
 import type { Engine } from './index.ts';
-import { noApprovalRules, noCeoTrust, noExternalBudget, noSettings } from './pending.ts';
+import { noCeoTrust, noExternalBudget, noSettings } from './pending.ts';
 import { hostLoginEnv } from './place/login.ts';
 
 /**
@@ -107,7 +108,7 @@ export function compose(engine: Engine): void {
   if (added || updated) console.log(`[norvd] Skill-Katalog: ${added} neu, ${updated} aktualisiert`);
 
   make.settings = noSettings();
-  make.approvalRules = noApprovalRules();
+  make.approvalRules = new ApprovalRules(store);
   make.artifacts = noArtifacts();
   make.live = noLiveArtifacts();
   make.rules = noArtifactRules();

@@ -4,15 +4,12 @@
  * makes the real thing.
  */
 
-import { HARD_EFFECTS } from '@norv/shared/effects';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CeoApprovalsState } from '@norv/shared/records/approval';
 import type { Message } from '@norv/shared/records/message';
-import type { ApprovalRule } from '@norv/shared/records/rules';
-import type { Classification } from '../approval/record.ts';
 import { HttpError } from '../http-error.ts';
 import type { McpToolDef } from '../mcp/tool.ts';
-import { missing, notFound } from '../neighbours/missing.ts';
+import { notFound } from '../neighbours/missing.ts';
 
 /** Cards on which agents propose settings, memories and rules. */
 export interface Settings {
@@ -41,61 +38,6 @@ export const noSettings = (): Settings => ({
   }),
   decide: async () => notFound('Kein Einstellungsvorschlag gefunden'),
 });
-
-/** The rules that people gave in a sentence. */
-export interface ApprovalRules {
-  list(userId: string): ApprovalRule[];
-  /** The values come as they were sent. */
-  create(userId: string, values: Record<string, unknown>): ApprovalRule;
-  update(userId: string, ruleId: string, patch: { action?: unknown; note?: unknown }): ApprovalRule;
-  remove(userId: string, ruleId: string): void;
-  /** Which of the person's rules hold for a call. */
-  verdict(
-    userId: string,
-    agentId: string,
-    tool: string,
-    input: unknown,
-    k: Pick<Classification, 'effect' | 'preview'>,
-  ): RuleVerdict;
-}
-
-export interface RuleVerdict {
-  /** Wins over everything else. */
-  ask: ApprovalRule | null;
-  /** The rules that cover every target of the call. */
-  trust: { rules: ApprovalRule[]; targets: string[] } | null;
-  targets: ActionTargets;
-}
-
-export interface ActionTargets {
-  /** Recipients of a mail, or the page that is opened. */
-  kind: 'mail' | 'host' | 'none';
-  targets: string[];
-  /** One is missing or can't be read for sure. */
-  unreadable: boolean;
-}
-
-export const noApprovalRules = (): ApprovalRules => ({
-  list: () => [],
-  create: () => missing('Regeln'),
-  update: () => notFound('Regel nicht gefunden'),
-  remove: () => notFound('Regel nicht gefunden'),
-  verdict: () => ({ ask: null, trust: null, targets: { kind: 'none', targets: [], unreadable: false } }),
-});
-
-/** Whether trust may let such a call pass at all. */
-export function trustable(k: Classification): boolean {
-  const asks = k.blocked !== undefined || k.alwaysAsk || k.onceOnly || k.uncertain;
-  return !asks && !HARD_EFFECTS.includes(k.effect);
-}
-
-/** The targets of the rules that let a call pass. */
-export function trustLabel({ rules }: NonNullable<RuleVerdict['trust']>): string {
-  return [...new Set(rules.map(({ target }) => target))].join(', ');
-}
-
-/** Whether anybody can have an address or a page under a domain. As long as nothing is known of it: yes. */
-export const isBroadDomain = (_domain: string): boolean => true;
 
 /** What the CEO decides for a person. */
 export const readCeoApprovals = (_store: object, _userId: string): CeoApprovalsState => ({

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { Harness } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
+import type { ApprovalRules } from '../approval-rules.ts';
 import type { ChatTools } from '../chat-tools.ts';
 import type { Configuration } from '../config.ts';
 import type { Store } from '../db/store/index.ts';
@@ -46,7 +47,7 @@ import type { Vault } from '../vault.ts';
 import type { EngineConfig } from './config.ts';
 import { Bus } from './events.ts';
 import type { HostFolders } from './host-folders.ts';
-import type { ApprovalRules, CeoTrust, ExternalBudget, Settings } from './pending.ts';
+import type { CeoTrust, ExternalBudget, Settings } from './pending.ts';
 import type { ActiveTurn, CallWake, ChatWarm, StartingTurn } from './types.ts';
 
 /**
@@ -153,6 +154,7 @@ export class Services {
   /** Agents ask for apps. */
   declare readonly requests: AppRequests;
   declare readonly settings: Settings;
+  /** What people say once and for all about approvals. */
   declare readonly approvalRules: ApprovalRules;
   declare readonly artifacts: Artifacts;
   /** Artifacts with data of their own, their rules, and links to them. */

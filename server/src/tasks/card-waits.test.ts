@@ -1,7 +1,6 @@
 import type { Card, CardOf } from '@norv/shared/records/cards';
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '../db/store/testing.ts';
-import { noApprovalRules } from '../engine/pending.ts';
 import { testEngine } from '../engine/testing.ts';
 import type { ApprovalDecision } from '../neighbours/tasks.ts';
 import { CardWaits } from './card-waits.ts';
@@ -95,25 +94,26 @@ test.each([
 
 test("only the chat's person can trust a page, and a rule that can't be made stops nothing", () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const made: unknown[] = [];
-  const create = (person: string, values: object) => {
-    made.push([person, values]);
-    throw new Error('zu weit');
-  };
-  const { approval, decide, mia, agent, store } = start({
-    with: { approvalRules: { ...noApprovalRules(), create } },
-  });
-  const grant = { key: 'trust|example.com', label: 'x', scopes: ['once', 'always'] } as const;
-  for (const person of ['usr_owner', mia]) {
-    const message = approval({ grant: { ...grant, scopes: [...grant.scopes] } });
+  const { engine, approval, decide, mia, agent, store } = start();
+  const trust = (host: string, person: string) => {
+    const message = approval({ grant: { key: `trust|${host}`, label: 'x', scopes: ['once', 'always'] } });
     const { card } = decide(message.id, { decision: 'approve', scope: 'always' }, person);
     expect(card).toMatchObject({ status: 'approved', scope: 'always' });
-  }
-  const note = 'example.com vertraut (Karte)';
-  expect(made).toEqual([[mia, { action: 'trust', target: 'example.com', agentId: agent.id, note }]]);
-  expect(store.grants(agent.id)).toEqual([]);
+  };
+  trust('example.com', 'usr_owner');
+  expect(engine.approvalRules.list('usr_owner')).toEqual([]);
+  expect(engine.approvalRules.list(mia)).toEqual([]);
+  trust('example.com', mia);
+  expect(warn).not.toHaveBeenCalled();
+  trust('pages.dev', mia);
   expect(warn).toHaveBeenCalledOnce();
   warn.mockRestore();
+
+  const note = 'example.com vertraut (Karte)';
+  expect(engine.approvalRules.list(mia)).toMatchObject([
+    { action: 'trust', target: 'example.com', agentId: agent.id, note },
+  ]);
+  expect(store.grants(agent.id)).toEqual([]);
 });
 
 test('a message closes the cards on which this chat waits, and no others', async () => {

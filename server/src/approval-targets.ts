@@ -1,0 +1,214 @@
+/** Where a tool call would send something or which page it opens, and which of a person's rules cover that. */
+
+import { normalizeAddress, normalizeHost, targetMatches } from '@norv/shared/approval-rules';
+import { isBroadDomain } from '@norv/shared/broad-domains';
+import { HARD_EFFECTS } from '@norv/shared/effects';
+import type { Effect, MailPreview } from '@norv/shared/records/approval';
+import type { ApprovalRule } from '@norv/shared/records/rules';
+import { BROWSER_PREFIX } from './approval/browser.ts';
+import type { Classification } from './approval/record.ts';
+import { fieldsOf } from './approval/text.ts';
+import { inputRecipients } from './mail-recipients.ts';
+
+export interface ActionTargets {
+  /** Recipients of a mail, or the page that is opened. */
+  kind: 'mail' | 'host' | 'none';
+  /** In the form in which rules hold theirs, each once. */
+  targets: string[];
+  /** One is missing or can't be read for sure: every rule that asks then holds, and none that trusts. */
+  unreadable: boolean;
+}
+
+/** Rules that cover every target of a call. */
+export interface Trust<Rule = ApprovalRule> {
+  rules: Rule[];
+  targets: string[];
+}
+
+/** What counts for a call. */
+type Judged = Pick<Classification, 'effect' | 'preview'>;
+
+const NO_TARGETS: ActionTargets = { kind: 'none', targets: [], unreadable: false };
+
+export function actionTargets(tool: string, input: unknown, { effect, preview }: Judged): ActionTargets {
+  const { url } = fieldsOf(input);
+  switch (tool) {
+    case 'WebFetch':
+    case `${BROWSER_PREFIX}browser_navigate`:
+      return pageTarget(url);
+    case `${BROWSER_PREFIX}browser_tabs`:
+      return (url ?? '') === '' ? NO_TARGETS : pageTarget(url);
+    default:
+      return effect === 'communicate' && preview.kind === 'mail' ? mailTargets(input, preview) : NO_TARGETS;
+  }
+}
+
+// Pages
+
+function pageTarget(url: unknown): ActionTargets {
+  const host = hostOf(url);
+  return { kind: 'host', targets: host ? [host] : [], unreadable: host === null };
+}
+
+/** The host of a page on the web, as rules hold it. */
+export function hostOf(url: unknown): string | null {
+  if (typeof url !== 'string') return null;
+  try {
+    const { protocol, hostname } = new URL(url.trim());
+    if (protocol !== 'http:' && protocol !== 'https:') return null;
+    return hostname.startsWith('[') ? hostname : normalizeHost(hostname);
+  } catch {
+    return null;
+  }
+}
+
+// Mails
+
+/** What fields with recipients are called, without "_" and "-" and in lower case. */
+const FIELD_FAMILY: ReadonlyMap<string, 'to' | 'cc' | 'bcc'> = new Map([
+  ['to', 'to'],
+  ['recipients', 'to'],
+  ['recipient', 'to'],
+  ['toaddresses', 'to'],
+  ['torecipients', 'to'],
+  ['toaddress', 'to'],
+  ['emailto', 'to'],
+  ['cc', 'cc'],
+  ['ccaddresses', 'cc'],
+  ['ccrecipients', 'cc'],
+  ['ccaddress', 'cc'],
+  ['bcc', 'bcc'],
+  ['bccaddresses', 'bcc'],
+  ['bccrecipients', 'bcc'],
+  ['bccaddress', 'bcc'],
+]);
+
+function mailTargets(input: unknown, { to, cc = [], bcc = [] }: MailPreview): ActionTargets {
+  const fields = Object.entries(fieldsOf(input)).flatMap(([name, value]) => {
+    const family = FIELD_FAMILY.get(name.replace(/[_-]/g, '').toLowerCase());
+    return family ? [{ family, ...readAddresses(value) }] : [];
+  });
+  // Tools with fields of their own: what the card shows receives the mail, too.
+  const shown = [
+    ...to.map((entry) => ({ family: 'to', ...readAddresses(entry) })),
+    ...[...cc, ...bcc].map((entry) => ({ family: 'cc', ...readAddresses(entry) })),
+  ];
+  const read = [...fields, ...shown];
+  const anywhere = inputRecipients(input).map(normalizeAddress);
+  const found = [...read.flatMap(({ addresses }) => addresses), ...anywhere];
+  // Without one, as in a draft or a thread, nobody here knows where the mail goes.
+  const addressed = read.some(({ family, addresses }) => family === 'to' && addresses.length > 0);
+  return {
+    kind: 'mail',
+    targets: [...new Set(found.filter((address) => address !== null))],
+    unreadable: !addressed || anywhere.includes(null) || read.some(({ readable }) => !readable),
+  };
+}
+
+interface Addresses {
+  addresses: string[];
+  /** All of them could be read. */
+  readable: boolean;
+}
+
+const NOBODY: Addresses = { addresses: [], readable: true };
+const UNREADABLE: Addresses = { addresses: [], readable: false };
+const DEEPEST = 3;
+
+function readAddresses(value: unknown, depth = 0): Addresses {
+  if (value === undefined || value === null || value === '') return NOBODY;
+  if (typeof value === 'string') return joined(entriesOf(value).map(readEntry));
+  if (typeof value !== 'object' || depth >= DEEPEST) return UNREADABLE;
+  if (Array.isArray(value)) return joined(value.map((entry) => readAddresses(entry, depth + 1)));
+  const fields = fieldsOf(value);
+  const address = fields.emailAddress ?? fields.email ?? fields.address ?? fields.mail;
+  if (address === undefined || address === null) return UNREADABLE;
+  const nested = typeof address === 'object' && !Array.isArray(address);
+  return readAddresses(nested ? fieldsOf(address).address : address, depth + 1);
+}
+
+function joined(all: Addresses[]): Addresses {
+  return {
+    addresses: all.flatMap(({ addresses }) => addresses),
+    readable: all.every(({ readable }) => readable),
+  };
+}
+
+/** A name, quoted or not, and an address in angle brackets; the name may be missing. */
+const NAMED = /^(?:"[^"]*"\s*|[^"<>]*)<([^<>]*)>$/;
+
+function readEntry(entry: string): Addresses {
+  const address = normalizeAddress(NAMED.exec(entry)?.[1] ?? entry);
+  return address ? { addresses: [address], readable: true } : UNREADABLE;
+}
+
+/** The recipients that a text lists. Names may hold commas, too, when they are quoted. */
+function entriesOf(text: string): string[] {
+  const entries: string[] = [];
+  let start = 0;
+  let quoted = false;
+  let brackets = 0;
+  for (let at = 0; at < text.length; at += 1) {
+    const sign = text[at];
+    if (sign === '"') quoted = !quoted;
+    else if (quoted) continue;
+    else if (sign === '<') brackets += 1;
+    else if (sign === '>') brackets = Math.max(0, brackets - 1);
+    else if ((sign === ',' || sign === ';') && brackets === 0) {
+      entries.push(text.slice(start, at));
+      start = at + 1;
+    }
+  }
+  return [...entries, text.slice(start)].map((entry) => entry.trim()).filter((entry) => entry !== '');
+}
+
+// Rules
+
+/** As much of a rule as decides whether it covers a call. */
+type Covering = Pick<ApprovalRule, 'agentId' | 'effect' | 'target' | 'action'>;
+
+/** Which of one person's rules, the newest first, hold for a call. One that asks wins over all that trust. */
+export function evaluate<Rule extends Covering>(
+  rules: readonly Rule[],
+  agentId: string,
+  effect: Effect,
+  { kind, targets, unreadable }: ActionTargets,
+): { ask: Rule | null; trust: Trust<Rule> | null } {
+  const holding = rules.filter(
+    (rule) =>
+      (rule.agentId === null || rule.agentId === agentId) && (rule.effect === null || rule.effect === effect),
+  );
+  const asksAbout = ({ target }: Rule) =>
+    target === null ||
+    (kind !== 'none' &&
+      (unreadable || targets.some((one) => targetMatches({ target }, one, { subdomains: true }))));
+  const ask =
+    effect === 'read' ? undefined : holding.find((rule) => rule.action === 'ask' && asksAbout(rule));
+  if (ask) return { ask, trust: null };
+  if (unreadable || targets.length === 0) return { ask: null, trust: null };
+
+  const covering = targets.map((one) =>
+    holding.find(
+      ({ action, target }) =>
+        action === 'trust' &&
+        target !== null &&
+        // Kept from before the domain was known as one.
+        !isBroadDomain(target) &&
+        targetMatches({ target }, one, { subdomains: false }),
+    ),
+  );
+  const trusting = covering.filter((rule) => rule !== undefined);
+  const trusted = trusting.length === targets.length;
+  return { ask: null, trust: trusted ? { rules: [...new Set(trusting)], targets } : null };
+}
+
+/** Whether trust may let such a call pass at all. */
+export function trustable(k: Classification): boolean {
+  const asks = k.blocked !== undefined || k.alwaysAsk || k.onceOnly || k.uncertain;
+  return !asks && !HARD_EFFECTS.includes(k.effect);
+}
+
+/** What the rules that let a call pass trust: a whole domain, say, and not the addresses of the call. */
+export function trustLabel({ rules }: Trust): string {
+  return [...new Set(rules.map(({ target }) => target))].join(', ');
+}

@@ -1,10 +1,10 @@
+import { DEFAULT_CARD_DENSITY, isCardDensity } from '@norv/shared/card-display';
 import { CARD_DENSITIES, type CardDensity, type CardDisplay } from '@norv/shared/records/settings';
 import type { Store } from './db/store/index.ts';
 import { HttpError } from './http-error.ts';
 import { readPersonal, writePersonal } from './personal-settings.ts';
 
 const KEY = 'ui:card-display';
-const DEFAULT: CardDensity = 'compact';
 const LEVELS = CARD_DENSITIES.join(', ');
 
 /** How large a person wants finished cards: of all agents, and of single ones. */
@@ -12,7 +12,7 @@ export function readCardDisplay(store: Store, person: string): CardDisplay {
   const stored = readPersonal(store, KEY, person);
   const agents = typeof stored.agents === 'object' && stored.agents !== null ? stored.agents : {};
   return {
-    default: isCardDensity(stored.default) ? stored.default : DEFAULT,
+    default: isCardDensity(stored.default) ? stored.default : DEFAULT_CARD_DENSITY,
     agents: Object.fromEntries(
       Object.entries(agents).filter((entry): entry is [string, CardDensity] => isCardDensity(entry[1])),
     ),
@@ -39,8 +39,4 @@ export function updateCardDisplay(
   }
   writePersonal(store, KEY, person, display);
   return display;
-}
-
-function isCardDensity(value: unknown): value is CardDensity {
-  return CARD_DENSITIES.some((density) => density === value);
 }

@@ -1,3 +1,4 @@
+import { DEFAULT_CARD_DENSITY } from '@norv/shared/card-display';
 import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -85,8 +86,6 @@ export function useGreeting(): string {
 
 /** How large finished cards are where this stands: as the person has set it, or one density for all. */
 export const CardDisplayContext = createContext<CardDensity | 'setting'>('detailed');
-
-const DEFAULT_CARD_DENSITY: CardDensity = 'compact';
 
 export function useCardDisplay(agentId?: Id): CardDensity {
   const display = useContext(CardDisplayContext);

@@ -1,4 +1,5 @@
-import type { CardDensity } from '@norv/shared/records/settings';
+import { CARD_DENSITY_INFO } from '@norv/shared/card-display';
+import { CARD_DENSITIES, type CardDensity } from '@norv/shared/records/settings';
 import type { SpeechStatus } from '@norv/shared/records/state';
 import type { ReactNode } from 'react';
 import { type Icon, ListCollapseIcon, MinusIcon, Rows3Icon } from '../ui/icons.ts';
@@ -19,21 +20,15 @@ export const PALETTE_OPTIONS: readonly Option<Palette>[] = [
   { id: 'colorful', label: 'Farbig', text: 'Lavendel-Flächen, farbige Akzente.' },
 ];
 
-export const CARD_DENSITY_OPTIONS: readonly (Option<CardDensity> & { icon: Icon })[] = [
-  {
-    id: 'minimal',
-    label: 'Minimal',
-    text: 'Erledigtes und Laufendes als eine Zeile',
-    icon: MinusIcon,
-  },
-  {
-    id: 'compact',
-    label: 'Kompakt',
-    text: 'Erledigtes als eine Zeile, Vorschau begrenzt',
-    icon: ListCollapseIcon,
-  },
-  { id: 'detailed', label: 'Ausführlich', text: 'Alles ausgeklappt wie bisher', icon: Rows3Icon },
-];
+const CARD_DENSITY_ICONS: Record<CardDensity, Icon> = {
+  minimal: MinusIcon,
+  compact: ListCollapseIcon,
+  detailed: Rows3Icon,
+};
+
+export const CARD_DENSITY_OPTIONS: readonly (Option<CardDensity> & { icon: Icon })[] = CARD_DENSITIES.map(
+  (id) => ({ id, ...CARD_DENSITY_INFO[id], icon: CARD_DENSITY_ICONS[id] }),
+);
 
 /** Whose key turns voice memos into text. */
 export const SPEECH_KEY_SOURCES: Record<NonNullable<SpeechStatus['source']>, string> = {

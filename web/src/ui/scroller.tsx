@@ -55,8 +55,10 @@ export function MessageScroller({ label, onNearStart, ref, className, children }
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls only what can have the focus */}
       <section ref={view} aria-label={label} tabIndex={0} className="ui-scroller-view">
         <div ref={content} className="ui-scroller-content">
-          {onNearStart && <StartMark view={view} onNear={onNearStart} />}
-          <ScrollerContext value={keeper}>{children}</ScrollerContext>
+          <ScrollerContext value={keeper}>
+            {onNearStart && <StartMark onNear={onNearStart} />}
+            {children}
+          </ScrollerContext>
         </div>
       </section>
       {away && (
@@ -105,14 +107,15 @@ function isNewest(row: Element): boolean {
   return !last || Boolean(last.compareDocumentPosition(row) & Node.DOCUMENT_POSITION_FOLLOWING);
 }
 
-/** Tells when the beginning of the list is less than a screen away. */
-function StartMark({ view, onNear }: { view: { current: HTMLElement | null }; onNear: () => void }) {
+/** Stands where a list begins and tells when that is less than a screen away; again with each redraw as long as it is. */
+export function StartMark({ onNear }: { onNear: () => void }) {
   const mark = useRef<HTMLDivElement>(null);
+  const keeper = use(ScrollerContext);
   // Anew each time: an observer reports only changes, and after a short page the beginning is still near.
   useEffect(() => {
     if (!mark.current) return;
     const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && onNear(), {
-      root: view.current,
+      root: keeper?.current?.view ?? null,
       rootMargin: '100% 0px 0px 0px',
     });
     observer.observe(mark.current);

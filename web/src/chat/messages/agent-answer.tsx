@@ -1,0 +1,64 @@
+import { RECEPTION_NAME } from '@norv/shared/reception';
+import type { Message } from '@norv/shared/records/message';
+import { RecalledMemories } from '../../neighbours/memory.tsx';
+import { AttachmentList } from '../attachments/attachment-list.tsx';
+import { AnswerActions } from './answer-actions.tsx';
+import { AuthorFigure } from './author-figure.tsx';
+import { ChatMessageCard } from './chat-message-card.tsx';
+import { authorAgent, useConversation } from './conversation.ts';
+import { ActivityLine, AgentText } from './message-text.tsx';
+import { ReactionBar } from './reactions.tsx';
+
+export interface AgentAnswerProps {
+  message: Message;
+  continues: boolean;
+  live: boolean;
+}
+
+/** What an agent answers: its figure, and beside it text, files, card and tools. */
+export function AgentAnswer({ message, continues, live }: AgentAnswerProps) {
+  const conversation = useConversation();
+  const { chat, isNorv } = conversation;
+  const { status, text, card, attachments, recalled, costEur } = message;
+  const agent = authorAgent(conversation, message);
+  const streaming = status === 'streaming';
+  const norv = isNorv && !agent;
+  const name = agent?.name ?? 'Agent';
+  const activity = message.activity ?? 'denkt nach';
+  return (
+    <div className="ui-reveals grid grid-cols-[1.5rem_minmax(0,1fr)] gap-x-2 md:grid-cols-[2rem_minmax(0,1fr)] md:gap-x-3">
+      {!continues && (
+        <AuthorFigure
+          message={message}
+          agent={agent}
+          norv={norv}
+          live={live}
+          hint={norv ? RECEPTION_NAME : `${name}s Profil & Einstellungen`}
+        />
+      )}
+      <div className="col-start-2 flex min-w-0 flex-col gap-2">
+        {chat.type === 'group' && !continues && agent && (
+          <p className="-mb-1.5 truncate text-ui">
+            <b className="font-semibold">{agent.name}</b> <span className="text-text-3">{agent.role}</span>
+          </p>
+        )}
+        {streaming && !text && (
+          <ActivityLine>{norv ? `${RECEPTION_NAME} überlegt…` : `${name} ${activity}…`}</ActivityLine>
+        )}
+        {text && card?.type !== 'call' && <AgentText message={message} />}
+        {streaming && text && message.activity && <ActivityLine>{activity}…</ActivityLine>}
+        {attachments && <AttachmentList attachments={attachments} align="start" />}
+        {card && (
+          <div className="empty:hidden max-md:-ml-8">
+            <ChatMessageCard message={message} />
+          </div>
+        )}
+        {!streaming && recalled && <RecalledMemories list={recalled} />}
+        <ReactionBar message={message} chat={chat} align="start" />
+        {!streaming && (text || costEur !== null || status === 'cancelled') && (
+          <AnswerActions message={message} />
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,50 @@
+import type { Message } from '@norv/shared/records/message';
+import { useEffect, useState } from 'react';
+import { IconButton } from '../../ui/button.tsx';
+import { CheckIcon, CopyIcon } from '../../ui/icons.ts';
+import { AnswerDetails } from './answer-details.tsx';
+import { copyText } from './copy.ts';
+import { hasReactions, ReactionPicker } from './reactions.tsx';
+
+const COPIED_MS = 1500;
+
+/** What can be done with an answer, right under it. */
+export function AnswerActions({ message }: { message: Message }) {
+  const [copied, setCopied] = useState(false);
+  const copyable = message.text !== '' && message.card?.type !== 'call';
+
+  useEffect(() => {
+    if (!copied) return;
+    const timer = setTimeout(() => setCopied(false), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [copied]);
+
+  const copy = async () => setCopied(await copyText(message.text));
+  return (
+    <div className="-mb-1 -ml-1.5 flex min-h-7 items-center gap-2 text-label text-text-3">
+      <div className="ui-reveal flex items-center">
+        {!hasReactions(message) && <ReactionPicker message={message} align="start" inline />}
+        {copyable && (
+          <IconButton
+            label="Antwort kopieren"
+            tooltip={copied ? 'Kopiert' : 'Kopieren'}
+            size="xs"
+            className="text-text-3"
+            onClick={() => void copy()}
+          >
+            {copied ? <CheckIcon aria-hidden /> : <CopyIcon aria-hidden />}
+          </IconButton>
+        )}
+        <AnswerDetails message={message} icon="more" onCopy={copyable ? () => void copy() : undefined} />
+      </div>
+      {message.status === 'cancelled' && <Cancelled />}
+      <span role="status" className="sr-only">
+        {copied && 'Antwort kopiert'}
+      </span>
+    </div>
+  );
+}
+
+export function Cancelled() {
+  return <span className="text-label text-text-3">abgebrochen</span>;
+}

@@ -1,0 +1,43 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Message } from '@norv/shared/records/message';
+import { navigate } from '../../client/router.ts';
+import { AgentAvatar, type Mood } from '../../figures/agent-avatar.tsx';
+import { isThere } from '../../neighbours/screens.ts';
+
+export interface AuthorFigureProps {
+  message: Message;
+  agent: Agent | undefined;
+  /** The product's mark where no agent has a name. */
+  norv?: boolean;
+  /** Shows what the agent is doing now; the figures before it rest. */
+  live: boolean;
+  hint: string;
+}
+
+/** The figure beside an agent's message. It leads to the agent's profile. */
+export function AuthorFigure({ message, agent, norv, live, hint }: AuthorFigureProps) {
+  const opens = agent !== undefined && isThere('agents');
+  return (
+    <button
+      type="button"
+      disabled={!opens}
+      title={opens ? hint : undefined}
+      aria-label={hint}
+      onClick={() => navigate({ section: 'agents', id: agent?.id })}
+      className="flex h-fit rounded-full"
+    >
+      <AgentAvatar
+        agent={agent}
+        norv={norv}
+        status={false}
+        mood={moodOf(message, live)}
+        className="max-md:[--edge:1.5rem]"
+      />
+    </button>
+  );
+}
+
+function moodOf({ status, text }: Message, live: boolean): Mood | undefined {
+  if (status === 'streaming') return text ? 'answering' : 'thinking';
+  return live ? undefined : 'idle';
+}

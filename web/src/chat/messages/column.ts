@@ -1,0 +1,7 @@
+import type { Chat } from '@norv/shared/records/chat';
+import { isMultiPersonChat } from '../../client/chats.ts';
+
+/** The column of a chat: its messages and its composer stand exactly above each other. */
+export function chatColumn(chat: Chat): string {
+  return isMultiPersonChat(chat) ? 'w-full px-3 md:px-5' : 'mx-auto w-full max-w-3xl px-3.5 md:px-6';
+}

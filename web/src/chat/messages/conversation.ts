@@ -1,0 +1,74 @@
+import type { MentionPerson } from '@norv/shared/mentions';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import { createContext, use, useMemo } from 'react';
+import { byId } from '../../client/lookup.ts';
+import { messageUserId, namedGroupPeople, personName } from '../../client/rounds.ts';
+import { useCostsVisible, useMyUserId, useOwnerName } from '../../client/selectors.ts';
+
+/** What every message of a list has to know about where it stands. */
+export interface Conversation {
+  chat: Chat;
+  agent: Agent | undefined;
+  isNorv: boolean;
+  members: readonly Agent[] | undefined;
+  /** Those who can be addressed. */
+  people: readonly MentionPerson[];
+  myId: string;
+  ownerName: string | null;
+  costs: boolean;
+}
+
+export const ConversationContext = createContext<Conversation | null>(null);
+
+export function useConversation(): Conversation {
+  const conversation = use(ConversationContext);
+  if (!conversation) throw new Error('A message stands outside its list');
+  return conversation;
+}
+
+type Shown = Pick<Conversation, 'chat' | 'isNorv'> & Partial<Pick<Conversation, 'agent' | 'members'>>;
+
+/**
+ * The same object for as long as nothing changes that messages show. Chat and agents are new records with every message
+ * and every state of work, and two thousand rows need not be drawn again for that.
+ */
+export function useConversationOf({ chat, agent, isNorv, members }: Shown): Conversation {
+  const myId = useMyUserId();
+  const ownerName = useOwnerName();
+  const costs = useCostsVisible();
+  const { id, type, userId, purpose, group } = chat;
+  const ofChat = JSON.stringify([id, type, userId, purpose, group?.people, group?.members]);
+  const ofAgent = agent && lookOf(agent);
+  const ofMembers = useMemo(() => members && JSON.stringify(members.map(lookOf)), [members]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the three texts stand for the records
+  return useMemo(
+    () => ({ chat, agent, isNorv, members, people: namedGroupPeople(chat), myId, ownerName, costs }),
+    [ofChat, ofAgent, ofMembers, isNorv, myId, ownerName, costs],
+  );
+}
+
+function lookOf({ id, name, role, color, mascot }: Agent): string {
+  return JSON.stringify([id, name, role, color, mascot]);
+}
+
+/** The agent who wrote a message. */
+export function authorAgent({ chat, agent, members }: Conversation, message: Message): Agent | undefined {
+  return chat.type === 'group' ? byId(members, message.agentId) : agent;
+}
+
+/** The name of the person who wrote a message. */
+export function authorName({ chat }: Conversation, message: Message): string | undefined {
+  return personName(chat, messageUserId(message, chat));
+}
+
+/** Whether the person reading this wrote it. */
+export function isOwn({ myId }: Conversation, { author, userId }: Message): boolean {
+  return author === 'human' && (!userId || userId === myId);
+}
+
+/** A thread can begin at this message. */
+export function threadEligible({ author, card, status, threadId }: Message): boolean {
+  return (author === 'human' || (author === 'agent' && !card)) && status !== 'streaming' && !threadId;
+}

@@ -1,0 +1,51 @@
+import type { CardType } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import { AgentAnswer, type AgentAnswerProps } from './agent-answer.tsx';
+import { ChatMessageCard } from './chat-message-card.tsx';
+import { type Conversation, isOwn, useConversation } from './conversation.ts';
+import { OtherPersonsMessage, OwnMessage } from './person-message.tsx';
+import { SystemLine } from './separator.tsx';
+
+/** Cards that stand for themselves, as thin lines or notes between the messages. */
+const CARDS_ALONE: ReadonlySet<CardType> = new Set<CardType>([
+  'agent-created',
+  'group-note',
+  'group-summary',
+  'lesson',
+]);
+
+/** A message of a chat with agents, in the form that its author and its card give it. */
+export function MessageBubble({ message, continues, live }: AgentAnswerProps) {
+  const conversation = useConversation();
+  switch (formOf(conversation, message)) {
+    case 'card':
+      return <ChatMessageCard message={message} />;
+    case 'indented card':
+      return (
+        <div className="md:pl-11">
+          <ChatMessageCard message={message} />
+        </div>
+      );
+    case 'own':
+      return <OwnMessage message={message} />;
+    case 'other person':
+      return <OtherPersonsMessage message={message} continues={continues} />;
+    case 'system':
+      return <SystemLine text={message.text} />;
+    case 'answer':
+      return <AgentAnswer message={message} continues={continues} live={live} />;
+  }
+}
+
+type Form = 'card' | 'indented card' | 'own' | 'other person' | 'system' | 'answer';
+
+function formOf(conversation: Conversation, message: Message): Form {
+  const { author, card, runId } = message;
+  if (card && CARDS_ALONE.has(card.type)) return 'card';
+  if (card?.type === 'handoff' && card.direction === 'incoming') return 'card';
+  if (card?.type === 'group-paused') return 'indented card';
+  if (author === 'human')
+    return isOwn(conversation, message) || !conversation.members ? 'own' : 'other person';
+  // A card has to be seen, whoever sent it.
+  return author === 'system' && !conversation.isNorv && !runId && !card ? 'system' : 'answer';
+}

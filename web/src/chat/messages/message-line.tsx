@@ -1,0 +1,153 @@
+import type { Message } from '@norv/shared/records/message';
+import { REACTION_EMOJI } from '../../client/chats.ts';
+import { formatClock } from '../../client/format.ts';
+import { RecalledMemories } from '../../neighbours/memory.tsx';
+import { Badge } from '../../ui/badge.tsx';
+import { IconButton } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { CopyIcon, EllipsisIcon, MessagesSquareIcon } from '../../ui/icons.ts';
+import { DropdownMenu, MenuItem } from '../../ui/menu.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { InitialsAvatar } from '../../widgets/people.tsx';
+import { AttachmentList } from '../attachments/attachment-list.tsx';
+import { Cancelled } from './answer-actions.tsx';
+import { AnswerDetails } from './answer-details.tsx';
+import { AuthorFigure } from './author-figure.tsx';
+import { ChatMessageCard } from './chat-message-card.tsx';
+import { authorAgent, authorName, threadEligible, useConversation } from './conversation.ts';
+import { copyText } from './copy.ts';
+import { ActivityLine, AgentText, PersonText } from './message-text.tsx';
+import { ReactionBar, ReactionPicker, reactToMessage } from './reactions.tsx';
+import { MessageThread, type ThreadOfMessage } from './thread.tsx';
+
+export interface MessageLineProps {
+  message: Message;
+  continues: boolean;
+  live: boolean;
+  thread: ThreadOfMessage | undefined;
+}
+
+/** A message where several people talk: everybody at the left, with name and time. */
+export function MessageLine({ message, continues, live, thread }: MessageLineProps) {
+  const conversation = useConversation();
+  const { author, status, text, card, attachments, recalled, created } = message;
+  const byAgent = author === 'agent';
+  const agent = byAgent ? authorAgent(conversation, message) : undefined;
+  const name = byAgent ? (agent?.name ?? 'Agent') : (authorName(conversation, message) ?? 'Jemand');
+  const streaming = status === 'streaming';
+  return (
+    <article
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: with the focus on a message its tools come up
+      tabIndex={0}
+      aria-label={`${name}, ${formatClock(created)}`}
+      className="group/line relative -mx-2 grid grid-cols-[2rem_minmax(0,1fr)] gap-x-3 rounded-card px-2 py-1 hover:bg-quiet/60 focus-visible:bg-quiet/60"
+    >
+      {continues ? (
+        <time className="pt-1 text-center text-[0.625rem] text-text-3 tabular-nums opacity-0 group-hover/line:opacity-100">
+          {formatClock(created)}
+        </time>
+      ) : byAgent ? (
+        <AuthorFigure message={message} agent={agent} live={live} hint={`${name}s Profil`} />
+      ) : (
+        <InitialsAvatar name={name} className="rounded-full" />
+      )}
+      <div className="flex min-w-0 flex-col gap-1.5">
+        {!continues && (
+          <p className="-mb-1.5 flex items-baseline gap-2">
+            <b className="truncate text-head font-semibold">{name}</b>
+            {byAgent && <Badge className="h-4 self-center px-1.5 text-[0.625rem]">Agent</Badge>}
+            <time dateTime={created} title={fullTime(created)} className="flex-none text-label text-text-3">
+              {formatClock(created)}
+            </time>
+          </p>
+        )}
+        {text && (byAgent ? <AgentText message={message} /> : <PersonText text={text} />)}
+        {streaming && (!text || message.activity) && (
+          <ActivityLine>{message.activity ?? 'denkt nach'}…</ActivityLine>
+        )}
+        {attachments && <AttachmentList attachments={attachments} align="start" />}
+        {card && <ChatMessageCard message={message} />}
+        {!streaming && recalled && <RecalledMemories list={recalled} />}
+        <ReactionBar message={message} chat={conversation.chat} align="start" />
+        {status === 'cancelled' && <Cancelled />}
+        {thread && thread.replies.length > 0 && (
+          <MessageThread message={message} thread={thread} align="start" flush />
+        )}
+      </div>
+      {!streaming && (
+        <Tools message={message} onThread={threadEligible(message) ? thread?.open : undefined} />
+      )}
+    </article>
+  );
+}
+
+interface ToolsProps {
+  message: Message;
+  onThread: ((messageId: string) => void) | undefined;
+}
+
+/** What can be done with a message; over its upper edge, so that it takes no room. */
+function Tools({ message, onThread }: ToolsProps) {
+  const { costs } = useConversation();
+  const { id, author, text, costEur, tokens } = message;
+  const hasDetails = author === 'agent' && ((costs && costEur !== null) || tokens !== null);
+  const copy = async () => {
+    if (await copyText(text)) toast('Kopiert');
+  };
+  return (
+    <div
+      className={cx(
+        'invisible absolute -top-3.5 right-2 flex items-center rounded-control border border-line bg-raised p-0.5 shadow-raised',
+        'group-focus-within/line:visible group-hover/line:visible has-aria-expanded:visible',
+      )}
+    >
+      {REACTION_EMOJI.slice(0, 3).map((emoji) => (
+        <IconButton
+          key={emoji}
+          label={`Mit ${emoji} reagieren`}
+          size="xs"
+          onClick={() => void reactToMessage(id, emoji)}
+        >
+          {emoji}
+        </IconButton>
+      ))}
+      <ReactionPicker message={message} align="end" inline />
+      {onThread && (
+        <IconButton
+          label="Im Thread antworten"
+          size="xs"
+          className="text-text-3"
+          onClick={() => onThread(id)}
+        >
+          <MessagesSquareIcon aria-hidden />
+        </IconButton>
+      )}
+      {hasDetails && <AnswerDetails message={message} icon="info" />}
+      {text && (
+        <DropdownMenu
+          align="end"
+          trigger={
+            <IconButton label="Weitere Aktionen" size="xs" className="text-text-3">
+              <EllipsisIcon aria-hidden />
+            </IconButton>
+          }
+        >
+          <MenuItem icon={<CopyIcon aria-hidden />} onSelect={() => void copy()}>
+            Text kopieren
+          </MenuItem>
+          {onThread && (
+            <MenuItem icon={<MessagesSquareIcon aria-hidden />} onSelect={() => onThread(id)}>
+              Im Thread antworten
+            </MenuItem>
+          )}
+        </DropdownMenu>
+      )}
+    </div>
+  );
+}
+
+const full = new Intl.DateTimeFormat('de-DE', { dateStyle: 'full', timeStyle: 'short' });
+
+function fullTime(time: string): string {
+  return full.format(new Date(time));
+}

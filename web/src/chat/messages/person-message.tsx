@@ -1,0 +1,63 @@
+import type { Message } from '@norv/shared/records/message';
+import { formatClock } from '../../client/format.ts';
+import { cx } from '../../ui/cx.ts';
+import { InitialsAvatar } from '../../widgets/people.tsx';
+import { AttachmentList } from '../attachments/attachment-list.tsx';
+import { authorName, useConversation } from './conversation.ts';
+import { PersonText } from './message-text.tsx';
+import { hasReactions, ReactionBar, ReactionPicker } from './reactions.tsx';
+
+/** What the person wrote themselves. */
+export function OwnMessage({ message }: { message: Message }) {
+  const { chat } = useConversation();
+  // In rounds the picker stands in the row of the thread, which a reply in a thread doesn't have.
+  const picks = !hasReactions(message) && (chat.type !== 'group' || message.threadId !== undefined);
+  return (
+    <div className="ui-reveals flex flex-col items-end gap-1.5">
+      {message.attachments && <AttachmentList attachments={message.attachments} />}
+      {(message.text || picks) && (
+        <div className="flex max-w-[88%] items-center gap-1 md:max-w-4/5">
+          {picks && <ReactionPicker message={message} align="end" />}
+          <Bubble message={message} className="rounded-br-[0.25rem]" />
+        </div>
+      )}
+      <ReactionBar message={message} chat={chat} align="end" />
+    </div>
+  );
+}
+
+/** What somebody else wrote. */
+export function OtherPersonsMessage({ message, continues }: { message: Message; continues: boolean }) {
+  const conversation = useConversation();
+  const name = authorName(conversation, message);
+  return (
+    <div className="ui-reveals flex flex-col items-start gap-1.5">
+      {!continues && (
+        <p className="flex items-center gap-2 text-ui font-semibold">
+          <InitialsAvatar name={name} size="sm" className="rounded-full" />
+          {name ?? 'Mensch'}
+        </p>
+      )}
+      {message.attachments && <AttachmentList attachments={message.attachments} align="start" />}
+      <div className="flex max-w-[88%] items-center gap-1 md:max-w-4/5">
+        <Bubble message={message} className="rounded-bl-[0.25rem]" />
+        {message.threadId && !hasReactions(message) && (
+          <ReactionPicker message={message} align="start" inline />
+        )}
+      </div>
+      <ReactionBar message={message} chat={conversation.chat} align="start" />
+    </div>
+  );
+}
+
+function Bubble({ message: { text, created }, className }: { message: Message; className: string }) {
+  if (!text) return null;
+  return (
+    <div
+      title={formatClock(created)}
+      className={cx('min-w-0 rounded-bubble bg-quiet px-3.5 py-2', className)}
+    >
+      <PersonText text={text} />
+    </div>
+  );
+}

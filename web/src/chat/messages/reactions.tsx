@@ -1,0 +1,121 @@
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { REACTION_EMOJI } from '../../client/chats.ts';
+import { personName } from '../../client/rounds.ts';
+import { useMyUserId } from '../../client/selectors.ts';
+import { IconButton } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { SmilePlusIcon } from '../../ui/icons.ts';
+import { Popover } from '../../ui/popover.tsx';
+import { Tooltip } from '../../ui/tooltip.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+
+/** Adds the person's reaction, or takes it back. It shows once the daemon has it. */
+export async function reactToMessage(messageId: string, emoji: string): Promise<void> {
+  await api.react(messageId, emoji).catch(toastError);
+}
+
+export function hasReactions({ reactions }: Message): boolean {
+  return Object.values(reactions ?? {}).some((people) => people.length > 0);
+}
+
+export interface ReactionBarProps {
+  message: Message;
+  chat: Chat;
+  align: 'start' | 'end';
+}
+
+/** Who reacted how, under a message. */
+export function ReactionBar({ message, chat, align }: ReactionBarProps) {
+  const myId = useMyUserId();
+  if (!hasReactions(message)) return null;
+  const nameOf = (id: string) => (id === myId ? 'Du' : (personName(chat, id) ?? 'Jemand'));
+  return (
+    <div className={cx('mt-1.5 flex flex-wrap gap-1', align === 'end' && 'justify-end')}>
+      {Object.entries(message.reactions ?? {}).map(([emoji, people]) => {
+        if (people.length === 0) return null;
+        const names = people.map(nameOf).join(', ');
+        return (
+          <Tooltip key={emoji} text={names}>
+            <button
+              type="button"
+              aria-pressed={people.includes(myId)}
+              aria-label={`${emoji} ${people.length} — ${names}`}
+              onClick={() => void reactToMessage(message.id, emoji)}
+              className={PILL}
+            >
+              <span className="text-head leading-none">{emoji}</span>
+              <span className="tabular-nums">{people.length}</span>
+            </button>
+          </Tooltip>
+        );
+      })}
+      <ReactionPicker message={message} align={align} pill />
+    </div>
+  );
+}
+
+const PILL =
+  'flex h-7 items-center gap-1.5 rounded-full border border-line bg-raised px-2 text-label font-medium text-text-2 transition-colors hover:border-line-strong aria-pressed:border-text-3 aria-pressed:bg-accent-ground aria-pressed:text-text pointer-coarse:h-8 pointer-coarse:px-2.5';
+
+export interface ReactionPickerProps {
+  message: Message;
+  align: 'start' | 'end';
+  /** Stands among other tools that come up together. */
+  inline?: boolean;
+  /** Looks like the reactions that it stands beside. */
+  pill?: boolean;
+}
+
+/** Offers the reactions that people use most. */
+export function ReactionPicker({ message, align, inline, pill }: ReactionPickerProps) {
+  const [open, setOpen] = useState(false);
+  const icon = <SmilePlusIcon aria-hidden />;
+  return (
+    <Popover
+      open={open}
+      onOpenChange={setOpen}
+      label="Reaktionen"
+      side="top"
+      align={align}
+      className="grid grid-cols-8 gap-0.5 p-1 pointer-coarse:grid-cols-4"
+      trigger={
+        pill ? (
+          <button
+            type="button"
+            aria-label="Reaktion hinzufügen"
+            title="Reaktion hinzufügen"
+            className={cx(PILL, 'text-text-3 [&>.lucide]:size-3.5')}
+          >
+            {icon}
+          </button>
+        ) : (
+          <IconButton
+            label="Reaktion hinzufügen"
+            size="xs"
+            className={cx('text-text-3', !inline && 'ui-reveal')}
+          >
+            {icon}
+          </IconButton>
+        )
+      }
+    >
+      {REACTION_EMOJI.map((emoji) => (
+        <button
+          key={emoji}
+          type="button"
+          aria-label={`Mit ${emoji} reagieren`}
+          onClick={() => {
+            setOpen(false);
+            void reactToMessage(message.id, emoji);
+          }}
+          className="grid size-9 place-items-center rounded-control text-title leading-none hover:bg-quiet pointer-coarse:size-11"
+        >
+          {emoji}
+        </button>
+      ))}
+    </Popover>
+  );
+}

@@ -1,0 +1,38 @@
+import type { Message } from '@norv/shared/records/message';
+import { emptyList } from '../../client/store.ts';
+import { ThreadRepliesRow } from '../rounds/thread-replies-row.tsx';
+import { useConversation } from './conversation.ts';
+import { hasReactions, ReactionPicker } from './reactions.tsx';
+
+/** The thread that begins, or could begin, at a message. */
+export interface ThreadOfMessage {
+  replies: readonly Message[];
+  /** It is open beside the list. */
+  active: boolean;
+  open: (messageId: string) => void;
+}
+
+export interface MessageThreadProps {
+  message: Message;
+  thread: ThreadOfMessage;
+  align: 'start' | 'end';
+  /** Under a line, whose tools hold the reactions. */
+  flush?: boolean;
+}
+
+export function MessageThread({ message, thread, align, flush }: MessageThreadProps) {
+  const { chat, members } = useConversation();
+  const picks = !flush && message.author === 'human' && !hasReactions(message);
+  return (
+    <ThreadRepliesRow
+      replies={thread.replies}
+      agents={members ?? emptyList}
+      chat={chat}
+      active={thread.active}
+      onOpen={() => thread.open(message.id)}
+      align={align}
+      flush={flush}
+      trailing={picks && <ReactionPicker message={message} align={align} />}
+    />
+  );
+}

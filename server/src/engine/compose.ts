@@ -5,6 +5,7 @@ import type { PairingRequest } from '@norv/shared/records/devices';
 import { ApprovalRules } from '../approval-rules.ts';
 import { ChatTools } from '../chat-tools.ts';
 import { Configuration } from '../config.ts';
+import { ExternalBudget } from '../external-budget.ts';
 import { HarnessService } from '../harness.ts';
 import { HarnessOrder } from '../harness-order.ts';
 import { Heartbeat } from '../heartbeat.ts';
@@ -42,7 +43,7 @@ import { moveMemberWork } from '../work-migration.ts';
 import { migrateBudgets } from './costs.ts';
 import { HostFolders } from './host-folders.ts';
 import type { Engine } from './index.ts';
-import { noCeoTrust, noExternalBudget, noSettings } from './pending.ts';
+import { noCeoTrust, noSettings } from './pending.ts';
 import { hostLoginEnv } from './place/login.ts';
 
 /**
@@ -62,7 +63,7 @@ export function compose(engine: Engine): void {
   make.chatRun = new ChatTools(engine);
   make.skillsSh = noSkillsSh();
   make.registry = noMcpRegistry();
-  make.externalBudget = noExternalBudget(() => engine.norvRemaining());
+  make.externalBudget = new ExternalBudget(() => engine.norvRemaining());
 
   make.tasks = noTasks(engine);
   make.heartbeat = new Heartbeat(engine);

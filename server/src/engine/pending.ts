@@ -65,24 +65,3 @@ export const noCeoTrust = (): CeoTrust => ({
   afterHumanApproval: () => {},
   decide: () => notFound('Kein Vorschlag gefunden'),
 });
-
-/** Shares what is left of the month among runs that strangers cause. */
-export interface ExternalBudget {
-  /** Euros for the run; null: it has to wait. */
-  reserve(key: string): number | null;
-  release(key: string): void;
-  whenFree(key: string, retry: () => void): void;
-  wouldWait(key: string): boolean;
-  forget(key: string): void;
-  /** The limit was changed. */
-  changed(): void;
-}
-
-export const noExternalBudget = (remaining: () => number): ExternalBudget => ({
-  reserve: () => remaining(),
-  release: () => {},
-  whenFree: () => {},
-  wouldWait: () => false,
-  forget: () => {},
-  changed: () => {},
-});

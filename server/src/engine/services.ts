@@ -6,6 +6,7 @@ import type { ChatTools } from '../chat-tools.ts';
 import type { Configuration } from '../config.ts';
 import type { Store } from '../db/store/index.ts';
 import { EventBuffer } from '../events/buffer.ts';
+import type { ExternalBudget } from '../external-budget.ts';
 import type { HarnessService } from '../harness.ts';
 import type { HarnessOrder } from '../harness-order.ts';
 import type { Heartbeat } from '../heartbeat.ts';
@@ -47,7 +48,7 @@ import type { Vault } from '../vault.ts';
 import type { EngineConfig } from './config.ts';
 import { Bus } from './events.ts';
 import type { HostFolders } from './host-folders.ts';
-import type { CeoTrust, ExternalBudget, Settings } from './pending.ts';
+import type { CeoTrust, Settings } from './pending.ts';
 import type { ActiveTurn, CallWake, ChatWarm, StartingTurn } from './types.ts';
 
 /**

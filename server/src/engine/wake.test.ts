@@ -4,12 +4,12 @@ import { describe, expect, it, vi } from 'vitest';
 import { FakeComputers } from '../../../test/fakes/computers.ts';
 import { statement } from '../db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '../db/store/testing.ts';
+import { ExternalBudget } from '../external-budget.ts';
 import { HttpError } from '../http-error.ts';
 import { noLiveArtifacts } from '../neighbours/live-artifacts.ts';
 import { noGroups } from '../neighbours/rounds.ts';
 import { noRoutines, type RunOutcome } from '../neighbours/routines.ts';
 import type { Engine } from './index.ts';
-import { type ExternalBudget, noExternalBudget } from './pending.ts';
 import { testEngine } from './testing.ts';
 import { DONE, scripted, talkingChat } from './turn/testing.ts';
 import type { CallWakeResult, RunAgentOptions, WakeReason } from './types.ts';
@@ -262,46 +262,32 @@ describe('a promise', () => {
 });
 
 describe('what strangers cause', () => {
-  /** One share of the cost limit at a time. */
-  function oneShare() {
-    const held = new Set<string>();
-    const waiting = new Map<string, () => void>();
-    const externalBudget: ExternalBudget = {
-      ...noExternalBudget(() => 1),
-      reserve: (key) => {
-        if (held.size > 0) return null;
-        held.add(key);
-        return 1;
-      },
-      release: (key) => void held.delete(key),
-      whenFree: (key, retry) => void waiting.set(key, retry),
-    };
-    return { held, waiting, externalBudget };
-  }
+  /** With so little left, one runs at a time. */
+  const lastEuro = () => new ExternalBudget(() => 1);
 
   it('waits for its share under one key, and gives it back', async () => {
-    const { held, waiting, externalBudget } = oneShare();
+    const externalBudget = lastEuro();
     const { chat, artifact, routine, woken, turns, engine, routineEnds } = waking({ externalBudget });
-    held.add('round:1');
+    externalBudget.reserve('round:1');
     const reason = artifact(chat.id);
     expect(await woken(reason)).toEqual([]);
     expect(await woken(routine(chat.id, 'webhook'))).toEqual([]);
     expect(routineEnds).toEqual([{ kind: 'none' }]);
-    expect([...waiting.keys()]).toEqual(['wake:1']);
-    expect([...held]).toEqual(['round:1']);
+    // The routine asks again by itself.
+    expect(externalBudget.waiting).toBe(1);
 
-    held.clear();
-    waiting.get('wake:1')?.();
+    externalBudget.release('round:1');
+    await vi.waitFor(() => expect(turns).toHaveLength(1));
     await engine.idle();
     expect(turns.splice(0).map(({ options }) => options.externalHold)).toEqual(['wake:1']);
-    expect(held.size).toBe(0);
-    held.add('round:1');
+    expect([externalBudget.held, externalBudget.waiting]).toEqual([0, 0]);
+    externalBudget.reserve('round:1');
     expect(await woken(routine(chat.id))).toEqual([chat.id]);
   });
 
   it('gives its share back also when there is nothing to do or the run fails', async () => {
     const log = vi.spyOn(console, 'error').mockImplementation(() => {});
-    const { held, externalBudget } = oneShare();
+    const externalBudget = lastEuro();
     const texts = [null, 'Los'];
     const { chat, routine, woken, routineEnds } = waking({
       externalBudget,
@@ -314,7 +300,7 @@ describe('what strangers cause', () => {
     for (const outcome of [{ kind: 'none' }, { kind: 'blocked', reason: 'Start gescheitert: kein Platz' }]) {
       await woken(reason);
       expect(routineEnds.pop()).toEqual(outcome);
-      expect(held.size).toBe(0);
+      expect(externalBudget.held).toBe(0);
     }
     log.mockRestore();
   });

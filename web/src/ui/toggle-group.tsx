@@ -19,6 +19,8 @@ export interface ToggleGroupProps<Value extends string> {
   options: readonly ToggleOption<Value>[];
   /** Icons alone, with the names as tooltips. */
   iconsOnly?: boolean;
+  /** Pressed ones stand out, where it matters which they are. */
+  inverted?: boolean;
   disabled?: boolean;
   className?: string;
 }
@@ -32,6 +34,7 @@ export function ToggleGroup<Value extends string>(props: ToggleGroupProps<Value>
       value={[...props.value]}
       onValueChange={(next) => props.onChange(next as Value[])}
       disabled={props.disabled}
+      data-inverted={props.inverted || undefined}
       className={cx('ui-toggles', props.className)}
     >
       {props.options.map((option) => (

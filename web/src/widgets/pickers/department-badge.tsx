@@ -1,4 +1,8 @@
+import { departmentPath } from '@norv/shared/departments';
 import type { Department } from '@norv/shared/records/project';
+import { byId } from '../../client/lookup.ts';
+import { Badge } from '../../ui/badge.tsx';
+import { DepartmentIcon } from '../departments.tsx';
 
 export interface DepartmentBadgeProps {
   departmentId: string | null | undefined;
@@ -7,6 +11,13 @@ export interface DepartmentBadgeProps {
 }
 
 /** A department with its symbol; nothing for one that is unknown. */
-export function DepartmentBadge(_: DepartmentBadgeProps): null {
-  return null;
+export function DepartmentBadge({ departmentId, departments, className }: DepartmentBadgeProps) {
+  const department = byId(departments, departmentId);
+  if (!department) return null;
+  return (
+    <Badge outline title={departmentPath(department.id, departments)} className={className}>
+      <DepartmentIcon department={department} />
+      {department.name}
+    </Badge>
+  );
 }

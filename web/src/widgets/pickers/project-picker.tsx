@@ -1,3 +1,16 @@
+import type { Project } from '@norv/shared/records/project';
+import { useMemo } from 'react';
+import { byId } from '../../client/lookup.ts';
+import { projectAncestors } from '../../client/project-tree.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { Combobox, type ComboboxOption } from '../../ui/combobox.tsx';
+import { FolderIcon } from '../../ui/icons.ts';
+
+/** How many levels of projects there can be: a root and three below it, as the daemon has it. */
+export const PROJECT_DEPTH_MAX = 4;
+
+const NONE = 'Keins — eigenes Projekt';
+
 export interface ProjectPickerProps {
   /** A project's id, or empty for none. */
   value: string;
@@ -5,10 +18,55 @@ export interface ProjectPickerProps {
   /** Neither this project is offered nor what lies below it. */
   exclude?: string | undefined;
   disabled?: boolean;
+  /** The accessible name, where neither a `Field` nor a label gives one. */
+  label?: string;
   className?: string;
 }
 
 /** Chooses the project under which another one stands, or none. */
-export function ProjectPicker(_: ProjectPickerProps): null {
-  return null;
+export function ProjectPicker({ value, onChange, exclude, ...control }: ProjectPickerProps) {
+  const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
+  const options = useMemo(
+    (): ComboboxOption[] => [
+      { value: '', keywords: 'keins eigenes', label: NONE },
+      ...parentCandidates(projects, exclude).map(({ id, name, goal, depth }) => ({
+        value: id,
+        keywords: `${name} ${goal}`,
+        label: name,
+        icon: <FolderIcon aria-hidden />,
+        level: depth,
+      })),
+    ],
+    [projects, exclude],
+  );
+  const chain = projectAncestors(projects, value);
+  const chosen = chain.length > 0;
+  return (
+    <Combobox
+      {...control}
+      value={chosen ? value : ''}
+      onChange={onChange}
+      options={options}
+      search="Projekt suchen…"
+      noMatch="Kein Projekt gefunden."
+      isEmpty={!chosen}
+      display={
+        <>
+          <FolderIcon aria-hidden className="flex-none text-text-3" />
+          <span className="truncate">{chosen ? chain.map(({ name }) => name).join(' / ') : NONE}</span>
+        </>
+      }
+    />
+  );
+}
+
+/** The projects that can take one more below them, without `exclude` and everything in it. */
+export function parentCandidates(projects: readonly Project[], exclude?: string): Project[] {
+  const top = byId(projects, exclude);
+  return projects.filter(
+    (project) =>
+      project.location !== 'external' &&
+      project.depth < PROJECT_DEPTH_MAX - 1 &&
+      !(top && (project === top || project.path.startsWith(`${top.path}/`))),
+  );
 }

@@ -1,0 +1,72 @@
+import { type ReactNode, useMemo, useState } from 'react';
+import { SearchInput } from '../../ui/field.tsx';
+import { isEnter } from '../../ui/keys.ts';
+import { ToggleGroup } from '../../ui/toggle-group.tsx';
+
+/** From so many on a search stands above them. */
+const SEARCHED_FROM = 16;
+
+export interface ChoiceChip {
+  id: string;
+  name: string;
+  icon: ReactNode;
+  /** After the name, such as " · Leitung". */
+  mark?: string;
+}
+
+export interface ChoiceChipsProps {
+  /** What is chosen: "Agenten". */
+  label: string;
+  chips: readonly ChoiceChip[];
+  /** Ids in the order in which they were chosen. */
+  selection: readonly string[];
+  onChange: (ids: string[]) => void;
+  /** Most that can be chosen. */
+  max?: number;
+}
+
+/** Several of many, each a chip that stays pressed. */
+export function ChoiceChips({ label, chips, selection, onChange, max = Infinity }: ChoiceChipsProps) {
+  const [search, setSearch] = useState('');
+  const full = selection.length >= max;
+  const wanted = search.trim().toLocaleLowerCase('de');
+  const shown = useMemo(
+    () => chips.filter(({ name }) => name.toLocaleLowerCase('de').includes(wanted)),
+    [chips, wanted],
+  );
+  const long = chips.length >= SEARCHED_FROM;
+  const first = wanted && !full && shown.find(({ id }) => !selection.includes(id));
+  // What is chosen stays in sight, whatever is searched.
+  const drawn = chips.filter((chip) => shown.includes(chip) || selection.includes(chip.id));
+
+  return (
+    <div className="grid gap-2">
+      {long && (
+        <SearchInput
+          size="sm"
+          label={`${label} suchen`}
+          value={search}
+          onChange={setSearch}
+          onKeyDown={(event) => {
+            if (!isEnter(event) || !first) return;
+            onChange([...selection, first.id]);
+            setSearch('');
+          }}
+        />
+      )}
+      <ToggleGroup
+        label={label}
+        value={selection}
+        onChange={onChange}
+        className={long ? 'max-h-40 overflow-auto overscroll-contain rounded-control p-0.5' : undefined}
+        inverted
+        options={drawn.map(({ id, name, icon, mark = '' }) => ({
+          value: id,
+          label: `${name}${mark}`,
+          icon,
+          disabled: full && !selection.includes(id),
+        }))}
+      />
+    </div>
+  );
+}

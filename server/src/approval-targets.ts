@@ -88,10 +88,11 @@ function mailTargets(input: unknown, { to, cc = [], bcc = [] }: MailPreview): Ac
     const family = FIELD_FAMILY.get(name.replace(/[_-]/g, '').toLowerCase());
     return family ? [{ family, ...readAddresses(value) }] : [];
   });
-  // Tools with fields of their own: what the card shows receives the mail, too.
+  // Tools with fields of their own: what the card shows receives the mail, too. It was cut at every comma, also at
+  // that of "Meier, Ada", so it is put together again.
   const shown = [
-    ...to.map((entry) => ({ family: 'to', ...readAddresses(entry) })),
-    ...[...cc, ...bcc].map((entry) => ({ family: 'cc', ...readAddresses(entry) })),
+    { family: 'to', ...readAddresses(to.join(', ')) },
+    { family: 'cc', ...readAddresses([...cc, ...bcc].join(', ')) },
   ];
   const read = [...fields, ...shown];
   const anywhere = inputRecipients(input).map(normalizeAddress);

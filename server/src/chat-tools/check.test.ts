@@ -202,6 +202,19 @@ describe('without a card', () => {
     expect(audit.all()).toEqual(Array(2).fill({ actor: agent.id, object: chat.id }));
   });
 
+  it('sends to whom a rule of the person trusts, and notes the rule', async () => {
+    const { engine, chat, check, card, cards } = mailer();
+    const { id } = engine.approvalRules.create('usr_owner', { action: 'trust', target: 'firma.de' });
+    const mail = { ...MAIL, to: ['a@firma.de'] };
+    expect(await check(SEND, mail)).toEqual({ behavior: 'allow', updatedInput: mail });
+    expect(cards('approval')).toBe(0);
+    const { rows } = engine.store.approvalLog('usr_owner');
+    expect(rows).toMatchObject([{ decidedBy: `rule:${id}`, rationale: 'firma.de', chatId: chat.id }]);
+
+    void check(SEND, { ...mail, message: { bcc_list: ['x@fremd.de'] } });
+    expect(card('approval').card.status).toBe('open');
+  });
+
   it.each([
     [{ location: 'norv' }, true],
     [{ location: 'external', deviceId: null }, true],

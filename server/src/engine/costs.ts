@@ -51,15 +51,18 @@ export function bookFailed(
 /** Once: the one limit takes the place of the budgets that agents had, and the owner is told. */
 export function migrateBudgets(engine: Pick<Engine, 'store' | 'emitMessage'>): void {
   const { store } = engine;
-  const migrated = migrateBudgetSettings(store);
-  const chat = migrated?.notify ? store.norvChat(null, OWNER_ID) : null;
-  if (!migrated || !chat) return;
-  const { enabled, monthlyEur } = migrated.settings;
-  const text =
-    `Kostengrenze gilt jetzt für das ganze Team${enabled ? '' : ' (zurzeit aus)'}: ${fmtEur(monthlyEur)}/Monat, ` +
-    `diesen Monat schon ${fmtEur(store.monthSpentEur())}. Budgets pro Agent, Auftrag oder Lauf gibt es nicht ` +
-    `mehr — ${enabled ? 'ändern' : 'einschalten'} unter Einstellungen › Kosten.`;
-  engine.emitMessage(store.addMessage({ chatId: chat.id, author: 'system', text }), false);
+  const message = store.transaction(() => {
+    const migrated = migrateBudgetSettings(store);
+    const chat = migrated?.notify ? store.norvChat(null, OWNER_ID) : null;
+    if (!migrated || !chat) return null;
+    const { enabled, monthlyEur } = migrated.settings;
+    const text =
+      `Kostengrenze gilt jetzt für das ganze Team${enabled ? '' : ' (zurzeit aus)'}: ${fmtEur(monthlyEur)}/Monat, ` +
+      `diesen Monat schon ${fmtEur(store.monthSpentEur())}. Budgets pro Agent, Auftrag oder Lauf gibt es nicht ` +
+      `mehr — ${enabled ? 'ändern' : 'einschalten'} unter Einstellungen › Kosten.`;
+    return store.addMessage({ chatId: chat.id, author: 'system', text });
+  });
+  if (message) engine.emitMessage(message, false);
 }
 
 /** Whoever knows the address of an artifact or a webhook can cause such a wake-up. */

@@ -56,11 +56,15 @@ function withError(text: string, error: string): string {
 /** Only the owner is told: what everybody spent together is nobody else's business. */
 export function budgetWarning(engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>): void {
   const { store } = engine;
-  const warning = crossedWarning(store);
-  const chat = warning && store.norvChat(null, OWNER_ID);
-  if (!chat) return;
-  const message = store.addMessage({ chatId: chat.id, author: 'system', text: warningText(warning) });
+  // The level counts as reported from here on: the line must not get lost where the daemon is stopped.
+  const message = tx(store.db, () => {
+    const warning = crossedWarning(store);
+    const chat = warning && store.norvChat(null, OWNER_ID);
+    if (!chat) return null;
+    store.audit('norv', 'budget.warned', null, warning);
+    return store.addMessage({ chatId: chat.id, author: 'system', text: warningText(warning) });
+  });
+  if (!message) return;
   engine.emitMessage(message, true);
   engine.push?.notice(message);
-  store.audit('norv', 'budget.warned', null, warning);
 }

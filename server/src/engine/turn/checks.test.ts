@@ -135,6 +135,18 @@ it('reports the post of a round with a session of its own', async () => {
   expect(store.sessionRef(chat.id)).toBeNull();
 });
 
+it('lets the next run from outside start when a round’s post may not', async () => {
+  const { engine, chat, group, run } = await waiting();
+  const woken: string[] = [];
+  const key = `round:${chat.id}`;
+  for (const other of [key, 'task:1']) engine.externalBudget.whenFree(other, () => woken.push(other));
+  await vi.waitFor(() => expect(woken).toEqual([key]));
+  expect(engine.externalBudget.wouldWait(key)).toBe(false);
+  engine.runObstacle = () => 'Kein Modell';
+  expect(await run({ group, external: { tasks: 0 } })).toMatchObject({ error: 'Ada: Kein Modell' });
+  expect(woken).toEqual([key, 'task:1']);
+});
+
 it('lets no run from outside go on where nobody checks what it does', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const codex = scripted([say('Ja.'), DONE]);

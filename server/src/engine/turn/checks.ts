@@ -14,9 +14,9 @@ export async function runAgent(
   prompt: string,
   options: RunAgentOptions,
 ): Promise<void> {
+  const share = ownShare(engine, chat, options);
   const mark: StartingTurn = { agentId: agentIdOf(chat, options), cancelled: false };
   engine.starting.set(chat.id, mark);
-  const share: OwnShare = { key: null };
   try {
     let attempt: RunAgentOptions | null = options;
     while (attempt) {
@@ -29,7 +29,8 @@ export async function runAgent(
     }
   } finally {
     takeOut(engine, { chat, mark });
-    if (share.key) engine.externalBudget.release(share.key);
+    // Also when it never came to reserving: others are not woken before this turn gives up its own.
+    if (share) engine.externalBudget.release(share);
   }
 }
 
@@ -38,9 +39,15 @@ function agentIdOf(chat: Chat, { group }: RunAgentOptions): string | null {
   return group?.agentId ?? chat.agentId;
 }
 
-/** The part of the cost limit that the turn has reserved itself; others give back what they reserved. */
-interface OwnShare {
-  key: string | null;
+/** What strangers caused, with the tasks that came of it so far. */
+function externalRun(engine: Engine, { external, wakeCall }: RunAgentOptions): ExternalRun | null {
+  return external ?? (engine.externalWake(wakeCall) ? { tasks: 0 } : null);
+}
+
+/** The key under which a turn reserves its part of the cost limit itself; null where others did, or nobody has to. */
+function ownShare(engine: Engine, chat: Chat, options: RunAgentOptions): string | null {
+  const own = options.group && !options.externalHold && externalRun(engine, options);
+  return own ? `round:${chat.id}` : null;
 }
 
 /** Null when the turn ends here. Nothing in it waits, so that what it found still holds when the run begins. */
@@ -50,7 +57,7 @@ function check(
   prompt: string,
   options: RunAgentOptions,
   mark: StartingTurn,
-  share: OwnShare,
+  share: string | null,
 ): ReadyTurn | null {
   const { store } = engine;
   const { call, wakeCall } = options;
@@ -82,13 +89,14 @@ function check(
   if (left <= 0) return refuse({ text: engine.norvLimitNote(chat.id), reason: NORV_LIMIT_REASON });
 
   const runtime = engine.runtimeFor(agent);
-  const external = options.external ?? (engine.externalWake(wakeCall) ? { tasks: 0 } : null);
+  const external = externalRun(engine, options);
   if (external && !engine.checksApprovals(agent)) {
     if (wakeCall?.kind === 'artifact') engine.externalHarnessNote(chat.id);
     return refuse({ text: EXTERNAL_HARNESS_STOP, inRound: `${agent.name}: ${EXTERNAL_HARNESS_STOP}` });
   }
-  const rest = reserve(engine, chat, options, external, share) ?? left;
-  if (rest === 'held') return refuse({ text: EXTERNAL_BUDGET_HELD });
+  const key = options.externalHold ?? share;
+  const rest = key ? engine.externalBudget.reserve(key) : left;
+  if (rest === null) return refuse({ text: EXTERNAL_BUDGET_HELD });
 
   return { chat, prompt, options, stored, agent, forOwner, runtime, external, rest, mark };
 }
@@ -101,21 +109,6 @@ export function nobodyIsThere({ store }: Pick<Engine, 'store'>, { id }: Pick<Cha
   const person = store.chatOwner(id);
   if (person === null || store.chatDeleted(id)) return true;
   return !store.isRound(id) && !store.user(person);
-}
-
-/** What a run from outside may cost; null for all others, whose limit is the whole rest of the month. */
-function reserve(
-  { externalBudget }: Engine,
-  chat: Chat,
-  { externalHold, group }: RunAgentOptions,
-  external: ExternalRun | null,
-  share: OwnShare,
-): number | 'held' | null {
-  const own = external && group ? `round:${chat.id}` : null;
-  const key = externalHold ?? own;
-  if (!key) return null;
-  if (!externalHold) share.key = key;
-  return externalBudget.reserve(key) ?? 'held';
 }
 
 interface Refusal {

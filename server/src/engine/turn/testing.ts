@@ -10,7 +10,14 @@ import type { Message } from '@norv/shared/records/message';
 import { onTestFinished, vi } from 'vitest';
 import { testAgent } from '../../db/store/testing.ts';
 import { rootPath } from '../../root.ts';
-import { EventQueue, type RunEvent, type RunInput, type RuntimeAdapter } from '../../runtime/adapter.ts';
+import {
+  abortedEnd,
+  EventQueue,
+  type RunDone,
+  type RunEvent,
+  type RunInput,
+  type RuntimeAdapter,
+} from '../../runtime/adapter.ts';
 import { ClaudeCliAdapter } from '../../runtime/claude-cli.ts';
 import { type TestEngine, type TestEngineOptions, testEngine } from '../testing.ts';
 
@@ -76,7 +83,7 @@ export function standInClaude(): { runtime: ClaudeCliAdapter; starts(): string[]
 const USAGE = { tokensIn: 0, tokensOut: 0, usd: 0, model: null };
 
 /** The end of a run that went well. */
-export const DONE: RunEvent = { type: 'done', text: '', usage: USAGE, sessionRef: null };
+export const DONE: RunDone = { type: 'done', text: '', usage: USAGE, sessionRef: null };
 /** The end of a run whose harness has nothing left. */
 export const NO_QUOTA: RunEvent = {
   type: 'error',
@@ -97,6 +104,38 @@ export function scripted(...scripts: RunEvent[][]): RuntimeAdapter & { runs: Run
       events.close();
       runs.push(input);
       return { events, cancel: () => {} };
+    },
+  };
+}
+
+/** Runs that end only when the test tells them to, or when they are cancelled. */
+export function heldRuntime() {
+  const runs: { input: RunInput; answer(text?: string): void }[] = [];
+  const waiting: (() => void)[] = [];
+  const runtime: RuntimeAdapter = {
+    name: 'mock',
+    check: async () => ({ ready: true }),
+    start: (input) => {
+      const events = new EventQueue();
+      const end = (event: RunEvent) => {
+        events.push(event);
+        events.close();
+      };
+      runs.push({ input, answer: (text = 'Gern') => end({ ...DONE, text }) });
+      for (const resolve of waiting.splice(0)) resolve();
+      return { events, cancel: () => end(abortedEnd()) };
+    },
+  };
+  return {
+    runtime,
+    runs,
+    /** Waits until that many runs before it and this one have started. */
+    run: async (index: number) => {
+      for (;;) {
+        const run = runs[index];
+        if (run) return run;
+        await new Promise<void>((resolve) => waiting.push(resolve));
+      }
     },
   };
 }

@@ -1,6 +1,9 @@
 import type { Card, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { ComponentType } from 'react';
+import { GroupPausedCard } from '../chat/rounds/group-paused-card.tsx';
+import { RoundResultCard } from '../chat/rounds/round-result-card.tsx';
+import { GroupSummaryCard } from '../chat/rounds/round-summary.tsx';
 import { GroupNoteCard } from '../widgets/rounds.tsx';
 import { AgentCreatedPill } from './agent-created-pill.tsx';
 import { QuestionCard } from './answers/question-card.tsx';
@@ -37,10 +40,10 @@ const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   'mission-check': Nothing,
   call: Nothing,
   'voices-proposal': Nothing,
-  'group-paused': Nothing,
+  'group-paused': GroupPausedCard,
   'group-note': GroupNoteCard,
-  'group-summary': Nothing,
-  'round-result': Nothing,
+  'group-summary': GroupSummaryCard,
+  'round-result': RoundResultCard,
   lesson: Nothing,
   'task-news': Nothing,
   'trust-suggestion': Nothing,

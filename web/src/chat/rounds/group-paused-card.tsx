@@ -1,6 +1,89 @@
+import { useState } from 'react';
 import type { MessageCardProps } from '../../cards/card-frame.tsx';
+import { CardFrame } from '../../cards/card-frame.tsx';
+import { api } from '../../client/api/index.ts';
+import { selectAgent, selectChat, useBudgetsEnabled } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { CircleHelpIcon, CrownIcon, PauseIcon, PlayIcon, SquareIcon } from '../../ui/icons.ts';
+import { ROUND_PAUSE_TITLES } from '../../widgets/rounds.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+import { roundPass } from './pass.ts';
+import { PostsAndCosts } from './posts-and-costs.tsx';
+
+const OUTCOMES = { continued: 'weiter', stopped: 'gestoppt', answered: 'beantwortet' } as const;
 
 /** Why a round rests, and how it goes on. */
-export function GroupPausedCard(_: MessageCardProps<'group-paused'>): null {
-  return null;
+export function GroupPausedCard({ message, card }: MessageCardProps<'group-paused'>) {
+  const open = card.status === 'open';
+  const question = card.reason === 'question';
+  return (
+    <CardFrame
+      icon={question ? <CircleHelpIcon aria-hidden /> : <PauseIcon aria-hidden />}
+      header={ROUND_PAUSE_TITLES[card.reason]}
+      tone={open ? 'waiting' : undefined}
+      trailing={
+        <span className="text-label text-text-3">
+          {card.status === 'open' ? <PostsAndCosts {...card} /> : OUTCOMES[card.status]}
+        </span>
+      }
+      footer={
+        open &&
+        (question ? (
+          <p className="text-text-3">Antworte einfach in der Runde.</p>
+        ) : (
+          <Choices chatId={message.chatId} reason={card.reason} />
+        ))
+      }
+    >
+      {card.text && <p className="text-pretty whitespace-pre-wrap wrap-anywhere text-text-2">{card.text}</p>}
+    </CardFrame>
+  );
+}
+
+type Action = 'continue' | 'lead' | 'stop';
+
+function Choices({
+  chatId,
+  reason,
+}: {
+  chatId: string;
+  reason: MessageCardProps<'group-paused'>['card']['reason'];
+}) {
+  const round = useAppStore((state) => selectChat(state, chatId)?.group);
+  const lead = useAppStore((state) => selectAgent(state, round?.leadId));
+  const costLimit = useBudgetsEnabled();
+  const [running, setRunning] = useState<Action | null>(null);
+
+  async function resume(action: Action): Promise<void> {
+    if (running) return;
+    setRunning(action);
+    await api.resumeGroup(chatId, action).catch(toastError);
+    setRunning(null);
+  }
+  const button = (action: Action) => ({
+    busy: running === action,
+    'aria-disabled': running !== null,
+    onClick: () => void resume(action),
+  });
+
+  const more = round?.limits && costLimit && reason === 'posts' && roundPass(round, costLimit).limit;
+  return (
+    <>
+      <Button variant="primary" {...button('continue')}>
+        <PlayIcon aria-hidden />
+        Weiter{more && ` (${more} mehr)`}
+      </Button>
+      {lead && reason !== 'stuck' && (
+        <Button {...button('lead')}>
+          <CrownIcon aria-hidden />
+          <span className="truncate">{lead.name} entscheiden lassen</span>
+        </Button>
+      )}
+      <Button {...button('stop')}>
+        <SquareIcon aria-hidden />
+        Stopp
+      </Button>
+    </>
+  );
 }

@@ -1,6 +1,56 @@
-import type { MessageCardProps } from '../../cards/card-frame.tsx';
+import { CardFrame, type MessageCardProps } from '../../cards/card-frame.tsx';
+import { Remark } from '../../cards/parts.tsx';
+import { useDecision } from '../../cards/use-decision.ts';
+import { api } from '../../client/api/index.ts';
+import { selectAgent } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { CheckIcon, FlagIcon } from '../../ui/icons.ts';
+import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+import { PostsAndCosts } from './posts-and-costs.tsx';
 
 /** What a work round has reached. */
-export function RoundResultCard(_: MessageCardProps<'round-result'>): null {
-  return null;
+export function RoundResultCard({ message, card }: MessageCardProps<'round-result'>) {
+  const lead = useAppStore((state) => selectAgent(state, card.agentId));
+  const { busy, decide } = useDecision(toastError);
+  const open = card.status === 'open';
+  return (
+    <CardFrame
+      icon={<FlagIcon aria-hidden />}
+      header={`Arbeitsrunde abgeschlossen${lead ? ` · ${lead.name}` : ''}`}
+      tone={open ? 'highlight' : undefined}
+      trailing={
+        <span className="text-label text-text-3">
+          <PostsAndCosts {...card} />
+        </span>
+      }
+      footer={
+        open && (
+          <Button
+            size="sm"
+            className="ml-auto"
+            busy={busy}
+            onClick={() => void decide(() => api.markSeen(message.id))}
+          >
+            <CheckIcon aria-hidden />
+            Gesehen
+          </Button>
+        )
+      }
+    >
+      {card.goal.trim() && <Remark label="Ziel:">{card.goal}</Remark>}
+      {card.summary.trim() && <MarkdownView text={card.summary} />}
+      {card.results.length > 0 && (
+        <ul className="grid list-disc gap-1 pl-4 marker:text-text-3">
+          {card.results.map((result, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the results never change
+            <li key={index} className="wrap-anywhere">
+              {result}
+            </li>
+          ))}
+        </ul>
+      )}
+    </CardFrame>
+  );
 }

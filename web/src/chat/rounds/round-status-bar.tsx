@@ -1,5 +1,22 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import type { GroupInfo } from '@norv/shared/records/round';
+import type { ReactNode } from 'react';
+import { api } from '../../client/api/index.ts';
+import { isMultiPersonChat } from '../../client/chats.ts';
+import { useTypingPeople } from '../../client/events/typing.ts';
+import { byId } from '../../client/lookup.ts';
+import { waitingForText } from '../../client/rounds.ts';
+import { useBudgetsEnabled, useMyUserId } from '../../client/selectors.ts';
+import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { StatusDot } from '../../ui/badge.tsx';
+import { Button } from '../../ui/button.tsx';
+import { SquareIcon } from '../../ui/icons.ts';
+import { ComposerBar, TypingDots } from '../../widgets/panel.tsx';
+import { peopleTypingLabel, useGroupAgents } from '../../widgets/rounds.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+import { roundPass } from './pass.ts';
+import { RoundWaitActions } from './round-wait-actions.tsx';
 
 export interface RoundStatusBarProps {
   chat: Chat;
@@ -8,7 +25,111 @@ export interface RoundStatusBarProps {
   threadId?: string | undefined;
 }
 
-/** Above the composer of a round: who writes, who is next, and whom it waits for. */
-export function RoundStatusBar(_: RoundStatusBarProps): null {
-  return null;
+/** Above the composer of a round: who writes, who is next, and whom it waits for. It keeps its place while it is empty. */
+export function RoundStatusBar({ chat, messages, threadId }: RoundStatusBarProps) {
+  const typing = peopleTypingLabel(chat, useTypingPeople(chat.id));
+  if (!chat.group) return null;
+  const post = currentPost(messages);
+  return (
+    <ComposerBar wide={isMultiPersonChat(chat)}>
+      {threadId ? (
+        post?.threadId === threadId && <Speaker chat={chat} round={chat.group} post={post} inThread />
+      ) : post || chat.group.status === 'running' ? (
+        <Running chat={chat} round={chat.group} post={post} typing={typing} />
+      ) : typing ? (
+        <>
+          <TypingDots />
+          <span className="truncate">{typing} …</span>
+        </>
+      ) : (
+        <Resting chat={chat} round={chat.group} messages={messages} />
+      )}
+    </ComposerBar>
+  );
+}
+
+interface PartProps {
+  chat: Chat;
+  round: GroupInfo;
+  /** What an agent is writing. */
+  post: Message | undefined;
+}
+
+function Running({ typing, ...props }: PartProps & { typing: string | null }) {
+  const { chat, round } = props;
+  const agents = useGroupAgents(chat);
+  const next = (round.next ?? []).flatMap((id) => byId(agents, id)?.name ?? []);
+  return (
+    <>
+      <Speaker {...props} />
+      <span className="min-w-0 truncate">
+        {next.length > 0 && `· als Nächstes: ${next.join(', ')} `}
+        {typing && `· ${typing} …`}
+      </span>
+      {round.status === 'running' && (
+        <Button
+          variant="ghost"
+          size="xs"
+          className="ml-auto rounded-full"
+          onClick={() => void api.stopGroup(chat.id).catch(toastError)}
+        >
+          <SquareIcon aria-hidden className="fill-current" />
+          Stopp
+        </Button>
+      )}
+    </>
+  );
+}
+
+function Speaker({ chat, round, post, inThread }: PartProps & { inThread?: boolean }) {
+  const speaker = byId(useGroupAgents(chat), post ? post.agentId : round.speaker);
+  if (!speaker) {
+    return (
+      <>
+        <TypingDots />
+        <span className="truncate">Moderator überlegt, wer dran ist</span>
+      </>
+    );
+  }
+  return (
+    <>
+      <AgentAvatar agent={speaker} size="sm" status={false} mood={post?.text ? 'answering' : 'thinking'} />
+      <span className="min-w-0 truncate">
+        <b className="font-medium text-text">{speaker.name}</b>{' '}
+        {post?.text ? 'schreibt' : (post?.activity ?? 'denkt nach')}
+        {post?.threadId && !inThread && ' im Thread'}
+      </span>
+      <TypingDots />
+    </>
+  );
+}
+
+function Resting({ chat, round, messages }: Omit<PartProps, 'post'> & { messages: readonly Message[] }) {
+  const myId = useMyUserId();
+  const { posts, limit } = roundPass(round, useBudgetsEnabled());
+  if (round.status === 'waiting') {
+    return (
+      <Waiting actions={<RoundWaitActions chat={chat} messages={messages} />}>
+        Die Runde wartet auf {waitingForText(chat, myId, messages)}
+      </Waiting>
+    );
+  }
+  if (round.status !== 'paused') return null;
+  return (
+    <Waiting>Die Runde ist pausiert — weiter mit ▷ oben{posts >= limit && ' oder auf der Karte'}</Waiting>
+  );
+}
+
+function Waiting({ actions, children }: { actions?: ReactNode; children: ReactNode }) {
+  return (
+    <>
+      <StatusDot tone="waiting" size="sm" />
+      <span className="min-w-0 truncate">{children}</span>
+      {actions && <span className="ml-auto flex flex-none">{actions}</span>}
+    </>
+  );
+}
+
+function currentPost(messages: readonly Message[]): Message | undefined {
+  return messages.findLast(({ status, author }) => status === 'streaming' && author === 'agent');
 }

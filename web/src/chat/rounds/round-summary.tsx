@@ -1,12 +1,60 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { GroupSummary } from '@norv/shared/records/round';
+import { useState } from 'react';
+import { formatClock } from '../../client/format.ts';
+import { cx } from '../../ui/cx.ts';
+import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
+import { SectionLabel } from '../../widgets/panel.tsx';
 
 /** A thin line between messages that opens the summary of what was said before it. */
-export function GroupSummaryCard(_: { card: CardOf<'group-summary'> }): null {
-  return null;
+export function GroupSummaryCard({ card }: { card: CardOf<'group-summary'> }) {
+  const [open, setOpen] = useState(false);
+  return (
+    <div className="pl-11 text-label text-text-3">
+      <button
+        type="button"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+        className="relative flex items-center gap-2 rounded-small after:absolute after:-inset-x-1 after:-inset-y-2 hover:text-text"
+      >
+        <span aria-hidden className="h-px w-4 flex-none bg-line-strong" />
+        <span>
+          Zusammenfassung · {card.posts} Beiträge{' '}
+          <span className="font-medium underline decoration-line-strong underline-offset-2">
+            {open ? 'ausblenden' : 'anzeigen'}
+          </span>
+        </span>
+      </button>
+      {open && <MarkdownView text={card.text} className="mt-2 text-text-2" />}
+    </div>
+  );
 }
 
 /** The last summary of a round, for its panel. */
-export function RoundSummaryBlock(_: { summary: GroupSummary }): null {
-  return null;
+export function RoundSummaryBlock({ summary }: { summary: GroupSummary }) {
+  const [open, setOpen] = useState(false);
+  return (
+    <section className="grid gap-2">
+      <SectionLabel>Zusammenfassung</SectionLabel>
+      <div
+        className={cx(
+          'min-w-0',
+          !open && 'max-h-36 overflow-hidden mask-linear-[to_bottom,black_calc(100%-2.5rem),transparent]',
+        )}
+      >
+        <MarkdownView text={summary.text} className="text-ui text-text-2" />
+      </div>
+      <p className="flex items-center justify-between gap-2 text-label text-text-3">
+        Stand {formatClock(summary.created)}
+        <button
+          type="button"
+          aria-expanded={open}
+          onClick={() => setOpen(!open)}
+          className="relative font-medium after:absolute after:-inset-2 hover:text-text"
+        >
+          {open ? 'weniger' : 'ganz lesen'}
+        </button>
+      </p>
+    </section>
+  );
 }

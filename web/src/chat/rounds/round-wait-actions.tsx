@@ -1,5 +1,12 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { roundWaitsForMe } from '../../client/rounds.ts';
+import { useMyUserId } from '../../client/selectors.ts';
+import { Button, IconButton } from '../../ui/button.tsx';
+import { PlayIcon, XIcon } from '../../ui/icons.ts';
+import { toastError } from '../../widgets/toast-error.ts';
 
 export interface RoundWaitActionsProps {
   chat: Chat;
@@ -9,7 +16,46 @@ export interface RoundWaitActionsProps {
   icons?: boolean;
 }
 
+const ACTIONS = [
+  {
+    icon: PlayIcon,
+    label: 'Weiter ohne mich',
+    hint: 'Die Runde macht mit einer Annahme weiter, ohne dich erneut zu fragen',
+    call: api.continueGroupWithoutMe,
+  },
+  { icon: XIcon, label: 'Nicht nötig', hint: 'Die Runde ruht ohne Antwort', call: api.dismissGroupWait },
+];
+
 /** What a person can do instead of answering a round that waits for them. */
-export function RoundWaitActions(_: RoundWaitActionsProps): null {
-  return null;
+export function RoundWaitActions({ chat, messages, icons }: RoundWaitActionsProps) {
+  const myId = useMyUserId();
+  const [running, setRunning] = useState<string | null>(null);
+  if (!roundWaitsForMe(chat, myId, messages)) return null;
+
+  async function act({ label, call }: (typeof ACTIONS)[number]): Promise<void> {
+    if (running) return;
+    setRunning(label);
+    await call(chat.id).catch(toastError);
+    setRunning(null);
+  }
+
+  return ACTIONS.map((action) => {
+    const { icon: Glyph, label, hint } = action;
+    const props = {
+      variant: 'ghost',
+      busy: running === label,
+      'aria-disabled': running !== null,
+      onClick: () => void act(action),
+    } as const;
+    return icons ? (
+      <IconButton key={label} {...props} label={label} tooltip={`${label} — ${hint}`} side="bottom">
+        <Glyph aria-hidden />
+      </IconButton>
+    ) : (
+      <Button key={label} {...props} size="xs" title={hint} className="rounded-full">
+        <Glyph aria-hidden />
+        {label}
+      </Button>
+    );
+  });
 }

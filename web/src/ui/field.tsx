@@ -25,15 +25,17 @@ export interface FieldProps {
   hint?: ReactNode;
   /** Stands in place of the hint and marks the field. */
   error?: ReactNode;
+  /** Of the control, where something else points at it. */
+  id?: string;
   className?: string;
   children: ReactNode;
 }
 
 /** A labelled field: the control inside gets its name, hint and error by itself. */
-export function Field({ label, hideLabel, hint, error, className, children }: FieldProps) {
+export function Field({ label, hideLabel, hint, error, id: own, className, children }: FieldProps) {
   const id = useId();
   const below = error || hint;
-  const ids = { control: `${id}c`, hint: below ? `${id}h` : undefined, invalid: Boolean(error) };
+  const ids = { control: own ?? `${id}c`, hint: below ? `${id}h` : undefined, invalid: Boolean(error) };
   return (
     <div className={cx('ui-field', className)}>
       <label htmlFor={ids.control} className={hideLabel ? 'sr-only' : 'ui-field-label'}>

@@ -1,4 +1,19 @@
-/** The dialog that `openNewRound` opens; stands once in the page. */
-export function NewRoundDialogHost(): null {
-  return null;
+import { useState } from 'react';
+import { lazyView } from '../../shell/lazy-view.tsx';
+import { OverlayBoundary } from '../../shell/view-boundary.tsx';
+import { useNewRoundOpen } from '../../widgets/rounds.tsx';
+
+const NewRoundDialog = lazyView(async () => (await import('./new-round-dialog.tsx')).NewRoundDialog);
+
+/** The dialog that `openNewRound` opens; stands once in the page, and keeps what was chosen while it is closed. */
+export function NewRoundDialogHost() {
+  const [open, setOpen] = useNewRoundOpen();
+  const [used, setUsed] = useState(false);
+  if (open && !used) setUsed(true);
+  if (!used) return null;
+  return (
+    <OverlayBoundary>
+      <NewRoundDialog open={open} setOpen={setOpen} />
+    </OverlayBoundary>
+  );
 }

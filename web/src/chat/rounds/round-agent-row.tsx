@@ -1,0 +1,107 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { GROUP_MIN_PARTICIPANTS, type GroupInfo } from '@norv/shared/records/round';
+import { api } from '../../client/api/index.ts';
+import { formatEuro } from '../../client/format.ts';
+import { navigate } from '../../client/router.ts';
+import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { isThere } from '../../neighbours/screens.ts';
+import { IconButton } from '../../ui/button.tsx';
+import { CrownIcon, EllipsisIcon, VolumeOffIcon } from '../../ui/icons.ts';
+import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
+import { CostsOnly } from '../../widgets/page.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+
+export interface RoundAgentRowProps {
+  chat: Chat;
+  round: GroupInfo;
+  agent: Agent;
+  /** A post of this agent is being written. */
+  writing: boolean;
+  /** The person may change who takes part. */
+  isOwner: boolean;
+}
+
+/** An agent in a round: what it does there, and what its owner can change. */
+export function RoundAgentRow({ chat, round, agent, writing, isOwner }: RoundAgentRowProps) {
+  const leads = round.leadId === agent.id;
+  const muted = round.members.find(({ agentId }) => agentId === agent.id)?.muted ?? false;
+  const state =
+    writing || round.speaker === agent.id
+      ? 'schreibt…'
+      : round.next?.[0] === agent.id
+        ? 'als Nächstes'
+        : leads
+          ? 'Leitung'
+          : agent.role;
+  return (
+    <li className="ui-reveals flex min-h-11 items-center gap-2.5">
+      <button
+        type="button"
+        disabled={!isThere('agents')}
+        aria-label={`${agent.name}s Profil`}
+        onClick={() => navigate({ section: 'agents', id: agent.id })}
+        className="flex flex-none rounded-full"
+      >
+        <AgentAvatar agent={agent} />
+      </button>
+      <div className="grid min-w-0 flex-1">
+        <span className="flex min-w-0 items-center gap-1.5 text-ui font-medium">
+          <span className="truncate">{agent.name}</span>
+          {leads && (
+            <span role="img" aria-label="Leitung" title="Leitung" className="text-text-3">
+              <CrownIcon aria-hidden className="size-3.5" />
+            </span>
+          )}
+          {muted && (
+            <span role="img" aria-label="Stumm" title="Stumm — nur bei @" className="text-text-3">
+              <VolumeOffIcon aria-hidden className="size-3.5" />
+            </span>
+          )}
+        </span>
+        <span className="truncate text-label text-text-3">
+          {state}
+          <CostsOnly> · {formatEuro(round.memberCosts?.[agent.id] ?? 0)}</CostsOnly>
+        </span>
+      </div>
+      {isOwner && <Options chat={chat} round={round} agent={agent} leads={leads} muted={muted} />}
+    </li>
+  );
+}
+
+interface OptionsProps extends Pick<RoundAgentRowProps, 'chat' | 'round' | 'agent'> {
+  leads: boolean;
+  muted: boolean;
+}
+
+function Options({ chat, round, agent, leads, muted }: OptionsProps) {
+  const act = (call: Promise<unknown>) => void call.catch(toastError);
+  const left = round.members.length - 1 + round.people.length;
+  return (
+    <span className="ui-reveal flex-none">
+      <DropdownMenu
+        align="end"
+        trigger={
+          <IconButton label={`${agent.name}: Optionen`} tooltip={false} size="sm">
+            <EllipsisIcon aria-hidden />
+          </IconButton>
+        }
+      >
+        <MenuItem onSelect={() => act(api.updateGroup(chat.id, { leadId: leads ? null : agent.id }))}>
+          {leads ? 'Leitung abgeben' : 'Zur Leitung machen'}
+        </MenuItem>
+        <MenuItem onSelect={() => act(api.muteGroupMember(chat.id, agent.id, !muted))}>
+          {muted ? 'Wieder mitreden lassen' : 'Stumm — nur bei @'}
+        </MenuItem>
+        <MenuSeparator />
+        <MenuItem
+          destructive
+          disabled={left < GROUP_MIN_PARTICIPANTS}
+          onSelect={() => act(api.removeGroupMember(chat.id, agent.id))}
+        >
+          Aus der Runde nehmen
+        </MenuItem>
+      </DropdownMenu>
+    </span>
+  );
+}

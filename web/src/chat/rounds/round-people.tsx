@@ -1,0 +1,136 @@
+import type { Chat } from '@norv/shared/records/chat';
+import type { GroupPerson } from '@norv/shared/records/round';
+import { useEffect, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { chatUserId, isMultiPersonChat } from '../../client/chats.ts';
+import { personName } from '../../client/rounds.ts';
+import { useMyUserId } from '../../client/selectors.ts';
+import { AlertDialog } from '../../ui/alert-dialog.tsx';
+import { Button, IconButton } from '../../ui/button.tsx';
+import { PlusIcon, XIcon } from '../../ui/icons.ts';
+import { DropdownMenu, MenuHeading, MenuItem } from '../../ui/menu.tsx';
+import { ConfirmButton } from '../../widgets/confirm-button.tsx';
+import { SectionLabel } from '../../widgets/panel.tsx';
+import { InitialsAvatar, loadPeople, type Person, usePeople } from '../../widgets/people.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+
+/** The people in a round. */
+export function RoundPeople({ chat, isOwner }: { chat: Chat; isOwner: boolean }) {
+  const people = chat.group?.people ?? [];
+  return (
+    <section className="grid gap-1">
+      <SectionLabel className="mb-1">Menschen</SectionLabel>
+      <ul>
+        {people.map((person) => (
+          <PersonRow key={person.userId} chat={chat} person={person} isOwner={isOwner} />
+        ))}
+      </ul>
+      {isOwner && <AddPerson chat={chat} />}
+      {isMultiPersonChat(chat) && (
+        <p className="mt-1 text-label text-pretty text-text-3">
+          Hier kennen die Agenten nur, was in der Runde steht — nichts aus euren Einzelchats.
+        </p>
+      )}
+    </section>
+  );
+}
+
+function PersonRow({ chat, person, isOwner }: { chat: Chat; person: GroupPerson; isOwner: boolean }) {
+  const myId = useMyUserId();
+  const { userId, name, role } = person;
+  const me = userId === myId;
+  const takeOut = () => void api.removeGroupPerson(chat.id, userId).catch(toastError);
+  return (
+    <li className="ui-reveals flex min-h-11 items-center gap-2.5">
+      <InitialsAvatar name={name} className="rounded-full" />
+      <div className="grid min-w-0 flex-1">
+        <span className="truncate text-ui font-medium">
+          {name || 'Ohne Namen'}
+          {me && <span className="font-normal text-text-3"> · du</span>}
+        </span>
+        <span className="truncate text-label text-text-3">
+          {role === 'owner' ? 'hat die Runde angelegt' : 'liest und schreibt mit'}
+        </span>
+      </div>
+      {role === 'member' && isOwner && (
+        <span className="ui-reveal flex-none">
+          <IconButton label={`${name || 'Mensch'} aus der Runde nehmen`} size="sm" onClick={takeOut}>
+            <XIcon aria-hidden />
+          </IconButton>
+        </span>
+      )}
+      {role === 'member' && me && (
+        <ConfirmButton
+          title="Runde verlassen?"
+          text={`Du siehst die Runde danach nicht mehr. Zurück kommst du nur, wenn ${
+            personName(chat, chatUserId(chat)) ?? 'wer sie angelegt hat'
+          } dich wieder dazuholt.`}
+          confirmLabel="Verlassen"
+          destructive
+          onConfirm={takeOut}
+        >
+          <Button variant="ghost" size="sm">
+            Verlassen
+          </Button>
+        </ConfirmButton>
+      )}
+    </li>
+  );
+}
+
+function AddPerson({ chat }: { chat: Chat }) {
+  const inRound = chat.group?.people ?? [];
+  const people = usePeople().filter(({ id }) => !inRound.some(({ userId }) => userId === id));
+  // Whoever is asked about stays known while the question closes.
+  const [asked, setAsked] = useState<Person>();
+  const [asking, setAsking] = useState(false);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: anew for each round
+  useEffect(() => {
+    void loadPeople();
+  }, [chat.id]);
+
+  function add(person: Person): void {
+    void api.addGroupPerson(chat.id, person.id).catch(toastError);
+  }
+
+  return (
+    <>
+      {people.length > 0 && (
+        <DropdownMenu
+          trigger={
+            <Button variant="ghost" size="sm" className="-ml-2.5 justify-self-start">
+              <PlusIcon aria-hidden />
+              Mensch dazuholen
+            </Button>
+          }
+        >
+          <MenuHeading>Liest und schreibt ab jetzt mit</MenuHeading>
+          {people.map((person) => (
+            <MenuItem
+              key={person.id}
+              icon={<InitialsAvatar name={person.name} size="sm" className="rounded-full" />}
+              onSelect={() => {
+                if (inRound.length > 1) return add(person);
+                setAsked(person);
+                setAsking(true);
+              }}
+            >
+              {person.name || 'Ohne Namen'}
+            </MenuItem>
+          ))}
+        </DropdownMenu>
+      )}
+      {asked && (
+        <AlertDialog
+          open={asking}
+          onOpenChange={setAsking}
+          title={`${asked.name || 'Diesen Menschen'} in die Runde holen?`}
+          text={`${asked.name || 'Der Mensch'} sieht den bisherigen Verlauf der Runde. Die Agenten beginnen hier frisch und kennen ab jetzt nur noch, was in der Runde steht — nichts aus deinen Einzelchats, deinem Gedächtnis oder deinen Aufträgen.`}
+          confirmLabel="Dazuholen"
+          onConfirm={() => add(asked)}
+        />
+      )}
+    </>
+  );
+}

@@ -12,13 +12,17 @@ const BODY_KEY = /^(body|text|content|html_?body|message|markdown|html|plain)$/i
 const NOT_RECIPIENT_KEY = /^(in_?reply_?to|references|message_?id|thread_?id|from|sender)$/i;
 const DEEPEST = 6;
 
-/**
- * Every address to which a call could send something, whatever the argument is called. Of one that isn't of the usual
- * form only the end is told, from its "@" on: nobody takes that for an address they know.
- */
+/** Every address to which a call could send something, whatever the argument is called. */
 export function inputRecipients(input: unknown): string[] {
-  const found = addressLeaves(input).flatMap((text) => [...addressesIn(text), ...otherAddressesIn(text)]);
-  return [...new Set(found.map(address))];
+  return [...new Set(addressLeaves(input).flatMap(recipientsIn))];
+}
+
+/**
+ * The addresses to which a text could send something. Of one that isn't of the usual form only the end is told, from
+ * its "@" on: nobody takes that for an address they know.
+ */
+export function recipientsIn(text: string): string[] {
+  return [...addressesIn(text), ...otherAddressesIn(text)].map(address);
 }
 
 /** The mail addresses inside a text, as written. */

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { PairingRequest } from '@norv/shared/records/devices';
 import { ApprovalRules } from '../approval-rules.ts';
+import { CeoTrust } from '../ceo-trust.ts';
 import { ChatTools } from '../chat-tools.ts';
 import { Configuration } from '../config.ts';
 import { ExternalBudget } from '../external-budget.ts';
@@ -43,7 +44,7 @@ import { moveMemberWork } from '../work-migration.ts';
 import { migrateBudgets } from './costs.ts';
 import { HostFolders } from './host-folders.ts';
 import type { Engine } from './index.ts';
-import { noCeoTrust, noSettings } from './pending.ts';
+import { noSettings } from './pending.ts';
 import { hostLoginEnv } from './place/login.ts';
 
 /**
@@ -68,7 +69,7 @@ export function compose(engine: Engine): void {
   make.tasks = noTasks(engine);
   make.heartbeat = new Heartbeat(engine);
   make.routines = noRoutines();
-  make.trust = noCeoTrust();
+  make.trust = new CeoTrust(engine);
   make.projectProposals = noProjectProposals();
   make.ceoProjects = noCeoProjects();
   make.roundProposals = noRoundProposals();

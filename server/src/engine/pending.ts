@@ -5,9 +5,7 @@
  */
 
 import type { Agent } from '@norv/shared/records/agent';
-import type { CeoApprovalsState } from '@norv/shared/records/approval';
 import type { Message } from '@norv/shared/records/message';
-import { HttpError } from '../http-error.ts';
 import type { McpToolDef } from '../mcp/tool.ts';
 import { notFound } from '../neighbours/missing.ts';
 
@@ -37,31 +35,4 @@ export const noSettings = (): Settings => ({
     message: 'Gedächtnisvorschläge gibt es in diesem norvd noch nicht',
   }),
   decide: async () => notFound('Kein Einstellungsvorschlag gefunden'),
-});
-
-/** What the CEO decides for a person. */
-export const readCeoApprovals = (_store: object, _userId: string): CeoApprovalsState => ({
-  effects: [],
-  grants: [],
-});
-
-/** Says in a few sentences why the agent asks, and writes it on the card. */
-export const explainApproval = async (
-  _engine: object,
-  _messageId: string,
-  _userId: string,
-): Promise<Message> => {
-  throw new HttpError(503, 'Gerade kann niemand erklären.');
-};
-
-/** Offers a person to let the CEO decide what they always approve. */
-export interface CeoTrust {
-  /** A person approved: looks for a pattern. Never fails. */
-  afterHumanApproval(approvalId: string, userId: string): void;
-  decide(messageId: string, decision: 'accept' | 'dismiss', userId: string): Message;
-}
-
-export const noCeoTrust = (): CeoTrust => ({
-  afterHumanApproval: () => {},
-  decide: () => notFound('Kein Vorschlag gefunden'),
 });

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { Harness } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { ApprovalRules } from '../approval-rules.ts';
+import type { CeoTrust } from '../ceo-trust.ts';
 import type { ChatTools } from '../chat-tools.ts';
 import type { Configuration } from '../config.ts';
 import type { Store } from '../db/store/index.ts';
@@ -48,7 +49,7 @@ import type { Vault } from '../vault.ts';
 import type { EngineConfig } from './config.ts';
 import { Bus } from './events.ts';
 import type { HostFolders } from './host-folders.ts';
-import type { CeoTrust, Settings } from './pending.ts';
+import type { Settings } from './pending.ts';
 import type { ActiveTurn, CallWake, ChatWarm, StartingTurn } from './types.ts';
 
 /**

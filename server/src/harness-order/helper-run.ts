@@ -63,6 +63,18 @@ export interface HelperRunResult {
   skipped: string | null;
 }
 
+/** What a job with a schema answered, whatever fields it has; null when it failed or can't be read. */
+export function answerOf(result: Pick<HelperRunResult, 'end'> | null): Record<string, unknown> | null {
+  const end = result?.end;
+  if (end?.type !== 'done') return null;
+  try {
+    const answer: unknown = end.structured ?? JSON.parse(end.text.trim() || '{}');
+    return typeof answer === 'object' && answer !== null ? { ...answer } : {};
+  } catch {
+    return null;
+  }
+}
+
 /** Runs of Codex and Grok get a folder each in here, the only one that their container sees. */
 const HELPER_RUNS = 'helper-runs';
 const ATTACHMENTS = '.norv-attachments';

@@ -1,0 +1,14 @@
+/**
+ * The CEO decides approvals in a person's name: as far as the person lets it, and only where every rule in here holds.
+ * What the model says can never do more than the person could have left to it; all else stays with the person.
+ */
+export { ceoCovers, ceoMayHandle, mailRecipients } from './ceo-approvals/cover.ts';
+export { hardRule } from './ceo-approvals/hard-rule.ts';
+export { block, previewText } from './ceo-approvals/prompt-blocks.ts';
+export { reviewApproval } from './ceo-approvals/review.ts';
+export {
+  addCeoGrant,
+  readCeoApprovals,
+  removeCeoGrant,
+  updateCeoApprovals,
+} from './ceo-approvals/settings.ts';

@@ -1,0 +1,33 @@
+/** A card as a model reads it. */
+
+import type { Preview } from '@norv/shared/records/approval';
+
+const OWN_TAGS = /<(?=\/?(?:task|card|chat|memory)-)/gi;
+
+export type BlockName = 'task' | 'card' | 'chat' | 'memory';
+
+/** Content as data between tags. It can't close them: it doesn't know their random part, the same in one prompt. */
+export function block(tag: BlockName, nonce: string, content: string): string {
+  return [`<${tag}-${nonce}>`, content.replace(OWN_TAGS, '&lt;'), `</${tag}-${nonce}>`].join('\n');
+}
+
+export function previewText(preview: Preview): string {
+  switch (preview.kind) {
+    case 'mail': {
+      const { to, cc = [], bcc = [], subject, text, attachments = [] } = preview;
+      const copies = [...list(', cc ', cc), ...list(', bcc ', bcc)].join('');
+      const lines = [`Mail an ${to.join(', ')}${copies}`, `Betreff: ${subject}`, text];
+      return [...lines, ...list('Anhänge: ', attachments)].join('\n');
+    }
+    case 'text':
+      return preview.text;
+    case 'fields':
+      return preview.fields.map(({ name, value }) => `${name}: ${value}`).join('\n');
+    case 'file':
+      return `Datei ${preview.path}`;
+  }
+}
+
+function list(label: string, entries: readonly string[]): string[] {
+  return entries.length > 0 ? [`${label}${entries.join(', ')}`] : [];
+}

@@ -4,3 +4,6 @@ import type { RecalledMemory } from '@norv/shared/records/memory';
 export function RecalledMemories(_: { list: readonly RecalledMemory[] }): null {
   return null;
 }
+
+/** Takes over what other assistants know about the person. There is no place for it yet. */
+export const openMemoryImport: (() => void) | null = null;

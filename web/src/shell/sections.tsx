@@ -1,6 +1,14 @@
 import type { ReactNode } from 'react';
 import type { Route, Section } from '../client/router.ts';
 import { EmptyState } from '../widgets/page.tsx';
+import { lazyView } from './lazy-view.tsx';
+
+const CeoConversations = lazyView(
+  async () => (await import('../chat/ceo/ceo-conversations.tsx')).CeoConversations,
+);
+const NeedsYouScreen = lazyView(
+  async () => (await import('../chat/inbox/needs-you-screen.tsx')).NeedsYouScreen,
+);
 
 /**
  * The screen of each section, with the id from the address. Each is a chunk of its own, loaded when it is first shown:
@@ -9,7 +17,10 @@ import { EmptyState } from '../widgets/page.tsx';
  *   …
  *   chats: (id) => <ChatsScreen chatId={id} />,
  */
-const SCREENS: Partial<Record<Section, (id: string | undefined) => ReactNode>> = {};
+const SCREENS: Partial<Record<Section, (id: string | undefined) => ReactNode>> = {
+  ceo: () => <CeoConversations />,
+  'needs-you': (id) => <NeedsYouScreen focusId={id} />,
+};
 
 /** What a direct link to a screen that isn't there yet says. */
 const NAMES: Record<Section, string> = {

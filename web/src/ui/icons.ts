@@ -4,6 +4,7 @@
  */
 export type { LucideIcon as Icon } from 'lucide-react';
 export { default as ArchiveIcon } from 'lucide-react/icons/archive';
+export { default as ArchiveRestoreIcon } from 'lucide-react/icons/archive-restore';
 export { default as ArrowDownIcon } from 'lucide-react/icons/arrow-down';
 export { default as ArrowLeftIcon } from 'lucide-react/icons/arrow-left';
 export { default as ArrowRightIcon } from 'lucide-react/icons/arrow-right';

@@ -1,4 +1,244 @@
-/** Begins a conversation: what the chats show beside their list while none is open. */
-export function CeoStart(): null {
-  return null;
+import { isCeo } from '@norv/shared/people';
+import { RECEPTION_NAME } from '@norv/shared/reception';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { type DragEvent, useMemo } from 'react';
+import { ceoChats, chatTopic } from '../../client/chats.ts';
+import { formatShortDate } from '../../client/format.ts';
+import { openChat } from '../../client/open-chat.ts';
+import { navigate, routeHash } from '../../client/router.ts';
+import { useCostsVisible, useIsOwner, useOwnerName } from '../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { suggestionChips } from '../../client/suggestions.ts';
+import { CeoFigure } from '../../figures/agent-figure.tsx';
+import { openMemoryImport } from '../../neighbours/memory.tsx';
+import { isThere } from '../../neighbours/screens.ts';
+import { openSettings } from '../../shell/settings-page.ts';
+import { StatusDot } from '../../ui/badge.tsx';
+import { Button, IconButton } from '../../ui/button.tsx';
+import { Alert } from '../../ui/card.tsx';
+import { KeyRoundIcon, PhoneIcon } from '../../ui/icons.ts';
+import { ErrorNote, PageHeader } from '../../widgets/page.tsx';
+import { SectionLabel } from '../../widgets/panel.tsx';
+import { attachmentQueue, useAttachmentQueue } from '../attachments/queue.ts';
+import { Composer } from '../composer/composer.tsx';
+import { hasUnread, useSeenState } from '../seen.ts';
+import { DecisionsBanner, useDecisions } from './decisions-banner.tsx';
+import { lastWords } from './last-words.ts';
+import { useFreshConversation } from './use-fresh-conversation.ts';
+
+const LISTED = 3;
+
+/**
+ * Begins a conversation: what the chats show beside their list while none is open. Without a CEO it writes into the main
+ * chat, where the reception answers.
+ */
+export function CeoStart() {
+  const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
+  const chats = useAppStore<readonly Chat[]>(({ app }) => app?.chats ?? emptyList);
+  const ceo = agents.find(({ id }) => isCeo(id));
+  const fresh = useFreshConversation(ceo);
+  const chat = ceo ? fresh.chat : chats.find(({ type }) => type === 'norv');
+  const talks = useMemo(() => ceoChats(chats).filter(({ id }) => id !== fresh.chat?.id), [chats, fresh.chat]);
+  const isAlone = agents.every(({ id }) => isCeo(id));
+
+  function addFiles(files: Iterable<File>): void {
+    if (!chat) return;
+    const { add } = attachmentQueue(chat.id);
+    for (const file of files) void add(file, { name: file.name || 'datei' });
+  }
+
+  return (
+    <>
+      <PageHeader
+        title={
+          !ceo
+            ? RECEPTION_NAME
+            : ceo.name === 'CEO'
+              ? 'Neues Gespräch mit dem CEO'
+              : `Neues Gespräch mit ${ceo.name}`
+        }
+        subtitle={
+          ceo && 'eigene Sitzung · kennt das gemeinsame Gedächtnis, Vorlieben und den Stand des Teams'
+        }
+        actions={
+          <>
+            {talks.length > 0 && <Button onClick={() => navigate({ section: 'ceo' })}>Alle Gespräche</Button>}
+            {ceo && isThere('call') && (
+              <IconButton
+                label={`${ceo.name} anrufen`}
+                onClick={() => navigate({ section: 'call', id: ceo.id })}
+              >
+                <PhoneIcon aria-hidden />
+              </IconButton>
+            )}
+          </>
+        }
+      />
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: files can be dropped anywhere; the button for them stands in the composer */}
+      <div
+        className="min-h-0 flex-1 overflow-auto"
+        onDragOver={acceptFiles}
+        onDrop={(event) => {
+          if (acceptFiles(event)) addFiles(event.dataTransfer.files);
+        }}
+      >
+        <div className="mx-auto flex min-h-full w-full max-w-3xl flex-col items-center justify-center px-4 py-10 md:px-6">
+          <CeoFigure thinking={chat?.running ?? false} disc className="mb-5 w-24" />
+          <Greeting hasCeo={ceo !== undefined} />
+          <LoginAlert ceo={ceo} />
+          <ErrorNote text={fresh.error} className="mb-4 w-full" />
+          {chat ? (
+            <HeroComposer chat={chat} ceo={ceo} addFiles={addFiles} asChips={talks.length > 0} />
+          ) : (
+            <div className="h-[140px] w-full" />
+          )}
+          <DecisionsBanner />
+          {isAlone && openMemoryImport && (
+            <Button variant="link" className="mt-4" onClick={openMemoryImport}>
+              Gedächtnis aus ChatGPT, Claude & Co. übernehmen
+            </Button>
+          )}
+          {talks.length > 0 && <Recent talks={talks} ceoName={ceo?.name} />}
+        </div>
+      </div>
+    </>
+  );
+}
+
+/** Lets the browser drop files here, and says whether there are any. */
+function acceptFiles(event: DragEvent): boolean {
+  if (!event.dataTransfer.types.includes('Files')) return false;
+  event.preventDefault();
+  return true;
+}
+
+const RECEPTION_TEXT =
+  'Beschreib in einem Satz, was erledigt werden soll. Norvd schlägt einen passenden Agenten vor — du bestätigst mit einem Tap.';
+
+function Greeting({ hasCeo }: { hasCeo: boolean }) {
+  const [firstName] = (useOwnerName() ?? '').trim().split(/\s+/);
+  return (
+    <div className="mb-7 text-center">
+      <h2 className="text-title font-semibold text-balance sm:text-hero">
+        <span className="block">
+          {firstName ? `Hallo ${firstName},` : `Hallo, ich bin ${hasCeo ? 'dein CEO' : RECEPTION_NAME}.`}
+        </span>
+        {firstName ? 'woran arbeiten wir heute?' : 'Wie heißt du — und woran arbeiten wir?'}
+      </h2>
+      <p className="mx-auto mt-2.5 max-w-lg text-read text-pretty text-text-3">
+        {hasCeo ? 'Dein CEO berät, recherchiert und stellt deine Norvds zusammen.' : RECEPTION_TEXT}
+      </p>
+    </div>
+  );
+}
+
+/** Nobody can answer before there is a login. */
+function LoginAlert({ ceo }: { ceo: Agent | undefined }) {
+  const missing = useAppStore(({ app }) => app?.runtime.claudeLoginMissing === true);
+  const isOwner = useIsOwner();
+  if (!missing || (ceo && ceo.harness !== 'claude' && isOwner)) return null;
+  return (
+    <Alert
+      tone="waiting"
+      icon={<KeyRoundIcon aria-hidden />}
+      title="Erst Claude verbinden"
+      className="mb-4 w-full"
+      action={
+        isThere('settings/models') && (
+          <Button size="sm" onClick={() => openSettings('models')}>
+            Claude verbinden
+          </Button>
+        )
+      }
+    >
+      {ceo ? 'Dein CEO' : RECEPTION_NAME} arbeitet mit Claude. Hinterlege einmal das Token aus{' '}
+      <code className="font-mono text-label">claude setup-token</code>.
+    </Alert>
+  );
+}
+
+interface HeroComposerProps {
+  chat: Chat;
+  ceo: Agent | undefined;
+  addFiles: (files: Iterable<File>) => void;
+  asChips: boolean;
+}
+
+function HeroComposer({ chat, ceo, addFiles, asChips }: HeroComposerProps) {
+  const suggestions = useSuggestions();
+  return (
+    <Composer
+      hero
+      chat={chat}
+      agent={ceo}
+      running={chat.running ?? false}
+      drafts={useAttachmentQueue(chat.id)}
+      addFiles={addFiles}
+      suggestions={ceo && suggestions}
+      suggestionStyle={asChips ? 'chips' : 'cards'}
+      onSent={({ chatId }) => openChat(chatId)}
+    />
+  );
+}
+
+function useSuggestions() {
+  const app = useAppStore((state) => state.app);
+  const decisions = useDecisions().length;
+  const costs = useCostsVisible();
+  return useMemo(
+    () =>
+      app
+        ? suggestionChips({
+            agents: app.agents,
+            chats: app.chats,
+            tasks: app.tasks,
+            projects: app.projects ?? [],
+            decisions,
+            monthEur: costs ? app.costs.monthEur : 0,
+          })
+        : [],
+    [app, decisions, costs],
+  );
+}
+
+function Recent({ talks, ceoName }: { talks: readonly Chat[]; ceoName: string | undefined }) {
+  const seen = useSeenState();
+  return (
+    <section className="mt-10 w-full">
+      <div className="mb-2.5 flex items-baseline justify-between gap-4">
+        <SectionLabel>Weiter, wo du warst</SectionLabel>
+        <a href={routeHash({ section: 'ceo' })} className="text-label text-text-3 hover:text-text">
+          Alle {talks.length} →
+        </a>
+      </div>
+      <div className="grid gap-2 sm:grid-cols-3">
+        {talks.slice(0, LISTED).map((chat) => {
+          const isNew = hasUnread(chat, seen);
+          return (
+            <a
+              key={chat.id}
+              href={routeHash({ section: 'chats', id: chat.id })}
+              className="grid min-w-0 content-start gap-1 rounded-card border border-line bg-raised px-3.5 py-3 transition-colors hover:border-line-strong"
+            >
+              <span className="flex items-center gap-2">
+                {isNew && <StatusDot tone="accent" size="sm" title="neu" />}
+                <span
+                  className={`min-w-0 flex-1 truncate text-ui ${isNew ? 'font-semibold' : 'font-medium'}`}
+                >
+                  {chatTopic(chat)}
+                </span>
+                {chat.lastMessage && (
+                  <time className="flex-none text-label text-text-3">
+                    {formatShortDate(chat.lastMessage.created)}
+                  </time>
+                )}
+              </span>
+              <span className="line-clamp-2 text-label text-text-3">{lastWords(chat, ceoName)}</span>
+            </a>
+          );
+        })}
+      </div>
+    </section>
+  );
 }

@@ -1,0 +1,70 @@
+import { RECEPTION_NAME } from '@norv/shared/reception';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import { useMemo } from 'react';
+import { isMainChat } from '../../client/chats.ts';
+import { formatShortDate } from '../../client/format.ts';
+import { byId } from '../../client/lookup.ts';
+import { showInNeedsYou } from '../../client/needs-you.ts';
+import { openChat } from '../../client/open-chat.ts';
+import { useTasksView } from '../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { StatusDot } from '../../ui/badge.tsx';
+import { Button } from '../../ui/button.tsx';
+import { ChevronDownIcon } from '../../ui/icons.ts';
+import { DropdownMenu, MenuItem } from '../../ui/menu.tsx';
+import { showMessage } from '../../widgets/show-message.ts';
+
+const LISTED = 8;
+
+/** What waits for the person, as far as it is shown to them. */
+export function useDecisions(): readonly Message[] {
+  const needsYou = useAppStore((state) => state.needsYou);
+  const tasksView = useTasksView();
+  return useMemo(() => needsYou.filter((item) => showInNeedsYou(item, tasksView)), [needsYou, tasksView]);
+}
+
+/** Leads from the start screen to what waits for the person. */
+export function DecisionsBanner() {
+  const items = useDecisions();
+  const chats = useAppStore<readonly Chat[]>(({ app }) => app?.chats ?? emptyList);
+  if (items.length === 0) return null;
+  const [first, ...others] = new Set(items.map(({ chatId }) => placeOf(chats, chatId)));
+  return (
+    <DropdownMenu
+      align="center"
+      className="w-72"
+      trigger={
+        <Button className="rounded-full">
+          <StatusDot tone="waiting" />
+          <span className="min-w-0 truncate">
+            {items.length === 1 ? '1 Entscheidung wartet' : `${items.length} Entscheidungen warten`} auf dich
+            — bei {first}
+            {others.length > 0 && ` und ${others.length} weiteren`}
+          </span>
+          <ChevronDownIcon aria-hidden className="text-text-3" />
+        </Button>
+      }
+    >
+      {items.slice(0, LISTED).map((item) => (
+        <MenuItem
+          key={item.id}
+          icon={<StatusDot tone="waiting" />}
+          trailing={formatShortDate(item.created)}
+          onSelect={() => {
+            openChat(item.chatId);
+            showMessage(item.id);
+          }}
+        >
+          {placeOf(chats, item.chatId)}
+        </MenuItem>
+      ))}
+    </DropdownMenu>
+  );
+}
+
+function placeOf(chats: readonly Chat[], chatId: string): string {
+  const chat = byId(chats, chatId);
+  if (!chat) return 'Chat';
+  return isMainChat(chat) ? RECEPTION_NAME : chat.title;
+}

@@ -1,0 +1,62 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { selectChat } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { draftOf, setDraft } from '../composer/draft.ts';
+import { useOutbox } from '../composer/outbox.ts';
+
+export interface FreshConversation {
+  /** Missing until the daemon has answered. */
+  chat: Chat | undefined;
+  error: string | null;
+}
+
+/**
+ * A conversation with the CEO in which nobody has written yet. Once somebody has, in another window, there is a new one
+ * in its place; but what is sent from here stays here, until the page opens the chat that it was written to.
+ */
+export function useFreshConversation(ceo: Agent | undefined): FreshConversation {
+  const [answer, setAnswer] = useState<Chat>();
+  const [error, setError] = useState<string | null>(null);
+  const known = useAppStore((state) => selectChat(state, answer?.id));
+  const chat = known ?? answer;
+
+  const { letters } = useOutbox({ chatId: answer?.id ?? '' });
+  const writtenTo = useRef<string>(undefined);
+  useLayoutEffect(() => {
+    if (letters.length > 0) writtenTo.current = answer?.id;
+  }, [letters, answer?.id]);
+
+  const ceoId = ceo?.id;
+  const isNeeded = ceoId !== undefined && (chat?.agentId !== ceoId || chat.lastMessage !== null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked for once each time it is needed, whatever the answer
+  useEffect(() => {
+    if (!isNeeded || (answer && writtenTo.current === answer.id)) return;
+    let left = false;
+    const take = (next: Chat) => {
+      if (left) return;
+      setError(null);
+      setAnswer(next);
+      if (answer) moveDraft(answer.id, next.id);
+    };
+    const fail = (failure: Error) => {
+      if (!left) setError(failure.message);
+    };
+    api.newCeoChat().then(take, fail);
+    return () => {
+      left = true;
+    };
+  }, [isNeeded, ceoId]);
+
+  return { chat: ceoId === undefined ? undefined : chat, error };
+}
+
+/** A sentence that was begun isn't lost with the conversation for which it was meant. */
+function moveDraft(from: string, to: string): void {
+  const text = draftOf(from);
+  if (from === to || !text || draftOf(to)) return;
+  setDraft(to, text);
+  setDraft(from, '');
+}

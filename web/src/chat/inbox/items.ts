@@ -1,0 +1,57 @@
+import { ALL_DEPARTMENTS, departmentMatches, needsYouDepartmentId } from '@norv/shared/departments';
+import type { Message } from '@norv/shared/records/message';
+import type { AppState } from '@norv/shared/records/state';
+import { type CardBucket, cardBucket } from '../../client/cards.ts';
+import { formatDayHeading, startOfDay } from '../../client/format.ts';
+import { projectOfItem, sortNeedsYou } from '../../client/needs-you.ts';
+
+export interface InboxFilter {
+  bucket: CardBucket | 'all';
+  /** `all`, `none` or a project's id. */
+  project: string;
+  /** `all`, `none` or a department's id. */
+  department: string;
+}
+
+export type InboxWorld = Pick<AppState, 'agents' | 'chats' | 'tasks' | 'projects' | 'departments'>;
+
+/** Whether an item passes the project filter. Projects below the chosen one are others. */
+export function inProject(item: Message, project: string, { chats }: InboxWorld): boolean {
+  if (project === 'all') return true;
+  return (projectOfItem(item, chats) ?? 'none') === project;
+}
+
+export function inDepartment(item: Message, department: string, world: InboxWorld): boolean {
+  if (department === ALL_DEPARTMENTS) return true;
+  const { agents, chats, tasks, projects = [], departments = [] } = world;
+  const own = needsYouDepartmentId(item, { chats, tasks, agents, projects });
+  return departmentMatches(own, department, departments);
+}
+
+/** The filter with what hides an item taken out. */
+export function revealing(item: Message, filter: InboxFilter, world: InboxWorld): InboxFilter {
+  return {
+    bucket: filter.bucket === cardBucket(item) ? filter.bucket : 'all',
+    project: inProject(item, filter.project, world) ? filter.project : 'all',
+    department: inDepartment(item, filter.department, world) ? filter.department : ALL_DEPARTMENTS,
+  };
+}
+
+export interface InboxDay {
+  heading: string;
+  items: Message[];
+}
+
+/** The newest day first; within a day decisions, then proposals, then results. */
+export function inboxDays(items: readonly Message[]): InboxDay[] {
+  const days = new Map<number, Message[]>();
+  for (const item of sortNeedsYou(items)) {
+    const day = startOfDay(Date.parse(item.created)).getTime();
+    const same = days.get(day);
+    if (same) same.push(item);
+    else days.set(day, [item]);
+  }
+  return [...days]
+    .sort(([a], [b]) => b - a)
+    .map(([, list]) => ({ heading: formatDayHeading(list[0]?.created ?? ''), items: list }));
+}

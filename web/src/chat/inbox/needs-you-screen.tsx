@@ -1,0 +1,199 @@
+import type { Message } from '@norv/shared/records/message';
+import type { Project } from '@norv/shared/records/project';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { CARD_BUCKET_LABELS, type CardBucket, cardBucket } from '../../client/cards.ts';
+import { byId } from '../../client/lookup.ts';
+import { projectOfItem } from '../../client/needs-you.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { CheckCheckIcon, InboxIcon } from '../../ui/icons.ts';
+import { scrollBehavior } from '../../ui/motion.ts';
+import { Select, SelectItem, SelectSeparator } from '../../ui/select.tsx';
+import { DepartmentFilter, useDepartmentFilter } from '../../widgets/departments.tsx';
+import { EmptyState, PageHeader } from '../../widgets/page.tsx';
+import { ToneBadge } from '../../widgets/status.tsx';
+import { InboxItem, itemElementId } from './inbox-item.tsx';
+import { type InboxFilter, type InboxWorld, inboxDays, inDepartment, inProject, revealing } from './items.ts';
+import { useNextCardFocus } from './use-next-card-focus.ts';
+
+const NO_WORLD: InboxWorld = { agents: [], chats: [], tasks: [], projects: [] };
+
+/** Everything that waits for the person, settled right here. */
+export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
+  const items = useAppStore<readonly Message[]>((state) => state.needsYou);
+  const world = useAppStore(({ app }): InboxWorld => app ?? NO_WORLD);
+  const [bucket, setBucket] = useState<InboxFilter['bucket']>('all');
+  const [project, setProject] = useState('all');
+  const [department, setDepartment] = useDepartmentFilter('needsYou');
+
+  const filtered = useMemo(
+    () => items.filter((item) => inProject(item, project, world) && inDepartment(item, department, world)),
+    [items, project, department, world],
+  );
+  const shown = bucket === 'all' ? filtered : filtered.filter((item) => cardBucket(item) === bucket);
+  const results = shown.filter(({ card }) => card?.type === 'result');
+  const decisions = items.filter((item) => cardBucket(item) === 'decide').length;
+  const days = inboxDays(shown);
+
+  const marked = useFocusedItem(focusId, items, (item) => {
+    const filter = revealing(item, { bucket, project, department }, world);
+    setBucket(filter.bucket);
+    setProject(filter.project);
+    if (filter.department !== department) setDepartment(filter.department);
+  });
+  const list = useNextCardFocus(days.flatMap((day) => day.items.map(({ id }) => id)));
+
+  return (
+    <>
+      <PageHeader
+        title="Braucht dich"
+        subtitle="Freigaben, Rückfragen, Vorschläge und Ergebnisse — direkt erledigbar"
+        actions={
+          <>
+            {decisions > 0 && (
+              <ToneBadge tone="waiting" className="mr-1 max-sm:hidden">
+                {decisions} zu entscheiden
+              </ToneBadge>
+            )}
+            {results.length > 1 && (
+              <Button onClick={() => results.forEach(({ id }) => void api.markSeen(id).catch(() => {}))}>
+                <CheckCheckIcon aria-hidden />
+                Alle Ergebnisse gesehen
+              </Button>
+            )}
+          </>
+        }
+      />
+      <div className="flex min-h-0 flex-1 flex-col overflow-auto">
+        <div className="mx-auto flex w-full max-w-3xl flex-1 flex-col px-4 py-5 md:px-6">
+          {items.length === 0 ? (
+            <EmptyState
+              icon={<InboxIcon aria-hidden />}
+              title="Alles erledigt."
+              text="Hier landen Freigaben, Rückfragen, fertige Ergebnisse und Probleme — jeweils direkt erledigbar, ohne den Chat zu öffnen."
+            />
+          ) : (
+            <div className="mb-6 flex flex-wrap items-center gap-2">
+              <Buckets items={filtered} value={bucket} onChange={setBucket} />
+              <div className="ml-auto flex min-w-0 gap-2">
+                <DepartmentFilter value={department} onChange={setDepartment} compact />
+                <ProjectFilter items={items} value={project} onChange={setProject} />
+              </div>
+            </div>
+          )}
+          {items.length > 0 && shown.length === 0 && (
+            <p className="py-8 text-center text-ui text-text-3">Nichts in dieser Auswahl.</p>
+          )}
+          <div ref={list}>
+            {days.map(({ heading, items: ofDay }) => (
+              <section key={heading} className="mb-8">
+                <h2 className="mb-3 text-ui font-medium text-text-3">{heading}</h2>
+                <div className="grid gap-6">
+                  {ofDay.map((item) => (
+                    <InboxItem key={item.id} item={item} marked={item.id === marked} />
+                  ))}
+                </div>
+              </section>
+            ))}
+          </div>
+        </div>
+      </div>
+    </>
+  );
+}
+
+interface BucketsProps {
+  items: readonly Message[];
+  value: InboxFilter['bucket'];
+  onChange: (bucket: InboxFilter['bucket']) => void;
+}
+
+function Buckets({ items, value, onChange }: BucketsProps) {
+  const counts = { all: items.length, decide: 0, proposal: 0, result: 0 };
+  for (const item of items) counts[cardBucket(item)] += 1;
+  const buckets = Object.entries({ all: 'Alle', ...CARD_BUCKET_LABELS }) as ['all' | CardBucket, string][];
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for fields
+    <div role="group" aria-label="Art" className="flex flex-wrap gap-1">
+      {buckets.map(([bucket, label]) => (
+        <Button
+          key={bucket}
+          variant="ghost"
+          size="sm"
+          aria-pressed={bucket === value}
+          disabled={counts[bucket] === 0 && bucket !== value}
+          onClick={() => onChange(bucket)}
+          className="rounded-full aria-pressed:bg-pressed aria-pressed:text-text"
+        >
+          {label} <span className="font-normal tabular-nums text-text-3">{counts[bucket]}</span>
+        </Button>
+      ))}
+    </div>
+  );
+}
+
+interface ProjectFilterProps {
+  items: readonly Message[];
+  value: string;
+  onChange: (project: string) => void;
+}
+
+function ProjectFilter({ items, value, onChange }: ProjectFilterProps) {
+  const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
+  const projects = useAppStore<readonly Project[]>(({ app }) => app?.projects ?? emptyList);
+  const ids = new Set(items.map((item) => projectOfItem(item, chats)));
+  const named = [...ids].flatMap((id) => id ?? []);
+  if (named.length === 0 && value === 'all') return null;
+  return (
+    <Select
+      value={value}
+      onChange={onChange}
+      label="Nach Projekt filtern"
+      size="sm"
+      className="w-auto max-w-52"
+    >
+      <SelectItem value="all" label="Alle Projekte" />
+      <SelectSeparator />
+      {named.map((id) => (
+        <SelectItem key={id} value={id} label={byId(projects, id)?.name ?? 'Projekt'} />
+      ))}
+      {ids.has(undefined) && <SelectItem value="none" label="Ohne Projekt" />}
+    </Select>
+  );
+}
+
+const SCROLL_AFTER_MS = 50;
+const MARKED_MS = 2200;
+
+/** Brings the item into view that the address names, once it is there, and answers its id while it is marked. */
+function useFocusedItem(
+  focusId: string | undefined,
+  items: readonly Message[],
+  reveal: (item: Message) => void,
+): string | undefined {
+  const [marked, setMarked] = useState<string>();
+  const latest = useRef(reveal);
+  useEffect(() => {
+    latest.current = reveal;
+  });
+  const item = byId(items, focusId);
+  const found = item?.id;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once per item; later changes of the list don't scroll back to it
+  useEffect(() => {
+    if (!item) return;
+    latest.current(item);
+    setMarked(item.id);
+    const scroll = setTimeout(() => {
+      const element = document.getElementById(itemElementId(item.id));
+      element?.scrollIntoView({ block: 'center', behavior: scrollBehavior() });
+      element?.querySelector<HTMLElement>('[data-card]')?.focus({ preventScroll: true });
+    }, SCROLL_AFTER_MS);
+    const unmark = setTimeout(() => setMarked(undefined), MARKED_MS);
+    return () => {
+      clearTimeout(scroll);
+      clearTimeout(unmark);
+    };
+  }, [found]);
+  return marked;
+}

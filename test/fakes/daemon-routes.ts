@@ -1,9 +1,9 @@
 import { OWNER_ID } from '../../shared/src/people.ts';
 import type { Card } from '../../shared/src/records/cards.ts';
-import type { Message } from '../../shared/src/records/message.ts';
-import { type FakeDaemon, type FakeRequest, type Handler, Refusal } from './daemon.ts';
+import type { Attachment, Message } from '../../shared/src/records/message.ts';
+import { type FakeDaemon, FakeFile, type FakeRequest, type Handler, Refusal } from './daemon.ts';
 import { findMessage } from './daemon-memory.ts';
-import { aChat, aMessage } from './records.ts';
+import { aChat, aMessage, anAttachment, newId } from './records.ts';
 
 /**
  * The routes that every page needs, over the fake's state. Tests replace what they want to play differently.
@@ -34,6 +34,17 @@ export const defaultRoutes: Record<string, Handler> = {
     daemon.emit({ type: 'chat.removed', chatId: chat.id, replacement: null });
     return { ok: true, replacement: null };
   },
+  'POST /api/chats/:id/attachments': receiveFile,
+  'GET /api/attachments/:id': ({ params: { id = '' } }, { state }) => {
+    const file = state.files[id];
+    if (!file) throw new Refusal(404, 'Anhang nicht gefunden');
+    return new FakeFile(file.bytes, file.attachment.mime);
+  },
+  'DELETE /api/attachments/:id': ({ params: { id = '' } }, { state }) => {
+    delete state.files[id];
+    return { ok: true };
+  },
+  'POST /api/messages/:id/reactions': react,
   'POST /api/ceo/chats': (_, daemon) => {
     const ceo = daemon.state.app.agents.find(({ id }) => id === 'agt_ceo');
     if (!ceo) throw new Refusal(409, 'Der CEO ist archiviert — der Norvd-Chat läuft über den Empfang.');
@@ -74,20 +85,70 @@ function messagePage({ params: { id = '' }, query }: FakeRequest, daemon: FakeDa
   return all.slice(Math.max(0, end - last), Math.max(0, end));
 }
 
+interface SentMessage {
+  text?: string;
+  threadId?: string;
+  attachments?: string[];
+}
+
 function sendMessage({ params, body }: FakeRequest, daemon: FakeDaemon): Message {
   const chat = chatOf(daemon, params.id);
-  const { text = '', threadId } = fieldsOf(body) as { text?: string; threadId?: string };
-  if (!text.trim()) throw new Refusal(400, 'Leere Nachricht');
+  const { text = '', threadId, attachments = [] } = fieldsOf(body) as SentMessage;
+  if (!text.trim() && attachments.length === 0) throw new Refusal(400, 'Leere Nachricht');
+  const id = newId('msg');
+  const files = attachments.map((one) => {
+    const attachment = daemon.state.files[one]?.attachment;
+    if (!attachment) throw new Refusal(400, 'Unbekannter Anhang');
+    if (attachment.messageId) throw new Refusal(409, `„${attachment.name}“ wurde schon verschickt`);
+    return attachment;
+  });
+  for (const file of files) file.messageId = id;
   const message = aMessage({
+    id,
     chatId: chat.id,
     author: 'human',
     userId: daemon.state.app.me?.userId ?? OWNER_ID,
     text,
     ...(threadId && { threadId }),
+    ...(files.length > 0 && { attachments: files }),
   });
   daemon.emit({ type: 'message.new', message });
   daemon.emit({ type: 'chat.updated', chat: chatOf(daemon, chat.id) });
   return message;
+}
+
+const MAX_BYTES = 25 * 1024 * 1024;
+
+/** Speech isn't turned into text: a test that needs a transcript answers the upload itself. */
+function receiveFile({ params, headers, body }: FakeRequest, { state }: FakeDaemon): Attachment {
+  const bytes = body instanceof Uint8Array ? body : new Uint8Array();
+  if (bytes.length > MAX_BYTES) throw new Refusal(413, 'Zu groß (max. 25600 KB)');
+  if (bytes.length === 0) throw new Refusal(400, 'Leere Datei');
+  const mime = headers['content-type'] ?? 'application/octet-stream';
+  const voice = headers['x-voice-memo'] === '1';
+  const attachment = anAttachment({
+    chatId: params.id ?? '',
+    name: decodeURIComponent(String(headers['x-filename'] ?? '')) || 'sprachmemo.webm',
+    mime,
+    size: bytes.length,
+    kind: voice ? 'voice' : mime.startsWith('image/') ? 'image' : 'file',
+    durationMs: voice ? Number(headers['x-duration-ms']) : null,
+    transcriptStatus: voice ? 'missing' : null,
+  });
+  state.files[attachment.id] = { attachment, bytes };
+  return attachment;
+}
+
+function react({ params, body }: FakeRequest, daemon: FakeDaemon): Message {
+  const message = findMessage(daemon.state, params.id ?? '');
+  if (!message) throw new Refusal(404, 'Nachricht nicht gefunden');
+  const emoji = String(fieldsOf(body).emoji);
+  const me = daemon.state.app.me?.userId ?? OWNER_ID;
+  const people = message.reactions?.[emoji] ?? [];
+  const now = people.includes(me) ? people.filter((one) => one !== me) : [...people, me];
+  const updated = { ...message, reactions: { ...message.reactions, [emoji]: now } };
+  daemon.emit({ type: 'message.updated', message: updated });
+  return updated;
 }
 
 /** What a card becomes by a "yes", where that isn't "applied". */

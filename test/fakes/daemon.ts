@@ -6,7 +6,7 @@ import { buffer } from 'node:stream/consumers';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { ServerEvent } from '../../shared/src/events.ts';
 import type { LiveSummary } from '../../shared/src/records/live.ts';
-import type { Message } from '../../shared/src/records/message.ts';
+import type { Attachment, Message } from '../../shared/src/records/message.ts';
 import type { AppState } from '../../shared/src/records/state.ts';
 import type { Screen, Step } from '../../shared/src/records/task.ts';
 import { remember } from './daemon-memory.ts';
@@ -24,6 +24,8 @@ export interface FakeState {
   /** By task id or agent id. */
   screens: Record<string, Screen[]>;
   liveArtifacts: LiveSummary[];
+  /** By attachment, sent or not. */
+  files: Record<string, { attachment: Attachment; bytes: Uint8Array }>;
 }
 
 export interface FakeRequest {
@@ -48,6 +50,17 @@ export class Refusal extends Error {
     super(message);
     this.status = status;
     this.more = more;
+  }
+}
+
+/** Answered by a handler that serves a file instead of JSON. */
+export class FakeFile {
+  readonly bytes: Uint8Array;
+  readonly mime: string;
+
+  constructor(bytes: Uint8Array, mime: string) {
+    this.bytes = bytes;
+    this.mime = mime;
   }
 }
 
@@ -97,6 +110,7 @@ export async function startFakeDaemon(options: FakeOptions = {}): Promise<FakeDa
     steps: {},
     screens: {},
     liveArtifacts: [],
+    files: {},
   };
   const routes: { method: string; pattern: string[]; handler: Handler }[] = [];
   const holds: { route: string; arrive(request: FakeRequest): void; released: Promise<void> }[] = [];
@@ -139,14 +153,16 @@ export async function startFakeDaemon(options: FakeOptions = {}): Promise<FakeDa
     daemon.requests.push(request);
     if (!route) throw new Refusal(404, `Der Ersatz-Daemon kennt ${method} ${url.pathname} nicht.`);
     // Written out at once: what changes while the answer is held back must not get into it.
-    const body = JSON.stringify((await route.handler(request, daemon)) ?? {});
+    const result = (await route.handler(request, daemon)) ?? {};
+    const isFile = result instanceof FakeFile;
+    const body = isFile ? result.bytes : JSON.stringify(result);
     const held = holds.findIndex((hold) => hold.route === route.name);
     if (held >= 0) {
       const [hold] = holds.splice(held, 1);
       hold?.arrive(request);
       await hold?.released;
     }
-    response.writeHead(200, { 'content-type': 'application/json' }).end(body);
+    response.writeHead(200, { 'content-type': isFile ? result.mime : 'application/json' }).end(body);
   }
 
   function match(method: string, path: string) {

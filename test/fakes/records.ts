@@ -1,7 +1,7 @@
 import { OWNER_ID } from '../../shared/src/people.ts';
 import type { Agent } from '../../shared/src/records/agent.ts';
 import type { Chat } from '../../shared/src/records/chat.ts';
-import type { Message } from '../../shared/src/records/message.ts';
+import type { Attachment, Message } from '../../shared/src/records/message.ts';
 import type { Department, Project } from '../../shared/src/records/project.ts';
 import { GROUP_LIMITS, type GroupInfo } from '../../shared/src/records/round.ts';
 import type { AppState } from '../../shared/src/records/state.ts';
@@ -90,6 +90,24 @@ export function aRound(fields: Partial<GroupInfo> = {}): GroupInfo {
     status: 'idle',
     posts: 0,
     costEur: 0,
+    ...fields,
+  };
+}
+
+export function anAttachment(fields: Partial<Attachment> = {}): Attachment {
+  return {
+    id: newId('att'),
+    chatId: 'cht_1',
+    messageId: null,
+    name: 'Angebot.pdf',
+    mime: 'application/pdf',
+    size: 48_000,
+    kind: 'file',
+    durationMs: null,
+    transcript: null,
+    transcriptStatus: null,
+    transcriptHint: null,
+    created: nextTime(),
     ...fields,
   };
 }

@@ -1,7 +1,8 @@
 /**
  * Every control and every card in every state, for whoever builds a screen, for screenshots and for tests. Only the
  * development server and the tests have this page: `npm run dev`, then /gallery/. With `?section=fields,choices` it
- * shows these sections alone, and with `?chat=ID` the cards of a real chat of the daemon behind it.
+ * shows these sections alone, with `?chat=ID` the cards of a real chat of the daemon behind it, and with `?talk=ID` that
+ * chat itself.
  */
 import './gallery.css';
 import { type ReactNode, StrictMode } from 'react';
@@ -16,6 +17,7 @@ import { applyAppearance, type Palette, setPalette, usePalette } from '../src/wi
 import { PageHeader } from '../src/widgets/page.tsx';
 import { SegmentedChoice } from '../src/widgets/segmented-choice.tsx';
 import { LiveCards } from './live-cards.tsx';
+import { LiveChat } from './live-chat.tsx';
 import { answers } from './samples/answers.ts';
 import { approvals } from './samples/approvals.ts';
 import { apps } from './samples/apps.ts';
@@ -131,13 +133,15 @@ if (!root) throw new Error('The page has no element #root');
 
 applyAppearance();
 applyTheme();
-const chatId = new URLSearchParams(location.search).get('chat');
-if (chatId) startClient();
+const query = new URLSearchParams(location.search);
+const chatId = query.get('chat');
+const talkId = query.get('talk');
+if (chatId || talkId) startClient();
 else showWorkforce();
 createRoot(root).render(
   <StrictMode>
     <TooltipProvider>
-      {chatId ? <LiveCards chatId={chatId} /> : <Gallery />}
+      {talkId ? <LiveChat chatId={talkId} /> : chatId ? <LiveCards chatId={chatId} /> : <Gallery />}
       <Toaster />
     </TooltipProvider>
   </StrictMode>,

@@ -1,8 +1,32 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import { useCallback, useEffect, useRef } from 'react';
+import { api } from '../../client/api/index.ts';
+import { isMultiPersonChat } from '../../client/chats.ts';
+import { reportSpeaking, stopSpeaking } from '../../client/events/speaking.ts';
+import { endTyping, reportTyping } from '../../client/events/typing.ts';
+import { useMyUserId } from '../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
 import type { SuggestionChip } from '../../client/suggestions.ts';
-import type { AttachmentQueue } from '../attachments/queue.ts';
+import { Button } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { MicIcon, PaperclipIcon, SparklesIcon } from '../../ui/icons.ts';
+import { Tooltip } from '../../ui/tooltip.tsx';
+import { type AttachmentQueue, queueKey } from '../attachments/queue.ts';
+import { UploadQueue } from '../attachments/upload-queue.tsx';
+import { chatColumn } from '../messages/column.ts';
+import { RoundStatusBar } from '../rounds/round-status-bar.tsx';
+import { ChatProjectPicker } from './chat-project-picker.tsx';
+import { ComposerField } from './composer-field.tsx';
+import { useComposerDraft } from './draft.ts';
+import { RecordingBar } from './recording-bar.tsx';
+import { SendButton, StopButton } from './send-button.tsx';
+import { SpeechKeyDialog } from './speech-key-dialog.tsx';
+import { Suggestions } from './suggestions.tsx';
+import { useSend } from './use-send.ts';
+import { useVoiceMemo } from './use-voice-memo.ts';
+import { hintOf, placeholderOf, recipientOf, suggestionsOf } from './wording.ts';
 
 export interface ComposerProps {
   chat: Chat;
@@ -26,6 +50,165 @@ export interface ComposerProps {
 }
 
 /** Where a person writes, speaks and attaches. Another chat or thread gets a composer of its own. */
-export function Composer(_: ComposerProps): null {
-  return null;
+export function Composer({ onSent, ...props }: ComposerProps) {
+  const latest = useRef<typeof onSent>(undefined);
+  useEffect(() => {
+    latest.current = onSent;
+    // Somebody who has left this screen isn't called back to it.
+    return () => {
+      latest.current = undefined;
+    };
+  }, [onSent]);
+  const sent = useCallback((message: Message) => latest.current?.(message), []);
+  return <ChatComposer key={queueKey(props.chat.id, props.threadId)} {...props} onSent={sent} />;
+}
+
+function ChatComposer(props: ComposerProps & { onSent: (message: Message) => void }) {
+  const { chat, agent, running, drafts, addFiles, threadId, hero = false, onSent } = props;
+  const myId = useMyUserId();
+  const empty = useAppStore(({ messages }) => !messages[chat.id]?.length);
+  const speechReady = useAppStore(({ app }) => app?.speech?.ready === true);
+  const [text, setText] = useComposerDraft(chat.id, threadId);
+  const place = { chatId: chat.id, threadId };
+  const sending = useSend(place, onSent);
+  const voice = useVoiceMemo(place, sending.sendMemo);
+
+  const uploading = drafts.list.some(({ status }) => status === 'loading');
+  const ready = drafts.list.some(({ status }) => status === 'done');
+  const canSend = (text.trim() !== '' || ready) && !uploading;
+  const here = { chat, agent, threadId, myId, empty };
+  const hint = hintOf(chat);
+
+  function write(next: string): void {
+    setText(next);
+    reportSpeaking(agent?.id, next.length);
+    if (isMultiPersonChat(chat)) reportTyping(chat.id, next.trim() !== '');
+  }
+
+  function leave(): void {
+    stopSpeaking();
+    endTyping(chat.id);
+  }
+
+  return (
+    <div className={cx('pb-3 md:pb-4', hero ? 'w-full' : chatColumn(chat))}>
+      {!hero && chat.type === 'norv' && empty && (
+        <Suggestions
+          list={suggestionsOf(chat)}
+          style="chips"
+          onPick={sending.sendText}
+          className="mb-3 justify-center"
+        />
+      )}
+      {sending.error && (
+        <p role="alert" className="mb-2 px-1 text-label text-blocked">
+          {sending.error}
+        </p>
+      )}
+      {chat.type !== 'norv' && agent && <ChatProjectPicker chat={chat} agent={agent} />}
+      {chat.type === 'group' && <RoundStatus chat={chat} threadId={threadId} />}
+      <div className="relative rounded-[1.25rem] border border-line-strong bg-raised shadow-raised transition-colors focus-within:border-text-3/60">
+        {voice.recorder.active ? (
+          <RecordingBar
+            voice={voice}
+            text={`${speechReady ? 'Wird abgeschrieben und an ' : 'Geht als Audio an '}${recipientOf(here)}`}
+          />
+        ) : (
+          <>
+            <UploadQueue list={drafts.list} remove={drafts.remove} />
+            <div className="flex items-start">
+              {hero && text === '' && drafts.list.length === 0 && (
+                <SparklesIcon aria-hidden className="mt-4 -mr-1.5 ml-4 flex-none text-text-3" />
+              )}
+              <ComposerField
+                chat={chat}
+                text={text}
+                onText={write}
+                placeholder={placeholderOf(here)}
+                hero={hero}
+                addFiles={addFiles}
+                onSend={() => canSend && sending.sendDraft()}
+                onLeave={leave}
+              />
+            </div>
+            <div className="flex items-center gap-1 px-2.5 pb-2.5">
+              <AttachButton addFiles={addFiles} />
+              <span aria-hidden className="h-4 w-px bg-line" />
+              <Tooltip text="Sprachnachricht aufnehmen">
+                <Button
+                  variant="ghost"
+                  aria-label="Sprachnachricht aufnehmen"
+                  className="px-2 font-normal text-text-3"
+                  onClick={() => void voice.record()}
+                >
+                  <MicIcon aria-hidden />
+                  <span className="max-md:hidden">Sprachnachricht</span>
+                </Button>
+              </Tooltip>
+              <span className="ml-auto" />
+              {running && text === '' && drafts.list.length === 0 ? (
+                <StopButton onStop={() => void api.stop(chat.id).catch(() => {})} />
+              ) : (
+                <SendButton
+                  enabled={canSend}
+                  slow={sending.slow}
+                  hint={uploading ? 'Warte auf Upload…' : hint}
+                  onSend={sending.sendDraft}
+                />
+              )}
+            </div>
+          </>
+        )}
+      </div>
+      {hero && (
+        <Suggestions
+          list={props.suggestions ?? suggestionsOf(chat)}
+          style={props.suggestionStyle ?? 'cards'}
+          onPick={sending.sendText}
+          className="mt-4 justify-center"
+        />
+      )}
+      <SpeechKeyDialog
+        open={voice.askingForKey}
+        setOpen={voice.setAskingForKey}
+        onRecord={() => void voice.record(true)}
+      />
+    </div>
+  );
+}
+
+/** Reads the messages by itself: while an answer grows they change with every frame. */
+function RoundStatus({ chat, threadId }: { chat: Chat; threadId: string | undefined }) {
+  const messages = useAppStore((state) => state.messages[chat.id] ?? emptyList);
+  return <RoundStatusBar chat={chat} messages={messages} threadId={threadId} />;
+}
+
+function AttachButton({ addFiles }: Pick<ComposerProps, 'addFiles'>) {
+  const picker = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <Tooltip text="Datei anhängen — oder reinziehen / einfügen">
+        <Button
+          variant="ghost"
+          aria-label="Datei anhängen"
+          className="px-2 font-normal text-text-3"
+          onClick={() => picker.current?.click()}
+        >
+          <PaperclipIcon aria-hidden />
+          <span className="max-md:hidden">Anhängen</span>
+        </Button>
+      </Tooltip>
+      <input
+        ref={picker}
+        type="file"
+        multiple
+        hidden
+        onChange={({ currentTarget }) => {
+          addFiles([...(currentTarget.files ?? [])]);
+          // The same file can be chosen again.
+          currentTarget.value = '';
+        }}
+      />
+    </>
+  );
 }

@@ -21,8 +21,9 @@ export function AnswerActions({ message }: { message: Message }) {
 
   const copy = async () => setCopied(await copyText(message.text));
   return (
-    <div className="-mb-1 -ml-1.5 flex min-h-7 items-center gap-2 text-label text-text-3">
-      <div className="ui-reveal flex items-center">
+    <div className="-mt-1 -mb-5 flex min-h-7 items-center gap-2">
+      {message.status === 'cancelled' && <Cancelled />}
+      <div className="ui-reveal -ml-1.5 flex items-center">
         {!hasReactions(message) && <ReactionPicker message={message} align="start" inline />}
         {copyable && (
           <IconButton
@@ -37,7 +38,6 @@ export function AnswerActions({ message }: { message: Message }) {
         )}
         <AnswerDetails message={message} icon="more" onCopy={copyable ? () => void copy() : undefined} />
       </div>
-      {message.status === 'cancelled' && <Cancelled />}
       <span role="status" className="sr-only">
         {copied && 'Antwort kopiert'}
       </span>

@@ -40,7 +40,7 @@ export function MessageLine({ message, continues, live, thread }: MessageLinePro
       // biome-ignore lint/a11y/noNoninteractiveTabindex: with the focus on a message its tools come up
       tabIndex={0}
       aria-label={`${name}, ${formatClock(created)}`}
-      className="group/line relative -mx-2 grid grid-cols-[2rem_minmax(0,1fr)] gap-x-3 rounded-card px-2 py-1 hover:bg-quiet/60 focus-visible:bg-quiet/60"
+      className="group/line relative -mx-2 grid grid-cols-[2rem_minmax(0,1fr)] gap-x-3 rounded-card px-2 py-0.5 hover:bg-quiet/60 focus-visible:bg-quiet/60"
     >
       {continues ? (
         <time className="pt-1 text-center text-[0.625rem] text-text-3 tabular-nums opacity-0 group-hover/line:opacity-100">
@@ -51,7 +51,7 @@ export function MessageLine({ message, continues, live, thread }: MessageLinePro
       ) : (
         <InitialsAvatar name={name} className="rounded-full" />
       )}
-      <div className="flex min-w-0 flex-col gap-1.5">
+      <div className="flex max-w-4xl min-w-0 flex-col gap-1.5">
         {!continues && (
           <p className="-mb-1.5 flex items-baseline gap-2">
             <b className="truncate text-head font-semibold">{name}</b>

@@ -70,7 +70,7 @@ export function MessageList(props: MessageListProps) {
   const onNear = hidden > 0 ? drawMore : onNearStart;
   return (
     <ConversationContext value={conversation}>
-      <div className={cx('pt-2 pb-4', chatColumn(chat))}>
+      <div className={cx('pt-2 pb-6', chatColumn(chat))}>
         {onNear && <StartMark onNear={onNear} />}
         {rows.slice(hidden).map(({ message, newDay, firstNew, ...place }) => (
           <Fragment key={message.id}>

@@ -13,14 +13,14 @@ export function OwnMessage({ message }: { message: Message }) {
   // In rounds the picker stands in the row of the thread, which a reply in a thread doesn't have.
   const picks = !hasReactions(message) && (chat.type !== 'group' || message.threadId !== undefined);
   return (
-    <div className="ui-reveals flex flex-col items-end gap-1.5">
-      {message.attachments && <AttachmentList attachments={message.attachments} />}
-      {(message.text || picks) && (
-        <div className="flex max-w-[88%] items-center gap-1 md:max-w-4/5">
-          {picks && <ReactionPicker message={message} align="end" />}
+    <div className="ui-reveals">
+      <div className="flex items-end justify-end gap-1">
+        {picks && <ReactionPicker message={message} align="end" />}
+        <div className="flex max-w-[88%] min-w-0 flex-col items-end gap-1.5 md:max-w-4/5">
+          {message.attachments && <AttachmentList attachments={message.attachments} />}
           <Bubble message={message} className="rounded-br-[0.25rem]" />
         </div>
-      )}
+      </div>
       <ReactionBar message={message} chat={chat} align="end" />
     </div>
   );

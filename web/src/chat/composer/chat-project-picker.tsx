@@ -1,0 +1,79 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { memo } from 'react';
+import { api } from '../../client/api/index.ts';
+import { openChat } from '../../client/open-chat.ts';
+import { selectDirectChat, selectProject } from '../../client/selectors.ts';
+import { emptyList, getAppState, useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { ChevronDownIcon, FolderIcon } from '../../ui/icons.ts';
+import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+
+/** Leads to the chat with the same agent in a project, where its folder and briefing count. */
+export const ChatProjectPicker = memo(function ChatProjectPicker({
+  chat,
+  agent,
+}: {
+  chat: Chat;
+  agent: Agent;
+}) {
+  const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
+  const project = useAppStore((state) => selectProject(state, chat.projectId));
+  if (projects.length === 0 && !chat.projectId) return null;
+
+  function leaveProjects(): void {
+    const direct = selectDirectChat(getAppState(), agent.id);
+    if (chat.projectId && direct) openChat(direct);
+  }
+
+  async function enter(projectId: string): Promise<void> {
+    if (projectId === chat.projectId) return;
+    try {
+      openChat((await api.projectChat(projectId, { agentId: agent.id })).chat);
+    } catch (error) {
+      toastError(error);
+    }
+  }
+
+  return (
+    <div className="mb-2 flex items-center gap-2.5">
+      <DropdownMenu
+        side="top"
+        trigger={
+          <Button
+            size="xs"
+            className={cx('rounded-full', chat.projectId ? 'bg-accent-ground' : 'text-text-3')}
+          >
+            <FolderIcon aria-hidden className="size-3.5" />
+            <span className="max-w-48 truncate">{project?.name ?? 'Ohne Projekt'}</span>
+            <ChevronDownIcon aria-hidden className="size-3.5" />
+          </Button>
+        }
+      >
+        <MenuHeading>Mit {agent.name} sprechen in …</MenuHeading>
+        <MenuItem checked={!chat.projectId} onSelect={leaveProjects}>
+          Ohne Projekt
+        </MenuItem>
+        {projects.length > 0 && <MenuSeparator />}
+        {projects.map(({ id, name, depth }) => (
+          <MenuItem
+            key={id}
+            icon={<FolderIcon aria-hidden />}
+            level={depth}
+            checked={id === chat.projectId}
+            onSelect={() => void enter(id)}
+          >
+            {name}
+          </MenuItem>
+        ))}
+      </DropdownMenu>
+      {chat.projectId && (
+        <span className="hidden truncate text-label text-text-3 sm:block">
+          Aufträge laufen im Projektordner · Briefing gilt
+        </span>
+      )}
+    </div>
+  );
+});

@@ -1,0 +1,94 @@
+import type { Chat } from '@norv/shared/records/chat';
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef } from 'react';
+import { cx } from '../../ui/cx.ts';
+import { Textarea } from '../../ui/field.tsx';
+import { isEnter } from '../../ui/keys.ts';
+import { useMentionNames } from '../../widgets/rounds.tsx';
+import { MentionHighlight } from '../mentions/mention-highlight.tsx';
+import { useMentionAutocomplete } from '../mentions/use-mention-autocomplete.tsx';
+import { pastedFiles } from './pasted-files.ts';
+
+export interface ComposerFieldProps {
+  chat: Chat;
+  text: string;
+  onText: (text: string) => void;
+  placeholder: string;
+  hero: boolean;
+  addFiles: (files: readonly File[]) => void;
+  onSend: () => void;
+  onLeave: () => void;
+}
+
+/** The text field, with the menu and the marks of mentions where several can be addressed. */
+export function ComposerField(props: ComposerFieldProps) {
+  const { chat, text, onText, placeholder, hero, addFiles, onSend, onLeave } = props;
+  const input = useRef<HTMLTextAreaElement>(null);
+  const names = useMentionNames(chat);
+  const mentions = useMentionAutocomplete(chat, text, onText, input);
+  useCursor(input, text);
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (mentions.onKeyDown(event) || !isEnter(event) || event.shiftKey) return;
+    event.preventDefault();
+    onSend();
+  }
+
+  function onPaste(event: ClipboardEvent): void {
+    const files = [...event.clipboardData.files];
+    if (files.length === 0) return;
+    event.preventDefault();
+    addFiles(pastedFiles(files));
+  }
+
+  return (
+    <>
+      {mentions.menu}
+      <div className="relative flex">
+        {chat.type === 'group' && <MentionHighlight text={text} names={names} target={input} />}
+        <Textarea
+          {...mentions.fieldProps}
+          ref={input}
+          rows={1}
+          aria-label={placeholder}
+          placeholder={placeholder}
+          enterKeyHint="send"
+          value={text}
+          onChange={(event) => onText(event.target.value)}
+          onKeyDown={onKeyDown}
+          onPaste={onPaste}
+          onBlur={onLeave}
+          className={cx(
+            'relative max-h-55 border-0 bg-transparent px-4 pt-3 pb-1.5 text-read focus:shadow-none pointer-coarse:text-[1rem]/6',
+            hero ? 'min-h-16' : 'min-h-11',
+          )}
+        />
+      </div>
+    </>
+  );
+}
+
+/** Puts the cursor into the field when it appears, and keeps it in place when a text returns in front of it. */
+function useCursor(input: { readonly current: HTMLTextAreaElement | null }, text: string): void {
+  const before = useRef({ text, end: 0 });
+
+  useEffect(() => {
+    const field = input.current;
+    field?.focus({ preventScroll: true });
+    field?.setSelectionRange(field.value.length, field.value.length);
+  }, [input]);
+
+  useLayoutEffect(() => {
+    const field = input.current;
+    if (!field) return;
+    const { text: old, end } = before.current;
+    if (old && text !== old && text.endsWith(`\n${old}`) && document.activeElement === field) {
+      field.setSelectionRange(text.length - end, text.length - end);
+    }
+    const remember = () => {
+      before.current = { text, end: text.length - field.selectionEnd };
+    };
+    remember();
+    document.addEventListener('selectionchange', remember);
+    return () => document.removeEventListener('selectionchange', remember);
+  }, [input, text]);
+}

@@ -1,0 +1,41 @@
+import { Button } from '../../ui/button.tsx';
+import { ArrowUpIcon, SquareIcon } from '../../ui/icons.ts';
+import { Spinner } from '../../ui/spinner.tsx';
+import { Tooltip } from '../../ui/tooltip.tsx';
+
+const ROUND = 'ui-icon-button rounded-full';
+
+export interface SendButtonProps {
+  enabled: boolean;
+  /** A message takes long to get through. */
+  slow: boolean;
+  hint: string;
+  onSend: () => void;
+}
+
+export function SendButton({ enabled, slow, hint, onSend }: SendButtonProps) {
+  return (
+    <Tooltip text={hint}>
+      {/* A disabled button can't be reached, and with it what it is waiting for. */}
+      <span
+        {...(!enabled && { role: 'note', tabIndex: 0, 'aria-label': `Senden — ${hint}` })}
+        className="flex rounded-full"
+      >
+        <Button variant="primary" aria-label="Senden" disabled={!enabled} className={ROUND} onClick={onSend}>
+          {slow ? <Spinner /> : <ArrowUpIcon aria-hidden />}
+        </Button>
+      </span>
+    </Tooltip>
+  );
+}
+
+/** Takes the place of the send button while somebody answers and there is nothing to send. */
+export function StopButton({ onStop }: { onStop: () => void }) {
+  return (
+    <Tooltip text="Stoppen">
+      <Button variant="primary" aria-label="Stoppen" className={ROUND} onClick={onStop}>
+        <SquareIcon aria-hidden className="size-3 fill-current" />
+      </Button>
+    </Tooltip>
+  );
+}

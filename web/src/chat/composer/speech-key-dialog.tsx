@@ -1,0 +1,110 @@
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { loadAppState } from '../../client/loaders.ts';
+import { useIsOwner } from '../../client/selectors.ts';
+import { Button } from '../../ui/button.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Field, Input } from '../../ui/field.tsx';
+import { isEnter } from '../../ui/keys.ts';
+import { toast } from '../../ui/toast.tsx';
+
+export interface SpeechKeyDialogProps {
+  open: boolean;
+  setOpen: (open: boolean) => void;
+  /** Records, with or without a key. */
+  onRecord: () => void;
+}
+
+const TITLE = 'Sprachmemos abschreiben';
+
+/** Before the first voice memo: without a key nobody can read what was said. */
+export function SpeechKeyDialog(props: SpeechKeyDialogProps) {
+  return useIsOwner() ? <OwnersDialog {...props} /> : <MembersDialog {...props} />;
+}
+
+function OwnersDialog({ open, setOpen, onRecord }: SpeechKeyDialogProps) {
+  const [key, setKey] = useState('');
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const trimmed = key.trim();
+
+  async function save(): Promise<void> {
+    if (!trimmed || busy) return;
+    setBusy(true);
+    setError(null);
+    try {
+      await api.setSpeechKey(trimmed);
+      await loadAppState();
+      setKey('');
+      setOpen(false);
+      toast.success('Key hinterlegt — Sprachmemos werden jetzt abgeschrieben');
+      onRecord();
+    } catch (failure) {
+      setError(failure instanceof Error ? failure.message : String(failure));
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={setOpen}
+      title={TITLE}
+      description="Damit deine Agenten verstehen, was du sagst, schreibt Norvd jedes Memo über die OpenAI-API ab (gpt-4o-transcribe, etwa 0,5 ct pro Minute). Der Key landet verschlüsselt im Tresor."
+      footer={
+        <>
+          <RecordWithout setOpen={setOpen} onRecord={onRecord} />
+          <Button variant="primary" busy={busy} disabled={!trimmed} onClick={() => void save()}>
+            Hinterlegen
+          </Button>
+        </>
+      }
+    >
+      <Field label="OpenAI-Key" hideLabel error={error}>
+        <Input
+          type="password"
+          code
+          autoFocus
+          autoComplete="off"
+          placeholder="sk-proj-…"
+          value={key}
+          onChange={(event) => setKey(event.target.value)}
+          onKeyDown={(event) => {
+            if (isEnter(event)) void save();
+          }}
+        />
+      </Field>
+    </Dialog>
+  );
+}
+
+function MembersDialog({ open, setOpen, onRecord }: SpeechKeyDialogProps) {
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={setOpen}
+      title={TITLE}
+      description="Spracheingabe ist noch nicht eingerichtet — das macht der Besitzer. Bis dahin kommt dein Memo nur als Audio an."
+      footer={
+        <>
+          <Button onClick={() => setOpen(false)}>Schließen</Button>
+          <RecordWithout setOpen={setOpen} onRecord={onRecord} />
+        </>
+      }
+    />
+  );
+}
+
+function RecordWithout({ setOpen, onRecord }: Omit<SpeechKeyDialogProps, 'open'>) {
+  return (
+    <Button
+      onClick={() => {
+        setOpen(false);
+        onRecord();
+      }}
+    >
+      Ohne Abschrift aufnehmen
+    </Button>
+  );
+}

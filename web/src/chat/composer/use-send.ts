@@ -1,0 +1,63 @@
+import type { Attachment, Message } from '@norv/shared/records/message';
+import { useEffect, useState } from 'react';
+import { stopSpeaking } from '../../client/events/speaking.ts';
+import { endTyping } from '../../client/events/typing.ts';
+import { queueKey } from '../attachments/queue.ts';
+import { draftOf, setDraft } from './draft.ts';
+import { type Place, postMessage, useOutbox } from './outbox.ts';
+
+/** Most messages are through before anybody could read that they are being sent. */
+const SLOW_MS = 500;
+
+export interface Sending {
+  /** Sends what stands in the field. */
+  sendDraft: () => void;
+  /** Sends a text that stands elsewhere; the field keeps what it has. */
+  sendText: (text: string) => void;
+  /** Sends what stands in the field now with a memo, as soon as that is uploaded. */
+  sendMemo: (memo: Promise<Attachment | undefined>) => void;
+  /** Why the last message didn't go out. */
+  error: string | null;
+  /** A message takes noticeably long. */
+  slow: boolean;
+}
+
+export function useSend(place: Place, onSent: (message: Message) => void): Sending {
+  const { letters, error } = useOutbox(place);
+  const slow = useSlow(letters.length > 0);
+
+  async function post(text: string, memo?: Promise<Attachment | undefined>): Promise<void> {
+    stopSpeaking();
+    endTyping(place.chatId);
+    const message = await postMessage(place, text.trim(), memo);
+    if (message) onSent(message);
+  }
+
+  function postDraft(memo?: Promise<Attachment | undefined>): void {
+    const key = queueKey(place.chatId, place.threadId);
+    const text = draftOf(key);
+    setDraft(key, '');
+    void post(text, memo);
+  }
+
+  return {
+    sendDraft: () => postDraft(),
+    sendText: (text) => void post(text),
+    sendMemo: postDraft,
+    error,
+    slow,
+  };
+}
+
+function useSlow(on: boolean): boolean {
+  const [slow, setSlow] = useState(false);
+  useEffect(() => {
+    if (!on) return;
+    const timer = setTimeout(() => setSlow(true), SLOW_MS);
+    return () => {
+      clearTimeout(timer);
+      setSlow(false);
+    };
+  }, [on]);
+  return slow;
+}

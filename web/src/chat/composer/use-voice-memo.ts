@@ -1,0 +1,80 @@
+import type { Attachment } from '@norv/shared/records/message';
+import { useState } from 'react';
+import { useAppStore } from '../../client/store.ts';
+import { toast } from '../../ui/toast.tsx';
+import { attachmentQueue } from '../attachments/queue.ts';
+import {
+  canRecordAudio,
+  RECORDING_MAX_MS,
+  type Take,
+  useVoiceRecorder,
+  type VoiceRecorder,
+} from '../attachments/use-voice-recorder.ts';
+import type { Place } from './outbox.ts';
+
+/** A shorter press was a slip. */
+const SHORTEST_MS = 700;
+
+export interface VoiceMemo {
+  recorder: VoiceRecorder;
+  /** Begins to record; asks for the key of the transcription first, unless told to go without. */
+  record: (withoutKey?: boolean) => Promise<void>;
+  /** Ends the recording and sends it. */
+  finish: () => Promise<void>;
+  discard: () => void;
+  askingForKey: boolean;
+  setAskingForKey: (open: boolean) => void;
+}
+
+/** Voice memos of the composer. `onMemo` sends one, together with what stands in the field at that moment. */
+export function useVoiceMemo(
+  place: Place,
+  onMemo: (memo: Promise<Attachment | undefined>) => void,
+): VoiceMemo {
+  const ready = useAppStore(({ app }) => app?.speech?.ready === true);
+  const [askingForKey, setAskingForKey] = useState(false);
+  const recorder = useVoiceRecorder((take) => {
+    if (take.durationMs < SHORTEST_MS) return;
+    void upload(take);
+    toast(
+      take.durationMs >= RECORDING_MAX_MS
+        ? '10 Minuten erreicht — das Memo liegt als Anhang bereit'
+        : 'Aufnahme beendet — das Memo liegt als Anhang bereit',
+    );
+  });
+
+  function upload({ blob, durationMs }: Take): Promise<Attachment | undefined> {
+    return attachmentQueue(place.chatId, place.threadId).add(blob, { name: '', voice: true, durationMs });
+  }
+
+  async function record(withoutKey = false): Promise<void> {
+    if (!canRecordAudio()) {
+      toast.error('Dieser Browser kann nicht aufnehmen (Mikrofon braucht HTTPS oder localhost).');
+      return;
+    }
+    if (!ready && !withoutKey) {
+      setAskingForKey(true);
+      return;
+    }
+    try {
+      await recorder.start();
+    } catch (error) {
+      const { name, message } = error instanceof Error ? error : new Error(String(error));
+      toast.error(
+        name === 'NotAllowedError'
+          ? 'Kein Zugriff aufs Mikrofon — im Browser erlauben.'
+          : `Aufnahme geht nicht: ${message}`,
+      );
+    }
+  }
+
+  async function finish(): Promise<void> {
+    const take = await recorder.end();
+    if (!take) return;
+    if (take.durationMs < SHORTEST_MS) toast('Zu kurz — halt die Aufnahme etwas länger.');
+    else onMemo(upload(take));
+  }
+
+  const discard = () => void recorder.end(true);
+  return { recorder, record, finish, discard, askingForKey, setAskingForKey };
+}

@@ -198,6 +198,8 @@ async function think(
       active.delete(chat.id);
       if (other && store.runStatus(other.runId) === 'running') active.set(chat.id, other);
     }
+    // Whoever the chat belongs to counted as busy.
+    if (chat.agentId) engine.updateAgentStatus(chat.agentId);
   }
 }
 

@@ -1,7 +1,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
-import { block, previewText } from './ceo-approvals/prompt-blocks.ts';
+import { block, previewText } from './ceo-approvals.ts';
 import { changeCard } from './engine/announce.ts';
 import type { Engine } from './engine/index.ts';
 import { answerOf } from './harness-order/helper-run.ts';
@@ -73,8 +73,8 @@ async function explanation(engine: Engine, message: Message, card: CardOf<'appro
       jsonSchema: WHY_SCHEMA,
       maxBudgetUsd: MAX_BUDGET_USD,
     });
-    const why = answerOf(result)?.why;
     if (result.end?.type === 'error') throw new Error(result.end.message);
+    const why = answerOf(result)?.why;
     return typeof why === 'string' ? cut(why.replace(/\s+/g, ' ').trim(), MAX_TEXT) : '';
   } catch (error) {
     console.warn(`[norvd] Warum-Erklärung: ${error instanceof Error ? error.message : error}`);

@@ -8,6 +8,7 @@ export { block, previewText } from './ceo-approvals/prompt-blocks.ts';
 export { reviewApproval } from './ceo-approvals/review.ts';
 export {
   addCeoGrant,
+  isCeoEffect,
   readCeoApprovals,
   removeCeoGrant,
   updateCeoApprovals,

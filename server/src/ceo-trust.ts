@@ -3,7 +3,7 @@ import { CEO_ID, isCeo } from '@norv/shared/people';
 import type { CeoApprovalEffect } from '@norv/shared/records/approval';
 import type { TrustSuggestionCard } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import { addCeoGrant, isCeoEffect, readCeoApprovals } from './ceo-approvals/settings.ts';
+import { addCeoGrant, isCeoEffect, readCeoApprovals } from './ceo-approvals.ts';
 import type { ApprovalRow } from './db/store/approvals.ts';
 import type { Engine } from './engine/index.ts';
 import { berlinDay } from './heartbeat/berlin-time.ts';

@@ -135,7 +135,11 @@ async function ask(engine: Engine, review: Review): Promise<Answer | null> {
     jsonSchema: CEO_APPROVAL_SCHEMA,
     maxBudgetUsd: MAX_BUDGET_USD,
   });
-  const answer = answerOf(await run.catch(() => null));
+  const result = await run.catch((error) => {
+    console.warn('[norvd] CEO-Freigabe', error);
+    return null;
+  });
+  const answer = answerOf(result);
   if (!answer) return null;
   const { decision, reason } = answer;
   return {

@@ -229,7 +229,7 @@ function loose(name: string): string {
 }
 
 /** Makes the agent, tells the person, and gives it its first task. `onCreated` runs before anybody hears of it. */
-export function createFromProposal(
+function createFromProposal(
   engine: Engine,
   proposal: AgentProposal,
   userId: string,

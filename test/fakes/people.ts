@@ -1,21 +1,12 @@
-import { randomBytes, randomUUID } from 'node:crypto';
 import type { Server } from 'node:http';
 import type { Socket } from 'node:net';
 import { OWNER_ID } from '@norv/shared/people';
-import type { Device, PairingRequest } from '@norv/shared/records/devices';
+import type { Device } from '@norv/shared/records/devices';
 import { onTestFinished } from 'vitest';
-import type { Store } from '../../server/src/db/store/index.ts';
+import type { Devices } from '../../server/src/devices.ts';
 import { type TestEngine, type TestEngineOptions, testEngine } from '../../server/src/engine/testing.ts';
 import type { ServerOptions } from '../../server/src/http/context.ts';
 import { createNorvServer } from '../../server/src/http/server.ts';
-import { HttpError } from '../../server/src/http-error.ts';
-import {
-  type Devices,
-  type Invitation,
-  noDevices,
-  type PairingResult,
-  type PairingWish,
-} from '../../server/src/neighbours/devices.ts';
 import { reservePort } from '../../tools/port.mjs';
 import { openSocket, type TestSocket } from '../daemon/socket.ts';
 import { type Answer, callApi } from '../daemon/start.ts';
@@ -36,6 +27,14 @@ export interface Person extends Caller {
   id: string;
   device: Device;
   token: string;
+}
+
+/** The server's devices, and a short way to pair another one. */
+export interface PairedDevices extends Devices {
+  add(values: { name: string; platform: string; userId: string; pubkey?: string | null }): {
+    device: Device;
+    token: string;
+  };
 }
 
 export interface PeopleServer extends TestEngine {
@@ -65,8 +64,7 @@ export async function startWithPeople(
   const url = `http://127.0.0.1:${claim.port}`;
   const test = testEngine({ ...options, cfg: { selfUrl: url, ...options.cfg } });
   const { engine } = test;
-  const devices = new PairedDevices(engine.store, engine.devices);
-  Object.assign(engine, { devices });
+  const devices = Object.assign(engine.devices, { add: pairer(engine.devices) });
 
   const server = createNorvServer(engine, {
     runtimeStatus: () => ({ name: 'mock', ready: true }),
@@ -104,146 +102,12 @@ export async function startWithPeople(
   };
 }
 
-/**
- * Devices that are paired and revoked like real ones, without confirmation, locks and relay. They stand in the table
- * of devices as well, where the store looks up whose they are.
- */
-export class PairedDevices implements Devices {
-  onChange: () => void;
-  onRevoked: (deviceId: string) => void;
-  onRequest: (request: PairingRequest) => void;
-
-  // What no test has needed yet.
-  readonly #rest = noDevices();
-  readonly freshlyPairedAsFirst = this.#rest.freshlyPairedAsFirst;
-  readonly invitationFor = this.#rest.invitationFor;
-  readonly setSetup = this.#rest.setSetup;
-  readonly openRequests = this.#rest.openRequests;
-  readonly decideRequest = this.#rest.decideRequest;
-
-  readonly #store: Store;
-  readonly #devices = new Map<string, Device & { userId: string }>();
-  readonly #tokens = new Map<string, string>();
-  readonly #invitations = new Map<string, Invitation & { userId: string }>();
-
-  /** Takes over whom the engine's own devices would tell. */
-  constructor(store: Store, { onChange, onRevoked, onRequest }: Devices) {
-    this.#store = store;
-    this.onChange = onChange;
-    this.onRevoked = onRevoked;
-    this.onRequest = onRequest;
-  }
-
-  add(values: { name: string; platform: string; userId: string; pubkey?: string | null }): {
-    device: Device;
-    token: string;
-  } {
-    const token = `norv_${randomBytes(32).toString('base64url')}`;
-    const device = {
-      id: `dev_${randomBytes(8).toString('hex')}`,
-      pubkey: null,
-      push: false,
-      created: new Date().toISOString(),
-      lastSeen: null,
-      lastRoute: null,
-      revoked: null,
-      pushSettings: { level: 'all' as const, content: 'short' as const, quietHours: null },
-      ...values,
-    };
-    const { id, name, platform, userId, created } = device;
-    this.#store.db
-      .prepare(
-        `INSERT INTO devices (id, workspace_id, name, platform, token_hash, created, user_id)
-         SELECT @id, id, @name, @platform, @hash, @created, @userId FROM workspaces`,
-      )
-      .run({ id, name, platform, userId, created, hash: randomUUID() });
-    this.#devices.set(device.id, device);
-    this.#tokens.set(token, device.id);
-    return { device, token };
-  }
-
-  check(token: string | null | undefined): Device | null {
-    const device = this.device(this.#tokens.get(token ?? '') ?? '');
-    return device?.revoked ? null : device;
-  }
-
-  device(deviceId: string): Device | null {
-    return this.#devices.get(deviceId) ?? null;
-  }
-
-  perPubkey(pubkey: string): Device | null {
-    return this.#active().find((device) => device.pubkey === pubkey) ?? null;
-  }
-
-  seen(deviceId: string, route: 'direct' | 'nostr'): void {
-    Object.assign(this.#known(deviceId), { lastSeen: new Date().toISOString(), lastRoute: route });
-  }
-
-  list(userId: string | null): Device[] {
-    return [...this.#devices.values()].filter((device) => userId === null || device.userId === userId);
-  }
-
-  countsPerUser(): Map<string, number> {
-    const counts = new Map<string, number>();
-    for (const { userId } of this.#active()) counts.set(userId, (counts.get(userId) ?? 0) + 1);
-    return counts;
-  }
-
-  generatePairingCode(userId: string): Invitation {
-    const secret = randomBytes(16).toString('base64url');
-    const code = String(100_000 + this.#invitations.size);
-    const invitation = { secret, code, expires: new Date(Date.now() + 600_000).toISOString() };
-    this.#invitations.set(secret, { ...invitation, userId });
-    return invitation;
-  }
-
-  pair({ secret, code, name, platform, pubkey }: PairingWish): PairingResult {
-    const invitation = [...this.#invitations.values()].find(
-      (open) => open.secret === secret || open.code === code,
-    );
-    if (!invitation) throw new HttpError(403, 'Code ungültig oder abgelaufen.');
-    this.#invitations.delete(invitation.secret);
-    const paired = this.add({ name, platform, pubkey, userId: invitation.userId });
-    this.onChange();
+/** Pairs a device as its person would, without a way over the network. */
+function pairer(devices: Devices): PairedDevices['add'] {
+  return ({ userId, pubkey = null, ...values }) => {
+    const { secret } = devices.generatePairingCode(userId, true);
+    const paired = devices.pair({ secret, code: null, pubkey, pushToken: null, ...values });
+    if ('waiting' in paired) throw new Error('An invited person waits for nobody');
     return paired;
-  }
-
-  rename(deviceId: string, name: string): Device {
-    return Object.assign(this.#known(deviceId), { name });
-  }
-
-  update(deviceId: string): Device {
-    return this.#known(deviceId);
-  }
-
-  revoked(deviceId: string): Device {
-    const device = this.#known(deviceId);
-    device.revoked ??= new Date().toISOString();
-    this.#store.db.prepare('UPDATE devices SET revoked = ? WHERE id = ?').run(device.revoked, deviceId);
-    this.onRevoked(deviceId);
-    this.onChange();
-    return device;
-  }
-
-  revokeAllOf(userId: string): number {
-    const own = this.#active().filter((device) => device.userId === userId);
-    for (const { id } of own) this.revoked(id);
-    return own.length;
-  }
-
-  forgetCodes(userId: string): void {
-    for (const { secret, userId: invited } of [...this.#invitations.values()]) {
-      if (invited === userId) this.#invitations.delete(secret);
-    }
-  }
-
-  #active(): (Device & { userId: string })[] {
-    return [...this.#devices.values()].filter(({ revoked }) => !revoked);
-  }
-
-  #known(deviceId: string): Device {
-    const device = this.#devices.get(deviceId);
-    if (!device) throw new HttpError(404, 'Gerät nicht gefunden');
-    return device;
-  }
+  };
 }

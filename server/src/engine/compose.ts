@@ -6,12 +6,14 @@ import { ApprovalRules } from '../approval-rules.ts';
 import { CeoTrust } from '../ceo-trust.ts';
 import { ChatTools } from '../chat-tools.ts';
 import { Configuration } from '../config.ts';
+import { Devices } from '../devices.ts';
 import { ExternalBudget } from '../external-budget.ts';
 import { HarnessService } from '../harness.ts';
 import { HarnessOrder } from '../harness-order.ts';
 import { Heartbeat } from '../heartbeat.ts';
 import { LlmProxy } from '../llm-proxy.ts';
 import { McpEndpoint } from '../mcp.ts';
+import { confirmationRequired, isServer } from '../mode.ts';
 import { noAppRequests, noApps, noMcpRegistry } from '../neighbours/apps.ts';
 import { noArtifactRules } from '../neighbours/artifact-rules.ts';
 import { noArtifactShare } from '../neighbours/artifact-share.ts';
@@ -20,7 +22,6 @@ import { noAttachments } from '../neighbours/attachments.ts';
 import { noCeoProjects } from '../neighbours/ceo.ts';
 import { noDepartments } from '../neighbours/departments.ts';
 import { noMirror, noProjectGit } from '../neighbours/device-projects.ts';
-import { noDevices } from '../neighbours/devices.ts';
 import { noFiles } from '../neighbours/files.ts';
 import { noLearning } from '../neighbours/learning.ts';
 import { noLiveArtifacts } from '../neighbours/live-artifacts.ts';
@@ -91,7 +92,12 @@ export function compose(engine: Engine): void {
   make.speech = noSpeech();
   make.attachments = noAttachments();
   make.apps = noApps();
-  make.devices = noDevices();
+  make.devices = new Devices(
+    store.db,
+    engine.workspaceId,
+    (action, object, data) => store.audit('human', action, object, data),
+    { longCodes: isServer(), confirm: confirmationRequired() },
+  );
   engine.devices.onChange = () => engine.emit({ type: 'devices.updated' });
   engine.devices.onRevoked = (deviceId) => engine.computer?.node(deviceId)?.close();
   engine.devices.onRequest = (request) => announceDevice(engine, request);

@@ -6,9 +6,10 @@ import type { Engine } from '../engine/index.ts';
 import { HttpError } from '../http-error.ts';
 import { authOff, loopbackAllowed } from '../mode.ts';
 import { userName } from '../owner-profile.ts';
+import { safeEqual } from '../safe-equal.ts';
 import type { Access, HttpContext, ServerOptions } from './context.ts';
 import { DEVICE_COOKIE, LEGACY_DEVICE_COOKIE } from './device-cookie.ts';
-import { cookieValue, forwarded, header, isLoopback, localHost, queryOf, safeEqual } from './request.ts';
+import { cookieValue, forwarded, header, isLoopback, localHost, queryOf } from './request.ts';
 
 const REJECTED_LOG_MS = 60_000;
 

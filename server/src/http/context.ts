@@ -1,8 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Device } from '@norv/shared/records/devices';
 import type { RuntimeStatus } from '@norv/shared/records/state';
+import type { DeviceRoute } from '../devices.ts';
 import type { Engine } from '../engine/index.ts';
-import type { DeviceRoute } from '../neighbours/devices.ts';
 import type { Installation } from '../neighbours/installation.ts';
 import type { Addresses } from './addresses.ts';
 

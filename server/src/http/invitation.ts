@@ -1,8 +1,8 @@
 import type { IncomingMessage } from 'node:http';
 import type { NostrStatus, PairingCode } from '@norv/shared/records/pairing';
 import QRCode from 'qrcode';
+import type { Invitation } from '../devices.ts';
 import { isServer, visibility } from '../mode.ts';
-import type { Invitation } from '../neighbours/devices.ts';
 import { localPort } from './addresses.ts';
 import { textOrNull } from './body.ts';
 import type { HttpContext } from './context.ts';

@@ -40,7 +40,10 @@ test('no foreign page uses up the attempts at a code', async () => {
   expect(await attempt({ ...PHONE, origin: 'http://other' })).toMatchObject(refused);
   expect(await attempt({ host: 'rebound.example' })).toMatchObject(refused);
   expect(pair).not.toHaveBeenCalled();
-  expect(await attempt({})).toMatchObject({ status: 403, body: { error: 'Code ungültig oder abgelaufen.' } });
+  expect(await attempt({})).toMatchObject({
+    status: 403,
+    body: { error: expect.stringMatching(/^Code ungültig oder abgelaufen\./) },
+  });
 });
 
 test('the answer of the devices arrives as it is', async () => {

@@ -1,4 +1,3 @@
-import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 
 /**
@@ -115,12 +114,6 @@ export function foreignOrigin(request: IncomingMessage): boolean {
   if (site) return site !== 'same-origin' && site !== 'none';
   if (!origin) return false;
   return !URL.canParse(origin) || new URL(origin).host !== request.headers.host;
-}
-
-/** Takes the same time wherever two texts of one length differ. */
-export function safeEqual(a: string, b: string): boolean {
-  const [left, right] = [Buffer.from(a), Buffer.from(b)];
-  return left.length === right.length && timingSafeEqual(left, right);
 }
 
 /**

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
+import { safeEqual } from '../safe-equal.ts';
 import type { HttpContext } from './context.ts';
-import { header, safeEqual } from './request.ts';
+import { header } from './request.ts';
 
 /** Addresses of webhooks and share links are keys: reading one lets an agent write from outside. */
 const SHOWS_KEYS = /^\/api\/(artifacts\/[^/]+\/(hook|links)|routines\/[^/]+\/webhook)\/?$/;

@@ -1,6 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Devices } from '../neighbours/devices.ts';
+import type { Devices } from '../devices.ts';
 
 /**
  * Opens the code with which a server's first device is paired: the one from the environment, else the installer's.

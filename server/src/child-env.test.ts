@@ -17,13 +17,14 @@ it('gives a process everything but the master key', () => {
   expect(seen).not.toHaveProperty('NORV_SECRETS_MASTER_KEY');
 });
 
-it('is what every file that starts processes uses', () => {
+it('is what every file that starts processes uses, by itself or through the one of the Claude CLI', () => {
   const sources = readdirSync(import.meta.dirname, { recursive: true, encoding: 'utf8' })
     .filter((file) => /\.ts$/.test(file) && !/(\.test|testing)\.ts$/.test(file))
     .map((file) => ({ file, text: readFileSync(join(import.meta.dirname, file), 'utf8') }));
   expect(sources.length).toBeGreaterThan(50);
   const careless = sources.filter(
-    ({ text }) => /^import (?!type )[^;]*'node:child_process'/m.test(text) && !/\bchildEnv\(/.test(text),
+    ({ text }) =>
+      /^import (?!type )[^;]*'node:child_process'/m.test(text) && !/\b(childEnv|claudeEnv)\(/.test(text),
   );
   expect(careless.map(({ file }) => file)).toEqual([]);
 });

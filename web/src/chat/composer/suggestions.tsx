@@ -17,7 +17,10 @@ export function Suggestions({ list, style, onPick, className }: SuggestionsProps
     <div
       role="group"
       aria-label="Vorschläge"
-      className={cx(style === 'cards' ? 'grid gap-2 sm:grid-cols-3' : 'flex flex-wrap gap-2', className)}
+      className={cx(
+        style === 'cards' ? 'grid grid-cols-1 gap-2 sm:grid-cols-3' : 'flex flex-wrap gap-2',
+        className,
+      )}
     >
       {list.map(({ label, text }) =>
         style === 'cards' ? (

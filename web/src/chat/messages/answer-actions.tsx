@@ -21,7 +21,7 @@ export function AnswerActions({ message }: { message: Message }) {
 
   const copy = async () => setCopied(await copyText(message.text));
   return (
-    <div className="-mt-1 -mb-5 flex min-h-7 items-center gap-2">
+    <div className="-mt-1 -mb-5 pointer-coarse:-mb-2 flex min-h-7 items-center gap-2">
       {message.status === 'cancelled' && <Cancelled />}
       <div className="ui-reveal -ml-1.5 flex items-center">
         {!hasReactions(message) && <ReactionPicker message={message} align="start" inline />}

@@ -12,19 +12,20 @@ export function OwnMessage({ message }: { message: Message }) {
   const { chat } = useConversation();
   // In rounds the picker stands in the row of the thread, which a reply in a thread doesn't have.
   const picks = !hasReactions(message) && (chat.type !== 'group' || message.threadId !== undefined);
+  const files = message.attachments && <AttachmentList attachments={message.attachments} />;
   return (
-    <div className="ui-reveals">
-      <div className="flex items-end justify-end gap-1">
+    <div className="ui-reveals flex flex-col items-end gap-1.5">
+      {message.text && files && <div className={WIDTH}>{files}</div>}
+      <div className={cx('flex items-end justify-end gap-1', WIDTH)}>
         {picks && <ReactionPicker message={message} align="end" />}
-        <div className="flex max-w-[88%] min-w-0 flex-col items-end gap-1.5 md:max-w-4/5">
-          {message.attachments && <AttachmentList attachments={message.attachments} />}
-          <Bubble message={message} className="rounded-br-[0.25rem]" />
-        </div>
+        {message.text ? <Bubble message={message} className="rounded-br-[0.25rem]" /> : files}
       </div>
       <ReactionBar message={message} chat={chat} align="end" />
     </div>
   );
 }
+
+const WIDTH = 'max-w-[88%] md:max-w-4/5';
 
 /** What somebody else wrote. */
 export function OtherPersonsMessage({ message, continues }: { message: Message; continues: boolean }) {
@@ -39,7 +40,7 @@ export function OtherPersonsMessage({ message, continues }: { message: Message; 
         </p>
       )}
       {message.attachments && <AttachmentList attachments={message.attachments} align="start" />}
-      <div className="flex max-w-[88%] items-center gap-1 md:max-w-4/5">
+      <div className={cx('flex items-end gap-1', WIDTH)}>
         <Bubble message={message} className="rounded-bl-[0.25rem]" />
         {message.threadId && !hasReactions(message) && (
           <ReactionPicker message={message} align="start" inline />

@@ -1,0 +1,93 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Attachment } from '../../../../shared/src/records/message.ts';
+import { type FakeDaemon, Refusal, startFakeDaemon, stopFakeDaemons } from '../../../../test/fakes/daemon.ts';
+import { openFakePage } from '../../../../test/fakes/page.ts';
+import { aChat } from '../../../../test/fakes/records.ts';
+
+const SEND = 'POST /api/chats/:id/messages';
+const file = new Blob(['x'], { type: 'text/plain' });
+
+let daemon: FakeDaemon;
+let outbox: typeof import('./outbox.ts');
+let drafts: typeof import('./draft.ts');
+let queues: typeof import('../attachments/queue.ts');
+
+beforeAll(async () => {
+  daemon = await startFakeDaemon({ app: { chats: ['a', 'b', 'c', 'd'].map((id) => aChat({ id })) } });
+  openFakePage(daemon.url);
+  outbox = await import('./outbox.ts');
+  drafts = await import('./draft.ts');
+  queues = await import('../attachments/queue.ts');
+});
+afterAll(stopFakeDaemons);
+
+const texts = (chatId: string) => daemon.state.messages[chatId]?.map(({ text }) => text);
+const queued = (chatId: string) =>
+  queues.attachmentQueue(chatId).listRef.current.map(({ name, status }) => [name, status]);
+
+test('no message overtakes another, and each takes only what was ready for it', async () => {
+  const { add } = queues.attachmentQueue('a');
+  await add(file, { name: 'eins' });
+  const answer = daemon.hold(SEND);
+  const first = outbox.postMessage({ chatId: 'a' }, 'Erstens');
+  await answer.arrived;
+  await add(file, { name: 'zwei' });
+  const second = outbox.postMessage({ chatId: 'a' }, 'Zweitens');
+  await add(file, { name: 'drei' });
+  expect(queued('a')).toEqual([
+    ['eins', 'sending'],
+    ['zwei', 'sending'],
+    ['drei', 'done'],
+  ]);
+  answer.release();
+  expect((await first)?.attachments?.map(({ name }) => name)).toEqual(['eins']);
+  expect((await second)?.attachments?.map(({ name }) => name)).toEqual(['zwei']);
+  expect(texts('a')).toEqual(['Erstens', 'Zweitens']);
+  expect(queued('a')).toEqual([['drei', 'done']]);
+});
+
+test('what is refused returns in order, with all that waited behind it', async () => {
+  const { add } = queues.attachmentQueue('b');
+  await add(file, { name: 'eins' });
+  let refuse = () => {};
+  const decided = new Promise<void>((resolve) => {
+    refuse = resolve;
+  });
+  daemon.on(SEND, async () => {
+    await decided;
+    throw new Refusal(410, 'Dieser Chat wurde gelöscht.');
+  });
+  const first = outbox.postMessage({ chatId: 'b' }, 'Erstens');
+  const second = outbox.postMessage({ chatId: 'b' }, 'Zweitens');
+  drafts.setDraft('b', 'Drittens');
+  refuse();
+  expect(await Promise.all([first, second])).toEqual([undefined, undefined]);
+  expect(drafts.draftOf('b')).toBe('Erstens\nZweitens\nDrittens');
+  expect(queued('b')).toEqual([['eins', 'done']]);
+  expect(daemon.requests.filter(({ path }) => path === '/api/chats/b/messages')).toHaveLength(1);
+});
+
+test('a text whose memo fails or is taken out returns to the field', async () => {
+  const failed = Promise.resolve<Attachment | undefined>(undefined);
+  expect(await outbox.postMessage({ chatId: 'c' }, 'Dazu', failed)).toBeUndefined();
+  expect(drafts.draftOf('c')).toBe('Dazu');
+  expect(texts('c')).toBeUndefined();
+});
+
+test('an upload that is taken out ends without an error, the others go on', async () => {
+  const { add, remove, listRef } = queues.attachmentQueue('d');
+  const upload = daemon.hold('POST /api/chats/:id/attachments');
+  const first = add(file, { name: 'eins' });
+  await upload.arrived;
+  const second = add(file, { name: 'zwei' });
+  remove(listRef.current[0]?.key ?? '');
+  expect(await first).toBeUndefined();
+  expect((await second)?.name).toBe('zwei');
+  expect(queued('d')).toEqual([['zwei', 'done']]);
+  upload.release();
+
+  remove(listRef.current[0]?.key ?? '');
+  // The daemon is told to forget what nobody will send; of the first one it can't know whether it will.
+  const left = () => Object.values(daemon.state.files).filter(({ attachment }) => attachment.chatId === 'd');
+  await expect.poll(() => left().map(({ attachment }) => attachment.name)).not.toContain('zwei');
+});

@@ -9,7 +9,6 @@ import { registeredRoutes } from '../server.ts';
  */
 const NOT_YET = {
   settings: /^(onboarding|card-display|ceo-|budget-|mac-|messages\/a1\/(accept|accept-team|dismiss|trust)$)/,
-  people: /^(people|users|owner|view-settings|public-links|memory\/import)/,
   agentFiles: /^(norv|me|runs|memory\/split|agents\/a1\/(files|history|reset)|messages\/a1\/setting)/,
   projects: /^(projects|ceo\/chats|chats\/a1$)/,
   memory: /^(memory\/(?!import|split)|agents\/a1\/learned|messages\/a1\/lesson)/,

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import type { Device } from '@norv/shared/records/devices';
 import { reservePort } from '../../tools/port.mjs';
 import { openSocket, type TestSocket } from './socket.ts';
 
@@ -43,13 +44,8 @@ export interface Answer<T> {
   body: T;
 }
 
-/** A daemon in a process of its own. What a test leaves running is stopped after its file. */
-export interface TestDaemon {
-  url: string;
-  dataDir: string;
-  process: ChildProcess;
-  /** All that it has printed so far. */
-  log(): string;
+/** Somebody who asks a daemon. */
+interface Asker {
   /** Calls a route; a body is sent as JSON, and an answer that is JSON comes back read. */
   api<T = unknown>(
     method: string,
@@ -58,6 +54,23 @@ export interface TestDaemon {
     headers?: Record<string, string>,
   ): Promise<Answer<T>>;
   socket(path?: string, headers?: Record<string, string>): Promise<TestSocket>;
+}
+
+/** A device that is paired with a daemon: it asks as its person. */
+export interface TestDevice extends Asker {
+  device: Device;
+  token: string;
+}
+
+/** A daemon in a process of its own. What a test leaves running is stopped after its file. */
+export interface TestDaemon extends Asker {
+  url: string;
+  dataDir: string;
+  process: ChildProcess;
+  /** All that it has printed so far. */
+  log(): string;
+  /** Redeems an invitation as a phone. Throws when the phone isn't let in at once. */
+  pair(invitation: { secret?: string; code?: string }): Promise<TestDevice>;
   /** Ends it and waits for that; answers the exit code, or null when the signal ended it. */
   kill(signal?: NodeJS.Signals): Promise<number | null>;
 }
@@ -95,8 +108,19 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
     dataDir,
     process: child,
     log: () => log,
-    api: (method, path, body, headers) => callApi(url + path, method, body, headers),
-    socket: (path = '/ws', headers = {}) => openSocket(url.replace('http', 'ws') + path, headers),
+    ...asker(url),
+    async pair({ secret, code }) {
+      const wish = { secret, code, platform: 'ios', deviceName: 'Handy' };
+      const { status, body } = await daemon.api<{ device: Device; token: string }>(
+        'POST',
+        '/api/devices/pair',
+        wish,
+      );
+      if (status !== 200) throw new Error(`Not paired (${status}): ${JSON.stringify(body)}`);
+      // As through a proxy: who comes from the machine itself is its owner, whatever token they send.
+      const own = { authorization: `Bearer ${body.token}`, 'x-forwarded-for': '203.0.113.7' };
+      return { ...body, ...asker(url, own) };
+    },
     async kill(signal = 'SIGTERM') {
       child.kill(signal);
       await exited;
@@ -140,6 +164,14 @@ async function answering(daemon: TestDaemon): Promise<void> {
   }
   const { exitCode } = daemon.process;
   throw new Error(`The daemon did not come up (exit code ${exitCode}). It printed:\n${daemon.log()}`);
+}
+
+function asker(url: string, own: Record<string, string> = {}): Asker {
+  return {
+    api: (method, path, body, headers) => callApi(url + path, method, body, { ...own, ...headers }),
+    socket: (path = '/ws', headers = {}) =>
+      openSocket(url.replace('http', 'ws') + path, { ...own, ...headers }),
+  };
 }
 
 export async function callApi<T>(

@@ -205,21 +205,21 @@ function useSuggestions() {
 function Recent({ talks, ceoName }: { talks: readonly Chat[]; ceoName: string | undefined }) {
   const seen = useSeenState();
   return (
-    <section className="mt-10 w-full">
+    <section className="@container mt-10 w-full">
       <div className="mb-2.5 flex items-baseline justify-between gap-4">
         <SectionLabel>Weiter, wo du warst</SectionLabel>
         <a href={routeHash({ section: 'ceo' })} className="text-label text-text-3 hover:text-text">
           Alle {talks.length} →
         </a>
       </div>
-      <div className="grid gap-2 sm:grid-cols-3">
+      <div className="grid gap-2 @xl:grid-cols-3">
         {talks.slice(0, LISTED).map((chat) => {
           const isNew = hasUnread(chat, seen);
           return (
             <a
               key={chat.id}
               href={routeHash({ section: 'chats', id: chat.id })}
-              className="grid min-w-0 content-start gap-1 rounded-card border border-line bg-raised px-3.5 py-3 transition-colors hover:border-line-strong"
+              className="flex min-w-0 flex-col gap-1 rounded-card border border-line bg-raised px-3.5 py-3 transition-colors hover:border-line-strong"
             >
               <span className="flex items-center gap-2">
                 {isNew && <StatusDot tone="accent" size="sm" title="neu" />}

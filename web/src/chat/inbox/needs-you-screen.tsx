@@ -66,7 +66,7 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
         }
       />
       <div className="flex min-h-0 flex-1 flex-col overflow-auto">
-        <div className="mx-auto flex w-full max-w-3xl flex-1 flex-col px-4 py-5 md:px-6">
+        <div className="mx-auto flex w-full max-w-[35rem] flex-1 flex-col px-4 py-5 md:px-6">
           {items.length === 0 ? (
             <EmptyState
               icon={<InboxIcon aria-hidden />}
@@ -115,7 +115,11 @@ function Buckets({ items, value, onChange }: BucketsProps) {
   const buckets = Object.entries({ all: 'Alle', ...CARD_BUCKET_LABELS }) as ['all' | CardBucket, string][];
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for fields
-    <div role="group" aria-label="Art" className="flex flex-wrap gap-1">
+    <div
+      role="group"
+      aria-label="Art"
+      className="-mx-4 flex max-w-[100vw] overflow-x-auto px-4 [scrollbar-width:none] sm:mx-0 sm:px-0"
+    >
       {buckets.map(([bucket, label]) => (
         <Button
           key={bucket}
@@ -151,7 +155,7 @@ function ProjectFilter({ items, value, onChange }: ProjectFilterProps) {
       onChange={onChange}
       label="Nach Projekt filtern"
       size="sm"
-      className="w-auto max-w-52"
+      className="w-auto max-w-52 text-ui"
     >
       <SelectItem value="all" label="Alle Projekte" />
       <SelectSeparator />

@@ -1,6 +1,6 @@
 import { Command as Cmdk, defaultFilter } from 'cmdk';
 import { Dialog as Radix } from 'radix-ui';
-import type { ReactNode } from 'react';
+import type { KeyboardEvent, ReactNode } from 'react';
 import { useFocusReturn } from './focus-return.ts';
 import { SearchIcon } from './icons.ts';
 import { Kbd } from './kbd.tsx';
@@ -26,10 +26,17 @@ export interface CommandDialogProps {
 export function CommandDialog(props: CommandDialogProps) {
   const focusReturn = useFocusReturn();
   return (
-    <Radix.Root open={props.open} onOpenChange={props.onOpenChange}>
+    // Called modal here, not by Radix: that would touch every element behind it, and has to open at once.
+    <Radix.Root modal={false} open={props.open} onOpenChange={props.onOpenChange}>
       <Radix.Portal>
-        <Radix.Overlay className="ui-scrim" />
-        <Radix.Content {...focusReturn} className="ui-layer ui-dialog ui-command" data-size="lg">
+        <div className="ui-scrim" data-state={props.open ? 'open' : 'closed'} />
+        <Radix.Content
+          {...focusReturn}
+          aria-modal
+          onKeyDown={stayInside}
+          className="ui-layer ui-dialog ui-command"
+          data-size="lg"
+        >
           <Radix.Title className="sr-only">{props.title}</Radix.Title>
           <Radix.Description className="sr-only">{props.description}</Radix.Description>
           <Cmdk
@@ -109,6 +116,11 @@ export function CommandSeparator() {
 export function matchScore(keywords: string, search: string): number {
   const wanted = search.trim();
   return wanted ? defaultFilter(keywords, wanted) : 1;
+}
+
+/** The field is all that takes the focus; the arrows choose. */
+function stayInside(event: KeyboardEvent): void {
+  if (event.key === 'Tab') event.preventDefault();
 }
 
 function matchKeywords(_id: string, search: string, keywords: string[] = []): number {

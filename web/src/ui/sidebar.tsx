@@ -260,7 +260,8 @@ export function SidebarItem(props: SidebarItemProps) {
   return (
     <li
       className={cx('ui-side-row', props.className)}
-      data-action={props.actionVisible ? 'visible' : undefined}
+      data-action={action ? (props.actionVisible ? 'visible' : 'hover') : undefined}
+      data-sub={props.sub ? '' : undefined}
     >
       {menu ? (
         menu(entry)

@@ -1,5 +1,4 @@
 import { useMemo, useState } from 'react';
-import { flushSync } from 'react-dom';
 import { useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { CommandDialog, CommandGroup, CommandItem } from '../../ui/command.tsx';
@@ -74,9 +73,8 @@ function Results({ search, onChosen }: { search: string; onChosen: () => void })
           trailing={tag}
           shortcut={shortcut}
           onSelect={() => {
-            // Closed first: an open dialog would take the focus back from the field in which the person wants to write.
-            flushSync(onChosen);
             run();
+            onChosen();
           }}
         >
           {label}

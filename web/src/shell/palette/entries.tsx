@@ -125,6 +125,7 @@ function ChatFace({ chat, app }: { chat: Chat; app: AppState }) {
       norv={chat.type === 'norv'}
       size="sm"
       status={false}
+      mood="idle"
     />
   );
 }

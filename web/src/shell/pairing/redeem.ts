@@ -1,11 +1,12 @@
+import { normalizeCode } from '@norv/shared/pairing-code';
+
 const CODE_LENGTH = { long: 12, short: 6 };
 const AGAIN_AFTER_MS = 3000;
 const GIVE_UP_AFTER_MS = 10 * 60 * 1000;
 
 /** Whether enough has been typed. Hyphens, blanks and small letters are how people write codes down. */
 export function isCodeComplete(code: string, long: boolean): boolean {
-  const characters = code.toUpperCase().replace(/[^0-9A-Z]/g, '');
-  return characters.length === (long ? CODE_LENGTH.long : CODE_LENGTH.short);
+  return normalizeCode(code).length === (long ? CODE_LENGTH.long : CODE_LENGTH.short);
 }
 
 interface Answer {

@@ -5,6 +5,7 @@ import { startClient } from './client/start.ts';
 import { AppRoot } from './shell/app-root.tsx';
 import { Loading } from './shell/loading.tsx';
 import { showPairingRequest } from './shell/pairing-request.ts';
+import { preloadChats } from './shell/sections.tsx';
 import { followKeyboard } from './shell/visible-height.ts';
 import { applyTheme } from './ui/theme.ts';
 import { Toaster } from './ui/toast.tsx';
@@ -37,6 +38,7 @@ async function start(root: Root): Promise<void> {
       <Loading />
     </Whole>,
   );
+  preloadChats();
   if (await mustPair()) {
     const { PairingScreen } = await import('./shell/pairing/pairing-screen.tsx');
     root.render(<PairingScreen />);

@@ -3,6 +3,7 @@ import type { Route, Section } from '../client/router.ts';
 import { EmptyState } from '../widgets/page.tsx';
 import { lazyView } from './lazy-view.tsx';
 
+const ChatsScreen = lazyView(async () => (await import('../chat/list/chats-screen.tsx')).ChatsScreen);
 const CeoConversations = lazyView(
   async () => (await import('../chat/ceo/ceo-conversations.tsx')).CeoConversations,
 );
@@ -10,14 +11,12 @@ const NeedsYouScreen = lazyView(
   async () => (await import('../chat/inbox/needs-you-screen.tsx')).NeedsYouScreen,
 );
 
-/**
- * The screen of each section, with the id from the address. Each is a chunk of its own, loaded when it is first shown:
- *
- *   const ChatsScreen = lazyView(async () => (await import('../chat/list/chats-screen.tsx')).ChatsScreen);
- *   …
- *   chats: (id) => <ChatsScreen chatId={id} />,
- */
+/** Where most visits begin: loaded beside the first request. */
+export const preloadChats = ChatsScreen.preload;
+
+/** The screen of each section, with the id from the address. Each is a chunk of its own. */
 const SCREENS: Partial<Record<Section, (id: string | undefined) => ReactNode>> = {
+  chats: (id) => <ChatsScreen chatId={id} />,
   ceo: () => <CeoConversations />,
   'needs-you': (id) => <NeedsYouScreen focusId={id} />,
 };

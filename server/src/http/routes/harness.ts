@@ -1,5 +1,143 @@
+import { isOwner } from '@norv/shared/people';
+import { HARNESS_IDS, type Harness } from '@norv/shared/records/agent';
 import type { Engine } from '../../engine/index.ts';
+import { HttpError } from '../../http-error.ts';
+import { ownerOnly } from '../access.ts';
+import { nullableText, picked, text } from '../body.ts';
 import type { HttpContext } from '../context.ts';
+import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
+import { runtimeNow } from '../snapshot.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+const CLAUDE_LOGIN = ['claude-login', 'CLAUDE_CODE_OAUTH_TOKEN'] as const;
+const CLAUDE_TOKEN_PREFIX = 'sk-ant-oat';
+const CLAUDE_TOKEN = new RegExp(`^${CLAUDE_TOKEN_PREFIX}[\\w-]{20,}$`);
+
+/** With which logins agents run, and the secrets that the daemon keeps. Everybody may see how they stand. */
+export function register(route: Route, engine: Engine, http: HttpContext): void {
+  registerClaudeLogin(route, engine, http);
+  registerHarnesses(route, engine);
+  registerSecrets(route, engine);
+}
+
+/** Claude's subscription is a token that its command line prints. */
+function registerClaudeLogin(route: Route, engine: Engine, { options }: HttpContext): void {
+  const { store, vault } = engine;
+
+  route('POST', '/api/setup/claude-token', ({ body, user }) => {
+    ownerOnly(user);
+    const token = text(body, 'token').trim();
+    if (!CLAUDE_TOKEN.test(token)) {
+      throw new HttpError(
+        400,
+        `Das sieht nicht nach einem Token aus \`claude setup-token\` aus — es beginnt mit „${CLAUDE_TOKEN_PREFIX}“.`,
+      );
+    }
+    vault.setSystem(...CLAUDE_LOGIN, token, 'Claude-Login (Abo)');
+    store.audit('human', 'setup.claude_token', null, {});
+    engine.emit({ type: 'harness.updated' });
+    return runtimeNow(engine, options.runtimeStatus());
+  });
+
+  route('GET', '/api/setup/claude', () => runtimeNow(engine, options.runtimeStatus()));
+
+  route('POST', '/api/setup/claude-check', ({ user }) => {
+    ownerOnly(user);
+    return engine.checkClaudeRun();
+  });
+
+  route('DELETE', '/api/setup/claude-token', ({ user }) => {
+    ownerOnly(user);
+    vault.setSystem(...CLAUDE_LOGIN, null);
+    store.audit('human', 'setup.claude_token_removed', null, {});
+    engine.emit({ type: 'harness.updated' });
+    return runtimeNow(engine, options.runtimeStatus());
+  });
+}
+
+function registerHarnesses(route: Route, engine: Engine): void {
+  const { store, harness, harnessOrder } = engine;
+
+  route('GET', '/api/harness', ({ req }) => harness.status(queryOf(req).get('new') === '1'));
+
+  route('GET', '/api/harness/order', ({ user }) => harnessOrder.state(isOwner(user)));
+
+  route('PUT', '/api/harness/order', ({ body, user }) => {
+    ownerOnly(user);
+    return harnessOrder.update(picked(body, 'order', 'disabled'));
+  });
+
+  route('POST', '/api/harness/:h/retry', ({ params, user }) => {
+    ownerOnly(user);
+    harnessOrder.clear(harnessId(params.h));
+    return harnessOrder.state(true);
+  });
+
+  route('POST', '/api/harness/:h/sign-in', ({ params, user }) => {
+    ownerOnly(user);
+    const id = harnessId(params.h);
+    store.audit('human', 'harness.sign_in', id, {});
+    return harness.signIn(id);
+  });
+
+  route('DELETE', '/api/harness/:h/sign-in', ({ params, user }) => {
+    ownerOnly(user);
+    harness.cancelSignIn(harnessId(params.h));
+    return harness.status();
+  });
+
+  route('PUT', '/api/harness/:h/api-key', ({ params, body, user }) => {
+    ownerOnly(user);
+    const id = harnessId(params.h);
+    const key = text(body, 'key').trim() || null;
+    harness.setApiKey(id, key);
+    store.audit('human', key ? 'harness.api_key' : 'harness.api_key_removed', id, {});
+    engine.emit({ type: 'harness.updated' });
+    return harness.status();
+  });
+
+  route('POST', '/api/harness/:h/sign-out', async ({ params, user }) => {
+    ownerOnly(user);
+    const id = harnessId(params.h);
+    store.audit('human', 'harness.sign_out', id, {});
+    const statuses = await harness.signOut(id);
+    engine.emit({ type: 'harness.updated' });
+    return statuses;
+  });
+}
+
+/** What else can be done with a secret stands with the apps, which use them. */
+function registerSecrets(route: Route, engine: Engine): void {
+  const { vault } = engine;
+
+  route('GET', '/api/vault', ({ user }) => ({
+    secrets: vault.list(user),
+    key: { source: vault.keySource, path: isOwner(user) ? vault.keyPath : null },
+  }));
+
+  route('POST', '/api/vault', ({ body, user }) => {
+    ownerOnly(user);
+    return vault.create({ key: text(body, 'key'), value: text(body, 'value'), ...secretTexts(body) });
+  });
+
+  route('PATCH', '/api/vault/:id', ({ params, body, user }) => {
+    ownerOnly(user);
+    mustSee(engine, params.id, user);
+    return vault.change(params.id, secretTexts(body));
+  });
+}
+
+/** Refuses a secret of somebody else as if there were none. The owner doesn't see those of members either. */
+export function mustSee({ vault }: Pick<Engine, 'vault'>, secretId: string, user: string): void {
+  if (!vault.visibleTo(secretId, user)) throw new HttpError(404, 'Secret nicht gefunden');
+}
+
+function secretTexts(body: unknown): { name?: string | null; description?: string | null } {
+  return { name: nullableText(body, 'name'), description: nullableText(body, 'description') };
+}
+
+function harnessId(name: string): Harness {
+  const id = HARNESS_IDS.find((known) => known === name);
+  if (!id) throw new HttpError(404, 'Unbekannter Harness');
+  return id;
+}

@@ -8,11 +8,9 @@ import { registeredRoutes } from '../server.ts';
  * line takes the line out.
  */
 const NOT_YET = {
-  settings: /^(onboarding|card-display|ceo-|budget-|mac-|messages\/a1\/(accept|accept-team|dismiss|trust)$)/,
   agentFiles: /^(norv|me|runs|memory\/split|agents\/a1\/(files|history|reset)|messages\/a1\/setting)/,
   projects: /^(projects|ceo\/chats|chats\/a1$)/,
   memory: /^(memory\/(?!import|split)|agents\/a1\/learned|messages\/a1\/lesson)/,
-  harness: /^(harness|setup)/,
   apps: /^(apps|vault|web-logins)/,
   skills: /^(skills|agents\/a1\/(tools|apps|skills))/,
   voices: /^(voices|speech|attachments|agents\/a1\/voice|messages\/a1\/voices)/,

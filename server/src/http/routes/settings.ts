@@ -1,14 +1,24 @@
+import { readBudgetSettings, updateBudgetSettings } from '../../budget-settings.ts';
+import { readCardDisplay, updateCardDisplay } from '../../card-display.ts';
+import { readCeoApprovals, removeCeoGrant, updateCeoApprovals } from '../../ceo-approvals.ts';
 import type { Engine } from '../../engine/index.ts';
+import { updateMacDownloads, updateMacFolder } from '../../mac-folders.ts';
+import { updateCeoReads } from '../../neighbours/ceo.ts';
 import { ownerOnly } from '../access.ts';
-import { field, fields, text } from '../body.ts';
-import type { HttpContext } from '../context.ts';
+import { field, fields, picked, text } from '../body.ts';
+import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
-export function register(route: Route, engine: Engine, _http: HttpContext): void {
+/** How agents come into being, what each person sets for themselves, and what the owner sets for everybody. */
+export function register(route: Route, engine: Engine): void {
   registerNewAgents(route, engine);
+  registerCardDisplay(route, engine);
+  registerCeoPowers(route, engine);
+  registerCostLimit(route, engine);
+  registerMacFolders(route, engine);
 }
 
-/** How agents come into being: the first one out of a sentence, others out of cards. */
+/** The first one out of a sentence, others out of cards. */
 function registerNewAgents(route: Route, engine: Engine): void {
   route('POST', '/api/onboarding', ({ body, user }) => {
     ownerOnly(user);
@@ -25,4 +35,98 @@ function registerNewAgents(route: Route, engine: Engine): void {
   });
 
   route('POST', '/api/messages/:id/dismiss', ({ params }) => engine.dismissProposal(params.id));
+}
+
+function registerCardDisplay(route: Route, engine: Engine): void {
+  const { store } = engine;
+
+  route('GET', '/api/card-display', ({ user }) => readCardDisplay(store, user));
+
+  route('PUT', '/api/card-display', ({ body, user }) => {
+    const cardDisplay = updateCardDisplay(store, user, picked(body, 'default', 'agentId', 'density'));
+    engine.emit({ type: 'cardDisplay.updated', cardDisplay, userId: user });
+    return cardDisplay;
+  });
+}
+
+/** What the CEO may decide for a person, and which of their chats it may read. */
+function registerCeoPowers(route: Route, engine: Engine): void {
+  const { store, trust } = engine;
+
+  route('GET', '/api/ceo-approvals', ({ user }) => readCeoApprovals(store, user));
+
+  route('PUT', '/api/ceo-approvals', ({ body, user }) => {
+    const ceoApprovals = updateCeoApprovals(store, user, picked(body, 'effects'));
+    engine.emit({ type: 'ceoApprovals.updated', ceoApprovals, userId: user });
+    return ceoApprovals;
+  });
+
+  route('DELETE', '/api/ceo-approvals/grants/:id', ({ params, user }) => {
+    const ceoApprovals = removeCeoGrant(store, user, params.id);
+    engine.emit({ type: 'ceoApprovals.updated', ceoApprovals, userId: user });
+    return ceoApprovals;
+  });
+
+  route('POST', '/api/messages/:id/trust', ({ params, body, user }) =>
+    trust.decide(params.id, field(body, 'decision') === 'accept' ? 'accept' : 'dismiss', user),
+  );
+
+  route('PUT', '/api/ceo-reads', ({ body, user }) => {
+    const ceoReads = updateCeoReads(store, user, picked(body, 'agentId', 'on'));
+    engine.emit({ type: 'ceoReads.updated', ceoReads, userId: user });
+    return ceoReads;
+  });
+}
+
+function registerCostLimit(route: Route, engine: Engine): void {
+  const { store } = engine;
+
+  // Older phones ask for a limit per task.
+  route('GET', '/api/task-budget', () => ({ enabled: false }));
+
+  route('GET', '/api/budget-settings', () => readBudgetSettings(store));
+
+  route('PUT', '/api/budget-settings', ({ body, user }) => {
+    ownerOnly(user);
+    const budgets = updateBudgetSettings(store, picked(body, 'enabled', 'monthlyEur'));
+    engine.emit({ type: 'budgets.updated', budgets });
+    // The bar under the limit shows both.
+    engine.emit({ type: 'costs.updated', costs: store.costs(null) });
+    return budgets;
+  });
+}
+
+/** The owner's folders that agents may read on the daemon's own Mac. */
+function registerMacFolders(route: Route, engine: Engine): void {
+  const { store } = engine;
+
+  route('GET', '/api/mac-downloads', ({ req, user }) => {
+    ownerOnly(user);
+    return engine.macDownloadsStatus(queryOf(req).get('probe') === '1');
+  });
+
+  route('PUT', '/api/mac-downloads', async ({ body, user }) => {
+    ownerOnly(user);
+    updateMacDownloads(store, picked(body, 'enabled'));
+    const macDownloads = await engine.macDownloadsStatus(true);
+    engine.emit({ type: 'macDownloads.updated', macDownloads });
+    engine.emit({ type: 'macFolders.updated', macFolders: engine.macFoldersNow() });
+    return macDownloads;
+  });
+
+  route('GET', '/api/mac-folders', ({ req, user }) => {
+    ownerOnly(user);
+    return engine.macFoldersStatus(queryOf(req).get('probe') === '1');
+  });
+
+  route('PUT', '/api/mac-folders', async ({ body, user }) => {
+    ownerOnly(user);
+    updateMacFolder(store, picked(body, 'id', 'enabled'));
+    const macFolders = await engine.macFoldersStatus(true);
+    engine.emit({ type: 'macFolders.updated', macFolders });
+    if (field(body, 'id') === 'downloads') {
+      engine.emit({ type: 'macDownloads.updated', macDownloads: engine.macDownloadsNow() });
+    }
+    return macFolders;
+  });
 }

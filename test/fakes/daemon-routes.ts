@@ -3,12 +3,14 @@ import type { Card } from '../../shared/src/records/cards.ts';
 import type { Attachment, Message } from '../../shared/src/records/message.ts';
 import { type FakeDaemon, FakeFile, type FakeRequest, type Handler, Refusal } from './daemon.ts';
 import { findMessage } from './daemon-memory.ts';
+import { roundRoutes } from './daemon-rounds.ts';
 import { aChat, aMessage, anAttachment, newId } from './records.ts';
 
 /**
  * The routes that every page needs, over the fake's state. Tests replace what they want to play differently.
  */
 export const defaultRoutes: Record<string, Handler> = {
+  ...roundRoutes,
   'GET /api/health': () => ({ ok: true, version: '0.39.0', runtime: { name: 'mock', ready: true } }),
   'GET /api/version': () => ({ version: '0.39.0', api: 3, mode: 'local', visibility: 'open' }),
   'GET /api/devices/me': () => ({ access: 'local', device: null, route: 'direct' }),
@@ -51,6 +53,14 @@ export const defaultRoutes: Record<string, Handler> = {
     const chat = aChat({ type: 'norv', title: ceo.name, agentId: ceo.id, pinned: false, archived: null });
     daemon.emit({ type: 'chat.updated', chat });
     return chat;
+  },
+
+  'GET /api/ceo/chats/search': ({ query }, { state }) => {
+    const text = (query.get('q') ?? '').toLowerCase();
+    const found = Object.values(state.messages)
+      .flat()
+      .filter((message) => message.text.toLowerCase().includes(text));
+    return found.map(({ chatId, text: snippet, created }) => ({ chatId, snippet, created }));
   },
 
   'GET /api/tasks/:id': ({ params: { id = '' } }, { state }) => {

@@ -44,13 +44,23 @@ export function useFreshConversation(ceo: Agent | undefined): FreshConversation 
     const fail = (failure: Error) => {
       if (!left) setError(failure.message);
     };
-    api.newCeoChat().then(take, fail);
+    askForOne().then(take, fail);
     return () => {
       left = true;
     };
   }, [isNeeded, ceoId]);
 
   return { chat: ceoId === undefined ? undefined : chat, error };
+}
+
+let asking: Promise<Chat> | undefined;
+
+/** Whoever leaves the screen and is back before the answer doesn't ask again. */
+function askForOne(): Promise<Chat> {
+  asking ??= api.newCeoChat().finally(() => {
+    asking = undefined;
+  });
+  return asking;
 }
 
 /** A sentence that was begun isn't lost with the conversation for which it was meant. */

@@ -1,6 +1,5 @@
 import type { IncomingMessage } from 'node:http';
 import type { NostrStatus, PairingCode } from '@norv/shared/records/pairing';
-import QRCode from 'qrcode';
 import type { Invitation } from '../devices.ts';
 import { isServer, visibility } from '../mode.ts';
 import { localPort } from './addresses.ts';
@@ -39,6 +38,8 @@ export async function buildInvitation(
   // The new device writes to the relay under a key that is made of the secret.
   engine.nostr?.updateRelayList();
   const host = shortHost(relay ?? directUrl);
+  // The start of the daemon doesn't wait for it.
+  const { default: QRCode } = await import('qrcode');
   return {
     secret,
     code,

@@ -20,7 +20,10 @@ export function lockData(dataDir: string): void {
     });
     process.once('exit', release);
   } catch (error) {
-    console.error(`[norvd] ${error instanceof Error ? error.message : error}`);
+    const message = error instanceof Error ? error.message : String(error);
+    // Only what the system refuses has a code.
+    const unusable = error instanceof Error && 'code' in error;
+    console.error(`[norvd] ${unusable ? `Der Datenordner ist nicht benutzbar: ${message}` : message}`);
     process.exit(1);
   }
 }

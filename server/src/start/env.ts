@@ -23,8 +23,6 @@ export interface Settings {
     /** Undefined: the adapter's own command. */
     claudeBin?: string;
     keepApiKey: boolean;
-    codexBin?: string;
-    grokBin?: string;
   };
   engine: EngineConfig;
   /** Null: no heartbeat. */
@@ -61,8 +59,6 @@ export function readSettings(env: Env = process.env, warn: (line: string) => voi
       mock: env.NORV_RUNTIME === 'mock',
       claudeBin: text('NORV_CLAUDE_BIN'),
       keepApiKey: env.NORV_CLAUDE_KEEP_API_KEY === '1',
-      codexBin: text('NORV_CODEX_BIN'),
-      grokBin: text('NORV_GROK_BIN'),
     },
     engine: {
       dataDir,

@@ -1,5 +1,149 @@
+import { agentOwner } from '@norv/shared/agent-owner';
+import { isOwner } from '@norv/shared/people';
 import type { Engine } from '../../engine/index.ts';
-import type { HttpContext } from '../context.ts';
+import { HttpError } from '../../http-error.ts';
+import { applyMemorySplit, assertSplitPending, memorySplitItems } from '../../neighbours/memory.ts';
+import { ownerOnly } from '../access.ts';
+import { asText, field, fields, list, optionalText, text, textOrNull } from '../body.ts';
+import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+const AGENT_FILES = ['AGENT.md', 'MEMORY.md'] as const;
+const SHARED_FILES = ['NORV.md', 'MEMORY.md'] as const;
+
+const SCOPES = ['person', 'norv', 'agent'] as const;
+
+const TIMINGS = 50;
+const FACTS_MAX = 300;
+
+/** The files that say who agents are and what they know, with their history. */
+export function register(route: Route, engine: Engine): void {
+  registerAgentFiles(route, engine);
+  registerSharedFiles(route, engine);
+  registerPersonalMemory(route, engine);
+  registerMemorySplit(route, engine);
+
+  route('POST', '/api/messages/:id/setting', ({ params, body, user }) =>
+    engine.settings.decide(params.id, settingDecision(body), user),
+  );
+}
+
+function registerAgentFiles(route: Route, engine: Engine): void {
+  const { store, config } = engine;
+
+  route('GET', '/api/agents/:id/files', ({ params, user }) => config.files(params.id, user));
+
+  route('PUT', '/api/agents/:id/files/:file', ({ params, body, user }) => {
+    const file = knownFile(AGENT_FILES, params.file);
+    if (file === 'MEMORY.md') agentOwnerOnly(engine, params.id, user);
+    const byMember = !isOwner(user);
+    const { agent, commit } = config.writeFile(params.id, file, givenText(body), 'human', { byMember });
+    return { agent: store.agentFor(agent, user), commit };
+  });
+
+  route('GET', '/api/agents/:id/history', ({ params }) => config.history(params.id));
+
+  route('GET', '/api/agents/:id/history/:hash', ({ params }) => ({
+    diff: config.diff(params.id, params.hash),
+  }));
+
+  route('POST', '/api/agents/:id/reset', ({ params, body, user }) => {
+    agentOwnerOnly(engine, params.id, user);
+    return config.reset(params.id, text(body, 'hash'));
+  });
+}
+
+/** What holds for all agents is the owner's to read back and to change. */
+function registerSharedFiles(route: Route, engine: Engine): void {
+  const { store, config } = engine;
+
+  route('PUT', '/api/norv/files/:file', ({ params, body, user }) => {
+    const file = knownFile(SHARED_FILES, params.file);
+    ownerOnly(user);
+    return { commit: config.writeNorvFile(file, givenText(body), 'human') };
+  });
+
+  route('GET', '/api/norv/history', ({ user }) => {
+    ownerOnly(user);
+    return config.history(null);
+  });
+
+  route('GET', '/api/norv/history/:hash', ({ params, user }) => {
+    ownerOnly(user);
+    return { diff: config.diff(null, params.hash) };
+  });
+
+  route('POST', '/api/norv/reset', ({ body, user }) => {
+    ownerOnly(user);
+    return config.reset(null, text(body, 'hash'));
+  });
+
+  // Names chats and tasks of everybody.
+  route('GET', '/api/runs/timings', ({ req, user }) => {
+    ownerOnly(user);
+    return store.runTimings(Math.trunc(Number(queryOf(req).get('limit'))) || TIMINGS);
+  });
+}
+
+/** What agents know of the person who asks. */
+function registerPersonalMemory(route: Route, engine: Engine): void {
+  const { config, memory } = engine;
+  const ownMemory = (user: string) => ({ text: config.memory('person', null, user) });
+
+  route('GET', '/api/me/memory', ({ user }) => ownMemory(user));
+
+  route('PUT', '/api/me/memory', ({ body, user }) => {
+    config.writePersonMemory(user, givenText(body));
+    return ownMemory(user);
+  });
+
+  // Lessons stand with the agent that learned them.
+  route('GET', '/api/me/facts', ({ user }) =>
+    memory.facts({ owner: user, limit: FACTS_MAX }).filter(({ kind }) => kind !== 'lesson'),
+  );
+}
+
+/** Once there are several people, the owner says what of the shared memory is for all of them. */
+function registerMemorySplit(route: Route, engine: Engine): void {
+  route('GET', '/api/memory/split', ({ user }) => {
+    ownerOnly(user);
+    return memorySplitItems(engine);
+  });
+
+  route('POST', '/api/memory/split', ({ body, user }) => {
+    ownerOnly(user);
+    assertSplitPending(engine);
+    return applyMemorySplit(engine, (list(body, 'shared') ?? []).map(asText));
+  });
+}
+
+/** Everybody who sees an agent shares its memory. A private one is seen by its person alone, who stands for the owner. */
+function agentOwnerOnly({ store }: Pick<Engine, 'store'>, agentId: string, user: string): void {
+  const agent = store.agent(agentId);
+  if (!agent || agentOwner(agent) !== user) ownerOnly(user);
+}
+
+/** What the person made of a card before they decided. */
+function settingDecision(body: unknown) {
+  const edited = field(body, 'new');
+  return {
+    decision: field(body, 'decision') === 'reject' ? ('reject' as const) : ('apply' as const),
+    fact: optionalText(body, 'fact'),
+    new: typeof edited === 'object' && edited !== null ? fields(edited) : undefined,
+    scope: SCOPES.find((scope) => scope === field(body, 'scope')),
+    section: optionalText(body, 'section'),
+  };
+}
+
+function knownFile<File extends string>(known: readonly File[], name: string): File {
+  const file = known.find((one) => one === name);
+  if (!file) throw new HttpError(404, 'Unbekannte Datei');
+  return file;
+}
+
+/** An empty text is one: it empties the file. */
+function givenText(body: unknown): string {
+  const given = textOrNull(body, 'text');
+  if (given === null) throw new HttpError(400, 'text fehlt');
+  return given;
+}

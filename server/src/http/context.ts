@@ -5,6 +5,7 @@ import type { DeviceRoute } from '../devices.ts';
 import type { Engine } from '../engine/index.ts';
 import type { Installation } from '../neighbours/installation.ts';
 import type { Addresses } from './addresses.ts';
+import type { FolderDialog } from './mac-dialog.ts';
 
 /** What start-up tells the server. */
 export interface ServerOptions {
@@ -14,6 +15,8 @@ export interface ServerOptions {
   runtimeStatus(): RuntimeStatus;
   /** What the command line proves itself with; without it nobody counts as the command line. */
   cliToken?: string | null;
+  /** In place of the folder dialog that this machine has; null: it has none. */
+  chooseFolder?: FolderDialog | null;
   /** What is around the daemon, where there is something. */
   installation?: Installation;
   /** Called when the answer to an accepted data import has left. */

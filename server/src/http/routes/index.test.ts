@@ -8,8 +8,6 @@ import { registeredRoutes } from '../server.ts';
  * line takes the line out.
  */
 const NOT_YET = {
-  agentFiles: /^(norv|me|runs|memory\/split|agents\/a1\/(files|history|reset)|messages\/a1\/setting)/,
-  projects: /^(projects|ceo\/chats|chats\/a1$)/,
   memory: /^(memory\/(?!import|split)|agents\/a1\/learned|messages\/a1\/lesson)/,
   apps: /^(apps|vault|web-logins)/,
   skills: /^(skills|agents\/a1\/(tools|apps|skills))/,

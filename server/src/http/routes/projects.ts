@@ -1,5 +1,220 @@
+import { CEO_ID } from '@norv/shared/people';
 import type { Engine } from '../../engine/index.ts';
+import { HttpError } from '../../http-error.ts';
+import type { NewProject, ProjectPatch } from '../../neighbours/projects.ts';
+import { ownerOnly, roundOwnerOnly } from '../access.ts';
+import {
+  asText,
+  field,
+  fields,
+  isTrue,
+  list,
+  nullableText,
+  optionalText,
+  picked,
+  text,
+  textOrNull,
+} from '../body.ts';
 import type { HttpContext } from '../context.ts';
+import { macFolderDialog } from '../mac-dialog.ts';
+import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+const FILES = ['PROJECT.md', 'MEMORY.md'] as const;
+const BRANCH_ACTIONS = ['checkout', 'done', 'push'] as const;
+const GIT_ACCESS = ['deploy-key', 'auto'] as const;
+
+/** The most tasks that a project's page lists. */
+const TASKS_MAX = 100;
+
+/** Projects, which are everybody's, with their folders and chats; and the conversations with the CEO. */
+export function register(route: Route, engine: Engine, http: HttpContext): void {
+  registerProjects(route, engine);
+  registerFolders(route, engine, http);
+  registerProject(route, engine);
+  registerProjectGit(route, engine);
+  registerChats(route, engine);
+}
+
+function registerProjects(route: Route, engine: Engine): void {
+  const { store, projects } = engine;
+
+  route('GET', '/api/projects', () => store.projects());
+
+  route('POST', '/api/projects', ({ body, user }) => {
+    const deviceId = optionalText(body, 'deviceId');
+    const macFolder = text(body, 'macFolder').trim() ? text(body, 'macFolder') : undefined;
+    // Everybody and all agents read and write in a project, and this folder is one of the daemon's own machine.
+    if (macFolder && !deviceId) ownerOnly(user);
+    const project: NewProject = {
+      name: text(body, 'name'),
+      goal: optionalText(body, 'goal'),
+      parentId: textOrNull(body, 'parentId'),
+      lead: textOrNull(body, 'lead'),
+      members: list(body, 'members')?.map(asText) ?? [],
+      briefing: optionalText(body, 'briefing'),
+    };
+    if (macFolder && deviceId) return projects.createOnDevice({ ...project, macFolder, deviceId });
+    return projects.create({ ...project, macFolder });
+  });
+}
+
+/** Where a person's own folder can lie that becomes a project. */
+function registerFolders(route: Route, engine: Engine, { accessOf, options }: HttpContext): void {
+  const { projects } = engine;
+  const { chooseFolder = macFolderDialog() } = options;
+
+  route('POST', '/api/projects/check-folder', ({ body, user }) => {
+    const deviceId = text(body, 'deviceId') || null;
+    if (!deviceId) ownerOnly(user);
+    return projects.folderInfo(text(body, 'path'), deviceId);
+  });
+
+  route('POST', '/api/projects/list-folder', ({ body }) => {
+    const deviceId = text(body, 'deviceId');
+    if (!deviceId) throw new HttpError(400, 'deviceId fehlt');
+    return projects.listFolder(deviceId, textOrNull(body, 'path'));
+  });
+
+  route('GET', '/api/projects/folder-devices', () => {
+    const mac = projects.macFolderPossible();
+    const nodes = engine.computer?.nodeList() ?? [];
+    return {
+      local: { name: mac ? 'Dieser Mac' : 'Server', mac },
+      devices: nodes
+        .filter(({ folders }) => folders)
+        .map(({ deviceId, name, platform }) => ({ deviceId, name, platform })),
+    };
+  });
+
+  // Asked from elsewhere, the dialog would open on a screen where nobody sits.
+  route('POST', '/api/projects/choose-folder', async ({ req }) =>
+    chooseFolder && accessOf(req)?.kind === 'local'
+      ? { path: await chooseFolder(), available: true }
+      : { path: null, available: false },
+  );
+}
+
+function registerProject(route: Route, engine: Engine): void {
+  const { store, projects, tasks, mirror } = engine;
+
+  route('GET', '/api/projects/:id', ({ params, user }) => {
+    const details = projects.details(params.id);
+    const tree = projects.descendants(params.id).map(({ id }) => id);
+    return {
+      ...details,
+      chats: store.chatsInProject([params.id], user),
+      tasks: store.tasksInProject(tree, user, TASKS_MAX).map((task) => tasks.withLiveCost(task)),
+    };
+  });
+
+  route('PATCH', '/api/projects/:id', ({ params, body }) => projects.change(params.id, projectPatch(body)));
+
+  route('PUT', '/api/projects/:id/files/:file', ({ params, body }) => {
+    const file = FILES.find((known) => known === params.file);
+    if (!file) throw new HttpError(404, 'Unbekannte Datei');
+    const given = textOrNull(body, 'text');
+    if (given === null) throw new HttpError(400, 'text fehlt');
+    return projects.writeFile(params.id, file, given);
+  });
+
+  route('POST', '/api/projects/:id/archive', ({ params }) => engine.archiveProject(params.id));
+
+  route('POST', '/api/projects/:id/sync', async ({ params, body }) => {
+    const { id, location, deviceId } = projects.mustProject(params.id);
+    if (location !== 'external' || !deviceId) {
+      throw new HttpError(400, 'Nur Projekte mit einem Ordner auf einem Gerät haben einen Spiegel.');
+    }
+    const options = { allowDeletes: isTrue(body, 'allowDeletes'), forward: true };
+    const result = await mirror.sync(id, 'full', options);
+    return { result, mirror: mirror.status(id) };
+  });
+}
+
+/** Git for projects on other devices. With which access it works is the owner's to say. */
+function registerProjectGit(route: Route, engine: Engine): void {
+  const { projectGit } = engine;
+
+  route('GET', '/api/projects/:id/git', ({ params }) => projectGit.info(params.id));
+
+  route('PATCH', '/api/projects/:id/git', ({ params, body, user }) => {
+    ownerOnly(user);
+    const offlineGit = field(body, 'offlineGit');
+    return projectGit.change(params.id, {
+      offlineGit: typeof offlineGit === 'boolean' ? offlineGit : undefined,
+      branch: nullableText(body, 'branch'),
+      remote: nullableText(body, 'remote'),
+      prefer: GIT_ACCESS.find((known) => known === field(body, 'prefer')),
+    });
+  });
+
+  route('POST', '/api/projects/:id/git/deploy-key', ({ params, user }) => {
+    ownerOnly(user);
+    return projectGit.createDeployKey(params.id);
+  });
+
+  route('POST', '/api/projects/:id/git/check', ({ params, user }) => {
+    ownerOnly(user);
+    return projectGit.check(params.id);
+  });
+
+  route('POST', '/api/projects/:id/git/branch', ({ params, body }) => {
+    const name = textOrNull(body, 'name');
+    const action = BRANCH_ACTIONS.find((known) => known === field(body, 'action'));
+    if (name === null || !action) {
+      throw new HttpError(400, 'name und action (checkout|done|push) fehlen');
+    }
+    return projectGit.branchAction(params.id, name, action, { discard: isTrue(body, 'discard') });
+  });
+}
+
+function registerChats(route: Route, engine: Engine): void {
+  const { store } = engine;
+
+  route('POST', '/api/projects/:id/chats', ({ params, body, user }) =>
+    engine.newProjectChat(params.id, text(body, 'agentId'), user),
+  );
+
+  route('POST', '/api/projects/:id/chat', ({ params, body, user }) =>
+    engine.startProject(params.id, user, {
+      agentId: text(body, 'agentId'),
+      text: text(body, 'text'),
+      attachments: field(body, 'attachments'),
+      new: isTrue(body, 'new'),
+    }),
+  );
+
+  route('DELETE', '/api/chats/:id', ({ params, user }) => {
+    roundOwnerOnly(engine, params.id, user);
+    if (store.chat(params.id)?.purpose === 'dm') {
+      throw new HttpError(400, 'Direktnachrichten lassen sich noch nicht löschen.');
+    }
+    return engine.deleteChat(params.id);
+  });
+
+  route('PATCH', '/api/chats/:id', ({ params, body }) => engine.updateCeoChat(params.id, fields(body)));
+
+  route('POST', '/api/ceo/chats', ({ user }) => engine.newCeoChat(user));
+
+  route('GET', '/api/ceo/chats/search', ({ req, user }) =>
+    store.searchNorvChats(CEO_ID, user, queryOf(req).get('q') ?? ''),
+  );
+}
+
+function projectPatch(body: unknown): ProjectPatch {
+  const patch: ProjectPatch = picked(
+    body,
+    'name',
+    'goal',
+    'status',
+    'lead',
+    'inherits',
+    'briefing',
+    'pinned',
+  );
+  const { departmentId } = picked(body, 'departmentId');
+  if (departmentId !== undefined) patch.departmentId = departmentId ? asText(departmentId) : null;
+  const members = list(body, 'members');
+  if (members) patch.members = members.map(asText);
+  return patch;
+}

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { networkInterfaces, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ServerEvent } from '@norv/shared/events';
 import type { Chat } from '@norv/shared/records/chat';
@@ -81,10 +81,21 @@ test('a reply goes on beside a second daemon, is cancelled by a kill, and the ch
   expect(answered).toMatchObject({ message: { author: 'agent', text: expect.stringContaining('Noch da?') } });
 });
 
-test('is reached over IPv6 under the address that it prints', async () => {
+const hasIPv6 = Object.values(networkInterfaces()).some((all) =>
+  all?.some(({ address }) => address === '::1'),
+);
+
+test.skipIf(!hasIPv6)('is reached over IPv6 as it says, by its agents, too', async () => {
   const daemon = await startDaemon({ env: { NORV_HOST: '::1' } });
-  const [, printed] = /läuft auf (\S+)/.exec(daemon.log()) ?? [];
-  expect((await fetch(`${printed}/api/health`)).status).toBe(200);
+  expect(daemon.log()).toContain(`läuft auf ${daemon.url} `);
+  const { body } = await daemon.api<{ chat: Chat }>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' });
+  const events = await daemon.socket();
+  await daemon.api('POST', `/api/chats/${body.chat.id}/messages`, { text: 'Merke dir, dass ich Tee mag' });
+  // The agent lays it with one of the daemon's tools, which it reaches under the same address.
+  const laid = await events.next<ServerEvent>(
+    (event) => event.type === 'message.new' && event.message.card?.type === 'setting',
+  );
+  expect(JSON.stringify(laid)).toContain('Tee');
 });
 
 /** Whether the token that lies in the data folder is the one of this daemon. */

@@ -45,6 +45,13 @@ export function writeFile(
   return { agent: mustAgent(config, agentId), commit };
 }
 
+/** Refuses a text that is too long for an agent's memory. */
+export function assertMemoryFits(text: string): void {
+  if (text.length > MEMORY_FILE_MAX) {
+    throw new HttpError(400, `Gedächtnis zu lang (${text.length} Zeichen, max. ${MEMORY_FILE_MAX}).`);
+  }
+}
+
 /** Replaces what all agents share. */
 export function writeNorvFile(
   config: Configuration,
@@ -106,9 +113,7 @@ function writeAgentMd(config: Configuration, agent: Agent, text: string, { byMem
 }
 
 function writeMemory(config: Configuration, agent: Agent, text: string): void {
-  if (text.length > MEMORY_FILE_MAX) {
-    throw new HttpError(400, `Gedächtnis zu lang (${text.length} Zeichen, max. ${MEMORY_FILE_MAX}).`);
-  }
+  assertMemoryFits(text);
   writeText(join(config.agentFolder(agent), 'MEMORY.md'), text.endsWith('\n') ? text : `${text}\n`);
 }
 

@@ -40,12 +40,12 @@ import { noTasks } from '../neighbours/tasks.ts';
 import { noVoices } from '../neighbours/voices.ts';
 import { noWebLogins } from '../neighbours/web-logins.ts';
 import { NORV_ONLY, Redactor } from '../redact.ts';
+import { Settings } from '../settings.ts';
 import { Vault } from '../vault.ts';
 import { moveMemberWork } from '../work-migration.ts';
 import { migrateBudgets } from './costs.ts';
 import { HostFolders } from './host-folders.ts';
 import type { Engine } from './index.ts';
-import { noSettings } from './pending.ts';
 import { hostLoginEnv } from './place/login.ts';
 
 /**
@@ -115,7 +115,7 @@ export function compose(engine: Engine): void {
   const { added, updated } = engine.skills.init();
   if (added || updated) console.log(`[norvd] Skill-Katalog: ${added} neu, ${updated} aktualisiert`);
 
-  make.settings = noSettings();
+  make.settings = new Settings(engine);
   make.approvalRules = new ApprovalRules(store);
   make.artifacts = noArtifacts();
   make.live = noLiveArtifacts();

@@ -1,10 +1,8 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
-import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import { describe, expect, it } from 'vitest';
 import { testAgent } from '../db/store/testing.ts';
 import { MockAdapter } from '../runtime/mock.ts';
-import { noSettings } from './pending.ts';
 import { testEngine } from './testing.ts';
 import { heldRuntime } from './turn/testing.ts';
 
@@ -14,18 +12,16 @@ function reception(answer: object | undefined = undefined) {
   runtime.structured = ({ jsonSchema }) =>
     'response' in Object(jsonSchema?.properties) ? answer : undefined;
   const asked: unknown[][] = [];
-  const settings = {
-    ...noSettings(),
-    proposeChange: ({ name }: Agent, fields: object, _where: object, options: object) => {
-      asked.push([name, fields, options]);
-      return name === 'Ben' ? { ok: false, message: 'nichts zu ändern' } : { ok: true, message: '' };
-    },
-    proposeNorvRemember: (_chatId: string, fact: string) => {
-      asked.push([fact]);
-      return fact.startsWith('Mag') ? { ok: true, message: '' } : { ok: false, message: 'leer' };
-    },
+  const test = testEngine({ runtime });
+  const { settings } = test.engine;
+  settings.proposeChange = ({ name }, fields, _where, options) => {
+    asked.push([name, fields, options]);
+    return name === 'Ben' ? { ok: false, message: 'nichts zu ändern' } : { ok: true, message: '' };
   };
-  const test = testEngine({ runtime, with: { settings } });
+  settings.proposeNorvRemember = (_chatId, fact) => {
+    asked.push([fact]);
+    return fact.startsWith('Mag') ? { ok: true, message: '' } : { ok: false, message: 'leer' };
+  };
   const { store } = test.engine;
   const chat = store.norvChat(null, OWNER_ID)!;
   return {

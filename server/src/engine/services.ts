@@ -45,11 +45,11 @@ import type { Voices } from '../neighbours/voices.ts';
 import type { WebLogins } from '../neighbours/web-logins.ts';
 import type { Redactor } from '../redact.ts';
 import type { RuntimeAdapter } from '../runtime/adapter.ts';
+import type { Settings } from '../settings.ts';
 import type { Vault } from '../vault.ts';
 import type { EngineConfig } from './config.ts';
 import { Bus } from './events.ts';
 import type { HostFolders } from './host-folders.ts';
-import type { Settings } from './pending.ts';
 import type { ActiveTurn, CallWake, ChatWarm, StartingTurn } from './types.ts';
 
 /**
@@ -155,6 +155,7 @@ export class Services {
   declare readonly skills: Skills;
   /** Agents ask for apps. */
   declare readonly requests: AppRequests;
+  /** What agents propose to remember or change, on cards. */
   declare readonly settings: Settings;
   /** What people say once and for all about approvals. */
   declare readonly approvalRules: ApprovalRules;

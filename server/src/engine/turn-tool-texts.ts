@@ -95,18 +95,18 @@ export const REQUEST_APPROVAL_TEXT: ToolText = {
 };
 
 /** All are required unless some are named. */
-function schema(
+export function schema(
   properties: Record<string, object>,
   required: string[] = Object.keys(properties),
 ): ToolText['inputSchema'] {
   return { type: 'object', properties, required };
 }
 
-function text(description: string): object {
+export function text(description: string): object {
   return { type: 'string', description };
 }
 
 /** No value twice: a schema with doubled ones is refused. */
-function oneOf(values: readonly string[], description: string): object {
+export function oneOf(values: readonly string[], description: string): object {
   return { type: 'string', enum: [...new Set(values)], description };
 }

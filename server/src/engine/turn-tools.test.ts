@@ -62,7 +62,17 @@ describe('the tools of a chat turn', () => {
     const group = { agentId: ada.agent.id } as GroupRun;
     const round = store.chat(testRound(store, OWNER_ID, [], [ada.agent.id]));
     if (!round) throw new Error('unreachable');
-    const usual = ['hand_off', 'ask_colleague', 'create_task', 'continue_task', 'commit', 'recall'];
+    const proposals = ['remember', 'forget', 'propose_setting'];
+    const settings = [...proposals, 'propose_rule'];
+    const usual = [
+      'hand_off',
+      'ask_colleague',
+      'create_task',
+      'continue_task',
+      'commit',
+      ...settings,
+      'recall',
+    ];
 
     expect(names(ada.agent, ada.chat)).toEqual([...usual, 'propose_round']);
     expect(names({ ...ada.agent, incognito: true }, ada.chat)).not.toContain('recall');
@@ -71,8 +81,10 @@ describe('the tools of a chat turn', () => {
       'create_task',
       'continue_task',
       'commit',
+      ...proposals,
       'recall',
     ]);
+    expect(names(ada.agent, ada.chat, { external: { tasks: 0 } })).not.toContain('propose_rule');
     expect(names(ada.agent, ada.chat, { wakeCall: HEARTBEAT })).not.toContain('create_task');
     expect(names({ ...ada.agent, level: 'L2' }, ada.chat, { wakeCall: HEARTBEAT })).toContain('create_task');
     expect(names(ceo, conversation)).toEqual([
@@ -80,6 +92,7 @@ describe('the tools of a chat turn', () => {
       'create_task',
       'continue_task',
       'commit',
+      ...settings,
       'recall',
     ]);
     expect(names({ ...ceo, level: 'L0' }, conversation)).toContain('propose_round');

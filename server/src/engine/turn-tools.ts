@@ -11,6 +11,7 @@ import type { McpToolDef } from '../mcp/tool.ts';
 import { kitTool } from '../neighbours/artifacts.ts';
 import { CEO_TOOLS, type CeoRunContext, ceoTools, unaskedNow } from '../neighbours/ceo.ts';
 import { roundTools } from '../neighbours/rounds.ts';
+import { SETTING_TOOLS } from '../settings/tools.ts';
 import type { Engine } from './index.ts';
 import { asText } from './text.ts';
 import { askColleagueTool } from './tools/ask-colleague.ts';
@@ -49,10 +50,7 @@ const ALWAYS_ALLOWED = [
   'artifact_team',
   'artifact_ask',
   'show',
-  'remember',
-  'forget',
-  'propose_setting',
-  'propose_rule',
+  ...SETTING_TOOLS,
   'propose_routine',
   'end_routine',
   'propose_project',

@@ -114,7 +114,7 @@ export function StartMark({ onNear }: { onNear: () => void }) {
   // Anew each time: an observer reports only changes, and after a short page the beginning is still near.
   useEffect(() => {
     if (!mark.current) return;
-    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && onNear(), {
+    const observer = new IntersectionObserver((changes) => changes.at(-1)?.isIntersecting && onNear(), {
       root: keeper?.current?.view ?? null,
       rootMargin: '100% 0px 0px 0px',
     });

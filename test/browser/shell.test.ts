@@ -1,6 +1,6 @@
 import { CEO_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type FakeDaemon, Refusal } from '../fakes/daemon.ts';
 import { aChat, aMessage, anAgent } from '../fakes/records.ts';
@@ -30,6 +30,10 @@ function sidebar(page: Page) {
   return page.getByRole('navigation', { name: 'Norvd' });
 }
 
+function hasFocus(field: Locator): Promise<boolean> {
+  return field.evaluate((element) => element === document.activeElement);
+}
+
 function rowOf(page: Page, name: string) {
   return sidebar(page).getByRole('link', { name, exact: true });
 }
@@ -45,7 +49,7 @@ test('a browser that the daemon refuses is paired, and then the page starts by i
   const page = await openPage(daemon.url);
   const code = page.getByLabel('Code');
   const connect = page.getByRole('button', { name: 'Verbinden' });
-  await expect.poll(() => code.evaluate((field) => field === document.activeElement)).toBe(true);
+  await expect.poll(() => hasFocus(code)).toBe(true);
 
   daemon.on('POST /api/devices/pair', () => {
     throw new Refusal(403, 'Der Code ist falsch oder abgelaufen.');
@@ -144,14 +148,8 @@ test('deciding a card that was opened from a link keeps its chat on the page', a
 
 test('the search finds and opens, and Escape gives text and cursor back', async () => {
   const daemon = await startWithMarta();
-  const page = await openPage(daemon.url);
-  await rowOf(page, 'Marta').waitFor();
-  await page.evaluate(() => {
-    const field = document.createElement('textarea');
-    field.id = 'draft';
-    document.querySelector('main')?.append(field);
-  });
-  const draft = page.locator('#draft');
+  const page = await openPage(`${daemon.url}/#/chats/${martaChat.id}`);
+  const draft = page.getByRole('textbox');
   await draft.fill('Hallo Marta');
   await draft.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(5, 5));
   await page.keyboard.press('Control+K');
@@ -166,7 +164,8 @@ test('the search finds and opens, and Escape gives text and cursor back', async 
   await page.keyboard.type('mart');
   await page.getByRole('option', { name: 'Marta', exact: false, selected: true }).waitFor();
   await page.keyboard.press('Enter');
-  await page.waitForURL(`**/#/chats/${martaChat.id}`);
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await draft.inputValue()).toBe('Hallo, Marta');
 });
 
 test('on a phone a new conversation is an empty chat, from the sidebar and from the search', async () => {
@@ -177,6 +176,7 @@ test('on a phone a new conversation is an empty chat, from the sidebar and from 
   await sidebar(page).getByRole('button', { name: 'Neues Gespräch' }).click();
   await page.waitForURL(/#\/chats\/cht_\d+$/);
   await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await expect.poll(() => hasFocus(page.getByRole('textbox'))).toBe(true);
 
   const first = page.url();
   await more.click();
@@ -184,4 +184,5 @@ test('on a phone a new conversation is an empty chat, from the sidebar and from 
   await page.getByRole('option', { name: 'Neues Gespräch mit dem CEO' }).click();
   await page.waitForURL((url) => /#\/chats\/cht_\d+$/.test(url.hash) && url.href !== first);
   await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await expect.poll(() => hasFocus(page.getByRole('textbox'))).toBe(true);
 });

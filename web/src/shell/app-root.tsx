@@ -12,7 +12,7 @@ import { SectionScreen } from './sections.tsx';
 import { SettingsHost } from './settings/settings-host.tsx';
 import { Shortcuts } from './shortcuts.tsx';
 import { useShownRoute } from './shown-route.ts';
-import { AppSidebar } from './sidebar/app-sidebar.tsx';
+import { Sidebar } from './sidebar/sidebar.tsx';
 import { readSidebarCookie } from './sidebar/sidebar-cookie.ts';
 import { OverlayBoundary, ViewBoundary } from './view-boundary.tsx';
 
@@ -33,6 +33,8 @@ export function AppRoot() {
   }, [ready]);
 
   if (ALONE.includes(route.section) && isThere(route.section)) {
+    // It lies over other programs, where a sign of loading would only be in the way.
+    if (route.section === 'quick-call' && !ready) return null;
     return (
       <main className="flex h-dvh flex-col">
         <Screen route={route} />
@@ -42,7 +44,7 @@ export function AppRoot() {
   return (
     <SidebarFrame defaultOpen={readSidebarCookie()}>
       <Shortcuts onSearch={() => setPalette((open) => !open)} />
-      <AppSidebar route={route} onSearch={() => setPalette(true)} />
+      <Sidebar route={route} onSearch={() => setPalette(true)} />
       <main className="flex min-h-0 flex-col">
         <Connection />
         <Screen route={route} />

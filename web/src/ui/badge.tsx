@@ -39,7 +39,11 @@ export interface CountBadgeProps {
 export function CountBadge({ count, tone = 'waiting', label, className }: CountBadgeProps) {
   if (count <= 0) return null;
   return (
-    <span title={label} data-tone={tone} className={cx('ui-badge ui-count', className)}>
+    <span
+      title={label && `${count} ${label}`}
+      data-tone={tone}
+      className={cx('ui-badge ui-count', className)}
+    >
       {count > 99 ? '99+' : count}
       {label && <span className="sr-only"> {label}</span>}
     </span>

@@ -3,12 +3,20 @@ import { useSyncExternalStore } from 'react';
 import { newestFirst } from '../client/chats.ts';
 import type { StatusDotProps } from '../ui/badge.tsx';
 
-/** How current live data is: its dot, and the words for it. */
-export const FRESHNESS: Record<LiveFreshness, { tone: StatusDotProps['tone']; label: string }> = {
-  fresh: { tone: 'done', label: 'aktuell' },
-  overdue: { tone: 'waiting', label: 'überfällig' },
-  error: { tone: 'blocked', label: 'Quelle mit Fehler' },
-  empty: { tone: 'sleeping', label: 'noch keine Daten' },
+/** How current live data is, as the colour of a dot … */
+export const FRESHNESS_TONES: Record<LiveFreshness, StatusDotProps['tone']> = {
+  fresh: 'done',
+  overdue: 'waiting',
+  error: 'blocked',
+  empty: 'sleeping',
+};
+
+/** … and in words. */
+export const FRESHNESS_LABELS: Record<LiveFreshness, string> = {
+  fresh: 'aktuell',
+  overdue: 'überfällig',
+  error: 'Quelle mit Fehler',
+  empty: 'noch keine Daten',
 };
 
 const PULSE_MS = 60_000;
@@ -21,9 +29,9 @@ export function liveFreshness(
   return freshness === 'fresh' && staleAt && Date.parse(staleAt) < now ? 'overdue' : freshness;
 }
 
-/** Whether the dot shows that something has just come in. */
-export function hasJustChanged(freshness: LiveFreshness, updated: string | null, now: number): boolean {
-  return freshness === 'fresh' && updated !== null && now - Date.parse(updated) < PULSE_MS;
+/** The dot pulses for a moment when something has just come in. */
+export function freshPulse(freshness: LiveFreshness, updated: string | null, now: number): 'once' | false {
+  return freshness === 'fresh' && updated !== null && now - Date.parse(updated) < PULSE_MS && 'once';
 }
 
 /** Pinned ones first, then the latest change. */

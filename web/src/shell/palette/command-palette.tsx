@@ -1,7 +1,7 @@
-import { useMemo, useState } from 'react';
+import { Fragment, useMemo, useState } from 'react';
 import { useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { CommandDialog, CommandGroup, CommandItem } from '../../ui/command.tsx';
+import { CommandDialog, CommandGroup, CommandItem, CommandSeparator } from '../../ui/command.tsx';
 import { useTasksWording } from '../../widgets/tasks-wording.ts';
 import { buildEntries } from './entries.tsx';
 import { findEntries } from './search.ts';
@@ -62,24 +62,27 @@ function Results({ search, onChosen }: { search: string; onChosen: () => void })
   );
   const groups = useMemo(() => findEntries(all, search), [all, search]);
   return groups.map(({ heading, entries }) => (
-    <CommandGroup key={heading} heading={heading}>
-      {entries.map(({ id, label, keywords, run, icon, detail, tag, shortcut }) => (
-        <CommandItem
-          key={id}
-          id={id}
-          keywords={keywords}
-          icon={icon?.()}
-          detail={detail}
-          trailing={tag}
-          shortcut={shortcut}
-          onSelect={() => {
-            run();
-            onChosen();
-          }}
-        >
-          {label}
-        </CommandItem>
-      ))}
-    </CommandGroup>
+    <Fragment key={heading}>
+      {heading === 'Bereiche' && !search.trim() && <CommandSeparator />}
+      <CommandGroup heading={heading}>
+        {entries.map(({ id, label, keywords, run, icon, detail, tag, shortcut }) => (
+          <CommandItem
+            key={id}
+            id={id}
+            keywords={keywords}
+            icon={icon?.()}
+            detail={detail}
+            trailing={tag}
+            shortcut={shortcut}
+            onSelect={() => {
+              run();
+              onChosen();
+            }}
+          >
+            {label}
+          </CommandItem>
+        ))}
+      </CommandGroup>
+    </Fragment>
   ));
 }

@@ -39,7 +39,7 @@ import { DepartmentIcon } from '../../widgets/departments.tsx';
 import { openNewRound } from '../../widgets/rounds.tsx';
 import { TaskStatusBadge } from '../../widgets/status.tsx';
 import { NAV_ICONS } from '../navigation.ts';
-import { hasSettings, SETTINGS_PAGES } from '../settings/pages.ts';
+import { hasSettings, SETTINGS_SECTIONS } from '../settings/pages.ts';
 import { openSettings } from '../settings-page.ts';
 import { revealDepartment } from './reveal-department.ts';
 
@@ -339,7 +339,7 @@ function settingsEntries({ users }: AppState): Entry[] {
       run: () => openSettings(),
     },
     ...pages.map(({ page, label, keywords }) => {
-      const { icon: Glyph, label: own } = SETTINGS_PAGES[page];
+      const { icon: Glyph, label: own } = SETTINGS_SECTIONS[page];
       return {
         id: `settings/${page}`,
         label: label ?? own,

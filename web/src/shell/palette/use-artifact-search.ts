@@ -4,7 +4,7 @@ import { api } from '../../client/api/index.ts';
 import { emptyList } from '../../client/store.ts';
 import { isThere } from '../../neighbours/screens.ts';
 
-const LIMIT = 8;
+const ARTIFACT_SEARCH_LIMIT = 8;
 const PAUSE_MS = 150;
 
 /** What the daemon finds among the artifacts, asked when the person pauses in typing. */
@@ -15,7 +15,7 @@ export function useArtifactSearch(search: string): readonly Artifact[] {
     if (!isThere('artifacts')) return;
     let current = true;
     const timer = setTimeout(async () => {
-      const list = await api.artifacts({ q: query, limit: LIMIT }).catch(() => emptyList);
+      const list = await api.artifacts({ q: query, limit: ARTIFACT_SEARCH_LIMIT }).catch(() => emptyList);
       if (current) setFound(list);
     }, PAUSE_MS);
     return () => {

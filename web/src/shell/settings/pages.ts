@@ -29,7 +29,7 @@ export interface PageInfo {
 }
 
 /** The pages of the settings, in the order of their navigation. */
-export const SETTINGS_PAGES: Readonly<Record<SettingsPage, PageInfo>> = {
+export const SETTINGS_SECTIONS: Readonly<Record<SettingsPage, PageInfo>> = {
   profile: {
     label: 'Über dich',
     description: 'Wie dich deine Agenten nennen und was sie schon über dich wissen.',
@@ -120,7 +120,7 @@ export const SETTINGS_PAGES: Readonly<Record<SettingsPage, PageInfo>> = {
   },
 };
 
-const PAGES = Object.keys(SETTINGS_PAGES) as SettingsPage[];
+const PAGES = Object.keys(SETTINGS_SECTIONS) as SettingsPage[];
 
 /** Whether there is anything to open. Until then nothing offers the settings. */
 export function hasSettings(): boolean {

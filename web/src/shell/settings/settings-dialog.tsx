@@ -7,7 +7,7 @@ import { Loading } from '../loading.tsx';
 import { closeSettings, openSettings, useSettingsPage } from '../settings-page.ts';
 import { ViewBoundary } from '../view-boundary.tsx';
 import { SETTINGS_CONTENTS } from './contents.tsx';
-import { SETTINGS_PAGES, shownPage, visiblePages } from './pages.ts';
+import { SETTINGS_SECTIONS, shownPage, visiblePages } from './pages.ts';
 
 /** All settings, page by page. Only the page that shows exists: another one, or another opening, begins afresh. */
 export function SettingsDialog() {
@@ -47,7 +47,7 @@ export interface SettingsFrameProps {
 
 /** Navigation, title and the page itself, which scrolls alone. */
 export function SettingsFrame({ pages, page, onChoose, currentRef, children }: SettingsFrameProps) {
-  const { label, description } = SETTINGS_PAGES[page];
+  const { label, description } = SETTINGS_SECTIONS[page];
   return (
     <div className="flex h-full min-h-0 flex-col md:flex-row">
       <nav
@@ -56,7 +56,7 @@ export function SettingsFrame({ pages, page, onChoose, currentRef, children }: S
       >
         <h2 className="px-2 pt-2 pb-3 text-head font-semibold max-md:hidden">Einstellungen</h2>
         {pages.map((id) => {
-          const Icon = SETTINGS_PAGES[id].icon;
+          const Icon = SETTINGS_SECTIONS[id].icon;
           return (
             <button
               key={id}
@@ -74,7 +74,7 @@ export function SettingsFrame({ pages, page, onChoose, currentRef, children }: S
               className="flex h-(--control) flex-none items-center gap-2.5 whitespace-nowrap rounded-control px-2 text-ui text-text-2 hover:bg-quiet aria-[current]:bg-pressed aria-[current]:font-medium aria-[current]:text-text"
             >
               <Icon aria-hidden />
-              {SETTINGS_PAGES[id].label}
+              {SETTINGS_SECTIONS[id].label}
             </button>
           );
         })}

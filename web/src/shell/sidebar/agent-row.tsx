@@ -13,7 +13,7 @@ import { agentStatusLabels, PrivacyMarks } from '../../widgets/status.tsx';
 import { selectActivity } from './chat-state.ts';
 import { SidebarLink } from './link.tsx';
 
-export interface AgentRowProps {
+export interface SidebarAgentRowProps {
   agentId: string;
   active: boolean;
   isNew: boolean;
@@ -23,7 +23,13 @@ export interface AgentRowProps {
 }
 
 /** An agent with what they are doing; each row follows its own agent only. */
-export const AgentRow = memo(function AgentRow({ agentId, active, isNew, tagged, level }: AgentRowProps) {
+export const SidebarAgentRow = memo(function SidebarAgentRow({
+  agentId,
+  active,
+  isNew,
+  tagged,
+  level,
+}: SidebarAgentRowProps) {
   const agent = useAppStore((state) => selectAgent(state, agentId));
   const chat = useAppStore((state) => selectDirectChat(state, agentId));
   const activity = useAppStore((state) => selectActivity(state, chat));

@@ -19,7 +19,7 @@ import {
   useDepartmentView,
 } from '../../widgets/departments.tsx';
 import { openNewRound } from '../../widgets/rounds.tsx';
-import { AgentRow } from './agent-row.tsx';
+import { SidebarAgentRow } from './agent-row.tsx';
 import { selectWaiting, useIsNew } from './chat-state.ts';
 import { useLeave } from './link.tsx';
 
@@ -43,7 +43,7 @@ export function AgentsGroup({ route }: { route: Route }) {
     <SidebarGroup label={nested ? undefined : 'Chats'} action={<ChatsMenu />}>
       {nested ? (
         [...departmentTree(departments), { root: undefined, children: [] }].map(({ root, children }) => (
-          <DepartmentGroup
+          <SidebarDepartmentGroup
             key={root?.id ?? NO_DEPARTMENT}
             root={root}
             subs={children}
@@ -87,7 +87,7 @@ interface RowsProps {
 
 function Rows({ agents, stateOf, tagged, level }: RowsProps) {
   return agents.map(({ id }) => (
-    <AgentRow key={id} agentId={id} tagged={tagged} level={level} {...stateOf(id)} />
+    <SidebarAgentRow key={id} agentId={id} tagged={tagged} level={level} {...stateOf(id)} />
   ));
 }
 
@@ -101,7 +101,7 @@ function ChatsMenu() {
       side={narrow ? 'bottom' : 'right'}
       align={narrow ? 'end' : 'start'}
       trigger={
-        <IconButton label="Chats: neuer Agent, Ansicht" size="xs" side="right">
+        <IconButton label="Chats-Menü" tooltip="Chats: neuer Agent, Ansicht" size="xs" side="right">
           <PlusIcon aria-hidden />
         </IconButton>
       }
@@ -141,7 +141,7 @@ interface DepartmentGroupProps {
   stateOf: (agentId: string) => RowState;
 }
 
-function DepartmentGroup({ root, subs, agents, departments, folded, stateOf }: DepartmentGroupProps) {
+function SidebarDepartmentGroup({ root, subs, agents, departments, folded, stateOf }: DepartmentGroupProps) {
   const key = root?.id ?? NO_DEPARTMENT;
   const direct = agents.filter(({ departmentId }) =>
     root ? departmentId === root.id : departmentMatches(departmentId, NO_DEPARTMENT, departments),

@@ -9,18 +9,19 @@ import { StatusDot } from '../../ui/badge.tsx';
 import { LayoutTemplateIcon, PinIcon } from '../../ui/icons.ts';
 import { SidebarGroup, SidebarItem } from '../../ui/sidebar.tsx';
 import {
-  FRESHNESS,
-  hasJustChanged,
+  FRESHNESS_LABELS,
+  FRESHNESS_TONES,
+  freshPulse,
   liveFreshness,
   sortLiveArtifacts,
   useNow30s,
 } from '../../widgets/live.ts';
 import { SidebarLink, useLeave } from './link.tsx';
 
-const LISTED = 5;
+const SIDEBAR_LIVE_LIMIT = 5;
 
 /** The pages whose data agents keep current. */
-export function ArtifactsGroup({ route, folded }: { route: Route; folded?: boolean }) {
+export function SidebarArtifacts({ route, folded }: { route: Route; folded?: boolean }) {
   const summaries = useAppStore(({ liveArtifacts }) => liveArtifacts ?? emptyMap);
   const live = useMemo(() => listedArtifacts(Object.values(summaries)), [summaries]);
   const hasList = isThere('artifacts');
@@ -29,7 +30,7 @@ export function ArtifactsGroup({ route, folded }: { route: Route; folded?: boole
   return (
     <SidebarGroup label={live.length > 0 ? 'Live' : 'Artefakte'}>
       {rows.map((summary) => (
-        <LiveRow key={summary.artifactId} summary={summary} />
+        <SidebarLiveArtifactRow key={summary.artifactId} summary={summary} />
       ))}
       {hasList && (
         <SidebarLink
@@ -48,16 +49,16 @@ export function ArtifactsGroup({ route, folded }: { route: Route; folded?: boole
 export function listedArtifacts(summaries: readonly LiveSummary[]): LiveSummary[] {
   const sorted = sortLiveArtifacts(summaries);
   const pinned = sorted.filter((summary) => summary.pinned).length;
-  return sorted.slice(0, Math.max(pinned, LISTED));
+  return sorted.slice(0, Math.max(pinned, SIDEBAR_LIVE_LIMIT));
 }
 
-function LiveRow({ summary }: { summary: LiveSummary }) {
+function SidebarLiveArtifactRow({ summary }: { summary: LiveSummary }) {
   const now = useNow30s();
   const leave = useLeave();
   const active = useAppStore(({ viewer }) => viewer?.type === 'artifact' && viewer.id === summary.artifactId);
   const { title, updated, pinned } = summary;
   const freshness = liveFreshness(summary, now);
-  const { tone, label } = FRESHNESS[freshness];
+  const label = FRESHNESS_LABELS[freshness];
   return (
     <SidebarItem
       label={title}
@@ -65,7 +66,11 @@ function LiveRow({ summary }: { summary: LiveSummary }) {
       active={active}
       icon={
         // Another update is another dot, which pulses again.
-        <StatusDot key={updated} tone={tone} pulse={hasJustChanged(freshness, updated, now) && 'once'} />
+        <StatusDot
+          key={updated}
+          tone={FRESHNESS_TONES[freshness]}
+          pulse={freshPulse(freshness, updated, now)}
+        />
       }
       onClick={() => leave(() => openViewer({ type: 'artifact', id: summary.artifactId }))}
       trailing={

@@ -105,7 +105,7 @@ function Talks({ talks, route, isNew }: TalksProps) {
         />
       )}
       {talks.slice(0, LISTED).map((chat) => (
-        <TalkRow key={chat.id} chat={chat} active={chat.id === openId} isNew={isNew(chat)} />
+        <SidebarCeoTalkRow key={chat.id} chat={chat} active={chat.id === openId} isNew={isNew(chat)} />
       ))}
       {talks.length > 0 && (
         <SidebarLink
@@ -125,7 +125,7 @@ interface TalkRowProps {
   isNew: boolean;
 }
 
-const TalkRow = memo(function TalkRow({ chat, active, isNew }: TalkRowProps) {
+const SidebarCeoTalkRow = memo(function SidebarCeoTalkRow({ chat, active, isNew }: TalkRowProps) {
   const topic = chatTopic(chat);
   return (
     <SidebarLink

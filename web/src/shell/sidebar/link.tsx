@@ -8,6 +8,9 @@ export interface SidebarLinkProps extends Omit<SidebarItemProps, 'href' | 'onCli
   onOpen?: () => void;
 }
 
+/** For entries whose chat has a row of its own further down: open, that row is the one that stands out. */
+export const ECHO = '[&>.ui-side-item[data-active]]:bg-quiet';
+
 /** An entry that leads to a place in the page. */
 export function SidebarLink({ to, onOpen, ...item }: SidebarLinkProps) {
   const leave = useLeave();

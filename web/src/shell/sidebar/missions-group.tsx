@@ -19,7 +19,7 @@ export function isMissionOpen({ status }: Pick<MissionView, 'status'>): boolean 
 }
 
 /** The large pieces of work that are under way. */
-export function MissionsGroup() {
+export function SidebarMissions() {
   const open = useMissions()
     .filter(isMissionOpen)
     .sort((a, b) => newestFirst(a.updated, b.updated))

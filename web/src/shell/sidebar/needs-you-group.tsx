@@ -4,24 +4,25 @@ import { cardSummary } from '../../client/cards.ts';
 import { formatShortDate } from '../../client/format.ts';
 import { byId, perList } from '../../client/lookup.ts';
 import { chatNeedsYouItems, needsYouSender, projectOfItem, sortNeedsYou } from '../../client/needs-you.ts';
-import type { Route } from '../../client/router.ts';
+import { navigate, type Route } from '../../client/router.ts';
 import { useTasksView } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { CountBadge } from '../../ui/badge.tsx';
 import { CheckIcon, ChevronRightIcon } from '../../ui/icons.ts';
 import { SidebarGroup } from '../../ui/sidebar.tsx';
-import { SidebarLink } from './link.tsx';
+import { ECHO, SidebarLink, useLeave } from './link.tsx';
 
-const LISTED = 3;
+const SIDEBAR_NEEDS_YOU_LIMIT = 3;
 
 const sorted = perList(sortNeedsYou);
 const sortedInChats = perList((items: readonly Message[]) => sortNeedsYou(chatNeedsYouItems(items)));
 
 /** What waits for the person, the most urgent first. */
-export function NeedsYouGroup({ route }: { route: Route }) {
+export function SidebarNeedsYou({ route }: { route: Route }) {
   const tasksView = useTasksView();
   const items = useAppStore(({ needsYou }) => (tasksView ? sorted : sortedInChats)(needsYou));
-  const more = items.length - LISTED;
+  const leave = useLeave();
+  const more = items.length - SIDEBAR_NEEDS_YOU_LIMIT;
   return (
     <SidebarGroup
       label={
@@ -32,17 +33,18 @@ export function NeedsYouGroup({ route }: { route: Route }) {
       }
       action={
         tasksView && items.length > 0 ? (
-          <a
-            href="#/needs-you"
+          <button
+            type="button"
             title="Alle anzeigen"
+            onClick={() => leave(() => navigate({ section: 'needs-you' }))}
             className="rounded-small px-1 text-label hover:text-text"
           >
             Alle
-          </a>
+          </button>
         ) : undefined
       }
     >
-      {items.slice(0, LISTED).map((item) => (
+      {items.slice(0, SIDEBAR_NEEDS_YOU_LIMIT).map((item) => (
         <ItemRow key={item.id} item={item} route={route} tasksView={tasksView} />
       ))}
       {more > 0 &&
@@ -90,6 +92,7 @@ function ItemRow({ item, route, tasksView }: { item: Message; route: Route; task
       text={[sender, project, formatShortDate(item.created)].filter(Boolean).join(' · ')}
       icon={item.card && <CardTypeIcon type={item.card.type} />}
       active={route.section === to.section && route.id === to.id}
+      className={ECHO}
     />
   );
 }

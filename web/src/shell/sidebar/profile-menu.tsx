@@ -21,13 +21,13 @@ import { SidebarItem, useSidebar } from '../../ui/sidebar.tsx';
 import { setTheme, type Theme, useTheme } from '../../ui/theme.ts';
 import { type Palette, setPalette, usePalette } from '../../widgets/appearance.ts';
 import { NAV_ICONS, SIDEBAR_FOOTER_SECTIONS, useNavItems } from '../navigation.ts';
-import { hasSettings, SETTINGS_PAGES } from '../settings/pages.ts';
+import { hasSettings, SETTINGS_SECTIONS } from '../settings/pages.ts';
 import { openSettings } from '../settings-page.ts';
 import { type MonthCosts, monthCosts } from './costs.ts';
 import { useLeave } from './link.tsx';
 
 /** Who is signed in, whether the page is connected, what the month has cost; and the way to the settings. */
-export function ProfileMenu({ route }: { route: Route }) {
+export function SidebarProfileMenu({ route }: { route: Route }) {
   const name = useOwnerName();
   const connected = useAppStore((state) => state.connected);
   const costsVisible = useCostsVisible();
@@ -138,7 +138,7 @@ function Places({ route }: { route: Route }) {
 function SettingsEntry({ page }: { page: SettingsPage }) {
   const leave = useLeave();
   if (!isThere(`settings/${page}`)) return null;
-  const { icon: Icon, label } = SETTINGS_PAGES[page];
+  const { icon: Icon, label } = SETTINGS_SECTIONS[page];
   return (
     <MenuItem icon={<Icon aria-hidden />} onSelect={() => leave(() => openSettings(page))}>
       {label}

@@ -11,12 +11,12 @@ import { ProjectStatusDot, setProjectExpanded, useExpandedProjects } from '../..
 import { SidebarLink } from './link.tsx';
 import { projectActiveCount, useOpenProjectId } from './open-project.ts';
 
-const LISTED = 8;
+const SIDEBAR_PROJECT_LIMIT = 8;
 /** The place of the chevron stays free, so that names stand below each other. */
 const NO_CHEVRON = '[&>.ui-side-item]:pl-[calc(1.75rem+var(--level,0)*0.875rem)]';
 
 /** The projects as a tree. */
-export function ProjectsGroup({ route }: { route: Route }) {
+export function SidebarProjects({ route }: { route: Route }) {
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
   const openId = useOpenProjectId(route);
   const chain = useMemo(() => projectAncestors(projects, openId), [projects, openId]);
@@ -34,7 +34,7 @@ export function ProjectsGroup({ route }: { route: Route }) {
           level={0}
         />
       ))}
-      {childProjects(projects).length > LISTED && (
+      {childProjects(projects).length > SIDEBAR_PROJECT_LIMIT && (
         <SidebarLink
           to={{ section: 'projects' }}
           label="Alle Projekte…"
@@ -50,7 +50,7 @@ export function ProjectsGroup({ route }: { route: Route }) {
 export function listedProjects(projects: readonly Project[], openId: string | null): Project[] {
   const top = sortProjects(childProjects(projects));
   const [root] = projectAncestors(projects, openId);
-  return top.filter((project, index) => index < LISTED || project === root);
+  return top.filter((project, index) => index < SIDEBAR_PROJECT_LIMIT || project === root);
 }
 
 interface ProjectRowProps {
@@ -113,7 +113,7 @@ function ProjectIcon({ project, open }: { project: Project; open?: boolean }) {
 }
 
 /** All projects in one menu, while the sidebar shows icons only. */
-export function FoldedProjects({ route }: { route: Route }) {
+export function SidebarProjectsMenu({ route }: { route: Route }) {
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
   const openId = useOpenProjectId(route);
   if (projects.length === 0) return null;

@@ -6,10 +6,10 @@ import { selectAgent, useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { StatusDot } from '../../ui/badge.tsx';
 import { SidebarGroup } from '../../ui/sidebar.tsx';
-import { SidebarLink } from './link.tsx';
+import { ECHO, SidebarLink } from './link.tsx';
 
 /** The chats in which somebody works now. */
-export function RunningGroup({ route }: { route: Route }) {
+export function SidebarRunning({ route }: { route: Route }) {
   const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
   const tasks = useAppStore(({ app }) => app?.tasks ?? emptyList);
   const running = useMemo(() => runningChats(chats, tasks), [chats, tasks]);
@@ -36,6 +36,7 @@ function RunningRow({ chat, active }: { chat: Chat; active: boolean }) {
       text="arbeitet …"
       icon={<StatusDot tone="working" pulse />}
       active={active}
+      className={ECHO}
     />
   );
 }

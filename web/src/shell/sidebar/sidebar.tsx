@@ -5,46 +5,46 @@ import { NorvIcon } from '../../figures/norv-icon.tsx';
 import { isThere } from '../../neighbours/screens.ts';
 import { SearchIcon } from '../../ui/icons.ts';
 import { Kbd } from '../../ui/kbd.tsx';
-import { Sidebar, SidebarGroup, SidebarItem, SidebarToggle, useSidebar } from '../../ui/sidebar.tsx';
+import { Sidebar as Panel, SidebarGroup, SidebarItem, SidebarToggle, useSidebar } from '../../ui/sidebar.tsx';
 import { Skeleton } from '../../ui/skeleton.tsx';
 import { SIDEBAR_MAIN_SECTIONS, useNavItems } from '../navigation.ts';
 import { AgentsGroup } from './agents-group.tsx';
-import { ArtifactsGroup } from './artifacts-group.tsx';
+import { SidebarArtifacts } from './artifacts-group.tsx';
 import { CeoEntry } from './ceo-entry.tsx';
 import { DirectMessagesGroup } from './direct-messages-group.tsx';
 import { FoldedChats } from './folded-chats.tsx';
 import { SidebarLink, useLeave } from './link.tsx';
-import { MissionsGroup } from './missions-group.tsx';
+import { SidebarMissions } from './missions-group.tsx';
 import { NavEntry } from './nav-entry.tsx';
-import { NeedsYouGroup } from './needs-you-group.tsx';
-import { ProfileMenu } from './profile-menu.tsx';
-import { FoldedProjects, ProjectsGroup } from './projects-group.tsx';
+import { SidebarNeedsYou } from './needs-you-group.tsx';
+import { SidebarProfileMenu } from './profile-menu.tsx';
+import { SidebarProjects, SidebarProjectsMenu } from './projects-group.tsx';
 import { RoundsGroup } from './rounds-group.tsx';
-import { RunningGroup } from './running-group.tsx';
+import { SidebarRunning } from './running-group.tsx';
 
-export interface AppSidebarProps {
+export interface SidebarProps {
   route: Route;
   onSearch: () => void;
 }
 
 /** The workforce at a glance, and the way to everything. */
-export function AppSidebar({ route, onSearch }: AppSidebarProps) {
+export function Sidebar({ route, onSearch }: SidebarProps) {
   const ready = useAppStore(({ app }) => app !== null);
   const failed = useAppStore(({ error }) => error !== null);
   return (
-    <Sidebar
+    <Panel
       label="Norvd"
       header={<Header onSearch={ready ? onSearch : undefined} />}
       footer={
         ready && (
           <ul>
-            <ProfileMenu route={route} />
+            <SidebarProfileMenu route={route} />
           </ul>
         )
       }
     >
       {ready ? <Groups route={route} /> : !failed && <Coming />}
-    </Sidebar>
+    </Panel>
   );
 }
 
@@ -68,7 +68,7 @@ function Header({ onSearch }: { onSearch: (() => void) | undefined }) {
       />
       {onSearch && (
         <SidebarItem
-          label="Suchen"
+          label={sidebar?.folded ? 'Suchen (⌘K)' : 'Suchen'}
           title="Suchen (⌘K)"
           icon={<SearchIcon aria-hidden />}
           trailing={<Kbd>⌘K</Kbd>}
@@ -95,17 +95,17 @@ function Groups({ route }: { route: Route }) {
       </SidebarGroup>
       {folded ? (
         <>
-          {isThere('projects') && <FoldedProjects route={route} />}
-          <ArtifactsGroup route={route} folded />
+          {isThere('projects') && <SidebarProjectsMenu route={route} />}
+          <SidebarArtifacts route={route} folded />
           <FoldedChats route={route} />
         </>
       ) : (
         <>
-          <NeedsYouGroup route={route} />
-          {!tasksView && <RunningGroup route={route} />}
-          {isThere('projects') && <ProjectsGroup route={route} />}
-          <MissionsGroup />
-          <ArtifactsGroup route={route} />
+          <SidebarNeedsYou route={route} />
+          {!tasksView && <SidebarRunning route={route} />}
+          {isThere('projects') && <SidebarProjects route={route} />}
+          <SidebarMissions />
+          <SidebarArtifacts route={route} />
           <AgentsGroup route={route} />
           <RoundsGroup route={route} />
           <DirectMessagesGroup route={route} />

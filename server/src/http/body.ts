@@ -104,6 +104,12 @@ export function textOrNull(body: unknown, name: string): string | null {
   return typeof value === 'string' ? value : null;
 }
 
+/** An object with fields of its own, null when it is missing. */
+export function objectOrNull(body: unknown, name: string): Record<string, unknown> | null {
+  const value = field(body, name);
+  return isRecord(value) ? value : null;
+}
+
 /** Any value as text. */
 export function asText(value: unknown): string {
   return typeof value === 'string' ? value : JSON.stringify(value);
@@ -112,6 +118,12 @@ export function asText(value: unknown): string {
 /** Whether the field is exactly true. */
 export function isTrue(body: unknown, name: string): boolean {
   return field(body, name) === true;
+}
+
+/** A switch, undefined unless it is on or off. */
+export function flag(body: unknown, name: string): boolean | undefined {
+  const value = field(body, name);
+  return typeof value === 'boolean' ? value : undefined;
 }
 
 export function wholeNumber(body: unknown, name: string): number | undefined {

@@ -4,7 +4,7 @@ import type { Engine } from '../../engine/index.ts';
 import { HttpError } from '../../http-error.ts';
 import { applyMemorySplit, assertSplitPending, memorySplitItems } from '../../neighbours/memory.ts';
 import { ownerOnly } from '../access.ts';
-import { asText, field, fields, list, optionalText, text, textOrNull } from '../body.ts';
+import { asText, field, list, objectOrNull, optionalText, text, textOrNull } from '../body.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
@@ -125,11 +125,10 @@ function agentOwnerOnly({ store }: Pick<Engine, 'store'>, agentId: string, user:
 
 /** What the person made of a card before they decided. */
 function settingDecision(body: unknown) {
-  const edited = field(body, 'new');
   return {
     decision: field(body, 'decision') === 'reject' ? ('reject' as const) : ('apply' as const),
     fact: optionalText(body, 'fact'),
-    new: typeof edited === 'object' && edited !== null ? fields(edited) : undefined,
+    new: objectOrNull(body, 'new') ?? undefined,
     scope: SCOPES.find((scope) => scope === field(body, 'scope')),
     section: optionalText(body, 'section'),
   };

@@ -1,5 +1,182 @@
 import type { Engine } from '../../engine/index.ts';
-import type { HttpContext } from '../context.ts';
+import { type NewConnection, readMcpConfig, redirectUriOf } from '../../neighbours/apps.ts';
+import { ownerOnly } from '../access.ts';
+import { field, fields, isTrue, objectOrNull, picked, text, textOrNull } from '../body.ts';
+import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
+import { mustSee } from './harness.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+/** What agents use in people's names: secrets, logins for websites, and apps. */
+export function register(route: Route, engine: Engine): void {
+  registerSecrets(route, engine);
+  registerWebLogins(route, engine);
+  registerApps(route, engine);
+  registerSignIns(route, engine);
+  registerConnections(route, engine);
+}
+
+/** One secret; the list of them stands with the harnesses. */
+function registerSecrets(route: Route, engine: Engine): void {
+  const { vault } = engine;
+
+  route('PUT', '/api/vault/:id/value', ({ params, body, user }) => {
+    ownerOnly(user);
+    mustSee(engine, params.id, user);
+    return vault.setValue(params.id, text(body, 'value'));
+  });
+
+  route('DELETE', '/api/vault/:id', ({ params, user }) => {
+    ownerOnly(user);
+    mustSee(engine, params.id, user);
+    vault.delete(params.id);
+    return { ok: true };
+  });
+
+  route('GET', '/api/vault/:id/accesses', ({ params, user }) => {
+    mustSee(engine, params.id, user);
+    return vault.accesses(params.id);
+  });
+}
+
+/** Everybody keeps their own. */
+function registerWebLogins(route: Route, engine: Engine): void {
+  const { webLogins } = engine;
+
+  route('GET', '/api/web-logins', ({ user }) => webLogins.list(user));
+
+  route('POST', '/api/web-logins', ({ body, user }) => webLogins.create(user, fields(body)));
+
+  route('PATCH', '/api/web-logins/:id', ({ params, body, user }) =>
+    webLogins.update(user, params.id, fields(body)),
+  );
+
+  route('PUT', '/api/web-logins/:id/password', ({ params, body, user }) =>
+    webLogins.setPassword(user, params.id, field(body, 'password')),
+  );
+
+  route('DELETE', '/api/web-logins/:id', ({ params, user }) => {
+    webLogins.remove(user, params.id);
+    return { ok: true };
+  });
+
+  route('GET', '/api/web-logins/:id/log', ({ params, user }) => ({
+    entries: webLogins.log(params.id, user),
+  }));
+}
+
+/** Which apps there are, and how a new one is connected. */
+function registerApps(route: Route, engine: Engine): void {
+  const { apps, registry } = engine;
+
+  route('GET', '/api/apps', ({ user }) => ({
+    catalog: apps.catalog(user),
+    connections: apps.connections(user).map((connection) => apps.viewFor(connection, user)),
+  }));
+
+  route('POST', '/api/apps/connections', ({ body, user }) => apps.create(newConnection(body), user));
+
+  route('POST', '/api/apps/read-config', ({ body }) => ({ templates: readMcpConfig(text(body, 'text')) }));
+
+  // The servers of the owner's own desktop.
+  route('POST', '/api/apps/import/claude', ({ body, user }) => {
+    ownerOnly(user);
+    return { entries: apps.claudeEntries(text(body, 'text'), field(body, 'resolved'), user) };
+  });
+
+  route('GET', '/api/apps/registry', ({ req, user }) =>
+    registry.search(queryOf(req).get('q') ?? '', {
+      catalog: apps.catalog(user),
+      connections: apps.connections(user),
+    }),
+  );
+
+  route('POST', '/api/apps/detect', ({ body, user }) => apps.detect(text(body, 'url'), undefined, user));
+}
+
+/** How a connection signs in with its provider. */
+function registerSignIns(route: Route, engine: Engine): void {
+  const { apps } = engine;
+
+  route('GET', '/api/apps/oauth/redirect', ({ req }) => ({
+    redirectUri: redirectUriOf(queryOf(req).get('base') ?? ''),
+  }));
+
+  route('POST', '/api/apps/connections/:id/oauth/start', ({ params, body, user }) => {
+    apps.mustManage(params.id, user);
+    return apps.oauthStart(params.id, text(body, 'base'), { desktop: isTrue(body, 'desktop') });
+  });
+
+  route('POST', '/api/apps/connections/:id/oauth/device', ({ params, user }) => {
+    apps.mustManage(params.id, user);
+    return apps.oauthDeviceCheck(params.id);
+  });
+
+  route('DELETE', '/api/apps/connections/:id/oauth', ({ params, user }) => {
+    apps.mustManage(params.id, user);
+    return apps.signOutOauth(params.id);
+  });
+
+  route('PUT', '/api/apps/connections/:id/oauth/client', ({ params, body, user }) => {
+    apps.mustManage(params.id, user);
+    return apps.setOauthClient(params.id, oauthClient(body), user);
+  });
+}
+
+/** What is connected. Where no rule stands here, the service knows whose a connection is. */
+function registerConnections(route: Route, engine: Engine): void {
+  const { apps } = engine;
+
+  route('GET', '/api/apps/connections/:id', ({ params, user }) => ({
+    connection: apps.viewFor(apps.connectionFor(params.id, user), user),
+    tools: apps.tools(params.id),
+  }));
+
+  route('PATCH', '/api/apps/connections/:id', ({ params, body, user }) => {
+    apps.mustManage(params.id, user);
+    return apps.change(params.id, picked(body, 'name', 'status', 'options', 'secrets'), user);
+  });
+
+  route('DELETE', '/api/apps/connections/:id', async ({ params, user }) => {
+    apps.mustManage(params.id, user);
+    await apps.remove(params.id);
+    return { ok: true };
+  });
+
+  route('GET', '/api/apps/connections/:id/env', ({ params, user }) => ({ env: apps.envOf(params.id, user) }));
+
+  route('PUT', '/api/apps/connections/:id/env', ({ params, body, user }) => ({
+    env: apps.changeEnv(params.id, field(body, 'env'), user),
+  }));
+
+  route('POST', '/api/apps/connections/:id/check', async ({ params, user }) => {
+    apps.mustManage(params.id, user);
+    return { ...(await apps.check(params.id)), tools: apps.tools(params.id) };
+  });
+
+  route('PUT', '/api/apps/connections/:id/shared', ({ params, body, user }) =>
+    apps.setShared(params.id, isTrue(body, 'shared'), user),
+  );
+
+  route('PATCH', '/api/apps/tools/:id', ({ params, body, user }) =>
+    apps.changeTool(params.id, picked(body, 'rule', 'effect', 'status'), user),
+  );
+}
+
+function newConnection(body: unknown): NewConnection {
+  const client = objectOrNull(body, 'oauthClient');
+  return {
+    appId: textOrNull(body, 'appId'),
+    name: field(body, 'name'),
+    url: field(body, 'url'),
+    options: field(body, 'options'),
+    secrets: field(body, 'secrets'),
+    authHeader: field(body, 'authHeader'),
+    auth: field(body, 'auth') === 'oauth' ? 'oauth' : 'token',
+    oauthClient: client && oauthClient(client),
+    command: objectOrNull(body, 'command'),
+  };
+}
+
+function oauthClient(given: unknown): { clientId: unknown; clientSecret: unknown } {
+  return { clientId: field(given, 'clientId') ?? null, clientSecret: field(given, 'clientSecret') ?? null };
+}

@@ -11,7 +11,18 @@ import { HttpError } from '../../http-error.ts';
 import type { ProjectDecision } from '../../neighbours/projects.ts';
 import { ownerOnly } from '../access.ts';
 import { approvalLog } from '../approval-log.ts';
-import { asText, field, fields, isTrue, list, nullableText, optionalText, picked, text } from '../body.ts';
+import {
+  asText,
+  field,
+  fields,
+  flag,
+  isTrue,
+  list,
+  nullableText,
+  optionalText,
+  picked,
+  text,
+} from '../body.ts';
 import { queryOf } from '../request.ts';
 import { isSingleEmoji, type Route } from '../router.ts';
 
@@ -140,13 +151,12 @@ function registerProposals(route: Route, engine: Engine): void {
   });
 
   route('POST', '/api/messages/:id/routine', ({ params, body }) => {
-    const alsoAtNight = field(body, 'alsoAtNight');
     return routines.decide(params.id, {
       decision: rejects(body) ? 'reject' : 'create',
       title: optionalText(body, 'title'),
       schedule: optionalText(body, 'schedule'),
       text: optionalText(body, 'text'),
-      alsoAtNight: typeof alsoAtNight === 'boolean' ? alsoAtNight : undefined,
+      alsoAtNight: flag(body, 'alsoAtNight'),
     });
   });
 }

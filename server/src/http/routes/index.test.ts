@@ -8,10 +8,6 @@ import { registeredRoutes } from '../server.ts';
  * line takes the line out.
  */
 const NOT_YET = {
-  memory: /^(memory\/(?!import|split)|agents\/a1\/learned|messages\/a1\/lesson)/,
-  apps: /^(apps|vault|web-logins)/,
-  skills: /^(skills|agents\/a1\/(tools|apps|skills))/,
-  voices: /^(voices|speech|attachments|agents\/a1\/voice|messages\/a1\/voices)/,
   routines: /^(routines|agents\/a1\/(routines|artifact-schedules))/,
   computers: /^computer\//,
   artifacts: /^(artifacts|live-artifacts)/,

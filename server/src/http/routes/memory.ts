@@ -1,5 +1,196 @@
+import {
+  MEMORY_AREAS,
+  MEMORY_ENTRY_KINDS,
+  MEMORY_ENTRY_SCOPES,
+  type MemoryEntry,
+  type MemoryEntryKind,
+  type MemoryHit,
+} from '@norv/shared/records/memory';
 import type { Engine } from '../../engine/index.ts';
-import type { HttpContext } from '../context.ts';
+import { HttpError } from '../../http-error.ts';
+import type { NewFact } from '../../neighbours/memory.ts';
+import { ownerOnly } from '../access.ts';
+import { field, flag, isTrue, optionalText, picked, text, textOrNull } from '../body.ts';
+import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+const HITS = 20;
+const IMPORTANCE = 3;
+
+/** What agents remember for good: their facts, the archive behind them, and what they learned from tasks. */
+export function register(route: Route, engine: Engine): void {
+  registerService(route, engine);
+  registerLessons(route, engine);
+  registerFacts(route, engine);
+
+  const { memory } = engine;
+
+  route('GET', '/api/memory/search', ({ req, user }) => search(engine, queryOf(req), user));
+
+  route('DELETE', '/api/memory/chunks/:id', ({ params, user }) => {
+    const access = memory.chunkAccess(params.id, user);
+    if (access === 'missing') throw new HttpError(404, 'Nicht gefunden');
+    if (access === 'shared') ownerOnly(user);
+    return memory.forgetChunk(params.id);
+  });
+}
+
+/** How the memory works for everybody. */
+function registerService(route: Route, engine: Engine): void {
+  const { memory, learning } = engine;
+
+  route('GET', '/api/memory/status', () => memory.status());
+
+  route('PUT', '/api/memory/settings', ({ body, user }) => {
+    ownerOnly(user);
+    learning.configure({ check: flag(body, 'check'), retro: flag(body, 'retro') });
+    return memory.configure({
+      model: optionalText(body, 'model'),
+      harvest: flag(body, 'harvest'),
+      // Null brings back the usual ones.
+      ...picked(body, 'weights'),
+    });
+  });
+
+  route('POST', '/api/memory/rebuild', ({ user }) => {
+    ownerOnly(user);
+    return memory.rebuild();
+  });
+
+  route('POST', '/api/memory/retry-dead', ({ user }) => {
+    ownerOnly(user);
+    return memory.retryDead();
+  });
+
+  route('POST', '/api/memory/measure', ({ user }) => {
+    ownerOnly(user);
+    return memory.measure();
+  });
+
+  route('POST', '/api/memory/goldset/generate', ({ body, user }) => {
+    ownerOnly(user);
+    return memory.generateGoldset(isTrue(body, 'overwrite'));
+  });
+}
+
+function registerLessons(route: Route, engine: Engine): void {
+  const { store, learning } = engine;
+
+  route('GET', '/api/agents/:id/learned', ({ params, user }) => {
+    if (!store.agent(params.id)) throw new HttpError(404, 'Agent nicht gefunden');
+    return learning.overview(params.id, user);
+  });
+
+  route('POST', '/api/messages/:id/lesson/undo', ({ params }) => learning.undo(params.id));
+}
+
+function registerFacts(route: Route, engine: Engine): void {
+  const { memory } = engine;
+
+  route('GET', '/api/memory/facts', ({ req, user }) => {
+    const query = queryOf(req);
+    const [kind, scope] = [
+      oneOf(MEMORY_ENTRY_KINDS, query, 'kind'),
+      oneOf(MEMORY_ENTRY_SCOPES, query, 'scope'),
+    ];
+    if (kind === null || scope === null) return [];
+    return memory.facts({
+      userId: user,
+      agentId: query.get('agent') || undefined,
+      projectId: query.get('project') || undefined,
+      kind,
+      scope,
+      withOld: query.get('old') === '1',
+    });
+  });
+
+  route('POST', '/api/memory/facts', ({ body, user }) => memory.createFact(newFact(body, user)));
+
+  route('GET', '/api/memory/facts/:id', ({ params, user }) => ({
+    fact: ownFact(engine, params.id, user),
+    chain: memory.chain(params.id, user),
+  }));
+
+  route('POST', '/api/memory/facts/:id/mark-wrong', ({ params, body, user }) => {
+    ownFact(engine, params.id, user, { change: true });
+    return memory.markWrong(params.id, optionalText(body, 'text'));
+  });
+
+  route('POST', '/api/memory/facts/:id/memory', ({ params, user }) => {
+    ownFact(engine, params.id, user, { change: true });
+    return memory.inMemory(params.id);
+  });
+
+  route('DELETE', '/api/memory/facts/:id', ({ params, user }) => {
+    ownFact(engine, params.id, user, { change: true });
+    return memory.forget(params.id);
+  });
+}
+
+/** The fact, if it is the person's, of one of their rounds, or everybody's. The last only the owner changes. */
+function ownFact({ memory }: Engine, factId: string, user: string, { change = false } = {}): MemoryEntry {
+  const fact = memory.fact(factId);
+  const owner = fact?.userId ?? null;
+  if (!fact || !memory.factVisible(owner, user)) throw new HttpError(404, 'Fakt nicht gefunden');
+  if (change && owner === null) ownerOnly(user);
+  return fact;
+}
+
+function newFact(body: unknown, user: string): NewFact {
+  const shared = isTrue(body, 'shared');
+  if (shared) ownerOnly(user);
+  const agentId = textOrNull(body, 'agentId');
+  return {
+    userId: shared ? null : user,
+    scope: MEMORY_ENTRY_SCOPES.find((known) => known === field(body, 'scope')) ?? 'norv',
+    agentId,
+    projectId: textOrNull(body, 'projectId'),
+    kind: newKind(field(body, 'kind'), agentId),
+    text: text(body, 'text'),
+    importance: Number(field(body, 'importance')) || IMPORTANCE,
+    sourceType: 'pelko',
+    viewer: user,
+  };
+}
+
+/** A lesson is learned by an agent: without one it is a fact like others. */
+function newKind(given: unknown, agentId: string | null): MemoryEntryKind {
+  const kind = MEMORY_ENTRY_KINDS.find((known) => known === (given ?? 'fact'));
+  if (!kind) throw new HttpError(400, 'Unbekannte Art');
+  return kind === 'lesson' && !agentId ? 'fact' : kind;
+}
+
+async function search({ store, memory }: Engine, query: URLSearchParams, user: string): Promise<MemoryHit[]> {
+  const wanted = query.get('q')?.trim();
+  const agentId = query.get('agent') || undefined;
+  const kind = oneOf(MEMORY_ENTRY_KINDS, query, 'kind');
+  if (!wanted || kind === null || (agentId && !store.seesAgent(agentId, user))) return [];
+  return memory.search(wanted, {
+    area: oneOf(MEMORY_AREAS, query, 'area') ?? 'all',
+    agentId,
+    projectId: query.get('project') || undefined,
+    kind,
+    from: moment(query.get('from'), '00:00:00.000'),
+    until: moment(query.get('until'), '23:59:59.999'),
+    withOld: query.get('old') === '1',
+    k: Number(query.get('k')) || HITS,
+    userId: user,
+  });
+}
+
+/** A day counts from its first to its last moment where the daemon runs. What can't be read sets no bound. */
+function moment(value: string | null, timeOfDay: string): string | undefined {
+  if (!value) return undefined;
+  const time = new Date(/^\d{4}-\d\d-\d\d$/.test(value) ? `${value}T${timeOfDay}` : value);
+  return Number.isNaN(time.getTime()) ? undefined : time.toISOString();
+}
+
+/** What the query names of these; undefined when it names nothing, null when there is no such thing. */
+function oneOf<const T extends string>(
+  known: readonly T[],
+  query: URLSearchParams,
+  name: string,
+): T | undefined | null {
+  const value = query.get(name);
+  return value ? (known.find((one) => one === value) ?? null) : undefined;
+}

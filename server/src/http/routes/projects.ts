@@ -7,6 +7,7 @@ import {
   asText,
   field,
   fields,
+  flag,
   isTrue,
   list,
   nullableText,
@@ -139,9 +140,8 @@ function registerProjectGit(route: Route, engine: Engine): void {
 
   route('PATCH', '/api/projects/:id/git', ({ params, body, user }) => {
     ownerOnly(user);
-    const offlineGit = field(body, 'offlineGit');
     return projectGit.change(params.id, {
-      offlineGit: typeof offlineGit === 'boolean' ? offlineGit : undefined,
+      offlineGit: flag(body, 'offlineGit'),
       branch: nullableText(body, 'branch'),
       remote: nullableText(body, 'remote'),
       prefer: GIT_ACCESS.find((known) => known === field(body, 'prefer')),

@@ -1,5 +1,139 @@
+import { ACCESS_SCOPES, type AgentTools } from '@norv/shared/records/apps';
 import type { Engine } from '../../engine/index.ts';
-import type { HttpContext } from '../context.ts';
+import { HttpError } from '../../http-error.ts';
+import { ownerOnly } from '../access.ts';
+import { asText, field, isTrue, list, picked, text, textOrNull } from '../body.ts';
+import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+/** Why a person may not give a skill to an agent. */
+const REFUSALS: Record<'hidden' | 'team' | 'shell', [status: number, message: string]> = {
+  hidden: [404, 'Skill nicht gefunden'],
+  team: [403, 'Teamweite Skills ordnet der Besitzer zu.'],
+  shell: [
+    403,
+    'Damit bekäme der Agent erstmals eine Shell in seinem Computer — das gibt vorerst nur der Besitzer frei.',
+  ],
+};
+
+/** The library of skills, and what each agent may use. Who sees and changes which skill is the router's to ask. */
+export function register(route: Route, engine: Engine): void {
+  registerLibrary(route, engine);
+  registerImports(route, engine);
+  registerSkill(route, engine);
+  registerAgentTools(route, engine);
+}
+
+function registerLibrary(route: Route, engine: Engine): void {
+  const { skills, skillsSh } = engine;
+
+  route('GET', '/api/skills', ({ user }) => ({
+    library: skills.library(user),
+    catalog: skills.catalog(user),
+  }));
+
+  route('POST', '/api/skills', ({ body, user }) =>
+    skills.create({ skillMd: text(body, 'skillMd'), ...picked(body, 'slug') }, user),
+  );
+
+  route('GET', '/api/skills/search', ({ req, user }) =>
+    skillsSh.search(queryOf(req).get('q') ?? '', skills.library(user)),
+  );
+
+  route('POST', '/api/skills/catalog/:slug', ({ params, user }) => skills.install(params.slug, user));
+}
+
+function registerImports(route: Route, engine: Engine): void {
+  const { skills } = engine;
+  const paths = (body: unknown) => (list(body, 'paths') ?? []).map(asText);
+
+  // They lie in the home folder of whoever runs the daemon.
+  route('GET', '/api/skills/import/claude', ({ user }) => {
+    ownerOnly(user);
+    return skills.claudeFinds();
+  });
+
+  route('POST', '/api/skills/import/claude', ({ body, user }) => {
+    ownerOnly(user);
+    return skills.claudeImport(paths(body), user);
+  });
+
+  route('POST', '/api/skills/import/git/check', ({ body, user }) =>
+    skills.checkGit(text(body, 'url'), textOrNull(body, 'ref'), user),
+  );
+
+  route('POST', '/api/skills/import/git', ({ body, user }) =>
+    skills.gitImport(text(body, 'token'), paths(body), user),
+  );
+
+  route('POST', '/api/skills/import/skills-sh', ({ body, user }) =>
+    skills.skillsShImport(text(body, 'id'), user),
+  );
+}
+
+function registerSkill(route: Route, engine: Engine): void {
+  const { skills } = engine;
+
+  route('GET', '/api/skills/:id', ({ params }) => skills.detail(params.id));
+
+  route('GET', '/api/skills/:id/versions/:vid', ({ params }) => skills.version(params.id, params.vid));
+
+  route('PUT', '/api/skills/:id', ({ params, body }) =>
+    skills.save(params.id, picked(body, 'skillMd', 'files', 'note')),
+  );
+
+  route('PUT', '/api/skills/:id/shared', ({ params, body, user }) => {
+    ownerOnly(user);
+    return skills.setShared(params.id, isTrue(body, 'shared'), user);
+  });
+
+  route('POST', '/api/skills/:id/restore', ({ params, body }) =>
+    skills.restore(params.id, text(body, 'versionId')),
+  );
+
+  route('POST', '/api/skills/:id/check-update', ({ params }) => skills.checkUpdate(params.id));
+
+  route('POST', '/api/skills/:id/update', ({ params }) => skills.update(params.id));
+
+  route('DELETE', '/api/skills/:id', ({ params }) => {
+    skills.delete(params.id);
+    return { ok: true };
+  });
+}
+
+function registerAgentTools(route: Route, engine: Engine): void {
+  const { apps, skills, requests } = engine;
+
+  route('GET', '/api/agents/:id/tools', ({ params, user }) => agentTools(engine, params.id, user));
+
+  route('PUT', '/api/agents/:id/apps/:vid', ({ params, body, user }) => {
+    apps.mustManage(params.vid, user);
+    mustExist(engine, params.id);
+    const scope = ACCESS_SCOPES.find((known) => known === field(body, 'scope')) ?? null;
+    apps.setAgent(params.id, params.vid, scope);
+    requests.sync(params.id, params.vid);
+    return agentTools(engine, params.id, user);
+  });
+
+  route('PUT', '/api/agents/:id/skills/:sid', ({ params, body, user }) => {
+    mustExist(engine, params.id);
+    const active = isTrue(body, 'active');
+    const allowed = skills.assignAllowed(params.sid, user, active ? params.id : undefined);
+    if (allowed !== 'ok') throw new HttpError(...REFUSALS[allowed]);
+    skills.setAgent(params.id, params.sid, active, textOrNull(body, 'versionId'));
+    return agentTools(engine, params.id, user);
+  });
+}
+
+/** What the agent may use for this person. */
+function agentTools(engine: Engine, agentId: string, user: string): AgentTools {
+  mustExist(engine, agentId);
+  return {
+    connections: engine.apps.agentConnections(agentId, user),
+    skills: engine.skills.agentSkills(agentId, user),
+  };
+}
+
+function mustExist({ store }: Engine, agentId: string): void {
+  if (!store.agent(agentId)) throw new HttpError(404, 'Agent nicht gefunden');
+}

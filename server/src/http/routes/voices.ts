@@ -1,5 +1,145 @@
 import type { Engine } from '../../engine/index.ts';
-import type { HttpContext } from '../context.ts';
+import { HttpError } from '../../http-error.ts';
+import { readVoiceWish, wishFrom } from '../../voice-wish.ts';
+import { ownerOnly } from '../access.ts';
+import { asText, field, fields, list, picked, text } from '../body.ts';
 import type { Route } from '../router.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+/** What is attached to messages, and how speech becomes text and text becomes speech. */
+export function register(route: Route, engine: Engine): void {
+  registerAttachments(route, engine);
+  registerSpeech(route, engine);
+  registerVoiceSettings(route, engine);
+  registerVoices(route, engine);
+  registerAgentVoice(route, engine);
+}
+
+/** Their bytes come and go outside the JSON interface. */
+function registerAttachments(route: Route, engine: Engine): void {
+  const { store, attachments, previews } = engine;
+
+  route('GET', '/api/attachments/:id/preview', ({ params }) => previews.get(params.id));
+
+  route('GET', '/api/attachments/:id/meta', ({ params }) => attachments.path(params.id).attachment);
+
+  route('DELETE', '/api/attachments/:id', ({ params }) => {
+    const attachment = store.attachment(params.id);
+    if (!attachment) throw new HttpError(404, 'Anhang nicht gefunden');
+    if (attachment.messageId) throw new HttpError(409, 'Schon verschickt');
+    attachments.removeDraft(attachment.id);
+    return { ok: true };
+  });
+}
+
+function registerSpeech(route: Route, engine: Engine): void {
+  const { store, speech } = engine;
+
+  route('GET', '/api/speech', () => speech.status());
+
+  route('PUT', '/api/speech/key', ({ body, user }) => {
+    ownerOnly(user);
+    const key = text(body, 'key').trim() || null;
+    speech.setKey(key);
+    store.audit('human', key ? 'speech.key' : 'speech.key_removed', null, {});
+    return speech.status();
+  });
+}
+
+/** The owner connects providers and chooses the language; which voices fit can then change for all agents. */
+function registerVoiceSettings(route: Route, engine: Engine): void {
+  const { store, voices } = engine;
+
+  route('GET', '/api/voices', () => voices.status());
+
+  route('GET', '/api/voices/languages', () => voices.languages());
+
+  route('PUT', '/api/voices/language', ({ body, user }) => {
+    ownerOnly(user);
+    const language = text(body, 'language');
+    voices.setLanguage(language);
+    store.audit('human', 'voice.language', language, {});
+    proposeVoices(engine, { replace: true });
+    return voices.status();
+  });
+
+  route('PUT', '/api/voices/default', ({ body, user }) => {
+    ownerOnly(user);
+    voices.setDefault(text(body, 'default') || null);
+    return voices.status();
+  });
+
+  route('POST', '/api/voices/custom', ({ body, user }) => {
+    ownerOnly(user);
+    voices.saveCustom(fields(body));
+    store.audit('human', 'voice.custom_provider', text(body, 'name'), {});
+    proposeVoices(engine);
+    return voices.status();
+  });
+
+  route('PUT', '/api/voices/:provider/key', ({ params, body, user }) => {
+    ownerOnly(user);
+    const key = text(body, 'key').trim() || null;
+    voices.setKey(params.provider, key);
+    store.audit('human', key ? 'voice.key' : 'voice.key_removed', params.provider, {});
+    if (key) proposeVoices(engine);
+    return voices.status();
+  });
+}
+
+function registerVoices(route: Route, engine: Engine): void {
+  const { voices } = engine;
+
+  route('GET', '/api/voices/:provider/list', ({ params }) => voices.voices(params.provider));
+
+  route('POST', '/api/voices/preview', async ({ body }) => {
+    const tempo = Number(field(body, 'tempo')) || 1;
+    const sound = await voices.preview(
+      text(body, 'provider'),
+      text(body, 'voice'),
+      text(body, 'text'),
+      tempo,
+    );
+    return { pcm: Buffer.from(sound).toString('base64') };
+  });
+
+  route('POST', '/api/voices/for-proposal', async ({ body }) => {
+    const name = text(body, 'name');
+    const wish = readVoiceWish(field(body, 'wish')) ?? wishFrom(name, text(body, 'role'));
+    return { wish, voice: await voices.forProposal(name, wish) };
+  });
+
+  route('POST', '/api/messages/:id/voices', ({ params, body }) =>
+    engine.applyVoices(params.id, {
+      agentIds: list(body, 'agentIds')?.map(asText),
+      dismiss: Boolean(field(body, 'dismiss')),
+    }),
+  );
+}
+
+/** Everybody who sees an agent may give it another voice. */
+function registerAgentVoice(route: Route, engine: Engine): void {
+  const { config, voices } = engine;
+
+  route('GET', '/api/agents/:id/voice', async ({ params }) => {
+    const { id, name, role } = mustAgent(engine, params.id);
+    const own = config.voice(id);
+    return { config: own, proposals: await voices.proposals(id, { wish: wishFrom(name, role), ...own }) };
+  });
+
+  route('PUT', '/api/agents/:id/voice', ({ params, body }) => {
+    const { id } = mustAgent(engine, params.id);
+    const patch = picked(body, 'provider', 'voice', 'model', 'tempo', 'fallback', 'wish');
+    return config.setVoice(id, patch, 'human');
+  });
+}
+
+/** In the background. A failure is not even logged: providers repeat the key that they refuse. */
+function proposeVoices(engine: Engine, options?: { replace?: boolean }): void {
+  engine.voicesBulkCard(options).catch(() => {});
+}
+
+function mustAgent({ store }: Engine, agentId: string) {
+  const agent = store.agent(agentId);
+  if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
+  return agent;
+}

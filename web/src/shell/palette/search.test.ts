@@ -1,0 +1,52 @@
+import { expect, test, vi } from 'vitest';
+import { aChat, anAgent, anAppState } from '../../../../test/fakes/records.ts';
+import { buildEntries } from './entries.tsx';
+import { findEntries } from './search.ts';
+
+// As it will be once every screen is there.
+vi.mock('../../neighbours/screens.ts', () => ({ isThere: () => true }));
+
+const names = ['Paula', 'Emil', 'Ida'];
+const agents = [anAgent({ id: 'agt_ceo', name: 'CEO' }), ...names.map((name) => anAgent({ name }))];
+const chats = agents.slice(1).map(({ id, name }) => aChat({ title: name, agentId: id }));
+const talk = aChat({ type: 'norv', agentId: 'agt_ceo', title: 'CEO', topic: 'Sommerfest' });
+
+function find(search: string, fields: Parameters<typeof anAppState>[0] = {}) {
+  const app = anAppState({ agents, chats: [...chats, talk], ...fields });
+  const groups = buildEntries({ app, myId: 'usr_owner', artifacts: [], isLive: () => false });
+  return Object.fromEntries(
+    findEntries(groups, search).map(({ heading, entries }) => [heading, entries.map(({ label }) => label)]),
+  );
+}
+
+test('what is called like the search comes first, before what only mentions it', () => {
+  expect(Object.entries(find('paula'))).toEqual([
+    ['Chats', ['Paula']],
+    ['Agenten', ['Paula — Profil', 'Paula anrufen', 'Paula — Computer']],
+  ]);
+});
+
+test.each([
+  ['umzug', 'Einstellungen', ['Verbindung & Daten']],
+  ['telefon', 'Agenten', ['CEO anrufen', 'Paula anrufen', 'Emil anrufen', 'Ida anrufen']],
+  ['dunkel', 'Darstellung', ['Dunkel']],
+])('"%s" is found under %s', (search, heading, labels) => {
+  expect(find(search)[heading]).toEqual(labels);
+});
+
+test('a conversation counts once something was said in it', () => {
+  expect(find('sommerfest').Chats).toBeUndefined();
+  const lastMessage = { text: 'Ja', author: 'agent' as const, created: talk.created };
+  expect(find('sommerfest', { chats: [{ ...talk, lastMessage }] }).Chats).toEqual(['Sommerfest']);
+});
+
+test('without the tasks view neither inbox nor tasks are sections; members invite nobody', () => {
+  const all = find('');
+  expect(all.Bereiche).not.toContain('Braucht dich');
+  expect(find('', { view: { tasks: true, costs: true } }).Bereiche).toContain('Braucht dich');
+  expect(all.Einstellungen).toContain('Menschen einladen');
+  const { users: _, ...member } = anAppState();
+  const groups = buildEntries({ app: member, myId: 'usr_2', artifacts: [], isLive: () => false });
+  const settings = groups.find(({ heading }) => heading === 'Einstellungen');
+  expect(settings?.entries.map(({ label }) => label)).not.toContain('Menschen einladen');
+});

@@ -1,0 +1,26 @@
+import { expect, test, vi } from 'vitest';
+import { shownPage, visiblePages } from './pages.ts';
+
+vi.mock('../../neighbours/screens.ts', () => ({ isThere: () => true }));
+
+const owner = { users: [] };
+const member = {};
+
+test.each([
+  ['the owner in the desktop app', owner, true, 16],
+  ['a member in the desktop app', member, true, 15],
+  ['the owner in a browser', owner, false, 15],
+  ['a member in a browser', member, false, 14],
+])('%s sees the pages that are for them', (_, app, quickCall, count) => {
+  const pages = visiblePages(app, quickCall);
+  expect(pages.length).toBe(count);
+  expect(pages.includes('people')).toBe(app === owner);
+  expect(pages.includes('quick-call')).toBe(quickCall);
+});
+
+test('a page that is not for the person leads to the first one', () => {
+  const pages = visiblePages(member, false);
+  expect(shownPage('people', pages)).toBe('profile');
+  expect(shownPage('quick-call', pages)).toBe('profile');
+  expect(shownPage('costs', pages)).toBe('costs');
+});

@@ -33,12 +33,12 @@ export function remember(
   by: { author: string; message: string },
   section?: string | null,
 ): { written: boolean; commit: string | null } {
-  const line = cleaned(fact);
+  const line = cleanFact(fact);
   if (!line) throw new HttpError(400, 'Leerer Eintrag');
   const text = readMemory(config, place);
   const lines = text.split('\n');
   const isThere = findFact(text, line).some(
-    (number) => cleaned(lines[number] ?? '').toLowerCase() === line.toLowerCase(),
+    (number) => cleanFact(lines[number] ?? '').toLowerCase() === line.toLowerCase(),
   );
   if (isThere) return { written: false, commit: null };
 
@@ -102,7 +102,7 @@ function comparable(line: string): string {
 }
 
 /** A fact as it stands behind its list mark. */
-function cleaned(fact: string): string {
+export function cleanFact(fact: string): string {
   return fact
     .replace(/\s+/g, ' ')
     .trim()

@@ -9,7 +9,7 @@ import { isUserId, OWNER_ID, type Principal } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
-import { findFact } from '../config/memory-files.ts';
+import { cleanFact, findFact } from '../config/memory-files.ts';
 import { seesSharedMemory } from '../config/prompt-context.ts';
 import { withoutComments } from '../config/templates.ts';
 import type { Engine } from '../engine/index.ts';
@@ -45,7 +45,7 @@ function rememberCard(
   noted?: Record<string, unknown>,
 ): Outcome {
   const { store } = engine;
-  const fact = (sanitize(text) ?? '').replace(/\s+/g, ' ').replace(/^[-*] /, '');
+  const fact = cleanFact(sanitize(text) ?? '');
   const plain = fact.replace(/[.!]+$/, '').toLowerCase();
   if (!plain) return 'empty';
   if (fact.length > FACT_MAX) return 'long';

@@ -1,7 +1,7 @@
 import type { Mascot } from '../../shared/src/mascots.ts';
 import { type Field, fillCushion } from './cushion.ts';
 import type { Figure } from './figures.ts';
-import { boundsOf, type Shape, softMin } from './shape.ts';
+import { boundsOf, type Shape, smooth } from './shape.ts';
 import type { Solid } from './surface.ts';
 
 /** The stuffed body of a figure, standing on 0, the larger of its width and height being 1.9. */
@@ -18,7 +18,7 @@ export interface Body {
 const SIZE = 1.9;
 /** 1.41 would make a strip as thick as it is wide. */
 const FULLNESS = 1.3;
-const MOUTH_DEPTH = 0.2;
+const MOUTH_DEPTH = 0.06;
 
 export function bodyOf(figure: Figure, mascot: Mascot): Body {
   const { place, width, height } = settle(figure, mascot);
@@ -36,15 +36,10 @@ export function bodyOf(figure: Figure, mascot: Mascot): Body {
   };
   if (!mouth) return { solid: stuffed, outline, front, width, height };
 
-  const solid: Solid = (x, y, z) => {
-    const body = stuffed(x, y, z);
-    if (z < 0) return body;
-    const flat = mouth(x, y);
-    if (flat > 0.2) return body;
-    const pocket = Math.max(flat, front(x, y) - MOUTH_DEPTH - z);
-    return -softMin(-body, pocket, 0.09);
-  };
-  return { solid, outline, front, mouth, width, height };
+  // The cloth sinks in a little around the mouth. Its inside is painted: so it can open without a crease.
+  const dent: Field = (x, y) => MOUTH_DEPTH * (1 - smooth(-0.06, 0.1, mouth(x, y)));
+  const solid: Solid = (x, y, z) => stuffed(x, y, z > 0 ? z + dent(x, y) : z);
+  return { solid, outline, front: (x, y) => front(x, y) - dent(x, y), mouth, width, height };
 }
 
 /**

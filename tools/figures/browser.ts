@@ -2,7 +2,7 @@ import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { chromium, type Page } from 'playwright-core';
 import { createServer } from 'vite';
-import type { MascotId } from '../../shared/src/mascots.ts';
+import type { Mascot, MascotId } from '../../shared/src/mascots.ts';
 import { findChromium } from '../chromium.mjs';
 import { reservePort } from '../port.mjs';
 import type { Image } from './glb.ts';
@@ -82,4 +82,14 @@ export async function draw(
     mouth,
   ] as const);
   return [Buffer.from(large, 'base64'), Buffer.from(small, 'base64')];
+}
+
+/** Fails when the tint wouldn't find a figure's cloth, or would colour its eyes. */
+export async function checkTint(page: Page, { id, name, base }: Mascot): Promise<void> {
+  const { cloth, eyes } = await page.evaluate((figure) => tools.measure(figure), id);
+  if (cloth.some((value, part) => !(Math.abs(value - (base[part] ?? 0)) < 0.02))) {
+    const found = cloth.map((value) => value.toFixed(4)).join(', ');
+    throw new Error(`${id} ${name}: its cloth is ${found}, and not ${base.join(', ')} as in the catalogue`);
+  }
+  if (eyes > 0.05) throw new Error(`${id} ${name}: its eyes would be tinted with the cloth`);
 }

@@ -17,99 +17,30 @@ export interface Image {
   mimeType: string;
 }
 
-/** Coordinates are stored as whole numbers, this being the largest; that is a fiftieth of a pixel on a large screen. */
+/** The largest coordinate that a model can have; positions are stored as fractions of it. */
 const REACH = 2;
 
-/** Writes meshes into a compressed single-file model. Materials refer to the images by their position. */
+/** Writes meshes into a compressed single-file model. Materials name images by their place in the list. */
 export async function writeGlb(meshes: Mesh[], images: Image[], samplers: object[]): Promise<Uint8Array> {
   await MeshoptEncoder.ready;
-  const chunks: Uint8Array[] = [];
-  let length = 0;
-  let unpacked = 0;
-  const bufferViews: object[] = [];
-  const accessors: object[] = [];
-  const append = (data: Uint8Array): number => {
-    const offset = length;
-    const padded = new Uint8Array(Math.ceil(data.length / 4) * 4);
-    padded.set(data);
-    chunks.push(padded);
-    length += padded.length;
-    return offset;
-  };
-  const pack = (source: Uint8Array, count: number, stride: number, triangles = false): number => {
-    const mode = triangles ? 'TRIANGLES' : 'ATTRIBUTES';
-    const data = MeshoptEncoder.encodeGltfBuffer(source, count, stride, mode, 0);
-    const byteOffset = append(data);
-    bufferViews.push({
-      buffer: 1,
-      byteOffset: unpacked,
-      byteLength: source.length,
-      ...(triangles ? { target: 34963 } : { byteStride: stride, target: 34962 }),
-      extensions: {
-        EXT_meshopt_compression: {
-          buffer: 0,
-          byteOffset,
-          byteLength: data.length,
-          byteStride: stride,
-          count,
-          mode,
+  const packer = new Packer();
+  const gltfMeshes = meshes.map(reorder).map((mesh, material) => ({
+    name: mesh.name,
+    primitives: [
+      {
+        attributes: {
+          POSITION: packer.addPositions(mesh.positions),
+          NORMAL: packer.addNormals(mesh.normals),
+          TEXCOORD_0: packer.addPlaces(mesh.cloth),
+          TEXCOORD_1: packer.addPlaces(mesh.colors),
         },
+        indices: packer.addTriangles(mesh.triangles),
+        material,
       },
-    });
-    unpacked += Math.ceil(source.length / 4) * 4;
-    return bufferViews.length - 1;
-  };
-  const attribute = (values: Float32Array, parts: 2 | 3, signed: boolean, minMax = false): number => {
-    const count = values.length / parts;
-    const top = signed ? 32767 : 65535;
-    // Each vertex fills a multiple of four bytes.
-    const numbers = signed ? new Int16Array(count * 4) : new Uint16Array(count * 2);
-    const width = numbers.length / count;
-    values.forEach((value, n) => {
-      numbers[Math.floor(n / parts) * width + (n % parts)] = Math.round(value * top);
-    });
-    const column = (part: number) => Array.from({ length: count }, (_, n) => numbers[n * width + part] ?? 0);
-    const ends = (pick: (a: number, b: number) => number) =>
-      [0, 1, 2].map((part) => column(part).reduce((a, b) => pick(a, b)));
-    accessors.push({
-      bufferView: pack(new Uint8Array(numbers.buffer), count, width * 2),
-      componentType: signed ? 5122 : 5123,
-      normalized: true,
-      count,
-      type: `VEC${parts}`,
-      ...(minMax && { min: ends(Math.min), max: ends(Math.max) }),
-    });
-    return accessors.length - 1;
-  };
-
-  const gltfMeshes = meshes.map((mesh, material) => {
-    const ordered = reorder(mesh);
-    const attributes = {
-      POSITION: attribute(
-        ordered.positions.map((value) => value / REACH),
-        3,
-        true,
-        true,
-      ),
-      NORMAL: attribute(ordered.normals, 3, true),
-      TEXCOORD_0: attribute(ordered.cloth, 2, false),
-      TEXCOORD_1: attribute(ordered.colors, 2, false),
-    };
-    const indices = new Uint8Array(Uint16Array.from(ordered.triangles).buffer);
-    accessors.push({
-      bufferView: pack(indices, ordered.triangles.length, 2, true),
-      componentType: 5123,
-      count: ordered.triangles.length,
-      type: 'SCALAR',
-    });
-    return { name: mesh.name, primitives: [{ attributes, indices: accessors.length - 1, material }] };
-  });
-  const gltfImages = images.map(({ data, mimeType }) => {
-    bufferViews.push({ buffer: 0, byteOffset: append(data), byteLength: data.length });
-    return { bufferView: bufferViews.length - 1, mimeType };
-  });
-
-  const json = {
+    ],
+  }));
+  const gltfImages = images.map(({ data, mimeType }) => ({ bufferView: packer.addFile(data), mimeType }));
+  return packer.finish({
     asset: { version: '2.0' },
     extensionsUsed: ['EXT_meshopt_compression', 'KHR_mesh_quantization', 'KHR_texture_transform'],
     extensionsRequired: ['EXT_meshopt_compression', 'KHR_mesh_quantization'],
@@ -121,14 +52,123 @@ export async function writeGlb(meshes: Mesh[], images: Image[], samplers: object
     textures: images.map((_, source) => ({ source, sampler: source })),
     images: gltfImages,
     samplers,
-    accessors,
-    bufferViews,
-    buffers: [
-      { byteLength: length },
-      { byteLength: unpacked, extensions: { EXT_meshopt_compression: { fallback: true } } },
-    ],
-  };
-  return container(JSON.stringify(json), chunks, length);
+  });
+}
+
+/** Collects the binary part of a model and the lists that describe it. */
+class Packer {
+  private readonly chunks: Uint8Array[] = [];
+  private length = 0;
+  /** Length of all compressed parts when they are unpacked. */
+  private unpacked = 0;
+  private readonly bufferViews: object[] = [];
+  private readonly accessors: object[] = [];
+
+  addPositions(values: Float32Array): number {
+    const count = values.length / 3;
+    const numbers = new Int16Array(count * 4);
+    const min = [0, 0, 0].fill(32767);
+    const max = [0, 0, 0].fill(-32767);
+    values.forEach((value, n) => {
+      const axis = n % 3;
+      // Half the precision packs better, and is still a tenth of a pixel on the largest screens.
+      const number = 2 * Math.round((value / REACH) * 16383);
+      numbers[Math.floor(n / 3) * 4 + axis] = number;
+      min[axis] = Math.min(min[axis] ?? 0, number);
+      max[axis] = Math.max(max[axis] ?? 0, number);
+    });
+    return this.addAccessor(new Uint8Array(numbers.buffer), count, 5122, 'VEC3', { min, max });
+  }
+
+  addNormals(values: Float32Array): number {
+    const count = values.length / 3;
+    const fours = new Float32Array(count * 4);
+    values.forEach((value, n) => {
+      fours[Math.floor(n / 3) * 4 + (n % 3)] = value;
+    });
+    const packed = MeshoptEncoder.encodeFilterOct(fours, count, 4, 8);
+    return this.addAccessor(packed, count, 5120, 'VEC3', {}, 'OCTAHEDRAL');
+  }
+
+  addPlaces(values: Float32Array): number {
+    const numbers = Uint16Array.from(values, (value) => Math.round(value * 65535));
+    return this.addAccessor(new Uint8Array(numbers.buffer), values.length / 2, 5123, 'VEC2');
+  }
+
+  addTriangles(corners: Uint32Array): number {
+    const source = new Uint8Array(Uint16Array.from(corners).buffer);
+    const bufferView = this.addPacked(source, corners.length, 'TRIANGLES');
+    this.accessors.push({ bufferView, componentType: 5123, count: corners.length, type: 'SCALAR' });
+    return this.accessors.length - 1;
+  }
+
+  addFile(data: Uint8Array): number {
+    this.bufferViews.push({ buffer: 0, byteOffset: this.append(data), byteLength: data.length });
+    return this.bufferViews.length - 1;
+  }
+
+  finish(gltf: object): Uint8Array {
+    const { bufferViews, accessors, length } = this;
+    const fallback = {
+      byteLength: this.unpacked,
+      extensions: { EXT_meshopt_compression: { fallback: true } },
+    };
+    const buffers = [{ byteLength: length }, fallback];
+    const json = Buffer.from(JSON.stringify({ ...gltf, accessors, bufferViews, buffers }));
+    const text = Buffer.alloc(Math.ceil(json.length / 4) * 4, ' ');
+    json.copy(text);
+    const header = (...values: number[]) => Buffer.from(Uint32Array.from(values).buffer);
+    return Buffer.concat([
+      header(0x46546c67, 2, 28 + text.length + length),
+      header(text.length, 0x4e4f534a),
+      text,
+      header(length, 0x004e4942),
+      ...this.chunks,
+    ]);
+  }
+
+  private addAccessor(
+    source: Uint8Array,
+    count: number,
+    componentType: number,
+    type: string,
+    bounds: object = {},
+    filter?: string,
+  ): number {
+    const bufferView = this.addPacked(source, count, 'ATTRIBUTES', filter);
+    this.accessors.push({ bufferView, componentType, normalized: true, count, type, ...bounds });
+    return this.accessors.length - 1;
+  }
+
+  private addPacked(
+    source: Uint8Array,
+    count: number,
+    mode: 'ATTRIBUTES' | 'TRIANGLES',
+    filter?: string,
+  ): number {
+    const byteStride = source.length / count;
+    const data = MeshoptEncoder.encodeGltfBuffer(source, count, byteStride, mode);
+    const byteOffset = this.append(data);
+    const packed = { buffer: 0, byteOffset, byteLength: data.length, byteStride, count, mode };
+    this.bufferViews.push({
+      buffer: 1,
+      byteOffset: this.unpacked,
+      byteLength: source.length,
+      ...(mode === 'ATTRIBUTES' ? { byteStride, target: 34962 } : { target: 34963 }),
+      extensions: { EXT_meshopt_compression: { ...packed, ...(filter && { filter }) } },
+    });
+    this.unpacked += Math.ceil(source.length / 4) * 4;
+    return this.bufferViews.length - 1;
+  }
+
+  private append(data: Uint8Array): number {
+    const offset = this.length;
+    const padded = new Uint8Array(Math.ceil(data.length / 4) * 4);
+    padded.set(data);
+    this.chunks.push(padded);
+    this.length += padded.length;
+    return offset;
+  }
 }
 
 /** Puts triangles and points into the order that packs and draws best. */
@@ -150,16 +190,4 @@ function reorder(mesh: Mesh): Mesh {
     colors: move(mesh.colors, 2),
     triangles,
   };
-}
-
-function container(json: string, chunks: Uint8Array[], length: number): Uint8Array {
-  const text = Buffer.from(json.padEnd(Math.ceil(json.length / 4) * 4));
-  const header = (...values: number[]) => Buffer.from(Uint32Array.from(values).buffer);
-  return Buffer.concat([
-    header(0x46546c67, 2, 28 + text.length + length),
-    header(text.length, 0x4e4f534a),
-    text,
-    header(length, 0x004e4942),
-    ...chunks,
-  ]);
 }

@@ -13,9 +13,9 @@ import {
   type Mascot,
   mascotImageName,
 } from '../../shared/src/mascots.ts';
-import { draw, encode, openStudio, ROOT } from './browser.ts';
+import { checkTint, draw, encode, openStudio, ROOT } from './browser.ts';
 import { buildModel } from './model.ts';
-import { paintEye, paintFelt } from './paint.ts';
+import { paintEye, paintKnit } from './paint.ts';
 import { writeSheet } from './sheet.ts';
 
 const TARGET = join(ROOT, 'web/public/mascots');
@@ -26,14 +26,17 @@ async function make(figures: readonly Mascot[]): Promise<void> {
   const studio = await openStudio(models);
   try {
     const page = await studio.openTab();
+    const knit = paintKnit();
     const shared = {
       eye: await encode(page, paintEye(), 'image/png'),
-      felt: await encode(page, paintFelt(), 'image/jpeg', 0.9),
+      knit: await encode(page, knit.normals, 'image/jpeg', 0.9),
+      light: await encode(page, knit.light, 'image/jpeg', 0.8),
     };
     let changed = 0;
     for (const mascot of figures) {
       const model = await buildModel(mascot, (...picture) => encode(page, ...picture), shared);
       models.set(mascot.id, model);
+      await checkTint(page, mascot);
       changed += await write(`${mascot.id}.glb`, model);
       for (const { hex } of MASCOT_PALETTE) {
         const [large, small] = await draw(page, mascot.id, hex);

@@ -1,15 +1,15 @@
-import type { Mascot } from '../../shared/src/mascots.ts';
+import type { Mascot, MascotFx } from '../../shared/src/mascots.ts';
 import { type Body, bodyOf } from './body.ts';
 import { FIGURES } from './figures.ts';
 import { type Image, type Mesh, writeGlb } from './glb.ts';
 import { colorAt, type Picture, paintCloth } from './paint.ts';
 import { cutPanels } from './panels.ts';
-import { meshOf, normalAt, type Point } from './surface.ts';
+import { meshOf, normalAt, type Parting, type Point } from './surface.ts';
 
 /** Length of the edges of a body's mesh. */
 const CELL = 0.026;
 /** How much cloth the pattern of its surface covers before it repeats. */
-const PATTERN = 1.2;
+const PATTERN = 0.5;
 const CLOTH_SPAN = 6;
 
 const EYE = { width: 0.088, height: 0.104, depth: 0.07 };
@@ -18,7 +18,8 @@ export type Encode = (picture: Picture, type: string, quality?: number) => Promi
 
 export interface Shared {
   eye: Image;
-  felt: Image;
+  knit: Image;
+  light: Image;
 }
 
 /** Builds the model file of one figure. */
@@ -28,7 +29,7 @@ export async function buildModel(mascot: Mascot, encode: Encode, shared: Shared)
   const repeat = { KHR_texture_transform: { scale: [CLOTH_SPAN / PATTERN, CLOTH_SPAN / PATTERN] } };
   const cloth = {
     name: 'cloth',
-    ...clothMesh(body),
+    ...clothMesh(body, mascot),
     material: {
       pbrMetallicRoughness: {
         baseColorTexture: { index: 0, texCoord: 1 },
@@ -36,6 +37,7 @@ export async function buildModel(mascot: Mascot, encode: Encode, shared: Shared)
         roughnessFactor: 0.95,
       },
       normalTexture: { index: 2, texCoord: 0, scale: 1, extensions: repeat },
+      occlusionTexture: { index: 3, texCoord: 0, strength: 1, extensions: repeat },
     },
   };
   const eyes = {
@@ -49,18 +51,20 @@ export async function buildModel(mascot: Mascot, encode: Encode, shared: Shared)
       },
       // No pattern, but the same kind of material: all figures then share their shaders.
       normalTexture: { index: 2, texCoord: 0, scale: 0, extensions: repeat },
+      occlusionTexture: { index: 3, texCoord: 0, strength: 0, extensions: repeat },
     },
   };
   const clamp = { wrapS: 33071, wrapT: 33071 };
   return writeGlb(
     [cloth, eyes].map((mesh) => turnBack(mesh, mascot.rot)),
-    [colors, shared.eye, shared.felt],
-    [clamp, clamp, { wrapS: 10497, wrapT: 10497 }],
+    [colors, shared.eye, shared.knit, shared.light],
+    [clamp, clamp, { wrapS: 10497, wrapT: 10497 }, { wrapS: 10497, wrapT: 10497 }],
   );
 }
 
-function clothMesh(body: Body): Omit<Mesh, 'name' | 'material'> {
-  const surface = meshOf(body.solid, CELL, [1, 1, 0.9]);
+function clothMesh(body: Body, { fx }: Mascot): Omit<Mesh, 'name' | 'material'> {
+  const parting = partingOf(fx);
+  const surface = meshOf(body.solid, CELL, parting);
   const positions: number[] = [];
   const normals: number[] = [];
   const cloth: number[] = [];
@@ -71,14 +75,25 @@ function clothMesh(body: Body): Omit<Mesh, 'name' | 'material'> {
     triangles.push(...panel.triangles.map((point) => first + point));
     panel.points.forEach((point, n) => {
       const at = surface.points[point] ?? [0, 0, 0];
-      const [u, v] = panel.cloth[n] ?? [0, 0];
+      const place = panel.cloth[n] ?? [0, 0];
+      // The cloth that is drawn out between two rows has its pattern run straight across, like ribs that stretch.
+      if (parting && at[parting.axis] > parting.at + CELL / 2) place[parting.axis] -= CELL;
       positions.push(...at);
       normals.push(...(surface.normals[point] ?? [0, 0, 1]));
-      cloth.push(u / CLOTH_SPAN + 0.5, v / CLOTH_SPAN + 0.5);
+      cloth.push(place[0] / CLOTH_SPAN + 0.5, place[1] / CLOTH_SPAN + 0.5);
       colors.push(...colorAt(at[0], at[1], side === 0));
     });
   });
   return toArrays(positions, normals, cloth, colors, triangles);
+}
+
+/** Where the shape play moves neighbouring points in opposite directions. */
+function partingOf({ t, A }: MascotFx): Parting | undefined {
+  // A little beside the exact place, so that the whole row goes to the same side.
+  const beside = 0.004;
+  if (t === 6) return { axis: 1, at: A[0] - beside };
+  if (t !== 5) return undefined;
+  return A[3] > A[2] ? { axis: 1, at: A[1] - beside } : { axis: 0, at: A[0] - beside };
 }
 
 /** Two beads, sunk into the front. */

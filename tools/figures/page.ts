@@ -1,9 +1,10 @@
 /** What the figures need a browser for: packing pictures, and drawing the models as the interface does. */
 import { type BuiltMascot, buildMascot, onMascotShaderError, tintMascot } from '@norv/shared/mascot-material';
 import { type MascotId, mascotById } from '@norv/shared/mascots';
-import { PerspectiveCamera, Scene, WebGLRenderer } from 'three';
+import { Mesh, MeshStandardMaterial, PerspectiveCamera, Scene, WebGLRenderer } from 'three';
 import { light } from '../../web/src/figures/stage/light.ts';
 import { loadMascotModel } from '../../web/src/figures/stage/model.ts';
+import { smooth } from './shape.ts';
 
 /** Pictures are drawn this many times larger than the large one and scaled down. */
 const FINER = 3;
@@ -46,6 +47,22 @@ const tools = {
     return pack(canvas, type, quality);
   },
 
+  /** Mean colour of the bright cloth in a model's texture, linear; and how much of its eyes the tint would colour. */
+  async measure(id: MascotId): Promise<{ cloth: number[]; eyes: number }> {
+    const { base } = mascotById(id);
+    const [cloth, eyes] = textures(await show(id));
+    const pixels = cloth
+      .filter((pixel) => tintWeight(pixel, base) > 0.99)
+      .sort((a, b) => luminance(b) - luminance(a));
+    // What lies in the shade of the body itself is no measure for its colour.
+    const brightest = luminance(pixels[Math.floor(pixels.length * 0.05)] ?? [0, 0, 0]);
+    const bright = pixels.filter((pixel) => luminance(pixel) > 0.9 * brightest);
+    const mean = [0, 1, 2].map(
+      (part) => bright.reduce((sum, pixel) => sum + (pixel[part] ?? 0), 0) / bright.length,
+    );
+    return { cloth: mean, eyes: Math.max(...eyes.map((pixel) => tintWeight(pixel, base))) };
+  },
+
   /** The large and the small picture of a figure; without a colour in its own. */
   async draw(id: MascotId, color: string | null, mouth = 0): Promise<[large: string, small: string]> {
     const figure = await show(id);
@@ -62,6 +79,45 @@ const tools = {
 };
 export type PageTools = typeof tools;
 Object.assign(window, { tools });
+
+type Rgb = [r: number, g: number, b: number];
+
+/** The pixels of the textures of a figure's meshes, linear. */
+function textures({ holder }: BuiltMascot): [cloth: Rgb[], eyes: Rgb[]] {
+  const read = (name: string): Rgb[] => {
+    const mesh = holder.getObjectByName(name);
+    if (!(mesh instanceof Mesh && mesh.material instanceof MeshStandardMaterial && mesh.material.map)) {
+      throw new Error(`The model has no "${name}" with a texture`);
+    }
+    const image: ImageBitmap = mesh.material.map.image as ImageBitmap;
+    const context = new OffscreenCanvas(image.width, image.height).getContext('2d');
+    if (!context) throw new Error('No canvas');
+    context.drawImage(image, 0, 0);
+    const { data } = context.getImageData(0, 0, image.width, image.height);
+    const linear = (at: number) => toLinear((data[at] ?? 0) / 255);
+    return Array.from({ length: data.length / 4 }, (_, n) => [
+      linear(n * 4),
+      linear(n * 4 + 1),
+      linear(n * 4 + 2),
+    ]);
+  };
+  return [read('cloth'), read('eyes')];
+}
+
+/** How strongly the material tints a pixel: the same rule as in its shader. */
+function tintWeight(pixel: Rgb, base: readonly [number, number, number]): number {
+  const chroma = (color: readonly number[]) => 1 - Math.min(...color) / Math.max(...color, 0.0001);
+  const cloth = Math.max(chroma(base), 0.12);
+  return smooth(0.05, 0.14, Math.max(...pixel)) * smooth(0.3 * cloth, 0.62 * cloth, chroma(pixel));
+}
+
+function luminance([r, g, b]: Rgb): number {
+  return 0.2126 * r + 0.7152 * g + 0.0722 * b;
+}
+
+function toLinear(value: number): number {
+  return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
+}
 
 function shrink(source: HTMLCanvasElement | OffscreenCanvas, size: number): OffscreenCanvas {
   const canvas = new OffscreenCanvas(size, size);

@@ -1,5 +1,6 @@
 import type { Mascot } from '../../shared/src/mascots.ts';
 import type { Body } from './body.ts';
+import { smooth } from './shape.ts';
 import { normalAt, type Point } from './surface.ts';
 
 /** Pixels with four channels; colours in sRGB. */
@@ -9,31 +10,36 @@ export interface Picture {
   pixels: Uint8ClampedArray;
 }
 
-/** The front fills the left half of the picture, the back the right one; both cover this much of rig space. */
-const SIDE = 512;
+/** The part of rig space that a side of a body is painted in. */
 const LEFT = -1;
 const TOP = 1.95;
 const SPAN = 2;
+/** The front fills a large square of the picture; for the plain back a small one to its right is enough. */
+const FRONT = 1024;
+const BACK = 256;
 
 /** Where a point of the front or the back finds its colour, 0 to 1 from the upper left corner. */
 export function colorAt(x: number, y: number, front: boolean): [number, number] {
-  return [((x - LEFT) / SPAN + (front ? 0 : 1)) / 2, (TOP - y) / SPAN];
+  const size = front ? FRONT : BACK;
+  const u = ((x - LEFT) / SPAN) * size + (front ? 0 : FRONT);
+  return [u / (FRONT + BACK), (((TOP - y) / SPAN) * size) / FRONT];
 }
-
-const MOUTH: Point = [0.042, 0.012, 0.016];
 
 /** The colours of a body: its cloth, darker where it turns in on itself, and the inside of its mouth. */
 export function paintCloth(body: Body, mascot: Mascot): Picture {
-  const pixels = new Uint8ClampedArray(SIDE * 2 * SIDE * 4);
+  const width = FRONT + BACK;
+  const pixels = new Uint8ClampedArray(width * FRONT * 4);
   for (const front of [true, false]) {
+    const size = front ? FRONT : BACK;
     const shade = shadeOf(body, front);
-    for (let j = 0; j < SIDE; j++) {
-      for (let i = 0; i < SIDE; i++) {
-        const x = LEFT + ((i + 0.5) / SIDE) * SPAN;
-        const y = TOP - ((j + 0.5) / SIDE) * SPAN;
+    for (let j = 0; j < size; j++) {
+      for (let i = 0; i < size; i++) {
+        const x = LEFT + ((i + 0.5) / size) * SPAN;
+        const y = TOP - ((j + 0.5) / size) * SPAN;
         const light = shade(x, y);
-        const inMouth = front && body.mouth ? 1 - smooth(-0.012, 0.012, body.mouth(x, y)) : 0;
-        const at = (j * SIDE * 2 + i + (front ? 0 : SIDE)) * 4;
+        const flat = front && body.mouth ? body.mouth(x, y) : 1;
+        const inMouth = 1 - smooth(-0.004, 0.004, flat);
+        const at = (j * width + i + (front ? 0 : FRONT)) * 4;
         for (const channel of [0, 1, 2] as const) {
           const cloth = Math.min(1, mascot.base[channel] * light);
           pixels[at + channel] = 255 * toSrgb(cloth + (MOUTH[channel] - cloth) * inMouth);
@@ -42,8 +48,10 @@ export function paintCloth(body: Body, mascot: Mascot): Picture {
       }
     }
   }
-  return { width: SIDE * 2, height: SIDE, pixels };
+  return { width, height: FRONT, pixels };
 }
+
+const MOUTH: Point = [0.018, 0.006, 0.008];
 
 /** A black bead with a spot of light on it. */
 export function paintEye(): Picture {
@@ -61,42 +69,41 @@ export function paintEye(): Picture {
   return { width: size, height: size, pixels };
 }
 
-/** The surface of the felt as a normal map that repeats in both directions: short fibres, one over the other. */
-export function paintFelt(): Picture {
+/** Knitted cloth that repeats in both directions: a normal map, and how much light its yarn lets through. */
+export function paintKnit(): { normals: Picture; light: Picture } {
   const size = 512;
+  const [columns, rows] = [8, 10];
   const random = dice(7);
+  const fuzz = Float32Array.from({ length: size * size }, random);
   const height = new Float32Array(size * size);
-  for (let fibre = 0; fibre < 5200; fibre++) {
-    let [x, y, angle] = [random() * size, random() * size, random() * Math.PI * 2];
-    const bend = (random() - 0.5) * 0.09;
-    const steps = 24 + random() * 50;
-    const level = 0.35 + 0.65 * random();
-    for (let step = 0; step < steps; step++) {
-      x += Math.cos(angle);
-      y += Math.sin(angle);
-      angle += bend;
-      const top = level * Math.sin((Math.PI * step) / steps) ** 0.5;
-      for (let j = -2; j <= 2; j++) {
-        for (let i = -2; i <= 2; i++) {
-          const [cx, cy] = [Math.round(x) + i, Math.round(y) + j];
-          const round = 1 - Math.hypot(cx - x, cy - y) / 2.3;
-          if (round <= 0) continue;
-          const at = ((cy + size) % size) * size + ((cx + size) % size);
-          height[at] = Math.max(height[at] ?? 0, top * Math.sqrt(round));
-        }
-      }
-    }
-  }
-  const pixels = new Uint8ClampedArray(size * size * 4);
-  const at = (i: number, j: number) => height[((j + size) % size) * size + ((i + size) % size)] ?? 0;
   for (let j = 0; j < size; j++) {
     for (let i = 0; i < size; i++) {
-      const n: Point = [at(i - 1, j) - at(i + 1, j), at(i, j + 1) - at(i, j - 1), 1];
-      const length = Math.hypot(...n);
-      pixels.set([...n.map((value) => 127.5 + (127.5 * value) / length), 255], (j * size + i) * 4);
+      // Each column is a row of V: two legs of yarn that lean against each other.
+      const x = Math.abs((((i / size) * columns) % 1) * 2 - 1);
+      const y = ((j / size) * rows + x * 0.75) % 1;
+      const leg = Math.max(0, 1 - ((x - 0.5) / 0.52) ** 2);
+      const yarn = Math.max(0, 1 - ((y - 0.5) / 0.5) ** 2);
+      height[j * size + i] = leg ** 0.4 * Math.sqrt(yarn);
     }
   }
-  return { width: size, height: size, pixels };
+  const at = (i: number, j: number) => ((j + size) % size) * size + ((i + size) % size);
+  const rise = (to: number, from: number) =>
+    9 * ((height[to] ?? 0) - (height[from] ?? 0)) + 0.12 * ((fuzz[to] ?? 0) - (fuzz[from] ?? 0));
+  const normals = new Uint8ClampedArray(size * size * 4);
+  const light = new Uint8ClampedArray(size * size * 4);
+  for (let j = 0; j < size; j++) {
+    for (let i = 0; i < size; i++) {
+      const n: Point = [rise(at(i - 1, j), at(i + 1, j)), rise(at(i, j + 1), at(i, j - 1)), 1];
+      const length = Math.hypot(...n);
+      normals.set([...n.map((value) => 127.5 + (127.5 * value) / length), 255], at(i, j) * 4);
+      const open = 255 * (0.35 + 0.65 * smooth(0, 0.75, height[at(i, j)] ?? 0));
+      light.set([open, open, open, 255], at(i, j) * 4);
+    }
+  }
+  return {
+    normals: { width: size, height: size, pixels: normals },
+    light: { width: size, height: size, pixels: light },
+  };
 }
 
 /** Numbers between 0 and 1 that are the same in every run. */
@@ -167,11 +174,6 @@ const RAYS: Point[] = Array.from({ length: 96 }, (_, n) => {
   const r = Math.sqrt(1 - y * y);
   return [Math.cos(angle) * r, y, Math.sin(angle) * r];
 });
-
-function smooth(from: number, to: number, value: number): number {
-  const t = Math.min(1, Math.max(0, (value - from) / (to - from)));
-  return t * t * (3 - 2 * t);
-}
 
 export function toSrgb(value: number): number {
   return value <= 0.0031308 ? 12.92 * value : 1.055 * value ** (1 / 2.4) - 0.055;

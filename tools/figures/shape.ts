@@ -13,12 +13,15 @@ export const circle =
   (x, y) =>
     Math.hypot(x - cx, y - cy) - r;
 
+/** With a `power` above 2 it comes closer to a box. */
 export const ellipse =
-  (cx: number, cy: number, rx: number, ry: number): Shape =>
+  (cx: number, cy: number, rx: number, ry: number, power = 2): Shape =>
   (x, y) => {
-    const k = Math.hypot((x - cx) / rx, (y - cy) / ry);
-    const steep = Math.hypot((x - cx) / (rx * rx), (y - cy) / (ry * ry));
-    return steep < 1e-9 ? -Math.min(rx, ry) : (k * (k - 1)) / steep;
+    const [u, v] = [Math.abs(x - cx) / rx, Math.abs(y - cy) / ry];
+    const size = (u ** power + v ** power) ** (1 / power);
+    if (size < 1e-6) return -Math.min(rx, ry);
+    const steep = Math.hypot((u / size) ** (power - 1) / rx, (v / size) ** (power - 1) / ry);
+    return (size - 1) / steep;
   };
 
 /** A line with round ends whose radius goes from `ra` to `rb`. */
@@ -48,6 +51,23 @@ export const polygon =
     return (inside ? -nearest : nearest) - r;
   };
 
+/** A smooth line through points, each with the line's radius there. */
+export function curve(...points: readonly (readonly [x: number, y: number, r: number])[]): Shape {
+  const at = (n: number) => points[Math.min(points.length - 1, Math.max(0, n))] ?? [0, 0, 0];
+  const between = (n: number, t: number, part: 0 | 1 | 2) => {
+    const [a, b, c, d] = [at(n - 1)[part], at(n)[part], at(n + 1)[part], at(n + 2)[part]];
+    return b + (t / 2) * (c - a + t * (2 * a - 5 * b + 4 * c - d + t * (3 * (b - c) + d - a)));
+  };
+  const steps = 12;
+  const line = points.slice(1).flatMap((_, n) =>
+    Array.from({ length: steps }, (_, step) => {
+      const end = (t: number) => [between(n, t, 0), between(n, t, 1), between(n, t, 2)] as const;
+      return stroke(...end(step / steps), ...end((step + 1) / steps));
+    }),
+  );
+  return (x, y) => Math.min(...line.map((piece) => piece(x, y)));
+}
+
 /** Joins shapes; where they meet, the corner is filled over a width of about `k`. */
 export const join =
   (k: number, ...shapes: Shape[]): Shape =>
@@ -60,8 +80,14 @@ export const cut =
   (x, y) =>
     shapes.reduce((rest, shape) => -softMin(-rest, shape(x, y), k), from(x, y));
 
+/** Goes from 0 to 1 between two values, gently at both ends. */
+export function smooth(from: number, to: number, value: number): number {
+  const t = Math.min(1, Math.max(0, (value - from) / (to - from)));
+  return t * t * (3 - 2 * t);
+}
+
 /** The smaller of two numbers, with a smooth passage between them. */
-export function softMin(a: number, b: number, k: number): number {
+function softMin(a: number, b: number, k: number): number {
   const h = Math.max(0, k - Math.abs(a - b)) / k;
   return Math.min(a, b) - (h * h * h * k) / 6;
 }

@@ -9,20 +9,25 @@ export interface Surface {
   triangles: number[];
 }
 
+/** A plane of constant x or y on which a row of points lies, so that the mesh can be drawn apart along it. */
+export interface Parting {
+  axis: 0 | 1;
+  at: number;
+}
+
 /**
- * Covers a solid with a dense and even mesh of triangles with edges of about `cell`. Where the solid is symmetrical to
- * the plane z = 0, a row of points lies exactly on it.
+ * Covers a solid with a dense and even mesh of triangles with edges of about `cell`. A row of points lies on the plane
+ * z = 0, and one on the parting, which the solid has to cross at a right angle.
  */
-export function meshOf(solid: Solid, cell: number, reach: Point): Surface {
-  const counts = reach.map((r) => 2 * Math.ceil(r / cell) + 3) as Point;
-  const [nx, ny, nz] = counts;
-  const corner = (i: number, n: number) => (i - (n - 1) / 2) * cell;
-  // y has its middle at half the height; x and z at 0. With an even number of corners along z a cell spans z = 0.
-  const at = (i: number, j: number, k: number): Point => [
-    corner(i, nx),
-    corner(j, ny) + 0.95,
-    (k - (nz - 2) / 2) * cell,
-  ];
+export function meshOf(solid: Solid, cell: number, parting?: Parting): Surface {
+  const [nx, ny, nz] = REACH.map((reach) => 2 * Math.ceil(reach / cell) + 6) as Point;
+  // The corners stand half a cell beside the planes, so that the points between them lie there.
+  const start = (middle: number, count: number, axis: number) => {
+    const row = parting?.axis === axis ? parting.at : 0;
+    return row + (Math.round((middle - row) / cell) - (count - 1) / 2) * cell;
+  };
+  const [x0, y0, z0] = [start(0, nx, 0), start(0.95, ny, 1), start(0, nz, 2)];
+  const at = (i: number, j: number, k: number): Point => [x0 + i * cell, y0 + j * cell, z0 + k * cell];
   const values = new Float32Array(nx * ny * nz);
   const index = (i: number, j: number, k: number) => (k * ny + j) * nx + i;
   for (let k = 0; k < nz; k++)
@@ -67,9 +72,12 @@ export function meshOf(solid: Solid, cell: number, reach: Point): Surface {
       }
     }
   }
-  relax(points, quads, solid, cell);
+  relax(points, quads, solid, cell, parting);
   return { points, normals: points.map((p) => normalAt(solid, p)), triangles: split(quads, points) };
 }
+
+/** Half the width and depth of the largest solid, and its height, halved. */
+const REACH: Point = [0.95, 1, 0.8];
 
 /** Unit vector that points away from the solid. */
 export function normalAt(solid: Solid, [x, y, z]: Point): Point {
@@ -118,7 +126,7 @@ for (const axis of [0, 1, 2]) {
 }
 
 /** Spreads the points evenly and puts them exactly on the surface. */
-function relax(points: Point[], quads: number[][], solid: Solid, cell: number): void {
+function relax(points: Point[], quads: number[][], solid: Solid, cell: number, parting?: Parting): void {
   const neighbours = points.map(() => new Set<number>());
   for (const quad of quads) {
     quad.forEach((point, corner) => {
@@ -127,11 +135,15 @@ function relax(points: Point[], quads: number[][], solid: Solid, cell: number): 
       neighbours[next]?.add(point);
     });
   }
-  const seam = points.map(([, , z]) => Math.abs(z) < cell * 0.02);
+  // Points on one of the two planes stay on it.
+  const onRim = points.map(([, , z]) => Math.abs(z) < cell * 0.02);
+  const onParting = points.map(
+    (p) => parting !== undefined && Math.abs(p[parting.axis] - parting.at) < cell / 2,
+  );
   for (let round = 0; round < 12; round++) {
     const means = points.map((_, n): Point => {
       const sum: Point = [0, 0, 0];
-      const around = [...(neighbours[n] ?? [])].filter((m) => !seam[n] || seam[m]);
+      const around = [...(neighbours[n] ?? [])].filter((m) => !onRim[n] || onRim[m]);
       for (const m of around) for (const axis of [0, 1, 2] as const) sum[axis] += points[m]?.[axis] ?? 0;
       return [sum[0] / around.length, sum[1] / around.length, sum[2] / around.length];
     });
@@ -143,7 +155,8 @@ function relax(points: Point[], quads: number[][], solid: Solid, cell: number): 
         const distance = Math.min(cell, Math.max(-cell, slopeCorrected(solid, point, normal)));
         for (const axis of [0, 1, 2] as const) point[axis] -= distance * normal[axis];
       }
-      if (seam[n]) point[2] = 0;
+      if (onRim[n]) point[2] = 0;
+      if (parting && onParting[n]) point[parting.axis] = parting.at;
     });
   }
 }

@@ -12,7 +12,7 @@ import { RoomEnvironment } from 'three/examples/jsm/environments/RoomEnvironment
 export function light(renderer: WebGLRenderer, scene: Scene): () => void {
   renderer.outputColorSpace = SRGBColorSpace;
   renderer.toneMapping = NeutralToneMapping;
-  renderer.toneMappingExposure = 0.8;
+  renderer.toneMappingExposure = 0.88;
 
   const room = new RoomEnvironment();
   const generator = new PMREMGenerator(renderer);

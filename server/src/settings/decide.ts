@@ -15,6 +15,7 @@ import { cut } from '@norv/shared/text';
 import { COMPUTER_USE_FIELDS, type ComputerUsePatch, checkComputerUse } from '../config/agent-schema.ts';
 import { assertMemoryFits } from '../config/editing.ts';
 import type { AgentChange } from '../config/fields.ts';
+import { cleanFact } from '../config/memory-files.ts';
 import { changeCard } from '../engine/announce.ts';
 import type { Engine } from '../engine/index.ts';
 import { HttpError } from '../http-error.ts';
@@ -155,7 +156,8 @@ function learn(
 function remember(engine: Engine, open: OpenCard, decision: SettingDecision): Message {
   const { config, memory } = engine;
   const { message, card, agent, person, close } = open;
-  const fact = (decision.fact ?? card.fact ?? '').trim();
+  // As it will stand in the file, or it could not be found there again.
+  const fact = cleanFact(decision.fact ?? card.fact ?? '');
   if (!fact) throw new HttpError(400, 'Leerer Eintrag');
   const changed = fact !== card.fact && { changed: true };
 
@@ -179,13 +181,8 @@ function remember(engine: Engine, open: OpenCard, decision: SettingDecision): Me
     throw new HttpError(404, 'Agent nicht gefunden');
   }
   const who = scope === 'agent' ? agent?.name : 'Gemeinsames Gedächtnis';
-  const { written, commit } = config.remember(
-    scope,
-    agent,
-    fact,
-    'human',
-    `${who} merkt sich: ${fact} (Karte ${message.id})`,
-  );
+  const text = `${who} merkt sich: ${fact} (Karte ${message.id})`;
+  const { written, commit } = orRefuse(() => config.remember(scope, agent, fact, 'human', text));
   memory.fromRemember(scope, agent, fact, message.id, factOwner(scope, open));
   return close({
     status: 'applied',
@@ -239,7 +236,7 @@ function rememberForPrincipal(
       );
     }
   }
-  config.remember('person', null, fact, 'human', card.title, principal, section);
+  orRefuse(() => config.remember('person', null, fact, 'human', card.title, principal, section));
   memory.fromRemember('norv', null, fact, message.id, principal);
   return section;
 }
@@ -251,14 +248,8 @@ function forget(engine: Engine, open: OpenCard): Message {
     throw new HttpError(403, 'Gemeinsames Wissen und das Gedächtnis der Agenten ändert nur der Besitzer.');
   }
   const who = { norv: 'Gemeinsames Gedächtnis', person: 'Gedächtnis', agent: agent?.name }[scope];
-  const { ok, commit } = engine.config.forget(
-    scope,
-    agent,
-    fact,
-    'human',
-    `${who} vergisst: ${fact} (Karte ${message.id})`,
-    principal,
-  );
+  const text = `${who} vergisst: ${fact} (Karte ${message.id})`;
+  const { ok, commit } = orRefuse(() => config.forget(scope, agent, fact, 'human', text, principal));
   if (!ok) {
     return close({ status: 'outdated', hint: 'Der Eintrag ist nicht mehr (eindeutig) im Gedächtnis.' });
   }

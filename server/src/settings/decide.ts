@@ -249,7 +249,7 @@ function forget(engine: Engine, open: OpenCard): Message {
   }
   const who = { norv: 'Gemeinsames Gedächtnis', person: 'Gedächtnis', agent: agent?.name }[scope];
   const text = `${who} vergisst: ${fact} (Karte ${message.id})`;
-  const { ok, commit } = orRefuse(() => config.forget(scope, agent, fact, 'human', text, principal));
+  const { ok, commit } = orRefuse(() => engine.config.forget(scope, agent, fact, 'human', text, principal));
   if (!ok) {
     return close({ status: 'outdated', hint: 'Der Eintrag ist nicht mehr (eindeutig) im Gedächtnis.' });
   }

@@ -3,6 +3,7 @@ import { isOwner } from '@norv/shared/people';
 import type { Engine } from '../../engine/index.ts';
 import { HttpError } from '../../http-error.ts';
 import { applyMemorySplit, assertSplitPending, memorySplitItems } from '../../neighbours/memory.ts';
+import type { SettingDecision } from '../../settings/decide.ts';
 import { ownerOnly } from '../access.ts';
 import { asText, field, list, objectOrNull, optionalText, text, textOrNull } from '../body.ts';
 import { queryOf } from '../request.ts';
@@ -124,9 +125,9 @@ function agentOwnerOnly({ store }: Pick<Engine, 'store'>, agentId: string, user:
 }
 
 /** What the person made of a card before they decided. */
-function settingDecision(body: unknown) {
+function settingDecision(body: unknown): SettingDecision {
   return {
-    decision: field(body, 'decision') === 'reject' ? ('reject' as const) : ('apply' as const),
+    decision: field(body, 'decision') === 'reject' ? 'reject' : 'apply',
     fact: optionalText(body, 'fact'),
     new: objectOrNull(body, 'new') ?? undefined,
     scope: SCOPES.find((scope) => scope === field(body, 'scope')),
@@ -134,14 +135,15 @@ function settingDecision(body: unknown) {
   };
 }
 
-function knownFile<File extends string>(known: readonly File[], name: string): File {
+/** The file that a path names. */
+export function knownFile<File extends string>(known: readonly File[], name: string): File {
   const file = known.find((one) => one === name);
   if (!file) throw new HttpError(404, 'Unbekannte Datei');
   return file;
 }
 
 /** An empty text is one: it empties the file. */
-function givenText(body: unknown): string {
+export function givenText(body: unknown): string {
   const given = textOrNull(body, 'text');
   if (given === null) throw new HttpError(400, 'text fehlt');
   return given;

@@ -20,6 +20,7 @@ import type { HttpContext } from '../context.ts';
 import { macFolderDialog } from '../mac-dialog.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
+import { givenText, knownFile } from './agent-files.ts';
 
 const FILES = ['PROJECT.md', 'MEMORY.md'] as const;
 const BRANCH_ACTIONS = ['checkout', 'done', 'push'] as const;
@@ -112,11 +113,8 @@ function registerProject(route: Route, engine: Engine): void {
   route('PATCH', '/api/projects/:id', ({ params, body }) => projects.change(params.id, projectPatch(body)));
 
   route('PUT', '/api/projects/:id/files/:file', ({ params, body }) => {
-    const file = FILES.find((known) => known === params.file);
-    if (!file) throw new HttpError(404, 'Unbekannte Datei');
-    const given = textOrNull(body, 'text');
-    if (given === null) throw new HttpError(400, 'text fehlt');
-    return projects.writeFile(params.id, file, given);
+    const file = knownFile(FILES, params.file);
+    return projects.writeFile(params.id, file, givenText(body));
   });
 
   route('POST', '/api/projects/:id/archive', ({ params }) => engine.archiveProject(params.id));

@@ -1,9 +1,10 @@
+import { agentOwner } from '@norv/shared/agent-owner';
 import { DEFAULT_MEMORY_SECTION } from '@norv/shared/memory-sections';
 import { EXTERNAL_PROPOSAL_NOTE } from '@norv/shared/records/settings';
 import { useState } from 'react';
 import type { SettingDecision } from '../../client/api/cards.ts';
 import { api } from '../../client/api/index.ts';
-import { selectAgent, selectChat, selectProject, useIsOwner } from '../../client/selectors.ts';
+import { selectAgent, selectChat, selectProject, useIsOwner, useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -33,7 +34,8 @@ import { TargetChoice } from './target-choice.tsx';
 export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
   const agent = useAppStore((state) => selectAgent(state, card.agentId));
   const isOwner = useIsOwner();
-  const agentChoosable = isOwner && agent !== undefined;
+  const userId = useMyUserId();
+  const agentChoosable = agent !== undefined && agentOwner(agent) === userId;
   const place: SettingPlace = {
     agentName: agent?.name ?? 'Agent',
     inRound: useAppStore((state) => selectChat(state, message.chatId)?.type === 'group'),

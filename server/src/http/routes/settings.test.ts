@@ -42,9 +42,12 @@ test('a switched folder of the Mac is told under each name that it has', async (
   const home = mkdtempSync(join(tmpdir(), 'norv-home-'));
   onTestFinished(() => rmSync(home, { recursive: true }));
   for (const folder of ['Downloads', 'Documents']) mkdirSync(join(home, folder));
-  const { owner, mia, events } = await startWithPeople({
+  const { engine, owner, mia, events } = await startWithPeople({
     with: { macFoldersEnv: { platform: 'darwin', mode: 'local', home } },
   });
+  // What a look into the folders finds is told later, and isn't the point here.
+  engine.macFoldersStatus = async () => engine.macFoldersNow();
+  engine.macDownloadsStatus = async () => engine.macDownloadsNow();
   const put = async (path: string, body: object) => {
     const before = events.length;
     const answer = await owner.api('PUT', path, body);

@@ -1,0 +1,93 @@
+import type { Agent, AgentFiles, HistoryEntry } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { expect, test } from 'vitest';
+import { startWithPeople } from '../../../../test/fakes/people.ts';
+import { DONE, scripted } from '../../engine/turn/testing.ts';
+import { noMemory } from '../../neighbours/memory.ts';
+
+interface Made {
+  agent: Agent;
+  chat: Chat;
+}
+
+test('an earlier job description is brought back, and the next answer follows it', async () => {
+  const runtime = scripted([DONE]);
+  const { engine, owner, mia } = await startWithPeople({ git: true, runtime });
+  const { agent, chat } = (await owner.api<Made>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' }))
+    .body;
+  const path = `/api/agents/${agent.id}`;
+  const { agentMd } = (await owner.api<AgentFiles>('GET', `${path}/files`)).body;
+  const write = async (text: string) =>
+    (await owner.api<{ commit: string }>('PUT', `${path}/files/AGENT.md`, { text: `${agentMd}\n${text}\n` }))
+      .body.commit;
+  const first = await write('Rechne nur mit Äpfeln.');
+  await write('Rechne nur mit Birnen.');
+  const hash = first;
+  expect((await mia.api('POST', `${path}/reset`, { hash })).status).toBe(403);
+  expect((await owner.api('POST', `${path}/reset`, { hash })).status).toBe(200);
+
+  const history = (await mia.api<HistoryEntry[]>('GET', `${path}/history`)).body;
+  expect(history.slice(0, 3).map(({ human, message }) => [human, message])).toEqual([
+    [true, expect.stringMatching(/^Ada: zurück auf Stand/)],
+    [true, 'Ada: AGENT.md bearbeitet'],
+    [true, 'Ada: AGENT.md bearbeitet'],
+  ]);
+  const { diff } = (await mia.api<{ diff: string }>('GET', `${path}/history/${history[0]?.hash}`)).body;
+  expect(diff).toMatch(/^-Rechne nur mit Birnen\.$/m);
+
+  await owner.api('POST', `/api/chats/${chat.id}/messages`, { text: 'Was rechnest du?' });
+  await engine.idle();
+  const { system } = runtime.runs.find(({ prompt }) => prompt.includes('Was rechnest du?')) ?? {};
+  expect(system).toContain('Rechne nur mit Äpfeln.');
+  expect(system).not.toContain('Birnen');
+});
+
+test('an agent’s memory is edited by the owner, and a private one by its person', async () => {
+  const { owner, mia } = await startWithPeople();
+  const make = async (person: typeof mia, name: string) =>
+    (await person.api<Made>('POST', '/api/agents', { name, role: 'Rechnet' })).body.agent.id;
+  const [shared, mias] = [await make(owner, 'Ada'), await make(mia, 'Bo')];
+  const write = async (person: typeof mia, agentId: string) =>
+    (await person.api('PUT', `/api/agents/${agentId}/files/MEMORY.md`, { text: '- Mag Tee' })).status;
+  expect([await write(mia, mias), await write(mia, shared)]).toEqual([200, 403]);
+  expect([await write(owner, mias), await write(owner, shared)]).toEqual([404, 200]);
+  expect((await mia.api<AgentFiles>('GET', `/api/agents/${mias}/files`)).body.memory).toBe('- Mag Tee\n');
+});
+
+test('refusals tell nobody more than they may know', async () => {
+  const { owner, mia } = await startWithPeople();
+  const { agent } = (await owner.api<Made>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' })).body;
+  const files = `/api/agents/${agent.id}/files`;
+  const cases = [
+    [mia, `${files}/OTHER.md`, 404, 'Unbekannte Datei'],
+    [mia, `${files}/MEMORY.md`, 403, 'Das darf nur der Besitzer.'],
+    [mia, `${files}/AGENT.md`, 400, 'text fehlt'],
+    [mia, '/api/norv/files/AGENT.md', 404, 'Unbekannte Datei'],
+    [mia, '/api/norv/files/NORV.md', 403, 'Das darf nur der Besitzer.'],
+    [owner, '/api/norv/files/NORV.md', 400, 'text fehlt'],
+    [mia, '/api/me/memory', 400, 'text fehlt'],
+  ] as const;
+  for (const [person, path, status, error] of cases) {
+    expect(await person.api('PUT', path, { text: 5 })).toMatchObject({ status, body: { error } });
+  }
+});
+
+test('everybody reads and empties what is known about them', async () => {
+  const asked: unknown[] = [];
+  const memory = {
+    ...noMemory(),
+    facts: (filter: object) => {
+      asked.push(filter);
+      return [{ kind: 'lesson' }, { kind: 'fact' }] as never[];
+    },
+  };
+  const { mia, tom } = await startWithPeople({ with: { memory } });
+  const own = async (person: typeof mia) => (await person.api('GET', '/api/me/memory')).body;
+  expect(await own(mia)).toEqual({ text: '' });
+  await mia.api('PUT', '/api/me/memory', { text: '- Mag Tee' });
+  expect([await own(mia), await own(tom)]).toEqual([{ text: '- Mag Tee\n' }, { text: '' }]);
+  expect((await mia.api<{ text: string }>('PUT', '/api/me/memory', { text: '' })).body.text.trim()).toBe('');
+
+  expect((await mia.api('GET', '/api/me/facts')).body).toEqual([{ kind: 'fact' }]);
+  expect(asked).toEqual([{ owner: mia.id, limit: 300 }]);
+});

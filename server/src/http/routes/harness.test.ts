@@ -1,0 +1,77 @@
+import type { SecretInfo } from '@norv/shared/records/vault';
+import { expect, test } from 'vitest';
+import { startWithPeople } from '../../../../test/fakes/people.ts';
+
+const TOKEN = `sk-ant-oat01-${'x'.repeat(40)}`;
+
+test('everybody sees how the logins stand, and the owner alone changes them', async () => {
+  const { owner, mia, eventsOf } = await startWithPeople();
+  for (const path of ['/api/setup/claude', '/api/harness', '/api/harness/order']) {
+    expect((await mia.api('GET', path)).status).toBe(200);
+  }
+  const refusal = { status: 403, body: { error: 'Das darf nur der Besitzer.' } };
+  for (const [method, path] of [
+    ['POST', '/api/setup/claude-token'],
+    ['DELETE', '/api/setup/claude-token'],
+    ['POST', '/api/setup/claude-check'],
+    ['PUT', '/api/harness/order'],
+    // A member doesn't even learn which there are.
+    ['POST', '/api/harness/unknown/retry'],
+    ['POST', '/api/harness/unknown/sign-in'],
+    ['DELETE', '/api/harness/unknown/sign-in'],
+    ['PUT', '/api/harness/unknown/api-key'],
+    ['POST', '/api/harness/unknown/sign-out'],
+    ['POST', '/api/vault'],
+    ['PATCH', '/api/vault/unknown'],
+    ['PUT', '/api/vault/unknown/value'],
+    ['DELETE', '/api/vault/unknown'],
+  ] as const) {
+    expect(await mia.api(method, path, {}), path).toMatchObject(refusal);
+  }
+  expect((await owner.api('POST', '/api/harness/unknown/retry')).status).toBe(404);
+
+  expect((await owner.api('POST', '/api/setup/claude-token', { token: ` ${TOKEN}\n` })).body).toMatchObject({
+    name: 'mock',
+    tokenSet: true,
+  });
+  expect((await owner.api('DELETE', '/api/setup/claude-token')).body).toMatchObject({ tokenSet: false });
+  expect(eventsOf('harness.updated')).toHaveLength(2);
+});
+
+test('a secret is seen by its person, and its value by nobody', async () => {
+  const { engine, owner, mia } = await startWithPeople();
+  const values = { key: 'github token', value: 'ghp_ganzgeheim', name: 'GitHub' };
+  const shared = (await owner.api<SecretInfo>('POST', '/api/vault', values)).body;
+  const own = engine.vault.create({ key: 'NOTION', value: 'secret_ganzgeheim', owner: mia.id });
+  const list = async (person: typeof mia) =>
+    (await person.api<{ secrets: SecretInfo[]; key: object }>('GET', '/api/vault')).body;
+  expect(await list(owner)).toMatchObject({
+    secrets: [{ key: 'GITHUB_TOKEN', hint: expect.stringMatching(/heim$/) }],
+    key: { source: 'file', path: engine.vault.keyPath },
+  });
+  expect(await list(mia)).toMatchObject({ secrets: [{ key: 'NOTION' }], key: { path: null } });
+  expect(JSON.stringify([await list(owner), await list(mia)])).not.toContain('ganzgeheim');
+
+  // Members keep theirs from the owner, who still may not change what they can't see.
+  const missing = { status: 404, body: { error: 'Secret nicht gefunden' } };
+  for (const [method, path] of [
+    ['PATCH', `/api/vault/${own.id}`],
+    ['PUT', `/api/vault/${own.id}/value`],
+    ['DELETE', `/api/vault/${own.id}`],
+    ['GET', `/api/vault/${own.id}/accesses`],
+  ] as const) {
+    const body = method === 'GET' ? undefined : { value: 'neu' };
+    expect(await owner.api(method, path, body), path).toMatchObject(missing);
+  }
+  expect((await mia.api('GET', `/api/vault/${own.id}/accesses`)).body).toEqual([]);
+  expect(await mia.api('GET', `/api/vault/${shared.id}/accesses`)).toMatchObject(missing);
+
+  // Only what is there changes, and null takes something away.
+  const change = async (body: object) => (await owner.api('PATCH', `/api/vault/${shared.id}`, body)).body;
+  expect(await change({ description: 'Für die Doku' })).toMatchObject({
+    name: 'GitHub',
+    description: 'Für die Doku',
+  });
+  expect(await change({ name: 'GH' })).toMatchObject({ name: 'GH', description: 'Für die Doku' });
+  expect(await change({ description: null })).toMatchObject({ name: 'GH', description: null });
+});

@@ -1,8 +1,8 @@
 /**
  * Every control and every card in every state, for whoever builds a screen, for screenshots and for tests. Only the
  * development server and the tests have this page: `npm run dev`, then /gallery/. With `?section=fields,choices` it
- * shows these sections alone, with `?chat=ID` the cards of a real chat of the daemon behind it, with `?talk=ID` that chat
- * itself, and with `?start` how a first one begins.
+ * shows these sections alone, with `?chat=ID` the cards of a real chat of the daemon behind it, and with `?talk=ID` that
+ * chat itself.
  */
 import './gallery.css';
 import { type ReactNode, StrictMode } from 'react';
@@ -18,7 +18,6 @@ import { PageHeader } from '../src/widgets/page.tsx';
 import { SegmentedChoice } from '../src/widgets/segmented-choice.tsx';
 import { LiveCards } from './live-cards.tsx';
 import { LiveChat } from './live-chat.tsx';
-import { LiveStart } from './live-start.tsx';
 import { answers } from './samples/answers.ts';
 import { approvals } from './samples/approvals.ts';
 import { apps } from './samples/apps.ts';
@@ -137,21 +136,12 @@ applyTheme();
 const query = new URLSearchParams(location.search);
 const chatId = query.get('chat');
 const talkId = query.get('talk');
-const isStart = query.has('start');
-if (chatId || talkId || isStart) startClient();
+if (chatId || talkId) startClient();
 else showWorkforce();
 createRoot(root).render(
   <StrictMode>
     <TooltipProvider>
-      {isStart ? (
-        <LiveStart />
-      ) : talkId ? (
-        <LiveChat chatId={talkId} />
-      ) : chatId ? (
-        <LiveCards chatId={chatId} />
-      ) : (
-        <Gallery />
-      )}
+      {talkId ? <LiveChat chatId={talkId} /> : chatId ? <LiveCards chatId={chatId} /> : <Gallery />}
       <Toaster />
     </TooltipProvider>
   </StrictMode>,

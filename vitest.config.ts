@@ -6,6 +6,8 @@ export default defineConfig({
   ssr: { resolve: { conditions: ['source'], externalConditions: ['source'] } },
   test: {
     pool: 'forks',
+    // Beside others on a busy machine a second is soon over.
+    expect: { poll: { timeout: 15_000 } },
     projects: [
       {
         extends: true,

@@ -10,7 +10,7 @@ const NEW_CHAT = '/api/ceo/chats';
 const ceo = anAgent({ id: CEO_ID, name: 'CEO' });
 const main = aChat({ id: 'cht_main', type: 'norv', title: 'Norvd' });
 
-const openStart = ({ url }: FakeDaemon) => openPage(`${url}/gallery/index.html?start`);
+const openStart = ({ url }: FakeDaemon) => openPage(url);
 const asked = ({ requests }: FakeDaemon) => requests.filter(({ path }) => path === NEW_CHAT).length;
 const place = (page: Page) => new URL(page.url()).hash;
 
@@ -60,7 +60,7 @@ test('without a CEO the reception greets and answers in the main chat', async ()
   });
   const page = await openStart(daemon);
   await page.getByRole('heading', { name: 'Hallo, ich bin Norvd.' }).waitFor();
-  expect(await page.getByText('CEO').count()).toBe(0);
+  expect(await page.getByRole('main').getByText('CEO').count()).toBe(0);
   await page.getByRole('button', { name: 'Jemand, der Rechnungen vorbereitet' }).click();
   await page.getByRole('region', { name: 'Nachrichten' }).getByText('Jemand, der Rechnungen').waitFor();
   expect(place(page)).toBe('#/chats/cht_main');

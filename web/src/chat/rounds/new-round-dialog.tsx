@@ -1,6 +1,6 @@
 import { isCeo } from '@norv/shared/people';
 import { GROUP_MAX_MEMBERS, GROUP_MIN_PARTICIPANTS } from '@norv/shared/records/round';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
@@ -45,7 +45,8 @@ export function NewRoundDialog({ open, setOpen }: NewRoundDialogProps) {
   const titleField = useRef<HTMLInputElement>(null);
   const all = useAppStore(({ app }) => app?.agents ?? emptyList);
   const others = usePeople();
-  const change = (part: Partial<Choice>) => setChoice((before) => ({ ...before, ...part }));
+  const change = useCallback((part: Partial<Choice>) => setChoice((before) => ({ ...before, ...part })), []);
+  const chooseAgents = useCallback((next: string[]) => change({ agents: next }), [change]);
 
   useEffect(() => {
     if (open) void loadPeople();
@@ -149,7 +150,7 @@ export function NewRoundDialog({ open, setOpen }: NewRoundDialogProps) {
               label="Agenten"
               chips={agentChips}
               selection={agents}
-              onChange={(next) => change({ agents: next })}
+              onChange={chooseAgents}
               max={GROUP_MAX_MEMBERS}
             />
           ) : (

@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo, useState } from 'react';
+import { memo, type ReactNode, useMemo, useState } from 'react';
 import { SearchInput } from '../../ui/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
 import { ToggleGroup } from '../../ui/toggle-group.tsx';
@@ -25,8 +25,9 @@ export interface ChoiceChipsProps {
   max?: number;
 }
 
-/** Several of many, each a chip that stays pressed. */
-export function ChoiceChips({ label, chips, selection, onChange, max = Infinity }: ChoiceChipsProps) {
+/** Several of many, each a chip that stays pressed. While its properties are the same it isn't drawn again. */
+export const ChoiceChips = memo(function ChoiceChips(props: ChoiceChipsProps) {
+  const { label, chips, selection, onChange, max = Infinity } = props;
   const [search, setSearch] = useState('');
   const full = selection.length >= max;
   const wanted = search.trim().toLocaleLowerCase('de');
@@ -69,4 +70,4 @@ export function ChoiceChips({ label, chips, selection, onChange, max = Infinity 
       />
     </div>
   );
-}
+});

@@ -16,7 +16,7 @@ export {
   type SafeEntry,
   unlinkSafely,
 } from './safe-fs/entries.ts';
-export { anchoredCopy, openDirSafely, realPath } from './safe-fs/handles.ts';
+export { anchoredCopy, openDirSafely, realPath, statusOf } from './safe-fs/handles.ts';
 export {
   type MoveCallbacks,
   type MoveResult,

@@ -5,7 +5,6 @@ import { describe, expect, it } from 'vitest';
 import { statement } from '../db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '../db/store/testing.ts';
 import { HttpError } from '../http-error.ts';
-import { noAttachments } from '../neighbours/attachments.ts';
 import type { CeoRunContext } from '../neighbours/ceo.ts';
 import { type GroupRun, noGroups } from '../neighbours/rounds.ts';
 import type { Engine } from './index.ts';
@@ -320,12 +319,12 @@ it('the reception reads what was said, and of the files what its model can see',
     { id: 'att_2', kind: 'file', mime: 'application/pdf' },
   ] as Attachment[];
   const attachments = {
-    ...noAttachments(),
     direct: (shown: Attachment[]) => shown.map(({ id }) => ({ id }) as never),
     promptText: (all: Attachment[], direct: readonly string[], { tools }: { tools: boolean }) =>
       `${all.length} Dateien, direkt: ${direct.join()}, ${tools}`,
   };
-  const build = receptionPrompt({ attachments }, 'Bau mir ein Team', 'Nutzer: Hallo', files);
+  const engine = { attachments } as unknown as Engine;
+  const build = receptionPrompt(engine, 'Bau mir ein Team', 'Nutzer: Hallo', files);
   expect(build({ image: true, pdf: false })).toEqual({
     prompt: [
       '<recent_chat note="Die letzten Nachrichten im Empfang — nur Kontext, maßgeblich ist die neue Nachricht.">',
@@ -338,7 +337,7 @@ it('the reception reads what was said, and of the files what its model can see',
     ].join('\n'),
     attachments: [{ id: 'att_1' }],
   });
-  expect(receptionPrompt({ attachments }, 'Hallo', '', [])({ image: true, pdf: true })).toEqual({
+  expect(receptionPrompt(engine, 'Hallo', '', [])({ image: true, pdf: true })).toEqual({
     prompt: 'Hallo',
   });
 });

@@ -2,6 +2,7 @@
 
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Message } from '@norv/shared/records/message';
+import { Attachments } from '../attachments.ts';
 import { userLabel } from '../owner-profile.ts';
 import type { Engine } from './index.ts';
 import { truncate } from './text.ts';
@@ -13,19 +14,19 @@ const LINE_BREAK = /\r\n|[\r\n\u0085\u2028\u2029]/g;
 
 /** The last messages before `untilBefore`, or the newest where that is no message of this chat. */
 export function chatExcerpt(
-  engine: Pick<Engine, 'store' | 'attachments'>,
+  engine: Pick<Engine, 'store'>,
   chatId: string,
   count: number,
   untilBefore: string | null = null,
 ): string {
-  const { store, attachments } = engine;
+  const { store } = engine;
   const before = untilBefore && store.message(untilBefore)?.chatId === chatId ? untilBefore : null;
   return (
     store
       // More than are needed: cards and empty messages drop out.
       .messages(chatId, count * 4, true, before)
       .filter((message) => !message.card)
-      .map((message) => ({ message, text: attachments.shortText(message) }))
+      .map((message) => ({ message, text: Attachments.shortText(message) }))
       .filter(({ text }) => text.trim() !== '')
       .slice(-count)
       // Further lines are indented, or a message could put words into somebody else's mouth.

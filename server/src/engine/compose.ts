@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { PairingRequest } from '@norv/shared/records/devices';
 import { ApprovalRules } from '../approval-rules.ts';
+import { Attachments } from '../attachments.ts';
 import { CeoTrust } from '../ceo-trust.ts';
 import { ChatTools } from '../chat-tools.ts';
 import { Configuration } from '../config.ts';
@@ -18,7 +19,6 @@ import { noAppRequests, noApps, noMcpRegistry } from '../neighbours/apps.ts';
 import { noArtifactRules } from '../neighbours/artifact-rules.ts';
 import { noArtifactShare } from '../neighbours/artifact-share.ts';
 import { noArtifacts } from '../neighbours/artifacts.ts';
-import { noAttachments } from '../neighbours/attachments.ts';
 import { noCeoProjects } from '../neighbours/ceo.ts';
 import { noDepartments } from '../neighbours/departments.ts';
 import { noMirror, noProjectGit } from '../neighbours/device-projects.ts';
@@ -90,7 +90,7 @@ export function compose(engine: Engine): void {
   make.harness = new HarnessService(engine);
   make.harnessOrder = new HarnessOrder(engine);
   make.speech = noSpeech();
-  make.attachments = noAttachments();
+  make.attachments = new Attachments(engine);
   make.apps = noApps();
   make.devices = new Devices(
     store.db,

@@ -2,7 +2,6 @@ import type { Message } from '@norv/shared/records/message';
 import { describe, expect, it } from 'vitest';
 import { testAgent, testRound } from '../db/store/testing.ts';
 import { HttpError } from '../http-error.ts';
-import { noAttachments } from '../neighbours/attachments.ts';
 import { noGroups } from '../neighbours/rounds.ts';
 import type { Engine } from './index.ts';
 import { testEngine } from './testing.ts';
@@ -103,11 +102,20 @@ describe('the stop command', () => {
     expect(engine.sendMessage(chat.id, text)).toMatchObject({ author: 'human', text });
   });
 
-  it('with a file is an ordinary message', () => {
-    const file = { id: 'att_1' };
-    const attachments = { ...noAttachments(), check: () => [file] as never[] };
-    const { engine, chat } = chatting({ attachments });
-    expect(engine.sendMessage(chat.id, '/stopp', ['att_1']).author).toBe('human');
+  it('with a file is an ordinary message', async () => {
+    const { engine, chat } = chatting();
+    const file = {
+      name: 'a.txt',
+      mime: 'text/plain',
+      data: Buffer.from('a'),
+      voice: false,
+      durationMs: null,
+    };
+    const { id } = await engine.attachments.upload(chat.id, file);
+    expect(engine.sendMessage(chat.id, '/stopp', [id])).toMatchObject({
+      author: 'human',
+      attachments: [{ id }],
+    });
   });
 
   it('reaches a turn whose computer is still starting', () => {

@@ -9,6 +9,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment } from '@norv/shared/records/message';
 import { escapeRegExp } from '@norv/shared/text';
+import { Attachments } from '../attachments.ts';
 import type { HelperRunInput, HelperRunResult } from '../harness-order/helper-run.ts';
 import { userLabel, userName } from '../owner-profile.ts';
 import { sections } from '../prompts/text.ts';
@@ -140,7 +141,7 @@ export function recentNorvFiles(
 
 /** What was said before a message, or at last when there is none. */
 export function norvExcerpt(
-  { store, attachments }: Pick<Engine, 'store' | 'attachments'>,
+  { store }: Pick<Engine, 'store'>,
   chatId: string,
   messageId: string | null,
   count: number,
@@ -149,7 +150,7 @@ export function norvExcerpt(
   const at = newest.findIndex(({ id }) => id === messageId);
   const person = userLabel(store, store.chatOwner(chatId));
   return (at < 0 ? newest : newest.slice(0, at))
-    .map((message) => ({ author: message.author, text: attachments.shortText(message) }))
+    .map((message) => ({ author: message.author, text: Attachments.shortText(message) }))
     .filter(({ text }) => text !== '')
     .slice(-count)
     .map(({ author, text }) => `${author === 'human' ? person : RECEPTION_NAME}: ${truncate(text, LINE_MAX)}`)

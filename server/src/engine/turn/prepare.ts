@@ -29,7 +29,10 @@ export async function prepare(
   store.setRunHashes(runId, { system: hash, tools: carrier.toolHash });
 
   const sessionRef = sessionOf(engine, turn);
-  const attachments = directAttachments(engine, turn.runtime.attachments, options.attachments);
+  const attachments = directAttachments(engine, turn.runtime.attachments, options.attachments).filter(
+    // Codex opens them itself, and its container mounts nothing but work folders.
+    ({ anchor }) => anchor !== null || turn.runtime.name !== 'codex-cli',
+  );
   const { input, recalled } = await engine.chatInput(agent, chat, {
     text: promptText(engine, turn, attachments),
     searchText: searchTextOf(turn),
@@ -81,7 +84,7 @@ export function directAttachments(
 }
 
 function promptText(engine: Engine, turn: Turn, direct: RunAttachment[]): string {
-  const { agent, prompt, live, options } = turn;
+  const { agent, prompt, live, withTools, options } = turn;
   const { attachments = [], wakeCall } = options;
   return sections(
     prompt,
@@ -89,7 +92,7 @@ function promptText(engine: Engine, turn: Turn, direct: RunAttachment[]): string
       engine.attachments.promptText(
         attachments,
         direct.map(({ id }) => id),
-        { tools: agent.harness === 'codex' },
+        { tools: withTools || agent.harness === 'codex' },
       ),
     // A wake-up's prompt tells of the artifact itself.
     live && !wakeCall && engine.live.contextText(live, agent.id),

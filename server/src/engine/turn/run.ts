@@ -2,6 +2,7 @@
 
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
+import { Attachments } from '../../attachments.ts';
 import { tx } from '../../db/tx.ts';
 import { abortedEnd, isAborted, limitOf } from '../../runtime/adapter.ts';
 import { limitChatSession } from '../../session-limit.ts';
@@ -85,7 +86,7 @@ function occasionOf(
     live,
     withTools: engine.chatRun.on(agent, { group, wakeCall, call, external, chain, artifactId: live }),
     fromMessage,
-    original: request ? engine.attachments.shortText(request) : (call?.searchText ?? prompt),
+    original: request ? Attachments.shortText(request) : (call?.searchText ?? prompt),
   };
 }
 

@@ -1,0 +1,90 @@
+import { extname, posix } from 'node:path';
+import type { AttachmentKind } from '@norv/shared/records/message';
+import { cut } from '@norv/shared/text';
+
+/** `mime` is lower case and without parameters. SVG and AVIF are plain files: models don't take them. */
+export function kindOf(mime: string, voice: boolean): AttachmentKind {
+  if (voice || mime.startsWith('audio/')) return 'voice';
+  return IMAGES.includes(mime) ? 'image' : 'file';
+}
+
+const IMAGES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'];
+
+/** Whether a file is text by its type or its name: browsers know hardly any of the types. */
+export function isText(name: string, mime: string): boolean {
+  if (mime.startsWith(OFFICE)) return false;
+  if (mime.startsWith('text/') || TEXT_TYPES.some((word) => mime.includes(word))) return true;
+  return TEXT_EXTENSIONS.has(extname(name).slice(1).toLowerCase());
+}
+
+/** Word, Excel and PowerPoint: archives, though their type speaks of XML. */
+const OFFICE = 'application/vnd.openxmlformats-officedocument';
+
+const TEXT_TYPES = ['json', 'xml', 'yaml', 'javascript', 'typescript', 'csv', 'x-sh', 'sql', 'toml'];
+
+const TEXT_EXTENSIONS = new Set(
+  [
+    'txt md markdown csv tsv json jsonl yaml yml toml xml html htm css scss js mjs cjs jsx ts tsx py rb go rs java',
+    'kt swift c h cpp hpp cs php sh zsh bash sql ini env log conf cfg properties gradle vue svelte tex srt vtt ics vcf',
+  ].flatMap((line) => line.split(' ')),
+);
+
+/**
+ * What a file may be called on disk, made of whatever name came along: a single name that isn't hidden, and that
+ * leaves room for the ending of the file while it is being written.
+ */
+export function safeName(raw: string | null | undefined, mime: string): string {
+  const last = posix.basename((raw ?? '').replaceAll('\\', '/'));
+  const name =
+    last
+      .replace(FORBIDDEN, '-')
+      // Agents may not read hidden files, and behind a blank a dot would hide one again.
+      .replace(/^[.\s]+/, '')
+      .trimEnd() || 'datei';
+  return shorten(extname(name) ? name : name + (EXTENSIONS[essence(mime)] ?? ''));
+}
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out.
+const FORBIDDEN = /[\u0000-\u001f\u007f/:*?"<>|]+/g;
+
+const EXTENSIONS: Partial<Record<string, string>> = {
+  'audio/webm': '.webm',
+  'audio/mp4': '.m4a',
+  'audio/ogg': '.ogg',
+  'audio/mpeg': '.mp3',
+  'audio/wav': '.wav',
+  'image/png': '.png',
+  'image/jpeg': '.jpg',
+  'application/pdf': '.pdf',
+  'text/plain': '.txt',
+};
+
+/** A type as it is stored. */
+export function essence(mime: string): string {
+  return (mime.split(';')[0] ?? '').trim().toLowerCase();
+}
+
+/** Linux takes names of 255 bytes, and a Chinese character has three. */
+const BYTES_MAX = 200;
+
+function shorten(name: string): string {
+  if (name.length <= 120 && Buffer.byteLength(name) <= BYTES_MAX) return name;
+  const extension = cut(extname(name), 20);
+  let stem = cut(name, 100);
+  while (Buffer.byteLength(stem + extension) > BYTES_MAX) stem = cut(stem, stem.length - 1);
+  return stem + extension;
+}
+
+/** The wanted name, or the next free one: "bild.png", "bild-2.png", … */
+export function uniqueName(wanted: string, isTaken: (name: string) => boolean): string {
+  const extension = extname(wanted);
+  const stem = stemOf(wanted);
+  let name = wanted;
+  for (let next = 2; isTaken(name); next++) name = `${stem}-${next}${extension}`;
+  return name;
+}
+
+/** A name without its extension. */
+export function stemOf(name: string): string {
+  return name.slice(0, name.length - extname(name).length);
+}

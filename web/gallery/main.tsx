@@ -2,7 +2,7 @@
  * Every control and every card in every state, for whoever builds a screen, for screenshots and for tests. Only the
  * development server and the tests have this page: `npm run dev`, then /gallery/. With `?section=fields,choices` it
  * shows these sections alone, with `?chat=ID` the cards of a real chat of the daemon behind it, and with `?talk=ID` that
- * chat itself.
+ * chat itself, from `&message=ID` on.
  */
 import './gallery.css';
 import { type ReactNode, StrictMode } from 'react';
@@ -28,6 +28,7 @@ import { Cards, showWorkforce } from './sections/cards.tsx';
 import { Choices } from './sections/choices.tsx';
 import { Colours } from './sections/colours.tsx';
 import { Fields } from './sections/fields.tsx';
+import { Figures } from './sections/figures.tsx';
 import { Layers } from './sections/layers.tsx';
 import { Marks } from './sections/marks.tsx';
 import { Messages } from './sections/messages.tsx';
@@ -45,6 +46,7 @@ const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
   { id: 'choices', title: 'Auswahl', view: Choices },
   { id: 'layers', title: 'Ebenen', view: Layers },
   { id: 'marks', title: 'Zeichen und Zustände', view: Marks },
+  { id: 'figures', title: 'Figuren', view: Figures },
   { id: 'surfaces', title: 'Flächen', view: Surfaces },
   { id: 'words', title: 'Texte', view: Words },
   { id: 'messages', title: 'Nachrichtenliste', view: Messages },
@@ -141,7 +143,13 @@ else showWorkforce();
 createRoot(root).render(
   <StrictMode>
     <TooltipProvider>
-      {talkId ? <LiveChat chatId={talkId} /> : chatId ? <LiveCards chatId={chatId} /> : <Gallery />}
+      {talkId ? (
+        <LiveChat chatId={talkId} messageId={query.get('message')} />
+      ) : chatId ? (
+        <LiveCards chatId={chatId} />
+      ) : (
+        <Gallery />
+      )}
       <Toaster />
     </TooltipProvider>
   </StrictMode>,

@@ -72,7 +72,7 @@ export function ChatAvatarStack({ chat, size = 'sm', max = 3, className }: ChatA
         </span>
       ))}
       {rest > 0 && (
-        <span className="figure-over -ml-1.5 grid size-5 place-items-center text-[0.625rem] leading-none font-medium text-text-2">
+        <span className="figure-over -ml-1.5 grid size-5 place-items-center rounded-full bg-quiet text-[0.625rem] leading-none font-medium text-text-2">
           +{rest}
         </span>
       )}

@@ -1,0 +1,134 @@
+import type { HeadState } from '@norv/shared/mascot-motion';
+import { MASCOT_PALETTE, MASCOTS } from '@norv/shared/mascots';
+import { useState } from 'react';
+import { anAgent } from '../../../test/fakes/records.ts';
+import { AgentAvatar, type Mood } from '../../src/figures/agent-avatar.tsx';
+import { AgentFigure, CeoFigure } from '../../src/figures/agent-figure.tsx';
+import { ChatAvatar, ChatAvatarStack } from '../../src/figures/chat-avatar.tsx';
+import { MascotStage } from '../../src/figures/mascot-stage.tsx';
+import { NorvIcon } from '../../src/figures/norv-icon.tsx';
+import { supportsWebGl } from '../../src/figures/webgl.ts';
+import { Button } from '../../src/ui/button.tsx';
+import { Switch } from '../../src/ui/switch.tsx';
+import { SegmentedChoice } from '../../src/widgets/segmented-choice.tsx';
+import { Sample, Samples } from '../sample.tsx';
+import { emil, paula, roundChat } from '../samples/workforce.ts';
+
+const MOODS: Mood[] = ['idle', 'thinking', 'answering', 'listening', 'waiting', 'working', 'blocked'];
+const SIZES = ['xs', 'sm', 'md', 'default', 'lg', 'xl'] as const;
+const BLUE = MASCOT_PALETTE[2].hex;
+const agents = MASCOTS.map(({ id, name, color }) => anAgent({ id: `agt_${id}`, mascot: id, name, color }));
+
+export function Figures() {
+  return (
+    <>
+      <Sample name="Alle Figuren" wide>
+        <div className="grid grid-cols-3 gap-6 md:grid-cols-7">
+          {agents.map((agent) => (
+            <figure key={agent.id} className="text-center text-label text-text-3">
+              <AgentFigure agent={agent} large disc={false} />
+              <figcaption className="mt-1">{agent.name}</figcaption>
+            </figure>
+          ))}
+        </div>
+      </Sample>
+      <Samples>
+        <Sample name="In einer Farbe, mit 24 Punkten">
+          {MASCOTS.map(({ id }) => (
+            <AgentFigure key={id} mascot={id} color={BLUE} disc={false} className="w-6!" />
+          ))}
+        </Sample>
+        <Sample name="Größen">
+          {SIZES.map((size) => (
+            <AgentAvatar key={size} agent={paula} size={size} status={size !== 'xs'} />
+          ))}
+        </Sample>
+        <Sample name="Ohne Agent">
+          <AgentAvatar />
+          <AgentAvatar norv />
+          <NorvIcon />
+          <span className="w-8">
+            <CeoFigure thinking />
+          </span>
+        </Sample>
+        <Sample name="Runden">
+          <ChatAvatar chat={roundChat} />
+          <ChatAvatarStack chat={roundChat} max={2} />
+          <ChatAvatarStack chat={roundChat} size="default" />
+        </Sample>
+        <Sample name="Was sie gerade tun">
+          {MOODS.map((mood) => (
+            <span key={mood} className="grid justify-items-center gap-1 text-label text-text-3">
+              <AgentAvatar agent={emil} size="xl" status={false} mood={mood} />
+              {mood}
+            </span>
+          ))}
+        </Sample>
+      </Samples>
+      <InCall />
+    </>
+  );
+}
+
+const STATES: HeadState[] = ['idle', 'listening', 'thinking', 'speaking', 'working', 'waiting', 'done'];
+
+/** A voice that nobody hears: it swells and pauses like speech. */
+function level() {
+  const t = performance.now() / 1000;
+  return { input: 0, output: Math.max(0, 0.3 + 0.25 * Math.sin(9 * t) + 0.15 * Math.sin(23 * t)) };
+}
+
+function InCall() {
+  const [figure, setFigure] = useState(2);
+  const [state, setState] = useState<HeadState>('speaking');
+  const [open, setOpen] = useState(true);
+  const [paused, setPaused] = useState(false);
+  const [failed, setFailed] = useState(!supportsWebGl());
+  const [nods, setNods] = useState(0);
+  const agent = agents[figure % agents.length] ?? paula;
+  return (
+    <Sample name="Im Gespräch" wide>
+      <div className="mb-3 flex flex-wrap items-center gap-2">
+        <SegmentedChoice
+          label="Zustand"
+          size="sm"
+          value={state}
+          onChange={setState}
+          options={STATES.map((value) => ({ value, label: value }))}
+        />
+        <Button size="sm" onClick={() => setFigure(figure + 1)}>
+          Nächste Figur
+        </Button>
+        <Button size="sm" onClick={() => setNods(nods + 1)}>
+          Nicken
+        </Button>
+        <Switch label="Angehalten" checked={paused} onChange={setPaused} />
+        <Switch label="Offen" checked={open} onChange={setOpen} />
+      </div>
+      <div className="flex gap-4">
+        {open &&
+          [false, true].map((compact) => (
+            <div
+              key={String(compact)}
+              data-stage={compact ? 'compact' : 'full'}
+              className={compact ? 'size-40 rounded-card bg-quiet' : 'h-96 flex-1 rounded-card bg-quiet'}
+            >
+              {failed ? (
+                <AgentFigure agent={agent} large disc={false} className="mx-auto h-full w-auto!" />
+              ) : (
+                <MascotStage
+                  agent={agent}
+                  state={state}
+                  level={level}
+                  nod={nods}
+                  paused={paused}
+                  compact={compact}
+                  onFail={() => setFailed(true)}
+                />
+              )}
+            </div>
+          ))}
+      </div>
+    </Sample>
+  );
+}

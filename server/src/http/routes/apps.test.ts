@@ -1,0 +1,101 @@
+import type { Connection } from '@norv/shared/records/apps';
+import { expect, test, vi } from 'vitest';
+import { startWithPeople } from '../../../../test/fakes/people.ts';
+import { testAgent } from '../../db/store/testing.ts';
+import { HttpError } from '../../http-error.ts';
+import { noApps } from '../../neighbours/apps.ts';
+import { noSkills } from '../../neighbours/skills.ts';
+
+test('what is sent for a connection is read strictly', async () => {
+  const calls: unknown[] = [];
+  const apps = {
+    ...noApps(),
+    create: (values: object) => calls.push(values) as never,
+    setShared: (_id: string, shared: boolean) => calls.push(shared) as never,
+  };
+  const { owner } = await startWithPeople({ with: { apps } });
+  const bare = {
+    appId: null,
+    name: undefined,
+    url: undefined,
+    options: undefined,
+    secrets: undefined,
+    authHeader: undefined,
+  };
+  await owner.api('POST', '/api/apps/connections', { auth: 'OAuth', oauthClient: 'abc', command: ['sh'] });
+  await owner.api('POST', '/api/apps/connections', { auth: 'oauth', oauthClient: { clientId: 'abc' } });
+  await owner.api('PUT', '/api/apps/connections/con_1/shared', { shared: 'true' });
+  expect(calls).toEqual([
+    { ...bare, auth: 'token', oauthClient: null, command: null },
+    { ...bare, auth: 'oauth', oauthClient: { clientId: 'abc', clientSecret: null }, command: null },
+    false,
+  ]);
+});
+
+test('nobody touches a connection that they may not manage', async () => {
+  const reached = vi.fn();
+  const apps = {
+    ...noApps(),
+    mustManage: () => {
+      throw new HttpError(404, 'Verbindung nicht gefunden');
+    },
+    change: reached,
+    remove: reached,
+    check: reached,
+    oauthStart: reached,
+    oauthDeviceCheck: reached,
+    signOutOauth: reached,
+    setOauthClient: reached,
+    setAgent: reached,
+  };
+  const { engine, mia } = await startWithPeople({ with: { apps } });
+  const { agent } = testAgent(engine.store);
+  for (const [method, path] of [
+    ['PATCH', 'apps/connections/con_1'],
+    ['DELETE', 'apps/connections/con_1'],
+    ['POST', 'apps/connections/con_1/check'],
+    ['POST', 'apps/connections/con_1/oauth/start'],
+    ['POST', 'apps/connections/con_1/oauth/device'],
+    ['DELETE', 'apps/connections/con_1/oauth'],
+    ['PUT', 'apps/connections/con_1/oauth/client'],
+    ['PUT', `agents/${agent.id}/apps/con_1`],
+  ] as const) {
+    expect((await mia.api(method, `/api/${path}`, {})).status, path).toBe(404);
+  }
+  expect(reached).not.toHaveBeenCalled();
+});
+
+test('an agent gets what its person may give it', async () => {
+  const calls: unknown[][] = [];
+  const apps = {
+    ...noApps(),
+    mustManage: () => ({}) as Connection,
+    setAgent: (...call: unknown[]) => void calls.push(call),
+  };
+  const answers = { skl_team: 'team', skl_shell: 'shell', skl_other: 'hidden' } as const;
+  const skills = {
+    ...noSkills(),
+    // Only switching on can give an agent its first shell.
+    assignAllowed: (id: string, _user: string, agentId?: string) =>
+      id === 'skl_shell' && !agentId ? 'ok' : (answers[id as keyof typeof answers] ?? 'ok'),
+    setAgent: (...call: unknown[]) => void calls.push(call),
+  };
+  const { engine, mia } = await startWithPeople({ with: { apps, skills } });
+  const { id } = testAgent(engine.store).agent;
+  const put = async (path: string, body: object) =>
+    (await mia.api('PUT', `/api/agents/${id}/${path}`, body)).status;
+
+  expect(await put('apps/con_1', { scope: 'read' })).toBe(200);
+  expect(await put('apps/con_1', { scope: 'write' })).toBe(200);
+  expect(await put('skills/skl_team', { active: true })).toBe(403);
+  expect(await put('skills/skl_other', { active: false })).toBe(404);
+  expect(await put('skills/skl_shell', { active: true })).toBe(403);
+  expect(await put('skills/skl_shell', { active: 1 })).toBe(200);
+  expect(await put('skills/skl_own', { active: true, versionId: 'ver_1' })).toBe(200);
+  expect(calls).toEqual([
+    [id, 'con_1', 'read'],
+    [id, 'con_1', null],
+    [id, 'skl_shell', false, null],
+    [id, 'skl_own', true, 'ver_1'],
+  ]);
+});

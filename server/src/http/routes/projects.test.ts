@@ -1,0 +1,137 @@
+import type { Chat } from '@norv/shared/records/chat';
+import type { Project, ProjectDetails } from '@norv/shared/records/project';
+import type { Task } from '@norv/shared/records/task';
+import { expect, test } from 'vitest';
+import { startWithPeople } from '../../../../test/fakes/people.ts';
+import { testAgent, testProject, testRound } from '../../db/store/testing.ts';
+import { noProjects, type Projects } from '../../neighbours/projects.ts';
+
+/** Notes what reaches the service, and refuses nothing. */
+function recorded(methods: Partial<Projects> = {}): Projects & { calls: unknown[][] } {
+  const calls: unknown[][] = [];
+  const note =
+    (name: string) =>
+    (...args: unknown[]) => {
+      calls.push([name, ...args]);
+      return {} as never;
+    };
+  return {
+    ...noProjects(),
+    create: note('create'),
+    createOnDevice: note('createOnDevice'),
+    folderInfo: note('folderInfo'),
+    change: note('change'),
+    ...methods,
+    calls,
+  };
+}
+
+test('the folders of the daemon’s own machine are its owner’s', async () => {
+  const projects = recorded();
+  const { owner, mia } = await startWithPeople({ with: { projects } });
+  const secrets = { name: 'Schlüssel', macFolder: '~/.ssh' };
+  for (const deviceId of [undefined, null, '', 5]) {
+    expect((await mia.api('POST', '/api/projects', { ...secrets, deviceId })).status).toBe(403);
+    const check = { path: '~/.ssh', deviceId };
+    expect((await mia.api('POST', '/api/projects/check-folder', check)).status).toBe(403);
+  }
+  expect(projects.calls).toEqual([]);
+
+  await owner.api('POST', '/api/projects', secrets);
+  await owner.api('POST', '/api/projects/check-folder', { path: '~/.ssh' });
+  // What a device has released is for everybody, and so is a new folder.
+  await mia.api('POST', '/api/projects', { ...secrets, deviceId: 'dev_1' });
+  await mia.api('POST', '/api/projects/check-folder', { path: '~/Code', deviceId: 'dev_1' });
+  await mia.api('POST', '/api/projects', { name: 'Fotos', macFolder: '  ' });
+  expect(projects.calls).toMatchObject([
+    ['create', { name: 'Schlüssel', macFolder: '~/.ssh' }],
+    ['folderInfo', '~/.ssh', null],
+    ['createOnDevice', { macFolder: '~/.ssh', deviceId: 'dev_1' }],
+    ['folderInfo', '~/Code', 'dev_1'],
+    ['create', { name: 'Fotos', macFolder: undefined }],
+  ]);
+});
+
+test('what is missing in a change stays, and null takes away', async () => {
+  const projects = recorded();
+  const { mia } = await startWithPeople({ with: { projects } });
+  for (const body of [
+    { goal: null, members: 'alle' },
+    { departmentId: '', members: ['a', 5] },
+    { departmentId: null },
+    { departmentId: 'dep_1', deviceId: 'dev_1' },
+  ]) {
+    await mia.api('PATCH', '/api/projects/prj_1', body);
+  }
+  expect(projects.calls.map(([, , patch]) => patch)).toStrictEqual([
+    { goal: null },
+    { departmentId: null, members: ['a', '5'] },
+    { departmentId: null },
+    { departmentId: 'dep_1' },
+  ]);
+});
+
+test('a project’s page shows the chats in it, and the tasks below it, of the person who asks', async () => {
+  const projects = recorded({
+    details: (id) => ({ project: { id } }) as ProjectDetails,
+    descendants: (id) => [{ id }, { id: 'prj_sub' }] as Project[],
+  });
+  const { engine, owner, mia } = await startWithPeople({ with: { projects } });
+  const { store } = engine;
+  const { agent } = testAgent(store);
+  testProject(store, 'prj_top');
+  testProject(store, 'prj_sub', { parentId: 'prj_top' });
+  const work = (projectId: string, person: string) => {
+    const chat = store.newChat(agent.id, projectId, person).id;
+    const task = store.createTask({
+      workspaceId: engine.workspaceId,
+      title: 'Auftrag',
+      description: '',
+      agentId: agent.id,
+      chatId: chat,
+      projectId,
+    });
+    return { chat, task: task.id };
+  };
+  const [top, below, mias] = [work('prj_top', owner.id), work('prj_sub', owner.id), work('prj_top', mia.id)];
+  const page = async (person: typeof mia) => {
+    const { body } = await person.api<{ chats: Chat[]; tasks: Task[] }>('GET', '/api/projects/prj_top');
+    return { chats: body.chats.map(({ id }) => id), tasks: new Set(body.tasks.map(({ id }) => id)) };
+  };
+  expect(await page(owner)).toEqual({ chats: [top.chat], tasks: new Set([top.task, below.task]) });
+  expect(await page(mia)).toEqual({ chats: [mias.chat], tasks: new Set([mias.task]) });
+});
+
+test('the folder dialog opens only for whoever sits at the machine', async () => {
+  let opened = 0;
+  const chooseFolder = async () => (++opened === 1 ? '/Users/olga/Fotos' : null);
+  const { owner, machine } = await startWithPeople({ server: { chooseFolder } });
+  const choose = async (person: Pick<typeof owner, 'api'>) =>
+    (await person.api('POST', '/api/projects/choose-folder', {})).body;
+  expect(await choose(owner)).toEqual({ path: null, available: false });
+  expect(opened).toBe(0);
+  expect(await choose(machine)).toEqual({ path: '/Users/olga/Fotos', available: true });
+  expect(await choose(machine)).toEqual({ path: null, available: true });
+});
+
+test('a round is deleted by who began it, and a conversation of two by nobody', async () => {
+  const { engine, owner, mia } = await startWithPeople();
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  const round = testRound(store, owner.id, [mia.id], [agent.id]);
+  const dm = store.createGroup(engine.workspaceId, {
+    title: '',
+    memberIds: [],
+    leadId: null,
+    userId: owner.id,
+    purpose: 'dm',
+    peopleIds: [mia.id],
+  }).id;
+  const remove = async (person: typeof mia, id: string) =>
+    (await person.api('DELETE', `/api/chats/${id}`)).status;
+  expect([await remove(mia, chat.id), await remove(mia, round), await remove(mia, dm)]).toEqual([
+    404, 403, 403,
+  ]);
+  expect([await remove(owner, dm), await remove(owner, round)]).toEqual([400, 200]);
+  expect([store.chatDeleted(dm), store.chatDeleted(round)]).toEqual([false, true]);
+});

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type FakeDaemon, Refusal } from '../fakes/daemon.ts';
 import { aChat, anAgent } from '../fakes/records.ts';
-import { openPage, startFakeWithPage } from './page.ts';
+import { openPage, SIZES, startFakeWithPage } from './page.ts';
 
 const SEND = 'POST /api/chats/:id/messages';
 const NEW_CHAT = '/api/ceo/chats';
@@ -74,4 +74,15 @@ test('a CEO who can take no conversation says why', async () => {
   });
   const page = await openStart(daemon);
   await page.getByRole('alert').getByText('Der CEO ist archiviert').waitFor();
+});
+
+test('on a phone without a CEO, the first agent begins with a sentence to the reception', async () => {
+  const daemon = await startFakeWithPage({ app: { agents: [], chats: [{ ...main }] } });
+  const page = await openPage(daemon.url, { viewport: SIZES.phone });
+  await page.getByRole('button', { name: 'Mehr' }).click();
+  await page.getByText('Ersten Agenten anlegen').click();
+  await page.waitForURL('**/#/chats/cht_main');
+  const field = page.locator('textarea');
+  await expect.poll(() => field.evaluate((element) => element === document.activeElement)).toBe(true);
+  expect(asked(daemon)).toBe(0);
 });

@@ -108,7 +108,7 @@ function decode(bytes: Uint8Array, complete: boolean): string | null {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream });
   } catch {
-    // Tables from Excel and from many banks.
-    return new TextDecoder('windows-1252').decode(bytes);
+    // Tables from Excel and from many banks. In one piece, Node takes a short cut that loses the euro sign.
+    return new TextDecoder('windows-1252').decode(bytes, { stream: true });
   }
 }

@@ -49,7 +49,10 @@ export function isWorkRun({ tools }: RunInput): boolean {
 
 /** Plays an agent by a few words of the request: enough to walk each road of a real one. */
 export const defaultScript: MockScript = async (run) => {
-  const request = requestOf(run.input.prompt);
+  const { prompt } = run.input;
+  const request = requestOf(prompt.replace(ATTACHMENTS, ''));
+  const files = request ? [] : fileNames(prompt);
+  if (files.length > 0) return `Verstanden: „${cut(files.join(', '), 120)}“. (Mock-Antwort)`;
   for (const answer of CASES) {
     const text = await answer(run, request);
     if (text !== null) return text;
@@ -79,6 +82,14 @@ const EXCERPT = /^Bisheriger Verlauf dieses Chats \(Auszug[\s\S]*?\n\n---\n\n/;
 
 function requestOf(prompt: string): string {
   return prompt.trimStart().replace(EXCERPT, '').replace(CONTEXT_BLOCKS, '').trim();
+}
+
+/** Files that came along. No word in them is meant for the script. */
+const ATTACHMENTS = /<attachments(?:\s[^>]*)?>[\s\S]*?<\/attachments>/;
+
+function fileNames(prompt: string): string[] {
+  const [block = ''] = ATTACHMENTS.exec(prompt) ?? [];
+  return Array.from(block.matchAll(/^<(?:file|voice_memo) name="([^"]*)"/gm), ([, name = '']) => name);
 }
 
 const TASK_WORDS = /recherch|such|find|erstell|schreib|mail|antworte|sende|tabelle|vergleich/i;

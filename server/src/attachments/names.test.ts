@@ -1,0 +1,42 @@
+import { expect, it } from 'vitest';
+import { isText, kindOf, safeName, uniqueName } from './names.ts';
+
+it.each<[string | null, string, string]>([
+  ['../../etc/passwd', 'application/octet-stream', 'passwd'],
+  ['C:\\Users\\Anna\\Plan.xlsx', 'application/octet-stream', 'Plan.xlsx'],
+  ['a:b?c.txt', 'application/octet-stream', 'a-b-c.txt'],
+  ['a\n<b>"c".md', 'text/markdown', 'a-b-c-.md'],
+  ['...versteckt', 'application/octet-stream', 'versteckt'],
+  ['...versteckt', 'text/plain', 'versteckt.txt'],
+  [' .. ', 'image/png', 'datei.png'],
+  [' . .x', 'application/zip', 'x'],
+  [null, 'application/pdf', 'datei.pdf'],
+  ['Memo', 'audio/webm;codecs=opus', 'Memo.webm'],
+  [`${'a'.repeat(130)}.jpeg`, 'image/jpeg', `${'a'.repeat(100)}.jpeg`],
+  [`${'a'.repeat(115)}.jpeg`, 'image/jpeg', `${'a'.repeat(115)}.jpeg`],
+  [`${'文'.repeat(100)}.jpeg`, 'image/jpeg', `${'文'.repeat(65)}.jpeg`],
+  [`a${'🦊'.repeat(55)}.jpeg`, 'image/jpeg', `a${'🦊'.repeat(48)}.jpeg`],
+])('%j of type %s is called %s', (raw, mime, name) => {
+  expect(safeName(raw, mime)).toBe(name);
+});
+
+it('the first free name counts up before the extension', () => {
+  const taken = new Set(['bild.png', 'bild-2.png', 'LIESMICH']);
+  const next = (name: string) => uniqueName(name, (wanted) => taken.has(wanted));
+  expect(['bild.png', 'neu.png', 'LIESMICH'].map(next)).toEqual(['bild-3.png', 'neu.png', 'LIESMICH-2']);
+});
+
+it.each<[string, string, string, boolean]>([
+  ['a.webm', 'audio/webm', 'voice', false],
+  ['a.jpg', 'image/jpeg', 'image', false],
+  ['a.svg', 'image/svg+xml', 'file', true],
+  ['a.avif', 'image/avif', 'file', false],
+  ['a.CSV', 'application/vnd.ms-excel', 'file', true],
+  ['a', 'application/ld+json', 'file', true],
+  ['a.txt', 'application/vnd.openxmlformats-officedocument.wordprocessingml.document', 'file', false],
+  ['a.xls', 'application/vnd.ms-excel', 'file', false],
+])('%s of type %s is of kind %s, text: %s', (name, mime, kind, text) => {
+  expect(kindOf(mime, false)).toBe(kind);
+  expect(isText(name, mime)).toBe(text);
+  expect(kindOf(mime, true)).toBe('voice');
+});

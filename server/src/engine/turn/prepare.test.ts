@@ -1,0 +1,54 @@
+import { expect, it, vi } from 'vitest';
+import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { upload } from '../../attachments/testing.ts';
+import { testAgent, testRound } from '../../db/store/testing.ts';
+import { testEngine } from '../testing.ts';
+import { DONE, scripted, standInClaude, talkingChat } from './testing.ts';
+
+it('an agent sees pictures and PDFs, reads tables, and opens the rest with its tools', async () => {
+  const { runtime, starts } = standInClaude();
+  const { engine, chat, ask } = await talkingChat({ runtime });
+  const { id: picture } = await upload(engine, chat.id, 'a.png', 'Bild', { mime: 'image/png' });
+  const { id: pdf } = await upload(engine, chat.id, 'b.pdf', 'Dokument', { mime: 'application/pdf' });
+  const { id: table } = await upload(engine, chat.id, 'c.csv', Buffer.from('M\xfcller;5', 'latin1'));
+  const { id: sheet } = await upload(engine, chat.id, 'd.xlsx', 'Tabelle');
+  engine.sendMessage(chat.id, 'Was ist das?', [picture, pdf, table, sheet]);
+  await engine.idle();
+  expect(engine.store.messages(chat.id).at(-1)?.text).toBe('Du schreibst „Was ist das?“.');
+
+  const { content } = JSON.parse(starts()[0] ?? '').message;
+  const base64 = (text: string) => Buffer.from(text).toString('base64');
+  expect(content).toMatchObject([
+    { type: 'image', source: { media_type: 'image/png', data: base64('Bild') } },
+    { type: 'document', source: { data: base64('Dokument') }, title: 'b.pdf' },
+    { type: 'text', text: expect.stringContaining('\nMüller;5\n') },
+  ]);
+  const { path } = engine.attachments.path(sheet);
+  expect(content[2].text).toContain(
+    `path="${path}">(Inhalt nicht im Chat lesbar — mit deinen Werkzeugen unter path öffnen)`,
+  );
+
+  const check = vi.spyOn(engine.chatRun, 'check');
+  await ask(`Lies sie\n---\n#tool Read ${JSON.stringify({ file_path: path })}`);
+  expect(check).toHaveBeenCalledOnce();
+  expect(await check.mock.results[0]?.value).toMatchObject({ behavior: 'allow' });
+  expect(engine.store.openCards(null)).toEqual([]);
+});
+
+it('Codex is given only pictures that its container sees', async () => {
+  const claude = { ...scripted([DONE]), name: 'claude-cli' } as const;
+  const codex = { ...scripted([DONE]), name: 'codex-cli', attachments: { image: true, pdf: false } } as const;
+  const { engine } = testEngine({
+    runtime: claude,
+    with: { moreRuntimes: { codex }, computer: new FakeComputers() },
+  });
+  const { chat } = testAgent(engine.store, { harness: 'codex' });
+  const picture = { mime: 'image/png' };
+  const attachments = [
+    await upload(engine, chat.id, 'a.png', 'a', picture),
+    await upload(engine, testRound(engine.store, 'usr_owner'), 'b.png', 'b', picture),
+  ];
+  await engine.runAgent(chat, 'Schau', { attachments });
+  expect(codex.runs).toMatchObject([{ attachments: [{ name: 'a.png' }] }]);
+  expect(codex.runs[0]?.prompt).toContain('leg einen Auftrag an; dort liegt die Datei');
+});

@@ -1,0 +1,299 @@
+import { mkdirSync, openSync, readdirSync, readlinkSync, writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
+import { dirname, join } from 'node:path';
+import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
+import { expect, it, vi } from 'vitest';
+import { type Person, startWithPeople } from '../../../test/fakes/people.ts';
+import { testAgent } from '../db/store/testing.ts';
+import { noTasks } from '../neighbours/tasks.ts';
+import { byteRange } from './ranges.ts';
+import { raw } from './testing.ts';
+
+/** The header with which a person asks: from the machine itself everybody would be the owner. */
+const as = ({ token }: Person) => ({ authorization: `Bearer ${token}`, 'x-forwarded-for': '203.0.113.7' });
+
+async function withChat(options: Parameters<typeof startWithPeople>[0] = {}) {
+  const server = await startWithPeople(options);
+  const { agent, chat } = testAgent(server.engine.store);
+  const upload = async (name: string, type: string, body: string) => {
+    const path = `/api/chats/${chat.id}/attachments`;
+    const answer = await raw(server, path, {
+      method: 'POST',
+      body,
+      'content-type': type,
+      'x-filename': name,
+    });
+    expect(answer).toMatchObject({ status: 200, body: { id: expect.any(String) } });
+    return `/api/attachments/${(answer.body as { id: string }).id}`;
+  };
+  return { server, agent, chat, upload };
+}
+
+/** What this process has open below a folder. */
+function openBelow(folder: string): string[] {
+  return readdirSync('/proc/self/fd').flatMap((fd) => {
+    try {
+      const path = readlinkSync(`/proc/self/fd/${fd}`);
+      return path.startsWith(folder) ? [path] : [];
+    } catch {
+      return [];
+    }
+  });
+}
+
+it.each<[string | undefined, number, ReturnType<typeof byteRange>]>([
+  [undefined, 200, null],
+  ['bytes=-', 200, null],
+  ['bytes=0-1,5-6', 200, null],
+  ['bytes= 0-1', 200, null],
+  ['bytes=0-0', 200, { first: 0, last: 0 }],
+  ['bytes=150-', 200, { first: 150, last: 199 }],
+  ['bytes=150-999', 200, { first: 150, last: 199 }],
+  ['bytes=-50', 200, { first: 150, last: 199 }],
+  ['bytes=-500', 200, { first: 0, last: 199 }],
+  ['bytes=-0', 200, 'unsatisfiable'],
+  ['bytes=5-3', 200, 'unsatisfiable'],
+  ['bytes=200-', 200, 'unsatisfiable'],
+  ['bytes=0-', 0, 'unsatisfiable'],
+])('the range %s of %i bytes', (header, size, range) => {
+  expect(byteRange(header, size)).toEqual(range);
+});
+
+it('sends the part of an attachment that a player asks for', async () => {
+  const { server, upload } = await withChat();
+  const path = await upload('ton.mp3', 'audio/mpeg', '0123456789'.repeat(20));
+  expect(await raw(server, path, { range: 'bytes=-4' })).toMatchObject({
+    status: 206,
+    body: '6789',
+    headers: { 'content-range': 'bytes 196-199/200', 'content-length': '4', 'accept-ranges': 'bytes' },
+  });
+  const refused = await raw(server, path, { range: 'bytes=200-' });
+  expect(refused).toMatchObject({ status: 416, body: '', headers: { 'content-range': 'bytes */200' } });
+  expect(refused.headers).not.toHaveProperty('content-disposition');
+  expect(await raw(server, path, { range: 'bytes=0-1,3-4' })).toMatchObject({
+    status: 200,
+    headers: { 'content-length': '200', 'cache-control': 'private, max-age=86400' },
+  });
+});
+
+it('shows attachments only where nothing in them can act for the app', async () => {
+  const { server, upload } = await withChat();
+  const cases: [name: string, type: string, headers: Record<string, string>, query: string, shown: string][] =
+    [
+      ['bild.png', 'image/png', {}, '', 'inline'],
+      ['bild.png', 'image/png', {}, '?download', 'attachment'],
+      ['clip.webp', 'application/octet-stream', {}, '', 'inline'],
+      ['seite.svg', 'image/svg+xml', {}, '', 'attachment sandboxed'],
+      ['seite.svg', 'image/png', {}, '', 'attachment sandboxed'],
+      ['seite.html', 'text/html', { 'sec-fetch-dest': 'iframe' }, '', 'inline sandboxed'],
+      ['seite.html', 'text/html', { 'sec-fetch-dest': 'document' }, '', 'attachment sandboxed'],
+      ['seite.html', 'text/plain', { 'sec-fetch-dest': 'iframe' }, '', 'attachment sandboxed'],
+    ];
+  for (const [name, type, headers, query, shown] of cases) {
+    const { status, headers: sent } = await raw(server, (await upload(name, type, '<b>')) + query, headers);
+    const policy = sent['content-security-policy'];
+    expect([undefined, ARTIFACT_CSP_HEADER]).toContain(policy);
+    const how = String(sent['content-disposition']).split(';')[0];
+    expect([name, type, status, `${how}${policy ? ' sandboxed' : ''}`]).toEqual([name, type, 200, shown]);
+    expect(sent['x-content-type-options']).toBe('nosniff');
+  }
+});
+
+it('takes attachments from whoever sees the chat, and from no foreign page', async () => {
+  const { server, chat } = await withChat();
+  const path = `/api/chats/${chat.id}/attachments`;
+  const post = (headers: Record<string, string>, body = 'abc') =>
+    raw(server, path, { method: 'POST', body, ...headers });
+  expect(await post({ 'x-filename': '%E0', ...as(server.owner) })).toMatchObject({
+    body: { name: expect.stringContaining('E0'), mime: 'application/octet-stream', size: 3 },
+  });
+  expect(await post(as(server.mia))).toMatchObject({ status: 404, body: { error: 'Chat nicht gefunden' } });
+  expect(await post({ origin: 'http://evil.example' })).toMatchObject({
+    status: 403,
+    body: { error: 'Fremder Ursprung' },
+  });
+  expect(await post({}, 'x'.repeat(25 * 1024 * 1024 + 1))).toMatchObject({
+    status: 413,
+    body: { error: 'Zu groß (max. 25600 KB)' },
+  });
+});
+
+it('a voice memo comes with its length, and a failure with its reason', async () => {
+  const { server, chat } = await withChat();
+  const upload = vi.spyOn(server.engine.attachments, 'upload').mockRejectedValue(new Error('Platte voll'));
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const answer = await raw(server, `/api/chats/${chat.id}/attachments`, {
+    method: 'POST',
+    body: 'abc',
+    'content-type': 'audio/webm',
+    'x-filename': 'M%C3%A4rz.webm',
+    'x-voice-memo': '1',
+    'x-duration-ms': '1500',
+  });
+  expect(answer).toMatchObject({ status: 500, body: { error: 'Platte voll' } });
+  expect(log).toHaveBeenCalledWith('[norvd] anhang', expect.stringContaining('Platte voll'));
+  expect(upload).toHaveBeenCalledWith(chat.id, {
+    name: 'März.webm',
+    mime: 'audio/webm',
+    data: Buffer.from('abc'),
+    voice: true,
+    durationMs: 1500,
+  });
+});
+
+it('readers that leave in the middle leave nothing open', async () => {
+  const { server, chat } = await withChat();
+  const { engine } = server;
+  const { id } = await engine.attachments.upload(chat.id, {
+    name: 'film.mp4',
+    mime: 'video/mp4',
+    data: Buffer.alloc(20_000_000),
+    voice: false,
+    durationMs: null,
+  });
+  const folder = dirname(engine.attachments.path(id).path);
+  const { port } = new URL(server.url);
+  const readers = Array.from({ length: 10 }, () => {
+    const socket = connect(Number(port), '127.0.0.1');
+    socket.write(`GET /api/attachments/${id} HTTP/1.1\r\nHost: 127.0.0.1\r\n\r\n`);
+    return new Promise<typeof socket>((resolve) => socket.once('data', () => resolve(socket.pause())));
+  });
+  const sockets = await Promise.all(readers);
+  expect(openBelow(folder)).toHaveLength(10);
+  for (const socket of sockets) socket.destroy();
+  await vi.waitFor(() => expect(openBelow(folder)).toEqual([]), 10_000);
+  // Nor do answers without a body.
+  await raw(server, `/api/attachments/${id}`, { range: 'bytes=5-3' });
+  expect(openBelow(folder)).toEqual([]);
+});
+
+it('sends the files of a task as what they are, to those who see its chat', async () => {
+  const { server, agent, chat } = await withChat();
+  const { engine } = server;
+  const task = engine.store.createTask({
+    workspaceId: engine.workspaceId,
+    title: 'Bericht',
+    description: '',
+    agentId: agent.id,
+    chatId: chat.id,
+  });
+  const folder = join(engine.cfg.dataDir, 'task');
+  mkdirSync(folder);
+  Object.assign(engine, {
+    tasks: {
+      ...noTasks(engine),
+      openFile: (_id: string, name: string) => ({
+        path: join(folder, name),
+        fd: openSync(join(folder, name), 'r'),
+      }),
+    },
+  });
+  const latin1 = Buffer.from('<p>Grüße</p>', 'latin1');
+  writeFileSync(join(folder, 'alt.html'), latin1);
+  writeFileSync(join(folder, 'Ü & b.md'), '# Ü');
+  writeFileSync(join(folder, 'index.HTML'), '<p>');
+  writeFileSync(join(folder, 'groß.html'), 'x'.repeat(4_000_001));
+  const file = (name: string, more = '') =>
+    `/api/tasks/${task.id}/file?name=${encodeURIComponent(name)}${more}`;
+
+  expect(await raw(server, file('Ü & b.md', '&download'))).toMatchObject({
+    status: 200,
+    body: '# Ü',
+    headers: {
+      'content-type': 'text/plain; charset=utf-8',
+      'content-disposition': "attachment; filename*=UTF-8''%C3%9C%20%26%20b.md",
+      'cross-origin-resource-policy': 'same-origin',
+      'x-content-type-options': 'nosniff',
+    },
+  });
+  expect(await raw(server, file('index.HTML'))).toMatchObject({
+    headers: { 'content-type': 'application/octet-stream', 'content-security-policy': ARTIFACT_CSP_HEADER },
+  });
+  expect((await raw(server, file('groß.html'))).body).toHaveLength(4_000_001);
+  const page = await fetch(server.url + file('alt.html'));
+  expect(Buffer.from(await page.arrayBuffer())).toEqual(latin1);
+  expect(await raw(server, file('alt.html'), as(server.mia))).toMatchObject({
+    status: 404,
+    body: { error: 'Datei nicht gefunden' },
+  });
+  expect(openBelow(folder)).toEqual([]);
+});
+
+it('sends artifacts as pages in a sandbox, or as they were written', async () => {
+  const { server, agent, chat } = await withChat();
+  const { store } = server.engine;
+  const read = vi.fn((id: string, version = 3) => {
+    const artifact = store.artifact(id);
+    if (!artifact) throw new Error(`No ${id}`);
+    return { artifact, version, path: '', content: '# Text' };
+  });
+  Object.assign(server.engine.artifacts, { read });
+  for (const kind of ['html', 'markdown'] as const) {
+    const values = { id: `art_${kind}`, kind, title: 'A/B: "Plan"?', path: `/${kind}`, bytes: 1 };
+    store.createArtifact({ ...values, agentId: agent.id, chatId: chat.id });
+  }
+  const ask = async (path: string) => {
+    const { headers } = await raw(server, `/api/artifacts/${path}`);
+    const [how, name = ''] = String(headers['content-disposition']).split("; filename*=UTF-8''");
+    return [headers['content-type'], how, decodeURIComponent(name), headers['content-security-policy']];
+  };
+  expect(await ask('art_html/raw?v=0')).toEqual([
+    'text/html; charset=utf-8',
+    'inline',
+    'A-B- -Plan--v3.html',
+    ARTIFACT_CSP_HEADER,
+  ]);
+  expect(await ask('art_markdown/raw?v=1')).toEqual([
+    'text/plain; charset=utf-8',
+    'inline',
+    'A-B- -Plan-.md',
+    undefined,
+  ]);
+  expect((await ask('art_markdown/raw?v=abc&download')).slice(0, 2)).toEqual([
+    'text/markdown; charset=utf-8',
+    'attachment',
+  ]);
+  expect(read.mock.calls.map(([, version]) => version)).toEqual([undefined, 1, undefined]);
+});
+
+it('a deleted artifact says so where it was, to those who could see it', async () => {
+  const { server, agent, chat } = await withChat();
+  const { store } = server.engine;
+  store.createArtifact({
+    id: 'art_1',
+    agentId: agent.id,
+    chatId: chat.id,
+    title: 'Seite',
+    kind: 'html',
+    path: '/art_1.html',
+    bytes: 1,
+  });
+  store.deleteArtifact('art_1');
+  expect(await raw(server, '/api/artifacts/art_1/raw')).toMatchObject({
+    status: 410,
+    body: expect.stringContaining('Dieses Artefakt wurde gelöscht.'),
+    headers: { 'content-security-policy': ARTIFACT_CSP_HEADER, 'cache-control': 'no-store' },
+  });
+  expect(await raw(server, '/api/artifacts/art_1/raw', as(server.mia))).toMatchObject({
+    status: 404,
+    body: { error: 'Artefakt nicht gefunden' },
+  });
+});
+
+it('no proxy keeps the pictures of a screen', async () => {
+  const { server, agent } = await withChat();
+  const { store, cfg } = server.engine;
+  const path = join(cfg.dataDir, '1.jpg');
+  writeFileSync(path, 'JPEG');
+  const shown = store.addScreen({ taskId: null, agentId: agent.id, title: 'Suche', path });
+  const gone = store.addScreen({ taskId: null, agentId: agent.id, title: 'Suche', path: `${path}.gone` });
+  const ask = (id: string, who: Record<string, string> = {}) => raw(server, `/api/screens/${id}`, who);
+  expect(await ask(shown.id)).toMatchObject({
+    status: 200,
+    body: 'JPEG',
+    headers: { 'content-type': 'image/jpeg', 'cache-control': 'private, max-age=86400, immutable' },
+  });
+  const missing = { status: 404, body: { error: 'Bild nicht gefunden' } };
+  expect(await ask(gone.id)).toMatchObject(missing);
+  expect(await ask(shown.id, as(server.mia))).toMatchObject(missing);
+});

@@ -7,9 +7,10 @@ import { loadMessages, loadOlderMessages } from '../src/client/loaders.ts';
 import { selectAgent, selectChat } from '../src/client/selectors.ts';
 import { emptyList, useAppStore } from '../src/client/store.ts';
 import { MessageScroller } from '../src/ui/scroller.tsx';
+import { showMessage } from '../src/widgets/show-message.ts';
 
-/** Messages and composer of one chat of the daemon, with nothing around them. */
-export function LiveChat({ chatId }: { chatId: string }) {
+/** Messages and composer of one chat of the daemon, with nothing around them. It begins at `messageId`, if given. */
+export function LiveChat({ chatId, messageId }: { chatId: string; messageId: string | null }) {
   const chat = useAppStore((state) => selectChat(state, chatId));
   const agent = useAppStore((state) => selectAgent(state, chat?.agentId));
   const agents = useAppStore(({ app }) => app?.agents);
@@ -20,6 +21,9 @@ export function LiveChat({ chatId }: { chatId: string }) {
   useEffect(() => {
     if (found) void loadMessages(chatId);
   }, [found, chatId]);
+  useEffect(() => {
+    if (messageId) showMessage(messageId);
+  }, [messageId]);
   if (!chat) return null;
 
   const addFiles = (files: readonly File[]) => {

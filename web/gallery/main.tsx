@@ -33,6 +33,7 @@ import { Layers } from './sections/layers.tsx';
 import { Marks } from './sections/marks.tsx';
 import { Messages } from './sections/messages.tsx';
 import { Navigation } from './sections/navigation.tsx';
+import { Rounds } from './sections/rounds.tsx';
 import { Screen } from './sections/screen.tsx';
 import { Surfaces } from './sections/surfaces.tsx';
 import { Words } from './sections/words.tsx';
@@ -51,6 +52,7 @@ const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
   { id: 'words', title: 'Texte', view: Words },
   { id: 'messages', title: 'Nachrichtenliste', view: Messages },
   { id: 'navigation', title: 'Seitenleiste', view: Navigation },
+  { id: 'rounds', title: 'Runden', view: Rounds },
   { id: 'approvals', title: 'Karten: Freigaben', view: () => <Cards samples={approvals} /> },
   {
     id: 'answers',

@@ -1,3 +1,5 @@
+import { scrollBehavior } from './motion.ts';
+
 /** How near to the end still counts as being there, in pixels: browsers round scroll positions. */
 const END = 1;
 /** From this far up the way back is offered. */
@@ -51,6 +53,23 @@ export class ScrollKeeper {
     this.#returning = behavior === 'smooth' && this.#distance() < 3 * this.view.clientHeight;
     this.#following = !this.#returning;
     this.#settle();
+  }
+
+  /** Goes to an element in the list and stays there. */
+  async show(element: Element): Promise<void> {
+    this.#following = false;
+    this.#returning = false;
+    const way = element.getBoundingClientRect().top - this.view.getBoundingClientRect().top;
+    if (Math.abs(way) < 3 * this.view.clientHeight) {
+      element.scrollIntoView({ block: 'center', behavior: scrollBehavior() });
+      return;
+    }
+    // Rows that were never in sight have an assumed height, which is put right only where they come into it.
+    for (let frame = 0; frame < 8; frame++) {
+      element.scrollIntoView({ block: 'center', behavior: 'instant' });
+      this.#note();
+      await new Promise(requestAnimationFrame);
+    }
   }
 
   stop(): void {

@@ -79,6 +79,12 @@ export function MessageScroller({ label, onNearStart, ref, className, children }
   );
 }
 
+/** For what stands in the list: goes to one of its elements. */
+export function useShowInScroller(): (element: Element) => void {
+  const keeper = use(ScrollerContext);
+  return (element) => void keeper?.current?.show(element);
+}
+
 export interface ScrollerItemProps extends ComponentProps<'div'> {
   /** What the person has just sent themselves: when it appears, the list goes to its end. */
   anchor?: boolean;

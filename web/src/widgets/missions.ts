@@ -2,7 +2,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { MissionMarker } from '../client/decisions.ts';
 import { navigate } from '../client/router.ts';
 import { CircleHelpIcon, ClockAlertIcon, EuroIcon, type Icon } from '../ui/icons.ts';
-import { scrollBehavior } from '../ui/motion.ts';
+import { showMessage } from './show-message.ts';
 
 type MissionCheck = CardOf<'mission-check'>;
 
@@ -27,6 +27,5 @@ export function openMissionMarker({ taskId, messageId }: Pick<MissionMarker, 'ta
     navigate({ section: 'tasks', id: taskId });
     return;
   }
-  const message = document.getElementById(`m-${messageId}`);
-  message?.scrollIntoView({ block: 'center', behavior: scrollBehavior() });
+  if (messageId) showMessage(messageId);
 }

@@ -6,13 +6,11 @@ import { onServerEvent } from '../../client/events/dispatch.ts';
 import { useAppStore } from '../../client/store.ts';
 import { StatusDot } from '../../ui/badge.tsx';
 import { TargetIcon } from '../../ui/icons.ts';
-import { scrollBehavior } from '../../ui/motion.ts';
 import { SidebarGroup } from '../../ui/sidebar.tsx';
+import { showMessage } from '../../widgets/show-message.ts';
 import { SidebarLink } from './link.tsx';
 
 const LISTED = 5;
-/** By then the chat has drawn its messages. */
-const SCROLL_AFTER_MS = 400;
 
 export function isMissionOpen({ status }: Pick<MissionView, 'status'>): boolean {
   return status === 'running' || status === 'waiting';
@@ -41,7 +39,7 @@ function MissionRow({ mission }: { mission: MissionView }) {
   return (
     <SidebarLink
       to={{ section: 'chats', id: chatId }}
-      onOpen={() => messageId && setTimeout(scrollToMessage, SCROLL_AFTER_MS, messageId)}
+      onOpen={() => messageId && showMessage(messageId)}
       label={goal}
       title={`${goal} — ${done} von ${total} Schritten${waits ? ', wartet auf dich' : ''}`}
       icon={<TargetIcon aria-hidden />}
@@ -61,11 +59,6 @@ function MissionRow({ mission }: { mission: MissionView }) {
 export function missionProgress({ steps }: Pick<MissionView, 'steps'>): { done: number; total: number } {
   const counted = steps.filter(({ status }) => status !== 'dropped');
   return { done: counted.filter(({ status }) => status === 'done').length, total: counted.length };
-}
-
-function scrollToMessage(messageId: string): void {
-  const message = document.getElementById(`m-${messageId}`);
-  message?.scrollIntoView({ block: 'center', behavior: scrollBehavior() });
 }
 
 /** All missions, loaded anew with every connection and kept current by events. */

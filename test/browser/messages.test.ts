@@ -1,0 +1,75 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { emil, paula, paulaChat, roundChat, workforce } from '../../web/gallery/samples/workforce.ts';
+import type { FakeOptions } from '../fakes/daemon.ts';
+import { aMessage } from '../fakes/records.ts';
+import { openPage, startFakeWithPage } from './page.ts';
+
+const withMessages = (messages: FakeOptions['messages']) =>
+  startFakeWithPage({ app: structuredClone(workforce), messages });
+
+const LONG = Array.from({ length: 300 }, (_, index) =>
+  aMessage({ id: `msg_${index}`, chatId: paulaChat.id, agentId: paula.id, text: `Nachricht ${index}` }),
+);
+
+const row = (page: Page, id: string) => page.locator(`#m-${id}`);
+const isSeen = (page: Page, id: string) =>
+  row(page, id).evaluate((element) => {
+    const { top, bottom } = element.getBoundingClientRect();
+    return top >= 0 && bottom <= innerHeight;
+  });
+
+test('a long chat begins at its end and leads back to its beginning', async () => {
+  const daemon = await withMessages({ [paulaChat.id]: LONG });
+  const page = await openPage(`${daemon.url}/gallery/index.html?talk=${paulaChat.id}`);
+  await row(page, 'msg_299').waitFor();
+  await expect.poll(() => isSeen(page, 'msg_299')).toBe(true);
+  const rows = page.locator('[data-scroller-item]');
+  expect(await rows.count()).toBeLessThan(150);
+
+  const list = page.getByRole('region', { name: 'Nachrichten' });
+  while ((await row(page, 'msg_0').count()) === 0) await list.evaluate((view) => view.scrollTo(0, 0));
+  const ids = await rows.evaluateAll((all) => all.map(({ id }) => id));
+  expect(ids).toEqual(LONG.map(({ id }) => `m-${id}`));
+});
+
+test('a link to a message far up leads there, also while the chat is still loading', async () => {
+  const daemon = await withMessages({ [paulaChat.id]: LONG });
+  const page = await openPage(`${daemon.url}/gallery/index.html?talk=${paulaChat.id}&message=msg_20`);
+  await row(page, 'msg_20').waitFor();
+  await expect.poll(() => isSeen(page, 'msg_20')).toBe(true);
+});
+
+test('a piece of an answer draws no other message again', async () => {
+  const answer = aMessage({
+    id: 'msg_new',
+    chatId: roundChat.id,
+    agentId: emil.id,
+    text: 'Ich',
+    status: 'streaming',
+  });
+  const older = LONG.slice(0, 20).map((message) => ({ ...message, chatId: roundChat.id }));
+  const daemon = await withMessages({ [roundChat.id]: [...older, answer] });
+  const page = await openPage(`${daemon.url}/gallery/index.html?talk=${roundChat.id}`);
+  await row(page, 'msg_new').getByText('Ich').waitFor();
+  // Whatever React draws again it would have to put back where somebody else has changed it.
+  await page.evaluate(() => {
+    const changed: string[] = [];
+    Reflect.set(window, 'changed', changed);
+    new MutationObserver((records) => {
+      for (const { target } of records) {
+        const element = target instanceof Element ? target : target.parentElement;
+        changed.push(element?.closest('[data-scroller-item]')?.id ?? 'list');
+      }
+    }).observe(document.querySelector('section') ?? document, {
+      subtree: true,
+      childList: true,
+      characterData: true,
+      attributes: true,
+    });
+  });
+  daemon.emit({ type: 'message.delta', chatId: roundChat.id, messageId: 'msg_new', delta: ' schreibe' });
+  await row(page, 'msg_new').getByText('Ich schreibe').waitFor();
+  const changed = await page.evaluate(() => Reflect.get(window, 'changed') as string[]);
+  expect([...new Set(changed)]).toEqual(['m-msg_new']);
+});

@@ -1,0 +1,105 @@
+import type { Message } from '@norv/shared/records/message';
+import { Fragment, memo } from 'react';
+import { formatDayHeading } from '../../client/format.ts';
+import { ScrollerItem } from '../../ui/scroller.tsx';
+import { messageElementId } from '../../widgets/show-message.ts';
+import { isOwn, threadEligible, useConversation } from './conversation.ts';
+import type { MessageRow } from './layout.ts';
+import { MessageBubble } from './message-bubble.tsx';
+import { MessageLine } from './message-line.tsx';
+import { NewMarker, Separator } from './separator.tsx';
+import { MessageThread } from './thread.tsx';
+
+export interface RowProps extends MessageRow {
+  /** Only where threads can begin. */
+  replies: readonly Message[] | undefined;
+  threadActive: boolean;
+  onThread: ((messageId: string) => void) | undefined;
+}
+
+export interface MessageStretchProps {
+  rows: readonly RowProps[];
+  /** Headings name days as seen from this one. */
+  today: number;
+}
+
+/** Messages that were drawn together. While none of them changes, nothing is done for them. */
+export const MessageStretch = memo(
+  function MessageStretch({ rows, today }: MessageStretchProps) {
+    return (
+      <div className="ui-scroller-item" style={{ containIntrinsicHeight: `auto ${10 * rows.length}rem` }}>
+        {rows.map((row) => (
+          <Fragment key={row.message.id}>
+            {row.newDay && (
+              <div className="pt-6 pb-1">
+                <Separator text={formatDayHeading(row.message.created, today)} />
+              </div>
+            )}
+            {row.firstNew && (
+              <div className="pt-3">
+                <NewMarker />
+              </div>
+            )}
+            <Row {...row} />
+          </Fragment>
+        ))}
+      </div>
+    );
+  },
+  (before, after) => before.today === after.today && sameList(before.rows, after.rows, sameRow),
+);
+
+/** One message. It is drawn again only when it changes itself, or its replies. */
+const Row = memo(function Row({ message, continues, live, layout, ...props }: RowProps) {
+  const conversation = useConversation();
+  const { replies, threadActive, onThread } = props;
+  const thread = replies && onThread && { replies, active: threadActive, open: onThread };
+  const own = isOwn(conversation, message);
+  return (
+    <ScrollerItem
+      id={messageElementId(message.id)}
+      anchor={own}
+      className={layout === 'line' ? (continues ? undefined : 'pt-2.5') : continues ? 'pt-1.5' : 'pt-5'}
+    >
+      {layout === 'line' ? (
+        <MessageLine message={message} continues={continues} live={live} thread={thread} />
+      ) : (
+        <div className="ui-reveals">
+          <MessageBubble message={message} continues={continues} live={live} />
+          {thread && threadEligible(message) && (
+            <MessageThread message={message} thread={thread} align={own ? 'end' : 'start'} />
+          )}
+        </div>
+      )}
+    </ScrollerItem>
+  );
+}, sameRow);
+
+function sameRow(before: RowProps, after: RowProps): boolean {
+  return (
+    before.message === after.message &&
+    before.newDay === after.newDay &&
+    before.firstNew === after.firstNew &&
+    before.continues === after.continues &&
+    before.live === after.live &&
+    before.layout === after.layout &&
+    before.threadActive === after.threadActive &&
+    before.onThread === after.onThread &&
+    sameList(before.replies, after.replies, Object.is)
+  );
+}
+
+function sameList<T>(
+  one: readonly T[] | undefined,
+  other: readonly T[] | undefined,
+  same: (one: T, other: T) => boolean,
+): boolean {
+  if (one === other) return true;
+  return (
+    one?.length === other?.length &&
+    (one ?? []).every((item, index) => {
+      const counterpart = other?.[index];
+      return counterpart !== undefined && same(item, counterpart);
+    })
+  );
+}

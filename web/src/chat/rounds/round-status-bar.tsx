@@ -62,7 +62,8 @@ function Running({ typing, ...props }: PartProps & { typing: string | null }) {
   return (
     <>
       <Speaker {...props} />
-      <span className="min-w-0 truncate">
+      {/* Who speaks now keeps its room longer than who is next. */}
+      <span className="min-w-0 shrink-1000 truncate">
         {next.length > 0 && `· als Nächstes: ${next.join(', ')} `}
         {typing && `· ${typing} …`}
       </span>
@@ -73,7 +74,7 @@ function Running({ typing, ...props }: PartProps & { typing: string | null }) {
           className="ml-auto rounded-full"
           onClick={() => void api.stopGroup(chat.id).catch(toastError)}
         >
-          <SquareIcon aria-hidden className="fill-current" />
+          <SquareIcon aria-hidden className="size-2.5 fill-current" />
           Stopp
         </Button>
       )}
@@ -120,13 +121,16 @@ function Resting({ chat, round, messages }: Omit<PartProps, 'post'> & { messages
   );
 }
 
+/** On a phone the actions go below the words: what the round waits for has to be read in full. */
 function Waiting({ actions, children }: { actions?: ReactNode; children: ReactNode }) {
   return (
-    <>
-      <StatusDot tone="waiting" size="sm" />
-      <span className="min-w-0 truncate">{children}</span>
-      {actions && <span className="ml-auto flex flex-none">{actions}</span>}
-    </>
+    <div className="flex min-w-0 flex-1 flex-wrap items-center justify-between gap-x-4">
+      <span className="flex min-w-0 items-center gap-2">
+        <StatusDot tone="waiting" size="sm" />
+        <span className="min-w-0">{children}</span>
+      </span>
+      {actions && <span className="flex flex-none max-sm:-ml-2">{actions}</span>}
+    </div>
   );
 }
 

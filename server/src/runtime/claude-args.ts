@@ -1,8 +1,7 @@
-import { readFileSync, statSync } from 'node:fs';
 import { BROWSER_PREFIX } from '../approval/browser.ts';
 import { BROWSER_HIDDEN_TOOLS } from '../approval/browser-tools.ts';
+import { readStored } from '../attachments/read.ts';
 import { COMPUTER_USE_MCP } from '../neighbours/computer-use.ts';
-import { readInside } from '../safe-fs.ts';
 import {
   type RunAttachment,
   type RunInput,
@@ -113,20 +112,8 @@ function blockOf(attachment: RunAttachment): object[] {
   const { mime, kind, name } = attachment;
   const pdf = mime === 'application/pdf';
   if (!pdf && kind !== 'image') return [];
-  const data = contentOf(attachment)?.toString('base64');
+  const data = readStored(attachment)?.toString('base64');
   if (data === undefined) return [];
   const source = { type: 'base64', media_type: mime, data };
   return [pdf ? { type: 'document', source, title: name.toWellFormed() } : { type: 'image', source }];
-}
-
-const ATTACHMENT_MAX = 25 * 1024 * 1024;
-
-function contentOf({ path, anchor }: RunAttachment): Buffer | null {
-  if (anchor !== null) return readInside(path, anchor, anchor, ATTACHMENT_MAX);
-  try {
-    const status = statSync(path);
-    return status.isFile() && status.size <= ATTACHMENT_MAX ? readFileSync(path) : null;
-  } catch {
-    return null;
-  }
 }

@@ -13,7 +13,7 @@ const since = readStorage(SINCE_KEY) ?? firstRun();
 
 if (typeof window !== 'undefined') {
   window.addEventListener('storage', ({ key }) => {
-    if (key === KEY) markers.set(merge(markers.get(), readMarkers()));
+    if (key === KEY) share(markers.get());
   });
 }
 
@@ -29,11 +29,7 @@ export function useSeenState(): SeenMarkers {
 /** The person has seen a chat up to a message of that time. */
 export function markChatSeen(chatId: string, time: string | null | undefined): void {
   const seen = markSeenPatch(markers.get(), chatId, time);
-  if (!seen) return;
-  // Another tab may have written since this one heard of it.
-  const all = merge(seen, readMarkers());
-  writeStorage(KEY, JSON.stringify(all));
-  markers.set(all);
+  if (seen) share(seen);
 }
 
 /** Until when the person has seen a chat. */
@@ -41,12 +37,21 @@ export function seenMarker(chatId: string): string {
   return markers.get()[chatId] ?? since;
 }
 
-function merge(a: SeenMarkers, b: SeenMarkers): SeenMarkers {
-  const merged: Record<string, string> = { ...a };
-  for (const [id, time] of Object.entries(b)) {
-    if ((merged[id] ?? '') < time) merged[id] = time;
+/**
+ * Joins the markers of this tab with the stored ones, the later time of each. Two tabs that write at the same moment
+ * overwrite each other; the one whose marker got lost hears of it and puts it back.
+ */
+function share(own: SeenMarkers): void {
+  const stored = readMarkers();
+  const all: Record<string, string> = { ...stored };
+  let ahead = false;
+  for (const [id, time] of Object.entries(own)) {
+    if ((stored[id] ?? '') >= time) continue;
+    all[id] = time;
+    ahead = true;
   }
-  return merged;
+  if (ahead) writeStorage(KEY, JSON.stringify(all));
+  markers.set(all);
 }
 
 function readMarkers(): SeenMarkers {

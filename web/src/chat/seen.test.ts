@@ -1,0 +1,117 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { aChat } from '../../../test/fakes/records.ts';
+
+type Seen = typeof import('./seen.ts');
+
+// One browser: its storage, and the tabs that hear of each other's changes.
+let stored: Map<string, string>;
+let tabs: { hear: (event: { key: string }) => void }[];
+/** What a tab writes while this is on reaches the others only later, as between two processes. */
+let held: (() => void)[] | null;
+
+beforeEach(() => {
+  stored = new Map();
+  tabs = [];
+  held = null;
+  vi.useFakeTimers({ now: Date.parse('2026-03-05T10:00:00.000Z') });
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+async function openTab(): Promise<Seen & { writes: string[] }> {
+  const writes: string[] = [];
+  const tab = { hear: (_: { key: string }) => {} };
+  tabs.push(tab);
+  vi.stubGlobal('window', {
+    addEventListener: (_: string, hear: typeof tab.hear) => {
+      tab.hear = (event) => as(hear, event);
+    },
+  });
+  const storage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem(key: string, value: string) {
+      writes.push(key);
+      stored.set(key, value);
+      const tell = () => {
+        for (const other of tabs) if (other !== tab) other.hear({ key });
+      };
+      if (held) held.push(tell);
+      else tell();
+    },
+  };
+  function as<A extends unknown[], R>(act: (...args: A) => R, ...args: A): R {
+    vi.stubGlobal('localStorage', storage);
+    return act(...args);
+  }
+  vi.stubGlobal('localStorage', storage);
+  vi.resetModules();
+  const seen = await import('./seen.ts');
+  return { ...seen, writes, markChatSeen: (...args) => as(seen.markChatSeen, ...args) };
+}
+
+function chatWith(
+  created: string,
+  from: { author: 'agent' | 'human'; userId?: string } = { author: 'agent' },
+) {
+  return aChat({ id: 'cht_1', lastMessage: { text: 'Hallo', created, ...from } });
+}
+
+test('in a fresh browser only what comes from now on is new', async () => {
+  const { hasUnread, seenMarker } = await openTab();
+  expect(hasUnread(chatWith('2026-03-05T09:59:59.000Z'))).toBe(false);
+  expect(hasUnread(chatWith('2026-03-05T10:00:01.000Z'))).toBe(true);
+  expect(seenMarker('cht_1')).toBe('2026-03-05T10:00:00.000Z');
+  vi.setSystemTime('2026-03-06T10:00:00.000Z');
+  expect((await openTab()).seenMarker('cht_1')).toBe('2026-03-05T10:00:00.000Z');
+});
+
+test("one's own words are never new, somebody else's are where one is known", async () => {
+  const { hasUnread } = await openTab();
+  const later = '2026-03-05T11:00:00.000Z';
+  const byOwner = chatWith(later, { author: 'human' });
+  const byAda = chatWith(later, { author: 'human', userId: 'usr_ada' });
+  expect(hasUnread(byOwner, undefined, 'usr_ben')).toBe(false);
+  expect(hasUnread(byAda, undefined, 'usr_ada')).toBe(false);
+  expect(hasUnread(byAda, undefined, 'usr_ben')).toBe(true);
+  expect(hasUnread(byAda)).toBe(false);
+});
+
+test('a marker only moves forward, and nothing is written otherwise', async () => {
+  const { markChatSeen, seenMarker, writes } = await openTab();
+  writes.length = 0;
+  markChatSeen('cht_1', '2026-03-05T12:00:00.000Z');
+  markChatSeen('cht_1', '2026-03-05T12:00:00.000Z');
+  markChatSeen('cht_1', '2026-03-05T11:00:00.000Z');
+  markChatSeen('cht_1', undefined);
+  expect(seenMarker('cht_1')).toBe('2026-03-05T12:00:00.000Z');
+  expect(writes).toEqual(['norv.seen']);
+});
+
+test('tabs that read different chats at the same moment keep both markers', async () => {
+  const [one, two] = [await openTab(), await openTab()];
+  held = [];
+  const before = stored.get('norv.seen') ?? '{}';
+  one.markChatSeen('cht_1', '2026-03-05T12:00:00.000Z');
+  // The second tab still sees the storage as it was.
+  stored.set('norv.seen', before);
+  two.markChatSeen('cht_2', '2026-03-05T12:00:00.000Z');
+  const told = held;
+  held = null;
+  for (const tell of told) tell();
+
+  const both = { cht_1: '2026-03-05T12:00:00.000Z', cht_2: '2026-03-05T12:00:00.000Z' };
+  expect(JSON.parse(stored.get('norv.seen') ?? '')).toEqual(both);
+  for (const tab of [one, two, await openTab()]) {
+    expect({ cht_1: tab.seenMarker('cht_1'), cht_2: tab.seenMarker('cht_2') }).toEqual(both);
+  }
+});
+
+test('unreadable markers count as none', async () => {
+  stored.set('norv.seen.since', '2026-03-01T00:00:00.000Z');
+  stored.set('norv.seen', '{"cht_1":');
+  const { hasUnread } = await openTab();
+  expect(hasUnread(chatWith('2026-03-04T00:00:00.000Z'))).toBe(true);
+});

@@ -52,6 +52,9 @@ test('an agent’s memory is edited by the owner, and a private one by its perso
   expect([await write(mia, mias), await write(mia, shared)]).toEqual([200, 403]);
   expect([await write(owner, mias), await write(owner, shared)]).toEqual([404, 200]);
   expect((await mia.api<AgentFiles>('GET', `/api/agents/${mias}/files`)).body.memory).toBe('- Mag Tee\n');
+  // Going back in time brings back the memory, too. Here only the commit is missing.
+  const reset = async (agentId: string) => (await mia.api('POST', `/api/agents/${agentId}/reset`, {})).status;
+  expect([await reset(mias), await reset(shared)]).toEqual([400, 403]);
 });
 
 test('refusals tell nobody more than they may know', async () => {

@@ -2,8 +2,8 @@ import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
   // Workspace packages come from their sources: no test needs a build.
-  resolve: { conditions: ['source'] },
-  ssr: { resolve: { conditions: ['source'], externalConditions: ['source'] } },
+  resolve: { conditions: ['norv-source'] },
+  ssr: { resolve: { conditions: ['norv-source'], externalConditions: ['norv-source'] } },
   test: {
     pool: 'forks',
     // Beside others on a busy machine a second is soon over.

@@ -36,7 +36,7 @@ chooseRuntime();
 // tsx watches better than `node --watch`, which on Node 20 loses a file after its first change.
 const daemon = spawn(
   `${ROOT}node_modules/.bin/tsx`,
-  ['watch', '--clear-screen=false', '--conditions=source', 'server/src/main.ts'],
+  ['watch', '--clear-screen=false', '--conditions=norv-source', 'server/src/main.ts'],
   {
     cwd: ROOT,
     stdio: ['ignore', 'inherit', 'inherit'],

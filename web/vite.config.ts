@@ -5,5 +5,5 @@ import { defaultClientConditions, defineConfig } from 'vite';
 export default defineConfig({
   plugins: [react(), tailwindcss()],
   // Shared code comes from its sources: nothing has to be built first.
-  resolve: { conditions: ['source', ...defaultClientConditions] },
+  resolve: { conditions: ['norv-source', ...defaultClientConditions] },
 });

@@ -66,7 +66,7 @@ test.each([
 
 test('one of several that take over at once gets it', async () => {
   const takers = Array.from({ length: 4 }, () =>
-    fork(TAKER, { execArgv: ['--conditions=source', '--import', 'tsx'] }),
+    fork(TAKER, { execArgv: ['--conditions=norv-source', '--import', 'tsx'] }),
   );
   onTestFinished(() => {
     for (const taker of takers) taker.kill('SIGKILL');

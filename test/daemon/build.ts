@@ -18,8 +18,8 @@ export default async function setup(project: TestProject): Promise<() => Promise
       configFile: false,
       root: join(ROOT, 'server'),
       logLevel: 'warn',
-      resolve: { conditions: ['source'] },
-      ssr: { noExternal: [/^@norv\//], resolve: { conditions: ['source'] } },
+      resolve: { conditions: ['norv-source'] },
+      ssr: { noExternal: [/^@norv\//], resolve: { conditions: ['norv-source'] } },
       build: {
         ssr: 'src/main.ts',
         outDir: folder,

@@ -17,7 +17,7 @@ function builtForTests(): string[] {
   const { TEST_DAEMON } = process.env;
   return TEST_DAEMON
     ? ['--enable-source-maps', TEST_DAEMON]
-    : ['--conditions=source', '--import', 'tsx', 'server/src/main.ts'];
+    : ['--conditions=norv-source', '--import', 'tsx', 'server/src/main.ts'];
 }
 
 /** No real model, no containers, nothing that reaches out, and nothing that happens by itself. */

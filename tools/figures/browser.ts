@@ -22,7 +22,7 @@ export async function openStudio(models: ReadonlyMap<string, Uint8Array>) {
     publicDir: false,
     cacheDir: join(ROOT, 'node_modules/.vite-figures'),
     logLevel: 'warn',
-    resolve: { conditions: ['source', 'module', 'browser', 'development'] },
+    resolve: { conditions: ['norv-source', 'module', 'browser', 'development'] },
     optimizeDeps: { entries: ['tools/figures/page.html'] },
     server: { host: '127.0.0.1', port, strictPort: true, hmr: false, watch: null },
   });

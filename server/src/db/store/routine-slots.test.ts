@@ -42,7 +42,7 @@ async function killAgainAndAgain(path: string): Promise<void> {
   for (let i = 0; i < KILLS; i++) {
     const killAt = reported + 1 + Math.floor(Math.random() * 30);
     const claimer = fork(CLAIMER, [path, routine, KEY], {
-      execArgv: ['--conditions=source', '--import', 'tsx'],
+      execArgv: ['--conditions=norv-source', '--import', 'tsx'],
     });
     claimer.on('message', (slot: number) => {
       reported = slot;

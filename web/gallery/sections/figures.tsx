@@ -9,7 +9,7 @@ import { MascotStage } from '../../src/figures/mascot-stage.tsx';
 import { NorvIcon } from '../../src/figures/norv-icon.tsx';
 import { supportsWebGl } from '../../src/figures/webgl.ts';
 import { Button } from '../../src/ui/button.tsx';
-import { Switch } from '../../src/ui/switch.tsx';
+import { cx } from '../../src/ui/cx.ts';
 import { SegmentedChoice } from '../../src/widgets/segmented-choice.tsx';
 import { Sample, Samples } from '../sample.tsx';
 import { emil, paula, roundChat } from '../samples/workforce.ts';
@@ -78,10 +78,12 @@ function level() {
   return { input: 0, output: Math.max(0, 0.3 + 0.25 * Math.sin(9 * t) + 0.15 * Math.sin(23 * t)) };
 }
 
+/** Closed at first: drawing in 3D keeps a machine without a graphics card busy. */
 function InCall() {
   const [figure, setFigure] = useState(2);
   const [state, setState] = useState<HeadState>('speaking');
-  const [open, setOpen] = useState(true);
+  const [open, setOpen] = useState(false);
+  const [compact, setCompact] = useState(false);
   const [paused, setPaused] = useState(false);
   const [failed, setFailed] = useState(!supportsWebGl());
   const [nods, setNods] = useState(0);
@@ -89,6 +91,21 @@ function InCall() {
   return (
     <Sample name="Im Gespräch" wide>
       <div className="mb-3 flex flex-wrap items-center gap-2">
+        <Button size="sm" onClick={() => setOpen(!open)}>
+          {open ? 'Auflegen' : 'Anrufen'}
+        </Button>
+        <Button size="sm" onClick={() => setFigure(figure + 1)}>
+          Nächste Figur
+        </Button>
+        <Button size="sm" onClick={() => setNods(nods + 1)}>
+          Nicken
+        </Button>
+        <Button size="sm" onClick={() => setCompact(!compact)}>
+          {compact ? 'Groß' : 'Klein'}
+        </Button>
+        <Button size="sm" onClick={() => setPaused(!paused)}>
+          {paused ? 'Weiter' : 'Anhalten'}
+        </Button>
         <SegmentedChoice
           label="Zustand"
           size="sm"
@@ -96,39 +113,24 @@ function InCall() {
           onChange={setState}
           options={STATES.map((value) => ({ value, label: value }))}
         />
-        <Button size="sm" onClick={() => setFigure(figure + 1)}>
-          Nächste Figur
-        </Button>
-        <Button size="sm" onClick={() => setNods(nods + 1)}>
-          Nicken
-        </Button>
-        <Switch label="Angehalten" checked={paused} onChange={setPaused} />
-        <Switch label="Offen" checked={open} onChange={setOpen} />
       </div>
-      <div className="flex gap-4">
-        {open &&
-          [false, true].map((compact) => (
-            <div
-              key={String(compact)}
-              data-stage={compact ? 'compact' : 'full'}
-              className={compact ? 'size-40 rounded-card bg-quiet' : 'h-96 flex-1 rounded-card bg-quiet'}
-            >
-              {failed ? (
-                <AgentFigure agent={agent} large disc={false} className="mx-auto h-full w-auto!" />
-              ) : (
-                <MascotStage
-                  agent={agent}
-                  state={state}
-                  level={level}
-                  nod={nods}
-                  paused={paused}
-                  compact={compact}
-                  onFail={() => setFailed(true)}
-                />
-              )}
-            </div>
-          ))}
-      </div>
+      {open && (
+        <div data-stage className={cx('rounded-card bg-quiet', compact ? 'size-40' : 'h-96')}>
+          {failed ? (
+            <AgentFigure agent={agent} large disc={false} className="mx-auto block! h-full w-auto!" />
+          ) : (
+            <MascotStage
+              agent={agent}
+              state={state}
+              level={level}
+              nod={nods}
+              paused={paused}
+              compact={compact}
+              onFail={() => setFailed(true)}
+            />
+          )}
+        </div>
+      )}
     </Sample>
   );
 }

@@ -142,3 +142,20 @@ export const roundPanels: { name: string; chat: Chat }[] = [
     },
   },
 ];
+
+const reply = (fields: Partial<Message>) => aMessage({ ...inRound, threadId: 'msg_1', ...fields });
+const replies = [
+  reply({ author: 'human', userId: 'usr_jonas' }),
+  reply({ agentId: paula.id }),
+  reply({ agentId: paula.id }),
+  reply({ agentId: emil.id }),
+  reply({ agentId: ida.id }),
+  reply({ author: 'human', userId: 'usr_owner' }),
+];
+
+/** The row under a message that leads to its thread. */
+export const threadRows: { name: string; replies: Message[]; active?: boolean; align?: 'start' | 'end' }[] = [
+  { name: 'Antworten im Thread', replies },
+  { name: 'Offen, jemand schreibt', replies: [...replies, reply({ status: 'streaming' })], active: true },
+  { name: 'Noch keine, unter einer eigenen Nachricht', replies: [], align: 'end' },
+];

@@ -106,7 +106,7 @@ export function allMentionsToMarkdown(text: string): string {
 /** A side remark of the moderator between two messages. */
 export function GroupNoteCard({ card }: { card: CardOf<'group-note'> }) {
   return (
-    <p className="flex items-center gap-2 pl-11 font-mono text-label text-text-3">
+    <p className="flex items-center gap-2 pl-8 font-mono md:pl-11 text-label text-text-3">
       <span aria-hidden className="h-px w-4 flex-none bg-line-strong" />
       <span className="truncate">{card.text}</span>
     </p>

@@ -69,7 +69,7 @@ function PersonRow({ chat, person, isOwner }: { chat: Chat; person: GroupPerson;
           destructive
           onConfirm={takeOut}
         >
-          <Button variant="ghost" size="sm">
+          <Button variant="ghost" size="sm" className="-mr-2.5">
             Verlassen
           </Button>
         </ConfirmButton>

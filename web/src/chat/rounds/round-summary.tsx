@@ -10,7 +10,7 @@ import { SectionLabel } from '../../widgets/panel.tsx';
 export function GroupSummaryCard({ card }: { card: CardOf<'group-summary'> }) {
   const [open, setOpen] = useState(false);
   return (
-    <div className="pl-11 text-label text-text-3">
+    <div className="pl-8 md:pl-11 text-label text-text-3">
       <button
         type="button"
         aria-expanded={open}

@@ -30,7 +30,8 @@ const FACES = 3;
 /** Under a message of a round: the replies in its thread, or the offer to begin one. */
 export function ThreadRepliesRow(props: ThreadRepliesRowProps) {
   const { replies, active, onOpen, align, trailing, flush } = props;
-  const place = align === 'end' ? 'justify-end' : flush ? '-ml-2 justify-start' : 'justify-start pl-9';
+  const place =
+    align === 'end' ? 'justify-end' : flush ? '-ml-2 justify-start' : 'justify-start pl-6 md:pl-9';
   if (replies.length === 0) {
     return (
       <div className={cx('ui-reveal flex items-center gap-1', place)}>
@@ -89,7 +90,7 @@ function Faces({ replies, agents, chat }: ThreadRepliesRowProps) {
   return (
     <span className="flex flex-none items-center">
       {[...faces].map(([id, face], index) => (
-        <span key={id} className={cx('figure-over flex', index > 0 && '-ml-1')}>
+        <span key={id} className={cx('figure-over flex', index > 0 && '-ml-0.5')}>
           {face}
         </span>
       ))}

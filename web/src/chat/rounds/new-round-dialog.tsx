@@ -124,7 +124,10 @@ export function NewRoundDialog({ open, setOpen }: NewRoundDialogProps) {
       initialFocus={titleField}
       footer={
         <>
-          <p role="status" className="mr-auto self-center py-1 text-label text-pretty text-text-3">
+          <p
+            role="status"
+            className="mr-auto self-center py-1 max-sm:basis-full text-label text-pretty text-text-3"
+          >
             {plan.status}
           </p>
           <Button onClick={() => setOpen(false)}>Abbrechen</Button>

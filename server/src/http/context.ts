@@ -6,6 +6,9 @@ import type { Engine } from '../engine/index.ts';
 import type { Installation } from '../neighbours/installation.ts';
 import type { Addresses } from './addresses.ts';
 import type { FolderDialog } from './mac-dialog.ts';
+import type { SignedFiles } from './signed-files.ts';
+import type { HandBacks } from './view/hand-back.ts';
+import type { ViewSessions } from './view-sessions.ts';
 
 /** What start-up tells the server. */
 export interface ServerOptions {
@@ -32,6 +35,9 @@ export interface HttpContext {
   readonly options: ServerOptions;
   readonly installation: Installation;
   readonly addresses: Addresses;
+  readonly signed: SignedFiles;
+  readonly views: ViewSessions;
+  readonly handBacks: HandBacks;
   /** Null is nobody. Decided once per request. */
   accessOf(request: IncomingMessage): Access | null;
   /** Settles it before anybody asks, for requests that prove themselves in another way. */

@@ -9,21 +9,28 @@ import { answerFailure } from './failures.ts';
 import { Realtime } from './realtime.ts';
 import { type RegisteredRoute, Router } from './router.ts';
 import { registerRoutes } from './routes/index.ts';
-import { rewriteFile } from './signed-files.ts';
+import { SignedFiles } from './signed-files.ts';
 import { requestStages, type Stage } from './stages.ts';
 import { handleUpgrade } from './upgrades.ts';
+import { HandBacks } from './view/hand-back.ts';
+import { ViewSessions } from './view-sessions.ts';
 
 const routers = new WeakMap<object, Router>();
 
 /** The daemon's one server. It doesn't listen yet. */
 export function createNorvServer(engine: Engine, options: ServerOptions): Server {
   const installation = options.installation ?? noInstallation();
+  const decisions = accessDecisions(engine, options);
+  const views = new ViewSessions(engine);
   const http: HttpContext = {
     engine,
     options,
     installation,
     addresses: new Addresses(installation),
-    ...accessDecisions(engine, options),
+    signed: new SignedFiles(engine, decisions.admit, views),
+    views,
+    handBacks: new HandBacks(),
+    ...decisions,
   };
   const router = new Router(http);
   registerRoutes(router.route, http);
@@ -58,7 +65,7 @@ async function answer(
 ): Promise<void> {
   const exchange = { request, response, path: '' };
   try {
-    const signed = rewriteFile(request, http);
+    const signed = http.signed.rewriteFile(request);
     exchange.path = pathOf(request);
     // Once more on the parsed path, since `//x/file/…` and `/x/../file/…` lead there as well.
     if (signed === 'rejected' || exchange.path.startsWith('/file/')) {

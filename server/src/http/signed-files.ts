@@ -1,10 +1,118 @@
 import type { IncomingMessage } from 'node:http';
-import type { HttpContext } from './context.ts';
+import { type NostrEvent, validateEvent, verifyEvent } from 'nostr-tools/pure';
+import type { Engine } from '../engine/index.ts';
+import type { Access, HttpContext } from './context.ts';
+import { header } from './request.ts';
+import type { ViewSessions } from './view-sessions.ts';
+
+/** What is reached under `/file`. Without a signature nobody learns that any of it is there. */
+const FILE_PATHS: readonly RegExp[] = [
+  /^\/api\/data\/(import|summary)$/,
+  /^\/api\/tasks\/[^/]+\/file$/,
+  /^\/api\/files\/file$/,
+  /^\/api\/projects\/[^/]+\/file$/,
+  /^\/api\/chats\/[^/]+\/attachments$/,
+  /^\/api\/attachments\/[^/]+$/,
+  /^\/api\/artifacts\/[^/]+\/raw$/,
+  /^\/api\/screens\/[^/]+$/,
+  /^\/api\/agents\/[^/]+\/call$/,
+  /^\/computer\/[^/]+\/.+$/,
+  /^\/node$/,
+];
+
+/** The kind of event that stands for one HTTP request. */
+const HTTP_AUTH = 27235;
+const CLOCKS_DIFFER_S = 60;
+/** Longer than any signature can be used. */
+const REMEMBERED_S = 120;
 
 /**
- * Lets signed requests under `/file/` on to the path behind it, with the signing device as their access. "none"
- * is a request that has nothing to do with it.
+ * Files, calls and live views on a hidden server. Its proxy lets only `/file/` through, and there a device signs each
+ * request with its relay key, to be used once and at once.
  */
-export function rewriteFile(_request: IncomingMessage, _http: HttpContext): 'none' | 'ok' | 'rejected' {
-  return 'none';
+export class SignedFiles {
+  /** The requests that came this way: their page has to stay on it. */
+  readonly fileRequests = new WeakSet<IncomingMessage>();
+
+  readonly #engine: Pick<Engine, 'devices' | 'now'>;
+  readonly #admit: HttpContext['admit'];
+  readonly #views: ViewSessions;
+  /** By event, until when it is remembered; oldest first. */
+  readonly #seen = new Map<string, number>();
+
+  constructor(engine: Pick<Engine, 'devices' | 'now'>, admit: HttpContext['admit'], views: ViewSessions) {
+    this.#engine = engine;
+    this.#admit = admit;
+    this.#views = views;
+  }
+
+  /**
+   * Lets signed requests under `/file/` on to the path behind it, with the signing device as their access. "none"
+   * is a request that has nothing to do with it.
+   */
+  rewriteFile(request: IncomingMessage): 'none' | 'ok' | 'rejected' {
+    if (!request.url?.startsWith('/file/')) return 'none';
+    if (!URL.canParse(request.url, 'http://norvd')) return 'rejected';
+    const { pathname, search } = new URL(request.url, 'http://norvd');
+    const path = pathname.replace(/^\/file\//, '/');
+    if (path === pathname || !FILE_PATHS.some((known) => known.test(path))) return 'rejected';
+    const access =
+      this.fileAccess(request, pathname + search) ?? this.#views.viewSessionAccess(request, path);
+    if (!access) return 'rejected';
+    request.url = path + search;
+    this.#admit(request, access);
+    this.fileRequests.add(request);
+    return 'ok';
+  }
+
+  /** The device that signed the request for this very path and query. */
+  fileAccess(request: IncomingMessage, target: string): Access | null {
+    const [, signed] = /^Nostr (.*)$/.exec(header(request, 'authorization')) ?? [];
+    const event = signed && readEvent(signed);
+    if (!event) return null;
+    const now = Math.floor(this.#engine.now().getTime() / 1000);
+    // The signature comes last: checking it takes longer than all else together, and everybody waits meanwhile.
+    if (event.kind !== HTTP_AUTH || Math.abs(now - event.created_at) > CLOCKS_DIFFER_S) return null;
+    if (targetOf(tag(event, 'u')) !== target) return null;
+    if (tag(event, 'method')?.toUpperCase() !== (request.method ?? 'GET')) return null;
+    const device = this.#engine.devices.perPubkey(event.pubkey);
+    if (!device || !this.#firstUse(event, now)) return null;
+    this.#engine.devices.seen(device.id, 'nostr');
+    return { kind: 'device', device, route: 'nostr' };
+  }
+
+  #firstUse(event: NostrEvent, now: number): boolean {
+    for (const [id, until] of this.#seen) {
+      if (until >= now) break;
+      this.#seen.delete(id);
+    }
+    if (this.#seen.has(event.id) || !verifyEvent(event)) return false;
+    this.#seen.set(event.id, now + REMEMBERED_S);
+    return true;
+  }
+}
+
+function readEvent(base64: string): NostrEvent | null {
+  try {
+    const event: unknown = JSON.parse(Buffer.from(base64, 'base64').toString());
+    return isEvent(event) ? event : null;
+  } catch {
+    return null;
+  }
+}
+
+function isEvent(value: unknown): value is NostrEvent {
+  if (!validateEvent(value)) return false;
+  return 'id' in value && typeof value.id === 'string' && 'sig' in value && typeof value.sig === 'string';
+}
+
+function tag(event: NostrEvent, name: string): string | undefined {
+  return event.tags.find(([key]) => key === name)?.[1];
+}
+
+/** The host isn't compared: a device may know the server by another name than its proxy. */
+function targetOf(address: string | undefined): string | null {
+  if (!address || !URL.canParse(address)) return null;
+  const { pathname, search } = new URL(address);
+  return pathname + search;
 }

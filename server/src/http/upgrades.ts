@@ -3,7 +3,6 @@ import type { Duplex } from 'node:stream';
 import type { HttpContext } from './context.ts';
 import type { Realtime } from './realtime.ts';
 import { foreignOrigin, fromContainer } from './request.ts';
-import { rewriteFile } from './signed-files.ts';
 
 /** A connection that wants to become a socket. */
 export interface Upgrade {
@@ -37,7 +36,7 @@ export function handleUpgrade(upgrade: Upgrade, http: HttpContext, realtime: Rea
 function accept(upgrade: Upgrade, http: HttpContext, realtime: Realtime): Refusal | null {
   const { request } = upgrade;
   if (fromContainer(request)) return 'drop';
-  if (rewriteFile(request, http) === 'rejected') return '401 Unauthorized';
+  if (http.signed.rewriteFile(request) === 'rejected') return '401 Unauthorized';
   if (foreignOrigin(request)) return 'drop';
 
   if (request.url?.startsWith('/ws')) {

@@ -12,6 +12,7 @@ import { TakeoverCard } from './answers/takeover-card.tsx';
 import { ApprovalCard } from './approval/approval-card.tsx';
 import { AppRequestCard } from './apps/app-request-card.tsx';
 import { SignInCard } from './apps/sign-in-card.tsx';
+import { ArtifactCard } from './artifacts/artifact-card.tsx';
 import type { MessageCardProps } from './card-frame.tsx';
 import { KeepFocus } from './keep-focus.tsx';
 import { SettingCard } from './setting/setting-card.tsx';
@@ -28,7 +29,7 @@ const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   takeover: TakeoverCard,
   setting: SettingCard,
   handoff: Nothing,
-  artifact: Nothing,
+  artifact: ArtifactCard,
   commitment: Nothing,
   'app-request': AppRequestCard,
   'sign-in': SignInCard,

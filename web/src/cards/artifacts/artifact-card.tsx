@@ -1,0 +1,115 @@
+import { api } from '../../client/api/index.ts';
+import { openViewer } from '../../client/loaders.ts';
+import { navigate } from '../../client/router.ts';
+import { useAppStore } from '../../client/store.ts';
+import { isThere } from '../../neighbours/screens.ts';
+import { Button } from '../../ui/button.tsx';
+import { DownloadIcon, ExternalLinkIcon } from '../../ui/icons.ts';
+import { ArtifactKindIcon, artifactKindLabels } from '../../widgets/artifacts.tsx';
+import { ToneBadge } from '../../widgets/status.tsx';
+import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
+import { ArtifactFrame } from './artifact-frame.tsx';
+import { newestVersion } from './versions.ts';
+
+/** A version of a page or document that an agent has made. Each version has a card of its own. */
+export function ArtifactCard({ message, card }: MessageCardProps<'artifact'>) {
+  const { artifactId, kind, version, change, taskId } = card;
+  const record = useAppStore(({ artifacts }) => artifacts[artifactId]);
+  const newest = useAppStore((state) => newestVersion(state, message.chatId, artifactId));
+  const live = useAppStore(({ liveArtifacts }) =>
+    liveArtifacts ? artifactId in liveArtifacts : card.live === true,
+  );
+  const deleted = useAppStore(({ deletedArtifacts }) => card.deleted || artifactId in deletedArtifacts);
+  const wording = useTasksWording();
+  const title = record?.title ?? card.title;
+  const url = api.artifactUrl(artifactId, { version });
+  const open = () => openViewer({ type: 'artifact', id: artifactId, version });
+  return (
+    <CardFrame
+      flush
+      icon={<ArtifactKindIcon kind={kind} />}
+      header={
+        <>
+          {artifactKindLabels[kind]} · <span className="font-medium text-text">{title}</span>
+        </>
+      }
+      trailing={
+        <>
+          {deleted ? (
+            <ToneBadge>gelöscht</ToneBadge>
+          ) : (
+            live && (
+              <ToneBadge tone="active" title="Daten aktualisieren sich laufend">
+                Live
+              </ToneBadge>
+            )
+          )}
+          {version > 1 && <ToneBadge>v{version}</ToneBadge>}
+          {newest > version && <ToneBadge title={`Neueste Fassung: v${newest}`}>ältere Fassung</ToneBadge>}
+        </>
+      }
+      footer={
+        <>
+          <Button size="sm" disabled={deleted} onClick={open}>
+            Öffnen
+          </Button>
+          {!deleted && (
+            <>
+              <Button asChild size="sm" variant="ghost">
+                <a href={url} target="_blank" rel="noreferrer">
+                  <ExternalLinkIcon aria-hidden />
+                  Neuer Tab
+                </a>
+              </Button>
+              <Button asChild size="sm" variant="ghost" className="px-2">
+                <a
+                  href={api.artifactUrl(artifactId, { version, download: true })}
+                  download
+                  title="Herunterladen"
+                  aria-label={`${title} herunterladen`}
+                >
+                  <DownloadIcon aria-hidden />
+                </a>
+              </Button>
+            </>
+          )}
+          {taskId && isThere('tasks') && (
+            <Button
+              size="sm"
+              variant="ghost"
+              className="ml-auto"
+              onClick={() => navigate({ section: 'tasks', id: taskId })}
+            >
+              {wording('Auftrag', 'Hintergrundarbeit')}
+            </Button>
+          )}
+        </>
+      }
+    >
+      {change && <p className="border-b border-line px-3.5 py-2.5 text-text-2">{change}</p>}
+      <div className="group relative h-56 overflow-hidden">
+        {deleted ? (
+          <p className="grid size-full place-items-center text-text-3">Dieses Artefakt wurde gelöscht.</p>
+        ) : (
+          <>
+            <div inert className="size-full">
+              <ArtifactFrame kind={kind} url={url} title={title} />
+            </div>
+            <button
+              type="button"
+              title="Öffnen"
+              aria-label={`${title} öffnen`}
+              onClick={open}
+              className="absolute inset-0 -outline-offset-2"
+            >
+              <span className="absolute right-2.5 bottom-2.5 rounded-control border border-line bg-raised px-2.5 py-1 text-label font-medium opacity-0 shadow-raised transition-opacity group-hover:opacity-100 group-focus-within:opacity-100">
+                Öffnen
+              </span>
+            </button>
+          </>
+        )}
+      </div>
+    </CardFrame>
+  );
+}

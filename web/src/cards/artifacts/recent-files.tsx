@@ -1,0 +1,81 @@
+import type { Attachment, Message } from '@norv/shared/records/message';
+import { type MouseEvent, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { fileKind } from '../../client/files.ts';
+import { formatBytes, formatShortDate } from '../../client/format.ts';
+import { openViewer } from '../../client/loaders.ts';
+import { FileIcon } from '../../ui/icons.ts';
+import { ArtifactKindIcon } from '../../widgets/artifacts.tsx';
+
+const LISTED = 8;
+
+/** The files that agents have handed over in a chat, the newest first. */
+export function RecentFiles({ messages }: { messages: readonly Message[] }) {
+  const [all, setAll] = useState(false);
+  const files = agentFiles(messages);
+  if (files.length === 0) return null;
+  const hidden = all ? 0 : Math.max(0, files.length - LISTED);
+  return (
+    <div className="-mx-2">
+      <ul>
+        {files.slice(0, files.length - hidden).map((file) => (
+          <Row key={file.id} file={file} />
+        ))}
+      </ul>
+      {hidden > 0 && (
+        <button
+          type="button"
+          onClick={() => setAll(true)}
+          className="min-h-8 rounded-control px-2 text-label font-medium text-text-3 hover:text-text"
+        >
+          +{hidden} weitere
+        </button>
+      )}
+    </div>
+  );
+}
+
+/** Pictures and voice memos stand under their messages; here are the files to look for. */
+export function agentFiles(messages: readonly Message[]): Attachment[] {
+  return messages
+    .flatMap(({ author, attachments }) => (author === 'agent' ? (attachments ?? []) : []))
+    .filter(({ kind }) => kind === 'file')
+    .reverse();
+}
+
+function Row({ file }: { file: Attachment }) {
+  const { id, name, mime, size, created } = file;
+  const kind = fileKind(name, mime);
+  const url = api.attachmentUrl(id);
+
+  function open(event: MouseEvent): void {
+    if (!kind || event.metaKey || event.ctrlKey) return;
+    event.preventDefault();
+    const downloadUrl = api.attachmentUrl(id, true);
+    openViewer({
+      type: 'file',
+      title: name,
+      kind,
+      url,
+      downloadUrl,
+      subtitle: formatBytes(size),
+      attachmentId: id,
+    });
+  }
+
+  return (
+    <li>
+      <a
+        href={url}
+        target="_blank"
+        rel="noreferrer"
+        onClick={open}
+        className="flex min-h-8 items-center gap-2 rounded-control px-2 text-ui hover:bg-quiet [&>.lucide]:text-text-3"
+      >
+        {kind ? <ArtifactKindIcon kind={kind} /> : <FileIcon aria-hidden />}
+        <span className="min-w-0 flex-1 truncate">{name}</span>
+        <span className="flex-none text-label text-text-3">{formatShortDate(created)}</span>
+      </a>
+    </li>
+  );
+}

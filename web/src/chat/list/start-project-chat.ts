@@ -1,0 +1,12 @@
+import { api } from '../../client/api/index.ts';
+import { openChat } from '../../client/open-chat.ts';
+import { toastError } from '../../widgets/toast-error.ts';
+
+/** Begins another chat with an agent in a project, beside those that are there. */
+export async function startProjectChat(projectId: string, agentId: string): Promise<void> {
+  try {
+    openChat(await api.newProjectChat(projectId, agentId));
+  } catch (error) {
+    toastError(error);
+  }
+}

@@ -1,0 +1,188 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Message } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
+import type { ReactNode } from 'react';
+import { RecentArtifacts } from '../../cards/artifacts/recent-artifacts.tsx';
+import { RecentFiles } from '../../cards/artifacts/recent-files.tsx';
+import { formatEuro, formatTokens } from '../../client/format.ts';
+import { grouped } from '../../client/lookup.ts';
+import { navigate } from '../../client/router.ts';
+import { useCostsVisible } from '../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { ComputerStatusTile } from '../../neighbours/computers.tsx';
+import { isThere } from '../../neighbours/screens.ts';
+import { Button } from '../../ui/button.tsx';
+import { trustLevelName } from '../../widgets/approvals.ts';
+import { CostsOnly, MonoNumber } from '../../widgets/page.tsx';
+import { KeyValue, SectionLabel } from '../../widgets/panel.tsx';
+import { PlanSteps } from '../../widgets/plan-steps.tsx';
+import { AgentStatusDot, agentStatusLabels, TaskStatusBadge, ToneBadge } from '../../widgets/status.tsx';
+
+export interface AgentSidePanelProps {
+  agent: Agent;
+  /** Of the chat beside which it stands. */
+  messages: readonly Message[];
+}
+
+const FURTHER_TASKS = 5;
+const tasksByAgent = grouped((task: Task) => task.agentId);
+
+/** What an agent is doing, what it has made in this chat, and what it may do. */
+export function AgentSidePanel({ agent, messages }: AgentSidePanelProps) {
+  const tasks = useAppStore(
+    ({ app }) => tasksByAgent(app?.tasks ?? emptyList).get(agent.id) ?? (emptyList as readonly Task[]),
+  );
+  const monthEur = useAppStore(({ app }) => app?.costs.perAgent[agent.id] ?? 0);
+  const costs = useCostsVisible();
+  const current = currentTask(tasks);
+  const further = tasks.filter((task) => task !== current).slice(0, FURTHER_TASKS);
+  const chatEur = sum(messages.map(({ costEur }) => costEur)) + sum(tasks.map(({ costEur }) => costEur));
+  return (
+    <div className="grid flex-1 content-start gap-7 overflow-auto overscroll-contain px-5 py-5">
+      <Part label="Gerade">
+        <p className="flex items-center gap-2">
+          <AgentStatusDot status={agent.status} />
+          <span className="min-w-0">{doing(agent, current, messages)}</span>
+        </p>
+      </Part>
+      {current && (
+        <Part label="Auftrag">
+          <CurrentTask task={current} />
+        </Part>
+      )}
+      {ComputerStatusTile && (
+        <Part label="Computer">
+          <ComputerStatusTile agent={agent} />
+        </Part>
+      )}
+      {messages.some(({ card }) => card?.type === 'artifact') && (
+        <Part label="Artefakte">
+          <RecentArtifacts messages={messages} />
+        </Part>
+      )}
+      {messages.some(hasAgentFile) && (
+        <Part label="Dateien">
+          <RecentFiles messages={messages} />
+        </Part>
+      )}
+      {further.length > 0 && (
+        <Part label="Weitere Aufträge">
+          <ul className="-mx-2">
+            {further.map(({ id, title, status }) => (
+              <li
+                key={id}
+                className="relative flex min-h-8 items-center gap-2 rounded-control px-2 has-[button:hover]:bg-quiet"
+              >
+                <TaskWay taskId={id} className="flex-1 truncate">
+                  {title}
+                </TaskWay>
+                <TaskStatusBadge status={status} />
+              </li>
+            ))}
+          </ul>
+        </Part>
+      )}
+      {costs && (
+        <Part label="Kosten">
+          <KeyValue k="Chat + Aufträge">
+            <MonoNumber>{formatEuro(chatEur)}</MonoNumber>
+          </KeyValue>
+          <KeyValue k="Monat">
+            <MonoNumber>{formatEuro(monthEur)}</MonoNumber>
+          </KeyValue>
+        </Part>
+      )}
+      <Part label="Agent">
+        <KeyValue k="Stufe">
+          <ToneBadge showDot={false}>
+            {agent.level} · {trustLevelName(agent.level)}
+          </ToneBadge>
+        </KeyValue>
+        <KeyValue k="Modell">
+          <MonoNumber>{agent.model}</MonoNumber>
+        </KeyValue>
+        <KeyValue k="Zugänge">{agent.connectors.join(', ') || 'Web, eigener Ordner'}</KeyValue>
+        {isThere('agents') && (
+          <Button className="mt-1 w-full" onClick={() => navigate({ section: 'agents', id: agent.id })}>
+            Profil öffnen
+          </Button>
+        )}
+      </Part>
+    </div>
+  );
+}
+
+function Part({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <section className="grid gap-2 text-ui">
+      <SectionLabel>{label}</SectionLabel>
+      {children}
+    </section>
+  );
+}
+
+function CurrentTask({ task }: { task: Task }) {
+  const { id, title, status, plan, hint, costEur, tokens } = task;
+  return (
+    <div className="relative grid gap-2.5 rounded-card border border-line p-3 has-[button:hover]:bg-quiet">
+      <div className="flex items-start gap-2">
+        <TaskWay taskId={id} className="flex-1 text-head font-medium wrap-anywhere">
+          {title}
+        </TaskWay>
+        <TaskStatusBadge status={status} />
+      </div>
+      <PlanSteps plan={plan} compact />
+      {hint && (status === 'blocked' || status === 'paused') && <p className="text-blocked">{hint}</p>}
+      <div className="flex justify-between">
+        <CostsOnly>
+          <MonoNumber>{formatEuro(costEur)}</MonoNumber>
+        </CostsOnly>
+        <MonoNumber className="ml-auto">{formatTokens(tokens)}</MonoNumber>
+      </div>
+    </div>
+  );
+}
+
+interface TaskWayProps {
+  taskId: string;
+  className: string;
+  children: ReactNode;
+}
+
+/** Leads to a task from the whole block around it, once tasks have a screen. */
+function TaskWay({ taskId, className, children }: TaskWayProps) {
+  if (!isThere('tasks')) return <span className={`min-w-0 ${className}`}>{children}</span>;
+  return (
+    <button
+      type="button"
+      onClick={() => navigate({ section: 'tasks', id: taskId })}
+      className={`min-w-0 text-left outline-none after:absolute after:inset-0 after:rounded-card focus-visible:after:outline-2 focus-visible:after:outline-focus ${className}`}
+    >
+      {children}
+    </button>
+  );
+}
+
+/** What waits for the person counts most, then what runs, then what could go on. */
+export function currentTask(tasks: readonly Task[]): Task | undefined {
+  return (
+    tasks.find(({ status }) => status === 'waiting') ??
+    tasks.find(({ status }) => status === 'running') ??
+    tasks.find(({ status }) => status === 'new' || status === 'paused' || status === 'blocked')
+  );
+}
+
+function doing(agent: Agent, task: Task | undefined, messages: readonly Message[]): string {
+  if (task?.status === 'waiting') return task.step || 'wartet auf dich';
+  if (task?.status === 'running') return task.step || 'arbeitet';
+  if (messages.some(({ status }) => status === 'streaming')) return 'antwortet im Chat';
+  return agentStatusLabels[agent.status];
+}
+
+function hasAgentFile({ author, attachments }: Message): boolean {
+  return author === 'agent' && (attachments?.some(({ kind }) => kind === 'file') ?? false);
+}
+
+function sum(amounts: readonly (number | null)[]): number {
+  return amounts.reduce<number>((total, amount) => total + (amount ?? 0), 0);
+}

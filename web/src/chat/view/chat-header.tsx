@@ -1,0 +1,47 @@
+import type { Agent } from '@norv/shared/records/agent';
+import { navigate, navigateBack } from '../../client/router.ts';
+import { useMyUserId } from '../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { useAtLeast } from '../../client/viewport.ts';
+import { isThere } from '../../neighbours/screens.ts';
+import { PageHeader } from '../../widgets/page.tsx';
+import { HEADER_CONTROLS } from './header-controls.tsx';
+import { HEADINGS, type Heading } from './heading.tsx';
+import type { OpenChat } from './open-chat.ts';
+
+/** Who the chat is with, and what can be done about it. */
+export function ChatHeader({ here }: { here: OpenChat }) {
+  const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
+  const wide = useAtLeast('phone');
+  const heading = HEADINGS[here.kind](here, { agents, myId: useMyUserId() });
+  // On a phone the chat's menu has them, and leaves the width to the name.
+  const controls = HEADER_CONTROLS.filter((control) => control.when(here) && (wide || !control.Entry));
+  return (
+    <PageHeader
+      leading={heading.leading}
+      title={heading.title}
+      subtitle={heading.subtitle}
+      {...titleAction(heading, here)}
+      onBack={() => navigateBack({ section: 'chats' })}
+      backOnNarrowOnly
+      actions={controls.length > 0 && controls.map(({ key, Control }) => <Control key={key} {...here} />)}
+    />
+  );
+}
+
+function titleAction({ opens }: Heading, { agent, panels }: OpenChat) {
+  if (opens === 'members') {
+    return {
+      titleHint: 'Mitglieder & Grenzen',
+      onTitleClick() {
+        panels.setThread(null);
+        panels.setOpen(true);
+      },
+    };
+  }
+  if (opens !== 'profile' || !agent || !isThere('agents')) return {};
+  return {
+    titleHint: `${agent.name}s Profil & Einstellungen`,
+    onTitleClick: () => navigate({ section: 'agents', id: agent.id }),
+  };
+}

@@ -1,0 +1,102 @@
+import type { Agent } from '@norv/shared/records/agent';
+import { useMemo } from 'react';
+import { loadOlderMessages } from '../../client/loaders.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { Alert } from '../../ui/card.tsx';
+import { CircleAlertIcon } from '../../ui/icons.ts';
+import { MessageScroller } from '../../ui/scroller.tsx';
+import { Skeleton } from '../../ui/skeleton.tsx';
+import { ChatEmptyState } from '../messages/chat-empty-state.tsx';
+import { chatColumn } from '../messages/column.ts';
+import { MessageList } from '../messages/message-list.tsx';
+import type { OpenChat } from './open-chat.ts';
+import { mainMessages, threadReplies } from './threads.ts';
+import { type FirstPage, useFirstPage } from './use-first-page.ts';
+import { useNewMarker } from './use-new-marker.ts';
+
+/** What was said, from the end back to the beginning. */
+export function ChatMessages({ here }: { here: OpenChat }) {
+  const { chat, agent, panels, moderatorLines } = here;
+  const isGroup = chat.type === 'group';
+  const loaded = useAppStore(({ messages }) => messages[chat.id]);
+  const hasOlder = useAppStore((state) => state.hasOlder[chat.id] === true && state.connected);
+  const members = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
+  const page = useFirstPage(chat.id);
+
+  const messages = useMemo(
+    () => (isGroup && loaded ? mainMessages(loaded, moderatorLines.shown) : loaded),
+    [isGroup, loaded, moderatorLines.shown],
+  );
+  const replies = useMemo(() => (isGroup && loaded ? threadReplies(loaded) : undefined), [isGroup, loaded]);
+  const newFrom = useNewMarker(chat, messages, page.ended);
+
+  if (!messages) return page.error === null ? <ChatSkeleton here={here} /> : <LoadError page={page} />;
+  if (loaded?.length === 0) {
+    return (
+      <div className="flex min-h-0 flex-1 overflow-auto">
+        <ChatEmptyState chat={chat} agent={agent} />
+      </div>
+    );
+  }
+  return (
+    <MessageScroller label="Nachrichten">
+      <MessageList
+        messages={messages}
+        chat={chat}
+        agent={agent}
+        isNorv={chat.type === 'norv'}
+        members={isGroup ? members : undefined}
+        newFrom={newFrom}
+        threads={replies && { replies, open: panels.setThread, openId: panels.thread }}
+        onNearStart={hasOlder ? () => void loadOlderMessages(chat.id).catch(() => {}) : undefined}
+      />
+    </MessageScroller>
+  );
+}
+
+function LoadError({ page: { error, loading, retry } }: { page: FirstPage }) {
+  return (
+    <div className="grid min-h-0 flex-1 place-items-center overflow-auto p-4">
+      <Alert
+        live
+        tone="blocked"
+        icon={<CircleAlertIcon aria-hidden />}
+        title="Die Nachrichten ließen sich nicht laden"
+        action={
+          <Button size="sm" busy={loading} onClick={retry}>
+            Erneut versuchen
+          </Button>
+        }
+        className="max-w-lg"
+      >
+        {error}
+      </Alert>
+    </div>
+  );
+}
+
+/** An answer, a message of the person and another answer, in their later places. */
+function ChatSkeleton({ here: { chat } }: { here: OpenChat }) {
+  return (
+    <div role="status" aria-label="Lädt" className="flex min-h-0 flex-1 flex-col justify-end overflow-hidden">
+      <div className={`grid gap-7 pb-6 ${chatColumn(chat)}`}>
+        <div className="flex gap-3">
+          <Skeleton className="size-8 flex-none rounded-full" />
+          <div className="grid flex-1 gap-2.5 pt-1">
+            <Skeleton className="w-3/4" />
+            <Skeleton className="w-1/2" />
+          </div>
+        </div>
+        <Skeleton className="h-11 w-1/3 justify-self-end rounded-bubble" />
+        <div className="flex gap-3">
+          <Skeleton className="size-8 flex-none rounded-full" />
+          <div className="grid flex-1 gap-2.5 pt-1">
+            <Skeleton className="w-2/3" />
+            <Skeleton className="h-24 rounded-card" />
+          </div>
+        </div>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,82 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { useEffect } from 'react';
+import { navigate } from '../../client/router.ts';
+import { selectAgent, selectProject, useMyUserId } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { OwnComputerBanner } from '../../neighbours/computers.tsx';
+import { isThere } from '../../neighbours/screens.ts';
+import { useAttachmentQueue } from '../attachments/queue.ts';
+import { Composer } from '../composer/composer.tsx';
+import { recipientOf } from '../composer/wording.ts';
+import { ChatHeader } from './chat-header.tsx';
+import { ChatMessages } from './chat-messages.tsx';
+import { useModeratorLines } from './moderator-lines.ts';
+import { chatKind, type OpenChat } from './open-chat.ts';
+import { usePanels } from './panels.ts';
+import { isCovered, SideArea } from './side-area.tsx';
+import { useAddFiles } from './use-add-files.ts';
+import { DropHint, useFileDrop } from './use-file-drop.tsx';
+import { useMarkSeen } from './use-mark-seen.ts';
+
+/** The open chat. Another chat gets a view of its own. */
+export function ChatView({ chat }: { chat: Chat }) {
+  const agent = useAppStore((state) => selectAgent(state, chat.agentId));
+  const project = useAppStore((state) => selectProject(state, chat.projectId));
+  const panels = usePanels();
+  const moderatorLines = useModeratorLines();
+  const here: OpenChat = { chat, kind: chatKind(chat), agent, project, panels, moderatorLines };
+
+  const addFiles = useAddFiles(chat.id);
+  const { dragging, area } = useFileDrop(addFiles);
+  const target = recipientOf({ ...here, myId: useMyUserId(), empty: false });
+  useMarkSeen(chat);
+  useCallShortcut(agent);
+
+  return (
+    <div className="relative flex min-h-0 flex-1">
+      <section
+        {...area}
+        aria-label="Chat"
+        inert={isCovered(here)}
+        className="relative flex min-h-0 min-w-0 flex-1 flex-col"
+      >
+        <ChatHeader here={here} />
+        <ChatMessages here={here} />
+        {agent && <OwnComputerBanner agent={agent} />}
+        <ChatComposer here={here} addFiles={addFiles} />
+        {dragging && <DropHint target={target} />}
+      </section>
+      <SideArea here={here} />
+    </div>
+  );
+}
+
+interface ChatComposerProps {
+  here: OpenChat;
+  addFiles: (files: readonly File[]) => void;
+}
+
+/** Follows the messages by itself, so that a growing answer draws nothing else. */
+function ChatComposer({ here: { chat, agent }, addFiles }: ChatComposerProps) {
+  const running = useAppStore(
+    ({ messages }) => messages[chat.id]?.some(({ status }) => status === 'streaming') ?? false,
+  );
+  const drafts = useAttachmentQueue(chat.id);
+  return <Composer chat={chat} agent={agent} running={running} drafts={drafts} addFiles={addFiles} />;
+}
+
+/** ⌘⇧A calls the agent, from wherever in the page. */
+function useCallShortcut(agent: Agent | undefined): void {
+  const agentId = agent?.id;
+  useEffect(() => {
+    if (!agentId || !isThere('call')) return;
+    const press = (event: KeyboardEvent) => {
+      if (!(event.metaKey || event.ctrlKey) || !event.shiftKey || event.key.toLowerCase() !== 'a') return;
+      event.preventDefault();
+      navigate({ section: 'call', id: agentId });
+    };
+    window.addEventListener('keydown', press);
+    return () => window.removeEventListener('keydown', press);
+  }, [agentId]);
+}

@@ -1,0 +1,231 @@
+import type { ComponentType } from 'react';
+import { activeProjectTask } from '../../client/chats.ts';
+import { navigate } from '../../client/router.ts';
+import { useAppStore } from '../../client/store.ts';
+import { useAtLeast } from '../../client/viewport.ts';
+import { isThere } from '../../neighbours/screens.ts';
+import { StatusDot } from '../../ui/badge.tsx';
+import { Button, IconButton } from '../../ui/button.tsx';
+import {
+  EllipsisIcon,
+  FolderOpenIcon,
+  MessageSquarePlusIcon,
+  MonitorIcon,
+  PanelRightIcon,
+  PhoneIcon,
+  PlusIcon,
+} from '../../ui/icons.ts';
+import { MenuItem } from '../../ui/menu.tsx';
+import { ConversationMenu } from '../ceo/conversation-menu.tsx';
+import { openCeoChat } from '../ceo/open-ceo-chat.ts';
+import { ChatMenu } from '../list/chat-menu.tsx';
+import { startProjectChat } from '../list/start-project-chat.ts';
+import { RoundWaitActions } from '../rounds/round-wait-actions.tsx';
+import type { OpenChat } from './open-chat.ts';
+import {
+  ModeratorLinesEntry,
+  ModeratorLinesToggle,
+  PauseButton,
+  RoundStatusPill,
+} from './round-controls.tsx';
+import { RoundFromChatEntry, RoundFromChatMenu } from './round-from-chat.tsx';
+
+interface HeaderControl {
+  key: string;
+  when: (here: OpenChat) => boolean;
+  Control: ComponentType<OpenChat>;
+  /** Takes its place on a phone, in the chat's menu: the width is the name's. */
+  Entry?: ComponentType<OpenChat>;
+}
+
+const hasAgents = ({ chat }: OpenChat) => (chat.group?.members.length ?? 0) > 0;
+const hasAgent = ({ kind, agent }: OpenChat) => kind === 'direct' && agent !== undefined;
+const roundIs =
+  (...states: string[]) =>
+  ({ chat }: OpenChat) =>
+    chat.group !== undefined && states.includes(chat.group.status);
+
+/** The controls at the right of the header, in order. */
+export const HEADER_CONTROLS: readonly HeaderControl[] = [
+  { key: 'status', when: hasAgents, Control: RoundStatusPill },
+  { key: 'pause', when: roundIs('running', 'paused'), Control: PauseButton },
+  { key: 'wait', when: roundIs('waiting'), Control: ({ chat }) => <RoundWaitActions chat={chat} icons /> },
+  { key: 'moderator-lines', when: hasAgents, Control: ModeratorLinesToggle, Entry: ModeratorLinesEntry },
+  {
+    key: 'project-task',
+    when: (here) => hasAgent(here) && !here.chat.projectId && isThere('projects'),
+    Control: ProjectTaskPill,
+  },
+  {
+    key: 'project',
+    when: ({ project }) => project !== undefined && isThere('projects'),
+    Control: ProjectButton,
+    Entry: ProjectEntry,
+  },
+  {
+    key: 'new-chat',
+    when: ({ project, agent }) => project !== undefined && agent !== undefined,
+    Control: NewChatButton,
+    // The menu has it anyway.
+    Entry: () => null,
+  },
+  {
+    key: 'round',
+    when: hasAgent,
+    Control: ({ chat, agent }) => agent && <RoundFromChatMenu chat={chat} agent={agent} />,
+    Entry: ({ chat, agent }) => agent && <RoundFromChatEntry chat={chat} agent={agent} />,
+  },
+  { key: 'call', when: (here) => hasAgent(here) && isThere('call'), Control: CallButton },
+  { key: 'computer', when: (here) => hasAgent(here) && isThere('computer'), Control: ComputerButton },
+  {
+    key: 'panel',
+    when: (here) => here.panels.beside && (here.kind === 'round' || hasAgent(here)),
+    Control: PanelToggle,
+  },
+  { key: 'menu', when: ({ kind }) => kind === 'direct' || kind === 'round', Control: Menu },
+  { key: 'new-conversation', when: ({ kind }) => kind === 'ceo', Control: NewConversationButton },
+  {
+    key: 'conversation',
+    when: ({ kind }) => kind === 'ceo',
+    Control: ({ chat }) => (
+      <ConversationMenu
+        chat={chat}
+        trigger={
+          <IconButton label="Gespräch: umbenennen, anheften, archivieren, löschen" side="bottom">
+            <EllipsisIcon aria-hidden />
+          </IconButton>
+        }
+      />
+    ),
+  },
+];
+
+/** The agent is busy somewhere else: leads there. */
+function ProjectTaskPill({ agent }: OpenChat) {
+  const work = useAppStore(({ app }) =>
+    agent && app ? activeProjectTask(agent.id, app.tasks, app.projects)?.task : undefined,
+  );
+  const project = useAppStore(({ app }) => app?.projects.find(({ id }) => id === work?.projectId));
+  if (!work || !project) return null;
+  const waits = work.status === 'waiting';
+  return (
+    <Button
+      size="xs"
+      title={`${work.title} — im Projekt öffnen`}
+      onClick={() => navigate({ section: 'projects', id: project.id })}
+      className="mr-1 min-w-0 shrink rounded-full"
+    >
+      <StatusDot tone={waits ? 'waiting' : 'working'} pulse={!waits} size="sm" />
+      <span className="max-w-40 truncate">
+        <span className="max-sm:hidden">{waits ? 'wartet in ' : 'arbeitet in '}</span>
+        {project.name}
+      </span>
+    </Button>
+  );
+}
+
+function ProjectButton({ project }: OpenChat) {
+  if (!project) return null;
+  return (
+    <IconButton
+      label={`Projekt „${project.name}“ öffnen`}
+      side="bottom"
+      onClick={() => navigate({ section: 'projects', id: project.id })}
+    >
+      <FolderOpenIcon aria-hidden />
+    </IconButton>
+  );
+}
+
+function ProjectEntry({ project }: OpenChat) {
+  if (!project) return null;
+  return (
+    <MenuItem
+      icon={<FolderOpenIcon aria-hidden />}
+      onSelect={() => navigate({ section: 'projects', id: project.id })}
+    >
+      Projekt „{project.name}“ öffnen
+    </MenuItem>
+  );
+}
+
+function NewChatButton({ project, agent }: OpenChat) {
+  if (!project || !agent) return null;
+  return (
+    <IconButton
+      label="Neuer Chat"
+      tooltip={`Neuer Chat mit ${agent.name} — frische Session, dieser Verlauf bleibt`}
+      side="bottom"
+      onClick={() => void startProjectChat(project.id, agent.id)}
+    >
+      <MessageSquarePlusIcon aria-hidden />
+    </IconButton>
+  );
+}
+
+function CallButton({ agent }: OpenChat) {
+  if (!agent) return null;
+  return (
+    <IconButton
+      label={`${agent.name} anrufen`}
+      shortcut="⌘⇧A"
+      side="bottom"
+      onClick={() => navigate({ section: 'call', id: agent.id })}
+    >
+      <PhoneIcon aria-hidden />
+    </IconButton>
+  );
+}
+
+function ComputerButton({ agent }: OpenChat) {
+  if (!agent) return null;
+  return (
+    <IconButton
+      label={`${agent.name}s Computer`}
+      side="bottom"
+      onClick={() => navigate({ section: 'computer', id: agent.id })}
+    >
+      <MonitorIcon aria-hidden />
+    </IconButton>
+  );
+}
+
+function PanelToggle({ panels }: OpenChat) {
+  return (
+    <IconButton
+      label="Kontextleiste"
+      side="bottom"
+      aria-pressed={panels.open}
+      onClick={() => panels.setOpen(!panels.open)}
+    >
+      <PanelRightIcon aria-hidden />
+    </IconButton>
+  );
+}
+
+function NewConversationButton() {
+  return (
+    <Button onClick={() => void openCeoChat()}>
+      <PlusIcon aria-hidden />
+      <span className="max-sm:sr-only">Neues Gespräch</span>
+    </Button>
+  );
+}
+
+function Menu(here: OpenChat) {
+  const narrow = !useAtLeast('phone');
+  const folded = HEADER_CONTROLS.filter(({ Entry, when }) => Entry && when(here));
+  return (
+    <ChatMenu
+      chat={here.chat}
+      agent={here.agent}
+      trigger={
+        <IconButton label="Chat-Menü" side="bottom">
+          <EllipsisIcon aria-hidden />
+        </IconButton>
+      }
+    >
+      {narrow && folded.map(({ key, Entry }) => Entry && <Entry key={key} {...here} />)}
+    </ChatMenu>
+  );
+}

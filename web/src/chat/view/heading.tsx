@@ -1,0 +1,85 @@
+import { RECEPTION_NAME } from '@norv/shared/reception';
+import type { Agent } from '@norv/shared/records/agent';
+import type { ReactNode } from 'react';
+import { chatDisplayName, chatTitle, chatTopic } from '../../client/chats.ts';
+import { formatShortDate } from '../../client/format.ts';
+import { byId } from '../../client/lookup.ts';
+import { groupAgents } from '../../client/rounds.ts';
+import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { ChatAvatarStack } from '../../figures/chat-avatar.tsx';
+import { ProjectBreadcrumb } from '../../widgets/pickers/project-breadcrumb.tsx';
+import { agentStatusLabels } from '../../widgets/status.tsx';
+import type { ChatKind, OpenChat } from './open-chat.ts';
+
+export interface Heading {
+  leading: ReactNode;
+  title: string;
+  subtitle?: ReactNode;
+  /** What a click on the title opens. */
+  opens?: 'profile' | 'members';
+}
+
+interface World {
+  agents: readonly Agent[];
+  myId: string;
+}
+
+/** Whom or what the person is talking to, by the kind of chat. */
+export const HEADINGS: Record<ChatKind, (here: OpenChat, world: World) => Heading> = {
+  main: () => ({
+    leading: <AgentAvatar norv />,
+    title: RECEPTION_NAME,
+    subtitle: 'Berater & Empfang — erzähl, was du aufbauen willst',
+  }),
+
+  ceo: ({ chat, agent }) => ({
+    leading: <AgentAvatar agent={agent} />,
+    title: chatTopic(chat),
+    subtitle: [
+      agent?.name,
+      agent?.model && agent.model.charAt(0).toUpperCase() + agent.model.slice(1),
+      chat.purpose === 'weekly' ? 'Wochencheck jeden Montag' : `gestartet ${formatShortDate(chat.created)}`,
+      'eigene Sitzung',
+    ]
+      .filter(Boolean)
+      .join(' · '),
+    opens: 'profile',
+  }),
+
+  direct: ({ chat, agent, project }, { myId }) => ({
+    leading: <AgentAvatar agent={agent} />,
+    title: chat.projectId ? chatTitle(chat) : chatDisplayName(chat, myId),
+    subtitle: project ? (
+      <span className="flex min-w-0 gap-1">
+        {agent && <span className="flex-none">{agent.name} ·</span>}
+        {/* Above the title's place to click, which covers the whole block. */}
+        <ProjectBreadcrumb projectId={project.id} className="relative" />
+      </span>
+    ) : (
+      agent && `${agentStatusLabels[agent.status]} · ${agent.role}`
+    ),
+    ...(agent && { opens: 'profile' }),
+  }),
+
+  round: ({ chat }, { agents, myId }) => ({
+    leading: <ChatAvatarStack chat={chat} />,
+    title: chatDisplayName(chat, myId),
+    subtitle: `Runde · ${whoTakesPart({ chat, agents })}`,
+    opens: 'members',
+  }),
+
+  dm: ({ chat }, { myId }) => ({
+    leading: <ChatAvatarStack chat={chat} size="default" />,
+    title: chatDisplayName(chat, myId),
+    subtitle: 'Direktnachricht — nur ihr beide lest sie',
+  }),
+};
+
+function whoTakesPart({ chat, agents }: Pick<OpenChat, 'chat'> & Pick<World, 'agents'>): string {
+  const members = groupAgents(chat, agents);
+  if (members.length === 0) {
+    return (chat.group?.people ?? []).map(({ name }) => name || 'Ohne Namen').join(', ');
+  }
+  const lead = byId(agents, chat.group?.leadId);
+  return members.map(({ name }) => name).join(', ') + (lead ? ` · Leitung ${lead.name}` : '');
+}

@@ -1,0 +1,25 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Project } from '@norv/shared/records/project';
+import { isDirectMessage } from '../../client/chats.ts';
+import type { ModeratorLines } from './moderator-lines.ts';
+import type { Panels } from './panels.ts';
+
+/** With the reception, with the CEO, with one agent, among several, or between two people. */
+export type ChatKind = 'main' | 'ceo' | 'direct' | 'round' | 'dm';
+
+/** The open chat, as header and panels see it. */
+export interface OpenChat {
+  chat: Chat;
+  kind: ChatKind;
+  agent: Agent | undefined;
+  project: Project | undefined;
+  panels: Panels;
+  moderatorLines: ModeratorLines;
+}
+
+export function chatKind(chat: Chat): ChatKind {
+  if (chat.type === 'norv') return chat.agentId ? 'ceo' : 'main';
+  if (chat.type === 'direct') return 'direct';
+  return isDirectMessage(chat) ? 'dm' : 'round';
+}

@@ -1,0 +1,103 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { GroupInfo } from '@norv/shared/records/round';
+import { api } from '../../client/api/index.ts';
+import { formatEuro } from '../../client/format.ts';
+import { useBudgetsEnabled, useCostsVisible, useMyUserId } from '../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { Badge } from '../../ui/badge.tsx';
+import { IconButton } from '../../ui/button.tsx';
+import { ListCollapseIcon, PauseIcon, PlayIcon, TargetIcon } from '../../ui/icons.ts';
+import { MenuItem } from '../../ui/menu.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+import { roundPass } from '../rounds/pass.ts';
+import { roundStatus } from '../rounds/round-status.ts';
+import type { ModeratorLines } from './moderator-lines.ts';
+import type { OpenChat } from './open-chat.ts';
+
+/** Where the round stands, how far it has come, and what that cost. */
+export function RoundStatusPill({ chat }: OpenChat) {
+  const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
+  const myId = useMyUserId();
+  const costLimit = useBudgetsEnabled();
+  const costs = useCostsVisible();
+  const { group } = chat;
+  if (!group) return null;
+
+  const status = roundStatus(chat, agents, myId);
+  const pass = roundPass(group, costLimit);
+  const parts = [
+    status?.text,
+    pass.limitShown && `${pass.posts}/${pass.limit}`,
+    costs && formatEuro(pass.costEur),
+  ].filter(Boolean);
+  if (parts.length === 0) return null;
+  return (
+    <Badge
+      tone={status?.tone ?? 'neutral'}
+      title={pillTitle(group, costLimit)}
+      className="mr-1 tabular-nums max-sm:hidden"
+    >
+      {group.mode === 'work' && (
+        <span role="img" aria-label="Arbeitsrunde" className="flex [&>.lucide]:size-3">
+          <TargetIcon aria-hidden />
+        </span>
+      )}
+      <span className="truncate">{parts.join(' · ')}</span>
+    </Badge>
+  );
+}
+
+function pillTitle({ mode, goal }: GroupInfo, costLimit: boolean): string {
+  const what = costLimit ? 'Beiträge und Kosten dieses Durchgangs' : 'Stand dieses Durchgangs';
+  if (mode !== 'work') return what;
+  return `Arbeitsrunde${goal ? ` — Ziel: ${goal}` : ''} · ${what}`;
+}
+
+export function PauseButton({ chat }: OpenChat) {
+  const running = chat.group?.status === 'running';
+  return running ? (
+    <IconButton
+      label="Runde pausieren"
+      tooltip="Pausieren — geplante Beiträge warten"
+      side="bottom"
+      onClick={() => void api.pauseGroup(chat.id).catch(toastError)}
+    >
+      <PauseIcon aria-hidden />
+    </IconButton>
+  ) : (
+    <IconButton
+      label="Runde fortsetzen"
+      tooltip="Weiter"
+      side="bottom"
+      onClick={() => void api.resumeGroup(chat.id, 'continue').catch(toastError)}
+    >
+      <PlayIcon aria-hidden />
+    </IconButton>
+  );
+}
+
+export function ModeratorLinesToggle({ moderatorLines }: OpenChat) {
+  return (
+    <IconButton
+      label={moderatorLinesLabel(moderatorLines)}
+      side="bottom"
+      aria-pressed={moderatorLines.shown}
+      onClick={moderatorLines.toggle}
+    >
+      <ListCollapseIcon aria-hidden />
+    </IconButton>
+  );
+}
+
+/** The same in a menu. */
+export function ModeratorLinesEntry({ moderatorLines }: OpenChat) {
+  return (
+    <MenuItem icon={<ListCollapseIcon aria-hidden />} onSelect={moderatorLines.toggle}>
+      {moderatorLinesLabel(moderatorLines)}
+    </MenuItem>
+  );
+}
+
+function moderatorLinesLabel({ shown }: ModeratorLines): string {
+  return `Moderator-Zeilen ${shown ? 'ausblenden' : 'zeigen'}`;
+}

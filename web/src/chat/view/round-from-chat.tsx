@@ -1,0 +1,98 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { api } from '../../client/api/index.ts';
+import { addableAgents } from '../../client/chats.ts';
+import { openChat } from '../../client/open-chat.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { IconButton } from '../../ui/button.tsx';
+import { UserPlusIcon } from '../../ui/icons.ts';
+import { DropdownMenu, MenuHeading, MenuItem, MenuSub } from '../../ui/menu.tsx';
+import { sharedValue, useSharedValue } from '../../ui/shared-value.ts';
+import { toast } from '../../ui/toast.tsx';
+
+export interface RoundFromChatProps {
+  chat: Chat;
+  /** Whom the person is talking to. */
+  agent: Agent;
+}
+
+/** A round is being made, which takes as long as the chat's summary. */
+const making = sharedValue(false);
+
+/** Brings another agent into the conversation: a new round begins, and the chat stays as it is. */
+export function RoundFromChatMenu(props: RoundFromChatProps) {
+  const busy = useSharedValue(making);
+  const candidates = useCandidates(props.chat);
+  if (candidates.length === 0) return null;
+  return (
+    <DropdownMenu
+      align="end"
+      trigger={
+        <IconButton
+          label="Agent dazuholen"
+          tooltip={`Agent dazuholen — neue Runde mit ${props.agent.name}`}
+          side="bottom"
+          busy={busy}
+        >
+          <UserPlusIcon aria-hidden />
+        </IconButton>
+      }
+    >
+      <Candidates {...props} />
+    </DropdownMenu>
+  );
+}
+
+/** The same as an entry of another menu. */
+export function RoundFromChatEntry(props: RoundFromChatProps) {
+  const busy = useSharedValue(making);
+  const candidates = useCandidates(props.chat);
+  if (candidates.length === 0) return null;
+  return (
+    <MenuSub label="Agent dazuholen" icon={<UserPlusIcon aria-hidden />} disabled={busy}>
+      <Candidates {...props} />
+    </MenuSub>
+  );
+}
+
+function Candidates({ chat, agent }: RoundFromChatProps) {
+  const busy = useSharedValue(making);
+  return (
+    <>
+      <MenuHeading>+ Agent dazuholen: neue Runde mit {agent.name}, dieser Chat bleibt</MenuHeading>
+      {useCandidates(chat).map((other) => (
+        <MenuItem
+          key={other.id}
+          icon={<AgentAvatar agent={other} size="md" status={false} />}
+          text={other.role}
+          disabled={busy}
+          onSelect={() => void makeRound(chat, agent, other)}
+        >
+          {other.name}
+        </MenuItem>
+      ))}
+    </>
+  );
+}
+
+function useCandidates(chat: Chat): readonly Agent[] {
+  const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
+  return addableAgents(chat, agents);
+}
+
+async function makeRound(chat: Chat, agent: Agent, other: Agent): Promise<void> {
+  if (making.get()) return;
+  making.set(true);
+  const names = `${agent.name} und ${other.name}`;
+  const id = toast.loading(`Runde mit ${names} — fasse den Chat zusammen …`);
+  try {
+    const round = await api.roundFromChat(chat.id, other.id);
+    toast.success(`Runde mit ${names} angelegt`, { id });
+    openChat(round);
+  } catch (error) {
+    toast.error(error instanceof Error ? error.message : String(error), { id });
+  } finally {
+    making.set(false);
+  }
+}

@@ -1,0 +1,51 @@
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { RoundMembersPanel } from '../rounds/round-members-panel.tsx';
+import { AgentSidePanel } from './agent-side-panel.tsx';
+import type { OpenChat } from './open-chat.ts';
+import { SidePanel } from './side-panel.tsx';
+import { ThreadPanel } from './thread-panel.tsx';
+
+/** The panel that is open beside the chat: a thread, the round's members, or the agent. */
+export function SideArea({ here }: { here: OpenChat }) {
+  const { chat, agent, panels } = here;
+  const messages = useAppStore((state) => state.messages[chat.id] ?? emptyList);
+  switch (shownPanel(here)) {
+    case 'thread':
+      // Another thread is another panel, with a text and files of its own.
+      return panels.thread && <ThreadPanel key={panels.thread} here={here} parentId={panels.thread} />;
+    case 'members':
+      return (
+        <SidePanel
+          label="Mitglieder & Grenzen"
+          covers={!panels.beside}
+          // Beside the chat the button in the header closes it.
+          onClose={panels.beside ? undefined : () => panels.setOpen(false)}
+        >
+          <RoundMembersPanel chat={chat} messages={messages} />
+        </SidePanel>
+      );
+    case 'agent':
+      return (
+        agent && (
+          <SidePanel label={agent.name} covers={false}>
+            <AgentSidePanel agent={agent} messages={messages} />
+          </SidePanel>
+        )
+      );
+    default:
+      return null;
+  }
+}
+
+/** The panel hides the chat, which then takes no part in anything. */
+export function isCovered(here: OpenChat): boolean {
+  return !here.panels.beside && shownPanel(here) !== null;
+}
+
+function shownPanel({ chat, kind, agent, panels }: OpenChat): 'thread' | 'members' | 'agent' | null {
+  if (chat.type === 'group' && panels.thread) return 'thread';
+  if (!panels.open) return null;
+  if (kind === 'round') return 'members';
+  // What it tells about the agent is worth a place beside the chat, but not the chat's own.
+  return kind === 'direct' && agent && panels.beside ? 'agent' : null;
+}

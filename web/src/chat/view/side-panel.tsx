@@ -1,0 +1,93 @@
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { IconButton } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { ArrowLeftIcon, XIcon } from '../../ui/icons.ts';
+
+export interface SidePanelProps {
+  /** What it is about: its accessible name, and its heading where it can be closed. */
+  label: string;
+  /** Beside the heading. */
+  text?: ReactNode;
+  icon?: ReactNode;
+  /** Takes the place of the chat, on windows without room for both. */
+  covers: boolean;
+  /** With it the panel has a header, and Escape closes it as well. */
+  onClose?: (() => void) | undefined;
+  closeLabel?: string;
+  className?: string;
+  children: ReactNode;
+}
+
+/** A column at the right of the chat. */
+export function SidePanel(props: SidePanelProps) {
+  const { label, text, icon, covers, onClose, closeLabel = 'Schließen', className } = props;
+  const panel = useRef<HTMLElement>(null);
+  useFocus(panel, covers);
+  useEscape(onClose);
+  return (
+    <aside
+      ref={panel}
+      aria-label={label}
+      tabIndex={-1}
+      className={cx(
+        'flex min-h-0 flex-col bg-ground outline-none',
+        covers ? 'absolute inset-0 z-10' : cx('flex-none border-l border-line', className ?? 'w-80'),
+      )}
+    >
+      {onClose && (
+        <header className="flex h-16 flex-none items-center gap-2 border-b border-line px-3 md:px-4">
+          {covers && (
+            <IconButton label={closeLabel} tooltip={false} onClick={onClose}>
+              <ArrowLeftIcon aria-hidden />
+            </IconButton>
+          )}
+          {icon}
+          <h2 className="truncate text-read/5 font-semibold">{label}</h2>
+          {text && <span className="truncate text-label text-text-3">{text}</span>}
+          {!covers && (
+            <IconButton label={closeLabel} side="left" onClick={onClose} className="ml-auto">
+              <XIcon aria-hidden />
+            </IconButton>
+          )}
+        </header>
+      )}
+      {props.children}
+    </aside>
+  );
+}
+
+/** Gives the focus back to where it was, as soon as the panel is gone. */
+function useFocus(panel: { readonly current: HTMLElement | null }, covers: boolean): void {
+  const before = useRef<Element>(null);
+  // Before a field inside the panel takes it.
+  useLayoutEffect(() => {
+    before.current = document.activeElement;
+  }, []);
+  useEffect(() => {
+    if (covers && !panel.current?.contains(document.activeElement)) panel.current?.focus();
+  }, [panel, covers]);
+  useEffect(
+    () => () => {
+      const { activeElement, body } = document;
+      if (activeElement && activeElement !== body) return;
+      if (before.current instanceof HTMLElement) before.current.focus({ preventScroll: true });
+    },
+    [],
+  );
+}
+
+function useEscape(onClose: (() => void) | undefined): void {
+  const close = useRef(onClose);
+  useEffect(() => {
+    close.current = onClose;
+  });
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      // A menu or a dialog in front has closed with it already.
+      if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
+      close.current?.();
+    };
+    window.addEventListener('keydown', press);
+    return () => window.removeEventListener('keydown', press);
+  }, []);
+}

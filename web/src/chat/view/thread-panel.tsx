@@ -1,0 +1,58 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Message } from '@norv/shared/records/message';
+import { useMemo } from 'react';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { MessagesSquareIcon } from '../../ui/icons.ts';
+import { MessageScroller } from '../../ui/scroller.tsx';
+import { useAttachmentQueue } from '../attachments/queue.ts';
+import { Composer } from '../composer/composer.tsx';
+import { MessageList } from '../messages/message-list.tsx';
+import type { OpenChat } from './open-chat.ts';
+import { SidePanel } from './side-panel.tsx';
+import { isReply } from './threads.ts';
+import { useAddFiles } from './use-add-files.ts';
+import { DropHint, useFileDrop } from './use-file-drop.tsx';
+
+export interface ThreadPanelProps {
+  here: OpenChat;
+  /** The message that the thread answers. */
+  parentId: string;
+}
+
+/** A message of a round with the replies to it. */
+export function ThreadPanel({ here: { chat, panels }, parentId }: ThreadPanelProps) {
+  const messages = useAppStore<readonly Message[]>((state) => state.messages[chat.id] ?? emptyList);
+  const members = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
+  const drafts = useAttachmentQueue(chat.id, parentId);
+  const addFiles = useAddFiles(chat.id, parentId);
+  const { dragging, area } = useFileDrop(addFiles);
+
+  const thread = useMemo(
+    () => messages.filter(({ id, threadId }) => id === parentId || threadId === parentId),
+    [messages, parentId],
+  );
+  const replies = thread.filter((message) => message.id !== parentId && isReply(message)).length;
+  return (
+    <SidePanel
+      label="Thread"
+      icon={<MessagesSquareIcon aria-hidden className="ml-1 text-text-3" />}
+      text={`${replies} ${replies === 1 ? 'Antwort' : 'Antworten'}`}
+      covers={!panels.beside}
+      onClose={() => panels.setThread(null)}
+      closeLabel="Thread schließen"
+      className="w-96"
+    >
+      <div {...area} className="relative flex min-h-0 flex-1 flex-col">
+        {thread.some(({ id }) => id === parentId) ? (
+          <MessageScroller label="Thread">
+            <MessageList messages={thread} chat={chat} isNorv={false} members={members} threadId={parentId} />
+          </MessageScroller>
+        ) : (
+          <p className="flex-1 p-6 text-center text-ui text-text-3">Die Nachricht ist nicht mehr da.</p>
+        )}
+        <Composer chat={chat} running={false} drafts={drafts} addFiles={addFiles} threadId={parentId} />
+        {dragging && <DropHint target="den Thread" />}
+      </div>
+    </SidePanel>
+  );
+}

@@ -1,0 +1,75 @@
+import { type DragEvent, type DragEventHandler, useEffect, useState } from 'react';
+import { UploadIcon } from '../../ui/icons.ts';
+
+export interface FileDrop {
+  /** Files are being held over the area. */
+  dragging: boolean;
+  /** For the element that takes them. */
+  area: {
+    onDragEnter: DragEventHandler;
+    onDragOver: DragEventHandler;
+    onDragLeave: DragEventHandler;
+    onDrop: DragEventHandler;
+    onPointerMove: (() => void) | undefined;
+  };
+}
+
+/** Takes files that are dropped on an area. Text and links are left to the browser. */
+export function useFileDrop(addFiles: (files: readonly File[]) => void): FileDrop {
+  // Each element that the pointer crosses is entered before the one around it is left.
+  const [depth, setDepth] = useState(0);
+  useEffect(guardPage, []);
+  return {
+    dragging: depth > 0,
+    area: {
+      onDragEnter(event) {
+        if (!hasFiles(event)) return;
+        event.preventDefault();
+        setDepth((count) => count + 1);
+      },
+      onDragOver(event) {
+        if (hasFiles(event)) event.preventDefault();
+      },
+      onDragLeave: () => setDepth((count) => Math.max(0, count - 1)),
+      onDrop(event) {
+        const files = [...event.dataTransfer.files];
+        setDepth(0);
+        if (files.length === 0) return;
+        event.preventDefault();
+        addFiles(files);
+      },
+      // An element that disappears under the pointer is never left. Pointers move only when nothing is dragged.
+      onPointerMove: depth > 0 ? () => setDepth(0) : undefined,
+    },
+  };
+}
+
+/** Lies over the area while files are held over it. */
+export function DropHint({ target }: { target: string }) {
+  return (
+    <div className="pointer-events-none absolute inset-2 z-20 grid place-content-center justify-items-center gap-1 rounded-card border-2 border-dashed border-focus bg-ground/92 p-4 text-center">
+      <UploadIcon aria-hidden className="mb-2 size-6" />
+      <p className="text-head font-medium">Loslassen zum Anhängen</p>
+      <p className="text-ui text-text-3">an {target} · bis 25 MB pro Datei</p>
+    </div>
+  );
+}
+
+/** Beside the area a browser would open the file in place of the page, and all that isn't sent yet would be gone. */
+function guardPage(): () => void {
+  const refuse = (event: globalThis.DragEvent) => {
+    if (event.defaultPrevented || !event.dataTransfer || !hasFiles(event)) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = 'none';
+  };
+  window.addEventListener('dragover', refuse);
+  window.addEventListener('drop', refuse);
+  return () => {
+    window.removeEventListener('dragover', refuse);
+    window.removeEventListener('drop', refuse);
+  };
+}
+
+function hasFiles({ dataTransfer }: Pick<DragEvent, 'dataTransfer'> | globalThis.DragEvent): boolean {
+  return dataTransfer?.types.includes('Files') ?? false;
+}

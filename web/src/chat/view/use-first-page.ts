@@ -1,0 +1,44 @@
+import { useEffect, useState } from 'react';
+import { RequestError } from '../../client/http.ts';
+import { loadMessages } from '../../client/loaders.ts';
+
+export interface FirstPage {
+  /** The first request has ended, however it went. */
+  ended: boolean;
+  loading: boolean;
+  /** Why the last request failed. */
+  error: string | null;
+  retry: () => void;
+}
+
+/**
+ * Loads the newest messages of the chat that is being opened. When the connection comes back, the page loads them again by
+ * itself.
+ */
+export function useFirstPage(chatId: string): FirstPage {
+  const [attempt, setAttempt] = useState(0);
+  const [outcome, setOutcome] = useState<{ attempt: number; error: string | null }>();
+
+  useEffect(() => {
+    let left = false;
+    const end = (error: string | null) => {
+      if (!left) setOutcome({ attempt, error });
+    };
+    loadMessages(chatId).then(
+      () => end(null),
+      (error: unknown) => end(error instanceof RequestError ? error.message : UNREACHABLE),
+    );
+    return () => {
+      left = true;
+    };
+  }, [chatId, attempt]);
+
+  return {
+    ended: outcome !== undefined,
+    loading: outcome?.attempt !== attempt,
+    error: outcome?.error ?? null,
+    retry: () => setAttempt(attempt + 1),
+  };
+}
+
+const UNREACHABLE = 'norvd antwortet gerade nicht. Sobald er wieder da ist, erscheinen sie von selbst.';

@@ -135,7 +135,7 @@ test('wrong codes lock codes for everybody, while secrets still pair', () => {
 test('who makes own codes to begin the count anew is locked out all the same', () => {
   const devices = testDevices();
   let guesses = 0;
-  for (; !devices.blocked(); guesses++) {
+  for (; guesses < 60 && !devices.blocked(); guesses++) {
     if (guesses % 4 === 0) devices.pair(wish({ code: devices.generatePairingCode(mia).code }));
     expect(refusal(() => devices.pair(wish({ code: WRONG })))).toEqual(status(403));
     now += 1000;
@@ -258,6 +258,11 @@ test('a push token belongs to the device that brought it last', () => {
     status(400, 'pushToken muss ein Expo-Push-Token sein \\(ExponentPushToken\\[…\\]\\)'),
   );
   devices.update(phone.id, { pushToken: second });
+  const onChange = vi.fn();
+  devices.onChange = onChange;
+  // As phones do at every start.
+  devices.update(phone.id, { pushToken: second });
+  expect(onChange).not.toHaveBeenCalled();
   devices.update(old.id, { pushToken: ` ${second} ` });
   expect(devices.withPush()).toMatchObject([
     { device: { id: old.id }, token: second, settings: { level: 'all' } },

@@ -148,7 +148,7 @@ export class Devices {
     tx(this.#db, () => {
       // Before the new row: only one active device may have the key.
       if (former) this.#rows.revoke(former.id, device.created);
-      if (pushToken) this.#rows.clearPushToken(pushToken);
+      if (pushToken) this.#rows.takePushToken(pushToken, device.id);
       this.#rows.add({ ...device, tokenHash: tokenHash(token), pushToken });
       const { name, platform } = device;
       const { setup } = invitation;
@@ -325,9 +325,8 @@ export class Devices {
   /** A token belongs to one device at a time: the phone behind it may have changed hands. */
   #setPushToken(device: OwnedDevice, token: string | null): void {
     const taken = tx(this.#db, () => {
-      const holders = token ? this.#rows.clearPushToken(token) : 0;
       this.#rows.setPushToken(device.id, token);
-      return holders;
+      return token ? this.#rows.takePushToken(token, device.id) : 0;
     });
     if (device.push !== (token !== null) || taken > 0) this.#changed();
   }

@@ -29,6 +29,9 @@ const QUIET = {
   NORV_HEARTBEAT: 'off',
 };
 
+/** What a proxy adds: without it everybody here would be the owner at the machine, whatever token they send. */
+export const FROM_OUTSIDE = { 'x-forwarded-for': '203.0.113.7' };
+
 export interface StartOptions {
   /** Added to the environment of a quiet daemon. */
   env?: Record<string, string>;
@@ -44,8 +47,8 @@ export interface Answer<T> {
   body: T;
 }
 
-/** Somebody who asks a daemon. */
-interface Asker {
+/** Somebody who asks the server. */
+export interface Caller {
   /** Calls a route; a body is sent as JSON, and an answer that is JSON comes back read. */
   api<T = unknown>(
     method: string,
@@ -57,13 +60,13 @@ interface Asker {
 }
 
 /** A device that is paired with a daemon: it asks as its person. */
-export interface TestDevice extends Asker {
+export interface TestDevice extends Caller {
   device: Device;
   token: string;
 }
 
 /** A daemon in a process of its own. What a test leaves running is stopped after its file. */
-export interface TestDaemon extends Asker {
+export interface TestDaemon extends Caller {
   url: string;
   dataDir: string;
   process: ChildProcess;
@@ -108,7 +111,7 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
     dataDir,
     process: child,
     log: () => log,
-    ...asker(url),
+    ...callerAt(url),
     async pair({ secret, code }) {
       const wish = { secret, code, platform: 'ios', deviceName: 'Handy' };
       const { status, body } = await daemon.api<{ device: Device; token: string }>(
@@ -117,9 +120,7 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
         wish,
       );
       if (status !== 200) throw new Error(`Not paired (${status}): ${JSON.stringify(body)}`);
-      // As through a proxy: who comes from the machine itself is its owner, whatever token they send.
-      const own = { authorization: `Bearer ${body.token}`, 'x-forwarded-for': '203.0.113.7' };
-      return { ...body, ...asker(url, own) };
+      return { ...body, ...callerAt(url, { ...FROM_OUTSIDE, authorization: `Bearer ${body.token}` }) };
     },
     async kill(signal = 'SIGTERM') {
       child.kill(signal);
@@ -166,7 +167,8 @@ async function answering(daemon: TestDaemon): Promise<void> {
   throw new Error(`The daemon did not come up (exit code ${exitCode}). It printed:\n${daemon.log()}`);
 }
 
-function asker(url: string, own: Record<string, string> = {}): Asker {
+/** Sends these headers with everything. */
+export function callerAt(url: string, own: Record<string, string> = {}): Caller {
   return {
     api: (method, path, body, headers) => callApi(url + path, method, body, { ...own, ...headers }),
     socket: (path = '/ws', headers = {}) =>

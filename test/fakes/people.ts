@@ -8,19 +8,9 @@ import { type TestEngine, type TestEngineOptions, testEngine } from '../../serve
 import type { ServerOptions } from '../../server/src/http/context.ts';
 import { createNorvServer } from '../../server/src/http/server.ts';
 import { reservePort } from '../../tools/port.mjs';
-import { openSocket, type TestSocket } from '../daemon/socket.ts';
-import { type Answer, callApi } from '../daemon/start.ts';
+import { type Caller, callerAt, FROM_OUTSIDE } from '../daemon/start.ts';
 
-/** Somebody who asks the server. */
-export interface Caller {
-  api<T = unknown>(
-    method: string,
-    path: string,
-    body?: unknown,
-    headers?: Record<string, string>,
-  ): Promise<Answer<T>>;
-  socket(path?: string): Promise<TestSocket>;
-}
+export type { Caller } from '../daemon/start.ts';
 
 /** A person with a phone of their own, which is how they ask. */
 export interface Person extends Caller {
@@ -52,9 +42,6 @@ export interface PeopleServer extends TestEngine {
   withToken(token: string): Caller;
 }
 
-/** What a proxy adds: without it everybody here would be the owner at the machine. */
-const FROM_OUTSIDE = { 'x-forwarded-for': '203.0.113.7' };
-
 /** A server in this process, with an owner and two members who can ask it. */
 export async function startWithPeople(
   options: TestEngineOptions & { server?: Partial<ServerOptions> } = {},
@@ -79,11 +66,7 @@ export async function startWithPeople(
     await closed;
   });
 
-  const caller = (own: Record<string, string>): Caller => ({
-    api: (method, path, body, headers) => callApi(url + path, method, body, { ...own, ...headers }),
-    socket: (path = '/ws') => openSocket(url.replace('http', 'ws') + path, own),
-  });
-  const withToken = (token: string) => caller({ ...FROM_OUTSIDE, authorization: `Bearer ${token}` });
+  const withToken = (token: string) => callerAt(url, { ...FROM_OUTSIDE, authorization: `Bearer ${token}` });
   const person = (id: string, name: string): Person => {
     const { device, token } = devices.add({ name: `${name}s Handy`, platform: 'ios', userId: id });
     return { id, device, token, ...withToken(token) };
@@ -96,8 +79,8 @@ export async function startWithPeople(
     owner: person(OWNER_ID, 'Olga'),
     mia: person(engine.store.addUser('Mia'), 'Mia'),
     tom: person(engine.store.addUser('Tom'), 'Tom'),
-    machine: caller({}),
-    stranger: caller(FROM_OUTSIDE),
+    machine: callerAt(url),
+    stranger: callerAt(url, FROM_OUTSIDE),
     withToken,
   };
 }

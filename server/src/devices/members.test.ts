@@ -3,6 +3,7 @@ import type { Device } from '@norv/shared/records/devices';
 import type { AppState } from '@norv/shared/records/state';
 import { expect, test } from 'vitest';
 import { WebSocket } from 'ws';
+import { FROM_OUTSIDE } from '../../../test/daemon/start.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
 import { testAgent } from '../db/store/testing.ts';
 import { inviteUser, removeUser } from '../engine/people.ts';
@@ -23,7 +24,7 @@ test('an invited person sees their own chats only, and is out at once when remov
 
   const unused = devices.generatePairingCode(ida, true);
   const socket = new WebSocket(`${server.url.replace('http', 'ws')}/ws?token=${body.token}`, {
-    headers: { 'x-forwarded-for': '203.0.113.7' },
+    headers: FROM_OUTSIDE,
   });
   await once(socket, 'message');
   const closed = once(socket, 'close');

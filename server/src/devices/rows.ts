@@ -124,10 +124,10 @@ export class DeviceRows {
     statement(this.#db, 'UPDATE devices SET push_token = ? WHERE id = ?').run(token, deviceId);
   }
 
-  /** Takes the token away from every device that has it; returns from how many. */
-  clearPushToken(token: string): number {
-    const sql = 'UPDATE devices SET push_token = NULL WHERE push_token = ?';
-    return statement(this.#db, sql).run(token).changes;
+  /** Takes the token away from every other device that has it; returns from how many. */
+  takePushToken(token: string, deviceId: string): number {
+    const sql = 'UPDATE devices SET push_token = NULL WHERE push_token = ? AND id <> ?';
+    return statement(this.#db, sql).run(token, deviceId).changes;
   }
 
   setPushSettings(deviceId: string, settings: PushSettings): void {

@@ -1,4 +1,5 @@
 import type { Agent } from '@norv/shared/records/agent';
+import { memo } from 'react';
 import { Avatar, type AvatarSize } from '../ui/avatar.tsx';
 import { StatusDot } from '../ui/badge.tsx';
 import { agentStatusLabels } from '../widgets/status.tsx';
@@ -20,8 +21,15 @@ export interface AgentAvatarProps {
   className?: string;
 }
 
-/** The face of an agent. */
-export function AgentAvatar({ agent, norv, size, status = true, mood, className }: AgentAvatarProps) {
+/** The face of an agent. It stands beside texts that grow word by word, and isn't drawn again with them. */
+export const AgentAvatar = memo(function AgentAvatar({
+  agent,
+  norv,
+  size,
+  status = true,
+  mood,
+  className,
+}: AgentAvatarProps) {
   const current = useAgentMood(agent?.id);
   if (!agent) {
     return (
@@ -42,4 +50,4 @@ export function AgentAvatar({ agent, norv, size, status = true, mood, className 
       <AgentFigure agent={agent} mood={mood ?? current} />
     </Avatar>
   );
-}
+});

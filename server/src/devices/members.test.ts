@@ -1,37 +1,42 @@
 import { once } from 'node:events';
 import type { Device } from '@norv/shared/records/devices';
-import type { AppState } from '@norv/shared/records/state';
-import { expect, test } from 'vitest';
+import type { PairingCode } from '@norv/shared/records/pairing';
+import type { AppState, User } from '@norv/shared/records/state';
+import { afterEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { FROM_OUTSIDE } from '../../../test/daemon/start.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
 import { testAgent } from '../db/store/testing.ts';
-import { inviteUser, removeUser } from '../engine/people.ts';
+
+afterEach(() => void vi.unstubAllEnvs());
 
 test('an invited person sees their own chats only, and is out at once when removed', async () => {
+  // Where others have to be let in.
+  vi.stubEnv('NORV_MODE', 'server');
   const server = await startWithPeople();
-  const { engine, devices, stranger } = server;
-  testAgent(engine.store);
-  const ida = inviteUser(engine, 'Ida');
+  const { owner, stranger } = server;
+  testAgent(server.engine.store);
   const pair = async (code: string) =>
     stranger.api<{ token: string; device: Device }>('POST', '/api/devices/pair', { code, platform: 'ios' });
 
-  const { body } = await pair(devices.generatePairingCode(ida, true).code);
+  const invited = await owner.api<{ user: User; code: PairingCode }>('POST', '/api/users', { name: 'Ida' });
+  const { id: ida } = invited.body.user;
+  const { body } = await pair(invited.body.code.code);
   const phone = server.withToken(body.token);
   const { chats } = (await phone.api<AppState>('GET', '/api/state')).body;
   expect(chats.length).toBeGreaterThan(0);
   expect(new Set(chats.map(({ userId }) => userId))).toEqual(new Set([ida]));
 
-  const unused = devices.generatePairingCode(ida, true);
+  const unused = await owner.api<PairingCode>('POST', `/api/users/${ida}/pairing-code`);
   const socket = new WebSocket(`${server.url.replace('http', 'ws')}/ws?token=${body.token}`, {
     headers: FROM_OUTSIDE,
   });
   await once(socket, 'message');
   const closed = once(socket, 'close');
-  removeUser(engine, ida);
+  await owner.api('DELETE', `/api/users/${ida}`);
   expect((await closed)[0]).toBe(4001);
   expect((await phone.api('GET', '/api/state')).status).toBe(401);
-  expect((await pair(unused.code)).status).toBe(403);
+  expect((await pair(unused.body.code)).status).toBe(403);
 });
 
 test("a member can't pass their device off as the owner's phone", async () => {

@@ -1,5 +1,12 @@
 import type { Chat } from '@norv/shared/records/chat';
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef } from 'react';
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+} from 'react';
 import { cx } from '../../ui/cx.ts';
 import { Textarea } from '../../ui/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
@@ -9,6 +16,7 @@ import { useMentionAutocomplete } from '../mentions/use-mention-autocomplete.tsx
 import { pastedFiles } from './pasted-files.ts';
 
 export interface ComposerFieldProps {
+  ref: RefObject<HTMLTextAreaElement | null>;
   chat: Chat;
   text: string;
   onText: (text: string) => void;
@@ -21,8 +29,7 @@ export interface ComposerFieldProps {
 
 /** The text field, with the menu and the marks of mentions where several can be addressed. */
 export function ComposerField(props: ComposerFieldProps) {
-  const { chat, text, onText, placeholder, hero, addFiles, onSend, onLeave } = props;
-  const input = useRef<HTMLTextAreaElement>(null);
+  const { ref: input, chat, text, onText, placeholder, hero, addFiles, onSend, onLeave } = props;
   const names = useMentionNames(chat);
   const mentions = useMentionAutocomplete(chat, text, onText, input);
   useCursor(input, text);

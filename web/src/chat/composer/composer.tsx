@@ -9,16 +9,15 @@ import { endTyping, reportTyping } from '../../client/events/typing.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import type { SuggestionChip } from '../../client/suggestions.ts';
-import { Button } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';
-import { MicIcon, PaperclipIcon, SparklesIcon } from '../../ui/icons.ts';
-import { Tooltip } from '../../ui/tooltip.tsx';
+import { SparklesIcon } from '../../ui/icons.ts';
 import { type AttachmentQueue, queueKey } from '../attachments/queue.ts';
 import { UploadQueue } from '../attachments/upload-queue.tsx';
 import { chatColumn } from '../messages/column.ts';
 import { RoundStatusBar } from '../rounds/round-status-bar.tsx';
 import { ChatProjectPicker } from './chat-project-picker.tsx';
 import { ComposerField } from './composer-field.tsx';
+import { ComposerTools } from './composer-tools.tsx';
 import { useComposerDraft } from './draft.ts';
 import { RecordingBar } from './recording-bar.tsx';
 import { SendButton, StopButton } from './send-button.tsx';
@@ -77,7 +76,14 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   const ready = drafts.list.some(({ status }) => status === 'done');
   const canSend = (text.trim() !== '' || ready) && !uploading;
   const here = { chat, agent, threadId, myId, empty };
-  const hint = hintOf(chat);
+  const recording = voice.recorder.active;
+  const field = useRef<HTMLTextAreaElement>(null);
+
+  useEffect(() => {
+    if (!recording) return;
+    // On a phone that would bring up the keyboard, in front of what was just said.
+    return () => void (matchMedia('(hover: hover)').matches && field.current?.focus());
+  }, [recording]);
 
   function write(next: string): void {
     setText(next);
@@ -88,6 +94,11 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   function leave(): void {
     stopSpeaking();
     endTyping(chat.id);
+  }
+
+  /** The keyboard is on a button that is about to vanish. */
+  function returnToField(): void {
+    if (document.activeElement instanceof HTMLButtonElement) field.current?.focus();
   }
 
   return (
@@ -108,57 +119,51 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
       {chat.type !== 'norv' && agent && <ChatProjectPicker chat={chat} agent={agent} />}
       {chat.type === 'group' && <RoundStatus chat={chat} threadId={threadId} />}
       <div className="relative rounded-[1.25rem] border border-line-strong bg-raised shadow-raised transition-colors focus-within:border-text-3/60">
-        {voice.recorder.active ? (
+        {recording && (
           <RecordingBar
             voice={voice}
             text={`${speechReady ? 'Wird abgeschrieben und an ' : 'Geht als Audio an '}${recipientOf(here)}`}
           />
-        ) : (
-          <>
-            <UploadQueue list={drafts.list} remove={drafts.remove} />
-            <div className="flex items-start">
-              {hero && text === '' && drafts.list.length === 0 && (
-                <SparklesIcon aria-hidden className="mt-4 -mr-1.5 ml-4 flex-none text-text-3" />
-              )}
-              <ComposerField
-                chat={chat}
-                text={text}
-                onText={write}
-                placeholder={placeholderOf(here)}
-                hero={hero}
-                addFiles={addFiles}
-                onSend={() => canSend && sending.sendDraft()}
-                onLeave={leave}
-              />
-            </div>
-            <div className="flex items-center gap-1 px-2.5 pb-2.5">
-              <AttachButton addFiles={addFiles} />
-              <span aria-hidden className="h-4 w-px bg-line" />
-              <Tooltip text="Sprachnachricht aufnehmen">
-                <Button
-                  variant="ghost"
-                  aria-label="Sprachnachricht aufnehmen"
-                  className="px-2 font-normal text-text-3"
-                  onClick={() => void voice.record()}
-                >
-                  <MicIcon aria-hidden />
-                  <span className="max-md:hidden">Sprachnachricht</span>
-                </Button>
-              </Tooltip>
-              <span className="ml-auto" />
-              {running && text === '' && drafts.list.length === 0 ? (
-                <StopButton onStop={() => void api.stop(chat.id).catch(() => {})} />
-              ) : (
-                <SendButton
-                  enabled={canSend}
-                  slow={sending.slow}
-                  hint={uploading ? 'Warte auf Upload…' : hint}
-                  onSend={sending.sendDraft}
-                />
-              )}
-            </div>
-          </>
         )}
+        <div hidden={recording}>
+          <UploadQueue list={drafts.list} remove={drafts.remove} />
+          <div className="flex items-start">
+            {hero && text === '' && drafts.list.length === 0 && (
+              <SparklesIcon aria-hidden className="mt-4 -mr-1.5 ml-4 flex-none text-text-3" />
+            )}
+            <ComposerField
+              ref={field}
+              chat={chat}
+              text={text}
+              onText={write}
+              placeholder={placeholderOf(here)}
+              hero={hero}
+              addFiles={addFiles}
+              onSend={() => canSend && sending.sendDraft()}
+              onLeave={leave}
+            />
+          </div>
+          <ComposerTools field={field} addFiles={addFiles} onRecord={() => void voice.record()}>
+            {running && text === '' && drafts.list.length === 0 ? (
+              <StopButton
+                onStop={() => {
+                  api.stop(chat.id).catch(() => {});
+                  returnToField();
+                }}
+              />
+            ) : (
+              <SendButton
+                enabled={canSend}
+                slow={sending.slow}
+                hint={uploading ? 'Warte auf Upload…' : hintOf(chat)}
+                onSend={() => {
+                  sending.sendDraft();
+                  returnToField();
+                }}
+              />
+            )}
+          </ComposerTools>
+        </div>
       </div>
       {hero && (
         <Suggestions
@@ -181,34 +186,4 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
 function RoundStatus({ chat, threadId }: { chat: Chat; threadId: string | undefined }) {
   const messages = useAppStore((state) => state.messages[chat.id] ?? emptyList);
   return <RoundStatusBar chat={chat} messages={messages} threadId={threadId} />;
-}
-
-function AttachButton({ addFiles }: Pick<ComposerProps, 'addFiles'>) {
-  const picker = useRef<HTMLInputElement>(null);
-  return (
-    <>
-      <Tooltip text="Datei anhängen — oder reinziehen / einfügen">
-        <Button
-          variant="ghost"
-          aria-label="Datei anhängen"
-          className="px-2 font-normal text-text-3"
-          onClick={() => picker.current?.click()}
-        >
-          <PaperclipIcon aria-hidden />
-          <span className="max-md:hidden">Anhängen</span>
-        </Button>
-      </Tooltip>
-      <input
-        ref={picker}
-        type="file"
-        multiple
-        hidden
-        onChange={({ currentTarget }) => {
-          addFiles([...(currentTarget.files ?? [])]);
-          // The same file can be chosen again.
-          currentTarget.value = '';
-        }}
-      />
-    </>
-  );
 }

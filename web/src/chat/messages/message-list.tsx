@@ -60,7 +60,7 @@ export function MessageList(props: MessageListProps) {
   const onNear = hasMore ? drawMore : onNearStart;
   return (
     <ConversationContext value={conversation}>
-      <div className={cx('pt-2 pb-6', chatColumn(chat))}>
+      <div className={cx('pt-2 pb-8', chatColumn(chat))}>
         {onNear && <StartMark onNear={onNear} />}
         {stretches.map(({ key, start, end }) => (
           <MessageStretch key={key} rows={rows.slice(start, end)} today={today} />

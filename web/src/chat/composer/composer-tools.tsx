@@ -1,0 +1,64 @@
+import type { MouseEvent, ReactNode, RefObject } from 'react';
+import { useRef } from 'react';
+import { Button } from '../../ui/button.tsx';
+import { MicIcon, PaperclipIcon } from '../../ui/icons.ts';
+import { Tooltip } from '../../ui/tooltip.tsx';
+
+export interface ComposerToolsProps {
+  field: RefObject<HTMLTextAreaElement | null>;
+  addFiles: (files: readonly File[]) => void;
+  onRecord: () => void;
+  /** What sends or stops, at the right end. */
+  children: ReactNode;
+}
+
+/** The bar under the field. A click on it leaves the cursor where it is, so that the person can type on. */
+export function ComposerTools({ field, addFiles, onRecord, children }: ComposerToolsProps) {
+  const picker = useRef<HTMLInputElement>(null);
+
+  function keepCursor(event: MouseEvent): void {
+    event.preventDefault();
+    if (event.target === event.currentTarget) field.current?.focus();
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has the field itself
+    <div className="flex items-center gap-1 px-2.5 pb-2.5" onMouseDown={keepCursor}>
+      <Tooltip text="Datei anhängen — oder reinziehen / einfügen">
+        <Button
+          variant="ghost"
+          aria-label="Datei anhängen"
+          className="px-2 font-normal text-text-3"
+          onClick={() => picker.current?.click()}
+        >
+          <PaperclipIcon aria-hidden />
+          <span className="max-md:hidden">Anhängen</span>
+        </Button>
+      </Tooltip>
+      <input
+        ref={picker}
+        type="file"
+        multiple
+        hidden
+        onChange={({ currentTarget }) => {
+          addFiles([...(currentTarget.files ?? [])]);
+          // The same file can be chosen again.
+          currentTarget.value = '';
+        }}
+      />
+      <span aria-hidden className="h-4 w-px bg-line" />
+      <Tooltip text="Sprachnachricht aufnehmen">
+        <Button
+          variant="ghost"
+          aria-label="Sprachnachricht aufnehmen"
+          className="px-2 font-normal text-text-3"
+          onClick={onRecord}
+        >
+          <MicIcon aria-hidden />
+          <span className="max-md:hidden">Sprachnachricht</span>
+        </Button>
+      </Tooltip>
+      <span className="ml-auto flex">{children}</span>
+    </div>
+  );
+}

@@ -33,6 +33,7 @@ import { Layers } from './sections/layers.tsx';
 import { Marks } from './sections/marks.tsx';
 import { Messages } from './sections/messages.tsx';
 import { Navigation } from './sections/navigation.tsx';
+import { Pickers } from './sections/pickers.tsx';
 import { Rounds } from './sections/rounds.tsx';
 import { Screen } from './sections/screen.tsx';
 import { Surfaces } from './sections/surfaces.tsx';
@@ -45,6 +46,7 @@ const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
   { id: 'buttons', title: 'Knöpfe', view: Buttons },
   { id: 'fields', title: 'Felder', view: Fields },
   { id: 'choices', title: 'Auswahl', view: Choices },
+  { id: 'pickers', title: 'Auswahl von Agenten, Projekten und Ordnern', view: Pickers },
   { id: 'layers', title: 'Ebenen', view: Layers },
   { id: 'marks', title: 'Zeichen und Zustände', view: Marks },
   { id: 'figures', title: 'Figuren', view: Figures },

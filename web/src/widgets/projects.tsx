@@ -27,7 +27,7 @@ const STATES: Record<'error' | 'waiting' | 'working', Pick<StatusDotProps, 'tone
 };
 
 /** What goes on in a project and everything below it; nothing while it rests. */
-export function ProjectStatusDot({ project }: { project: Project }) {
+export function ProjectStatusDot({ project, className }: { project: Project; className?: string }) {
   const state = useAppStore(({ app }) => projectSubtreeState(app?.projects ?? emptyList, project));
-  return state && <StatusDot {...STATES[state]} />;
+  return state && <StatusDot {...STATES[state]} className={className} />;
 }

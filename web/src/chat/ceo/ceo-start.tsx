@@ -14,9 +14,11 @@ import { CeoFigure } from '../../figures/agent-figure.tsx';
 import { openMemoryImport } from '../../neighbours/memory.tsx';
 import { isThere } from '../../neighbours/screens.ts';
 import { openSettings } from '../../shell/settings-page.ts';
+import { Avatar } from '../../ui/avatar.tsx';
 import { StatusDot } from '../../ui/badge.tsx';
 import { Button, IconButton } from '../../ui/button.tsx';
 import { Alert } from '../../ui/card.tsx';
+import { cx } from '../../ui/cx.ts';
 import { KeyRoundIcon, PhoneIcon } from '../../ui/icons.ts';
 import { ErrorNote, PageHeader } from '../../widgets/page.tsx';
 import { SectionLabel } from '../../widgets/panel.tsx';
@@ -84,15 +86,16 @@ export function CeoStart() {
         }}
       >
         <div className="mx-auto flex min-h-full w-full max-w-3xl flex-col items-center justify-center px-4 py-10 md:px-6">
-          <CeoFigure thinking={chat?.running ?? false} disc className="mb-5 w-24" />
+          <Avatar size="xl" shape="bare" className="mb-5 [--edge:6rem]">
+            <CeoFigure thinking={chat?.running ?? false} disc />
+          </Avatar>
           <Greeting hasCeo={ceo !== undefined} />
           <LoginAlert ceo={ceo} />
           <ErrorNote text={fresh.error} className="mb-4 w-full" />
-          {chat ? (
-            <HeroComposer chat={chat} ceo={ceo} addFiles={addFiles} asChips={talks.length > 0} />
-          ) : (
-            <div className="h-[140px] w-full" />
-          )}
+          {/* Its place is kept while the conversation is on its way. */}
+          <div className={cx('w-full', talks.length > 0 ? 'min-h-42' : 'min-h-56.5')}>
+            {chat && <HeroComposer chat={chat} ceo={ceo} addFiles={addFiles} asChips={talks.length > 0} />}
+          </div>
           <DecisionsBanner />
           {isAlone && openMemoryImport && (
             <Button variant="link" className="mt-4" onClick={openMemoryImport}>

@@ -146,8 +146,10 @@ interface ProjectFilterProps {
 function ProjectFilter({ items, value, onChange }: ProjectFilterProps) {
   const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
   const projects = useAppStore<readonly Project[]>(({ app }) => app?.projects ?? emptyList);
-  const ids = new Set(items.map((item) => projectOfItem(item, chats)));
-  const named = [...ids].flatMap((id) => id ?? []);
+  const ids = new Set(items.map((item) => projectOfItem(item, chats) ?? 'none'));
+  // What is chosen stays in the list, also after its last item is gone.
+  if (value !== 'all') ids.add(value);
+  const named = [...ids].filter((id) => id !== 'none');
   if (named.length === 0 && value === 'all') return null;
   return (
     <Select
@@ -162,7 +164,7 @@ function ProjectFilter({ items, value, onChange }: ProjectFilterProps) {
       {named.map((id) => (
         <SelectItem key={id} value={id} label={byId(projects, id)?.name ?? 'Projekt'} />
       ))}
-      {ids.has(undefined) && <SelectItem value="none" label="Ohne Projekt" />}
+      {ids.has('none') && <SelectItem value="none" label="Ohne Projekt" />}
     </Select>
   );
 }

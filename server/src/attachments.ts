@@ -45,7 +45,7 @@ export class Attachments {
 
   /** Stores a file that isn't sent yet, and writes down what a voice memo says. */
   async upload(chatId: string, { name, mime: sent, data, voice, durationMs }: Upload): Promise<Attachment> {
-    const { store, speech } = this.#engine;
+    const { store } = this.#engine;
     const chat = store.chat(chatId);
     if (!chat) throw new HttpError(404, 'Chat nicht gefunden');
     if (data.length === 0) throw new HttpError(400, 'Leere Datei');
@@ -59,31 +59,25 @@ export class Attachments {
     const id = newId('att');
     const file = safeName(name || (kind === 'voice' ? this.#memoName() : ''), mime);
     const path = join(this.folder(chat), id, file);
+    const duration = durationMs !== null && durationMs > 0 && Number.isFinite(durationMs) ? durationMs : null;
     try {
       writeAttachment(this.#anchor(path), path, data);
+      const attachment = store.addAttachment({
+        id,
+        chatId,
+        name: file,
+        mime,
+        size: data.length,
+        kind,
+        path,
+        durationMs: duration && Math.round(duration),
+      });
+      if (kind !== 'voice') return attachment;
     } catch (error) {
       this.#removeFolder(id, path);
       throw error;
     }
-    const attachment = store.addAttachment({
-      id,
-      chatId,
-      name: file,
-      mime,
-      size: data.length,
-      kind,
-      path,
-      durationMs: durationMs && durationMs > 0 && Number.isFinite(durationMs) ? Math.round(durationMs) : null,
-    });
-    if (kind !== 'voice') return attachment;
-
-    const heard = await speech.transcript(data, file, mime);
-    const [text, hint] = heard.status === 'ok' ? [heard.text, null] : [null, heard.hint];
-    const transcribed = store.attachmentTranscript(id, text, heard.status, hint);
-    store.audit('human', 'speech.transcript', id, { status: heard.status, bytes: data.length });
-    // The person has taken it back meanwhile.
-    if (!transcribed) throw notFound();
-    return transcribed;
+    return this.#transcribe(id, file, mime, data);
   }
 
   /** Where new attachments of a chat go. */
@@ -179,6 +173,17 @@ export class Attachments {
   /** Copies these into the folder of a task; returns where each copy lies. */
   copyToTask(taskFolder: string, attachments: readonly Attachment[]): Map<Attachment, string> {
     return copyToTask(this.#engine, taskFolder, attachments);
+  }
+
+  async #transcribe(id: string, name: string, mime: string, data: Uint8Array): Promise<Attachment> {
+    const { store, speech } = this.#engine;
+    const heard = await speech.transcript(data, name, mime);
+    const [text, hint] = heard.status === 'ok' ? [heard.text, null] : [null, heard.hint];
+    const attachment = store.attachmentTranscript(id, text, heard.status, hint);
+    store.audit('human', 'speech.transcript', id, { status: heard.status, bytes: data.length });
+    // The person has taken it back meanwhile.
+    if (!attachment) throw notFound();
+    return attachment;
   }
 
   #memoName(): string {

@@ -22,13 +22,16 @@ export function directFiles(
   attachments: readonly Attachment[],
 ): RunAttachment[] {
   return attachments.flatMap(({ id, name, mime, kind }) => {
-    const largest =
-      kind === 'image' ? IMAGE_INLINE_MAX : mime === 'application/pdf' ? PDF_INLINE_MAX : undefined;
-    const file = largest === undefined ? null : storedFile(engine, id);
+    const max = directMax(kind, mime);
+    const file = max > 0 ? storedFile(engine, id) : null;
     const size = file && storedSize(file);
-    if (!file || size === null || largest === undefined || size > largest) return [];
-    return { id, ...file, name, mime, kind };
+    return file && size !== null && size <= max ? { id, ...file, name, mime, kind } : [];
   });
+}
+
+function directMax(kind: Attachment['kind'], mime: string): number {
+  if (kind === 'image') return IMAGE_INLINE_MAX;
+  return mime === 'application/pdf' ? PDF_INLINE_MAX : 0;
 }
 
 /**

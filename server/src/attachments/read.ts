@@ -21,7 +21,7 @@ export function storedFile(
   return anchor !== null && symlinkOnPath(path, anchor) ? null : { path, anchor };
 }
 
-/** For reading; null for what is no regular file (any more). The caller closes the descriptor. */
+/** For reading; null when the file is gone, or something else lies there. The caller closes the descriptor. */
 export function openStored({ path, anchor }: StoredFile): number | null {
   if (anchor !== null) return openFileInside(path, anchor, anchor);
   try {

@@ -44,10 +44,14 @@ export function readRaw(request: IncomingMessage, max: number): Promise<Buffer> 
     });
     request.on('end', () => {
       if (size <= max) resolve(Buffer.concat(pieces));
-      else reject(new HttpError(413, `Zu groß (max. ${Math.round(max / 1024)} KB)`));
+      else reject(new HttpError(413, tooLarge(max)));
     });
     request.on('error', reject);
   });
+}
+
+export function tooLarge(max: number): string {
+  return `Zu groß (max. ${Math.round(max / 1024)} KB)`;
 }
 
 /** A body may take as long as the line needs, but one that stands still ends its request, whoever reads it. */

@@ -1,6 +1,175 @@
-import type { Exchange, HttpContext, Taken } from './context.ts';
+import { rm } from 'node:fs/promises';
+import type { IncomingMessage } from 'node:http';
+import { finished } from 'node:stream';
+import type { Device } from '@norv/shared/records/devices';
+import { VERSION } from '@norv/shared/version';
+import { MASTER_KEY_VARIABLE } from '../child-env.ts';
+import { HttpError } from '../http-error.ts';
+import { isServer } from '../mode.ts';
+import {
+  assertSpaceForUnpack,
+  FRESH_DEVICE_MS,
+  freeBytes,
+  hasUserData,
+  IMPORT_MAX_BYTES,
+  importDir,
+  usageCounts,
+  versionAllowed,
+} from '../neighbours/installation.ts';
+import { errorText, json } from './answers.ts';
+import type { Exchange, HttpContext } from './context.ts';
+import { stackOf } from './failures.ts';
+import { foreignOrigin, header } from './request.ts';
+import { refuseUnread } from './unread.ts';
 
-/** Takes the package with which a person moves to this server. Decides itself who may. */
-export function importData(_exchange: Exchange, _http: HttpContext): Taken {
-  return false;
+/** How long the daemon lives on after the answer, where start-up doesn't end it. */
+const EXIT_MS = 300;
+
+/** The servers that are taking a package now. */
+const receiving = new WeakSet<HttpContext>();
+
+interface Upload {
+  device: Device;
+  /** In bytes, as announced. */
+  length: number;
+  sha256: string;
+  /** The one-time code that allows it; null right after the server was set up. */
+  code: string | null;
+}
+
+/**
+ * Takes the package with which a person moves to this server, and ends the daemon: its next start puts the package in
+ * place. Decides itself who may, before it reads anything.
+ */
+export async function importData(exchange: Exchange, http: HttpContext): Promise<true> {
+  try {
+    const upload = allowedUpload(exchange.request, http);
+    receiving.add(http);
+    try {
+      const staged = await receive(exchange, http, upload);
+      // Also when nobody is there to read it any more: the package lies ready, and blocks every other one.
+      finished(exchange.response, () => endDaemon(http));
+      json(exchange.response, 200, { ...staged, restart: true });
+    } finally {
+      receiving.delete(http);
+    }
+  } catch (error) {
+    const refused = error instanceof HttpError;
+    if (!refused) console.error('[norvd] Datenimport', stackOf(error));
+    refuseUnread(exchange, refused ? error.status : 500, errorText(error));
+  }
+  return true;
+}
+
+function allowedUpload(request: IncomingMessage, http: HttpContext): Upload {
+  const { engine, installation } = http;
+  const access = http.accessOf(request);
+  if (access?.kind !== 'device') {
+    throw new HttpError(403, 'Datenimport nur aus der gekoppelten Norvd-App.');
+  }
+  if (!isServer()) throw new HttpError(403, 'Datenimport gibt es nur auf einem Server.');
+  if (foreignOrigin(request)) throw new HttpError(403, 'Fremder Ursprung');
+  const { device } = access;
+  if (device.platform !== 'mac' && device.platform !== 'windows') {
+    throw new HttpError(403, 'Datenimport nur aus der Norvd-App für Mac oder PC.');
+  }
+  if (receiving.has(http) || installation.importPending(engine.cfg.dataDir)) {
+    throw new HttpError(409, 'Es läuft schon ein Datenimport.');
+  }
+  if (process.env[MASTER_KEY_VARIABLE]?.trim()) {
+    throw new HttpError(
+      409,
+      `Auf dem Server ist ${MASTER_KEY_VARIABLE} gesetzt — der mitgebrachte Tresor wäre dort nicht lesbar. Variable entfernen oder per CLI umziehen.`,
+    );
+  }
+  const sha256 = header(request, 'x-norv-sha256').toLowerCase();
+  if (!/^[\da-f]{64}$/.test(sha256)) throw new HttpError(400, 'x-norv-sha256 fehlt oder ist ungültig.');
+  const length = Number(header(request, 'content-length'));
+  if (!(length > 0)) throw new HttpError(411, 'Content-Length fehlt.');
+  if (length > IMPORT_MAX_BYTES) {
+    throw new HttpError(413, `Paket zu groß (höchstens ${IMPORT_MAX_BYTES / 1024 ** 3} GB).`);
+  }
+  return { device, length, sha256, code: importCode(request, http, device) };
+}
+
+/** A device's token alone never suffices. */
+function importCode(request: IncomingMessage, { engine, installation }: HttpContext, device: Device) {
+  const empty = !hasUserData(usageCounts(engine.store.db));
+  const fresh = engine.devices.freshlyPairedAsFirst(device.id, FRESH_DEVICE_MS);
+  if (empty && fresh) return null;
+  const code = header(request, 'x-norv-import-code') || null;
+  if (code && installation.verifyImportCode(engine.cfg.dataDir, code)) return code;
+
+  engine.store.audit('human', 'data.import_rejected', device.id, { empty, fresh, code: code !== null });
+  throw new HttpError(
+    403,
+    empty
+      ? 'Import nur direkt nach der Einrichtung oder mit einem Einmal-Code. Auf dem Server: sudo norvd import --allow'
+      : 'Der Server hat schon Daten. Einmal-Code auf dem Server erzeugen: sudo norvd import --allow',
+  );
+}
+
+/** Leaves nothing behind when it fails. */
+async function receive(
+  { request, response }: Exchange,
+  { engine, installation }: HttpContext,
+  { device, length, sha256, code }: Upload,
+): Promise<{ token: string; importId: string }> {
+  const { dataDir } = engine.cfg;
+  const [free, needed] = [freeBytes(dataDir), 3 * length];
+  if (free < needed) {
+    const gb = (bytes: number) => (bytes / 1e9).toFixed(1);
+    throw new HttpError(
+      507,
+      `Zu wenig Platz auf dem Server: ${gb(free)} GB frei, gebraucht ${gb(needed)} GB.`,
+    );
+  }
+
+  const file = await installation.receivePackage(request, importDir(dataDir), length, sha256);
+  try {
+    const { version, withKey, unpackedBytes } = await installation.inspectPackage(file);
+    assertSpaceForUnpack(dataDir, unpackedBytes);
+    if (!versionAllowed(version, VERSION)) {
+      throw new HttpError(
+        409,
+        `Das Paket ist von Norvd ${version}, der Server hat ${VERSION}. Erst den Server aktualisieren: sudo norvd update`,
+      );
+    }
+    // The device couldn't learn its new token.
+    if (response.destroyed) throw new HttpError(400, 'Upload abgebrochen.');
+    // Only now, so that neither a refused package nor a slow line costs the code.
+    if (code && !installation.consumeImportCode(dataDir, code)) {
+      throw new HttpError(
+        403,
+        'Der Einmal-Code ist inzwischen verbraucht. Neuen erzeugen: sudo norvd import --allow',
+      );
+    }
+    const { name, platform, pubkey } = device;
+    const { token, id } = await installation.stagePackage(dataDir, file, {
+      sha256,
+      packageVersion: version,
+      withKey,
+      by: device.id,
+      device: { name, platform, pubkey },
+    });
+    engine.store.audit('human', 'data.import', device.id, {
+      importId: id,
+      route: code ? 'code' : 'setup',
+      version,
+      bytes: length,
+      unpacked: unpackedBytes,
+      withKey,
+    });
+    const size = (length / 1e6).toFixed(1);
+    console.log(`[norvd] Datenimport ${id} angenommen (${size} MB) — norvd startet neu und spielt ihn ein`);
+    return { token, importId: id };
+  } finally {
+    // A staged package has left this place.
+    await rm(file, { force: true });
+  }
+}
+
+function endDaemon({ options }: HttpContext): void {
+  if (options.onImportReady) options.onImportReady();
+  else setTimeout(() => process.kill(process.pid, 'SIGTERM'), EXIT_MS).unref();
 }

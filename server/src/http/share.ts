@@ -1,4 +1,20 @@
-import type { Exchange, HttpContext, Taken } from './context.ts';
+import type { IncomingMessage } from 'node:http';
+import { isIP } from 'node:net';
+import type { ArtifactShareInfo } from '@norv/shared/records/artifact';
+import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
+import { HttpError } from '../http-error.ts';
+import { isServer, visibility } from '../mode.ts';
+import {
+  ARTIFACT_LINK_LIMITS,
+  SHARE_GONE_CSP,
+  SHARE_GONE_HTML,
+  type ShareReply,
+} from '../neighbours/artifact-share.ts';
+import { privateBase, requestBase } from './addresses.ts';
+import type { Exchange, HttpContext } from './context.ts';
+import { stackOf } from './failures.ts';
+import { forwarded, lastValue, privatePeer } from './request.ts';
+import { refuseUnread } from './unread.ts';
 
 /** A one-time ticket for the page itself, or a link: to its frame, or to the data in it. */
 export type ShareTarget = { ticket: string } | { artifactId: string; token: string; data: boolean };
@@ -10,7 +26,154 @@ export function shareTarget(path: string): ShareTarget {
   return { artifactId, token, data: data !== undefined };
 }
 
+/** The address is a key: no referrer carries it on, and no search engine finds it. */
+const HEADERS = {
+  'referrer-policy': 'no-referrer',
+  'x-robots-tag': 'noindex, nofollow',
+  'cache-control': 'no-store',
+  'x-content-type-options': 'nosniff',
+};
+
+const JSON_TYPE = { 'content-type': 'application/json; charset=utf-8' };
+const HTML_TYPE = { 'content-type': 'text/html; charset=utf-8' };
+
 /** Read-only pages for whoever has their link. An address of another form comes with an empty id and token. */
-export function serveShare(_exchange: Exchange, _http: HttpContext, _target: ShareTarget): Taken {
-  return false;
+export function serveShare(exchange: Exchange, http: HttpContext, target: ShareTarget): true {
+  const { request, response } = exchange;
+  const { method = 'GET' } = request;
+  if (method !== 'GET' && method !== 'HEAD') {
+    refuseUnread(exchange, 405, 'Nur lesen', { ...HEADERS, allow: 'GET, HEAD' });
+    return true;
+  }
+
+  const { status, headers, body } = answerTo(target, replyTo(request, http, target));
+  response.writeHead(status, {
+    ...HEADERS,
+    ...headers,
+    ...(body !== undefined && { 'content-length': Buffer.byteLength(body) }),
+  });
+  response.end(body);
+  return true;
+}
+
+/** Whatever goes wrong looks like a link that doesn't exist. */
+function replyTo(request: IncomingMessage, { engine }: HttpContext, target: ShareTarget): ShareReply {
+  const { share } = engine;
+  const visitor = visitorOf(request);
+  try {
+    if ('ticket' in target) return share.page(target.ticket, visitor);
+    const { artifactId, token, data } = target;
+    if (!artifactId || !token) return { status: 404 };
+    if (data) return share.data(artifactId, token, visitor, request.headers['if-none-match'] ?? null);
+    return share.frame(artifactId, token, visitor, requestBase(request).host, request.method === 'HEAD');
+  } catch (error) {
+    if (!(error instanceof HttpError)) console.error('[norvd] Nur-lesen-Link', stackOf(error));
+    return { status: 404 };
+  }
+}
+
+interface ShareAnswer {
+  status: number;
+  headers: Record<string, string>;
+  body?: string;
+}
+
+function answerTo(target: ShareTarget, reply: ShareReply): ShareAnswer {
+  const { status } = reply;
+  const forData = 'data' in target && target.data;
+  switch (status) {
+    case 304:
+      return { status, headers: { etag: reply.etag } };
+    case 429: {
+      const body = JSON.stringify({ error: 'Zu viele Abrufe — gleich noch einmal.' });
+      return { status, headers: { ...JSON_TYPE, 'retry-after': '60' }, body };
+    }
+    case 404:
+      return forData
+        ? { status, headers: JSON_TYPE, body: JSON.stringify({ error: 'Unbekannter Link' }) }
+        : {
+            status,
+            headers: { ...HTML_TYPE, 'content-security-policy': SHARE_GONE_CSP },
+            body: SHARE_GONE_HTML,
+          };
+    case 200: {
+      const { body, etag } = reply;
+      if (forData) return { status, headers: { ...JSON_TYPE, ...(etag && { etag }) }, body };
+      const csp = reply.csp ?? ('ticket' in target ? ARTIFACT_CSP_HEADER : undefined);
+      return { status, headers: { ...HTML_TYPE, ...(csp && { 'content-security-policy': csp }) }, body };
+    }
+  }
+}
+
+/**
+ * Whose quota a request counts for. Only a proxy nearby is believed about where it came from: whoever reaches the
+ * daemon directly can't choose.
+ */
+export function visitorOf(request: IncomingMessage): string {
+  const peer = request.socket.remoteAddress ?? '';
+  const told = forwarded(request) && privatePeer(peer) ? lastValue(request.headers['x-forwarded-for']) : '';
+  return isIP(told) ? told : peer || '?';
+}
+
+interface ShareAddress extends Pick<ArtifactShareInfo, 'reach' | 'hint'> {
+  base: string;
+}
+
+/**
+ * Who could open a link that begins like the address that this request came by: the one the person uses, whatever is
+ * set up for webhooks.
+ */
+export function shareAddress(request: IncomingMessage): ShareAddress {
+  const { base } = requestBase(request);
+  return { base, ...reachOf(base) };
+}
+
+function reachOf(base: string): Pick<ArtifactShareInfo, 'reach' | 'hint'> {
+  if (isServer() && visibility() === 'invisible') {
+    return {
+      reach: 'unavailable',
+      hint: 'Nicht verfügbar: Norvd ist unsichtbar (nur über den Relay erreichbar) — einen Link erreichte niemand.',
+    };
+  }
+  if (!URL.canParse(base)) {
+    return { reach: 'unavailable', hint: 'Nicht verfügbar: die Adresse dieser Anfrage ist unklar.' };
+  }
+  if (/^(localhost|127\.|\[::1\]$)/.test(new URL(base).hostname)) {
+    return {
+      reach: 'machine',
+      hint: 'Nur an diesem Rechner — andere Geräte erreichen diese Adresse nicht. Öffne Norvd über die Adresse im Netz bzw. Tailnet, dann gilt der Link dort.',
+    };
+  }
+  if (isServer() && visibility() === 'hidden') {
+    return {
+      reach: 'network',
+      hint: 'Server verborgen: der Link geht nur über das Tailnet — von außen antwortet er nicht.',
+    };
+  }
+  if (privateBase(base)) {
+    return { reach: 'network', hint: 'Nur in deinem Netz bzw. Tailnet erreichbar.' };
+  }
+  return {
+    reach: 'public',
+    hint: 'Öffentlich erreichbar — wer den Link hat, sieht die Seite samt Daten. Gerät er in falsche Hände: widerrufen.',
+  };
+}
+
+/** What the share dialog shows. */
+export function artifactShareInfo(
+  { engine }: HttpContext,
+  artifactId: string,
+  request: IncomingMessage,
+): ArtifactShareInfo {
+  const { schema } = engine.live.artifact(artifactId);
+  const { base, reach, hint } = shareAddress(request);
+  return {
+    links: reach === 'unavailable' ? [] : engine.share.links(artifactId, base),
+    reach,
+    hint,
+    max: ARTIFACT_LINK_LIMITS.perArtifact,
+    norvSources: Object.entries(schema.datasets)
+      .filter(([, { source }]) => source?.kind === 'norv')
+      .map(([name]) => name),
+  };
 }

@@ -1,5 +1,70 @@
+import { departmentScope } from '@norv/shared/departments';
+import type { Artifact } from '@norv/shared/records/artifact';
+import { cut } from '@norv/shared/text';
+import type { ArtifactQuery } from '../../db/store/artifacts.ts';
 import type { Engine } from '../../engine/index.ts';
-import type { HttpContext } from '../context.ts';
+import { HttpError } from '../../http-error.ts';
+import { asText, list, text } from '../body.ts';
+import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+const QUERY_MAX = 200;
+
+/** Pages and documents that agents made: all of them, and what holds whether they are live or not. */
+export function register(route: Route, engine: Engine): void {
+  const { store, artifacts, live } = engine;
+
+  route('GET', '/api/artifacts', ({ req, user }) =>
+    store.artifactsFor(user, artifactQuery(engine, queryOf(req), user)),
+  );
+
+  route('GET', '/api/artifacts/:id', ({ params }) => ({
+    artifact: existing(engine, params.id),
+    versions: store.artifactVersions(params.id),
+  }));
+
+  route('PATCH', '/api/artifacts/:id', ({ params, body }) =>
+    artifacts.rename(params.id, text(body, 'title')),
+  );
+
+  route('DELETE', '/api/artifacts/:id', ({ params }) => artifacts.remove(params.id));
+
+  route('GET', '/api/artifacts/:id/members', ({ params }) => live.members(existing(engine, params.id)));
+
+  route('PUT', '/api/artifacts/:id/members', ({ params, body }) => {
+    const agents = (name: string) => (list(body, name) ?? []).map(asText);
+    return live.setMembers(params.id, { add: agents('add'), remove: agents('remove') }, 'human');
+  });
+
+  route('PUT', '/api/artifacts/:id/maintainer', ({ params, body }) =>
+    live.setMaintainer(params.id, text(body, 'agentId'), 'human'),
+  );
+}
+
+function existing({ store }: Engine, artifactId: string): Artifact {
+  const artifact = store.artifact(artifactId);
+  if (!artifact) throw new HttpError(404, 'Artefakt nicht gefunden');
+  return artifact;
+}
+
+function artifactQuery({ store, departments }: Engine, query: URLSearchParams, user: string): ArtifactQuery {
+  const given = (name: string) => query.get(name)?.trim() || null;
+  const department = given('departmentId');
+  return {
+    agentId: given('agentId'),
+    taskId: given('taskId'),
+    projectId: given('projectId'),
+    q: cut(given('q') ?? '', QUERY_MAX),
+    live: given('live') === '1',
+    department: department
+      ? departmentScope(
+          department,
+          departments.all(),
+          store.agentsFor(user),
+          store.projects({ archived: true }),
+        )
+      : null,
+    limit: Number(given('limit')) || null,
+    offset: Number(given('offset')) || null,
+  };
+}

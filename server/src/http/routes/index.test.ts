@@ -8,9 +8,7 @@ import { registeredRoutes } from '../server.ts';
  * line takes the line out.
  */
 const NOT_YET = {
-  routines: /^(routines|agents\/a1\/(routines|artifact-schedules))/,
   computers: /^computer\//,
-  artifacts: /^(artifacts|live-artifacts)/,
 };
 
 /** What sends bytes is answered before the router. */

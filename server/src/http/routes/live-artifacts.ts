@@ -1,5 +1,188 @@
 import type { Engine } from '../../engine/index.ts';
+import { HttpError } from '../../http-error.ts';
+import { field, fields, isTrue, list, optionalText, text, textOrNull, wholeNumber } from '../body.ts';
 import type { HttpContext } from '../context.ts';
+import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
+import { artifactShareInfo, shareAddress } from '../share.ts';
+import { artifactHookInfo } from '../webhooks.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+/** Pages whose data change: their datasets, what happens by itself, and who reaches them from outside. */
+export function register(route: Route, engine: Engine, http: HttpContext): void {
+  registerLive(route, engine);
+  registerData(route, engine);
+  registerTriggers(route, engine);
+  registerPushRules(route, engine);
+  registerWebhook(route, engine, http);
+  registerLinks(route, engine, http);
+}
+
+function registerLive(route: Route, engine: Engine): void {
+  const { store, live } = engine;
+
+  // Not below /api/artifacts/, where it would be taken for an artifact's id.
+  route('GET', '/api/live-artifacts', ({ user }) =>
+    live.summaries().filter(({ artifactId }) => store.seesArtifact(artifactId, user)),
+  );
+
+  route('PUT', '/api/artifacts/:id/live', ({ params, body }) =>
+    live.setLive(params.id, isTrue(body, 'live')),
+  );
+
+  route('PUT', '/api/artifacts/:id/pin', ({ params, body }) =>
+    live.setPinned(params.id, isTrue(body, 'pinned')),
+  );
+
+  route('GET', '/api/artifacts/:id/live', ({ params }) => {
+    const artifact = live.artifact(params.id);
+    return {
+      datasets: live.datasets(artifact.id),
+      activities: live.currentActivity(artifact.id),
+      members: live.members(artifact),
+      triggers: live.triggerStates(artifact),
+    };
+  });
+
+  route('GET', '/api/artifacts/:id/bridge', ({ params, req }) => {
+    const { id } = live.artifact(params.id);
+    return { sealed: live.deliveredSealed(id, queryOf(req).get('nonce') ?? '') };
+  });
+
+  route('PUT', '/api/artifacts/:id/instructions', ({ params, body }) =>
+    live.setInstructions(params.id, text(body, 'text')),
+  );
+
+  route('POST', '/api/artifacts/:id/instruct', ({ params, body, user }) =>
+    live.instruct(params.id, text(body, 'text'), textOrNull(body, 'agentId'), user),
+  );
+
+  route('POST', '/api/artifacts/:id/actions/:name', ({ params, body }) =>
+    live.action(params.id, params.name, field(body, 'args') ?? null, {
+      version: wholeNumber(body, 'version'),
+      confirmed: isTrue(body, 'confirmed'),
+    }),
+  );
+}
+
+function registerData(route: Route, engine: Engine): void {
+  const { live } = engine;
+
+  route('GET', '/api/artifacts/:id/data/:name', ({ params }) => {
+    const { id } = live.artifact(params.id);
+    const dataset = live.datasets(id).find(({ name }) => name === params.name);
+    if (!dataset) throw new HttpError(404, `Datensatz „${params.name}“ gibt es nicht.`);
+    return dataset;
+  });
+
+  route('PUT', '/api/artifacts/:id/data/:name', ({ params, body }) =>
+    live.userWrite(params.id, params.name, field(body, 'value') ?? null, {
+      origin: field(body, 'origin') === 'page' ? 'page' : 'user',
+      rev: wholeNumber(body, 'rev'),
+      version: wholeNumber(body, 'version'),
+      gesture: isTrue(body, 'gesture'),
+    }),
+  );
+
+  route('POST', '/api/artifacts/:id/sources/:name/refresh', ({ params, user }) =>
+    live.refreshSource(params.id, params.name, user),
+  );
+
+  route('POST', '/api/artifacts/:id/sources/:name/approve', ({ params, body, user }) =>
+    live.approveSource(params.id, params.name, text(body, 'hash'), user),
+  );
+}
+
+/** What wakes agents. */
+function registerTriggers(route: Route, engine: Engine): void {
+  const { live, rules } = engine;
+
+  route('POST', '/api/artifacts/:id/triggers', ({ params, body, user }) =>
+    rules.create(params.id, fields(body), user),
+  );
+
+  route('PATCH', '/api/artifacts/:id/triggers/:name', ({ params, body, user }) =>
+    rules.update(params.id, params.name, fields(body), user),
+  );
+
+  route('PUT', '/api/artifacts/:id/triggers/:name', ({ params, body }) =>
+    live.setTriggerPaused(params.id, params.name, isTrue(body, 'paused'), optionalText(body, 'rule')),
+  );
+
+  route('DELETE', '/api/artifacts/:id/triggers/:name', ({ params }) =>
+    live.removeTrigger(params.id, params.name),
+  );
+}
+
+/** What notifies people. */
+function registerPushRules(route: Route, engine: Engine): void {
+  const { rules } = engine;
+
+  route('GET', '/api/artifacts/:id/push-rules', ({ params, user }) => rules.pushStatesFor(params.id, user));
+
+  route('POST', '/api/artifacts/:id/push-rules', ({ params, body, user }) => {
+    rules.createPush(params.id, fields(body), user);
+    return rules.pushStatesFor(params.id, user);
+  });
+
+  route('PATCH', '/api/artifacts/:id/push-rules/:name', ({ params, body, user }) => {
+    rules.updatePush(params.id, params.name, fields(body), user);
+    return rules.pushStatesFor(params.id, user);
+  });
+
+  route('DELETE', '/api/artifacts/:id/push-rules/:name', ({ params, user }) => {
+    rules.removePush(params.id, params.name, user);
+    return rules.pushStatesFor(params.id, user);
+  });
+}
+
+/** The address at which outside services write into a dataset. */
+function registerWebhook(route: Route, engine: Engine, http: HttpContext): void {
+  const { share } = engine;
+
+  route('GET', '/api/artifacts/:id/hook', ({ params, req }) => artifactHookInfo(http, params.id, req));
+
+  route('PUT', '/api/artifacts/:id/hook', ({ params, body, req, user }) => {
+    const mode = field(body, 'mode') === 'append' ? 'append' : 'set';
+    share.configure(params.id, { dataset: text(body, 'dataset'), mode }, user);
+    return artifactHookInfo(http, params.id, req);
+  });
+
+  route('POST', '/api/artifacts/:id/hook/rotate', ({ params, req, user }) => {
+    share.rotate(params.id, user);
+    return artifactHookInfo(http, params.id, req);
+  });
+
+  route('DELETE', '/api/artifacts/:id/hook', ({ params, user }) => {
+    share.remove(params.id, user);
+    return { ok: true };
+  });
+}
+
+/** Read-only links for people without access. */
+function registerLinks(route: Route, engine: Engine, http: HttpContext): void {
+  const { share } = engine;
+
+  route('GET', '/api/artifacts/:id/links', ({ params, req }) => artifactShareInfo(http, params.id, req));
+
+  route('POST', '/api/artifacts/:id/links', ({ params, body, req, user }) => {
+    if (shareAddress(req).reach === 'unavailable') {
+      throw new HttpError(
+        409,
+        'Nur-lesen-Links gehen nicht, solange Norvd unsichtbar ist — niemand erreichte die Adresse.',
+      );
+    }
+    share.createLink(params.id, text(body, 'name'), user);
+    return artifactShareInfo(http, params.id, req);
+  });
+
+  route('PATCH', '/api/artifacts/:id/links/:linkId', ({ params, body, req, user }) => {
+    const names = (list(body, 'addDatasets') ?? []).filter((name) => typeof name === 'string');
+    share.shareDatasets(params.id, params.linkId, [...new Set(names)], user);
+    return artifactShareInfo(http, params.id, req);
+  });
+
+  route('DELETE', '/api/artifacts/:id/links/:linkId', ({ params, req, user }) => {
+    share.revokeLink(params.id, params.linkId, user);
+    return artifactShareInfo(http, params.id, req);
+  });
+}

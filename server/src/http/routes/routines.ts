@@ -1,5 +1,63 @@
 import type { Engine } from '../../engine/index.ts';
+import { HttpError } from '../../http-error.ts';
+import { PROBE } from '../../neighbours/routines.ts';
+import { fields, textOrNull } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import type { Route } from '../router.ts';
+import { webhookInfo } from '../webhooks.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+/** What agents do again and again, and what comes in through their webhooks. */
+export function register(route: Route, engine: Engine, http: HttpContext): void {
+  const { store, routines, rules } = engine;
+
+  const visible = (user: string, agentId?: string) =>
+    routines.list(agentId).filter(({ chatId }) => store.canSee(chatId, user));
+
+  route('GET', '/api/routines', ({ user }) => visible(user));
+
+  route('GET', '/api/agents/:id/routines', ({ params, user }) => visible(user, params.id));
+
+  route('GET', '/api/agents/:id/artifact-schedules', ({ params, user }) =>
+    rules.schedulesFor(params.id, user),
+  );
+
+  route('PATCH', '/api/routines/:id', ({ params, body }) => routines.change(params.id, fields(body)));
+
+  route('DELETE', '/api/routines/:id', ({ params }) => routines.withInfo(routines.end(params.id, 'human')));
+
+  route('GET', '/api/routines/:id/events', ({ params }) => routines.events(params.id));
+
+  route('GET', '/api/routines/:id/runs', ({ params }) => routines.runs(params.id));
+
+  route('GET', '/api/routines/:id/webhook', ({ params, req }) => webhookInfo(http, params.id, req));
+
+  route('POST', '/api/routines/:id/webhook', ({ params, req }) => {
+    routines.generateWebhook(params.id);
+    store.audit('human', 'routine.webhook_new', params.id);
+    return webhookInfo(http, params.id, req);
+  });
+
+  route('POST', '/api/routines/:id/test', ({ params, body }) =>
+    tryWebhook(engine, params.id, textOrNull(body, 'content')),
+  );
+}
+
+/** Calls a person's webhook as an outside service would. Without content it gets some that says so. */
+function tryWebhook({ store, routines, now }: Engine, routineId: string, given: string | null): object {
+  if (store.routine(routineId)?.trigger !== 'webhook') {
+    throw new HttpError(404, 'Webhook-Routine nicht gefunden');
+  }
+  const content = given ?? JSON.stringify({ probe: true, from: 'Norvd', time: now().toISOString() });
+  const { status, body } = routines.receive(routineId, PROBE, {
+    method: 'POST',
+    headers: {
+      'content-type': content.trim().startsWith('{') ? 'application/json' : 'text/plain',
+      'user-agent': 'Norv-Probe',
+      'x-norv-probe': '1',
+    },
+    body: content,
+    size: Buffer.byteLength(content),
+  });
+  if (status >= 400) throw new HttpError(status, textOrNull(body, 'error') || 'Fehler');
+  return body;
+}

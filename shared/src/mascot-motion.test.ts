@@ -6,7 +6,7 @@ const FRAME = 1 / 60;
 test('a mouth opens with the voice, changes its shape while it speaks, and closes softly', () => {
   const talk = createTalk();
   const shapes = new Set<number>();
-  const draws = [0, 0.2, 0.4, 0.6, 0.8, 0.99];
+  const draws = [0, 0.2, 0.4, 0.6, 0.8, 0.99, 0.5];
   let draw = 0;
   const random = () => draws[draw++ % draws.length] ?? 0;
   for (let t = FRAME; t < 2; t += FRAME) {

@@ -41,8 +41,11 @@ export class FakeComputers implements ComputerDispatcher {
   browser = true;
   /** Without it nobody looks for the command lines of Codex and Grok, and both count as ready. */
   image = false;
-  /** Where the live view of every computer listens. */
+  /** Where the live view of every computer listens, and what it asks for. */
   port: number | null = null;
+  secret: string | null = 'vnc-secret';
+  /** The class of the window in front, on every computer. */
+  window = 'Chromium';
 
   readonly #computers = new Map<string, Computer>();
   readonly #uses = new Map<string, number>();
@@ -195,7 +198,7 @@ export class FakeComputers implements ComputerDispatcher {
   }
 
   vncSecret(): string | null {
-    return this.port === null ? null : 'vnc-secret';
+    return this.port === null ? null : this.secret;
   }
 
   async paste(key: string, kind: PasteKind, name: string, content: Readable): Promise<Pasted> {
@@ -203,13 +206,20 @@ export class FakeComputers implements ComputerDispatcher {
     this.log.push(`paste ${key} ${kind} ${name} ${data.length}`);
     if (kind === 'text') this.#copy(key, { kind: 'text', text: data.toString() });
     if (kind === 'image') this.#copy(key, { kind: 'image', type: 'image/png', b64: data.toString('base64') });
-    return { windowClass: '', path: kind === 'file' ? `/home/norv/Desktop/${name}` : null };
+    const path = kind === 'file' ? `/home/norv/Downloads/Eingefügt/${name}` : null;
+    if (path) this.#copy(key, { kind: 'text', text: path });
+    return { windowClass: this.window, path };
   }
 
   async clipboard(key: string, text?: string): Promise<string> {
-    if (text !== undefined) this.#copy(key, { kind: 'text', text });
+    if (text !== undefined) this.copy(key, text);
     const content = await this.clipboardContent(key);
     return content.kind === 'text' ? content.text : '';
+  }
+
+  /** As somebody does in the computer itself. */
+  copy(key: string, text: string): void {
+    this.#copy(key, text ? { kind: 'text', text } : { kind: 'empty' });
   }
 
   async clipboardContent(key: string): Promise<ClipboardContent> {
@@ -221,7 +231,7 @@ export class FakeComputers implements ComputerDispatcher {
   }
 
   async windowClass(): Promise<string> {
-    return '';
+    return this.window;
   }
 
   node(deviceId: string): NodeConnection | null {

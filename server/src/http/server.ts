@@ -11,7 +11,7 @@ import { type RegisteredRoute, Router } from './router.ts';
 import { registerRoutes } from './routes/index.ts';
 import { SignedFiles } from './signed-files.ts';
 import { requestStages, type Stage } from './stages.ts';
-import { handleUpgrade } from './upgrades.ts';
+import { Upgrades } from './upgrades.ts';
 import { HandBacks } from './view/hand-back.ts';
 import { ViewSessions } from './view-sessions.ts';
 
@@ -36,6 +36,7 @@ export function createNorvServer(engine: Engine, options: ServerOptions): Server
   registerRoutes(router.route, http);
   const stages = requestStages(http, router);
   const realtime = new Realtime(engine);
+  const upgrades = new Upgrades(http, realtime);
 
   const server = createServer((request, response) => {
     endWhenSilent(request, response);
@@ -44,9 +45,7 @@ export function createNorvServer(engine: Engine, options: ServerOptions): Server
   // Node would end each request whose body takes longer than five minutes. Set here and not in the constructor, where
   // it would switch off the limit for headers, too.
   server.requestTimeout = 0;
-  server.on('upgrade', (request, connection, head) =>
-    handleUpgrade({ request, connection, head }, http, realtime),
-  );
+  server.on('upgrade', (request, connection, head) => upgrades.handleUpgrade({ request, connection, head }));
   server.on('close', () => realtime.close());
   routers.set(server, router);
   return server;

@@ -1,8 +1,14 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
-import type { HttpContext } from './context.ts';
+import { WebSocketServer } from 'ws';
+import { computerKey } from '../computer-keys.ts';
+import { acceptNode } from '../neighbours/nodes.ts';
+import { Calls } from './calls.ts';
+import type { Access, HttpContext } from './context.ts';
 import type { Realtime } from './realtime.ts';
-import { foreignOrigin, fromContainer } from './request.ts';
+import { foreignOrigin, fromContainer, queryOf } from './request.ts';
+import { proxyUpgrade } from './vnc-proxy.ts';
+import { writeGuard } from './write-guard.ts';
 
 /** A connection that wants to become a socket. */
 export interface Upgrade {
@@ -15,37 +21,106 @@ export interface Upgrade {
 /** How it ends instead: "drop" without an answer. */
 type Refusal = 'drop' | '401 Unauthorized' | '403 Forbidden' | '404 Not Found';
 
-/** Hands a connection to the one place for it, or ends it. A bad one never ends the daemon. */
-export function handleUpgrade(upgrade: Upgrade, http: HttpContext, realtime: Realtime): void {
-  const { connection } = upgrade;
-  // First of all: Node has taken its own listener off, and without one a client that resets the connection would be an
-  // uncaught error.
-  connection.on('error', () => connection.destroy());
-  try {
-    const refusal = accept(upgrade, http, realtime);
-    if (refusal === 'drop') connection.destroy();
-    else if (refusal) refuse(connection, refusal);
-  } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
-    console.warn(`[norvd] Upgrade abgebrochen: ${reason.slice(0, 200)}`);
-    connection.destroy();
+/** Whole files travel between the daemon and its nodes. */
+const NODE_MESSAGE_MAX = 512 * 1024 * 1024;
+
+/** Hands each connection to the one place for it, or ends it. */
+export class Upgrades {
+  readonly #http: HttpContext;
+  readonly #realtime: Realtime;
+  readonly #calls: Calls;
+  readonly #nodes = new WebSocketServer({ noServer: true, maxPayload: NODE_MESSAGE_MAX });
+
+  constructor(http: HttpContext, realtime: Realtime) {
+    this.#http = http;
+    this.#realtime = realtime;
+    this.#calls = new Calls(http.engine, realtime);
   }
-}
 
-/** Null once somebody has taken the connection. */
-function accept(upgrade: Upgrade, http: HttpContext, realtime: Realtime): Refusal | null {
-  const { request } = upgrade;
-  if (fromContainer(request)) return 'drop';
-  if (http.signed.rewriteFile(request) === 'rejected') return '401 Unauthorized';
-  if (foreignOrigin(request)) return 'drop';
+  /** A bad connection never ends the daemon. */
+  handleUpgrade(upgrade: Upgrade): void {
+    const { connection } = upgrade;
+    // First of all: Node has taken its own listener off, and without one a client that resets the connection would be
+    // an uncaught error.
+    connection.on('error', () => connection.destroy());
+    try {
+      const refusal = this.#accept(upgrade);
+      if (refusal === 'drop') connection.destroy();
+      else if (refusal) refuse(connection, refusal);
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error);
+      console.warn(`[norvd] Upgrade abgebrochen: ${reason.slice(0, 200)}`);
+      connection.destroy();
+    }
+  }
 
-  if (request.url?.startsWith('/ws')) {
-    const access = http.accessOf(request);
+  /** Null once somebody has taken the connection. */
+  #accept(upgrade: Upgrade): Refusal | null {
+    const { request } = upgrade;
+    if (fromContainer(request)) return 'drop';
+    if (this.#http.signed.rewriteFile(request) === 'rejected') return '401 Unauthorized';
+    if (foreignOrigin(request)) return 'drop';
+
+    const url = request.url ?? '';
+    const [, viewed] = /^\/computer\/([^/]+)\/websockify/.exec(url) ?? [];
+    const [, called] = /^\/api\/agents\/([^/]+)\/call(?:\?|$)/.exec(url) ?? [];
+    if (!viewed && !called && url !== '/node' && !url.startsWith('/ws')) return 'drop';
+    // Nodes never send one, and pages always do.
+    if (url === '/node' && request.headers.origin !== undefined) return 'drop';
+
+    const access = this.#http.accessOf(request);
     if (!access) return '401 Unauthorized';
-    realtime.accept(upgrade, access, http.viewerOf(request));
+    if (viewed) return this.#acceptView(upgrade, access, decodeURIComponent(viewed));
+    if (called) return this.#acceptCall(upgrade, access, decodeURIComponent(called));
+    if (url === '/node') return this.#acceptNode(upgrade, access);
+    this.#realtime.accept(upgrade, access, this.#http.viewerOf(request));
     return null;
   }
-  return 'drop';
+
+  /** The picture of the asking person's own computer of an agent. */
+  #acceptView(upgrade: Upgrade, access: Access, agentId: string): Refusal | null {
+    const { store, computer, bus, devices } = this.#http.engine;
+    const user = this.#http.viewerOf(upgrade.request);
+    // Agents' ids only: the key of somebody else's computer would be an address as well.
+    if (!store.seesAgent(agentId, user)) return 'drop';
+    const key = computerKey(agentId, user);
+    const port = computer?.vncPort(key);
+    const secret = computer?.vncSecret(key);
+    // A container without a secret lets everybody in. Better no view than an open one.
+    if (!port || !secret) return 'drop';
+    proxyUpgrade(upgrade, port, '/websockify', secret);
+    if (access.kind === 'device') {
+      const { connection } = upgrade;
+      const stop = bus.on('event', ({ type }) => {
+        if (type === 'devices.updated' && devices.device(access.device.id)?.revoked) connection.destroy();
+      });
+      connection.once('close', stop);
+    }
+    return null;
+  }
+
+  #acceptNode({ request, connection, head }: Upgrade, access: Access): null {
+    this.#nodes.handleUpgrade(request, connection, head, (socket) => {
+      socket.on('error', () => socket.terminate());
+      acceptNode(this.#http.engine, socket, access.kind === 'device' ? access.device.id : 'local');
+    });
+    return null;
+  }
+
+  #acceptCall(upgrade: Upgrade, access: Access, agentId: string): Refusal | null {
+    const { request } = upgrade;
+    const { store } = this.#http.engine;
+    const user = this.#http.viewerOf(request);
+    const agent = store.agent(agentId);
+    const reachable = agent && !store.archived(agentId) && store.seesAgent(agentId, user);
+    const chat = reachable && store.chatForAgent(agentId, user);
+    if (!agent || !chat) return '404 Not Found';
+    // In a call people decide cards.
+    if (writeGuard(this.#http, request)) return '403 Forbidden';
+    const kind = queryOf(request).get('mode') === 'quick-call' ? 'quick-call' : 'call';
+    this.#calls.accept(upgrade, { access, user, agent, chat, kind });
+    return null;
+  }
 }
 
 function refuse(connection: Duplex, refusal: Refusal): void {

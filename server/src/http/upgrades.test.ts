@@ -1,0 +1,179 @@
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { FakeComputers } from '../../../test/fakes/computers.ts';
+import { type Caller, type PeopleServer, startWithPeople } from '../../../test/fakes/people.ts';
+import { startFakeVnc } from '../../../test/fakes/vnc.ts';
+import { testAgent } from '../db/store/testing.ts';
+
+vi.mock(import('../neighbours/calls.ts'), async (original) => ({
+  ...(await original()),
+  CallSession: class {
+    readonly kind;
+    constructor(...given: unknown[]) {
+      this.kind = given[4] as 'call';
+    }
+    async start() {}
+  },
+}));
+
+/** How the server answers the wish for a socket: "open", a status, or "dropped". */
+async function ask(
+  server: PeopleServer,
+  path: string,
+  headers: Record<string, string> = {},
+): Promise<string> {
+  const socket = new WebSocket(server.url.replace('http', 'ws') + path, { headers });
+  const result = await new Promise<string>((resolve) => {
+    socket.once('open', () => resolve('open'));
+    socket.once('unexpected-response', (_request, { statusCode }) => resolve(String(statusCode)));
+    socket.once('error', () => resolve('dropped'));
+  });
+  socket.on('error', () => {});
+  socket.terminate();
+  return result;
+}
+
+const as = (person: { token: string }) => ({
+  authorization: `Bearer ${person.token}`,
+  'x-forwarded-for': '203.0.113.7',
+});
+
+async function withScreen() {
+  const computers = new FakeComputers();
+  const vnc = await startFakeVnc(computers.log);
+  onTestFinished(() => vnc.stop());
+  computers.port = vnc.port;
+  const server = await startWithPeople({ with: { computer: computers } });
+  const { agent } = testAgent(server.engine.store);
+  return { server, computers, vnc, agent, screen: `/computer/${agent.id}/websockify` };
+}
+
+it('leads each wish for a socket to its place, and nowhere else', async () => {
+  const { server, agent, screen } = await withScreen();
+  const { agent: hidden } = testAgent(server.engine.store, { visibility: 'private' }, server.mia.id);
+  const foreign = { origin: 'http://evil.example' };
+  const outside = { 'x-forwarded-for': '203.0.113.7' };
+  const cases: [path: string, headers: Record<string, string>, result: string][] = [
+    [screen, {}, 'open'],
+    [screen, as(server.mia), 'open'],
+    [screen, outside, '401'],
+    [screen, { ...as(server.owner), ...foreign }, 'dropped'],
+    [screen, { host: 'host.docker.internal' }, 'dropped'],
+    [`/computer/${hidden.id}/websockify`, {}, 'dropped'],
+    [`/computer/${agent.id}.${server.mia.id}/websockify`, {}, 'dropped'],
+    ['/computer/%E0/websockify', {}, 'dropped'],
+    ['/node', {}, 'open'],
+    ['/node', outside, '401'],
+    ['/node', { origin: server.url }, 'dropped'],
+    ['/node?x', {}, 'dropped'],
+    [`/api/agents/${agent.id}/call`, {}, 'open'],
+    [`/api/agents/${agent.id}/call?mode=quick-call`, outside, '401'],
+    [`/api/agents/${hidden.id}/call`, {}, '404'],
+    ['/api/agents/none/call', {}, '404'],
+    [`/api/agents/${agent.id}/calls`, {}, 'dropped'],
+    ['/api/agents/%E0/call', {}, 'dropped'],
+    [`/file${screen}`, {}, '401'],
+    ['/elsewhere', {}, 'dropped'],
+  ];
+  const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  for (const [path, headers, result] of cases) {
+    expect([path, headers, await ask(server, path, headers)]).toEqual([path, headers, result]);
+  }
+  expect(warned.mock.calls.filter(([text]) => text.startsWith('[norvd] Upgrade abgebrochen:'))).toHaveLength(
+    2,
+  );
+});
+
+it('shows no screen that would let everybody in', async () => {
+  const { server, computers, screen } = await withScreen();
+  computers.secret = null;
+  expect(await ask(server, screen)).toBe('dropped');
+  computers.port = null;
+  expect(await ask(server, screen)).toBe('dropped');
+});
+
+it('a container learns nothing with which it could ask the daemon', async () => {
+  const { server, computers, screen } = await withScreen();
+  const arrived = new Promise<string>((resolve) => {
+    const listener = createServer((socket) => {
+      socket.once('data', (data) => {
+        resolve(data.toString('latin1'));
+        socket.destroy();
+      });
+    }).listen(0, '127.0.0.1', () => {
+      const address = listener.address();
+      computers.port = typeof address === 'object' && address ? address.port : null;
+      void ask(server, `${screen}?token=SECRET`, {
+        ...as(server.owner),
+        cookie: 'norv_device=SECRET',
+        'X-Norv-UI': 'SECRET',
+        'x-norv-cli': 'SECRET',
+        'x-norv-device': 'SECRET',
+        'Tailscale-User-Login': 'SECRET',
+        'x-title': 'Grüße',
+      });
+    });
+    onTestFinished(() => void listener.close());
+  });
+  const request = await arrived;
+  expect(request).not.toMatch(/SECRET|cookie|x-norv-|tailscale-user/i);
+  expect(request).not.toContain(server.owner.token);
+  expect(request.match(/^authorization:.*$/gim)).toEqual([
+    `Authorization: Basic ${Buffer.from('norv:vnc-secret').toString('base64')}`,
+  ]);
+  expect(request).toMatch(/^GET \/websockify HTTP\/1\.1\r\n/);
+  expect(request).toContain(`Host: 127.0.0.1:${computers.port}\r\n`);
+  expect(request).toContain('x-title: Grüße\r\n');
+  expect(request).toMatch(/\r\n\r\n$/);
+});
+
+it('whoever loses their device loses the screen with it', async () => {
+  const { server, vnc, screen } = await withScreen();
+  const [mine, hers] = [server.owner, server.mia].map(
+    (person) => new WebSocket(server.url.replace('http', 'ws') + screen, { headers: as(person) }),
+  );
+  await Promise.all([once(mine as WebSocket, 'message'), once(hers as WebSocket, 'message')]);
+  server.devices.revoked(server.mia.device.id);
+  await once(hers as WebSocket, 'close');
+  expect(mine?.readyState).toBe(WebSocket.OPEN);
+  // The container goes, and the viewer with it.
+  await Promise.all([once(mine as WebSocket, 'close'), vnc.stop()]);
+  await vnc.start();
+});
+
+it('a person has one call with an agent, on the device that called last', async () => {
+  const server = await startWithPeople();
+  const { agent } = testAgent(server.engine.store);
+  const call = async (who: Caller & { token: string }, query = '') => {
+    const url = `${server.url.replace('http', 'ws')}/api/agents/${agent.id}/call${query}`;
+    const socket = new WebSocket(url, { headers: as(who) });
+    const closed = once(socket, 'close').then(([code, reason]) => `${code} ${reason}`);
+    await once(socket, 'open');
+    return { socket, closed };
+  };
+  const taken = '4002 Anruf auf anderem Gerät übernommen';
+  const quick = await call(server.owner, '?mode=quick-call');
+  const quicker = await call(server.owner, '?mode=quick-call');
+  expect(await quick.closed).toBe(taken);
+  const first = await call(server.owner);
+  expect(await quicker.closed).toBe(taken);
+  const mias = await call(server.mia);
+  expect(await (await call(server.owner, '?mode=quick-call')).closed).toBe('4009 im Anruf');
+  const second = await call(server.owner);
+  expect(await first.closed).toBe(taken);
+  for (const { socket, closed } of [mias, second]) {
+    expect(socket.readyState).toBe(WebSocket.OPEN);
+    socket.close(1000);
+    expect(await closed).toBe('1000 ');
+  }
+});
+
+it('nobody calls while an agent may operate a computer in the browser', async () => {
+  const server = await startWithPeople({ with: { uiSecret: 'secret' } });
+  server.engine.computerUseArmed = () => true;
+  const { agent } = testAgent(server.engine.store);
+  expect(await ask(server, `/api/agents/${agent.id}/call`)).toBe('403');
+  expect(await ask(server, `/api/agents/${agent.id}/call`, { 'x-norv-ui': 'secret' })).toBe('open');
+});

@@ -1,0 +1,59 @@
+import { connect } from 'node:net';
+import type { Upgrade } from './upgrades.ts';
+
+/** What proves something to the daemon or its proxy. Agents read everything that arrives in their containers. */
+const SECRET_HEADERS: ReadonlySet<string> = new Set([
+  'cookie',
+  'authorization',
+  'x-norv-internal',
+  'x-norv-cli',
+  'x-norv-device',
+  'x-norv-ui',
+]);
+
+function isSecretHeader(name: string): boolean {
+  const lower = name.toLowerCase();
+  return SECRET_HEADERS.has(lower) || lower.startsWith('tailscale-user-');
+}
+
+/** The request for a socket as a container gets it: with its own login in place of the client's. */
+export function upgradeRequest(
+  method: string,
+  path: string,
+  rawHeaders: readonly string[],
+  port: number,
+  secret: string | null,
+): string {
+  const lines = [`${method} ${path} HTTP/1.1`];
+  for (let i = 0; i + 1 < rawHeaders.length; i += 2) {
+    const [name = '', value = ''] = rawHeaders.slice(i, i + 2);
+    if (isSecretHeader(name)) continue;
+    lines.push(`${name}: ${name.toLowerCase() === 'host' ? `127.0.0.1:${port}` : value}`);
+  }
+  if (secret !== null) {
+    lines.push(`Authorization: Basic ${Buffer.from(`norv:${secret}`).toString('base64')}`);
+  }
+  return `${lines.join('\r\n')}\r\n\r\n`;
+}
+
+/** Joins a client's connection with a port of this machine. The container there answers the client itself. */
+export function proxyUpgrade(
+  { request, connection, head }: Upgrade,
+  port: number,
+  path: string,
+  secret: string | null,
+): void {
+  const container = connect({ host: '127.0.0.1', port, noDelay: true });
+  const end = () => {
+    connection.destroy();
+    container.destroy();
+  };
+  for (const side of [connection, container]) side.on('error', end).on('close', end);
+  container.once('connect', () => {
+    const headers = upgradeRequest(request.method ?? 'GET', path, request.rawHeaders, port, secret);
+    // As they came: Node reads headers byte by byte.
+    container.write(headers, 'latin1');
+    if (head.length > 0) container.write(head);
+    connection.pipe(container).pipe(connection);
+  });
+}

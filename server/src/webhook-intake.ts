@@ -61,12 +61,15 @@ function parsed(text: string): unknown {
   }
 }
 
-/** Whether lists and objects lie in each other on more than `max` levels. Level by level: depth costs no stack. */
+/** Whether lists and objects lie in each other on more than `max` levels. Not by recursion: depth is the sender's. */
 export function deeperThan(value: unknown, max: number): boolean {
-  let level = [value].filter(isNested);
-  for (let depth = 1; level.length > 0; depth++) {
-    if (depth > max) return true;
-    level = level.flatMap((nested) => Object.values(nested)).filter(isNested);
+  const open: { nested: object; level: number }[] = isNested(value) ? [{ nested: value, level: 1 }] : [];
+  for (let next = open.pop(); next; next = open.pop()) {
+    const { nested, level } = next;
+    if (level > max) return true;
+    for (const inner of Object.values(nested)) {
+      if (isNested(inner)) open.push({ nested: inner, level: level + 1 });
+    }
   }
   return false;
 }

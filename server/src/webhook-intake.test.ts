@@ -1,0 +1,83 @@
+import { randomBytes } from 'node:crypto';
+import { expect, test } from 'vitest';
+import {
+  deeperThan,
+  excerpt,
+  hookTokenMatches,
+  mimeOf,
+  newHookToken,
+  openHookToken,
+  readBody,
+} from './webhook-intake.ts';
+
+const DEEP = '['.repeat(100_000) + ']'.repeat(100_000);
+
+test('a token opens its own webhook, and shows itself only with the key that sealed it', () => {
+  const key = randomBytes(32);
+  const [one, other] = [newHookToken(key), newHookToken(key)];
+  expect(one.token).toMatch(/^[\w-]{32}$/);
+  expect(JSON.stringify([one.hash, one.sealed])).not.toContain(one.token);
+  expect(hookTokenMatches(one.hash, one.token)).toBe(true);
+  for (const [hash, token] of [
+    [other.hash, one.token],
+    [null, one.token],
+    [one.hash, ''],
+  ]) {
+    expect(hookTokenMatches(hash, token)).toBe(false);
+  }
+  expect(openHookToken(key, one.sealed)).toBe(one.token);
+  for (const sealed of [null, '', '{', '{}']) expect(openHookToken(key, sealed)).toBeNull();
+  expect(openHookToken(randomBytes(32), one.sealed)).toBeNull();
+});
+
+test('a body is read as what it is, whatever its sender calls it', () => {
+  const form = 'application/x-www-form-urlencoded';
+  const cases: [string, string | undefined, unknown][] = [
+    [' \n', 'application/json', null],
+    ['{"x":1}', 'text/plain', { x: 1 }],
+    [' [1] ', undefined, [1]],
+    ['7', 'application/vnd.x+JSON', 7],
+    ['{kaputt', 'application/json', '{kaputt'],
+    [' Hallo ', undefined, 'Hallo'],
+    ['a=1&a=2', form, { a: '2' }],
+    ['payload=%7B%22x%22%3A1%7D', form, { x: 1 }],
+    ['payload=null&a=1', form, null],
+    ['payload=kaputt', form, { payload: 'kaputt' }],
+  ];
+  for (const [text, type, value] of cases) expect([text, readBody(text, type)]).toEqual([text, value]);
+  // No field disappears, and none changes what all objects have.
+  const hostile = readBody('__proto__=x&payload=', form);
+  expect(Object.entries(hostile as object)).toEqual([
+    ['__proto__', 'x'],
+    ['payload', ''],
+  ]);
+});
+
+test('depth is measured and quoted without following it', () => {
+  expect([deeperThan({}, 0), deeperThan({}, 1), deeperThan('x', 0), deeperThan(null, 0)]).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ]);
+  const nested = (levels: number) => JSON.parse('{"a":['.repeat(levels / 2) + ']}'.repeat(levels / 2));
+  expect([deeperThan(nested(64), 64), deeperThan(nested(66), 64)]).toEqual([false, true]);
+  const deep = readBody(DEEP, 'application/json');
+  expect([deeperThan(deep, 64), deeperThan(deep, 100_000)]).toEqual([true, false]);
+  expect(excerpt(deep, DEEP, 3, 200_000)).toBe('[[[\n… (gekürzt, 200000 Bytes insgesamt)');
+});
+
+test('a quoted body is compact, and cut with a note of its size', () => {
+  expect(excerpt({ a: [1, 2] }, '{ "a": [1, 2] }', 100, 15)).toBe('{"a":[1,2]}');
+  expect(excerpt('Hallo', ' Hallo ', 100, 7)).toBe(' Hallo ');
+  expect(excerpt('x', 'x'.repeat(5000), 2000, 5000)).toBe(
+    `${'x'.repeat(2000)}\n… (gekürzt, 5000 Bytes insgesamt)`,
+  );
+  // Never half a character.
+  expect(excerpt('x', 'ab😀', 3, 6)).toBe('ab\n… (gekürzt, 6 Bytes insgesamt)');
+});
+
+test('only a bare media type is taken from a header', () => {
+  const types = ['application/json; charset=utf-8', 'text/plain">', ' text/plain', '', undefined];
+  expect(types.map(mimeOf)).toEqual(['application/json', 'text/plain', null, null, null]);
+});

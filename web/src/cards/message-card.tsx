@@ -15,6 +15,7 @@ import { SignInCard } from './apps/sign-in-card.tsx';
 import { ArtifactCard } from './artifacts/artifact-card.tsx';
 import type { MessageCardProps } from './card-frame.tsx';
 import { KeepFocus } from './keep-focus.tsx';
+import { LessonCard } from './quiet/lesson-card.tsx';
 import { SettingCard } from './setting/setting-card.tsx';
 import { TaskCard } from './work/task-card.tsx';
 
@@ -45,7 +46,7 @@ const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   'group-note': GroupNoteCard,
   'group-summary': GroupSummaryCard,
   'round-result': RoundResultCard,
-  lesson: Nothing,
+  lesson: LessonCard,
   'task-news': Nothing,
   'trust-suggestion': Nothing,
 };

@@ -1,0 +1,48 @@
+import { api } from '../../client/api/index.ts';
+import { selectAgent } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { GraduationCapIcon, Undo2Icon } from '../../ui/icons.ts';
+import { toast } from '../../ui/toast.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+import type { MessageCardProps } from '../card-frame.tsx';
+import { useDecision } from '../use-decision.ts';
+
+/** A quiet line in the chat: an agent has learned something from a task, and can be made to forget it. */
+export function LessonCard({ message, card }: MessageCardProps<'lesson'>) {
+  const name = useAppStore((state) => selectAgent(state, card.agentId)?.name);
+  const { busy, decide } = useDecision(toastError);
+
+  async function undo(): Promise<void> {
+    if (await decide(() => api.undoLesson(message.id)))
+      toast(`${name ?? 'Der Agent'} hat es wieder vergessen`);
+  }
+
+  return (
+    <div data-card="" tabIndex={-1} className="flex gap-1.5 pl-8 text-label text-text-3 md:pl-11">
+      <GraduationCapIcon aria-hidden className="mt-px size-3.5" />
+      <p className="min-w-0 text-pretty wrap-anywhere">
+        {name ?? 'Agent'} merkt sich:{' '}
+        {card.status === 'undone' ? (
+          <>
+            <del>{card.text}</del> · rückgängig gemacht
+          </>
+        ) : (
+          <>
+            {card.text}
+            <Button
+              variant="ghost"
+              size="xs"
+              busy={busy}
+              className="-my-1 ml-1 align-baseline"
+              onClick={() => void undo()}
+            >
+              <Undo2Icon aria-hidden />
+              Rückgängig
+            </Button>
+          </>
+        )}
+      </p>
+    </div>
+  );
+}

@@ -96,6 +96,7 @@ export { default as LinkIcon } from 'lucide-react/icons/link';
 export { default as ListIcon } from 'lucide-react/icons/list';
 export { default as ListChecksIcon } from 'lucide-react/icons/list-checks';
 export { default as ListCollapseIcon } from 'lucide-react/icons/list-collapse';
+export { default as ListTreeIcon } from 'lucide-react/icons/list-tree';
 export { default as LoaderCircleIcon } from 'lucide-react/icons/loader-circle';
 export { default as LockIcon } from 'lucide-react/icons/lock';
 export { default as LockOpenIcon } from 'lucide-react/icons/lock-open';

@@ -1,0 +1,195 @@
+import { ALL_DEPARTMENTS, activeFilter, departmentTree, NO_DEPARTMENT } from '@norv/shared/departments';
+import { useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useMyUserId } from '../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { selectNeedsYou } from '../../shell/sidebar/chat-state.ts';
+import { IconButton } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { SearchInput } from '../../ui/field.tsx';
+import { ListTreeIcon, MessagesSquareIcon, TagIcon, UserPlusIcon } from '../../ui/icons.ts';
+import {
+  DepartmentIcon,
+  type DepartmentView,
+  NoDepartmentIcon,
+  setDepartmentView,
+  useDepartments,
+  useDepartmentView,
+} from '../../widgets/departments.tsx';
+import { PageHeader } from '../../widgets/page.tsx';
+import { usePeople } from '../../widgets/people.tsx';
+import { openNewRound } from '../../widgets/rounds.tsx';
+import { openCeoChat } from '../ceo/open-ceo-chat.ts';
+import { useToday } from '../messages/use-today.ts';
+import { chatLines, foundLines, type ListWorld } from './lines.ts';
+import { ListLine } from './list-line.tsx';
+
+/** Lines that are drawn at first, and each time the end of them comes near. */
+const STEP = 40;
+
+/** Where the person left the list: coming back from a chat, they find the row they went in by. */
+const left = { top: 0, drawn: STEP };
+
+/** Every chat, for windows that have no sidebar beside them. */
+export function ChatList({ className }: { className?: string }) {
+  const [text, setText] = useState('');
+  // The field answers at once, also on a phone with a thousand chats.
+  const query = useDeferredValue(text).trim().toLowerCase();
+  const world = useListWorld();
+  const view = useDepartmentView();
+  const lines = useMemo(
+    () => (query ? foundLines(world, query) : chatLines(world, view)),
+    [world, view, query],
+  );
+  const { drawn, drawMore, list, onScroll } = usePlace(query);
+  const today = useToday();
+  return (
+    <div className={cx('flex min-h-0 flex-1 flex-col', className)}>
+      <PageHeader title="Chats" actions={<Actions view={view} />} />
+      <div ref={list} onScroll={onScroll} className="min-h-0 flex-1 overflow-auto overscroll-contain">
+        <div className="px-3 pt-3 pb-1">
+          <SearchInput label="Alle Chats durchsuchen" value={text} onChange={setText} />
+        </div>
+        {!query && view.view === 'tags' && <DepartmentChips filter={view.filter} />}
+        <div className="px-1.5 pt-1 pb-4">
+          {lines.slice(0, drawn).map((line) => (
+            <ListLine key={line.id} line={line} today={today} />
+          ))}
+          {drawn < lines.length && <EndMark onNear={drawMore} />}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function useListWorld(): ListWorld {
+  const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
+  const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
+  const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
+  const departments = useDepartments();
+  const needsYou = useAppStore(selectNeedsYou);
+  const hasPeople = usePeople().length > 0;
+  const myId = useMyUserId();
+  return useMemo(
+    () => ({ chats, agents, projects, departments, needsYou, hasPeople, myId }),
+    [chats, agents, projects, departments, needsYou, hasPeople, myId],
+  );
+}
+
+/** How much of the list is drawn, and where it stands. A search begins at its top. */
+function usePlace(query: string) {
+  const list = useRef<HTMLDivElement>(null);
+  const [place, setPlace] = useState({ query, drawn: left.drawn });
+  const drawn = place.query === query ? place.drawn : STEP;
+
+  useLayoutEffect(() => {
+    if (list.current) list.current.scrollTop = query ? 0 : left.top;
+  }, [query]);
+  useEffect(() => {
+    if (!query) left.drawn = drawn;
+  }, [query, drawn]);
+
+  return {
+    list,
+    drawn,
+    drawMore: () => setPlace({ query, drawn: drawn + STEP }),
+    onScroll() {
+      if (!query && list.current) left.top = list.current.scrollTop;
+    },
+  };
+}
+
+/** Stands after the last drawn line and tells when that is less than a screen away. */
+function EndMark({ onNear }: { onNear: () => void }) {
+  const mark = useRef<HTMLDivElement>(null);
+  // Anew each time: an observer reports only changes, and a few lines may not be enough.
+  useEffect(() => {
+    if (!mark.current) return;
+    const observer = new IntersectionObserver((changes) => changes.at(-1)?.isIntersecting && onNear(), {
+      root: mark.current.closest('.overflow-auto'),
+      rootMargin: '0px 0px 100% 0px',
+    });
+    observer.observe(mark.current);
+    return () => observer.disconnect();
+  });
+  return <div ref={mark} className="h-px" />;
+}
+
+function Actions({ view }: { view: DepartmentView }) {
+  const departments = useDepartments();
+  return (
+    <>
+      {departments.length > 0 && (
+        <>
+          <IconButton
+            label="Verschachtelt nach Abteilungen"
+            side="bottom"
+            aria-pressed={view.view === 'nested'}
+            onClick={() => setDepartmentView({ view: 'nested' })}
+          >
+            <ListTreeIcon aria-hidden />
+          </IconButton>
+          <IconButton
+            label="Flach mit Tags"
+            side="bottom"
+            aria-pressed={view.view === 'tags'}
+            onClick={() => setDepartmentView({ view: 'tags' })}
+          >
+            <TagIcon aria-hidden />
+          </IconButton>
+        </>
+      )}
+      <IconButton
+        label="Neue Runde"
+        tooltip="Neue Runde — mehrere Agenten in einem Chat"
+        side="bottom"
+        onClick={openNewRound}
+      >
+        <MessagesSquareIcon aria-hidden />
+      </IconButton>
+      <IconButton
+        label="Neuen Agenten über den Norvd-Chat anlegen"
+        side="bottom"
+        onClick={() => void openCeoChat()}
+      >
+        <UserPlusIcon aria-hidden />
+      </IconButton>
+    </>
+  );
+}
+
+/** One department at a time, in the flat view. */
+function DepartmentChips({ filter }: { filter: string }) {
+  const departments = useDepartments();
+  if (departments.length === 0) return null;
+  const active = activeFilter(filter, departments);
+  const chips = [
+    { id: ALL_DEPARTMENTS, name: 'Alle', icon: null },
+    ...departmentTree(departments).map(({ root }) => ({
+      id: root.id,
+      name: root.name,
+      icon: <DepartmentIcon department={root} />,
+    })),
+    { id: NO_DEPARTMENT, name: 'Ohne', icon: <NoDepartmentIcon aria-hidden /> },
+  ];
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for fields
+    <div
+      role="group"
+      aria-label="Abteilung"
+      className="flex gap-1.5 overflow-x-auto px-3 py-2 [scrollbar-width:none]"
+    >
+      {chips.map(({ id, name, icon }) => (
+        <button
+          key={id}
+          type="button"
+          aria-pressed={id === active}
+          onClick={() => setDepartmentView({ filter: id })}
+          className="flex h-8 flex-none items-center gap-1.5 rounded-full border border-line px-3 text-ui font-medium text-text-2 aria-pressed:border-strong aria-pressed:bg-strong aria-pressed:text-on-strong [&>.lucide]:size-3.5"
+        >
+          {icon}
+          {name}
+        </button>
+      ))}
+    </div>
+  );
+}

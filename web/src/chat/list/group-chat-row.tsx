@@ -1,0 +1,65 @@
+import { plainMentions } from '@norv/shared/mentions';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { chatDisplayName, isDirectMessage } from '../../client/chats.ts';
+import { useTypingPeople } from '../../client/events/typing.ts';
+import { previewText } from '../../client/format.ts';
+import { byId } from '../../client/lookup.ts';
+import { personName } from '../../client/rounds.ts';
+import { useMyUserId } from '../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { ChatAvatar } from '../../figures/chat-avatar.tsx';
+import { peopleTypingLabel } from '../../widgets/rounds.tsx';
+import { roundStatus } from '../rounds/round-status.ts';
+import { hasUnread, useSeenState } from '../seen.ts';
+import { type ChatRowProps, DepartmentMark, RowMenu } from './chat-row.tsx';
+import { Row } from './row.tsx';
+
+/** A round, or a conversation between two people. */
+export function GroupChatRow({ chat, tagged, menu, level }: ChatRowProps) {
+  const myId = useMyUserId();
+  const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
+  const typing = peopleTypingLabel(chat, useTypingPeople(chat.id));
+  const status = roundStatus(chat, agents, myId);
+  return (
+    <Row
+      to={{ section: 'chats', id: chat.id }}
+      level={level}
+      figure={<ChatAvatar chat={chat} />}
+      title={chatDisplayName(chat, myId)}
+      isNew={hasUnread(chat, useSeenState(), myId)}
+      mark={tagged && !isDirectMessage(chat) && <DepartmentMark chat={chat} />}
+      time={chat.lastMessage?.created}
+      text={
+        typing ? (
+          `${typing} …`
+        ) : status ? (
+          <span className={status.tone === 'waiting' ? 'text-waiting' : 'text-working'}>{status.text}</span>
+        ) : (
+          lastWords(chat, agents, myId)
+        )
+      }
+      menu={menu && <RowMenu chat={chat} />}
+    />
+  );
+}
+
+function lastWords(chat: Chat, agents: readonly Agent[], myId: string): string {
+  if (!chat.lastMessage) return whoTakesPart(chat);
+  const { text, author, agentId, userId } = chat.lastMessage;
+  const name =
+    author === 'human'
+      ? !userId || userId === myId
+        ? 'Du'
+        : isDirectMessage(chat)
+          ? undefined
+          : (personName(chat, userId) ?? 'Jemand')
+      : byId(agents, agentId)?.name;
+  return `${name ? `${name}: ` : ''}${previewText(plainMentions(text)) || '…'}`;
+}
+
+function whoTakesPart(chat: Chat): string {
+  if (isDirectMessage(chat)) return 'Direktnachricht';
+  const agents = chat.group?.members.length ?? 0;
+  return agents > 0 ? `Runde · ${agents} Agenten` : `Runde · ${chat.group?.people.length ?? 0} Menschen`;
+}

@@ -1,0 +1,235 @@
+import {
+  activeFilter,
+  chatDepartmentId,
+  departmentMatches,
+  departmentTree,
+  NO_DEPARTMENT,
+  rootDepartmentId,
+} from '@norv/shared/departments';
+import { isCeo } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Department, Project } from '@norv/shared/records/project';
+import { ceoChats, chatDisplayName, isDirectMessage, isMainChat, newestFirst } from '../../client/chats.ts';
+import { byId } from '../../client/lookup.ts';
+import { byLatestActivity } from '../../shell/sidebar/chat-state.ts';
+import type { DepartmentView } from '../../widgets/departments.tsx';
+
+/** What the list is made of. */
+export interface ListWorld {
+  chats: readonly Chat[];
+  agents: readonly Agent[];
+  projects: readonly Project[];
+  departments: readonly Department[];
+  /** What waits for the person. */
+  needsYou: readonly Message[];
+  myId: string;
+  /** There is somebody else to write to. */
+  hasPeople: boolean;
+}
+
+/** One line of the list, from top to bottom. `level` says how far it is indented. */
+export type Line = { id: string; level?: number } & (
+  | { kind: 'ceo'; ceo: Agent; talks: readonly Chat[] }
+  | { kind: 'chat'; chat: Chat; tagged?: boolean; menu?: boolean; found?: boolean }
+  | { kind: 'project'; project: Project; chats: readonly Chat[]; tagged?: boolean }
+  /** Of chats, or of a department when it has one. Missing is "Ohne Abteilung". */
+  | { kind: 'section'; department?: Department; count: number; waiting: number; folded: boolean }
+  | { kind: 'heading'; label: string; department?: Department; offers?: 'round' | 'message' }
+  | { kind: 'first-round' }
+  | { kind: 'rule' }
+  | { kind: 'nothing'; text: string }
+);
+
+interface ProjectGroup {
+  project: Project;
+  /** The latest first. */
+  chats: readonly Chat[];
+}
+
+/** Every chat that the person sees, in the order and with the headings of the list. */
+export function chatLines(world: ListWorld, view: DepartmentView): Line[] {
+  const { chats, agents, departments, hasPeople } = world;
+  const ceo = agents.find(({ id }) => isCeo(id));
+  const direct = chats
+    .filter(({ type, projectId }) => type === 'direct' && !projectId)
+    .sort(byLatestActivity);
+  const rounds = chats
+    .filter((chat) => chat.type === 'group' && !chat.projectId && !isDirectMessage(chat))
+    .sort(byLatestActivity);
+  const messages = chats.filter(isDirectMessage).sort(byLatestActivity);
+  const groups = projectGroups(world);
+  const main = chats.find(isMainChat);
+
+  const tags = departments.length > 0 && view.view === 'tags';
+  const filter = activeFilter(view.filter, departments);
+  const matches = (chat: Chat | undefined) =>
+    chat !== undefined && departmentMatches(departmentOf(chat, world), filter, departments);
+
+  return [
+    ...(ceo ? [{ id: 'ceo', kind: 'ceo', ceo, talks: ceoChats(chats) } as const, rule('after-ceo')] : []),
+    ...(departments.length === 0
+      ? direct.map((chat) => chatLine(chat))
+      : tags
+        ? taggedLines(
+            direct.filter(matches),
+            groups.filter((group) => matches(group.chats[0])),
+          )
+        : nestedLines(direct, groups, world, view)),
+
+    { id: 'rounds', kind: 'heading', label: 'Runden', offers: 'round' },
+    ...(rounds.length === 0
+      ? [{ id: 'first-round', kind: 'first-round' } as const]
+      : rounds
+          .filter((chat) => !tags || matches(chat))
+          .map((chat) => chatLine(chat, { menu: true, tagged: tags }))),
+
+    ...(hasPeople || messages.length > 0
+      ? [
+          { id: 'messages', kind: 'heading', label: 'Direktnachrichten', offers: 'message' } as const,
+          ...messages.map((chat) => chatLine(chat)),
+        ]
+      : []),
+
+    ...(departments.length === 0 ? projectLines('projects', groups) : []),
+    ...(main ? [rule('before-main'), chatLine(main)] : []),
+  ];
+}
+
+/** The chats that a search finds: by what they are called, or by the project they belong to. */
+export function foundLines(world: ListWorld, query: string): Line[] {
+  const { chats, projects, departments, myId } = world;
+  const finds = (text: string | null | undefined) => text?.toLowerCase().includes(query) ?? false;
+  const found = chats
+    .filter(
+      (chat) =>
+        chat.type !== 'norv' &&
+        (finds(chat.title) ||
+          finds(chat.topic) ||
+          finds(chatDisplayName(chat, myId)) ||
+          finds(byId(projects, chat.projectId)?.name)),
+    )
+    .sort(byLatestActivity);
+  if (found.length === 0) return [{ id: 'nothing', kind: 'nothing', text: 'Kein Chat gefunden.' }];
+  return found.map((chat) => chatLine(chat, { found: true, tagged: departments.length > 0 }));
+}
+
+/** Flat, with a mark on each chat. */
+function taggedLines(direct: readonly Chat[], groups: readonly ProjectGroup[]): Line[] {
+  if (direct.length === 0 && groups.length === 0) {
+    return [{ id: 'nothing', kind: 'nothing', text: 'Keine Chats in dieser Abteilung.' }];
+  }
+  return [
+    ...direct.map((chat) => chatLine(chat, { menu: true, tagged: true })),
+    ...projectLines('projects', groups, { tagged: true }),
+  ];
+}
+
+/** A section per top-level department, and one for what belongs to none. */
+function nestedLines(
+  direct: readonly Chat[],
+  groups: readonly ProjectGroup[],
+  world: ListWorld,
+  { collapsed }: DepartmentView,
+): Line[] {
+  const { departments, chats, needsYou } = world;
+  const sections: { root?: Department; children: Department[] }[] = [
+    ...departmentTree(departments),
+    { children: [] },
+  ];
+  const idOf = (chat: Chat | undefined) =>
+    byId(departments, chat && departmentOf(chat, world))?.id ?? NO_DEPARTMENT;
+  const waitingIn = needsYou.flatMap(({ chatId }) => {
+    const chat = byId(chats, chatId);
+    return chat && chat.type !== 'norv' ? (rootDepartmentId(idOf(chat), departments) ?? NO_DEPARTMENT) : [];
+  });
+
+  return sections.flatMap(({ root, children }): Line[] => {
+    const key = root?.id ?? NO_DEPARTMENT;
+    const inside = (id: string) => ({
+      direct: direct.filter((chat) => idOf(chat) === id),
+      groups: groups.filter((group) => idOf(group.chats[0]) === id),
+    });
+    const top = inside(key);
+    const below = children.map((department) => ({ department, ...inside(department.id) }));
+    const count = [top, ...below].reduce((sum, part) => sum + part.direct.length + part.groups.length, 0);
+    if (count === 0) return [];
+
+    const folded = collapsed[key] === true;
+    const waiting = waitingIn.filter((id) => id === key).length;
+    const head: Line = {
+      id: `section ${key}`,
+      kind: 'section',
+      ...(root && { department: root }),
+      count,
+      waiting,
+      folded,
+    };
+    if (folded) return [head];
+    const chatsAt = (part: ReturnType<typeof inside>, id: string, level: number) => [
+      ...part.direct.map((chat) => chatLine(chat, { menu: true, level })),
+      ...projectLines(`projects ${id}`, part.groups, { level }),
+    ];
+    return [
+      head,
+      ...chatsAt(top, key, 1),
+      ...below.flatMap(({ department, ...part }): Line[] =>
+        part.direct.length + part.groups.length === 0
+          ? []
+          : [
+              {
+                id: `heading ${department.id}`,
+                kind: 'heading',
+                label: department.name,
+                department,
+                level: 1,
+              },
+              ...chatsAt(part, department.id, 2),
+            ],
+      ),
+    ];
+  });
+}
+
+function projectLines(
+  id: string,
+  groups: readonly ProjectGroup[],
+  more: { tagged?: boolean; level?: number } = {},
+): Line[] {
+  if (groups.length === 0) return [];
+  return [
+    { id, kind: 'heading', label: 'In Projekten', ...(more.level && { level: more.level }) },
+    ...groups.map(
+      (group): Line => ({ id: `project ${group.project.id}`, kind: 'project', ...group, ...more }),
+    ),
+  ];
+}
+
+/** The projects in which there are chats, the one with the latest first. */
+function projectGroups({ chats, projects }: ListWorld): ProjectGroup[] {
+  const groups = new Map<Project, Chat[]>();
+  for (const chat of chats.toSorted((a, b) => newestFirst(a.updated, b.updated))) {
+    const project = byId(projects, chat.projectId);
+    if (!project) continue;
+    const group = groups.get(project);
+    if (group) group.push(chat);
+    else groups.set(project, [chat]);
+  }
+  return [...groups].map(([project, group]) => ({ project, chats: group }));
+}
+
+function chatLine(
+  chat: Chat,
+  more: { tagged?: boolean; menu?: boolean; found?: boolean; level?: number } = {},
+): Line {
+  return { id: chat.id, kind: 'chat', chat, ...more };
+}
+
+function rule(id: string): Line {
+  return { id, kind: 'rule' };
+}
+
+function departmentOf(chat: Chat, { agents, projects }: ListWorld): string | null {
+  return chatDepartmentId({ ...chat, projectId: chat.projectId ?? null }, agents, projects);
+}

@@ -1,0 +1,172 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Project } from '@norv/shared/records/project';
+import { chatTopic } from '../../client/chats.ts';
+import { byId } from '../../client/lookup.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { CeoFigure } from '../../figures/agent-figure.tsx';
+import { CountBadge } from '../../ui/badge.tsx';
+import { Button } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { ChevronRightIcon, FolderIcon, PlusIcon, UsersIcon } from '../../ui/icons.ts';
+import { DepartmentIcon, NoDepartmentIcon, toggleDepartmentCollapsed } from '../../widgets/departments.tsx';
+import { openNewRound } from '../../widgets/rounds.tsx';
+import { DirectMessageMenu } from '../rounds/direct-message-menu.tsx';
+import { hasUnread, useSeenState } from '../seen.ts';
+import { ChatRow, DepartmentMark } from './chat-row.tsx';
+import type { Line } from './lines.ts';
+import { Row } from './row.tsx';
+
+/** One line of the list of chats. */
+export function ListLine({ line, today }: { line: Line; today: number }) {
+  switch (line.kind) {
+    case 'ceo':
+      return <CeoRow ceo={line.ceo} talks={line.talks} />;
+    case 'chat': {
+      const { chat, tagged, menu, found, level } = line;
+      return <ChatRow chat={chat} tagged={tagged} menu={menu} found={found} level={level} today={today} />;
+    }
+    case 'project':
+      return <ProjectChatsRow {...line} />;
+    case 'section':
+      return <Section {...line} />;
+    case 'heading':
+      return <Heading {...line} />;
+    case 'first-round':
+      return (
+        <button
+          type="button"
+          onClick={openNewRound}
+          className="mx-2.5 my-1 flex min-h-14 w-[calc(100%-1.25rem)] items-center gap-3 rounded-card border border-dashed border-line-strong px-4 text-left text-ui text-text-3 hover:bg-quiet hover:text-text"
+        >
+          <UsersIcon aria-hidden />
+          Mehrere Agenten in einem Chat
+        </button>
+      );
+    case 'rule':
+      return <hr className="mx-2.5 my-1.5 border-line" />;
+    case 'nothing':
+      return <p className="px-2.5 py-10 text-center text-ui text-text-3">{line.text}</p>;
+  }
+}
+
+function CeoRow({ ceo, talks }: { ceo: Agent; talks: readonly Chat[] }) {
+  const seen = useSeenState();
+  const [first] = talks;
+  return (
+    <Row
+      to={{ section: 'ceo' }}
+      figure={<CeoFigure className="w-10" />}
+      title={ceo.name}
+      isNew={talks.some((chat) => hasUnread(chat, seen))}
+      time={first?.lastMessage?.created}
+      text={
+        first
+          ? `${talks.length} ${talks.length === 1 ? 'Gespräch' : 'Gespräche'} · ${chatTopic(first)}`
+          : ceo.role
+      }
+    />
+  );
+}
+
+interface ProjectChatsRowProps {
+  project: Project;
+  chats: readonly Chat[];
+  tagged?: boolean;
+  level?: number;
+}
+
+/** The chats of a project in one row, which opens the latest. */
+function ProjectChatsRow({ project, chats, tagged, level }: ProjectChatsRowProps) {
+  const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
+  const [latest] = chats;
+  if (!latest) return null;
+  const { running, waiting } = project;
+  return (
+    <Row
+      to={{ section: 'chats', id: latest.id }}
+      level={level}
+      figure={
+        <span className="grid size-9 place-items-center rounded-full bg-quiet text-text-2">
+          <FolderIcon aria-hidden />
+        </span>
+      }
+      title={project.name}
+      mark={tagged && <DepartmentMark chat={latest} />}
+      time={latest.updated}
+      text={
+        <>
+          {waiting > 0 ? (
+            <span className="text-waiting">{waiting} wartet · </span>
+          ) : (
+            running > 0 && `${running} läuft · `
+          )}
+          {chats.flatMap(({ agentId }) => byId(agents, agentId)?.name ?? []).join(', ')}
+        </>
+      }
+    />
+  );
+}
+
+type SectionProps = Extract<Line, { kind: 'section' }>;
+
+/** A department, which folds and unfolds its chats. */
+function Section({ department, count, waiting, folded }: SectionProps) {
+  return (
+    <h2 className="mt-2">
+      <button
+        type="button"
+        aria-expanded={!folded}
+        onClick={() => toggleDepartmentCollapsed(department?.id ?? 'none')}
+        className="flex min-h-11 w-full items-center gap-2 rounded-card px-2.5 text-ui font-medium text-text-2 -outline-offset-2 hover:bg-quiet [&>.lucide]:text-text-3"
+      >
+        <ChevronRightIcon
+          aria-hidden
+          className={cx('size-3.5 transition-[rotate]', !folded && 'rotate-90')}
+        />
+        {department ? <DepartmentIcon department={department} /> : <NoDepartmentIcon aria-hidden />}
+        <span className="truncate">{department?.name ?? 'Ohne Abteilung'}</span>
+        <span className="ml-auto flex">
+          {waiting > 0 ? (
+            <CountBadge count={waiting} label="warten auf dich" />
+          ) : (
+            <CountBadge count={count} tone="neutral" label="Chats" />
+          )}
+        </span>
+      </button>
+    </h2>
+  );
+}
+
+type HeadingProps = Extract<Line, { kind: 'heading' }>;
+
+function Heading({ label, department, offers, level = 0 }: HeadingProps) {
+  return (
+    <div
+      className={cx(
+        'flex items-center gap-1.5 pr-1.5 text-label text-text-3',
+        level ? 'min-h-8' : 'mt-3 min-h-9',
+      )}
+      style={{ paddingLeft: `${0.625 + level * 0.75}rem` }}
+    >
+      {department && <DepartmentIcon department={department} className="size-3.5" />}
+      <h2 className="mr-auto truncate font-medium">{label}</h2>
+      {offers === 'round' && (
+        <Button variant="ghost" size="xs" onClick={openNewRound}>
+          <PlusIcon aria-hidden className="size-3.5" />
+          Neue Runde
+        </Button>
+      )}
+      {offers === 'message' && (
+        <DirectMessageMenu
+          trigger={
+            <Button variant="ghost" size="xs">
+              <PlusIcon aria-hidden className="size-3.5" />
+              Neue
+            </Button>
+          }
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,65 @@
+import type { ReactNode } from 'react';
+import { formatShortDate } from '../../client/format.ts';
+import { type Route, routeHash } from '../../client/router.ts';
+import { StatusDot } from '../../ui/badge.tsx';
+import { cx } from '../../ui/cx.ts';
+
+export interface RowProps {
+  to: Route;
+  /** Two and a half rem wide. */
+  figure: ReactNode;
+  title: ReactNode;
+  /** A title that says little is kept quiet. */
+  quiet?: boolean;
+  isNew?: boolean;
+  /** After the title, such as its department. */
+  mark?: ReactNode;
+  /** Of the last activity. */
+  time?: string | undefined;
+  text: ReactNode;
+  menu?: ReactNode;
+  level?: number | undefined;
+}
+
+/** One conversation: with whom, what was said last, and when. */
+export function Row({ to, figure, title, quiet, isNew, mark, time, text, menu, level = 0 }: RowProps) {
+  return (
+    <div className="ui-reveals relative rounded-card [content-visibility:auto] [contain-intrinsic-block-size:auto_4.25rem] hover:bg-quiet has-aria-expanded:bg-quiet">
+      <a
+        href={routeHash(to)}
+        className="flex min-h-17 items-center gap-3 rounded-card py-2 pr-3 -outline-offset-2 active:bg-pressed"
+        style={{ paddingLeft: `${0.625 + level * 0.75}rem` }}
+      >
+        <span className="grid size-10 flex-none place-items-center">{figure}</span>
+        <span className="grid min-w-0 flex-1 gap-0.5">
+          <span className="flex min-w-0 items-center gap-2">
+            <span
+              className={cx(
+                'truncate text-read/5',
+                isNew ? 'font-semibold' : 'font-medium',
+                quiet && !isNew && 'text-text-2',
+              )}
+            >
+              {title}
+            </span>
+            {isNew && (
+              <span className="flex flex-none">
+                <StatusDot tone="accent" />
+                <span className="sr-only">neu</span>
+              </span>
+            )}
+            {mark}
+            {time && (
+              <time dateTime={time} className="ml-auto flex-none text-label text-text-3">
+                {formatShortDate(time)}
+              </time>
+            )}
+          </span>
+          <span className={cx('truncate text-ui text-text-3', menu && 'pr-7')}>{text}</span>
+        </span>
+      </a>
+      {/* Under the time, so that all times stand below each other. */}
+      {menu && <span className="ui-reveal absolute right-1 bottom-1 flex">{menu}</span>}
+    </div>
+  );
+}

@@ -55,7 +55,7 @@ export function Row({ to, figure, title, quiet, isNew, mark, time, text, menu, l
               </time>
             )}
           </span>
-          <span className={cx('truncate text-ui text-text-3', menu && 'pr-7')}>{text}</span>
+          <span className={cx('truncate text-ui text-text-3', menu ? 'pr-7' : undefined)}>{text}</span>
         </span>
       </a>
       {/* Under the time, so that all times stand below each other. */}

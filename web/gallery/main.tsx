@@ -21,6 +21,7 @@ import { LiveChat } from './live-chat.tsx';
 import { answers } from './samples/answers.ts';
 import { approvals } from './samples/approvals.ts';
 import { apps } from './samples/apps.ts';
+import { people } from './samples/people.ts';
 import { settings } from './samples/settings.ts';
 import { tasks } from './samples/tasks.ts';
 import { Buttons } from './sections/buttons.tsx';
@@ -64,6 +65,7 @@ const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
   { id: 'tasks', title: 'Karten: Hintergrundarbeit', view: () => <Cards samples={tasks} /> },
   { id: 'settings', title: 'Karten: Einstellungsvorschläge', view: () => <Cards samples={settings} /> },
   { id: 'apps', title: 'Karten: Apps', view: () => <Cards samples={apps} /> },
+  { id: 'people', title: 'Karten: Neue Agenten und Teams', view: () => <Cards samples={people} /> },
 ];
 
 function Gallery() {

@@ -1,6 +1,14 @@
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import { aChat, aMessage, anAgent, anAppState, aProject, aRound } from '../../../test/fakes/records.ts';
+import {
+  aChat,
+  aDepartment,
+  aMessage,
+  anAgent,
+  anAppState,
+  aProject,
+  aRound,
+} from '../../../test/fakes/records.ts';
 
 // A small workforce in which all sample cards take place. The gallery shows them, and tests play with them.
 
@@ -41,10 +49,17 @@ export const roundChat = aChat({
 
 export const website = aProject({ id: 'prj_website', name: 'Website-Relaunch', slug: 'website-relaunch' });
 
+export const departments = [
+  aDepartment({ id: 'dep_work', name: 'Arbeit', symbol: 'briefcase' }),
+  aDepartment({ id: 'dep_office', name: 'Büro', symbol: 'building-2', parentId: 'dep_work' }),
+  aDepartment({ id: 'dep_home', name: 'Privat', symbol: 'house' }),
+];
+
 export const workforce = anAppState({
   agents: [paula, emil, ida, ceo],
   chats: [paulaChat, roundChat],
   projects: [website],
+  departments,
   owner: { name: 'Ada Berger' },
   view: { tasks: true, costs: true },
   users: [

@@ -23,10 +23,14 @@ export interface CardFrameProps {
   tone?: 'waiting' | 'highlight';
   /** The body lays out its own content from edge to edge. */
   flush?: boolean;
+  /** 32 rem at most, unless it needs less or more. */
+  width?: keyof typeof WIDTHS;
   /** The card may become a `CollapsedCardRow`. */
   onCollapse?: () => void;
   children?: ReactNode;
 }
+
+const WIDTHS = { narrow: 'max-w-md', normal: 'max-w-lg', wide: 'max-w-xl' };
 
 /** What all cards of a chat look like: who wants something, what it is, and what can be done about it. */
 export function CardFrame({
@@ -36,11 +40,12 @@ export function CardFrame({
   footer,
   tone,
   flush,
+  width = 'normal',
   onCollapse,
   children,
 }: CardFrameProps) {
   return (
-    <Card tone={tone} data-card="" tabIndex={-1} className="w-full max-w-lg">
+    <Card tone={tone} data-card="" tabIndex={-1} className={cx('w-full', WIDTHS[width])}>
       <header className="flex min-h-9 flex-wrap items-center gap-x-2 gap-y-1 py-1.5 pr-3 pl-3.5 text-text-2">
         {onCollapse && <FoldButton onCollapse={onCollapse} />}
         <CardIcon>{icon}</CardIcon>

@@ -6,6 +6,8 @@ export interface ClampedContentProps {
   maxHeight: string | undefined;
   /** What the button says that shows the rest. */
   more?: string;
+  /** And the one that hides it again. */
+  less?: string;
   children: ReactNode;
 }
 
@@ -14,7 +16,12 @@ export function ClampedContent({ maxHeight, ...rest }: ClampedContentProps) {
   return maxHeight ? <Clamped maxHeight={maxHeight} {...rest} /> : rest.children;
 }
 
-function Clamped({ maxHeight, more = 'Alles anzeigen', children }: ClampedContentProps) {
+function Clamped({
+  maxHeight,
+  more = 'Alles anzeigen',
+  less = 'Weniger anzeigen',
+  children,
+}: ClampedContentProps) {
   const box = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const [open, setOpen] = useState(false);
@@ -66,7 +73,7 @@ function Clamped({ maxHeight, more = 'Alles anzeigen', children }: ClampedConten
           onClick={() => setOpen(!open)}
           className="relative mt-1 flex items-center gap-1 text-label font-medium text-text-3 after:absolute after:-inset-2 hover:text-text"
         >
-          {open ? 'Weniger anzeigen' : more}
+          {open ? less : more}
           {open ? (
             <ChevronUpIcon aria-hidden className="size-3.5" />
           ) : (

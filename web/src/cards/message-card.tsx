@@ -15,13 +15,15 @@ import { SignInCard } from './apps/sign-in-card.tsx';
 import { ArtifactCard } from './artifacts/artifact-card.tsx';
 import type { MessageCardProps } from './card-frame.tsx';
 import { KeepFocus } from './keep-focus.tsx';
+import { AgentProposalCard } from './people/agent-proposal-card.tsx';
+import { TeamProposalCard } from './people/team-proposal-card.tsx';
 import { LessonCard } from './quiet/lesson-card.tsx';
 import { SettingCard } from './setting/setting-card.tsx';
 import { TaskCard } from './work/task-card.tsx';
 
 const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
-  'agent-proposal': Nothing,
-  'team-proposal': Nothing,
+  'agent-proposal': AgentProposalCard,
+  'team-proposal': TeamProposalCard,
   'agent-created': ({ message, card }) => <AgentCreatedPill agentId={card.agentId} text={message.text} />,
   task: TaskCard,
   approval: ApprovalCard,

@@ -1,0 +1,119 @@
+import type { AgentProposal } from '@norv/shared/records/agent';
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { openChat } from '../../client/open-chat.ts';
+import { selectAgent, useIsMultiUser, useIsOwner } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { CheckIcon } from '../../ui/icons.ts';
+import { directChatIdOf } from '../../widgets/chats.ts';
+import { ToneBadge } from '../../widgets/status.tsx';
+import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
+import { CardTypeIcon } from '../card-type-icon.tsx';
+import { CardError } from '../parts.tsx';
+import { useDecision } from '../use-decision.ts';
+import { AgentProposalForm } from './agent-proposal-form.tsx';
+import { AgentProposalView } from './agent-proposal-view.tsx';
+import { PrivacyRows } from './privacy-rows.tsx';
+import { acceptedAs, proposalChanges, proposedVisibility } from './proposal-rules.ts';
+
+/** A new colleague, who starts with one click. What the person changes counts, also with the form closed again. */
+export function AgentProposalCard({ message, card }: MessageCardProps<'agent-proposal'>) {
+  const agent = useAppStore((state) => selectAgent(state, card.agentId));
+  const isOwner = useIsOwner();
+  const isMultiUser = useIsMultiUser();
+  const { busy, error, decide } = useDecision();
+  const [copy, setCopy] = useState(card.proposal);
+  const [form, setForm] = useState(false);
+
+  const open = card.status === 'open';
+  const editing = open && form;
+  const shown = open ? copy : card.proposal;
+  const change = (part: Partial<AgentProposal>) => setCopy((before) => ({ ...before, ...part }));
+
+  function accept(): void {
+    const changes = editing ? acceptedAs(copy, isOwner) : proposalChanges(card.proposal, copy, isOwner);
+    void decide(async () => openChat((await api.accept(message.id, changes)).chat));
+  }
+
+  return (
+    <CardFrame
+      icon={<CardTypeIcon type="agent-proposal" />}
+      header="Einstellungsvorschlag · Neuer Agent"
+      tone={open ? 'highlight' : undefined}
+      width="narrow"
+      trailing={<ProposalOutcome status={card.status} />}
+      footer={
+        open ? (
+          <>
+            <Button variant="primary" busy={busy} disabled={!copy.name.trim()} onClick={accept}>
+              <CheckIcon aria-hidden />
+              {busy ? 'Lege an…' : 'Anlegen'}
+            </Button>
+            <Button onClick={() => setForm(!form)}>{form ? 'Fertig' : 'Ändern'}</Button>
+            <DismissButton messageId={message.id} />
+          </>
+        ) : (
+          agent && (
+            <Button size="sm" onClick={() => openDirectChat(agent.id)}>
+              Chat mit {agent.name}
+            </Button>
+          )
+        )
+      }
+    >
+      {editing ? (
+        <AgentProposalForm proposal={copy} onChange={change} />
+      ) : (
+        <>
+          <AgentProposalView proposal={shown} open={open} onChange={change} />
+          <PrivacyRows
+            isPrivate={
+              open
+                ? proposedVisibility(copy, isOwner) === 'private'
+                : (agent ?? card.proposal).visibility === 'private'
+            }
+            incognito={(open ? copy : (agent ?? card.proposal)).incognito ?? false}
+            withPrivate={isMultiUser}
+            onChange={
+              open
+                ? (next) =>
+                    change('isPrivate' in next ? { visibility: next.isPrivate ? 'private' : 'norv' } : next)
+                : undefined
+            }
+          />
+        </>
+      )}
+      <CardError text={error} />
+    </CardFrame>
+  );
+}
+
+/** What became of a proposal for one or more agents. */
+export function ProposalOutcome({ status }: { status: 'open' | 'accepted' | 'dismissed' }) {
+  if (status === 'open') return null;
+  return status === 'accepted' ? (
+    <ToneBadge tone="done">angelegt</ToneBadge>
+  ) : (
+    <ToneBadge>verworfen</ToneBadge>
+  );
+}
+
+/** Puts the proposal away. Where that fails it simply stays. */
+export function DismissButton({ messageId, disabled }: { messageId: string; disabled?: boolean }) {
+  return (
+    <Button
+      variant="ghost"
+      className="ml-auto"
+      disabled={disabled}
+      onClick={() => void api.dismiss(messageId).catch(() => {})}
+    >
+      Verwerfen
+    </Button>
+  );
+}
+
+export function openDirectChat(agentId: string): void {
+  const chatId = directChatIdOf(agentId);
+  if (chatId) openChat(chatId);
+}

@@ -1,0 +1,14 @@
+import type { Level } from '@norv/shared/records/agent';
+import { Select } from '../../ui/select.tsx';
+import { trustLevelName, trustLevelOptions } from '../../widgets/approvals.ts';
+
+const OPTIONS = trustLevelOptions.map(({ id, text }) => ({ value: id, label: levelText(id), text }));
+
+/** "L1 · Assistent" */
+export function levelText(level: Level): string {
+  return `${level} · ${trustLevelName(level)}`;
+}
+
+export function LevelSelect({ value, onChange }: { value: Level; onChange: (level: Level) => void }) {
+  return <Select value={value} onChange={onChange} options={OPTIONS} />;
+}

@@ -1,0 +1,61 @@
+import type { ReactNode } from 'react';
+import { HatGlassesIcon, LockIcon } from '../../ui/icons.ts';
+import { Switch } from '../../ui/switch.tsx';
+
+export interface PrivacyRowsProps {
+  isPrivate: boolean;
+  incognito: boolean;
+  /** With it the rows can be switched; without it only those that are on are told. */
+  onChange?: ((change: { isPrivate: boolean } | { incognito: boolean }) => void) | undefined;
+  /** Somebody else could see the agent, so that being private means something. */
+  withPrivate: boolean;
+}
+
+/** Who sees an agent, and what it keeps. */
+export function PrivacyRows({ isPrivate, incognito, onChange, withPrivate }: PrivacyRowsProps) {
+  if (!onChange && !isPrivate && !incognito) return null;
+  return (
+    <div className="grid gap-2 text-text-2">
+      {(onChange ? withPrivate || isPrivate : isPrivate) && (
+        <Row
+          icon={<LockIcon aria-hidden />}
+          text="Privat — nur du siehst und nutzt ihn"
+          checked={isPrivate}
+          onChange={onChange && ((next) => onChange({ isPrivate: next }))}
+        />
+      )}
+      {(onChange || incognito) && (
+        <Row
+          icon={<HatGlassesIcon aria-hidden />}
+          text="Inkognito — merkt sich nichts aus euren Chats"
+          checked={incognito}
+          onChange={onChange && ((next) => onChange({ incognito: next }))}
+        />
+      )}
+    </div>
+  );
+}
+
+interface RowProps {
+  icon: ReactNode;
+  text: string;
+  checked: boolean;
+  onChange: ((checked: boolean) => void) | undefined;
+}
+
+function Row({ icon, text, checked, onChange }: RowProps) {
+  const words = (
+    <>
+      <span className="mt-0.5 text-text-3 [&>.lucide]:size-3.5">{icon}</span>
+      <span className="min-w-0 flex-1 text-pretty">{text}</span>
+    </>
+  );
+  if (!onChange) return <p className="flex gap-2 text-text-3">{words}</p>;
+  return (
+    // biome-ignore lint/a11y/noLabelWithoutControl: the switch is the control
+    <label className="flex cursor-pointer gap-2">
+      {words}
+      <Switch label={text} checked={checked} onChange={onChange} />
+    </label>
+  );
+}

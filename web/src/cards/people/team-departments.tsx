@@ -1,0 +1,123 @@
+import { validParentId } from '@norv/shared/departments';
+import type { DepartmentProposal } from '@norv/shared/records/agent';
+import { byId } from '../../client/lookup.ts';
+import { Badge } from '../../ui/badge.tsx';
+import { Button, IconButton } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { Input } from '../../ui/field.tsx';
+import { PlusIcon, XIcon } from '../../ui/icons.ts';
+import { Select } from '../../ui/select.tsx';
+import { DepartmentIcon, NO_DEPARTMENT_VALUE, useDepartments } from '../../widgets/departments.tsx';
+import { newDepartment } from './proposal-rules.ts';
+
+export interface TeamDepartmentsProps {
+  departments: readonly DepartmentProposal[];
+  onChange: (departments: DepartmentProposal[]) => void;
+  onRemove: (key: string) => void;
+  /** Some selected agent would belong to it. */
+  isUsed: (key: string) => boolean;
+}
+
+/** The departments that a team would bring along, to be named, moved and removed. */
+export function TeamDepartments({ departments, onChange, onRemove, isUsed }: TeamDepartmentsProps) {
+  return (
+    <section className="grid gap-2">
+      <header className="flex items-center justify-between gap-2">
+        <h4 className="font-medium">Neue Abteilungen</h4>
+        <Button
+          size="xs"
+          variant="ghost"
+          className="-mr-2"
+          onClick={() => onChange([...departments, newDepartment(departments)])}
+        >
+          <PlusIcon aria-hidden className="size-3.5" />
+          Abteilung
+        </Button>
+      </header>
+      {departments.length === 0 ? (
+        <p className="text-text-3">Keine — die Agenten kommen in bestehende Abteilungen oder ohne.</p>
+      ) : (
+        <div className="flex flex-wrap gap-2">
+          {departments.map((department) => (
+            <EditableChip
+              key={department.key}
+              department={department}
+              dashed={!isUsed(department.key)}
+              onChange={(part) =>
+                onChange(departments.map((one) => (one === department ? { ...one, ...part } : one)))
+              }
+              onRemove={() => onRemove(department.key)}
+            />
+          ))}
+        </div>
+      )}
+    </section>
+  );
+}
+
+interface EditableChipProps {
+  department: DepartmentProposal;
+  dashed: boolean;
+  onChange: (part: Partial<DepartmentProposal>) => void;
+  onRemove: () => void;
+}
+
+function EditableChip({ department, dashed, onChange, onRemove }: EditableChipProps) {
+  const existing = useDepartments();
+  const roots = existing.filter(({ parentId }) => !parentId);
+  return (
+    <div
+      className={cx(
+        'flex max-w-full items-center gap-1 rounded-control border border-line-strong py-1 pr-1 pl-1.5 max-sm:w-full',
+        dashed && 'border-dashed',
+      )}
+    >
+      <Input
+        size="sm"
+        // An empty one has just been added: its name comes next.
+        autoFocus={department.name === ''}
+        aria-label="Name der Abteilung"
+        placeholder="Name"
+        maxLength={40}
+        value={department.name}
+        onChange={(event) => onChange({ name: event.target.value })}
+        className="flex-1 sm:w-36"
+      />
+      {roots.length > 0 && (
+        <Select
+          size="sm"
+          label="Unter welcher Abteilung"
+          value={validParentId(department.parentId, existing) ?? NO_DEPARTMENT_VALUE}
+          onChange={(next) => onChange({ parentId: next === NO_DEPARTMENT_VALUE ? null : next })}
+          options={[
+            { value: NO_DEPARTMENT_VALUE, label: 'oberste Ebene' },
+            ...roots.map(({ id, name }) => ({ value: id, label: `unter ${name}` })),
+          ]}
+          className="w-auto max-w-40 shrink"
+        />
+      )}
+      <IconButton size="xs" label="Abteilung entfernen" onClick={onRemove}>
+        <XIcon aria-hidden />
+      </IconButton>
+    </div>
+  );
+}
+
+/** A department of a decided proposal, under the name and in the place that it has now. */
+export function ProposedDepartmentChip({ department }: { department: DepartmentProposal }) {
+  const departments = useDepartments();
+  const live = byId(departments, department.id);
+  const parent = byId(departments, live ? live.parentId : department.existing ? null : department.parentId);
+  return (
+    <Badge outline title={department.existing ? 'Gab es schon — übernommen statt neu angelegt' : undefined}>
+      <DepartmentIcon department={live} />
+      <span className="truncate">
+        {live?.name ?? department.name}
+        <span className="font-normal text-text-3">
+          {parent && ` · unter ${parent.name}`}
+          {department.existing && ' · bestand schon'}
+        </span>
+      </span>
+    </Badge>
+  );
+}

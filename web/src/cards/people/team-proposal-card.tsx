@@ -1,0 +1,130 @@
+import type { AgentProposal } from '@norv/shared/records/agent';
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { byId } from '../../client/lookup.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { CheckIcon } from '../../ui/icons.ts';
+import { toast } from '../../ui/toast.tsx';
+import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
+import { CardTypeIcon } from '../card-type-icon.tsx';
+import { CardError } from '../parts.tsx';
+import { useDecision } from '../use-decision.ts';
+import { DismissButton, ProposalOutcome } from './agent-proposal-card.tsx';
+import { type TeamRow, teamRequest, withoutDepartment } from './proposal-rules.ts';
+import { ProposedDepartmentChip, TeamDepartments } from './team-departments.tsx';
+import { TeamMember } from './team-member.tsx';
+
+/** Several colleagues at once, with the departments they need. */
+export function TeamProposalCard({ message, card }: MessageCardProps<'team-proposal'>) {
+  const agents = useAppStore(({ app }) => app?.agents);
+  const { busy, error, decide } = useDecision();
+  const [rows, setRows] = useState(() =>
+    card.proposals.map((proposal): TeamRow => ({ proposal, selected: true })),
+  );
+  const [departments, setDepartments] = useState(card.departments);
+  const [expanded, setExpanded] = useState<number | null>(null);
+
+  const open = card.status === 'open';
+  const selected = rows.filter((row) => row.selected);
+  const starting = selected.filter(({ proposal }) => proposal.firstMessage.trim()).length;
+  const hasDepartment = departments.some(({ name }) => name.trim());
+  const change = (index: number, part: Partial<TeamRow>) =>
+    setRows((before) => before.map((row, at) => (at === index ? { ...row, ...part } : row)));
+
+  async function create(): Promise<void> {
+    await decide(async () => {
+      const made = await api.acceptTeam(message.id, teamRequest(rows, departments));
+      const parts = [`${count(made.agents.length, 'Agent', 'Agenten')} angelegt`];
+      if (made.departments.length > 0) {
+        parts.push(count(made.departments.length, 'Abteilung', 'Abteilungen'));
+      }
+      toast.success(parts.join(', '));
+    });
+  }
+
+  const shown: readonly { proposal: AgentProposal; selected?: boolean }[] = open
+    ? rows
+    : card.proposals.map((proposal) => ({ proposal }));
+  return (
+    <CardFrame
+      icon={<CardTypeIcon type="team-proposal" />}
+      header={`Einstellungsvorschlag · Neues Team (${count(card.proposals.length, 'Agent', 'Agenten')})`}
+      tone={open ? 'highlight' : undefined}
+      width="wide"
+      trailing={<ProposalOutcome status={card.status} />}
+      footer={
+        open && (
+          <>
+            <Button
+              variant="primary"
+              busy={busy}
+              disabled={selected.length === 0 && !hasDepartment}
+              onClick={() => void create()}
+            >
+              <CheckIcon aria-hidden />
+              {busy ? 'Lege an…' : selected.length > 0 ? `${selected.length} anlegen` : 'Abteilungen anlegen'}
+            </Button>
+            <DismissButton messageId={message.id} disabled={busy} />
+          </>
+        )
+      }
+    >
+      {open ? (
+        <TeamDepartments
+          departments={departments}
+          onChange={setDepartments}
+          onRemove={(key) => {
+            setDepartments(departments.filter((department) => department.key !== key));
+            setRows(withoutDepartment(rows, key));
+          }}
+          isUsed={(key) => selected.some(({ proposal }) => proposal.department === key)}
+        />
+      ) : (
+        card.departments.length > 0 && (
+          <section className="grid gap-2">
+            <h4 className="font-medium">Abteilungen</h4>
+            <div className="flex flex-wrap gap-1.5">
+              {card.departments.map((department) => (
+                <ProposedDepartmentChip key={department.key} department={department} />
+              ))}
+            </div>
+          </section>
+        )
+      )}
+      {shown.length > 0 && (
+        <ul className="divide-y divide-line border-line not-first:border-t">
+          {shown.map(({ proposal, selected: isSelected }, index) => (
+            <TeamMember
+              // biome-ignore lint/suspicious/noArrayIndexKey: a proposed agent has no id, and its place never changes
+              key={index}
+              proposal={proposal}
+              departments={open ? departments : card.departments}
+              expanded={expanded === index}
+              onExpand={() => setExpanded(expanded === index ? null : index)}
+              choice={
+                isSelected === undefined
+                  ? undefined
+                  : { selected: isSelected, onSelect: (next) => change(index, { selected: next }) }
+              }
+              onChange={(part) => change(index, { proposal: { ...proposal, ...part } })}
+              agentId={open ? undefined : byId(agents, card.agentIds?.[index])?.id}
+            />
+          ))}
+        </ul>
+      )}
+      {open && (
+        <p className="text-text-3">
+          {selected.length} von {rows.length} ausgewählt
+          {starting > 0 &&
+            ` · ${starting === 1 ? '1 startet' : `${starting} starten`} sofort mit einem Auftrag`}
+        </p>
+      )}
+      <CardError text={error} />
+    </CardFrame>
+  );
+}
+
+function count(number: number, one: string, many: string): string {
+  return `${number} ${number === 1 ? one : many}`;
+}

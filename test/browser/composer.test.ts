@@ -220,3 +220,30 @@ test('an answer grows, can be stopped, and can then be copied', async () => {
   await page.getByRole('status').getByText('Antwort kopiert').waitFor({ state: 'attached' });
   await page.getByRole('button', { name: 'Senden', exact: true }).waitFor();
 });
+
+test('a message stands in the list before the daemon has it, and only once when it does', async () => {
+  const daemon = await withChats();
+  daemon.emit({
+    type: 'message.new',
+    message: aMessage({ chatId: paulaChat.id, agentId: paula.id, text: 'Ja?' }),
+  });
+  const page = await openChat(daemon);
+  const rows = page.locator('[data-scroller-item]').filter({ hasText: 'Hallo Paula' });
+  let answer = () => {};
+  const thinking = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  daemon.on(SEND, async ({ body }) => {
+    await thinking;
+    const { text } = body as { text: string };
+    const message = aMessage({ id: 'msg_stored', chatId: paulaChat.id, author: 'human', text });
+    daemon.emit({ type: 'message.new', message });
+    return message;
+  });
+  await field(page).fill('Hallo Paula');
+  await field(page).press('Enter');
+  await rows.waitFor();
+  expect(sent(daemon)).toEqual([]);
+  answer();
+  await expect.poll(() => rows.evaluateAll((all) => all.map(({ id }) => id))).toEqual(['m-msg_stored']);
+});

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { useAttachmentQueue } from '../src/chat/attachments/queue.ts';
 import { Composer } from '../src/chat/composer/composer.tsx';
+import { useOutgoing } from '../src/chat/composer/outbox.ts';
 import { ChatEmptyState } from '../src/chat/messages/chat-empty-state.tsx';
 import { MessageList } from '../src/chat/messages/message-list.tsx';
 import { loadMessages, loadOlderMessages } from '../src/client/loaders.ts';
@@ -17,6 +18,7 @@ export function LiveChat({ chatId, messageId }: { chatId: string; messageId: str
   const messages = useAppStore((state) => state.messages[chatId]);
   const hasOlder = useAppStore((state) => state.hasOlder[chatId]);
   const drafts = useAttachmentQueue(chatId);
+  const beginning = useOutgoing({ chatId }).length > 0;
   const found = chat !== undefined;
   useEffect(() => {
     if (found) void loadMessages(chatId);
@@ -39,7 +41,7 @@ export function LiveChat({ chatId, messageId }: { chatId: string; messageId: str
         addFiles([...event.dataTransfer.files]);
       }}
     >
-      {messages?.length === 0 ? (
+      {messages?.length === 0 && !beginning ? (
         <div className="flex flex-1 overflow-auto">
           <ChatEmptyState chat={chat} agent={agent} />
         </div>

@@ -50,8 +50,7 @@ export function ComposerField(props: ComposerFieldProps) {
   return (
     <>
       {mentions.menu}
-      <div className="relative flex">
-        {chat.type === 'group' && <MentionHighlight text={text} names={names} target={input} />}
+      <div className="relative isolate mt-1.5 flex flex-1">
         <Textarea
           {...mentions.fieldProps}
           ref={input}
@@ -65,10 +64,12 @@ export function ComposerField(props: ComposerFieldProps) {
           onPaste={onPaste}
           onBlur={onLeave}
           className={cx(
-            'relative max-h-55 border-0 bg-transparent px-4 pt-3 pb-1.5 text-read focus:shadow-none pointer-coarse:text-[1rem]/6',
+            'max-h-55 border-0 bg-transparent px-4 py-1.5 text-read focus:shadow-none pointer-coarse:text-[1rem]/6',
             hero ? 'min-h-16' : 'min-h-11',
           )}
         />
+        {/* After the field: React fills references in the order of the page. */}
+        {chat.type === 'group' && <MentionHighlight text={text} names={names} target={input} />}
       </div>
     </>
   );

@@ -185,5 +185,9 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
 /** Reads the messages by itself: while an answer grows they change with every frame. */
 function RoundStatus({ chat, threadId }: { chat: Chat; threadId: string | undefined }) {
   const messages = useAppStore((state) => state.messages[chat.id] ?? emptyList);
-  return <RoundStatusBar chat={chat} messages={messages} threadId={threadId} />;
+  return (
+    <div className="mb-1">
+      <RoundStatusBar chat={chat} messages={messages} threadId={threadId} />
+    </div>
+  );
 }

@@ -1,7 +1,10 @@
 import type { Attachment, Message } from '@norv/shared/records/message';
-import { useSyncExternalStore } from 'react';
+import { useMemo, useSyncExternalStore } from 'react';
 import { api } from '../../client/api/index.ts';
+import { onServerEvent } from '../../client/events/dispatch.ts';
 import { RequestError } from '../../client/http.ts';
+import { selectMyUserId } from '../../client/selectors.ts';
+import { getAppState } from '../../client/store.ts';
 import { attachmentQueue, type QueueItem, queueKey, updateQueue } from '../attachments/queue.ts';
 import { draftOf, setDraft } from './draft.ts';
 
@@ -14,9 +17,12 @@ export interface Place {
 /** A message on its way to the daemon. */
 interface Letter {
   place: Place;
-  text: string;
-  /** The attachments that it takes along. */
-  attachmentIds: string[];
+  /** As it will look, for the list in which it belongs. */
+  message: Message;
+  /** The daemon has it. */
+  stored: boolean;
+  /** Its list has it. */
+  arrived: boolean;
   /** A voice memo that goes with it as soon as it is uploaded. */
   memo: Promise<Attachment | undefined> | undefined;
   settle: (message: Message | undefined) => void;
@@ -29,9 +35,14 @@ interface Outbox {
 }
 
 const EMPTY: Outbox = { letters: [], error: null };
+const UNREACHABLE = 'Nicht gesendet — norvd ist gerade nicht erreichbar.';
+/** So long a stored message is shown from here while the event is missing that puts it into its list. */
+const ARRIVAL_MS = 3000;
+
 // As drafts and queues, it outlives the composer: the person may be in another chat when an answer comes.
 const boxes = new Map<string, Outbox>();
 const listeners = new Set<() => void>();
+let posted = 0;
 
 /**
  * Sends a text with all attachments that are ready, and a memo that is still being uploaded. Messages of one place go
@@ -44,19 +55,19 @@ export function postMessage(
   memo?: Promise<Attachment | undefined>,
 ): Promise<Message | undefined> {
   const key = queueKey(place.chatId, place.threadId);
-  const attachmentIds = takeReady(key);
-  if (!text && !memo && attachmentIds.length === 0) return Promise.resolve(undefined);
+  const attachments = takeReady(key);
+  if (!text && !memo && attachments.length === 0) return Promise.resolve(undefined);
   return new Promise((settle) => {
-    const letter: Letter = { place, text, attachmentIds, memo: undefined, settle };
+    const message = previewOf(place, text, attachments);
+    const letter: Letter = { place, message, stored: false, arrived: false, memo: undefined, settle };
     letter.memo = memo?.then((attachment) => {
       // Not if it was given back meanwhile: then the memo waits in the queue as well.
-      if (attachment && boxOf(key).letters.includes(letter))
-        letter.attachmentIds.push(...takeReady(key, attachment));
+      if (attachment && boxOf(key).letters.includes(letter)) attachments.push(...takeReady(key, attachment));
       return attachment;
     });
     const { letters } = boxOf(key);
     setBox(key, { letters: [...letters, letter], error: null });
-    if (letters.length === 0) void deliver(key);
+    if (letters.every(({ stored }) => stored)) void deliver(key);
   });
 }
 
@@ -67,51 +78,114 @@ export function useOutbox({ chatId, threadId }: Place): Outbox {
   return useSyncExternalStore(subscribe, read, read);
 }
 
+/** The messages of a place that its list doesn't have yet. */
+export function useOutgoing(place: Place): readonly Message[] {
+  const { letters } = useOutbox(place);
+  return useMemo(() => {
+    const missing = letters.filter(({ arrived }) => !arrived).map(({ message }) => message);
+    return missing.filter(({ text, attachments }) => !isStopWord(text) && (text || attachments?.length));
+  }, [letters]);
+}
+
+/** The daemon acts on it and answers; the word itself stands nowhere. */
+function isStopWord(text: string): boolean {
+  return /^\/stopp?\b/i.test(text);
+}
+
+const OUTGOING = 'outgoing-';
+
+export function isOutgoing({ id }: Message): boolean {
+  return id.startsWith(OUTGOING);
+}
+
 async function deliver(key: string): Promise<void> {
-  for (let [letter] = boxOf(key).letters; letter; [letter] = boxOf(key).letters) {
-    const { place, text, settle } = letter;
+  for (let letter = nextOf(key); letter; letter = nextOf(key)) {
+    const { place, message, settle } = letter;
+    // What went wrong with a memo stands on its chip.
+    if (letter.memo && !(await letter.memo)) return giveBack(key, null);
+    const arrived = watchArrival(key, letter);
+    const carried = (message.attachments ?? []).map(({ id }) => id);
     try {
-      // What went wrong with a memo stands on its chip.
-      if (letter.memo && !(await letter.memo)) return giveBack(key, null);
-      const { attachmentIds } = letter;
-      const ids = attachmentIds.length > 0 ? attachmentIds : undefined;
-      const message = await api.send(place.chatId, text, ids, place.threadId);
-      const { flush, listRef } = attachmentQueue(place.chatId, place.threadId);
-      const carried = listRef.current.filter(({ attachment }) =>
-        attachmentIds.includes(attachment?.id ?? ''),
-      );
-      flush(carried.map((item) => item.key));
-      setBox(key, { ...boxOf(key), letters: boxOf(key).letters.slice(1) });
-      settle(message);
+      const ids = carried.length > 0 ? carried : undefined;
+      const stored = await api.send(place.chatId, message.text, ids, place.threadId);
+      letter.stored = true;
+      setTimeout(arrived, letter.arrived ? 0 : ARRIVAL_MS);
+      settle(stored);
     } catch (error) {
+      arrived();
       return giveBack(key, error instanceof RequestError ? error.message : UNREACHABLE);
     }
+    const { flush, listRef } = attachmentQueue(place.chatId, place.threadId);
+    const items = listRef.current.filter(({ attachment }) => attachment && carried.includes(attachment.id));
+    flush(items.map((item) => item.key));
   }
 }
 
-const UNREACHABLE = 'Nicht gesendet — norvd ist gerade nicht erreichbar.';
+function nextOf(key: string): Letter | undefined {
+  return boxOf(key).letters.find(({ stored }) => !stored);
+}
 
-/** Marks the attachments that are ready, or only one of them, as on their way, and answers their ids. */
-function takeReady(key: string, only?: Attachment): string[] {
-  const taken: string[] = [];
+/** Stops showing a letter as soon as an event puts the message into its list. Answers what does the same at once. */
+function watchArrival(key: string, letter: Letter): () => void {
+  const { chatId, threadId } = letter.place;
+  const arrived = () => {
+    unlisten();
+    letter.arrived = true;
+    const { letters, error } = boxOf(key);
+    setBox(key, { letters: letters.filter((one) => !(one.stored && one.arrived)), error });
+  };
+  const unlisten = onServerEvent((event) => {
+    if (event.type !== 'message.new' || event.message.chatId !== chatId) return;
+    if (event.message.author !== 'agent' && event.message.threadId === threadId) arrived();
+  });
+  return arrived;
+}
+
+/** A message as it will look once the daemon has it. */
+function previewOf({ chatId, threadId }: Place, text: string, attachments: Attachment[]): Message {
+  posted += 1;
+  return {
+    id: `${OUTGOING}${posted}`,
+    chatId,
+    author: 'human',
+    userId: selectMyUserId(getAppState()),
+    agentId: null,
+    taskId: null,
+    text,
+    card: null,
+    status: 'done',
+    runId: null,
+    costEur: null,
+    tokens: null,
+    created: new Date().toISOString(),
+    attachments,
+    ...(threadId && { threadId }),
+  };
+}
+
+/** Marks the attachments that are ready, or only one of them, as on their way. */
+function takeReady(key: string, only?: Attachment): Attachment[] {
+  const taken: Attachment[] = [];
   const take = (item: QueueItem): QueueItem => {
     const { status, attachment } = item;
     if (status !== 'done' || !attachment || (only && attachment.id !== only.id)) return item;
-    taken.push(attachment.id);
+    taken.push(attachment);
     return { ...item, status: 'sending' };
   };
   updateQueue(key, (list) => list.map(take));
   return taken;
 }
 
+/** Returns what isn't stored to the composer, in order. */
 function giveBack(key: string, error: string | null): void {
   const { letters } = boxOf(key);
-  setBox(key, { letters: [], error });
+  const returned = letters.filter(({ stored }) => !stored);
+  setBox(key, { letters: letters.filter(({ stored }) => stored), error });
   updateQueue(key, (list) =>
     list.map((item) => (item.status === 'sending' ? { ...item, status: 'done' } : item)),
   );
-  setDraft(key, [...letters.map(({ text }) => text), draftOf(key)].filter(Boolean).join('\n'));
-  for (const { settle } of letters) settle(undefined);
+  setDraft(key, [...returned.map(({ message }) => message.text), draftOf(key)].filter(Boolean).join('\n'));
+  for (const { settle } of returned) settle(undefined);
 }
 
 function boxOf(key: string): Outbox {

@@ -24,7 +24,7 @@ export interface Sending {
 
 export function useSend(place: Place, onSent: (message: Message) => void): Sending {
   const { letters, error } = useOutbox(place);
-  const slow = useSlow(letters.length > 0);
+  const slow = useSlow(letters.some(({ stored }) => !stored));
 
   async function post(text: string, memo?: Promise<Attachment | undefined>): Promise<void> {
     stopSpeaking();

@@ -39,7 +39,7 @@ function Layer({ parts, target }: LayerProps) {
     <div
       ref={layer}
       aria-hidden
-      className="pointer-events-none absolute overflow-hidden border-transparent wrap-break-word whitespace-pre-wrap text-transparent"
+      className="pointer-events-none absolute -z-1 overflow-hidden border-transparent wrap-break-word whitespace-pre-wrap text-transparent"
     >
       {parts.map(({ text, mention }, index) =>
         mention ? (

@@ -5,6 +5,7 @@ import { isMultiPersonChat } from '../../client/chats.ts';
 import { emptyList } from '../../client/store.ts';
 import { cx } from '../../ui/cx.ts';
 import { StartMark } from '../../ui/scroller.tsx';
+import { useOutgoing } from '../composer/outbox.ts';
 import { chatColumn } from './column.ts';
 import { ConversationContext, useConversationOf } from './conversation.ts';
 import { layoutMessages } from './layout.ts';
@@ -45,8 +46,10 @@ export interface MessageListProps {
  * the composer's.
  */
 export function MessageList(props: MessageListProps) {
-  const { messages, chat, newFrom, threads, onNearStart } = props;
+  const { chat, newFrom, threads, threadId, onNearStart } = props;
   const conversation = useConversationOf(props);
+  const outgoing = useOutgoing({ chatId: chat.id, threadId });
+  const messages = outgoing.length > 0 ? [...props.messages, ...outgoing] : props.messages;
   const { stretches, hasMore, drawMore } = useDrawnMessages(messages, newFrom);
   const today = useToday();
 

@@ -1,8 +1,10 @@
 import type { Message } from '@norv/shared/records/message';
 import { Fragment, memo } from 'react';
 import { formatDayHeading } from '../../client/format.ts';
+import { cx } from '../../ui/cx.ts';
 import { ScrollerItem } from '../../ui/scroller.tsx';
 import { messageElementId } from '../../widgets/show-message.ts';
+import { isOutgoing } from '../composer/outbox.ts';
 import { isOwn, threadEligible, useConversation } from './conversation.ts';
 import type { MessageRow } from './layout.ts';
 import { MessageBubble } from './message-bubble.tsx';
@@ -49,6 +51,15 @@ export const MessageStretch = memo(
   (before, after) => before.today === after.today && sameList(before.rows, after.rows, sameRow),
 );
 
+/** Before a message, within a block and between two of them. */
+const GAPS = {
+  line: { within: undefined, between: 'pt-2.5' },
+  bubble: { within: 'pt-1.5', between: 'pt-5' },
+};
+
+/** Most messages are through before that begins. */
+const FADING = 'opacity-50 transition-opacity delay-300 duration-300 starting:opacity-100';
+
 /** One message. It is drawn again only when it changes itself, or its replies. */
 const Row = memo(function Row({ message, continues, live, layout, ...props }: RowProps) {
   const conversation = useConversation();
@@ -59,7 +70,13 @@ const Row = memo(function Row({ message, continues, live, layout, ...props }: Ro
     <ScrollerItem
       id={messageElementId(message.id)}
       anchor={own}
-      className={layout === 'line' ? (continues ? undefined : 'pt-2.5') : continues ? 'pt-1.5' : 'pt-5'}
+      inert={isOutgoing(message)}
+      // The tools of a message lie in the gap before the next one, which must let the pointer through.
+      className={cx(
+        'pointer-events-none *:pointer-events-auto',
+        GAPS[layout][continues ? 'within' : 'between'],
+        isOutgoing(message) && FADING,
+      )}
     >
       {layout === 'line' ? (
         <MessageLine message={message} continues={continues} live={live} thread={thread} />

@@ -7,6 +7,7 @@ import { Alert } from '../../ui/card.tsx';
 import { CircleAlertIcon } from '../../ui/icons.ts';
 import { MessageScroller } from '../../ui/scroller.tsx';
 import { Skeleton } from '../../ui/skeleton.tsx';
+import { useOutgoing } from '../composer/outbox.ts';
 import { ChatEmptyState } from '../messages/chat-empty-state.tsx';
 import { chatColumn } from '../messages/column.ts';
 import { MessageList } from '../messages/message-list.tsx';
@@ -23,6 +24,7 @@ export function ChatMessages({ here }: { here: OpenChat }) {
   const hasOlder = useAppStore((state) => state.hasOlder[chat.id] === true && state.connected);
   const members = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const page = useFirstPage(chat.id);
+  const beginning = useOutgoing({ chatId: chat.id }).length > 0;
 
   const messages = useMemo(
     () => (isGroup && loaded ? mainMessages(loaded, moderatorLines.shown) : loaded),
@@ -32,7 +34,7 @@ export function ChatMessages({ here }: { here: OpenChat }) {
   const newFrom = useNewMarker(chat, messages, page.ended);
 
   if (!messages) return page.error === null ? <ChatSkeleton here={here} /> : <LoadError page={page} />;
-  if (loaded?.length === 0) {
+  if (loaded?.length === 0 && !beginning) {
     return (
       <div className="flex min-h-0 flex-1 overflow-auto">
         <ChatEmptyState chat={chat} agent={agent} />

@@ -182,6 +182,26 @@ test('one package comes at a time, and one whose sender vanishes makes room for 
   expect((await upload(code)).status).toBe(200);
 });
 
+test('a package whose sender left before its new token came is not laid down', async () => {
+  const installation = standIn();
+  const { inspectPackage } = installation;
+  const { server, url, headers, upload, leftFiles } = await withMac(installation);
+  const code = { 'x-norv-import-code': CODE };
+  const left = new Promise((resolve) => server.once('connection', (socket) => socket.on('close', resolve)));
+  installation.inspectPackage = async (file) => {
+    sent.destroy();
+    await left;
+    return inspectPackage(file);
+  };
+  const sent = request(`${url}/api/data/import`, { method: 'POST', headers: { ...headers, ...code } });
+  sent.on('error', () => {}).end(PACKAGE);
+  await left;
+  await vi.waitFor(() => expect(leftFiles()).toEqual([]), WAIT);
+  expect([[...installation.codes], installation.staged]).toEqual([[CODE], []]);
+  installation.inspectPackage = inspectPackage;
+  expect((await upload(code)).status).toBe(200);
+});
+
 test('a server whose start can’t apply a package doesn’t take one', async () => {
   const { engine, upload } = await withMac(noInstallation());
   engine.devices.freshlyPairedAsFirst = () => true;

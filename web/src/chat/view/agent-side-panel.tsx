@@ -9,6 +9,7 @@ import { grouped } from '../../client/lookup.ts';
 import { navigate } from '../../client/router.ts';
 import { useCostsVisible } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { ComputerStatusTile } from '../../neighbours/computers.tsx';
 import { isThere } from '../../neighbours/screens.ts';
 import { Button } from '../../ui/button.tsx';
@@ -39,6 +40,11 @@ export function AgentSidePanel({ agent, messages }: AgentSidePanelProps) {
   const chatEur = sum(messages.map(({ costEur }) => costEur)) + sum(tasks.map(({ costEur }) => costEur));
   return (
     <div className="grid flex-1 content-start gap-7 overflow-auto overscroll-contain px-5 py-5">
+      <div className="grid justify-items-center gap-0.5 pt-1 text-center">
+        <AgentAvatar agent={agent} size="xl" status={false} className="mb-2 [--edge:5.5rem]" />
+        <p className="text-read font-semibold">{agent.name}</p>
+        <p className="text-ui text-balance text-text-3">{agent.role}</p>
+      </div>
       <Part label="Gerade">
         <p className="flex items-center gap-2">
           <AgentStatusDot status={agent.status} />

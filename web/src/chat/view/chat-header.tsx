@@ -31,13 +31,7 @@ export function ChatHeader({ here }: { here: OpenChat }) {
 
 function titleAction({ opens }: Heading, { agent, panels }: OpenChat) {
   if (opens === 'members') {
-    return {
-      titleHint: 'Mitglieder & Grenzen',
-      onTitleClick() {
-        panels.setThread(null);
-        panels.setOpen(true);
-      },
-    };
+    return { titleHint: 'Mitglieder & Grenzen', onTitleClick: () => panels.setOpen(true) };
   }
   if (opens !== 'profile' || !agent || !isThere('agents')) return {};
   return {

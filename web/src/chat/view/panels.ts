@@ -3,10 +3,10 @@ import { isAtLeast, useAtLeast } from '../../client/viewport.ts';
 
 /** What stands beside the chat, or covers it on small windows. */
 export interface Panels {
-  /** The panel of the agent or of the round. */
+  /** The panel of the agent or of the round is in sight. */
   open: boolean;
   setOpen: (open: boolean) => void;
-  /** The message whose thread is open. It takes the panel's place. */
+  /** The message whose thread is open. As long as it is, it takes the panel's place. */
   thread: string | null;
   setThread: (messageId: string | null) => void;
   /** There is room for them beside the chat. */
@@ -20,8 +20,12 @@ export function usePanels(): Panels {
   const [openOver, setOpenOver] = useState(false);
   const [thread, setThread] = useState<string | null>(null);
   return {
-    open: beside ? openBeside : openOver,
-    setOpen: beside ? setOpenBeside : setOpenOver,
+    open: thread === null && (beside ? openBeside : openOver),
+    setOpen(open) {
+      setThread(null);
+      if (beside) setOpenBeside(open);
+      else setOpenOver(open);
+    },
     thread,
     setThread,
     beside,

@@ -22,6 +22,7 @@ import { answers } from './samples/answers.ts';
 import { approvals } from './samples/approvals.ts';
 import { apps } from './samples/apps.ts';
 import { people } from './samples/people.ts';
+import { quiet } from './samples/quiet.ts';
 import { settings } from './samples/settings.ts';
 import { tasks } from './samples/tasks.ts';
 import { Buttons } from './sections/buttons.tsx';
@@ -65,6 +66,11 @@ const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
   { id: 'tasks', title: 'Karten: Hintergrundarbeit', view: () => <Cards samples={tasks} /> },
   { id: 'settings', title: 'Karten: Einstellungsvorschläge', view: () => <Cards samples={settings} /> },
   { id: 'apps', title: 'Karten: Apps', view: () => <Cards samples={apps} /> },
+  {
+    id: 'quiet',
+    title: 'Karten: Gelerntes, Anrufe, Übergaben, Zusagen',
+    view: () => <Cards samples={quiet} />,
+  },
   { id: 'people', title: 'Karten: Neue Agenten und Teams', view: () => <Cards samples={people} /> },
 ];
 

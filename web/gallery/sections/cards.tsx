@@ -6,12 +6,18 @@ import { setAppState } from '../../src/client/store.ts';
 import { SegmentedChoice } from '../../src/widgets/segmented-choice.tsx';
 import { CARD_DENSITY_OPTIONS } from '../../src/widgets/settings.tsx';
 import { Sample } from '../sample.tsx';
+import { callMessages } from '../samples/quiet.ts';
 import { sampleTasks, taskQuestion } from '../samples/tasks.ts';
 import { type CardSample, workforce } from '../samples/workforce.ts';
 
 /** The cards read who and what they are about from the store. */
 export function showWorkforce(): void {
-  setAppState({ loaded: true, app: { ...workforce, tasks: sampleTasks }, needsYou: [taskQuestion] });
+  setAppState({
+    loaded: true,
+    app: { ...workforce, tasks: sampleTasks },
+    messages: callMessages,
+    needsYou: [taskQuestion],
+  });
 }
 
 /** The cards of one family, in each of the three sizes. */

@@ -17,6 +17,9 @@ import type { MessageCardProps } from './card-frame.tsx';
 import { KeepFocus } from './keep-focus.tsx';
 import { AgentProposalCard } from './people/agent-proposal-card.tsx';
 import { TeamProposalCard } from './people/team-proposal-card.tsx';
+import { CallCard } from './quiet/call-card.tsx';
+import { CommitmentCard } from './quiet/commitment-card.tsx';
+import { HandoffCard } from './quiet/handoff-card.tsx';
 import { LessonCard } from './quiet/lesson-card.tsx';
 import { SettingCard } from './setting/setting-card.tsx';
 import { TaskCard } from './work/task-card.tsx';
@@ -31,9 +34,9 @@ const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   result: ResultCard,
   takeover: TakeoverCard,
   setting: SettingCard,
-  handoff: Nothing,
+  handoff: HandoffCard,
   artifact: ArtifactCard,
-  commitment: Nothing,
+  commitment: CommitmentCard,
   'app-request': AppRequestCard,
   'sign-in': SignInCard,
   routine: Nothing,
@@ -42,7 +45,7 @@ const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   'skill-proposal': Nothing,
   mission: Nothing,
   'mission-check': Nothing,
-  call: Nothing,
+  call: CallCard,
   'voices-proposal': Nothing,
   'group-paused': GroupPausedCard,
   'group-note': GroupNoteCard,

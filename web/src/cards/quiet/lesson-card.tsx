@@ -29,15 +29,14 @@ export function LessonCard({ message, card }: MessageCardProps<'lesson'>) {
           </>
         ) : (
           <>
-            {card.text}
+            {card.text}{' '}
             <Button
-              variant="ghost"
-              size="xs"
+              variant="link"
               busy={busy}
-              className="-my-1 ml-1 align-baseline"
+              className="gap-1 align-baseline text-label after:absolute after:-inset-2"
               onClick={() => void undo()}
             >
-              <Undo2Icon aria-hidden />
+              <Undo2Icon aria-hidden className="size-3" />
               Rückgängig
             </Button>
           </>

@@ -1,0 +1,111 @@
+import { aMessage } from '../../../test/fakes/records.ts';
+import { type CardSample, cardSamples, emil, paula, paulaChat, roundChat } from './workforce.ts';
+
+const lesson = cardSamples('lesson', {
+  agentId: paula.id,
+  taskId: 'tsk_done',
+  entryId: 'les_1',
+  text: 'Vor dem Versand die Bankverbindung mit der letzten Rechnung vergleichen.',
+  status: 'active',
+});
+
+const during = [
+  aMessage({
+    id: 'msg_during_mail',
+    chatId: paulaChat.id,
+    agentId: paula.id,
+    text: '',
+    card: {
+      type: 'setting',
+      agentId: paula.id,
+      kind: 'remember',
+      scope: 'person',
+      title: 'Rechnungen als PDF',
+      rationale: '',
+      fact: 'Ada möchte Rechnungen immer als PDF, nie als Word-Datei.',
+      taskId: null,
+      status: 'open',
+    },
+  }),
+  aMessage({
+    id: 'msg_during_promise',
+    chatId: paulaChat.id,
+    agentId: paula.id,
+    text: '',
+    card: {
+      type: 'commitment',
+      commitmentId: 'com_9',
+      agentId: paula.id,
+      text: 'Ich melde mich, sobald Weber gezahlt hat.',
+      trigger: 'time',
+      taskId: null,
+      due: null,
+      status: 'open',
+    },
+  }),
+];
+
+/** What the record of a call refers to. */
+export const callMessages = { [paulaChat.id]: during };
+
+const TIME = '2026-03-02T09:00:00.000Z';
+
+const call = cardSamples('call', {
+  durationMs: 187_000,
+  transcript: [
+    { role: 'human', text: 'Hat Weber inzwischen gezahlt?', time: TIME },
+    {
+      role: 'agent',
+      text: 'Noch nicht. Die Rechnung ist seit neun Tagen offen, und ich',
+      interrupted: true,
+      time: TIME,
+    },
+    {
+      role: 'human',
+      text: 'Dann erinnere ihn bitte. Und schick Rechnungen künftig immer als PDF.',
+      time: TIME,
+    },
+    { role: 'agent', text: 'Mache ich. Ich melde mich, sobald das Geld da ist.', time: TIME },
+  ],
+  interruptions: 1,
+  costEur: 0.04,
+  estimatedCostEur: 0.11,
+  voice: null,
+  during: during.map(({ id }) => id),
+});
+
+const handoff = cardSamples('handoff', {
+  direction: 'outgoing',
+  fromAgentId: paula.id,
+  toAgentId: emil.id,
+  chatId: roundChat.id,
+  reason: 'Die Frage nach dem Formular auf der Website kann Emil besser beantworten.',
+});
+
+const commitment = cardSamples('commitment', {
+  commitmentId: 'com_1',
+  agentId: paula.id,
+  text: 'Ich sage dir Bescheid, wenn der Abgleich fertig ist.',
+  trigger: 'task',
+  taskId: 'tsk_running',
+  due: null,
+  status: 'open',
+});
+
+export const quiet: CardSample[] = [
+  lesson('Gelernt'),
+  lesson('Gelernt, rückgängig gemacht', { status: 'undone' }),
+  call('Anruf'),
+  call('Zuruf', { quickCall: true, durationMs: 7_400, interruptions: 0, estimatedCostEur: 0, during: [] }),
+  handoff('Übergeben'),
+  handoff('An den Empfang übergeben', { toAgentId: null, reason: '' }),
+  handoff('Hierher übergeben', { direction: 'incoming' }),
+  commitment('Zusage, bis ein Auftrag fertig ist'),
+  commitment('Zusage, bis zu einer Zeit', { trigger: 'time', due: '2026-03-05T08:00:00.000Z' }),
+  commitment('Zusage eingelöst', { status: 'fulfilled' }),
+  commitment('Zusage verfallen', {
+    status: 'expired',
+    hint: 'Der Auftrag wurde abgebrochen, bevor er fertig war.',
+  }),
+  commitment('Zusage abgesagt', { status: 'cancelled' }),
+];

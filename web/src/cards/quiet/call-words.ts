@@ -1,0 +1,71 @@
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
+import { cardSummary } from '../../client/cards.ts';
+
+/** "0:07", "75:00" */
+export function callLength(durationMs: number): string {
+  const seconds = Math.round(durationMs / 1000);
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}
+
+export interface CallEntry {
+  text: string;
+  /** Where a decision was asked for: how it stands. */
+  state?: string;
+}
+
+const SETTING_KINDS: { [K in CardOf<'setting'>['kind']]?: string } = {
+  remember: 'Gemerkt',
+  forget: 'Vergessen',
+  move: 'Verschieben',
+  merge: 'Zusammenführen',
+  rule: 'Regel',
+};
+
+const WAITING = 'wartet auf dich';
+
+const SETTING_STATES: Record<CardOf<'setting'>['status'], string> = {
+  open: WAITING,
+  applied: 'übernommen',
+  rejected: 'abgelehnt',
+  outdated: 'veraltet',
+};
+
+const APPROVAL_STATES: Record<CardOf<'approval'>['status'], string> = {
+  open: WAITING,
+  approved: 'freigegeben',
+  rejected: 'abgelehnt',
+  expired: 'verfallen',
+};
+
+/** What arose during a call, as one line of its record; nothing for a message without a card. */
+export function callEntry(
+  message: Message,
+  tasks: readonly Task[],
+  wording: (withTasks: string, without: string) => string,
+): CallEntry | undefined {
+  const { card, text } = message;
+  switch (card?.type) {
+    case undefined:
+      return undefined;
+    case 'setting': {
+      const kind = SETTING_KINDS[card.kind] ?? (card.scope === 'project' ? 'Projekt' : 'Einstellung');
+      return { text: `${kind}: ${card.fact ?? card.title}`, state: SETTING_STATES[card.status] };
+    }
+    case 'artifact':
+      return { text: `Artefakt: ${card.title}` };
+    case 'task': {
+      const title = tasks.find(({ id }) => id === card.taskId)?.title ?? 'angelegt';
+      return { text: `${wording('Auftrag', 'Hintergrundarbeit')}: ${title}` };
+    }
+    case 'commitment':
+      return { text: `Zusage: ${card.text}` };
+    case 'approval':
+      return { text: `Freigabe: ${card.title}`, state: APPROVAL_STATES[card.status] };
+    case 'routine':
+      return { text: `Routine: ${card.title}` };
+    default:
+      return { text: text || cardSummary(message) };
+  }
+}

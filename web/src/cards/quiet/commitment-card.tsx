@@ -1,0 +1,58 @@
+import type { CardOf } from '@norv/shared/records/cards';
+import { api } from '../../client/api/index.ts';
+import { formatDateTime } from '../../client/format.ts';
+import { selectTask } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { Card } from '../../ui/card.tsx';
+import { cx } from '../../ui/cx.ts';
+import { COMMITMENT_STATUS_INFO, ToneBadge } from '../../widgets/status.tsx';
+import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { CardTypeIcon } from '../card-type-icon.tsx';
+import { CardError } from '../parts.tsx';
+import { useDecision } from '../use-decision.ts';
+
+/** An agent has promised to come back by itself. */
+export function CommitmentCard({ card }: { card: CardOf<'commitment'> }) {
+  const { commitmentId, text, status } = card;
+  const occasion = useOccasion(card);
+  const { busy, error, decide } = useDecision();
+  const outcome = status === 'open' ? undefined : COMMITMENT_STATUS_INFO[status];
+  const line = outcome
+    ? (card.hint ?? (status === 'fulfilled' ? 'Erledigt.' : null))
+    : `Meldet sich von selbst${occasion && `, ${occasion}`}.`;
+  return (
+    <Card
+      data-card=""
+      tabIndex={-1}
+      className={cx(
+        'flex w-full max-w-lg items-start gap-2.5 border-dashed px-3.5 py-2.5',
+        outcome ? 'bg-transparent text-text-3' : 'border-line-strong',
+      )}
+    >
+      <CardTypeIcon type="commitment" className="mt-0.5 text-text-3" />
+      <div className="grid min-w-0 flex-1 gap-0.5">
+        <p className="text-pretty wrap-anywhere">{text}</p>
+        {line && <p className="text-label text-pretty text-text-3">{line}</p>}
+        <CardError text={error} />
+      </div>
+      {outcome ? (
+        <ToneBadge tone={outcome.tone}>{outcome.label}</ToneBadge>
+      ) : (
+        <Button size="sm" busy={busy} onClick={() => void decide(() => api.cancelCommitment(commitmentId))}>
+          Absagen
+        </Button>
+      )}
+    </Card>
+  );
+}
+
+/** When the agent comes back: "sobald …" or "am …". */
+function useOccasion({ trigger, taskId, due }: CardOf<'commitment'>): string {
+  const title = useAppStore((state) => selectTask(state, taskId)?.title);
+  const wording = useTasksWording();
+  if (trigger === 'task') {
+    return `sobald „${title ?? wording('der Auftrag', 'die Hintergrundarbeit')}“ fertig ist`;
+  }
+  return due ? `am ${formatDateTime(due)}` : '';
+}

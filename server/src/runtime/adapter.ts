@@ -274,6 +274,14 @@ export function abortedEnd(extra: Partial<Omit<RunError, 'type' | 'message'>> = 
   return { type: 'error', message: 'abgebrochen', ...extra, aborted: true };
 }
 
+/** A run that failed before anything started. */
+export function failedRun(message: string): RunHandle {
+  const events = new EventQueue();
+  events.push({ type: 'error', message });
+  events.close();
+  return { events, cancel: () => {} };
+}
+
 export function isAborted(end: RunEnd): boolean {
   return end.type === 'error' && end.aborted === true;
 }

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { RunEvent } from './adapter.ts';
-import { ClaudeTurn, LiveCost, parseCliLine, readCliLine, strongerLimit } from './claude-stream.ts';
+import { ClaudeTurn, LiveCost, parseCliLine, strongerLimit } from './claude-stream.ts';
+import { readCliLine } from './output.ts';
 import { PriceList } from './prices.ts';
 
 const parse = (line: object, sawDelta = false) => parseCliLine(readCliLine(JSON.stringify(line)), sawDelta);

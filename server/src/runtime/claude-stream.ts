@@ -1,4 +1,5 @@
 import type { HarnessLimitSignal, RunDone, RunError, RunEvent, RunUsage } from './adapter.ts';
+import { count, type Fields, fields, readCliLine, sessionId } from './output.ts';
 import type { PriceList } from './prices.ts';
 
 /** What one line of the Claude command line's output tells. Grok's uses the same lines. */
@@ -24,18 +25,6 @@ export type CliResult = ({ isError: true; error: string } | { isError: false }) 
   sessionRef: string | null;
   usage: Required<Pick<RunUsage, 'tokensIn' | 'tokensOut' | 'usd' | 'model' | 'cacheRead' | 'cacheWrite'>>;
 };
-
-type Fields = Record<string, unknown>;
-
-/** The object in a line of output; an empty one where there is none. */
-export function readCliLine(line: string): Fields {
-  if (!line.trim()) return {};
-  try {
-    return fields(JSON.parse(line));
-  } catch {
-    return {};
-  }
-}
 
 /** `sawDelta`: the text has come in pieces already, so whole messages only repeat it. */
 export function parseCliLine(json: Fields, sawDelta: boolean): CliItem[] {
@@ -116,8 +105,7 @@ function result(json: Fields): CliResult {
     ...(isError ? { isError, error: String(listed || text || subtype || 'Fehler') } : { isError }),
     text: typeof text === 'string' ? text : '',
     structured: json.structured_output,
-    // It becomes an argument of the next run, where one that looks like an option could allow anything.
-    sessionRef: typeof session === 'string' && /^[^-]/.test(session) ? session : null,
+    sessionRef: sessionId(session),
     usage: {
       tokensIn: input + cacheWrite + cacheRead,
       tokensOut: count(usage.output_tokens),
@@ -281,19 +269,6 @@ export class LiveCost {
     const { input: fresh, cacheRead, cacheWrite } = input;
     return this.#prices.estimate(model, { input: fresh, cache: cacheRead, write: cacheWrite, output });
   }
-}
-
-function fields(value: unknown): Fields {
-  return isFields(value) ? value : {};
-}
-
-function isFields(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null;
-}
-
-function count(value: unknown): number {
-  const number = Number(value ?? 0);
-  return Number.isFinite(number) ? Math.max(0, number) : 0;
 }
 
 function callInput(usage: Fields): CallInput {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import {
   abortedEnd,
   EventQueue,
+  failedRun,
   type RunEnd,
   type RunError,
   type RunHandle,
@@ -61,13 +62,9 @@ export class ClaudeWarm implements WarmSession {
   }
 
   turn(prompt: string): RunHandle {
+    if (!this.#open) return failedRun('Die Sitzung ist beendet');
+    if (this.#current) return failedRun('Es läuft schon ein Turn');
     const events = new EventQueue();
-    if (!this.#open || this.#current) {
-      const message = this.#open ? 'Es läuft schon ein Turn' : 'Die Sitzung ist beendet';
-      events.push({ type: 'error', message });
-      events.close();
-      return { events, cancel: () => {} };
-    }
     const turn = { events, lines: new ClaudeTurn((event) => events.push(event)), aborted: false };
     this.#current = turn;
     if (this.#untold) events.push({ type: 'session', sessionRef: this.#session });

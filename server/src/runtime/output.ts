@@ -8,6 +8,14 @@ const TAIL = 4000;
  * line ends elsewhere stand unescaped within JSON.
  */
 export function readLines(stream: Readable, take: (line: string) => void): void {
+  const hand = (line: string) => {
+    try {
+      take(line);
+    } catch (error) {
+      // An agent with a shell can write into the output of its own CLI. That must not end the daemon.
+      console.warn('[norvd] Zeile einer Agenten-CLI nicht verstanden', error);
+    }
+  };
   let begun = '';
   stream.setEncoding('utf8');
   stream.on('data', (piece: string) => {
@@ -16,24 +24,68 @@ export function readLines(stream: Readable, take: (line: string) => void): void 
       const line = begun + piece.slice(start, end);
       begun = '';
       start = end + 1;
-      take(line);
+      hand(line);
     }
     begun += piece.slice(start);
   });
   stream.on('end', () => {
-    if (begun) take(begun);
+    if (begun) hand(begun);
   });
   // How the process ended tells more than its broken pipe.
   stream.on('error', () => {});
 }
 
-/** Listens to standard error; asked later, it returns the last three lines in one. */
-export function lastWords(stream: Readable): () => string {
+/**
+ * Listens to standard error; asked later, it returns the last three lines in one. Who has to know at once is told the
+ * whole end whenever it grows.
+ */
+export function lastWords(stream: Readable, heard?: (tail: string) => void): () => string {
   let tail = '';
   stream.setEncoding('utf8');
   stream.on('data', (piece: string) => {
     tail = (tail + piece).slice(-TAIL);
+    heard?.(tail);
   });
   stream.on('error', () => {});
   return () => tail.trim().split('\n').slice(-3).join(' ');
+}
+
+export type Fields = Record<string, unknown>;
+
+/** The object in a line of output; an empty one where there is none. */
+export function readCliLine(line: string): Fields {
+  if (!line.trim()) return {};
+  try {
+    return fields(JSON.parse(line));
+  } catch {
+    return {};
+  }
+}
+
+/** The members of an object; none of anything else. */
+export function fields(value: unknown): Fields {
+  return isFields(value) ? value : {};
+}
+
+function isFields(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null;
+}
+
+/** A text; the empty one for anything else. */
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}
+
+/** A number of tokens or a price; 0 for what can be neither. */
+export function count(value: unknown): number {
+  const number = Number(value ?? 0);
+  return Number.isFinite(number) ? Math.max(0, number) : 0;
+}
+
+/**
+ * The id that a CLI gives its session, or null. It becomes an argument of the next run, where one that looks like an
+ * option could allow anything.
+ */
+export function sessionId(value: unknown): string | null {
+  return typeof value === 'string' && /^[^-]/.test(value) ? value : null;
 }

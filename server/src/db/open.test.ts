@@ -207,9 +207,3 @@ test('later steps fill in what they add', () => {
     expect(rows('SELECT decided_by FROM approvals ORDER BY id')).toEqual([[null], ['agt_ceo'], [null]]);
   });
 });
-
-test('contents that no step translates yet stop the start, and stay as they are', () => {
-  writeOldDb(path, 30, (db) => db.exec(`${GERMAN_ROWS} UPDATE messages SET karte = '{"typ":"frage"}';`));
-  expect(() => openDb(path)).toThrow('(messages.card)');
-  expect(asFound(path, first('SELECT karte FROM messages'))).toEqual(['{"typ":"frage"}']);
-});

@@ -1,10 +1,21 @@
 import type { DB } from '../open.ts';
-import { refuseUntranslated } from './untranslated.ts';
+import { applyShape } from './english/cards.ts';
+import { migrateVoiceProviderRef } from './english/names.ts';
+import { changeFields, changeJson, ifList, ifText, rewriteColumn } from './english/rewrite.ts';
 
-/** Cards with proposed voices may still have German fields in their entries. */
+/**
+ * Cards with proposed voices that had their English type before all names became English: their entries
+ * stayed German then.
+ */
 export function repairVoicesCards(db: DB): void {
-  refuseUntranslated(db, {
-    'messages.card': `FROM messages
-      WHERE CASE WHEN json_valid(card) THEN json_extract(card, '$.type') END = 'voices-proposal'`,
+  const repair = (card: string) =>
+    changeJson(card, (value) => changeFields(value, { entries: ifList(repairVoicesEntry) }));
+  rewriteColumn(db, 'messages', 'card', repair, {
+    where: `CASE WHEN json_valid(card)
+      THEN json_extract(card, '$.type') = 'voices-proposal' AND json_type(card, '$.entries') = 'array' END`,
   });
+}
+
+export function repairVoicesEntry(entry: unknown): unknown {
+  return changeFields(applyShape(entry, 'VoicesEntry'), { provider: ifText(migrateVoiceProviderRef) });
 }

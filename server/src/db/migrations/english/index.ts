@@ -1,15 +1,20 @@
 import type { DB } from '../../open.ts';
-import { refuseUntranslated } from '../untranslated.ts';
+import { applyShape, migrateCard, migrateRecalledLink, migrateSettingCardValues } from './cards.ts';
+import { migrateHeartbeat } from './heartbeat.ts';
 import { INDEXES } from './indexes.ts';
+import { migrateJournal } from './journal.ts';
+import { grantKey, migratePath, migrateVoiceProviderRef, toolName } from './names.ts';
+import { changeFields, changeJson, ifList, isObject, rename, rewriteColumn } from './rewrite.ts';
 import { TABLES } from './tables.ts';
 
 /**
- * Gives a database with German names its English ones. Runs once, in a transaction, while references are
- * not enforced.
+ * Gives a database with German names its English ones, and what its rows hold too. Runs once, in a transaction,
+ * while references are not enforced.
  */
 export function migrateToEnglish(db: DB): void {
   renameStructure(db);
-  refuseUntranslated(db, UNTRANSLATED);
+  migrateJournal(db);
+  migrateJsonContent(db);
 }
 
 function renameStructure(db: DB): void {
@@ -28,21 +33,77 @@ function renameStructure(db: DB): void {
   db.exec(INDEXES);
 }
 
-/** What still has German words inside: the change journal, JSON, tool names, keys and paths. */
-const UNTRANSLATED = {
-  journal: "FROM sqlite_master WHERE type = 'table' AND name IN ('journal', 'journal_feld', 'journal_grab')",
-  'messages.card': "FROM messages WHERE card <> ''",
-  'messages.recalled': "FROM messages WHERE recalled <> ''",
-  'tasks.plan': "FROM tasks WHERE plan NOT IN ('', '[]')",
-  'devices.push_settings': "FROM devices WHERE push_settings <> ''",
-  'skill_versions.files': "FROM skill_versions WHERE files <> ''",
-  'connections.config': "FROM connections WHERE config NOT IN ('', '{}')",
-  'connections.secret_refs': "FROM connections WHERE secret_refs NOT IN ('', '[]')",
-  'approvals.tool': "FROM approvals WHERE tool LIKE 'mcp__norv__%' OR tool LIKE 'mcp__rechner__%'",
-  'steps.tool': "FROM steps WHERE tool LIKE 'mcp__norv__%' OR tool LIKE 'mcp__rechner__%'",
-  agent_grants: 'FROM agent_grants',
-  heartbeat: 'FROM heartbeat',
-  'secret_bindings.target_id': "FROM secret_bindings WHERE target_id LIKE 'stimme:%'",
-  'attachments.path': "FROM attachments WHERE path LIKE '%/arbeit/%' OR path LIKE '%/anhaenge/%'",
-  'artifact_versions.path': "FROM artifact_versions WHERE path LIKE '%/arbeit/%'",
-};
+function migrateJsonContent(db: DB): void {
+  rewriteJson(db, 'messages', 'card', migrateCard);
+  rewriteJson(db, 'messages', 'recalled', (memories) =>
+    ifList(migrateRecalledLink)(applyShape(memories, 'ErinnerungGenutzt[]')),
+  );
+  rewriteJson(db, 'tasks', 'plan', (plan) => applyShape(plan, 'PlanSchritt[]'));
+  rewriteJson(db, 'devices', 'push_settings', (settings) => applyShape(settings, 'PushEinstellungen'));
+  rewriteJson(db, 'skill_versions', 'files', (files) => applyShape(files, 'SkillDatei[]'));
+  rewriteJson(db, 'connections', 'config', (config) =>
+    changeFields(rename(config, { optionen: 'options' }), {
+      options: (options) => rename(options, { nur_lesen: 'read_only', projekt: 'project' }),
+    }),
+  );
+  rewriteJson(
+    db,
+    'connections',
+    'secret_refs',
+    ifList((secret) => rename(secret, { schluessel: 'key', ort: 'location', praefix: 'prefix' })),
+  );
+  for (const table of ['approvals', 'steps']) rewriteColumn(db, table, 'tool', toolName);
+  // Where an agent has a permission under both names, the old one takes the place of the new.
+  rewriteColumn(db, 'agent_grants', 'key', grantKey, { or: 'REPLACE' });
+  migrateHeartbeat(db);
+  rewriteColumn(
+    db,
+    'secret_bindings',
+    'target_id',
+    (target) => (target.startsWith('stimme:') ? `voice:${migrateVoiceProviderRef(target.slice(7))}` : target),
+    { where: "target_type = 'system'", or: 'IGNORE' },
+  );
+  for (const table of ['attachments', 'artifact_versions']) rewriteColumn(db, table, 'path', migratePath);
+  expireStaleApprovals(db);
+  rewriteJson(db, 'messages', 'card', migrateSettingCardValues);
+}
+
+/**
+ * What asks for permission, or has it and hasn't run, holds arguments under their old names and would do
+ * something wrong now. The agent asks again where it still needs to.
+ */
+function expireStaleApprovals(db: DB): void {
+  const stale = db
+    .prepare(
+      `SELECT id FROM approvals
+       WHERE (tool GLOB 'mcp__norv__*' OR tool GLOB 'mcp__computer_use__*')
+         AND (status = 'open' OR (status = 'approved' AND consumed = 0))`,
+    )
+    .pluck()
+    .all() as string[];
+  if (stale.length === 0) return;
+
+  const ids = JSON.stringify(stale);
+  db.prepare(
+    `UPDATE approvals SET status = 'expired', decided = ? WHERE id IN (SELECT value FROM json_each(?))`,
+  ).run(new Date().toISOString(), ids);
+
+  const expired = new Set<unknown>(stale);
+  rewriteJson(db, 'messages', 'card', (card) =>
+    isObject(card) && card.type === 'approval' && expired.has(card.approvalId)
+      ? { ...card, status: 'expired' }
+      : card,
+  );
+
+  // Without an open card nobody could wake the task. At its start the daemon resumes all running ones.
+  db.prepare(
+    `UPDATE tasks SET status = 'running', step = NULL
+     WHERE status = 'waiting'
+       AND id IN (SELECT task_id FROM approvals WHERE id IN (SELECT value FROM json_each(?)))
+       AND NOT EXISTS (SELECT 1 FROM approvals WHERE task_id = tasks.id AND status = 'open')`,
+  ).run(ids);
+}
+
+function rewriteJson(db: DB, table: string, column: string, change: (value: unknown) => unknown): void {
+  rewriteColumn(db, table, column, (text) => changeJson(text, change));
+}

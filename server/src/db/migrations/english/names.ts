@@ -1,0 +1,70 @@
+/** Own tools of the daemon, under the server `norv`. */
+const NORV_TOOLS: ReadonlyMap<string, string> = new Map([
+  ['plan_setzen', 'set_plan'],
+  ['schritt', 'report_step'],
+  ['ergebnis', 'report_result'],
+  ['rueckfrage', 'ask_question'],
+  ['freigabe', 'request_approval'],
+  ['ankuendigen', 'announce'],
+  ['uebernahme_anfordern', 'request_takeover'],
+  ['artefakt', 'artifact'],
+  ['routine_vorschlagen', 'propose_routine'],
+  ['routine_beenden', 'end_routine'],
+  ['zeigen', 'show'],
+  ['merken', 'remember'],
+  ['vergessen', 'forget'],
+  ['einstellung_vorschlagen', 'propose_setting'],
+  ['uebergeben', 'hand_off'],
+  ['auftrag_anlegen', 'create_task'],
+  ['zusage', 'commit'],
+  ['app_anfragen', 'request_app'],
+  ['projekt_vorschlagen', 'propose_project'],
+  ['projekt_notiz', 'project_note'],
+  ['erinnern', 'recall'],
+]);
+
+/** Tools of connected apps keep their names. */
+export function toolName(name: string): string {
+  const [, server, tool = ''] = /^mcp__(rechner|norv)__(.*)$/s.exec(name) ?? [];
+  if (server === 'rechner') return `mcp__computer_use__${tool}`;
+  const renamed = NORV_TOOLS.get(tool);
+  return renamed ? `mcp__norv__${renamed}` : name;
+}
+
+/** The key of a remembered grant: a tool, or `tool|binding`. */
+export function grantKey(key: string): string {
+  return key.replace(/^[^|]*/, toolName).replace(/^([^|]*\|)ziel:/, '$1target:');
+}
+
+/** A provider of voices, or `provider/voice`. A person's own providers go by kind and name. */
+export function migrateVoiceProviderRef(reference: string): string {
+  return reference.replace(/^openai-kompatibel:/, 'openai-compatible:').replace(/^vorlage:/, 'template:');
+}
+
+/** The address, a header or the body of a voice template. */
+export function migrateTemplatePlaceholders(text: string): string {
+  return text
+    .replace(/\{\{\s*stimme\s*\}\}/g, '{{voice}}')
+    .replace(/\{\{\s*sprache\s*\}\}/g, '{{language}}')
+    .replace(/\{\{\s*modell\s*\}\}/g, '{{model}}');
+}
+
+/**
+ * The place of a file since the folders inside the data folder have English names. Those above it may be
+ * called the same and keep their names: what moved is the last place in the path that looks like it.
+ */
+export function migratePath(path: string): string {
+  const moved = path.replace(MOVED, (_, above: string, agent?: string, folder?: string) =>
+    agent && folder ? `${above}/work/${agent}/${WORK_FOLDERS.get(folder)}/` : `${above}/norv/attachments/`,
+  );
+  return moved === path ? path.replace(/^(.*)\/arbeit\/([^/]+)\//s, '$1/work/$2/') : moved;
+}
+
+const WORK_FOLDERS: ReadonlyMap<string, string> = new Map([
+  ['anhaenge', 'attachments'],
+  ['artefakte', 'artifacts'],
+  ['auftraege', 'tasks'],
+]);
+
+/** A known folder of an agent, who may be called "norv", or the attachments of chats without an agent. */
+const MOVED = /^(.*)(?:\/arbeit\/([^/]+)\/(anhaenge|artefakte|auftraege)|(?<!\/arbeit)\/norv\/anhaenge)\//s;

@@ -121,11 +121,14 @@ export const artifacts = {
     post<Message>(`/api/artifacts/${artifactId}/instruct`, { text, agentId }),
   /** Answers with `confirm` when the person has to be asked first. */
   artifactAction: (artifactId: string, action: string, args: unknown, version: number, confirmed = false) =>
-    post<{ ok: true } | { ok: false; confirm: string }>(at(artifactId, 'actions', action), {
-      args,
-      version,
-      confirmed,
-    }),
+    post<{ ok: true } | { ok: false; confirm: { agentId: string; label: string } }>(
+      at(artifactId, 'actions', action),
+      {
+        args,
+        version,
+        confirmed,
+      },
+    ),
   setArtifactInstructions: (artifactId: string, text: string) =>
     put<Artifact>(`/api/artifacts/${artifactId}/instructions`, { text }),
 

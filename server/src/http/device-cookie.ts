@@ -10,19 +10,24 @@ const YEAR_S = 365 * 24 * 60 * 60;
 
 /** To be called before the answer is written. */
 export function setDeviceCookie(request: IncomingMessage, response: ServerResponse, token: string): void {
-  response.setHeader('set-cookie', cookie(request, DEVICE_COOKIE, token, YEAR_S));
+  response.appendHeader('set-cookie', cookie(request, DEVICE_COOKIE, token, { maxAge: YEAR_S }));
 }
 
 export function migrateLegacyCookie(request: IncomingMessage, response: ServerResponse): void {
   const legacy = cookieValue(request, LEGACY_DEVICE_COOKIE);
   if (!legacy || cookieValue(request, DEVICE_COOKIE)) return;
-  response.setHeader('set-cookie', [
-    cookie(request, DEVICE_COOKIE, legacy, YEAR_S),
-    cookie(request, LEGACY_DEVICE_COOKIE, '', 0),
-  ]);
+  setDeviceCookie(request, response, legacy);
+  response.appendHeader('set-cookie', cookie(request, LEGACY_DEVICE_COOKIE, '', { maxAge: 0 }));
 }
 
-function cookie(request: IncomingMessage, name: string, value: string, maxAge: number): string {
+/** Out of reach for scripts and other sites. Without an age, in seconds, it goes with the browser. */
+export function cookie(
+  request: IncomingMessage,
+  name: string,
+  value: string,
+  { path = '/', maxAge }: { path?: string; maxAge?: number },
+): string {
+  const age = maxAge === undefined ? '' : `; Max-Age=${maxAge}`;
   const secure = cameOverHttps(request) ? '; Secure' : '';
-  return `${name}=${encodeURIComponent(value)}; Path=/; HttpOnly; SameSite=Strict; Max-Age=${maxAge}${secure}`;
+  return `${name}=${encodeURIComponent(value)}; Path=${path}; HttpOnly; SameSite=Strict${age}${secure}`;
 }

@@ -2,42 +2,7 @@ import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure
 import { expect, it } from 'vitest';
 import { startWithPeople } from '../../../test/fakes/people.ts';
 import { testAgent } from '../db/store/testing.ts';
-import { raw } from './testing.ts';
-
-const NOW = Date.parse('2026-09-23T10:00:00Z') / 1000;
-
-interface Signature {
-  kind?: unknown;
-  created_at?: number;
-  url?: string;
-  method?: string;
-  key?: Uint8Array;
-}
-
-/** The header for a request, signed anew each time. */
-function signer(own: Uint8Array) {
-  let nonce = 0;
-  return (path: string, { kind, created_at = NOW, url, method = 'GET', key = own }: Signature = {}) => {
-    const event = finalizeEvent(
-      {
-        kind: 27235,
-        created_at,
-        content: '',
-        tags: [
-          ['nonce', String(nonce++)],
-          ['u', url ?? `https://other.example${path}`],
-          ['method', method],
-        ],
-      },
-      key,
-    );
-    return header({ ...event, ...(kind !== undefined && { kind }) });
-  };
-}
-
-function header(event: unknown): { authorization: string } {
-  return { authorization: `Nostr ${Buffer.from(JSON.stringify(event)).toString('base64')}` };
-}
+import { SIGNED_AT as NOW, raw, signatureHeader, signer } from './testing.ts';
 
 async function withPhone() {
   const server = await startWithPeople();
@@ -95,8 +60,8 @@ it('everything else under /file looks as if there were nothing', async () => {
     ['another method', path, sign(path, { method: 'POST' }), 404],
     ['kind as text', path, sign(path, { kind: '27235' }), 404],
     ['a stranger', path, sign(path, { key: generateSecretKey() }), 404],
-    ['half an event', path, header(unsigned), 404],
-    ['no event', path, header(null), 404],
+    ['half an event', path, signatureHeader(unsigned), 404],
+    ['no event', path, signatureHeader(null), 404],
     ['no JSON', path, { authorization: 'Nostr e30x' }, 404],
     ['not a file', '/file/api/state', sign('/file/api/state'), 404],
     ['nothing', '/file/', sign('/file/'), 404],

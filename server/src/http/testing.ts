@@ -1,4 +1,5 @@
 import { request as send } from 'node:http';
+import { finalizeEvent } from 'nostr-tools/pure';
 import type { PeopleServer } from '../../../test/fakes/people.ts';
 
 export interface RawAnswer {
@@ -32,4 +33,40 @@ export function raw(
     });
     sent.on('error', reject).end(body);
   });
+}
+
+/** The time on the clock of test engines, in seconds. */
+export const SIGNED_AT = Date.parse('2026-09-23T10:00:00Z') / 1000;
+
+interface Signature {
+  kind?: unknown;
+  created_at?: number;
+  url?: string;
+  method?: string;
+  key?: Uint8Array;
+}
+
+/** Signs requests for the paths under `/file` as a device with this key does, each anew. */
+export function signer(own: Uint8Array) {
+  let nonce = 0;
+  return (path: string, { kind, created_at = SIGNED_AT, url, method = 'GET', key = own }: Signature = {}) => {
+    const event = finalizeEvent(
+      {
+        kind: 27235,
+        created_at,
+        content: '',
+        tags: [
+          ['nonce', String(nonce++)],
+          ['u', url ?? `https://other.example${path}`],
+          ['method', method],
+        ],
+      },
+      key,
+    );
+    return signatureHeader({ ...event, ...(kind !== undefined && { kind }) });
+  };
+}
+
+export function signatureHeader(event: unknown): { authorization: string } {
+  return { authorization: `Nostr ${Buffer.from(JSON.stringify(event)).toString('base64')}` };
 }

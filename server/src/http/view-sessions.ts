@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { IncomingMessage } from 'node:http';
 import type { Engine } from '../engine/index.ts';
 import type { Access } from './context.ts';
-import { cameOverHttps, cookieValue } from './request.ts';
+import { cookieValue } from './request.ts';
 
 export const VIEW_COOKIE = 'norv_view';
 
@@ -62,18 +62,4 @@ export class ViewSessions {
     this.#sessions.delete(secret);
     return null;
   }
-}
-
-/** To be called before the answer is written. */
-export function setViewCookie(
-  request: IncomingMessage,
-  response: ServerResponse,
-  agent: string,
-  secret: string,
-): void {
-  const secure = cameOverHttps(request) ? '; Secure' : '';
-  response.setHeader(
-    'set-cookie',
-    `${VIEW_COOKIE}=${secret}; Path=/file/computer/${agent}/; HttpOnly; SameSite=Strict; Max-Age=${VIEW_SESSION_MS / 1000}${secure}`,
-  );
 }

@@ -1,5 +1,92 @@
+import { isOwner } from '@norv/shared/people';
+import type { Computer } from '@norv/shared/records/computer';
+import { computerKey } from '../../computer-keys.ts';
 import type { Engine } from '../../engine/index.ts';
+import { HttpError } from '../../http-error.ts';
+import type { ComputerDispatcher } from '../../neighbours/computers.ts';
+import { errorText } from '../answers.ts';
+import { text } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import type { Route } from '../router.ts';
 
-export function register(_route: Route, _engine: Engine, _http: HttpContext): void {}
+/** Agents' computers. Every person has their own of each agent, and reaches no other. */
+export function register(route: Route, engine: Engine, http: HttpContext): void {
+  const { store } = engine;
+  const { handBacks, views } = http;
+
+  function mustAgent(agentId: string, user: string): string {
+    if (!store.seesAgent(agentId, user)) throw new HttpError(404, 'Agent nicht gefunden');
+    return computerKey(agentId, user);
+  }
+
+  function mustComputer(): ComputerDispatcher {
+    if (!engine.computer) throw new HttpError(409, 'Computer abgeschaltet');
+    return engine.computer;
+  }
+
+  /** With the device's session, its view of the computer ends. */
+  function endView(request: Parameters<HttpContext['accessOf']>[0], agentId: string): void {
+    const access = http.accessOf(request);
+    if (access?.kind === 'device') views.endViewSessions(access.device.id, encodeURIComponent(agentId));
+  }
+
+  route('POST', '/api/computer/:agent/start', async ({ params, user }): Promise<Computer> => {
+    const key = mustAgent(params.agent, user);
+    const computer = mustComputer();
+    try {
+      return await computer.ensure(key);
+    } catch (error) {
+      throw error instanceof HttpError ? error : new HttpError(503, errorText(error));
+    }
+  });
+
+  route('POST', '/api/computer/:agent/stop', async ({ params, user }): Promise<Computer> => {
+    const key = mustAgent(params.agent, user);
+    const computer = mustComputer();
+    await computer.stop(key);
+    return computer.info(key);
+  });
+
+  route('POST', '/api/computer/:agent/takeover', async ({ params, user }): Promise<Computer> => {
+    const key = mustAgent(params.agent, user);
+    const taken = await engine.tasks.apply(key, user);
+    // What was copied in earlier runs must not reach the person's own device.
+    await engine.computer?.clipboard(key, '').catch(() => {});
+    return taken;
+  });
+
+  route('DELETE', '/api/computer/:agent/view', ({ params, req, user }) => {
+    mustAgent(params.agent, user);
+    endView(req, params.agent);
+    return { ok: true };
+  });
+
+  route('POST', '/api/computer/:agent/hand-back', ({ params, body, req, user }): Promise<Computer> => {
+    const key = mustAgent(params.agent, user);
+    return handBacks.handBack(key, async () => {
+      // Passwords, for example: the agent could read them.
+      await engine.computer?.clipboard(key, '').catch((error) => {
+        console.warn(`[norvd] Zwischenablage von ${key} nicht geleert: ${errorText(error).slice(0, 200)}`);
+      });
+      const handedBack = await engine.tasks.handBack(key, text(body, 'note'));
+      endView(req, params.agent);
+      return handedBack;
+    });
+  });
+
+  route('POST', '/api/computer/:agent/reset-profile', async ({ params, user }): Promise<Computer> => {
+    const key = mustAgent(params.agent, user);
+    const computer = mustComputer();
+    await computer.resetProfile(key);
+    store.audit('human', 'computer.profile_reset', params.agent, isOwner(user) ? undefined : { user });
+    return computer.info(key);
+  });
+
+  route('POST', '/api/computer/:agent/reset-files', async ({ params, user }): Promise<Computer> => {
+    const key = mustAgent(params.agent, user);
+    const computer = mustComputer();
+    await computer.resetFiles(key);
+    store.audit('human', 'computer.files_reset', params.agent, isOwner(user) ? undefined : { user });
+    return computer.info(key);
+  });
+}

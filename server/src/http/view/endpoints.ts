@@ -1,6 +1,214 @@
-import type { Exchange, HttpContext, Taken } from '../context.ts';
+import { openSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import type { IncomingMessage } from 'node:http';
+import { createRequire } from 'node:module';
+import { dirname, join, resolve, sep } from 'node:path';
+import { PassThrough, type Readable } from 'node:stream';
+import { OWNER_ID } from '@norv/shared/people';
+import { computerKey } from '../../computer-keys.ts';
+import { HttpError } from '../../http-error.ts';
+import { type ComputerDispatcher, PASTE_MAX, type PasteKind } from '../../neighbours/computers.ts';
+import { errorText, json } from '../answers.ts';
+import { readJson, text } from '../body.ts';
+import type { Exchange, HttpContext } from '../context.ts';
+import { cookie, DEVICE_COOKIE } from '../device-cookie.ts';
+import { streamFile } from '../ranges.ts';
+import { header, queryOf } from '../request.ts';
+import { VIEW_COOKIE, VIEW_SESSION_MS } from '../view-sessions.ts';
+import type { HandBacks } from './hand-back.ts';
+import { COMPUTER_KEYS_JS } from './keys.ts';
+import { viewPage } from './page.ts';
 
-/** The live view of an agent's computer. `agent` is still percent-encoded, `rest` is what follows it. */
-export function liveView(_exchange: Exchange, _http: HttpContext, _agent: string, _rest: string): Taken {
-  return false;
+/** The longest text for the clipboard, in UTF-16 code units. */
+const CLIPBOARD_MAX = 1_000_000;
+
+/**
+ * The live view of the asking person's own computer of an agent: its page, what that loads, and the way for what is
+ * copied and pasted. `agent` is still percent-encoded, `rest` is what follows it.
+ */
+export async function liveView(
+  exchange: Exchange,
+  http: HttpContext,
+  agent: string,
+  rest: string,
+): Promise<true> {
+  const { request, response } = exchange;
+  const agentId = decodeURIComponent(agent);
+  const user = http.viewerOf(request);
+  if (!http.engine.store.seesAgent(agentId, user)) {
+    json(response, 404, { error: 'Computer nicht gefunden' });
+    return true;
+  }
+  const forClipboard = CLIPBOARD[`${request.method} ${rest}`];
+  if (rest === 'view') sendPage(exchange, http, agent, agentId);
+  else if (/^(core|vendor)\//.test(rest)) await serveVncClient(exchange, rest);
+  else if (rest === 'keys.js') {
+    response
+      .writeHead(200, { 'content-type': JAVASCRIPT, 'cache-control': 'no-store' })
+      .end(COMPUTER_KEYS_JS);
+  } else if (forClipboard)
+    await answerClipboard(exchange, http, computerKey(agentId, user), user, forClipboard);
+  else json(response, 404, { error: 'Nicht gefunden' });
+  return true;
+}
+
+// The page and what it runs. All of it comes from the daemon: a script from the container would act as the daemon.
+
+const JAVASCRIPT = 'text/javascript; charset=utf-8';
+
+const VNC_CLIENT_DIR = vncClientDir();
+
+function vncClientDir(): string {
+  try {
+    return dirname(dirname(createRequire(import.meta.url).resolve('@novnc/novnc')));
+  } catch {
+    return resolve('node_modules/@novnc/novnc');
+  }
+}
+
+function sendPage({ request, response }: Exchange, http: HttpContext, agent: string, agentId: string): void {
+  const signed = http.signed.fileRequests.has(request);
+  const access = http.accessOf(request);
+  // Only what can stand in a cookie's path as it is.
+  if (access?.kind === 'device' && /^[\w.%-]+$/.test(agent)) {
+    const [, token] = /^Bearer (.*)$/.exec(header(request, 'authorization')) ?? [];
+    if (signed) {
+      const secret = http.views.newViewSession(access.device.id, agent);
+      const scope = { path: `/file/computer/${agent}/`, maxAge: VIEW_SESSION_MS / 1000 };
+      response.appendHeader('set-cookie', cookie(request, VIEW_COOKIE, secret, scope));
+    } else if (token) {
+      // The phone's app sends its token with the page alone, and not with what the page loads.
+      const scope = { path: `/computer/${agent}/` };
+      response.appendHeader('set-cookie', cookie(request, DEVICE_COOKIE, token.trim(), scope));
+    }
+  }
+  response.writeHead(200, {
+    'content-type': 'text/html; charset=utf-8',
+    'cache-control': 'no-store',
+    // In a frame of another site, people would click on the computer without knowing.
+    'content-security-policy': "frame-ancestors 'self'",
+    'x-frame-options': 'SAMEORIGIN',
+  });
+  response.end(viewPage(agentId, signed ? '/file' : ''));
+}
+
+async function serveVncClient({ response }: Exchange, path: string): Promise<void> {
+  const file = join(VNC_CLIENT_DIR, path);
+  const served = file.startsWith(VNC_CLIENT_DIR + sep) && file.endsWith('.js');
+  const found = served && (await stat(file).catch(() => null))?.isFile();
+  if (!found) return json(response, 404, { error: 'Nicht gefunden' });
+  await streamFile(response, openSync(file, 'r'), {
+    'content-type': JAVASCRIPT,
+    'cache-control': 'public, max-age=3600',
+    'x-content-type-options': 'nosniff',
+  });
+}
+
+// Copying and pasting, for whoever controls the computer.
+
+interface ClipboardCall {
+  request: IncomingMessage;
+  key: string;
+  computer: ComputerDispatcher;
+  handBacks: HandBacks;
+  /** Throws when the person doesn't control the computer (any more). */
+  mustControl(): void;
+}
+
+const CLIPBOARD: Record<string, ((call: ClipboardCall) => Promise<object>) | undefined> = {
+  'GET clipboard': async (call) => {
+    mustNotHandBack(call);
+    return { text: await call.computer.clipboard(call.key) };
+  },
+  'POST clipboard': writeClipboard,
+  'POST paste': paste,
+  'GET clipboard-content': ({ computer, key }) => computer.clipboardContent(key),
+  'GET clipboard-stamp': async ({ computer, key }) => ({ stamp: await computer.clipboardStamp(key) }),
+  'GET window': async ({ computer, key }) => ({ windowClass: await computer.windowClass(key) }),
+};
+
+async function answerClipboard(
+  { request, response }: Exchange,
+  { engine, handBacks }: HttpContext,
+  key: string,
+  user: string,
+  answer: (call: ClipboardCall) => Promise<object>,
+): Promise<void> {
+  const { computer } = engine;
+  try {
+    // Pages of other sites can't send the header: the daemon allows none of them to.
+    if (header(request, 'x-norv-clipboard') !== '1' || !computer) throw new HttpError(403, 'Nicht erlaubt');
+    const mustControl = () => {
+      const { control, controlledBy } = computer.info(key);
+      if (control !== 'human') throw new HttpError(403, 'Du steuerst den Computer gerade nicht.');
+      if ((controlledBy || OWNER_ID) !== user) {
+        throw new HttpError(403, 'Den Computer steuert gerade jemand anders.');
+      }
+    };
+    mustControl();
+    json(response, 200, await answer({ request, key, computer, handBacks, mustControl }));
+  } catch (error) {
+    json(response, statusOf(error), { error: errorText(error).slice(0, 200) });
+  }
+}
+
+async function writeClipboard(call: ClipboardCall): Promise<object> {
+  const { request, key, computer, handBacks } = call;
+  mustNotHandBack(call);
+  const content = text(await readJson(request), 'text');
+  if (content.length > CLIPBOARD_MAX) throw new HttpError(413, 'Zu viel Text für die Zwischenablage');
+  // It may have been handed back while the text was on its way.
+  mustNotHandBack(call);
+  call.mustControl();
+  await handBacks.clipboardWrite(key, computer.clipboard(key, content));
+  return { ok: true };
+}
+
+async function paste(call: ClipboardCall): Promise<object> {
+  const { request, key, computer, handBacks } = call;
+  mustNotHandBack(call);
+  const query = queryOf(request);
+  const kind = query.get('kind');
+  if (!isPasteKind(kind)) throw new HttpError(400, 'Unbekannte Art');
+  const announced = header(request, 'content-length');
+  const size = Number(announced) || 0;
+  if (size > PASTE_MAX) throw new HttpError(413, 'Zu groß (höchstens 50 MB)');
+  // So that the computer can tell half a file from a whole one.
+  if (kind !== 'text' && size <= 0 && announced !== '0') throw new HttpError(411, 'Größe fehlt');
+  const content = contentOf(request);
+  try {
+    const pasting = computer.paste(key, kind, query.get('name') ?? '', content, size);
+    const pasted = await handBacks.clipboardWrite(key, pasting);
+    mustNotHandBack(call);
+    return pasted;
+  } finally {
+    content.destroy();
+  }
+}
+
+function isPasteKind(kind: string | null): kind is PasteKind {
+  return kind === 'text' || kind === 'image' || kind === 'file';
+}
+
+function mustNotHandBack({ handBacks, key }: ClipboardCall): void {
+  if (handBacks.handingBack.has(key)) throw new HttpError(423, 'Wird gerade zurückgegeben');
+}
+
+/**
+ * The body as a stream of its own, which can be given up: the rest is read and dropped then. Browsers read an answer
+ * only when all that they send has been taken.
+ */
+function contentOf(request: IncomingMessage): Readable {
+  const content = new PassThrough();
+  content.on('error', () => {});
+  request.on('error', (error) => content.destroy(error));
+  request.pipe(content);
+  content.once('close', () => request.resume());
+  return content;
+}
+
+/** Some failures of a computer say themselves what they are. */
+function statusOf(error: unknown): number {
+  const status = error instanceof Error && 'status' in error ? error.status : null;
+  return typeof status === 'number' && status >= 400 && status < 600 ? status : 409;
 }

@@ -1,0 +1,395 @@
+import type { ClipboardContent, Pasted, PasteKind } from '../../neighbours/computers.ts';
+import type { Chord, KeyPress, NorvKeys, Shortcut } from './keys.ts';
+
+/** What comes from the person's own device: a text, a picture or files. Without any of them it is empty. */
+export interface DeviceContent {
+  text?: string;
+  image?: NamedBlob;
+  files?: readonly NamedBlob[];
+  /** Dropped onto the screen: stored, and no key pressed. */
+  dropped?: boolean;
+}
+
+export type NamedBlob = Blob & { readonly name?: string };
+
+/** What the page does for the queue. */
+export interface ViewHost {
+  keys: NorvKeys;
+  mac: boolean;
+  /** Whether the person's input reaches the computer. */
+  live(): boolean;
+  focused(): boolean;
+  press(steps: Chord[]): void;
+  /**
+   * Asks the daemon, which answers this view only. Fails with its reason and status, or without either when it can't
+   * be reached.
+   */
+  ask<T>(path: string, body?: string | Blob): Promise<T>;
+  /** What the device's clipboard holds, which a browser may refuse to say. */
+  readDevice(): Promise<DeviceContent>;
+  toDevice(content: ClipboardContent): void;
+  note(text: string, error?: boolean): void;
+}
+
+/**
+ * Who gets a pressed key: the VNC client as usual, only the browser, or neither of them, since it is dealt with here.
+ */
+export type KeyTaker = 'client' | 'browser' | 'nobody';
+
+export type InputQueue = ReturnType<typeof inputQueue>;
+
+/**
+ * Copies and pastes between device and computer, and keeps the order: while one of them is under way, everything that
+ * the person does after it waits. Runs in the page of the live view, and reaches nothing outside itself.
+ */
+export function inputQueue(host: ViewHost) {
+  const PASTE_MAX = 52_428_800;
+  const LARGE = 1_048_576;
+  const PASTE_WAIT_MS = 8000;
+  /** How long the browser may take to hand over what is to be pasted. */
+  const PASTE_EVENT_MS = 200;
+  /** The computer tells of the clipboard's change by a paste as of any other. */
+  const ECHO_MS = 1500;
+  /** What was pasted has to be there before the next key. */
+  const AFTER_PASTE_MS = 30;
+  const COPY_MS = 3000;
+  const COPY_WAIT_MS = 3500;
+  /** What was copied has to be in the clipboard before it is fetched. */
+  const AFTER_COPY_MS = 250;
+  const QUEUE_MAX = 100;
+
+  const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'];
+  const SPACE: Chord = [0x20];
+
+  const { keys, mac } = host;
+  const pasteShortcut = ownShortcut('v');
+  const copyShortcut = ownShortcut('c');
+
+  /** Pastes and copies are numbered, so that a late answer of one that was given up changes nothing. */
+  let runs = 0;
+  /** The one under way; 0 is none. */
+  let pasting = 0;
+  let copyRun = 0;
+  let queued: { copies: boolean; act(): void }[] = [];
+  /** The shortcut for which the browser still has to hand over the clipboard. */
+  let pasteWaiting: Shortcut | null = null;
+  let copyUntil = 0;
+  let echoUntil = 0;
+  let lastStamp: string | null = null;
+
+  // Keys.
+
+  function keyDown(press: KeyPress): KeyTaker {
+    if (busy() && !MODIFIERS.includes(press.key)) {
+      later(() => actOnKey(press), copiesBy(press));
+      return 'nobody';
+    }
+    const mapping = keys.map(press, mac);
+    if (!mapping) return 'client';
+    if ('skip' in mapping) return 'browser';
+    if (mapping.paste) {
+      awaitPaste(mapping);
+      return 'browser';
+    }
+    act(mapping);
+    return 'nobody';
+  }
+
+  /** A shortcut that the desktop app caught before its own menu, with the text in the device's clipboard. */
+  function keyMessage(press: KeyPress, clipboard?: string): void {
+    if (clipboard === undefined) {
+      whenFree(() => actOnKey(press), copiesBy(press));
+      return;
+    }
+    const mapping = keys.map(press, mac) ?? keys.raw(press);
+    if (!mapping || 'skip' in mapping) return;
+    const content = copiesAhead() ? {} : { text: clipboard };
+    whenFree(() => act(mapping, content), mapping.copy);
+  }
+
+  /** A key of the phone's own keyboard. */
+  function phoneKey(key: string, ctrl: boolean): void {
+    const press = { key, ctrlKey: ctrl, shiftKey: false, altKey: false, metaKey: false };
+    const steps = keys.raw(press)?.steps;
+    if (steps) whenFree(() => host.press(steps));
+  }
+
+  function actOnKey(press: KeyPress): void {
+    // With Option, or AltGr elsewhere, it is the finished sign already.
+    const sign =
+      [...press.key].length === 1 && (mac ? press.altKey && !press.metaKey : press.ctrlKey && press.altKey);
+    const typed = sign ? { ...press, altKey: false, ctrlKey: false } : press;
+    const mapping = keys.map(typed, mac) ?? keys.raw(typed);
+    if (mapping && !('skip' in mapping)) act(mapping);
+  }
+
+  function act(mapping: Shortcut, content: DeviceContent = {}): void {
+    const items = itemsOf(content);
+    if (mapping.paste && items.length > 0) void paste(items, content.dropped === true);
+    else if (content.dropped) return;
+    else if (mapping.copy) void copy(mapping);
+    // A paste without anything from the device, too: then the computer pastes what was copied there.
+    else host.press(mapping.steps);
+  }
+
+  function ownShortcut(key: string): Shortcut {
+    const press = { key, ctrlKey: !mac, metaKey: mac, shiftKey: false, altKey: false };
+    const mapping = keys.map(press, mac);
+    return mapping && 'steps' in mapping ? mapping : { steps: [] };
+  }
+
+  // The order of things.
+
+  function busy(): boolean {
+    return pasting !== 0 || pasteWaiting !== null;
+  }
+
+  function later(act: () => void, copies = false): void {
+    if (queued.length < QUEUE_MAX) queued.push({ copies, act });
+  }
+
+  function whenFree(act: () => void, copies = false): void {
+    if (busy()) later(act, copies);
+    else act();
+  }
+
+  /** What comes after a copy pastes what was copied, not what the device held before. */
+  function copiesAhead(): boolean {
+    return (pasting !== 0 && pasting === copyRun) || queued.some(({ copies }) => copies);
+  }
+
+  function copiesBy(press: KeyPress): boolean {
+    const mapping = keys.map(press, mac);
+    return mapping !== null && 'copy' in mapping && mapping.copy === true;
+  }
+
+  /** Starts a paste or copy. Without its end, the rest goes on after `ms`. */
+  function begin(ms: number, reason?: string): number {
+    runs += 1;
+    const run = runs;
+    pasting = run;
+    setTimeout(() => {
+      if (pasting !== run) return;
+      if (reason) host.note(reason, true);
+      processQueue();
+    }, ms);
+    return run;
+  }
+
+  /** Ends what was under way, and goes on with what waited for it. */
+  function processQueue(): void {
+    pasting = 0;
+    const entries = queued;
+    queued = [];
+    // After a hand-back, all of it was meant for a computer that is the agent's again.
+    if (!host.live()) return;
+    for (const [index, entry] of entries.entries()) {
+      entry.act();
+      if (pasting !== 0) {
+        queued = [...entries.slice(index + 1), ...queued];
+        return;
+      }
+    }
+  }
+
+  // To the computer.
+
+  /** The browser hands over the clipboard by itself, without asking the person. Not every one does it here. */
+  function awaitPaste(mapping: Shortcut): void {
+    pasteWaiting = mapping;
+    setTimeout(() => {
+      if (pasteWaiting !== mapping) return;
+      pasteWaiting = null;
+      if (host.live()) void pasteFromDevice(mapping);
+      else processQueue();
+    }, PASTE_EVENT_MS);
+  }
+
+  async function pasteFromDevice(mapping: Shortcut): Promise<void> {
+    const run = begin(PASTE_WAIT_MS);
+    try {
+      const content = await host.readDevice();
+      if (pasting === run) handOver(mapping, content);
+    } catch {
+      const windowClass = await classInFront();
+      if (pasting !== run) return;
+      const chord = windowClass === null ? null : keys.chord('paste', windowClass, mac);
+      if (host.live()) host.press(chord ?? mapping.steps);
+      host.note(
+        'Dein Browser gibt die Zwischenablage hier nicht frei — eingefügt wurde, was drüben kopiert war. Die Norvd-App und Chrome können beides.',
+        true,
+      );
+      processQueue();
+    }
+  }
+
+  /** The browser hands over what is to be pasted, after a shortcut or from a menu. */
+  function pasted(content: DeviceContent): void {
+    const mapping = pasteWaiting ?? pasteShortcut;
+    pasteWaiting = null;
+    if (pasting === 0) handOver(mapping, content);
+    else {
+      const now = copiesAhead() ? {} : content;
+      later(() => act(mapping, now));
+    }
+  }
+
+  /** What came after it waits for the paste, or goes on at once when there is none. */
+  function handOver(mapping: Shortcut, content: DeviceContent): void {
+    const before = runs;
+    if (host.live()) act(mapping, content);
+    if (runs === before) processQueue();
+  }
+
+  function dropped(files: readonly NamedBlob[]): void {
+    whenFree(() => act(pasteShortcut, { files, dropped: true }));
+  }
+
+  function phoneText(text: string): void {
+    if (text) whenFree(() => act(pasteShortcut, { text }));
+  }
+
+  interface Item {
+    kind: PasteKind;
+    name: string;
+    body: string | Blob;
+    size: number;
+  }
+
+  function itemsOf({ text, image, files = [] }: DeviceContent): Item[] {
+    if (image) {
+      return [{ kind: 'image', name: image.name || 'Bild.png', body: image, size: image.size }];
+    }
+    if (text) return [{ kind: 'text', name: '', body: text, size: text.length }];
+    return files.map((file) => ({ kind: 'file', name: file.name ?? '', body: file, size: file.size }));
+  }
+
+  async function paste(items: Item[], drop: boolean): Promise<void> {
+    copyUntil = 0;
+    const total = items.reduce((sum, { size }) => sum + size, 0);
+    const run = begin(PASTE_WAIT_MS + total / 100, 'Einfügen ging nicht: keine Antwort vom Computer');
+    if (total > PASTE_MAX) {
+      host.note('Einfügen ging nicht: zu groß (höchstens 50 MB)', true);
+      processQueue();
+      return;
+    }
+    if (total > LARGE) {
+      const [{ name } = { name: '' }] = items;
+      const what = items.length > 1 ? `${items.length} Dateien` : name ? `„${name}“` : 'Inhalt';
+      host.note(`Lädt ${what} hoch …`);
+    }
+
+    const stored: string[] = [];
+    let pathPasted = false;
+    const noEcho = () => {
+      echoUntil = Date.now() + ECHO_MS;
+      lastStamp = null;
+    };
+    try {
+      for (const { kind, name, body } of items) {
+        const named = name && `&name=${encodeURIComponent(name)}`;
+        const { windowClass, path } = await host.ask<Pasted>(`paste?kind=${kind}${named}`, body);
+        if (pasting !== run) return;
+        if (!host.live()) {
+          processQueue();
+          return;
+        }
+        const inTerminal = keys.isTerminal(windowClass);
+        if (path) stored.push(path.slice(path.lastIndexOf('/') + 1));
+        // Each path by itself: the next file takes its place in the clipboard.
+        if (!drop && (!path || inTerminal)) {
+          if (pathPasted) host.press([SPACE]);
+          host.press(keys.chord('paste', windowClass, mac) ?? []);
+          pathPasted = path !== null;
+        }
+      }
+    } catch (error) {
+      if (pasting !== run) return;
+      noEcho();
+      host.note(`Einfügen ging nicht: ${reasonOf(error)}`, true);
+      processQueue();
+      return;
+    }
+
+    noEcho();
+    if (stored.length > 1) host.note(`${stored.length} Dateien liegen in Downloads › Eingefügt`);
+    else if (stored[0]) {
+      host.note(`„${stored[0]}“ liegt in Downloads › Eingefügt${pathPasted ? ' — Pfad eingefügt' : ''}`);
+    } else if (items[0]?.kind === 'image') host.note('Bild eingefügt');
+    setTimeout(() => pasting === run && processQueue(), AFTER_PASTE_MS);
+  }
+
+  // To the device.
+
+  function phoneCopy(): void {
+    whenFree(() => act(copyShortcut), true);
+  }
+
+  async function copy(mapping: Shortcut): Promise<void> {
+    copyUntil = Date.now() + COPY_MS;
+    const run = begin(COPY_WAIT_MS);
+    copyRun = run;
+    try {
+      const windowClass = await classInFront();
+      if (pasting !== run || !host.live()) return;
+      const chord = windowClass === null ? null : keys.chord(mapping.cut ? 'cut' : 'copy', windowClass, mac);
+      host.press(chord ?? mapping.steps);
+      // Control+C ends what runs in a terminal and copies nothing: what lies in the clipboard there is old.
+      const interrupts = windowClass !== null && !chord && !mapping.steps.flat().includes(keys.K.shift);
+      if (interrupts) return;
+      await new Promise((resolve) => setTimeout(resolve, AFTER_COPY_MS));
+      const content = await host.ask<ClipboardContent>('clipboard-content');
+      if (pasting !== run) return;
+      lastStamp = null;
+      host.toDevice(content);
+    } catch (error) {
+      if (pasting === run) host.note(`Kopieren ging nicht: ${reasonOf(error)}`, true);
+    } finally {
+      if (pasting === run) {
+        copyUntil = 0;
+        processQueue();
+      }
+    }
+  }
+
+  async function classInFront(): Promise<string | null> {
+    try {
+      return (await host.ask<{ windowClass: string }>('window')).windowClass;
+    } catch {
+      return null;
+    }
+  }
+
+  /** Finds what was copied by menu or right click, of which the VNC server says nothing. To be called now and then. */
+  async function watch(): Promise<void> {
+    const resting = () => pasting === 0 && Date.now() >= Math.max(copyUntil, echoUntil);
+    if (!host.live() || !host.focused() || !resting()) return;
+    const before = runs;
+    try {
+      const { stamp } = await host.ask<{ stamp: string }>('clipboard-stamp');
+      if (runs !== before || !resting()) return;
+      const changed = lastStamp !== null && stamp !== lastStamp;
+      lastStamp = stamp;
+      if (changed) host.toDevice(await host.ask<ClipboardContent>('clipboard-content'));
+    } catch {
+      // The next look finds it.
+    }
+  }
+
+  function reasonOf(error: unknown): string {
+    const { status = 0, message = '' }: { status?: number; message?: string } =
+      error instanceof Error ? error : {};
+    switch (status) {
+      case 404:
+        return 'bitte die Ansicht neu laden';
+      case 413:
+        return 'zu groß (höchstens 50 MB)';
+      case 423:
+        return 'der Computer wird gerade zurückgegeben';
+      default:
+        return message || 'der Computer ist nicht erreichbar';
+    }
+  }
+
+  return { keyDown, keyMessage, pasted, dropped, watch, phoneKey, phoneText, phoneCopy };
+}

@@ -2,7 +2,7 @@ import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { chromium, type Page } from 'playwright-core';
 import { createServer } from 'vite';
-import type { Mascot, MascotId } from '../../shared/src/mascots.ts';
+import type { Mascot } from '../../shared/src/mascots.ts';
 import { findChromium } from '../chromium.mjs';
 import { reservePort } from '../port.mjs';
 import type { Image } from './glb.ts';
@@ -72,15 +72,9 @@ export async function encode(
 
 export async function draw(
   page: Page,
-  id: MascotId,
-  color: string | null,
-  mouth = 0,
-): Promise<[Buffer, Buffer]> {
-  const [large, small] = await page.evaluate(([figure, tint, open]) => tools.draw(figure, tint, open), [
-    id,
-    color,
-    mouth,
-  ] as const);
+  ...figure: Parameters<PageTools['draw']>
+): Promise<[large: Buffer, small: Buffer]> {
+  const [large, small] = await page.evaluate((given) => tools.draw(...given), figure);
   return [Buffer.from(large, 'base64'), Buffer.from(small, 'base64')];
 }
 

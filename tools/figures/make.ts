@@ -47,7 +47,10 @@ async function make(figures: readonly Mascot[]): Promise<void> {
     }
     console.log(changed === 0 ? 'Nothing has changed' : `${changed} files have changed`);
     const sheet = join(tmpdir(), 'figures.png');
-    await writeSheet(await studio.openTab(), TARGET, sheet);
+    for (const { id } of MASCOTS) {
+      if (!models.has(id)) models.set(id, await readFile(join(TARGET, `${id}.glb`)));
+    }
+    await writeSheet(page, await studio.openTab(), TARGET, sheet);
     console.log(`All figures together: ${sheet}`);
   } finally {
     await studio.close();

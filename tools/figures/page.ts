@@ -63,10 +63,11 @@ const tools = {
     return { cloth: mean, eyes: Math.max(...eyes.map((pixel) => tintWeight(pixel, base))) };
   },
 
-  /** The large and the small picture of a figure; without a colour in its own. */
-  async draw(id: MascotId, color: string | null, mouth = 0): Promise<[large: string, small: string]> {
+  /** The large and the small picture of a figure, on request while it speaks or turned to the side. */
+  async draw(id: MascotId, color: string, mouth = 0, turn = 0): Promise<[large: string, small: string]> {
     const figure = await show(id);
     tintMascot(figure, color);
+    figure.holder.rotation.y = turn;
     for (const { uE, uV } of figure.uniforms) {
       uE.value = mouth;
       uV.value.set(0.01, 0.115, 0).multiplyScalar(mouth);

@@ -10,6 +10,7 @@ import { join } from 'node:path';
 import { text as readAll } from 'node:stream/consumers';
 import {
   callMcp,
+  lines,
   loadSession,
   logStart,
   newSession,
@@ -236,23 +237,6 @@ function fail(kind, session) {
       process.stderr.write('Segmentation fault\n');
       return process.exit(139);
   }
-}
-
-/**
- * Only a line feed ends a line: what readline takes for a line end besides can stand within JSON.
- * @param {NodeJS.ReadStream} stream
- */
-async function* lines(stream) {
-  let begun = '';
-  for await (const piece of stream.setEncoding('utf8')) {
-    const [first, ...more] = piece.split('\n');
-    begun += first;
-    for (const next of more) {
-      yield begun;
-      begun = next;
-    }
-  }
-  if (begun) yield begun;
 }
 
 async function main() {

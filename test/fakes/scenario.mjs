@@ -291,6 +291,23 @@ function isFile(path) {
   }
 }
 
+/**
+ * Only a line feed ends a line: what readline takes for a line end besides can stand within JSON.
+ * @param {NodeJS.ReadStream} stream
+ */
+export async function* lines(stream) {
+  let begun = '';
+  for await (const piece of stream.setEncoding('utf8')) {
+    const [first, ...more] = piece.split('\n');
+    begun += first;
+    for (const next of more) {
+      yield begun;
+      begun = next;
+    }
+  }
+  if (begun) yield begun;
+}
+
 /** @returns {Session} */
 export function newSession() {
   return { prompts: [], usd: 0, tokensIn: 0, tokensOut: 0 };

@@ -13,6 +13,9 @@ import { onTestFinished, vi } from 'vitest';
 import { rootPath } from '../root.ts';
 import type { RunEnd, RunEvent, RunHandle, RunInput } from './adapter.ts';
 import { ClaudeCliAdapter, type ClaudeCliOptions } from './claude-cli.ts';
+import { CodexCliAdapter } from './codex-cli.ts';
+import { GrokCliAdapter } from './grok-cli.ts';
+import { PriceList } from './prices.ts';
 
 /** One start of a stand-in, as it notes it itself. */
 export interface Start {
@@ -24,32 +27,24 @@ export interface Start {
   files: Record<string, string>;
 }
 
-/**
- * An adapter over the stand-in, which keeps its sessions and notes its starts in a folder of this test. In its place
- * the lines of a shell script can do what it never does.
- */
-export function testClaude({ script, ...options }: ClaudeCliOptions & { script?: string[] } = {}) {
-  const folder = mkdtempSync(join(tmpdir(), 'norv-claude-'));
+/** A folder of this test, where the stand-ins keep their sessions and note their starts. */
+function testRuns() {
+  const folder = mkdtempSync(join(tmpdir(), 'norv-runs-'));
   const at = (...names: string[]) => join(folder, ...names);
-  for (const name of ['tmp', 'config']) mkdirSync(at(name));
   vi.stubEnv('FAKE_LOG', at('log'));
   vi.stubEnv('FAKE_HOME', at('sessions'));
-  vi.stubEnv('CLAUDE_CONFIG_DIR', at('config'));
-  vi.stubEnv('CLAUDE_CODE_OAUTH_TOKEN', undefined);
-  vi.stubEnv('TMPDIR', at('tmp'));
   onTestFinished(() => {
     vi.unstubAllEnvs();
     rmSync(folder, { recursive: true, force: true });
   });
-  if (script) writeFileSync(at('cli.sh'), ['#!/bin/sh', ...script, ''].join('\n'), { mode: 0o755 });
-  const adapter = new ClaudeCliAdapter({
-    bin: script ? at('cli.sh') : rootPath('test', 'fakes', 'claude.mjs'),
-    keychainLogin: false,
-    ...options,
-  });
   return {
-    adapter,
     at,
+    /** The path of a stand-in, or of a shell script with these lines, which can do what a stand-in never does. */
+    cli: (name: 'claude' | 'codex' | 'grok', script?: string[]): string => {
+      if (!script) return rootPath('test', 'fakes', `${name}.mjs`);
+      writeFileSync(at('cli.sh'), ['#!/bin/sh', ...script, ''].join('\n'), { mode: 0o755 });
+      return at('cli.sh');
+    },
     input: (prompt: string, more: Partial<RunInput> = {}): RunInput => ({
       prompt,
       system: 'Du bist Ada.',
@@ -64,10 +59,41 @@ export function testClaude({ script, ...options }: ClaudeCliOptions & { script?:
             .split('\n')
             .map((line) => JSON.parse(line))
         : [],
+  };
+}
+
+/** Claude's adapter over the stand-in. */
+export function testClaude({ script, ...options }: ClaudeCliOptions & { script?: string[] } = {}) {
+  const { cli, ...runs } = testRuns();
+  const { at } = runs;
+  for (const name of ['tmp', 'config']) mkdirSync(at(name));
+  vi.stubEnv('CLAUDE_CONFIG_DIR', at('config'));
+  vi.stubEnv('CLAUDE_CODE_OAUTH_TOKEN', undefined);
+  vi.stubEnv('TMPDIR', at('tmp'));
+  return {
+    ...runs,
+    adapter: new ClaudeCliAdapter({ bin: cli('claude', script), keychainLogin: false, ...options }),
     /** The folders of secret files that are there now. */
     secrets: () => readdirSync(at('tmp')),
     logIn: () => writeFileSync(at('config', '.credentials.json'), '{}'),
   };
+}
+
+/** Codex's adapter over the stand-in. `restart` makes another one, as the next daemon has it. */
+export function testCodex(script?: string[]) {
+  const { cli, ...runs } = testRuns();
+  const prices = new PriceList();
+  const counterFile = runs.at('codex-tokens.json');
+  const restart = () => new CodexCliAdapter({ bin: cli('codex', script), prices, counterFile });
+  return { ...runs, adapter: restart(), restart, counterFile };
+}
+
+/** Grok's adapter over the stand-in. */
+export function testGrok(script?: string[]) {
+  const { cli, ...runs } = testRuns();
+  const mountRoots = () => [runs.at()];
+  const adapter = new GrokCliAdapter({ bin: cli('grok', script), prices: new PriceList(), mountRoots });
+  return { ...runs, adapter };
 }
 
 export async function eventsOf({ events }: RunHandle): Promise<RunEvent[]> {

@@ -1,0 +1,248 @@
+import { join } from 'node:path';
+import { createInSafely, unlinkSafely } from '../safe-fs.ts';
+import {
+  abortedEnd,
+  EventQueue,
+  type Execution,
+  failedRun,
+  ownSession,
+  type RunEnd,
+  type RunHandle,
+  type RunInput,
+  type RuntimeAdapter,
+  type RuntimeProcess,
+  sessionRefWith,
+  type WarmInput,
+  type WarmSession,
+  withContext,
+} from './adapter.ts';
+import { type CliProgram, cliProgram } from './cli-program.ts';
+import { CodexState, codexLimitFromText, loginHint, parseCodexLine } from './codex-lines.ts';
+import { CodexUsage } from './codex-usage.ts';
+import { codexWarm } from './codex-warm.ts';
+import { grokAnchor, type RunFile, randomHex } from './grok-files.ts';
+import { mcpServer, toml } from './mcp-servers.ts';
+import { lastWords, readCliLine, readLines } from './output.ts';
+import type { PriceList } from './prices.ts';
+
+export interface CodexCliOptions {
+  /** The CLI on the host, for development: without it Codex runs only in containers. */
+  bin?: string;
+  prices: PriceList;
+  /** Where the tokens that each thread has used are kept; missing: only in memory. */
+  counterFile?: string;
+}
+
+/**
+ * Carries runs through the Codex command line in an agent's container. That is its only fence: what reaches beyond,
+ * the MCP servers of the run decide.
+ */
+export class CodexCliAdapter implements RuntimeAdapter {
+  readonly name = 'codex-cli';
+  readonly attachments = { image: true, pdf: false };
+  readonly #bin: string | undefined;
+  readonly #usage: CodexUsage;
+
+  constructor({ bin, prices, counterFile }: CodexCliOptions) {
+    this.#bin = bin;
+    this.#usage = new CodexUsage(prices, counterFile);
+  }
+
+  /** Whether an agent can use it, the harness order knows. */
+  async check(): Promise<{ ready: boolean; hint: string }> {
+    return { ready: true, hint: 'läuft im Computer des Agenten' };
+  }
+
+  start(input: RunInput): RunHandle {
+    const program = this.#program(input);
+    if (!program) return failedRun(UNREACHABLE);
+    const run = new ColdRun(program, input, this.#usage);
+    return { events: run.events, cancel: () => run.cancel() };
+  }
+
+  warm(input: WarmInput): WarmSession | null {
+    const program = this.#program(input);
+    // There the files of a run come back only when its process has ended.
+    if (!program || program.place.completionAfterEnd) return null;
+    const { cwd, model, tools, contextWithoutSession } = input;
+    const args = ['app-server', ...configArgs(input)];
+    return codexWarm(program.place.start(program.command, args, { cwd, env: {} }), {
+      thread: ownSession(input.sessionRef, 'codex'),
+      contextWithoutSession,
+      settings: {
+        model,
+        cwd,
+        sandbox: tools?.builtin.length ? 'danger-full-access' : 'read-only',
+        approvalPolicy: 'never',
+      },
+      usage: (thread, totals) => this.#usage.book(thread, totals, model),
+    });
+  }
+
+  #program({ execution, cwd }: WarmInput): CliProgram | null {
+    return cliProgram('codex', execution, this.#bin, () => [cwd]);
+  }
+}
+
+const UNREACHABLE = 'Codex läuft nur im Computer des Agenten, und der ist gerade nicht erreichbar.';
+
+/** The command line of a run. The prompt comes on standard input. */
+export function buildArgs(
+  input: Omit<RunInput, 'prompt'>,
+  { resume, schemaFile }: { resume: string | null; schemaFile: string | null },
+): string[] {
+  const { model, cwd, tools, attachments = [] } = input;
+  const images = attachments.filter(({ kind }) => kind === 'image');
+  return [
+    ...['exec', '--json', '--skip-git-repo-check', '-m', model, '-C', cwd],
+    ...(tools?.builtin.length ? ['--dangerously-bypass-approvals-and-sandbox'] : ['--sandbox', 'read-only']),
+    ...configArgs(input),
+    ...(schemaFile ? ['--output-schema', schemaFile] : []),
+    // In one argument each: otherwise the last flag would take whatever follows for another image.
+    ...images.map(({ path }) => `--image=${path}`),
+    ...(resume ? ['resume', resume] : []),
+    '-',
+  ];
+}
+
+/** What a run sets in place of a configuration file, which would lie where other agents read it. */
+export function configArgs({ system, tools, effort }: Omit<RunInput, 'prompt'>): string[] {
+  const settings = [
+    `developer_instructions=${toml(system)}`,
+    `web_search=${toml(tools?.builtin.includes('WebSearch') ? 'live' : 'disabled')}`,
+    ...(effort ? [`model_reasoning_effort=${toml(effort)}`] : []),
+  ];
+  for (const [name, { url, timeout }] of mcpServer(tools)) {
+    // They decide for themselves what they let happen.
+    settings.push(
+      `mcp_servers.${name}={url=${toml(url)},startup_timeout_sec=30,tool_timeout_sec=${timeout},default_tools_approval_mode="approve"}`,
+    );
+  }
+  return settings.flatMap((setting) => ['-c', setting]);
+}
+
+/** One message, answered by one process; by another one where the first no longer had the thread. */
+class ColdRun {
+  readonly events = new EventQueue();
+  readonly #program: CliProgram;
+  readonly #input: RunInput;
+  readonly #usage: CodexUsage;
+  #current: RuntimeProcess | null = null;
+  #cancelled = false;
+  #over = false;
+
+  constructor(program: CliProgram, input: RunInput, usage: CodexUsage) {
+    this.#program = program;
+    this.#input = input;
+    this.#usage = usage;
+    const own = ownSession(input.sessionRef, 'codex');
+    if (input.sessionRef && own === null) this.#startAnew();
+    else this.#try(own, input.prompt);
+  }
+
+  cancel(): void {
+    this.#cancelled = true;
+    this.#current?.cancel();
+  }
+
+  #startAnew(): void {
+    this.#try(null, withContext(this.#input.prompt, this.#input.contextWithoutSession));
+  }
+
+  #try(resume: string | null, prompt: string): void {
+    const { cwd, jsonSchema } = this.#input;
+    const schema = jsonSchema ? placeSchema(cwd, this.#program.place, jsonSchema) : null;
+    const args = buildArgs(this.#input, { resume, schemaFile: schema?.path ?? null });
+    const cli = this.#launch(args, schema);
+    // It may end before it has read everything.
+    cli.stdin.on('error', () => {});
+    cli.stdin.end(prompt.toWellFormed());
+
+    const state = new CodexState(resume);
+    const said = lastWords(cli.stderr);
+    readLines(cli.stdout, (line) => {
+      if (this.#over) return;
+      for (const event of parseCodexLine(readCliLine(line), state)) {
+        const known = event.type === 'session' && resume !== null && state.thread === resume;
+        if (!known) this.events.push(event);
+      }
+    });
+    cli.on('error', (error) => {
+      schema?.remove();
+      this.#end(notStarted(error));
+    });
+    cli.on('close', (code) => {
+      schema?.remove();
+      if (this.#over) return;
+      if (this.#cancelled) return this.#end(abortedEnd());
+      const succeeded = code === 0 && state.totals !== null;
+      // Looked for first: a fresh start would hide the limit and give up the thread.
+      const limit = succeeded ? null : codexLimitFromText(state.error ?? '');
+      if (resume !== null && !state.activity && code !== 0 && !limit) return this.#tryAgain();
+      if (succeeded) return this.#end(this.#done(state));
+      const message = state.error || said() || `Codex-CLI beendet (Code ${code}) ohne Ergebnis.`;
+      this.#end({ type: 'error', ...(limit ? { message, limit } : { message: loginHint(message) }) });
+    });
+  }
+
+  /** Fails when the place can't start it. */
+  #launch(args: string[], schema: RunFile | null): RuntimeProcess {
+    const { place, command } = this.#program;
+    try {
+      this.#current = place.start(command, args, { cwd: this.#input.cwd, env: {} });
+      return this.#current;
+    } catch (error) {
+      schema?.remove();
+      throw error;
+    }
+  }
+
+  /** Nobody is left who could catch a failure here. */
+  #tryAgain(): void {
+    try {
+      this.#startAnew();
+    } catch (error) {
+      this.#end(notStarted(error));
+    }
+  }
+
+  #done({ thread, answer, last, totals }: CodexState): RunEnd {
+    const { jsonSchema, model } = this.#input;
+    const structured = jsonSchema ? parsed(last) : undefined;
+    return {
+      type: 'done',
+      text: answer.text,
+      ...(structured !== undefined && { structured }),
+      usage: this.#usage.book(thread, totals, model),
+      sessionRef: thread === null ? null : sessionRefWith('codex', thread),
+    };
+  }
+
+  #end(event: RunEnd): void {
+    if (this.#over) return;
+    this.#over = true;
+    this.events.push(event);
+    this.events.close();
+  }
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function notStarted(error: unknown): RunEnd {
+  const message = error instanceof Error ? error.message : String(error);
+  return { type: 'error', message: `Codex-CLI konnte nicht gestartet werden: ${message}` };
+}
+
+/** The schema of the answer as a file in the run folder, where the agent may have put links. */
+function placeSchema(runFolder: string, place: Execution, schema: object): RunFile {
+  const { root, rel } = grokAnchor(runFolder, place);
+  const entry = [...rel, '.norv', `schema-${randomHex(8)}.json`];
+  createInSafely(root, entry, { data: JSON.stringify(schema), mode: 0o664 });
+  return { path: join(root, ...entry), remove: () => unlinkSafely(root, entry) };
+}

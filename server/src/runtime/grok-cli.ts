@@ -1,0 +1,357 @@
+import { randomUUID } from 'node:crypto';
+import {
+  abortedEnd,
+  EventQueue,
+  failedRun,
+  ownSession,
+  type RunEnd,
+  type RunError,
+  type RunHandle,
+  type RunInput,
+  type RuntimeAdapter,
+  type RuntimeProcess,
+  type RunUsage,
+  sessionRefWith,
+  type WarmInput,
+  type WarmSession,
+  withContext,
+} from './adapter.ts';
+import { AnswerText, type CliItem, type CliResult, parseCliLine } from './claude-stream.ts';
+import { type CliProgram, cliProgram } from './cli-program.ts';
+import { placeConfig, type RunFile, randomHex, startInTurn, writeRunFile } from './grok-files.ts';
+import {
+  BLOCKED,
+  CHAT_TOOLS,
+  grokFailure,
+  grokLimitFromText,
+  grokRules,
+  grokTool,
+  grokToolStart,
+} from './grok-tools.ts';
+import { acpServers, agentProfile, grokWarm } from './grok-warm.ts';
+import { mcpServer, toml } from './mcp-servers.ts';
+import { lastWords, readCliLine, readLines } from './output.ts';
+import type { PriceList } from './prices.ts';
+
+export interface GrokCliOptions {
+  /** The CLI on the host, for development: without it Grok runs only in containers. */
+  bin?: string;
+  prices: PriceList;
+  /** The folders on the host above all run folders, none of which an agent can swap. */
+  mountRoots?: () => string[];
+}
+
+const ENV = { GROK_DISABLE_AUTOUPDATER: '1' };
+const UNREACHABLE = 'Grok läuft nur im Computer des Agenten, und der ist gerade nicht erreichbar.';
+
+/** Carries runs through the Grok command line in an agent's container, which is its only fence. */
+export class GrokCliAdapter implements RuntimeAdapter {
+  readonly name = 'grok-cli';
+  readonly #options: GrokCliOptions;
+
+  constructor(options: GrokCliOptions) {
+    this.#options = options;
+  }
+
+  /** Whether an agent can use it, the harness order knows. */
+  async check(): Promise<{ ready: boolean; hint: string }> {
+    return { ready: true, hint: 'läuft im Computer des Agenten' };
+  }
+
+  start(input: RunInput): RunHandle {
+    const program = this.#program(input);
+    if (!program) return failedRun(UNREACHABLE);
+    const run = new ColdRun(program, input, this.#options.prices);
+    return { events: run.events, cancel: () => run.cancel() };
+  }
+
+  warm(input: WarmInput): WarmSession | null {
+    const program = this.#program(input);
+    // There the files of a run come back only when its process has ended.
+    if (!program || program.place.completionAfterEnd) return null;
+    const { place, command } = program;
+    const { cwd, model, effort, contextWithoutSession } = input;
+    let profile: RunFile;
+    try {
+      profile = writeRunFile(cwd, place, `norv-profile-${randomHex(8)}.md`, agentProfile(input));
+    } catch {
+      return null;
+    }
+    const options = [
+      '--no-leader',
+      '--always-approve',
+      '--agent-profile',
+      profile.path,
+      ...effortArgs(effort),
+    ];
+    let cli: RuntimeProcess;
+    try {
+      cli = place.start(command, ['agent', ...options, 'stdio'], { cwd, env: ENV });
+    } catch (error) {
+      profile.remove();
+      throw error;
+    }
+    cli.on('close', () => profile.remove());
+    return grokWarm(cli, {
+      session: ownSession(input.sessionRef, 'grok'),
+      contextWithoutSession,
+      cwd,
+      model,
+      mcpServers: acpServers(input),
+      estimate: (tokens) => this.#options.prices.estimate(model, tokens),
+    });
+  }
+
+  #program({ execution }: WarmInput): CliProgram | null {
+    const { bin, mountRoots } = this.#options;
+    return cliProgram('grok', execution, bin, () => mountRoots?.());
+  }
+}
+
+/** The command line of a run. It reads neither the prompt nor anything else on standard input. */
+export function buildArgs(
+  { model, cwd, system, tools, effort, jsonSchema }: Omit<RunInput, 'prompt'>,
+  { promptFile, newSessionId, resume }: { promptFile: string; newSessionId: string; resume: string | null },
+): string[] {
+  return [
+    ...['--prompt-file', promptFile],
+    ...['--output-format', 'streaming-messages-json', '--include-partial-messages'],
+    ...['--always-approve', '--trust', '--no-auto-update'],
+    ...['-m', model, '--cwd', cwd],
+    // A process takes no argument with a NUL character, and anybody can write one into the instructions.
+    ...['--rules', grokRules(system.replaceAll('\0', ''))],
+    ...['--disallowed-tools', BLOCKED.join(',')],
+    ...(tools?.builtin.length ? [] : ['--tools', CHAT_TOOLS.join(',')]),
+    // What is searched for leaves the house as well.
+    ...(tools?.builtin.includes('WebSearch') ? [] : ['--disable-web-search']),
+    ...effortArgs(effort),
+    ...(jsonSchema ? ['--json-schema', JSON.stringify(jsonSchema)] : []),
+    ...(resume ? ['-r', resume] : ['-s', newSessionId]),
+  ];
+}
+
+function effortArgs(effort: RunInput['effort']): string[] {
+  return effort ? ['--reasoning-effort', effort] : [];
+}
+
+/** The text of `.grok/config.toml`. */
+export function grokConfig({ tools }: Pick<RunInput, 'tools'>): string {
+  const servers = [...mcpServer(tools)].map(
+    ([name, { url, timeout }]) => `
+[mcp_servers.${name}]
+url = ${toml(url)}
+enabled = true
+startup_timeout_sec = 30
+tool_timeout_sec = ${timeout}
+`,
+  );
+  return `# Von Norvd für diesen Lauf geschrieben — wird danach gelöscht.\n${servers.join('')}`;
+}
+
+/** What the CLI says, on standard error, before it waits for a person who would sign in with a browser. */
+const WAITS_FOR_LOGIN = /not found locally|To sign in, open this URL/i;
+
+/** One message, answered by one process; by another one where the first no longer had the session. */
+class ColdRun {
+  readonly events = new EventQueue();
+  readonly #program: CliProgram;
+  readonly #input: RunInput;
+  readonly #prices: PriceList;
+  #current: RuntimeProcess | null = null;
+  #cancelled = false;
+  #ended = false;
+  /** Takes away what the process has been given, and lets the next run of the folder start. */
+  #cleanUp = () => {};
+
+  constructor(program: CliProgram, input: RunInput, prices: PriceList) {
+    this.#program = program;
+    this.#input = input;
+    this.#prices = prices;
+    const own = ownSession(input.sessionRef, 'grok');
+    if (input.sessionRef && own === null) this.#startAnew();
+    else void this.#try(own, input.prompt);
+  }
+
+  cancel(): void {
+    this.#cancelled = true;
+    if (this.#current) this.#current.cancel();
+    else this.#end(abortedEnd());
+  }
+
+  #startAnew(): void {
+    void this.#try(null, withContext(this.#input.prompt, this.#input.contextWithoutSession));
+  }
+
+  /** Once more, without the session that is gone. */
+  #tryAgain(): void {
+    this.#cleanUp();
+    this.#current = null;
+    this.#startAnew();
+  }
+
+  async #try(resume: string | null, prompt: string): Promise<void> {
+    const { cwd } = this.#input;
+    const { place, command } = this.#program;
+    const { free, leave } = startInTurn(cwd);
+    this.#cleanUp = leave;
+    await free;
+    if (this.#ended) return;
+
+    let promptFile: string;
+    try {
+      promptFile = this.#writeFiles(prompt, leave);
+    } catch (error) {
+      return this.#end({
+        type: 'error',
+        message: `Grok: Konfiguration nicht geschrieben (${reason(error)})`,
+      });
+    }
+    const session = resume ?? randomUUID();
+    if (resume === null) this.events.push({ type: 'session', sessionRef: sessionRefWith('grok', session) });
+    try {
+      const args = buildArgs(this.#input, { promptFile, newSessionId: session, resume });
+      const cli = place.start(command, args, { cwd, env: ENV });
+      this.#current = cli;
+      cli.stdin.on('error', () => {});
+      cli.stdin.end();
+      this.#follow(cli, session, resume !== null, leave);
+    } catch (error) {
+      this.#end(notStarted(error));
+    }
+  }
+
+  /** Returns the path of the prompt. What was written before a failure goes with the end of the run. */
+  #writeFiles(prompt: string, leave: () => void): string {
+    const { cwd } = this.#input;
+    const { place } = this.#program;
+    const files: RunFile[] = [];
+    this.#cleanUp = () => {
+      for (const file of files) file.remove();
+      leave();
+    };
+    files.push(placeConfig(cwd, place, grokConfig(this.#input)));
+    const file = writeRunFile(cwd, place, `prompt-${randomHex(8)}.md`, prompt.toWellFormed());
+    files.push(file);
+    return file.path;
+  }
+
+  /** `started` is called as soon as the CLI has read its configuration. */
+  #follow(cli: RuntimeProcess, session: string, resumed: boolean, started: () => void): void {
+    const answer = new AnswerText();
+    /** Whether the model did anything, so that the run can't begin once more. */
+    let worked = false;
+    /** It waits for a person who would sign in with a browser. */
+    let stuck = false;
+    /** Its result has come. */
+    let over = false;
+    /** Waits for the process, and with it for the files of the run. */
+    let held: RunEnd | null = null;
+
+    const said = lastWords(cli.stderr, (tail) => {
+      if (worked || stuck || over || !WAITS_FOR_LOGIN.test(tail)) return;
+      stuck = true;
+      cli.cancel();
+    });
+    readLines(cli.stdout, (line) => {
+      if (over) return;
+      const json = readCliLine(line);
+      worked ||= json.type === 'assistant' || json.type === 'stream_event';
+      if (worked) started();
+      for (const item of parseCliLine(json, answer.sawDelta)) {
+        if (item.type === 'ready') started();
+        if (item.type !== 'result') {
+          this.#take(item, answer);
+          continue;
+        }
+        over = true;
+        const { result } = item;
+        if (resumed && !worked && this.#lostSession(result)) return this.#tryAgain();
+        const end = this.#endOf(result, answer, session);
+        if (end.type === 'done' && this.#program.place.completionAfterEnd) held = end;
+        else this.#end(end);
+      }
+    });
+    cli.on('error', (error) => this.#end(held ?? notStarted(error)));
+    cli.on('close', (code) => {
+      if (held) return this.#end(held);
+      if (over || this.#ended) return;
+      if (this.#cancelled) return this.#end(abortedEnd());
+      if (stuck && !resumed) return this.#end(grokFailure('Grok verlangt eine Anmeldung (Browser-Login).'));
+      const tail = said();
+      if (resumed && !worked && !grokLimitFromText(tail)) return this.#tryAgain();
+      this.#end(grokFailure(tail || `Grok-CLI beendet (Code ${code}) ohne Ergebnis.`));
+    });
+  }
+
+  #take(item: Exclude<CliItem, { type: 'result' }>, answer: AnswerText): void {
+    switch (item.type) {
+      case 'text':
+        this.events.push({ type: 'text', delta: answer.add(item) });
+        break;
+      case 'turn':
+        answer.callBegins();
+        break;
+      case 'tool': {
+        const tool = grokTool(item.name, item.input);
+        if (tool) this.events.push({ type: 'tool', ...tool });
+        break;
+      }
+      case 'toolStart': {
+        const name = grokToolStart(item.name);
+        if (name) this.events.push({ type: 'toolStart', name });
+        break;
+      }
+      case 'ready':
+      case 'thinking':
+        this.events.push(item);
+        break;
+      case 'limit':
+      case 'output':
+      // Of its quota Grok tells only in words.
+    }
+  }
+
+  #lostSession(result: CliResult): boolean {
+    if (!result.isError || this.#cancelled || grokLimitFromText(result.error)) return false;
+    return /session|not found|resume/i.test(result.error);
+  }
+
+  #endOf(result: CliResult, answer: AnswerText, session: string): RunEnd {
+    const usage = this.#usage(result);
+    if (this.#cancelled) return abortedEnd({ usage });
+    if (result.isError) return { ...grokFailure(result.error), usage };
+    const { structured } = result;
+    return {
+      type: 'done',
+      text: answer.text || result.text,
+      ...(structured !== undefined && { structured }),
+      usage,
+      sessionRef: sessionRefWith('grok', result.sessionRef ?? session),
+    };
+  }
+
+  /** With a subscription Grok names no price. */
+  #usage({ usage }: CliResult): RunUsage {
+    const { tokensIn, tokensOut, cacheRead, usd } = usage;
+    const model = usage.model ?? this.#input.model;
+    if (usd > 0) return { ...usage, model, estimated: false };
+    const tokens = { input: tokensIn - cacheRead, cache: cacheRead, output: tokensOut };
+    return { ...usage, model, usd: this.#prices.estimate(model, tokens), estimated: true };
+  }
+
+  #end(event: RunEnd): void {
+    if (this.#ended) return;
+    this.#ended = true;
+    this.#cleanUp();
+    this.events.push(event);
+    this.events.close();
+  }
+}
+
+function notStarted(error: unknown): RunError {
+  return { type: 'error', message: `Grok-CLI konnte nicht gestartet werden: ${reason(error)}` };
+}
+
+function reason(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

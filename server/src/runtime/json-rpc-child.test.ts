@@ -1,0 +1,130 @@
+import { once } from 'node:events';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { hostPlace } from './host-place.ts';
+import { jsonRpcChild, type RpcReply, rpcError } from './json-rpc-child.ts';
+import type { Fields } from './output.ts';
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** A process that answers with these lines of a shell script; `read -r line` takes a message. */
+function talk(
+  script: string[],
+  onRequest: (method: string, params: Fields) => RpcReply = () => ({ result: 1 }),
+) {
+  const child = hostPlace().start('/bin/sh', ['-c', script.join('\n')], { cwd: '/', env: {} });
+  const notes: [string, Fields][] = [];
+  const onGone = vi.fn();
+  const onNote = (method: string, params: Fields) => void notes.push([method, params]);
+  return { child, notes, onGone, rpc: jsonRpcChild(child, { label: 'Codex', onNote, onRequest, onGone }) };
+}
+
+const read = 'read -r line';
+const say = (message: unknown) => `echo '${typeof message === 'string' ? message : JSON.stringify(message)}'`;
+
+describe('a conversation in JSON-RPC', () => {
+  it('matches answers in any order, exactly by id, and passes over what is no message', async () => {
+    const { rpc, notes } = talk([
+      ...[read, read],
+      ...[
+        say('kaputt'),
+        say(''),
+        say('[]'),
+        say({ id: '1', result: 'fremd' }),
+        say({ id: 9, result: 'fremd' }),
+      ],
+      ...[
+        say({ id: 2, error: { code: 5, message: 'nein' } }),
+        say({ id: null, method: 'news', params: { a: 1 } }),
+      ],
+      say({ id: 1, result: 'ja' }),
+      // What comes back with an id is a request, and otherwise news.
+      'while read -r line; do echo "$line"; done',
+    ]);
+    const first = rpc.request('eins', { a: 1 });
+    const second = await rpc.request('zwei', {});
+    expect(rpcError(second)).toBe('nein');
+    expect(await first).toEqual({ result: 'ja' });
+    rpc.notify('drei', {}, true);
+    rpc.notify('vier', {});
+    await rpc.close();
+    expect(notes).toEqual([
+      ['news', { a: 1 }],
+      ['vier', {}],
+    ]);
+  });
+
+  it('answers every request, also where looking at it fails', async () => {
+    const { child, rpc } = talk(
+      [
+        say({ id: 0, method: 'darf ich', params: { was: 'lesen' } }),
+        `${read}; echo "$line" >&2`,
+        say({ id: 'x', method: 'platzt' }),
+        `${read}; echo "$line" >&2`,
+      ],
+      (method, params) => {
+        if (method === 'platzt') throw new Error('geplatzt');
+        return { result: params };
+      },
+    );
+    let said = '';
+    child.stderr.on('data', (piece) => {
+      said += piece;
+    });
+    await once(child.stderr, 'end');
+    expect(said.trim().split('\n')).toEqual([
+      '{"jsonrpc":"2.0","id":0,"result":{"was":"lesen"}}',
+      '{"jsonrpc":"2.0","id":"x","error":{"code":-32603,"message":"geplatzt"}}',
+    ]);
+    await rpc.close();
+  });
+
+  it.each([
+    [
+      'ends',
+      ['printf "eins\\nzwei\\ndrei\\nvier\\n" >&2', 'exit 3'],
+      'Codex beendet (Code 3). zwei drei vier',
+    ],
+    ['is killed', ['kill -9 $$'], 'Codex beendet (Code null).'],
+  ])('tells every waiting request when the process %s', async (_case, script, reason) => {
+    const { rpc, onGone } = talk([read, ...script]);
+    const answers = await Promise.all([rpc.request('eins', {}), rpc.request('zwei', {})]);
+    expect(answers.map(rpcError)).toEqual([reason, reason]);
+    expect(onGone).toHaveBeenCalledWith(reason);
+    expect(rpc.open).toBe(false);
+    expect(rpcError(await rpc.request('drei', {}))).toBe('Codex: Sitzung beendet');
+    await rpc.close();
+  });
+
+  it('says why there is no process', async () => {
+    const child = hostPlace().start('/nirgends/codex', [], { cwd: '/', env: {} });
+    const onGone = vi.fn();
+    const handlers = { onNote: () => {}, onRequest: () => ({ result: null }), onGone };
+    const rpc = jsonRpcChild(child, { label: 'Codex', ...handlers });
+    const reason = 'Codex-CLI konnte nicht gestartet werden: spawn /nirgends/codex ENOENT';
+    expect(rpcError(await rpc.request('eins', {}))).toBe(reason);
+    expect(onGone).toHaveBeenCalledWith(reason);
+    await rpc.close();
+  });
+
+  it('says nothing more once it is closed, and ends a process that stays', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    let heard = () => {};
+    const asked = new Promise<void>((resolve) => {
+      heard = resolve;
+    });
+    const { child, rpc } = talk(
+      ['while read -r line; do :; done', say({ id: 1, method: 'noch was' }), 'exec sleep 60'],
+      () => {
+        heard();
+        return { result: 1 };
+      },
+    );
+    const closed = Promise.all([rpc.close(), rpc.close()]);
+    await asked;
+    expect(child.exitCode).toBeNull();
+    vi.advanceTimersByTime(2000);
+    await closed;
+  });
+});

@@ -1,0 +1,162 @@
+import {
+  abortedEnd,
+  EventQueue,
+  failedRun,
+  type RunEnd,
+  type RunEvent,
+  type RunHandle,
+  type RuntimeProcess,
+  sessionRefWith,
+  type WarmSession,
+  withContext,
+} from './adapter.ts';
+import { jsonRpcChild, type RpcChild, type RpcReply } from './json-rpc-child.ts';
+import type { Fields } from './output.ts';
+
+/** How long a cancelled turn may take to end before its process has to go. */
+const INTERRUPT_MS = 3000;
+
+/** How one CLI speaks of its session and of turns. */
+export interface RpcDialect {
+  harness: 'codex' | 'grok';
+  label: 'Codex' | 'Grok';
+  /** What is said where it gives no reason for having no session. */
+  noSession: string;
+  /** Resumes the session or begins one, and fails with the reason why there is none. */
+  connect(rpc: RpcChild): Promise<RpcSession>;
+  turn(rpc: RpcChild, session: string, run: RpcRun): RpcTurn;
+  reply(method: string, params: Fields): RpcReply;
+  loginHint(text: string): string;
+}
+
+export interface RpcSession {
+  id: string;
+  /** Begun because the one to resume was gone, so that it doesn't know the conversation. */
+  lost: boolean;
+}
+
+/** What a turn reports to. */
+export interface RpcRun {
+  readonly cancelled: boolean;
+  push(event: RunEvent): void;
+  /** The first end counts. */
+  end(event: RunEnd): void;
+}
+
+export interface RpcTurn {
+  /** Completes when the CLI has answered, which need not be the end of the turn. */
+  ask(text: string): Promise<void>;
+  note(method: string, params: Fields): void;
+  /** Asks the CLI to stop. */
+  interrupt(): void;
+}
+
+interface Current {
+  events: EventQueue;
+  /** Null while its session is still under way. */
+  turn: RpcTurn | null;
+  cancelled: boolean;
+}
+
+interface Origin {
+  /** Whether there was no session to resume. */
+  fresh: boolean;
+  contextWithoutSession: string | undefined;
+}
+
+/** A process of Codex or Grok that takes one message after the other in the same session. */
+export class RpcWarm implements WarmSession {
+  readonly fresh: boolean;
+
+  readonly #process: RuntimeProcess;
+  readonly #dialect: RpcDialect;
+  readonly #rpc: RpcChild;
+  /** Goes on while the first prompt is being prepared. A text is the reason why there is no session. */
+  readonly #session: Promise<RpcSession | string>;
+  /** The conversation so far, until a prompt has told it to a session that took the place of a lost one. */
+  #untold: string | undefined;
+  #named = false;
+  #current: Current | null = null;
+
+  constructor(process: RuntimeProcess, dialect: RpcDialect, { fresh, contextWithoutSession }: Origin) {
+    this.#process = process;
+    this.#dialect = dialect;
+    this.fresh = fresh;
+    this.#untold = contextWithoutSession;
+    this.#rpc = jsonRpcChild(process, {
+      label: dialect.label,
+      onNote: (method, params) => this.#current?.turn?.note(method, params),
+      onRequest: dialect.reply,
+      onGone: (reason) => {
+        if (this.#current) this.#fail(this.#current, reason);
+      },
+    });
+    this.#session = dialect
+      .connect(this.#rpc)
+      .catch((error) => (error instanceof Error ? error.message : String(error)));
+  }
+
+  get open(): boolean {
+    return this.#rpc.open;
+  }
+
+  turn(prompt: string): RunHandle {
+    if (!this.open) return failedRun('Die Sitzung ist beendet');
+    if (this.#current) return failedRun('Es läuft schon ein Turn');
+    const current: Current = { events: new EventQueue(), turn: null, cancelled: false };
+    this.#current = current;
+    void this.#carry(current, prompt);
+    return { events: current.events, cancel: () => this.#cancel(current) };
+  }
+
+  close(): Promise<void> {
+    return this.#rpc.close();
+  }
+
+  async #carry(current: Current, prompt: string): Promise<void> {
+    const session = await this.#session;
+    if (this.#current !== current) return;
+    const { harness, noSession } = this.#dialect;
+    if (typeof session === 'string') return this.#fail(current, session || noSession);
+
+    if (!this.#named) {
+      current.events.push({ type: 'session', sessionRef: sessionRefWith(harness, session.id) });
+      current.events.push({ type: 'ready' });
+    }
+    this.#named = true;
+    if (current.cancelled) return this.#end(current, abortedEnd());
+
+    const text = session.lost ? withContext(prompt, this.#untold) : prompt;
+    this.#untold = undefined;
+    current.turn = this.#dialect.turn(this.#rpc, session.id, {
+      get cancelled() {
+        return current.cancelled;
+      },
+      push: (event) => current.events.push(event),
+      end: (event) => this.#end(current, event),
+    });
+    await current.turn.ask(text.toWellFormed());
+  }
+
+  /** The process lives on, unless it doesn't listen. */
+  #cancel(current: Current): void {
+    if (this.#current !== current || current.cancelled) return;
+    current.cancelled = true;
+    current.turn?.interrupt();
+    setTimeout(() => {
+      if (this.#current === current) this.#process.cancel();
+    }, INTERRUPT_MS).unref();
+  }
+
+  #fail(current: Current, reason: string): void {
+    this.#end(current, { type: 'error', message: this.#dialect.loginHint(reason) });
+  }
+
+  #end(current: Current, end: RunEnd): void {
+    if (this.#current !== current) return;
+    this.#current = null;
+    const { usage } = end;
+    current.events.push(current.cancelled ? abortedEnd(usage && { usage }) : end);
+    current.events.close();
+  }
+}

@@ -88,19 +88,25 @@ test('a file of an old release keeps its rows under English names, and a copy of
 });
 
 test('a step that fails leaves the file as it was, and the next start begins there again', () => {
-  writeOldDb(path, 30, (db) => db.exec(`${GERMAN_ROWS} CREATE TABLE __new_agent_grants (x);`));
+  writeOldDb(path, 30, (db) =>
+    db.exec(`${GERMAN_ROWS}
+      UPDATE messages SET karte = '{"typ":"auftrag"}';
+      CREATE TRIGGER last_statement BEFORE INSERT ON _migrationen WHEN new.version = 31
+        BEGIN SELECT RAISE(ABORT, 'power cut'); END;
+    `),
+  );
   writeFileSync(`${backup}.tmp`, 'half a copy of an earlier attempt');
-  expect(() => openDb(path)).toThrow('__new_agent_grants already exists');
+  expect(() => openDb(path)).toThrow('power cut');
 
   const copy = readFileSync(backup);
   expect(existsSync(`${backup}.tmp`)).toBe(false);
   asFound(path, (db) => {
     expect(first('SELECT max(version) FROM _migrations')(db)).toEqual([30]);
-    expect(first('SELECT typ FROM chats')(db)).toEqual(['direkt']);
-    db.exec('DROP TABLE __new_agent_grants');
+    expect(first('SELECT typ, karte FROM chats, messages')(db)).toEqual(['direkt', '{"typ":"auftrag"}']);
+    db.exec('DROP TRIGGER last_statement');
   });
 
-  expect(opened(first('SELECT type FROM chats'))).toEqual(['direct']);
+  expect(opened(first('SELECT type, card FROM chats, messages'))).toEqual(['direct', '{"type":"task"}']);
   expect(readFileSync(backup).equals(copy)).toBe(true);
 });
 

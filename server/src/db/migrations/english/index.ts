@@ -4,7 +4,7 @@ import { migrateHeartbeat } from './heartbeat.ts';
 import { INDEXES } from './indexes.ts';
 import { migrateJournal } from './journal.ts';
 import { grantKey, migratePath, migrateVoiceProviderRef, toolName } from './names.ts';
-import { changeFields, changeJson, ifList, isObject, rename, rewriteColumn } from './rewrite.ts';
+import { changeJson, ifList, isObject, rewriteColumn } from './rewrite.ts';
 import { TABLES } from './tables.ts';
 
 /**
@@ -38,20 +38,11 @@ function migrateJsonContent(db: DB): void {
   rewriteJson(db, 'messages', 'recalled', (memories) =>
     ifList(migrateRecalledLink)(applyShape(memories, 'ErinnerungGenutzt[]')),
   );
-  rewriteJson(db, 'tasks', 'plan', (plan) => applyShape(plan, 'PlanSchritt[]'));
-  rewriteJson(db, 'devices', 'push_settings', (settings) => applyShape(settings, 'PushEinstellungen'));
-  rewriteJson(db, 'skill_versions', 'files', (files) => applyShape(files, 'SkillDatei[]'));
-  rewriteJson(db, 'connections', 'config', (config) =>
-    changeFields(rename(config, { optionen: 'options' }), {
-      options: (options) => rename(options, { nur_lesen: 'read_only', projekt: 'project' }),
-    }),
-  );
-  rewriteJson(
-    db,
-    'connections',
-    'secret_refs',
-    ifList((secret) => rename(secret, { schluessel: 'key', ort: 'location', praefix: 'prefix' })),
-  );
+  applyShapes(db, 'tasks', 'plan', 'PlanSchritt[]');
+  applyShapes(db, 'devices', 'push_settings', 'PushEinstellungen');
+  applyShapes(db, 'skill_versions', 'files', 'SkillDatei[]');
+  applyShapes(db, 'connections', 'config', 'VerbindungKonfig');
+  applyShapes(db, 'connections', 'secret_refs', 'SecretRef[]');
   for (const table of ['approvals', 'steps']) rewriteColumn(db, table, 'tool', toolName);
   // Where an agent has a permission under both names, the old one takes the place of the new.
   rewriteColumn(db, 'agent_grants', 'key', grantKey, { or: 'REPLACE' });
@@ -106,4 +97,8 @@ function expireStaleApprovals(db: DB): void {
 
 function rewriteJson(db: DB, table: string, column: string, change: (value: unknown) => unknown): void {
   rewriteColumn(db, table, column, (text) => changeJson(text, change));
+}
+
+function applyShapes(db: DB, table: string, column: string, shape: string): void {
+  rewriteJson(db, table, column, (value) => applyShape(value, shape));
 }

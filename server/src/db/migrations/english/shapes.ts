@@ -337,6 +337,12 @@ export const SHAPES: Record<string, Shape | UnionShape> = {
   SkillDatei: {
     f: { pfad: 'path', inhalt: 'content', kodierung: 'encoding', ausfuehrbar: 'executable' },
   },
+  VerbindungKonfig: {
+    f: { optionen: 'options' },
+    n: { optionen: 'VerbindungKonfig.optionen', options: 'VerbindungKonfig.optionen' },
+  },
+  'VerbindungKonfig.optionen': { f: { nur_lesen: 'read_only', projekt: 'project' } },
+  SecretRef: { f: { schluessel: 'key', ort: 'location', praefix: 'prefix' } },
 
   // Voices on cards that were half English already; their fields may have either name.
   VoicesEntry: {

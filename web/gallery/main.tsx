@@ -1,8 +1,7 @@
 /**
  * Every control and every card in every state, for whoever builds a screen, for screenshots and for tests. Only the
  * development server and the tests have this page: `npm run dev`, then /gallery/. With `?section=fields,choices` it
- * shows these sections alone, with `?chat=ID` the cards of a real chat of the daemon behind it, and with `?talk=ID` that
- * chat itself, from `&message=ID` on.
+ * shows these sections alone, with `?chat=ID` the cards of a real chat of the daemon behind it,
  */
 import './gallery.css';
 import { type ReactNode, StrictMode } from 'react';
@@ -17,11 +16,11 @@ import { applyAppearance, type Palette, setPalette, usePalette } from '../src/wi
 import { PageHeader } from '../src/widgets/page.tsx';
 import { SegmentedChoice } from '../src/widgets/segmented-choice.tsx';
 import { LiveCards } from './live-cards.tsx';
-import { LiveChat } from './live-chat.tsx';
 import { answers } from './samples/answers.ts';
 import { approvals } from './samples/approvals.ts';
 import { apps } from './samples/apps.ts';
 import { people } from './samples/people.ts';
+import { proposals } from './samples/proposals.ts';
 import { quiet } from './samples/quiet.ts';
 import { settings } from './samples/settings.ts';
 import { tasks } from './samples/tasks.ts';
@@ -72,6 +71,11 @@ const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
     view: () => <Cards samples={quiet} />,
   },
   { id: 'people', title: 'Karten: Neue Agenten und Teams', view: () => <Cards samples={people} /> },
+  {
+    id: 'proposals',
+    title: 'Karten: Projekte, Runden, Skills, Vollmachten',
+    view: () => <Cards samples={proposals} />,
+  },
 ];
 
 function Gallery() {
@@ -147,21 +151,13 @@ if (!root) throw new Error('The page has no element #root');
 
 applyAppearance();
 applyTheme();
-const query = new URLSearchParams(location.search);
-const chatId = query.get('chat');
-const talkId = query.get('talk');
-if (chatId || talkId) startClient();
+const chatId = new URLSearchParams(location.search).get('chat');
+if (chatId) startClient();
 else showWorkforce();
 createRoot(root).render(
   <StrictMode>
     <TooltipProvider>
-      {talkId ? (
-        <LiveChat chatId={talkId} messageId={query.get('message')} />
-      ) : chatId ? (
-        <LiveCards chatId={chatId} />
-      ) : (
-        <Gallery />
-      )}
+      {chatId ? <LiveCards chatId={chatId} /> : <Gallery />}
       <Toaster />
     </TooltipProvider>
   </StrictMode>,

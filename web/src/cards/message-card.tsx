@@ -17,6 +17,11 @@ import type { MessageCardProps } from './card-frame.tsx';
 import { KeepFocus } from './keep-focus.tsx';
 import { AgentProposalCard } from './people/agent-proposal-card.tsx';
 import { TeamProposalCard } from './people/team-proposal-card.tsx';
+import { ProjectProposalCard } from './proposals/project-proposal-card.tsx';
+import { RoundProposalCard } from './proposals/round-proposal-card.tsx';
+import { SkillProposalCard } from './proposals/skill-proposal-card.tsx';
+import { TaskNewsCard } from './proposals/task-news-card.tsx';
+import { TrustSuggestionCard } from './proposals/trust-suggestion-card.tsx';
 import { CallCard } from './quiet/call-card.tsx';
 import { CommitmentCard } from './quiet/commitment-card.tsx';
 import { HandoffCard } from './quiet/handoff-card.tsx';
@@ -40,9 +45,9 @@ const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   'app-request': AppRequestCard,
   'sign-in': SignInCard,
   routine: Nothing,
-  'project-proposal': Nothing,
-  'round-proposal': Nothing,
-  'skill-proposal': Nothing,
+  'project-proposal': ProjectProposalCard,
+  'round-proposal': RoundProposalCard,
+  'skill-proposal': SkillProposalCard,
   mission: Nothing,
   'mission-check': Nothing,
   call: CallCard,
@@ -52,8 +57,8 @@ const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   'group-summary': GroupSummaryCard,
   'round-result': RoundResultCard,
   lesson: LessonCard,
-  'task-news': Nothing,
-  'trust-suggestion': Nothing,
+  'task-news': TaskNewsCard,
+  'trust-suggestion': TrustSuggestionCard,
 };
 
 /** The card of a message, whatever its type. Of a type that this page doesn't know yet it draws nothing. */

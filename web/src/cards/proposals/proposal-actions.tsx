@@ -34,7 +34,7 @@ export function ProposalActions(props: ProposalActionsProps) {
         variant="ghost"
         className="ml-auto"
         busy={rejecting}
-        disabled={decision.busy && !rejecting}
+        disabled={decision.choice === 'accept'}
         onClick={onReject}
       >
         Nein

@@ -33,7 +33,7 @@ export function LessonCard({ message, card }: MessageCardProps<'lesson'>) {
             <Button
               variant="link"
               busy={busy}
-              className="gap-1 align-baseline text-label after:absolute after:-inset-2"
+              className="gap-1 align-top text-label after:absolute after:-inset-2"
               onClick={() => void undo()}
             >
               <Undo2Icon aria-hidden className="size-3" />

@@ -1,0 +1,13 @@
+import { ToneBadge } from '../../widgets/status.tsx';
+
+export interface CreatedBadgeProps {
+  status: 'open' | 'created' | 'rejected';
+  changed: boolean | undefined;
+}
+
+/** What became of a proposal for a project or a round. */
+export function CreatedBadge({ status, changed }: CreatedBadgeProps) {
+  if (status === 'open') return null;
+  if (status === 'rejected') return <ToneBadge>abgelehnt</ToneBadge>;
+  return <ToneBadge tone="done">{changed ? 'mit Änderung angelegt' : 'angelegt'}</ToneBadge>;
+}

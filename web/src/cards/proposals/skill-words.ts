@@ -1,0 +1,74 @@
+import type { CardOf } from '@norv/shared/records/cards';
+import type { SkillProposalItem } from '@norv/shared/records/skills';
+import { joinNames } from '../../widgets/format.ts';
+import { skillShellNote } from '../../widgets/tools.tsx';
+
+/** How the card is headed. */
+export function skillsHeading({ items, change }: CardOf<'skill-proposal'>): string {
+  if (isOwnSkill(items)) return 'Eigener Skill';
+  return change ? 'Skills ändern' : 'Skills einrichten';
+}
+
+/** What holds for all skills of the card, at its end. */
+export function skillsNote({ items, change }: CardOf<'skill-proposal'>): string {
+  if (isOwnSkill(items)) {
+    return 'Nur Text, keine Skripte. Danach bei den Skills jederzeit änder- oder löschbar.';
+  }
+  return change
+    ? 'Gilt ab dem nächsten Auftrag — laufende Aufträge behalten ihren Stand.'
+    : 'Skills sind Anleitungen von außen — Agenten nutzen sie in Aufträgen.';
+}
+
+/** Whether a skill still has to be installed, so that it could be for everybody. */
+export function isInstallable({ source, status }: SkillProposalItem): boolean {
+  return source !== 'installed' && source !== 'draft' && status !== 'applied';
+}
+
+/** The instructions without the block of settings before them. */
+export function skillInstructions(skillMd: string): string {
+  return skillMd.replace(/^---[\s\S]*?---\s*/, '');
+}
+
+interface Named {
+  name: string;
+}
+
+export interface SkillHint {
+  about: 'people' | 'shell';
+  text: string;
+  /** Something to know before saying yes. */
+  warn: boolean;
+}
+
+/** What a skill means for others, and for the computers of its agents. `teamAgents` get a shell in others' tasks. */
+export function skillHints(
+  item: SkillProposalItem,
+  agents: readonly Named[],
+  teamAgents: readonly Named[],
+): SkillHint[] {
+  if (item.status === 'skipped') return [];
+  const applied = item.status === 'applied';
+  const warn = !applied;
+  const hints: SkillHint[] = [];
+  if (item.visibility?.to === 'team') {
+    hints.push({ about: 'people', text: 'Alle Menschen im Team sehen und nutzen ihn.', warn: false });
+  }
+  if (teamAgents.length > 0) {
+    const gets = applied ? 'hat damit jetzt' : 'bekommt damit';
+    hints.push({
+      about: 'shell',
+      text: `In den Aufträgen aller Menschen und Runden bei ${joinNames(teamAgents)} — wer dort noch keinen Skill hatte, ${gets} eine Shell in seinem Computer.`,
+      warn,
+    });
+  }
+  if (item.visibility?.to === 'private') {
+    const loses = applied ? 'haben ihn nicht mehr.' : 'verlieren ihn ab dem nächsten Auftrag.';
+    hints.push({ about: 'people', text: `Die anderen Menschen und alle Runden ${loses}`, warn });
+  }
+  if (item.givesShell) hints.push({ about: 'shell', text: skillShellNote(agents, applied), warn });
+  return hints;
+}
+
+function isOwnSkill(items: readonly SkillProposalItem[]): boolean {
+  return items.length > 0 && items.every(({ source }) => source === 'draft');
+}

@@ -134,7 +134,7 @@ async function oneShot() {
     toolDone() {
       calling = false;
     },
-    fails: (kind) => kind !== 'budget' && (kind !== 'session' || (resumed !== undefined && !calling)),
+    fails: (kind) => kind !== 'budget' && (kind !== 'session' || resumed !== undefined),
   };
   print({ type: 'system', subtype: 'init', model });
   const { steps, tokensIn, tokensOut } = sceneOf(id, session, prompt);

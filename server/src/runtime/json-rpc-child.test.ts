@@ -88,7 +88,7 @@ describe('a conversation in JSON-RPC', () => {
     ],
     ['is killed', ['kill -9 $$'], 'Codex beendet (Code null).'],
   ])('tells every waiting request when the process %s', async (_case, script, reason) => {
-    const { rpc, onGone } = talk([read, ...script]);
+    const { rpc, onGone } = talk([read, read, ...script]);
     const answers = await Promise.all([rpc.request('eins', {}), rpc.request('zwei', {})]);
     expect(answers.map(rpcError)).toEqual([reason, reason]);
     expect(onGone).toHaveBeenCalledWith(reason);

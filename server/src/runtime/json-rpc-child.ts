@@ -1,5 +1,5 @@
 import type { RuntimeProcess } from './adapter.ts';
-import { type Fields, fields, lastWords, readCliLine, readLines, textOf } from './output.ts';
+import { type Fields, fields, lastWords, notUnderstood, readCliLine, readLines, textOf } from './output.ts';
 
 /** How long a process may take to end by itself. */
 const LEAVE_MS = 2000;
@@ -63,7 +63,7 @@ export function jsonRpcChild(
     onGone(reason);
   };
 
-  readLines(child.stdout, (line) => {
+  const take = (line: string) => {
     const { id, method, params, ...answer } = readCliLine(line);
     const hasId = id !== undefined && id !== null;
     if (typeof method === 'string') {
@@ -73,6 +73,11 @@ export function jsonRpcChild(
       pending.get(id)?.(answer);
       pending.delete(id);
     }
+  };
+  let taken = Promise.resolve();
+  readLines(child.stdout, (line) => {
+    // One after the other: whoever waits for an answer has read it before the news that follow it.
+    taken = taken.then(() => take(line)).catch(notUnderstood);
   });
   child.stdin.on('error', ({ message }) => gone(`${label} nicht mehr erreichbar: ${message}`));
   child.on('error', ({ message }) => gone(`${label}-CLI konnte nicht gestartet werden: ${message}`));

@@ -12,8 +12,7 @@ export function readLines(stream: Readable, take: (line: string) => void): void 
     try {
       take(line);
     } catch (error) {
-      // An agent with a shell can write into the output of its own CLI. That must not end the daemon.
-      console.warn('[norvd] Zeile einer Agenten-CLI nicht verstanden', error);
+      notUnderstood(error);
     }
   };
   let begun = '';
@@ -33,6 +32,11 @@ export function readLines(stream: Readable, take: (line: string) => void): void 
   });
   // How the process ended tells more than its broken pipe.
   stream.on('error', () => {});
+}
+
+/** An agent with a shell can write into the output of its own CLI. That must not end the daemon. */
+export function notUnderstood(error: unknown): void {
+  console.warn('[norvd] Zeile einer Agenten-CLI nicht verstanden', error);
 }
 
 /**

@@ -1,0 +1,167 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { startMcpEndpoint } from '../../../test/fakes/mcp-endpoint.ts';
+import type { RunEvent, WarmSession } from './adapter.ts';
+import { endOf, eventsOf, reached, testCodex } from './testing.ts';
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const talk = async (session: WarmSession, prompt: string) => eventsOf(session.turn(prompt));
+
+it('answers one message after the other in one process, which a stopped answer leaves running', async () => {
+  const { adapter, input, starts } = testCodex();
+  const norv = await startMcpEndpoint({ create_task: () => 'ok' });
+  const session = adapter.warm(input('', { tools: { builtin: [], norvMcpUrl: norv.url } }))!;
+  expect(session).toMatchObject({ open: true, fresh: true });
+  const first = await talk(
+    session,
+    'eins\n#tokens 1000 40\n#say Gut so.\n#tool mcp__norv__create_task {}\n#say Da.',
+  );
+  await norv.close();
+  expect(norv.calls).toHaveLength(1);
+  expect(first.slice(0, -1)).toEqual([
+    { type: 'session', sessionRef: expect.stringMatching(/^codex:/) },
+    { type: 'ready' },
+    { type: 'thinking', turnStart: true },
+    { type: 'text', delta: 'Gut ' },
+    { type: 'text', delta: 'so.' },
+    { type: 'tool', name: 'mcp__norv__create_task', input: {} },
+    { type: 'text', delta: '\n\nDa.' },
+  ]);
+  expect(endOf(first)).toMatchObject({ text: 'Gut so.\n\nDa.', usage: { tokensIn: 1000, tokensOut: 40 } });
+
+  const stopped = session.turn('zwei\n#say Moment.\n#wait 60000');
+  await reached(stopped, 'text');
+  expect(await talk(session, 'drei')).toEqual([{ type: 'error', message: 'Es läuft schon ein Turn' }]);
+  stopped.cancel();
+  stopped.cancel();
+  expect(endOf(await eventsOf(stopped))).toEqual({ type: 'error', message: 'abgebrochen', aborted: true });
+
+  const last = await talk(session, 'vier\n#tokens 600 20');
+  expect(last[0]).toEqual({ type: 'thinking', turnStart: true });
+  // What the stopped answer used comes with it.
+  expect(endOf(last)).toMatchObject({
+    text: 'Du schreibst „vier“, davor „zwei“.',
+    usage: { tokensIn: 700, tokensOut: 40 },
+  });
+  await session.close();
+  expect(await talk(session, 'fünf')).toEqual([{ type: 'error', message: 'Die Sitzung ist beendet' }]);
+  expect(starts()).toHaveLength(1);
+
+  const { sessionRef } = endOf(last);
+  const next = adapter.warm(input('', { sessionRef, contextWithoutSession: 'Bisher' }))!;
+  expect(next.fresh).toBe(false);
+  const resumed = await talk(next, 'sechs');
+  expect(resumed[0]).toEqual({ type: 'session', sessionRef });
+  expect(endOf(resumed)).toMatchObject({
+    text: 'Du schreibst „sechs“, davor „vier“.',
+    usage: { tokensIn: 100 },
+  });
+  await next.close();
+});
+
+it('tells a thread that takes the place of a lost one the conversation, once a prompt gets there', async () => {
+  const { adapter, input } = testCodex();
+  const session = adapter.warm(
+    input('', { sessionRef: 'codex:weg', contextWithoutSession: 'Bisher: eins' }),
+  )!;
+  expect(session.fresh).toBe(false);
+  const stopped = session.turn('zwei');
+  stopped.cancel();
+  expect(endOf(await eventsOf(stopped))).toMatchObject({ aborted: true });
+  expect(endOf(await talk(session, 'drei'))).toMatchObject({
+    text: 'Du schreibst „drei“, davor „Bisher: eins“.',
+  });
+  expect(endOf(await talk(session, 'vier'))).toMatchObject({ text: 'Du schreibst „vier“, davor „drei“.' });
+  await session.close();
+});
+
+it.each<[string, Partial<RunEvent>]>([
+  [
+    'quota',
+    {
+      message: "You've hit your usage limit. Try again at 3:14 PM.",
+      limit: { resetAt: null, kind: 'usageLimitExceeded' },
+    },
+  ],
+  ['login', { message: 'Codex ist nicht angemeldet: 401 Unauthorized — im Profil unter Harness anmelden.' }],
+  ['crash', { message: 'Codex beendet (Code 139). Segmentation fault' }],
+])('ends a turn that fails with: %s', async (kind, end) => {
+  const { adapter, input } = testCodex();
+  const session = adapter.warm(input(''))!;
+  expect(endOf(await talk(session, `#fail ${kind}`))).toEqual({ type: 'error', ...end });
+  await session.close();
+});
+
+const reply = (id: number, result: object) => `read -r line; echo '${JSON.stringify({ id, result })}'`;
+const note = (method: string, params: object) => `echo '${JSON.stringify({ method, params })}'`;
+/** Up to the turn `t2`, which is asked for with the third request. */
+const STARTED = [
+  reply(1, {}),
+  'read -r line',
+  reply(2, { thread: { id: 't1' } }),
+  reply(3, { turn: { id: 't2' } }),
+];
+
+it('gives up a process that does not listen to the interrupt', async () => {
+  const { adapter, input } = testCodex([
+    'trap "" INT',
+    ...STARTED,
+    note('turn/started', {}),
+    'exec sleep 60',
+  ]);
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const session = adapter.warm(input(''))!;
+  const turn = session.turn('Hallo');
+  await reached(turn, 'thinking');
+  turn.cancel();
+  vi.advanceTimersByTime(3000);
+  vi.advanceTimersByTime(3000);
+  expect(endOf(await eventsOf(turn))).toEqual({ type: 'error', message: 'abgebrochen', aborted: true });
+  expect(session.open).toBe(false);
+  await session.close();
+});
+
+it('hears only its own turn, and takes no warning for the end', async () => {
+  const message = (text: string, turnId?: string) =>
+    note('item/completed', { turnId, item: { type: 'agentMessage', text } });
+  const { adapter, input } = testCodex([
+    ...STARTED,
+    ...[message('fremd', 't1'), message('eins', 't2'), message('zwei')],
+    note('item/completed', { item: { type: 'fileChange', changes: [{ path: 'a' }, {}, { path: 'b' }] } }),
+    note('error', { willRetry: true, error: { message: 'Moment', codexErrorInfo: 'usageLimitExceeded' } }),
+    note('turn/completed', { turn: { id: 't2', status: 'completed' } }),
+    reply(4, { turn: { id: 't3' } }),
+    note('error', { error: { message: 'Schluss', codexErrorInfo: { usageLimitExceeded: {} } } }),
+    note('turn/completed', { turn: { id: 't3', status: 'failed' } }),
+  ]);
+  const session = adapter.warm(input(''))!;
+  const events = await talk(session, 'Hallo');
+  expect(events).toContainEqual({ type: 'tool', name: 'Edit', input: { file_path: 'a', files: ['a', 'b'] } });
+  expect(endOf(events)).toEqual({
+    type: 'done',
+    text: 'eins\n\nzwei',
+    usage: { tokensIn: 0, tokensOut: 0, usd: 0, model: 'sonnet', estimated: true },
+    sessionRef: 'codex:t1',
+  });
+  expect(endOf(await talk(session, 'Und?'))).toEqual({
+    type: 'error',
+    message: 'Schluss',
+    limit: { resetAt: null, kind: 'usageLimitExceeded' },
+  });
+  await session.close();
+});
+
+it('keeps the reason why there is no thread for whoever asks first', async () => {
+  const refusal = { id: 1, error: { message: 'Not logged in' } };
+  const { adapter, input } = testCodex([`read -r line; echo '${JSON.stringify(refusal)}'`, 'exec sleep 60']);
+  const session = adapter.warm(input(''))!;
+  const message = 'Codex ist nicht angemeldet: Not logged in — im Profil unter Harness anmelden.';
+  expect(await talk(session, 'Hallo')).toEqual([{ type: 'error', message }]);
+  expect(await talk(session, 'Hallo?')).toEqual([{ type: 'error', message }]);
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const closed = session.close();
+  vi.advanceTimersByTime(2000);
+  await closed;
+});

@@ -74,6 +74,17 @@ it('sends the part of an attachment that a player asks for', async () => {
     status: 200,
     headers: { 'content-length': '200', 'cache-control': 'private, max-age=86400' },
   });
+  // Its agent can empty it at any time.
+  writeFileSync(server.engine.attachments.path(path.slice(path.lastIndexOf('/') + 1)).path, '');
+  expect(await raw(server, path)).toMatchObject({
+    status: 200,
+    body: '',
+    headers: { 'content-length': '0' },
+  });
+  expect(await raw(server, path, { range: 'bytes=0-' })).toMatchObject({
+    status: 416,
+    headers: { 'content-range': 'bytes */0' },
+  });
 });
 
 it('shows attachments only where nothing in them can act for the app', async () => {

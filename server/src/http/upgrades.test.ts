@@ -1,11 +1,13 @@
 import { once } from 'node:events';
 import { createServer } from 'node:net';
+import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { FakeComputers } from '../../../test/fakes/computers.ts';
 import { type Caller, type PeopleServer, startWithPeople } from '../../../test/fakes/people.ts';
 import { startFakeVnc } from '../../../test/fakes/vnc.ts';
 import { testAgent } from '../db/store/testing.ts';
+import { raw, signer } from './testing.ts';
 
 vi.mock(import('../neighbours/calls.ts'), async (original) => ({
   ...(await original()),
@@ -84,6 +86,18 @@ it('leads each wish for a socket to its place, and nowhere else', async () => {
   expect(warned.mock.calls.filter(([text]) => text.startsWith('[norvd] Upgrade abgebrochen:'))).toHaveLength(
     2,
   );
+});
+
+it('a device of a hidden server gets the screen with what its signed page brought along', async () => {
+  const { server, screen } = await withScreen();
+  const key = generateSecretKey();
+  server.devices.add({ name: 'Handy', platform: 'ios', userId: server.mia.id, pubkey: getPublicKey(key) });
+  const page = `/file${screen}`.replace('websockify', 'view');
+  const { headers } = await raw(server, page, signer(key)(page));
+  const cookie = String(headers['set-cookie']).split(';')[0] ?? '';
+  expect(await ask(server, `/file${screen}`, { cookie })).toBe('open');
+  expect(await ask(server, `/file${screen}`, { cookie: `${cookie}x` })).toBe('401');
+  expect(await ask(server, `/file${screen}`, signer(key)(`/file${screen}`))).toBe('open');
 });
 
 it('shows no screen that would let everybody in', async () => {

@@ -26,11 +26,11 @@ function press(text: string): KeyPress {
   };
 }
 
-/** A view whose questions wait until the test answers them. */
+/** A view whose questions wait until the test answers them, but for those after the clipboard's checksum. */
 function openQueue({ mac = false, ...host }: Partial<ViewHost> = {}) {
   const log: string[] = [];
   const questions: { path: string; answer(value: unknown): void; fail(error: Error): void }[] = [];
-  const view = { live: true, focused: true };
+  const view = { live: true, focused: true, stamp: '1' };
   const queue = inputQueue({
     keys,
     mac,
@@ -40,7 +40,8 @@ function openQueue({ mac = false, ...host }: Partial<ViewHost> = {}) {
       log.push(steps.map((chord) => chord.map((key) => key.toString(16)).join('+')).join(' ')),
     ask: <T>(path: string) =>
       new Promise<T>((answer, fail) => {
-        questions.push({ path, answer: (value) => answer(value as T), fail });
+        if (path === 'clipboard-stamp') answer({ stamp: view.stamp } as T);
+        else questions.push({ path, answer: (value) => answer(value as T), fail });
       }),
     readDevice: async () => ({}),
     toDevice: (content: ClipboardContent) =>
@@ -223,26 +224,31 @@ it('copies in a terminal as the own device does', async () => {
 it('finds what was copied by menu, but not what came from the device itself', async () => {
   const { queue, log, view, questions, answer } = openQueue();
   const look = async (stamp: string) => {
-    void queue.watch();
-    await answer('clipboard-stamp', { stamp });
+    view.stamp = stamp;
+    await queue.watch();
   };
   await look('1');
   await look('1');
   expect(questions).toEqual([]);
-  await look('2');
+  void look('2');
+  await vi.advanceTimersByTimeAsync(0);
   await answer('clipboard-content', { kind: 'text', text: 'Menü' });
-  expect(log).toEqual(['device: Menü']);
 
   queue.pasted({ text: 'eigen' });
+  view.stamp = '3';
   await answer('paste?kind=text', IN_EDITOR);
-  void queue.watch();
+  // Copied right after the paste, before anybody looked again.
+  await look('4');
   expect(questions).toEqual([]);
   await vi.advanceTimersByTimeAsync(1500);
-  await look('3');
   view.focused = false;
-  void queue.watch();
+  await look('4');
   expect(questions).toEqual([]);
-  expect(log).toEqual(['device: Menü', PASTE]);
+  view.focused = true;
+  void look('4');
+  await vi.advanceTimersByTimeAsync(0);
+  await answer('clipboard-content', { kind: 'text', text: 'danach' });
+  expect(log).toEqual(['device: Menü', PASTE, 'device: danach']);
 });
 
 it('takes shortcuts that the desktop app caught, with the clipboard it read', async () => {

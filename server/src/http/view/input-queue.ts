@@ -283,7 +283,7 @@ export function inputQueue(host: ViewHost) {
     let pathPasted = false;
     const noEcho = () => {
       echoUntil = Date.now() + ECHO_MS;
-      lastStamp = null;
+      void knowClipboard();
     };
     try {
       for (const { kind, name, body } of items) {
@@ -340,7 +340,7 @@ export function inputQueue(host: ViewHost) {
       await new Promise((resolve) => setTimeout(resolve, AFTER_COPY_MS));
       const content = await host.ask<ClipboardContent>('clipboard-content');
       if (pasting !== run) return;
-      lastStamp = null;
+      void knowClipboard();
       host.toDevice(content);
     } catch (error) {
       if (pasting === run) host.note(`Kopieren ging nicht: ${reasonOf(error)}`, true);
@@ -357,6 +357,18 @@ export function inputQueue(host: ViewHost) {
       return (await host.ask<{ windowClass: string }>('window')).windowClass;
     } catch {
       return null;
+    }
+  }
+
+  /** Both sides have what lies in the clipboard now: only what is copied after it is new. */
+  async function knowClipboard(): Promise<void> {
+    lastStamp = null;
+    const before = runs;
+    try {
+      const { stamp } = await host.ask<{ stamp: string }>('clipboard-stamp');
+      if (runs === before) lastStamp = stamp;
+    } catch {
+      // The next look begins anew.
     }
   }
 

@@ -88,6 +88,7 @@ export function viewScript(RFB: VncClientClass, makeQueue: typeof inputQueue, ba
       report('connected');
       // Only where the person is: they may be writing elsewhere.
       if (!viewOnly && document.hasFocus()) client.focus();
+      void queue.watch();
     });
     client.addEventListener('disconnect', () => {
       viewer = null;

@@ -14,7 +14,7 @@ const withChats = (app: FakeOptions['app'] = {}) =>
   startFakeWithPage({ app: { ...structuredClone(workforce), ...app } });
 
 async function openChat(daemon: FakeDaemon, chatId = paulaChat.id): Promise<Page> {
-  const page = await openPage(`${daemon.url}/gallery/index.html?talk=${chatId}`);
+  const page = await openPage(`${daemon.url}/#/chats/${chatId}`);
   await page.locator('textarea').waitFor();
   return page;
 }
@@ -55,7 +55,7 @@ test('a message on its way goes out once and leaves alone what is written meanwh
   expect(await chips(page).count()).toBe(0);
 });
 
-test('a refused message returns in front of what was written since, also while the person is elsewhere', async () => {
+test('a refused message returns in front of what was written since', async () => {
   const daemon = await withChats();
   const page = await openChat(daemon);
   await attach(page, 'eins.png');
@@ -131,13 +131,26 @@ test('a recording that reaches its limit waits as an attachment', async () => {
   transcribing(daemon)('Lang');
   const page = await openPage('about:blank');
   await page.clock.install();
-  await page.goto(`${daemon.url}/gallery/index.html?talk=${paulaChat.id}`);
+  await page.goto(`${daemon.url}/#/chats/${paulaChat.id}`);
   await page.getByRole('button', { name: 'Sprachnachricht aufnehmen' }).click();
   await page.getByText('0:01').waitFor();
   await page.clock.fastForward('10:00');
   await page.getByText('10 Minuten erreicht — das Memo liegt als Anhang bereit').waitFor();
   await chips(page).getByText('„Lang“').waitFor();
   expect(sent(daemon)).toEqual([]);
+});
+
+test('a recording that the person leaves behind waits in its chat', async () => {
+  const daemon = await withChats({ speech: SPEECH });
+  transcribing(daemon)('Später');
+  const page = await openChat(daemon);
+  await page.getByRole('button', { name: 'Sprachnachricht aufnehmen' }).click();
+  await page.getByText('0:01').waitFor();
+  await page.getByRole('link', { name: roundChat.title }).click();
+  await page.getByText('Aufnahme beendet — das Memo liegt als Anhang bereit').waitFor();
+  expect(await chips(page).count()).toBe(0);
+  await page.goBack();
+  await chips(page).getByText('„Später“').waitFor();
 });
 
 test('pasted pictures go out under names of their own; a refused file stays with its reason', async () => {
@@ -151,7 +164,7 @@ test('pasted pictures go out under names of their own; a refused file stays with
     const drop = new DataTransfer();
     drop.items.add(new File([new Uint8Array(26 * 1024 * 1024)], 'Film.mov', { type: 'video/quicktime' }));
     document
-      .querySelector('main')
+      .querySelector('[aria-label=Chat]')
       ?.dispatchEvent(new DragEvent('drop', { dataTransfer: drop, bubbles: true, cancelable: true }));
   });
   const refused = chips(page).filter({ hasText: 'Film.mov' });

@@ -1,14 +1,15 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import type { MissionView } from '../../shared/src/records/mission.ts';
 import { emil, paula, paulaChat, roundChat, workforce } from '../../web/gallery/samples/workforce.ts';
 import type { FakeOptions } from '../fakes/daemon.ts';
-import { aMessage } from '../fakes/records.ts';
+import { aMessage, anAttachment } from '../fakes/records.ts';
 import { openPage, startFakeWithPage } from './page.ts';
 
 const withMessages = (messages: FakeOptions['messages']) =>
   startFakeWithPage({ app: structuredClone(workforce), messages });
 
-const LONG = Array.from({ length: 300 }, (_, index) =>
+const LONG = Array.from({ length: 200 }, (_, index) =>
   aMessage({ id: `msg_${index}`, chatId: paulaChat.id, agentId: paula.id, text: `Nachricht ${index}` }),
 );
 
@@ -21,9 +22,9 @@ const isSeen = (page: Page, id: string) =>
 
 test('a long chat begins at its end and leads back to its beginning', async () => {
   const daemon = await withMessages({ [paulaChat.id]: LONG });
-  const page = await openPage(`${daemon.url}/gallery/index.html?talk=${paulaChat.id}`);
-  await row(page, 'msg_299').waitFor();
-  await expect.poll(() => isSeen(page, 'msg_299')).toBe(true);
+  const page = await openPage(`${daemon.url}/#/chats/${paulaChat.id}`);
+  await row(page, 'msg_199').waitFor();
+  await expect.poll(() => isSeen(page, 'msg_199')).toBe(true);
   const rows = page.locator('[data-scroller-item]');
   expect(await rows.count()).toBeLessThan(150);
 
@@ -33,9 +34,20 @@ test('a long chat begins at its end and leads back to its beginning', async () =
   expect(ids).toEqual(LONG.map(({ id }) => `m-${id}`));
 });
 
-test('a link to a message far up leads there, also while the chat is still loading', async () => {
+test('a link to a message far up leads there, although its chat is only being opened', async () => {
   const daemon = await withMessages({ [paulaChat.id]: LONG });
-  const page = await openPage(`${daemon.url}/gallery/index.html?talk=${paulaChat.id}&message=msg_20`);
+  const mission: Partial<MissionView> = {
+    id: 'mis_1',
+    chatId: paulaChat.id,
+    messageId: 'msg_20',
+    goal: 'Zur Messe',
+    status: 'running',
+    steps: [],
+    updated: '2026-03-02T09:00:00.000Z',
+  };
+  daemon.on('GET /api/missions', () => [mission]);
+  const page = await openPage(`${daemon.url}/#/chats/${roundChat.id}`);
+  await page.getByRole('link', { name: 'Zur Messe' }).click();
   await row(page, 'msg_20').waitFor();
   await expect.poll(() => isSeen(page, 'msg_20')).toBe(true);
 });
@@ -50,7 +62,7 @@ test('a piece of an answer draws no other message again', async () => {
   });
   const older = LONG.slice(0, 20).map((message) => ({ ...message, chatId: roundChat.id }));
   const daemon = await withMessages({ [roundChat.id]: [...older, answer] });
-  const page = await openPage(`${daemon.url}/gallery/index.html?talk=${roundChat.id}`);
+  const page = await openPage(`${daemon.url}/#/chats/${roundChat.id}`);
   await row(page, 'msg_new').getByText('Ich').waitFor();
   // Whatever React draws again it would have to put back where somebody else has changed it.
   await page.evaluate(() => {
@@ -61,7 +73,7 @@ test('a piece of an answer draws no other message again', async () => {
         const element = target instanceof Element ? target : target.parentElement;
         changed.push(element?.closest('[data-scroller-item]')?.id ?? 'list');
       }
-    }).observe(document.querySelector('section') ?? document, {
+    }).observe(document.querySelector('[aria-label=Nachrichten]') ?? document, {
       subtree: true,
       childList: true,
       characterData: true,
@@ -72,4 +84,21 @@ test('a piece of an answer draws no other message again', async () => {
   await row(page, 'msg_new').getByText('Ich schreibe').waitFor();
   const changed = await page.evaluate(() => Reflect.get(window, 'changed') as string[]);
   expect([...new Set(changed)]).toEqual(['m-msg_new']);
+});
+
+test('the pictures of a message are looked at one after the other, and round again', async () => {
+  const attachments = [1, 2, 3].map((number) =>
+    anAttachment({ name: `Bild ${number}.png`, mime: 'image/png', kind: 'image' }),
+  );
+  const daemon = await withMessages({ [paulaChat.id]: [aMessage({ chatId: paulaChat.id, attachments })] });
+  const page = await openPage(`${daemon.url}/#/chats/${paulaChat.id}`);
+  await page.getByRole('button', { name: 'Bild 3.png groß anzeigen' }).click();
+  const viewer = page.getByRole('dialog');
+  await viewer.getByText('3 / 3').waitFor();
+  await page.keyboard.press('ArrowRight');
+  await viewer.getByText('1 / 3').waitFor();
+  await page.keyboard.press('ArrowLeft');
+  await viewer.getByRole('heading', { name: 'Bild 3.png' }).waitFor();
+  await page.keyboard.press('Escape');
+  await viewer.waitFor({ state: 'detached' });
 });

@@ -10,7 +10,7 @@ const JONAS = 'usr_jonas';
 
 /** A page of another person: the daemon knows them by a header. */
 function openRoundAs(daemon: FakeDaemon, person: string): Promise<Page> {
-  return openPage(`${daemon.url}/gallery/index.html?talk=${roundChat.id}`, {
+  return openPage(`${daemon.url}/#/chats/${roundChat.id}`, {
     extraHTTPHeaders: { 'x-person': person },
   });
 }
@@ -41,7 +41,7 @@ test('two people see who speaks and whom the round waits for, and either of them
   await jonas.getByText('Die Runde wartet auf dich').waitFor();
   const withoutMe = { name: 'Weiter ohne mich' };
   expect(await ada.getByRole('button', withoutMe).count()).toBe(0);
-  await jonas.getByRole('button', withoutMe).click();
+  await jonas.getByRole('button', withoutMe).first().click();
   for (const page of [ada, jonas]) await page.getByText('Moderator überlegt, wer dran ist').waitFor();
 
   await ada.getByRole('button', { name: 'Stopp' }).click();
@@ -51,10 +51,10 @@ test('two people see who speaks and whom the round waits for, and either of them
 
   // Somebody else was faster: the page has not heard of it yet.
   goOn({ status: 'waiting', waitingFor: [JONAS] });
-  await jonas.getByRole('button', { name: 'Nicht nötig' }).waitFor();
+  await jonas.getByRole('button', { name: 'Nicht nötig' }).first().waitFor();
   const chat = daemon.state.app.chats.find(({ id }) => id === roundChat.id);
   if (chat?.group) chat.group = { ...chat.group, status: 'idle' };
-  await jonas.getByRole('button', { name: 'Nicht nötig' }).click();
+  await jonas.getByRole('button', { name: 'Nicht nötig' }).first().click();
   await jonas.getByText('Die Runde wartet gerade auf niemanden.').waitFor();
 });
 

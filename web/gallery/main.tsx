@@ -1,7 +1,7 @@
 /**
  * Every control and every card in every state, for whoever builds a screen, for screenshots and for tests. Only the
  * development server and the tests have this page: `npm run dev`, then /gallery/. With `?section=fields,choices` it
- * shows these sections alone, with `?chat=ID` the cards of a real chat of the daemon behind it,
+ * shows these sections alone, and with `?chat=ID` the cards of a real chat of the daemon behind it.
  */
 import './gallery.css';
 import { type ReactNode, StrictMode } from 'react';
@@ -19,6 +19,7 @@ import { LiveCards } from './live-cards.tsx';
 import { answers } from './samples/answers.ts';
 import { approvals } from './samples/approvals.ts';
 import { apps } from './samples/apps.ts';
+import { missions } from './samples/missions.ts';
 import { people } from './samples/people.ts';
 import { proposals } from './samples/proposals.ts';
 import { quiet } from './samples/quiet.ts';
@@ -71,6 +72,7 @@ const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
     view: () => <Cards samples={quiet} />,
   },
   { id: 'people', title: 'Karten: Neue Agenten und Teams', view: () => <Cards samples={people} /> },
+  { id: 'missions', title: 'Karten: Vorhaben', view: () => <Cards samples={missions} /> },
   {
     id: 'proposals',
     title: 'Karten: Projekte, Runden, Skills, Vollmachten',

@@ -59,16 +59,18 @@ export class ScrollKeeper {
   async show(element: Element): Promise<void> {
     this.#following = false;
     this.#returning = false;
-    const way = element.getBoundingClientRect().top - this.view.getBoundingClientRect().top;
-    if (Math.abs(way) < 3 * this.view.clientHeight) {
+    const distance = element.getBoundingClientRect().top - this.view.getBoundingClientRect().top;
+    if (Math.abs(distance) < this.view.clientHeight) {
       element.scrollIntoView({ block: 'center', behavior: scrollBehavior() });
       return;
     }
     // Rows that were never in sight have an assumed height, which is put right only where they come into it.
-    for (let frame = 0; frame < 8; frame++) {
+    for (let still = 0, frame = 0; still < 4 && frame < 60; frame++) {
+      const { top } = element.getBoundingClientRect();
       element.scrollIntoView({ block: 'center', behavior: 'instant' });
       this.#note();
       await new Promise(requestAnimationFrame);
+      still = Math.abs(element.getBoundingClientRect().top - top) < 1 ? still + 1 : 0;
     }
   }
 

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { fileExtension, fileTypeLabel } from './file-type.tsx';
+import { formatPlayTime, waveformBars } from './sound.ts';
+
+test('a file is named by its ending, else by its type', () => {
+  const cases: [string, string, string, string][] = [
+    ['bericht.final.pdf', 'application/pdf', 'PDF', 'PDF'],
+    ['Angebot.DOCX', '', 'DOCX', 'Word'],
+    ['archiv.backup', '', '', 'Datei'],
+    ['README', 'text/plain', '', 'Text'],
+    ['modell.blend', '', 'BLEND', 'BLEND'],
+  ];
+  for (const [name, mime, extension, label] of cases) {
+    expect([fileExtension(name), fileTypeLabel(name, mime)], name).toEqual([extension, label]);
+  }
+});
+
+test('a memo always has the same waves, none too flat and none too high', () => {
+  expect([7000, 750_000, -5].map(formatPlayTime)).toEqual(['0:07', '12:30', '0:00']);
+  for (const id of ['att_1', 'att_2']) {
+    const bars = waveformBars(id);
+    expect(waveformBars(id)).toEqual(bars);
+    expect(bars).toHaveLength(36);
+    for (const bar of bars) expect(bar).toBeGreaterThanOrEqual(28);
+    for (const bar of bars) expect(bar).toBeLessThanOrEqual(100);
+  }
+  expect(waveformBars('att_1')).not.toEqual(waveformBars('att_2'));
+});

@@ -15,6 +15,8 @@ import { SignInCard } from './apps/sign-in-card.tsx';
 import { ArtifactCard } from './artifacts/artifact-card.tsx';
 import type { MessageCardProps } from './card-frame.tsx';
 import { KeepFocus } from './keep-focus.tsx';
+import { MissionCard } from './missions/mission-card.tsx';
+import { MissionCheckCard } from './missions/mission-check-card.tsx';
 import { AgentProposalCard } from './people/agent-proposal-card.tsx';
 import { TeamProposalCard } from './people/team-proposal-card.tsx';
 import { ProjectProposalCard } from './proposals/project-proposal-card.tsx';
@@ -48,8 +50,8 @@ const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   'project-proposal': ProjectProposalCard,
   'round-proposal': RoundProposalCard,
   'skill-proposal': SkillProposalCard,
-  mission: Nothing,
-  'mission-check': Nothing,
+  mission: MissionCard,
+  'mission-check': MissionCheckCard,
   call: CallCard,
   'voices-proposal': Nothing,
   'group-paused': GroupPausedCard,

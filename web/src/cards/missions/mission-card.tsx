@@ -1,0 +1,211 @@
+import type { CardOf } from '@norv/shared/records/cards';
+import { useMemo, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { type MissionMarker, missionMarkers } from '../../client/decisions.ts';
+import { formatEuro } from '../../client/format.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { ArrowRightIcon, CalendarIcon, CheckIcon, EuroIcon } from '../../ui/icons.ts';
+import { ConfirmButton } from '../../widgets/confirm-button.tsx';
+import { formatLongDate } from '../../widgets/format.ts';
+import { openMissionMarker } from '../../widgets/missions.ts';
+import { MISSION_STATUS_INFO, ToneBadge } from '../../widgets/status.tsx';
+import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
+import { CardTypeIcon } from '../card-type-icon.tsx';
+import { CardError, CardTitle } from '../parts.tsx';
+import { type Decision, useDecision } from '../use-decision.ts';
+import { MissionSteps } from './mission-steps.tsx';
+import { missionCost, type ShownStep, shownSteps } from './mission-words.ts';
+import { WishForm } from './wish-form.tsx';
+
+/** A large piece of work: first the plan to decide on, then the same card as its progress. */
+export function MissionCard({ message, card }: MessageCardProps<'mission'>) {
+  const { mission, status, hint } = card;
+  const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
+  const tasks = useAppStore(({ app }) => app?.tasks ?? emptyList);
+  const needsYou = useAppStore((state) => state.needsYou);
+  const decision = useDecision();
+  const markers = useMemo(
+    () => (status === 'applied' ? missionMarkers(mission, needsYou) : []),
+    [status, mission, needsYou],
+  );
+  const steps = useMemo(
+    () => shownSteps(mission, { agents, tasks }, markers),
+    [mission, agents, tasks, markers],
+  );
+
+  const open = status === 'open';
+  const [marker] = markers;
+  const state = MISSION_STATUS_INFO[status === 'outdated' ? 'superseded' : mission.status];
+  const running = mission.status === 'running' || mission.status === 'waiting';
+  const dropped = mission.steps.length - steps.length;
+
+  return (
+    <CardFrame
+      icon={<CardTypeIcon type="mission" />}
+      header={open ? 'Plan' : 'Vorhaben'}
+      tone={open || mission.status === 'waiting' ? 'highlight' : undefined}
+      trailing={<ToneBadge tone={state.tone}>{state.label}</ToneBadge>}
+      footer={
+        open ? (
+          <PlanActions messageId={message.id} decision={decision} />
+        ) : (
+          running && (
+            <div className="-mr-2.5 ml-auto">
+              <ConfirmButton
+                title="Vorhaben beenden?"
+                text="Laufende Schritte werden abgebrochen."
+                confirmLabel="Beenden"
+                destructive
+                onConfirm={() => void decision.decide(() => api.stopMission(mission.id))}
+              >
+                <Button variant="ghost" busy={decision.busy}>
+                  Beenden
+                </Button>
+              </ConfirmButton>
+            </div>
+          )
+        )
+      }
+    >
+      <div>
+        <CardTitle>{mission.goal}</CardTitle>
+        {mission.rationale && <p className="mt-0.5 text-pretty text-text-2">{mission.rationale}</p>}
+      </div>
+      {marker && <Waiting first={marker} markers={markers} />}
+      {mission.criteria.length > 0 && (
+        <div>
+          <p className="text-text-3">Fertig, wenn</p>
+          <ul className="mt-0.5 grid gap-0.5">
+            {mission.criteria.map((criterion, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the criteria are drawn anew as a whole
+              <li key={index} className="flex gap-2 text-pretty wrap-anywhere">
+                <CheckIcon aria-hidden className="mt-0.5 size-3.5 text-text-3" />
+                {criterion}
+              </li>
+            ))}
+          </ul>
+        </div>
+      )}
+      <div className="border-t border-line pt-3">
+        <MissionSteps steps={steps} planned={open} />
+      </div>
+      {dropped > 0 && (
+        <p className="text-text-3">
+          {dropped === 1 ? 'Ein Schritt wurde' : `${dropped} Schritte wurden`} beim Neuplanen ersetzt.
+        </p>
+      )}
+      {mission.assumptions.length > 0 && (
+        <p className="text-pretty wrap-anywhere text-text-2">
+          <span className="text-text-3">Angenommen:</span> {mission.assumptions.join(' · ')}
+        </p>
+      )}
+      <CostAndDeadline card={card} steps={steps} />
+      {hint && <p className="text-pretty text-waiting">{hint}</p>}
+      <CardError text={decision.error} />
+    </CardFrame>
+  );
+}
+
+function PlanActions({ messageId, decision }: { messageId: string; decision: Decision }) {
+  const { choice, decide } = decision;
+  const [changing, setChanging] = useState(false);
+  const [text, setText] = useState('');
+
+  async function send(answer: 'apply' | 'change' | 'reject'): Promise<void> {
+    const body = { decision: answer, ...(answer === 'change' && { text }) };
+    if (!(await decide(() => api.decidePlan(messageId, body), answer))) return;
+    setChanging(false);
+    setText('');
+  }
+
+  if (changing) {
+    return (
+      <WishForm
+        autoFocus
+        placeholder="Was soll anders werden? Der CEO legt dann einen neuen Plan vor."
+        text={text}
+        onText={setText}
+        decision={decision}
+        send="Senden"
+        onSend={() => void send('change')}
+      >
+        <Button variant="ghost" disabled={decision.busy} onClick={() => setChanging(false)}>
+          Abbrechen
+        </Button>
+      </WishForm>
+    );
+  }
+  return (
+    <>
+      <Button
+        variant="primary"
+        busy={choice === 'apply'}
+        disabled={choice === 'reject'}
+        onClick={() => void send('apply')}
+      >
+        <CheckIcon aria-hidden />
+        {choice === 'apply' ? 'Startet …' : 'Übernehmen'}
+      </Button>
+      <Button disabled={decision.busy} onClick={() => setChanging(true)}>
+        Ändern
+      </Button>
+      <Button
+        variant="ghost"
+        className="ml-auto"
+        busy={choice === 'reject'}
+        disabled={choice === 'apply'}
+        onClick={() => void send('reject')}
+      >
+        Nein
+      </Button>
+    </>
+  );
+}
+
+/** What the mission can't go on without, and the way there. */
+function Waiting({ first, markers }: { first: MissionMarker; markers: readonly MissionMarker[] }) {
+  const wording = useTasksWording();
+  const words = [...new Set(markers.map(({ word }) => word))].join(' · ');
+  return (
+    <button
+      type="button"
+      onClick={() => openMissionMarker(first)}
+      className="flex w-full flex-wrap items-center justify-between gap-x-3 gap-y-0.5 rounded-control bg-waiting-ground px-3 py-2 text-left font-medium text-waiting transition-opacity hover:opacity-80"
+    >
+      <span>Wartet auf dich: {words}</span>
+      <span className="flex items-center gap-1">
+        {first.taskId ? wording('Zum Auftrag', 'Zur Hintergrundarbeit') : 'Zur Frage'}
+        <ArrowRightIcon aria-hidden className="size-3.5" />
+      </span>
+    </button>
+  );
+}
+
+/** What it has cost, and until when there is time. */
+function CostAndDeadline({
+  card: { mission, status },
+  steps,
+}: {
+  card: CardOf<'mission'>;
+  steps: readonly ShownStep[];
+}) {
+  if (status === 'open' && !mission.deadline) return null;
+  return (
+    <p className="flex flex-wrap gap-x-4 gap-y-1 text-label text-text-3">
+      {status !== 'open' && (
+        <span className="flex items-center gap-1.5 tabular-nums">
+          <EuroIcon aria-hidden className="size-3.5" />
+          {formatEuro(missionCost(mission, steps))} bisher
+        </span>
+      )}
+      {mission.deadline && (
+        <span className="flex items-center gap-1.5">
+          <CalendarIcon aria-hidden className="size-3.5" />
+          bis {formatLongDate(mission.deadline)}
+        </span>
+      )}
+    </p>
+  );
+}

@@ -28,6 +28,7 @@ export function MissionSteps({ steps, planned }: MissionStepsProps) {
 
 function Step({
   step,
+  agent,
   task,
   badge,
   after,

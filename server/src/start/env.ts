@@ -23,6 +23,9 @@ export interface Settings {
     /** Undefined: the adapter's own command. */
     claudeBin?: string;
     keepApiKey: boolean;
+    /** For development: without them Codex and Grok run only in containers, whose image brings them. */
+    codexBin?: string;
+    grokBin?: string;
   };
   engine: EngineConfig;
   /** Null: no heartbeat. */
@@ -59,6 +62,8 @@ export function readSettings(env: Env = process.env, warn: (line: string) => voi
       mock: env.NORV_RUNTIME === 'mock',
       claudeBin: text('NORV_CLAUDE_BIN'),
       keepApiKey: env.NORV_CLAUDE_KEEP_API_KEY === '1',
+      codexBin: text('NORV_CODEX_BIN'),
+      grokBin: text('NORV_GROK_BIN'),
     },
     engine: {
       dataDir,

@@ -3,6 +3,8 @@ import type { RuntimeStatus } from '@norv/shared/records/state';
 import type { Engine } from '../engine/index.ts';
 import type { RuntimeAdapter } from '../runtime/adapter.ts';
 import { ClaudeCliAdapter } from '../runtime/claude-cli.ts';
+import { CodexCliAdapter } from '../runtime/codex-cli.ts';
+import { GrokCliAdapter } from '../runtime/grok-cli.ts';
 import { MockAdapter } from '../runtime/mock.ts';
 import { PriceList } from '../runtime/prices.ts';
 import type { Settings } from './env.ts';
@@ -13,6 +15,25 @@ export function createRuntime({ runtime, engine }: Settings): RuntimeAdapter {
   const claude = new ClaudeCliAdapter({ bin: runtime.claudeBin, keepApiKey: runtime.keepApiKey });
   claude.prices = new PriceList(join(engine.dataDir, 'prices.json'));
   return claude;
+}
+
+/** Lets agents also work with Codex and Grok, at the same prices. The mock runtime plays those itself. */
+export function addMoreRuntimes(engine: Engine, { runtime, engine: { dataDir } }: Settings): void {
+  if (!(engine.runtime instanceof ClaudeCliAdapter)) return;
+  const { prices } = engine.runtime;
+  engine.moreRuntimes = {
+    codex: new CodexCliAdapter({
+      bin: runtime.codexBin,
+      prices,
+      counterFile: join(dataDir, 'codex-tokens.json'),
+    }),
+    grok: new GrokCliAdapter({ bin: runtime.grokBin, prices, mountRoots: () => trustedRoots(engine) }),
+  };
+}
+
+/** The folders that agents work below. They can replace whatever lies in them, but not the folders themselves. */
+export function trustedRoots({ config, projects }: Pick<Engine, 'config' | 'projects'>): string[] {
+  return [...config.workRoots(), ...(projects.root ? [projects.root] : []), ...projects.externalFolders()];
 }
 
 /** Looks in the background whether the runtime is there, and answers at any moment how far that is. */

@@ -8,6 +8,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { onTestFinished, vi } from 'vitest';
+import type { AgentValues } from '../../db/store/agents.ts';
 import { testAgent } from '../../db/store/testing.ts';
 import { rootPath } from '../../root.ts';
 import {
@@ -29,7 +30,10 @@ export interface TalkingChat extends TestEngine {
 }
 
 /** An agent whose harness reaches the daemon's tools, and a chat with it. Processes stay between turns. */
-export async function talkingChat(options: TestEngineOptions = {}): Promise<TalkingChat> {
+export async function talkingChat(
+  options: TestEngineOptions = {},
+  values: Partial<AgentValues> = {},
+): Promise<TalkingChat> {
   const server = createServer((request, response) => {
     void test.engine.mcp.handle(request, response, request.url?.replace('/mcp/', '') ?? '');
   });
@@ -45,7 +49,7 @@ export async function talkingChat(options: TestEngineOptions = {}): Promise<Talk
     server.closeAllConnections();
     server.close();
   });
-  const { agent, chat } = testAgent(engine.store);
+  const { agent, chat } = testAgent(engine.store, values);
   return {
     ...test,
     agent,

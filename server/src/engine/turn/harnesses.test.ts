@@ -1,0 +1,60 @@
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Harness } from '@norv/shared/records/agent';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { rootPath } from '../../root.ts';
+import { CodexCliAdapter } from '../../runtime/codex-cli.ts';
+import { GrokCliAdapter } from '../../runtime/grok-cli.ts';
+import { hostPlace } from '../../runtime/host-place.ts';
+import { PriceList } from '../../runtime/prices.ts';
+import { standInClaude, talkingChat } from './testing.ts';
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+
+/** A chat whose agent has a computer with the stand-ins of Codex and Grok. */
+async function chatWith(harness: Harness) {
+  const { runtime, starts } = standInClaude();
+  const prices = new PriceList();
+  const computer = new FakeComputers();
+  const moreRuntimes = { codex: new CodexCliAdapter({ prices }), grok: new GrokCliAdapter({ prices }) };
+  const test = await talkingChat({ runtime, with: { computer, moreRuntimes } }, { harness });
+  const { dataDir } = test.engine.cfg;
+  const bin = join(dataDir, 'bin');
+  mkdirSync(bin);
+  for (const name of ['codex', 'grok'])
+    symlinkSync(rootPath('test', 'fakes', `${name}.mjs`), join(bin, name));
+  const env = { ...process.env, PATH: `${bin}:${dirname(process.execPath)}:/usr/bin:/bin` };
+  computer.execution = () => ({ ...hostPlace({ env, mountRoots: [dataDir] }), location: 'container' });
+  return { ...test, starts };
+}
+
+it.each<Harness>(['codex', 'grok'])(
+  'answers through %s in one process, and in one bubble when the session was lost',
+  async (harness) => {
+    const { engine, chat, ask, starts } = await chatWith(harness);
+    engine.store.addMessage({ chatId: chat.id, author: 'human', text: 'Ich heiße Mia' });
+    engine.store.setSessionRef(chat.id, `${harness}:weg`);
+    expect(await ask('Hallo')).toMatchObject({
+      text: 'Du schreibst „Hallo“, davor „Nutzer: Ich heiße Mia“.',
+      status: 'done',
+    });
+    expect(await ask('Und?')).toMatchObject({ text: 'Du schreibst „Und?“, davor „Hallo“.' });
+    expect(engine.store.messages(chat.id).map(({ author }) => author)).toEqual([
+      ...['human', 'human', 'agent'],
+      ...['human', 'agent'],
+    ]);
+    expect(starts()).toHaveLength(1);
+    expect(engine.store.sessionRef(chat.id)).toMatch(new RegExp(`^${harness}:(?!weg)`));
+  },
+);
+
+it('lets the next harness answer where one has no quota left, in the same bubble', async () => {
+  const { engine, chat, ask } = await chatWith('claude');
+  const answer = await ask('Hallo\n---\n#fail quota claude\n#fail quota codex\n#say Ich bin da.');
+  expect(answer).toMatchObject({ text: 'Ich bin da.', status: 'done' });
+  expect(engine.store.messages(chat.id).filter(({ author }) => author === 'agent')).toHaveLength(1);
+  expect(engine.store.sessionRef(chat.id)).toMatch(/^grok:/);
+});

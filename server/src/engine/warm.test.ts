@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { FakeComputers } from '../../../test/fakes/computers.ts';
 import { testAgent } from '../db/store/testing.ts';
 import { MockAdapter } from '../runtime/mock.ts';
 import { standInClaude, talkingChat } from './turn/testing.ts';
@@ -59,4 +60,23 @@ it('keeps no more idle processes than three, those used last', async () => {
     if (first) first.busy = true;
   }
   expect([...engine.warmChats.keys()]).toEqual([chats[0], chats[3], chats[4]]);
+});
+
+it('starts no process for a turn that was stopped while its computer started', async () => {
+  // The mock runtime would need no computer.
+  const runtime = Object.assign(new MockAdapter(0), { name: 'claude-cli' as const });
+  const started = [vi.spyOn(runtime, 'warm'), vi.spyOn(runtime, 'start')];
+  const computer = new FakeComputers();
+  const cfg = { claudeLocation: 'container' } as const;
+  const { engine, agent, chat, ask } = await talkingChat({ runtime, cfg, with: { computer } });
+  const open = computer.hold();
+  engine.sendMessage(chat.id, 'Eins');
+  await vi.waitFor(() => expect(computer.log.join()).toContain('ensure'));
+  expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt.');
+  open();
+  await engine.idle();
+  for (const start of started) expect(start).not.toHaveBeenCalled();
+  expect(engine.store.messages(chat.id)[1]).toMatchObject({ text: '', status: 'cancelled' });
+  expect(computer.inUse(agent.id)).toBe(0);
+  expect(await ask('Zwei')).toMatchObject({ status: 'done' });
 });

@@ -116,7 +116,7 @@ export function touchWarm(engine: Engine, chatId: string, warm: ChatWarm): void 
   }, engine.cfg.warmChatIdleMs).unref();
 }
 
-/** Also for calls, which bring a process of their own. Null where none can stay. */
+/** Also for calls, which bring a process of their own. Null where none can stay, and for a turn that was stopped. */
 export async function spawnWarm(
   engine: Engine,
   agent: Agent,
@@ -128,6 +128,10 @@ export async function spawnWarm(
   if (!runtime.warm) return null;
   const { store } = engine;
   const { release, ...place } = await equip(engine, agent, chat, built, null);
+  if (engine.starting.get(chat.id)?.cancelled) {
+    release();
+    return null;
+  }
   try {
     const project = engine.projects.context(chat.projectId);
     const system = engine.chatSystem(agent, chat, store.principalOf(chat.id), project, null, built.gate);

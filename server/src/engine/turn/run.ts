@@ -177,6 +177,7 @@ function startRecall(engine: Engine, turn: Turn): Promise<Recall | null> {
 async function findCarrier(engine: Engine, turn: Turn): Promise<Carrier> {
   const kept = await keptProcess(engine, turn);
   if (kept) return kept;
+  if (isStopped(turn)) throw new Error('Stopped before it had a process');
   await engine.closeWarm(turn.chat.id);
   return newProcess(engine, turn);
 }

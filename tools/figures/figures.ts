@@ -148,8 +148,8 @@ export const FIGURES: Record<MascotId, Figure> = {
       wedge(0.44, 1.12, Math.PI / 2, 0.62),
     ),
     opening: [0, 0.71],
-    mouth: jaws(0.71, 0.26, 4),
-    eyes: [0, 0.94, 0.32],
+    mouth: grin(0.71, 0.2, 0.11),
+    eyes: [0, 0.92, 0.3],
   },
 };
 
@@ -161,14 +161,6 @@ function grin(y: number, half: number, depth: number): Shape {
     (px, py) => Math.max(py - y - 0.032, Math.abs(px) - half),
     (px, py) => -lower(px, py),
   );
-}
-
-/** A mouth with teeth, `half` to either side of the middle. */
-function jaws(y: number, half: number, teeth: number): Shape {
-  return (px, py) => {
-    const tooth = Math.abs(((((px + half) / (2 * half)) * teeth + 10) % 1) - 0.5) * 2;
-    return Math.max(Math.abs(py - y) - 0.018 - 0.042 * (1 - tooth), Math.abs(px) - half) * 0.8;
-  };
 }
 
 /** A half ring of the radius `r`, `half` as thick to either side, around a middle at the height `y`. */

@@ -67,12 +67,12 @@ export function ChatAvatarStack({ chat, size = 'sm', max = 3, className }: ChatA
     <span title={namesOf(agents, people)} className={cx('inline-flex flex-none items-center', className)}>
       {faces.map((face, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the place in the row, whoever stands there
-        <span key={index} className={cx('figure-over flex', index > 0 && '-ml-1.5')}>
+        <span key={index} className={cx('figure-over flex flex-none', index > 0 && '-ml-1.5')}>
           {face}
         </span>
       ))}
       {rest > 0 && (
-        <span className="figure-over -ml-1.5 grid size-5 place-items-center rounded-full bg-quiet text-[0.625rem] leading-none font-medium text-text-2">
+        <span className="figure-rest figure-over -ml-1.5 grid size-5 place-items-center rounded-full bg-quiet text-[0.625rem] leading-none font-medium text-text-2">
           +{rest}
         </span>
       )}

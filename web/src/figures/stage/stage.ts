@@ -47,6 +47,8 @@ export class Stage {
     if (this.shadow.followTheme()) this.redraw();
   });
   private figure: BuiltMascot | undefined;
+  /** For which size of the container the camera stands. */
+  private size = '';
   private pending = 0;
   private last = clock();
   /** Whether the picture on the canvas is the current one, while the stage is paused. */
@@ -141,6 +143,8 @@ export class Stage {
     const { camera, framing, container } = this;
     const width = container.clientWidth || 1;
     const height = container.clientHeight || 1;
+    if (this.size === `${width} ${height}`) return;
+    this.size = `${width} ${height}`;
     this.renderer.setSize(width, height, false);
     camera.aspect = width / height;
     camera.updateProjectionMatrix();

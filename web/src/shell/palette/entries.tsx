@@ -117,7 +117,7 @@ function chatTag(chat: Chat): string {
 
 function ChatFace({ chat, app }: { chat: Chat; app: AppState }) {
   if (chat.type === 'group') {
-    return <ChatAvatarStack chat={chat} size="xs" max={2} className="[&>*+*]:-ml-3" />;
+    return <ChatAvatarStack chat={chat} size="xs" max={2} className="[&>.figure-rest]:hidden" />;
   }
   return (
     <AgentAvatar

@@ -75,7 +75,8 @@ const RoundRow = memo(function RoundRow({ chat, active, isNew }: RoundRowProps) 
       to={{ section: 'chats', id: chat.id }}
       label={chat.title}
       title={status?.text ?? chat.title}
-      icon={<ChatAvatarStack chat={chat} size="xs" max={2} className="[&>*+*]:-ml-3" />}
+      // Without the number of the others, which would cover the faces.
+      icon={<ChatAvatarStack chat={chat} size="xs" max={2} className="[&>.figure-rest]:hidden" />}
       active={active}
       strong={isNew}
       trailing={

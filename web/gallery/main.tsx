@@ -37,6 +37,7 @@ import { Messages } from './sections/messages.tsx';
 import { Navigation } from './sections/navigation.tsx';
 import { Pickers } from './sections/pickers.tsx';
 import { Rounds } from './sections/rounds.tsx';
+import { Routines } from './sections/routines.tsx';
 import { Screen } from './sections/screen.tsx';
 import { Surfaces } from './sections/surfaces.tsx';
 import { Words } from './sections/words.tsx';
@@ -72,6 +73,7 @@ const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
     view: () => <Cards samples={quiet} />,
   },
   { id: 'people', title: 'Karten: Neue Agenten und Teams', view: () => <Cards samples={people} /> },
+  { id: 'routines', title: 'Karten: Routinen', view: Routines },
   { id: 'missions', title: 'Karten: Vorhaben', view: () => <Cards samples={missions} /> },
   {
     id: 'proposals',

@@ -7,6 +7,7 @@ import { SegmentedChoice } from '../../src/widgets/segmented-choice.tsx';
 import { CARD_DENSITY_OPTIONS } from '../../src/widgets/settings.tsx';
 import { Sample } from '../sample.tsx';
 import { callMessages } from '../samples/quiet.ts';
+import { sampleRoutines } from '../samples/routines.ts';
 import { sampleTasks, taskQuestion } from '../samples/tasks.ts';
 import { type CardSample, workforce } from '../samples/workforce.ts';
 
@@ -16,6 +17,7 @@ export function showWorkforce(): void {
     loaded: true,
     app: { ...workforce, tasks: sampleTasks },
     messages: callMessages,
+    routines: sampleRoutines,
     needsYou: [taskQuestion],
   });
 }

@@ -50,7 +50,9 @@ export function CardFrame({
         {onCollapse && <FoldButton onCollapse={onCollapse} />}
         <CardIcon>{icon}</CardIcon>
         {/* Where badges would leave it no room, they go under it. */}
-        <span className="min-w-40 flex-1 truncate">{header}</span>
+        <span title={typeof header === 'string' ? header : undefined} className="min-w-40 flex-1 truncate">
+          {header}
+        </span>
         {trailing && <span className="flex flex-none items-center gap-1.5">{trailing}</span>}
       </header>
       {/* Also empty when all that stands in it decides to draw nothing. */}

@@ -28,6 +28,7 @@ import { CallCard } from './quiet/call-card.tsx';
 import { CommitmentCard } from './quiet/commitment-card.tsx';
 import { HandoffCard } from './quiet/handoff-card.tsx';
 import { LessonCard } from './quiet/lesson-card.tsx';
+import { RoutineCard } from './routines/routine-card.tsx';
 import { SettingCard } from './setting/setting-card.tsx';
 import { TaskCard } from './work/task-card.tsx';
 
@@ -46,7 +47,7 @@ const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   commitment: CommitmentCard,
   'app-request': AppRequestCard,
   'sign-in': SignInCard,
-  routine: Nothing,
+  routine: RoutineCard,
   'project-proposal': ProjectProposalCard,
   'round-proposal': RoundProposalCard,
   'skill-proposal': SkillProposalCard,

@@ -1,0 +1,73 @@
+import type { RoutineEvent, RoutineEventStatus } from '@norv/shared/records/routine';
+import { useEffect, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { formatDateTime } from '../../client/format.ts';
+import { emptyList } from '../../client/store.ts';
+import { prettyJson } from '../../widgets/format.ts';
+import { type StatusInfo, ToneBadge } from '../../widgets/status.tsx';
+import { eventKind, eventSize } from './routine-words.ts';
+
+const SHOWN = 5;
+
+const STATES: { [S in RoutineEventStatus]?: StatusInfo } = {
+  new: { label: 'wartet', tone: 'waiting' },
+  discarded: { label: 'verworfen', tone: 'neutral' },
+};
+
+export interface RoutineEventLogProps {
+  routineId: string;
+  /** The events are loaded anew whenever this is another text. */
+  snapshot: string;
+}
+
+/** The last calls of a routine's webhook, each with what it brought. */
+export function RoutineEventLog({ routineId, snapshot }: RoutineEventLogProps) {
+  const [events, setEvents] = useState<readonly RoutineEvent[]>(emptyList);
+  const [open, setOpen] = useState<string | null>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the snapshot says that there is something new
+  useEffect(() => {
+    let current = true;
+    api.routineEvents(routineId).then(
+      (answer) => current && setEvents(answer),
+      () => current && setEvents(emptyList),
+    );
+    return () => {
+      current = false;
+    };
+  }, [routineId, snapshot]);
+
+  if (events.length === 0) return null;
+  return (
+    <ul className="divide-y divide-line text-ui">
+      {events.slice(0, SHOWN).map((event) => {
+        const state = STATES[event.status];
+        const expanded = open === event.id;
+        return (
+          <li key={event.id}>
+            <button
+              type="button"
+              aria-expanded={expanded}
+              onClick={() => setOpen(expanded ? null : event.id)}
+              className="flex min-h-8 w-full items-center gap-3 rounded-small px-1.5 py-1 text-left hover:bg-quiet pointer-coarse:min-h-11"
+            >
+              <span className="flex-none text-text-3 tabular-nums">{formatDateTime(event.receivedAt)}</span>
+              <span className="min-w-0 truncate font-mono text-label">{eventKind(event)}</span>
+              <span className="flex-none text-text-3 tabular-nums">{eventSize(event.size)}</span>
+              {state && (
+                <ToneBadge tone={state.tone} className="ml-auto">
+                  {state.label}
+                </ToneBadge>
+              )}
+            </button>
+            {expanded && (
+              <pre className="mb-2 max-h-48 overflow-auto rounded-control bg-quiet px-3 py-2 font-mono text-label whitespace-pre-wrap wrap-anywhere">
+                {event.body ? prettyJson(event.body) : '(leer)'}
+              </pre>
+            )}
+          </li>
+        );
+      })}
+    </ul>
+  );
+}

@@ -1,0 +1,86 @@
+import type { CardOf } from '@norv/shared/records/cards';
+import { GROUP_LIMITS, GROUP_WORK_MAX_POSTS } from '@norv/shared/records/round';
+import type { RoutineEvent, RoutineStatus } from '@norv/shared/records/routine';
+import { formatRate } from '../../widgets/format.ts';
+import type { StatusInfo } from '../../widgets/status.tsx';
+
+type RoutineCardRecord = CardOf<'routine'>;
+
+/** From so many runs a day on, what an agent's routine costs deserves a look. */
+const OFTEN = 48;
+
+const whole = new Intl.NumberFormat('de-DE', { useGrouping: 'always' });
+
+/** What became of a proposed routine; once it is set up, as it stands now. */
+export function routineBadge(
+  { status, changed }: RoutineCardRecord,
+  live: RoutineStatus | undefined,
+): StatusInfo | undefined {
+  if (live === 'ended') return { label: 'beendet', tone: 'neutral' };
+  if (live === 'paused') return { label: 'pausiert', tone: 'neutral' };
+  switch (status) {
+    case 'open':
+      return undefined;
+    case 'applied':
+      return { label: changed ? 'mit Änderung eingerichtet' : 'eingerichtet', tone: 'done' };
+    case 'rejected':
+      return { label: 'abgelehnt', tone: 'neutral' };
+    case 'outdated':
+      return { label: 'veraltet', tone: 'blocked' };
+  }
+}
+
+/** What happens each time. */
+export function routineText({ kind, trigger }: RoutineCardRecord, agentName: string): string {
+  if (kind === 'agent') {
+    const content = trigger === 'webhook' ? ' und bekommt den Inhalt des Aufrufs mit' : '';
+    return `${agentName} wird jedes Mal mit dieser Aufgabe geweckt${content}`;
+  }
+  return trigger === 'webhook'
+    ? `${agentName} schickt jedes Mal diesen Text ({{…}} wird aus dem Aufruf gefüllt)`
+    : `${agentName} schickt jedes Mal genau diesen Text`;
+}
+
+export interface RoutineCosts {
+  text: string;
+  /** It would run very often. */
+  warn: boolean;
+}
+
+/** How often it runs, and what that means for the costs. */
+export function routineCosts(
+  { kind, trigger, runsPerDay }: RoutineCardRecord,
+  agentName: string,
+): RoutineCosts {
+  const silent = `Sagt ${agentName} nichts, siehst du nichts.`;
+  if (trigger === 'webhook') {
+    const most = `Höchstens ${whole.format(runsPerDay)} Aufrufe am Tag`;
+    const text =
+      kind === 'agent'
+        ? `${most} · jeder kann einen Lauf und einen Auftrag starten, in einer Runde standardmäßig bis zu ${GROUP_LIMITS.maxPosts} Beiträge (Arbeitsrunde ${GROUP_WORK_MAX_POSTS}); die Kosten zählen zur Kostengrenze. ${silent}`
+        : `${most} · ohne Modell, kostet nichts.`;
+    return { text, warn: false };
+  }
+  const rate = formatRate(runsPerDay);
+  return kind === 'agent'
+    ? { text: `${rate}. Kosten zählen zur Kostengrenze. ${silent}`, warn: runsPerDay > OFTEN }
+    : { text: `${rate} · ohne Modell, kostet nichts.`, warn: false };
+}
+
+/** The secret end of a webhook's address, not to be read over a shoulder. */
+export function maskedUrl(url: string): string {
+  const end = url.slice(-8);
+  return end.includes('/') ? url : `${url.slice(0, -8)}••••••••`;
+}
+
+/** What a received call was about, as far as it says so. */
+export function eventKind({ headers, contentType, method }: RoutineEvent): string {
+  return (
+    headers['x-github-event'] || headers['x-gitlab-event'] || contentType?.split(';')[0]?.trim() || method
+  );
+}
+
+/** "1023 B", "2 KB" */
+export function eventSize(bytes: number): string {
+  return bytes < 1024 ? `${bytes} B` : `${Math.round(bytes / 1024)} KB`;
+}

@@ -1,0 +1,106 @@
+import { useEffect, useRef, useState } from 'react';
+import { copyText } from '../../chat/messages/copy.ts';
+import { api } from '../../client/api/index.ts';
+import type { RoutineWebhook } from '../../client/api/missions.ts';
+import { IconButton } from '../../ui/button.tsx';
+import { CheckIcon, CopyIcon, RotateCwIcon, SendIcon, WebhookIcon } from '../../ui/icons.ts';
+import { toast } from '../../ui/toast.tsx';
+import { Tooltip } from '../../ui/tooltip.tsx';
+import { ConfirmButton } from '../../widgets/confirm-button.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+import { useDecision } from '../use-decision.ts';
+import { maskedUrl } from './routine-words.ts';
+
+/** How long the copy button says that it has worked. */
+const COPIED_MS = 1500;
+
+export interface RoutineWebhookPanelProps {
+  routineId: string;
+  /** Without the button that makes a new address. */
+  compact?: boolean;
+  /** With a button that sends a test call. */
+  withProbe?: boolean;
+}
+
+/** The address that starts a routine. Whoever knows it can call it, so its end is hidden until it is copied. */
+export function RoutineWebhookPanel({ routineId, compact, withProbe = true }: RoutineWebhookPanelProps) {
+  const [webhook, setWebhook] = useState<RoutineWebhook | 'gone' | null>(null);
+  const probe = useDecision(toastError);
+
+  useEffect(() => {
+    let current = true;
+    setWebhook(null);
+    api.routineWebhook(routineId).then(
+      (answer) => current && setWebhook(answer),
+      () => current && setWebhook('gone'),
+    );
+    return () => {
+      current = false;
+    };
+  }, [routineId]);
+
+  if (webhook === 'gone') return <p className="text-text-3">Webhook nicht mehr aktiv.</p>;
+
+  async function sendProbe(): Promise<void> {
+    if (await probe.decide(() => api.testRoutine(routineId))) toast.success('Probe-Aufruf gesendet');
+  }
+
+  return (
+    <div className="grid grid-cols-[minmax(0,1fr)] gap-1.5">
+      <div className="flex items-center gap-1 rounded-control border border-line-strong py-1 pr-1 pl-2.5">
+        <WebhookIcon aria-hidden className="size-3.5 text-text-3" />
+        <Tooltip text={webhook?.url}>
+          <code
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: with the focus on it, the keyboard reads the whole address too
+            tabIndex={0}
+            className="mx-1 min-w-0 flex-1 truncate rounded-small font-mono text-label"
+          >
+            {webhook ? maskedUrl(webhook.url) : '…'}
+          </code>
+        </Tooltip>
+        <CopyButton url={webhook?.url} />
+        {!compact && (
+          <ConfirmButton
+            title="Neue Webhook-URL erzeugen?"
+            text="Die bisherige URL funktioniert danach nicht mehr — trag die neue überall ein, wo die alte stand."
+            confirmLabel="Neu erzeugen"
+            onConfirm={() => void api.renewRoutineWebhook(routineId).then(setWebhook, toastError)}
+          >
+            <IconButton size="sm" label="Neu erzeugen">
+              <RotateCwIcon aria-hidden />
+            </IconButton>
+          </ConfirmButton>
+        )}
+        {withProbe && (
+          <IconButton size="sm" label="Probe senden" busy={probe.busy} onClick={() => void sendProbe()}>
+            <SendIcon aria-hidden />
+          </IconButton>
+        )}
+      </div>
+      <p className="text-label text-pretty text-text-3">
+        Per <code className="font-mono">POST</code> aufrufen (JSON, Formular oder Text, max. 256 KB). Wer die
+        URL kennt, kann die Routine auslösen.
+      </p>
+      {webhook?.hint && <p className="text-label text-pretty text-waiting">{webhook.hint}</p>}
+    </div>
+  );
+}
+
+function CopyButton({ url }: { url: string | undefined }) {
+  const [copied, setCopied] = useState(false);
+  const timer = useRef<number>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+
+  async function copy(): Promise<void> {
+    if (!url || !(await copyText(url))) return;
+    setCopied(true);
+    clearTimeout(timer.current);
+    timer.current = window.setTimeout(() => setCopied(false), COPIED_MS);
+  }
+
+  return (
+    <IconButton size="sm" label="URL kopieren" disabled={!url} onClick={() => void copy()}>
+      {copied ? <CheckIcon aria-label="kopiert" /> : <CopyIcon aria-hidden />}
+    </IconButton>
+  );
+}

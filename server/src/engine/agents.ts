@@ -182,9 +182,9 @@ function setVisibility(engine: Engine, agent: Agent, visibility: AgentVisibility
  * ends, or a task of it changes.
  */
 export function updateAgentStatus(engine: Engine, agentId: string): void {
-  const { store, active, tasks } = engine;
+  const { store, starting, active, tasks } = engine;
   // A turn of a call doesn't name its agent, but its chat does.
-  const inChat = [...active].some(
+  const inChat = [...starting, ...active].some(
     ([chatId, turn]) => (turn.agentId ?? store.chat(chatId)?.agentId) === agentId,
   );
   const waiting = store.waitingChats(agentId);

@@ -103,11 +103,11 @@ export async function turnOnLine(
     origin.turnStarted(turn.wakeCall === true, turn.wakeCall ? undefined : callUtterance(turn, runId));
     engine.runTimingSafe(runId, { queuedMs: engine.now().getTime(), warm: true });
     store.setRunHashes(runId, { system: line.hash, tools: 'call' });
-    engine.setAgentStatus(agent.id, 'working');
 
     const wasFirst = line.first;
     const mark: StartingTurn = { agentId: agent.id, cancelled: false };
     engine.starting.set(chat.id, mark);
+    engine.updateAgentStatus(agent.id);
     const input = await inputFor(engine, agent, chat, line, prompt, turn, runId).finally(() =>
       takeOut(engine, { chat, mark }),
     );

@@ -66,7 +66,7 @@ function begin(engine: Engine, ready: ReadyTurn): Turn {
   emitChat(engine, chat.id);
   const response = call || wakeCall ? null : openBubble(engine, ready, runId);
   if (call) call.runId = runId;
-  engine.setAgentStatus(agent.id, 'working');
+  engine.updateAgentStatus(agent.id);
   engine.foreignTurns.delete(chat.id);
   return { ...ready, ...occasion, runId, bubble: response && { messageId: response.id, chatId: chat.id } };
 }

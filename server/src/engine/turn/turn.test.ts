@@ -1,5 +1,7 @@
+import { OWNER_ID } from '@norv/shared/people';
 import { describe, expect, it, vi } from 'vitest';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { testTask } from '../../db/store/testing.ts';
 import type { RunEvent } from '../../runtime/adapter.ts';
 import { MockAdapter } from '../../runtime/mock.ts';
 import { DONE, NO_QUOTA, scripted, talkingChat } from './testing.ts';
@@ -128,6 +130,24 @@ describe('a turn whose computer is starting', () => {
       ['use', 'free', 'use', 'free'].map((what) => `${what} ${agent.id}`),
     );
     expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Es läuft gerade nichts.');
+  });
+
+  it('shows its agent at work, but as waiting to whom it waits for', async () => {
+    const { engine, agent, chat, computer, reached } = await starting();
+    const { store } = engine;
+    const mia = store.addUser('Mia');
+    testTask(store, agent.id, store.newChat(agent.id, null, mia).id, { status: 'waiting' });
+    const seen = () => [OWNER_ID, mia].map((person) => store.agentFor(store.agent(agent.id)!, person).status);
+    const open = computer.hold();
+    engine.sendMessage(chat.id, 'Hallo');
+    await reached('ensure');
+    expect(seen()).toEqual(['working', 'waiting']);
+    // As when a turn of it ends in another chat.
+    engine.updateAgentStatus(agent.id);
+    expect(seen()).toEqual(['working', 'waiting']);
+    open();
+    await engine.idle();
+    expect(seen()).toEqual(['sleeping', 'waiting']);
   });
 
   it('says why the computer was refused', async () => {

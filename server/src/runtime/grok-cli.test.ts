@@ -188,13 +188,13 @@ describe('two runs of one folder that start at the same moment', () => {
     // Says nothing, so that nobody knows whether it has read its configuration.
     const { adapter, input, at } = testGrok(['echo x >>starts; exec sleep 60']);
     const [first, second, third] = ['eins', 'zwei', 'drei'].map((prompt) => adapter.start(input(prompt)));
-    await vi.waitFor(() => expect(existsSync(at('run', 'starts'))).toBe(true));
+    await expect.poll(() => existsSync(at('run', 'starts'))).toBe(true);
     second!.cancel();
     expect(await eventsOf(second!)).toEqual([{ type: 'error', message: 'abgebrochen', aborted: true }]);
     expect(readFileSync(at('run', 'starts'), 'utf8')).toBe('x\n');
     first!.cancel();
     expect(endOf(await eventsOf(first!))).toMatchObject({ aborted: true });
-    await vi.waitFor(() => expect(readFileSync(at('run', 'starts'), 'utf8')).toBe('x\nx\n'));
+    await expect.poll(() => readFileSync(at('run', 'starts'), 'utf8')).toBe('x\nx\n');
     third!.cancel();
     expect(endOf(await eventsOf(third!))).toMatchObject({ aborted: true });
   });
@@ -309,7 +309,7 @@ it('lets a result wait for its process where files come back only then', async (
   const run = adapter.start(input('', { execution }));
   const ended = vi.fn();
   const events = eventsOf(run).finally(ended);
-  await vi.waitFor(() => expect(readdirSync(at('run', '.grok'))).toHaveLength(2));
+  await expect.poll(() => readdirSync(at('run', '.grok'))).toHaveLength(2);
   await written;
   expect(ended).not.toHaveBeenCalled();
   run.cancel();

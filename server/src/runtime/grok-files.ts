@@ -58,12 +58,16 @@ export function removeFromGrokDir({ root, rel }: GrokAnchor, name: string): void
 
 /** A file that the CLI takes from any path: where only this run's computer reads it, if there is such a folder. */
 export function writeRunFile(runFolder: string, place: Place, name: string, data: string): RunFile {
-  const { privateDir, completionAfterEnd } = place;
-  // Of a remote place only the run folder is carried over.
-  if (privateDir && !completionAfterEnd) return writePrivate(privateDir, name, data);
+  const folder = privateFolder(place);
+  if (folder) return writePrivate(folder, name, data);
   const anchor = grokAnchor(runFolder, place);
   placeInGrokDir(anchor, name, { data, mode: privateFileMode() });
   return { path: join(runFolder, '.grok', name), remove: () => removeFromGrokDir(anchor, name) };
+}
+
+/** Of a remote place only the run folder is carried over. */
+function privateFolder({ privateDir, completionAfterEnd }: Place): string | undefined {
+  return completionAfterEnd ? undefined : privateDir;
 }
 
 function writePrivate(folder: string, name: string, data: string): RunFile {
@@ -90,13 +94,13 @@ const placed = new Map<string, RunFile>();
  * computer has a folder of its own, only a link to there lies in the run folder.
  */
 export function placeConfig(runFolder: string, place: Place, text: string): RunFile {
-  const { privateDir, completionAfterEnd } = place;
   const name = 'config.toml';
   const anchor = grokAnchor(runFolder, place);
   const path = join(runFolder, '.grok', name);
-  const tokens = privateDir ? writePrivate(privateDir, `grok-${randomHex(12)}.toml`, text) : null;
+  const folder = privateFolder(place);
+  const tokens = folder ? writePrivate(folder, `grok-${randomHex(12)}.toml`, text) : null;
   // On its way to a remote place the file must stay closed to agents on this machine that have a shell.
-  const mode = completionAfterEnd ? 0o600 : privateFileMode();
+  const mode = place.completionAfterEnd ? 0o600 : privateFileMode();
   try {
     placeInGrokDir(anchor, name, tokens ? { link: tokens.path } : { data: text, mode });
   } catch (error) {

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { PassThrough } from 'node:stream';
-import { expect, it } from 'vitest';
-import { lastWords, readLines } from './output.ts';
+import { expect, it, vi } from 'vitest';
+import { lastWords, readCliLine, readLines } from './output.ts';
 
 it('puts lines together however they are cut, the last one too', async () => {
   const stream = new PassThrough();
@@ -12,6 +12,17 @@ it('puts lines together however they are cut, the last one too', async () => {
   stream.end();
   await once(stream, 'close');
   expect(lines).toEqual(said.split('\n'));
+});
+
+it('goes on after a line that nobody can read', async () => {
+  const warned = vi.spyOn(console, 'warn').mockImplementationOnce(() => {});
+  const stream = new PassThrough();
+  const names: string[] = [];
+  readLines(stream, (line) => names.push(String(readCliLine(line).name)));
+  stream.end('{"name":{"toString":1,"valueOf":1}}\n{"name":"Bash"}\n');
+  await once(stream, 'close');
+  expect(names).toEqual(['Bash']);
+  expect(warned).toHaveBeenCalledOnce();
 });
 
 it('keeps only the end of what a process complains about', async () => {

@@ -1,0 +1,76 @@
+import { expect, it } from 'vitest';
+import {
+  CodexState,
+  codexLimitFromInfo,
+  codexLimitFromText,
+  loginHint,
+  parseCodexLine,
+} from './codex-lines.ts';
+
+const tool = (name: string, input: object) => ({ type: 'tool', name, input });
+
+it.each<[string, object, object[]]>([
+  ['item.started', { type: 'command_execution', command: 'ls' }, [tool('Bash', { command: 'ls' })]],
+  ['item.started', { type: 'mcp_tool_call', server: 'apps', tool: 'send' }, [tool('mcp__apps__send', {})]],
+  [
+    'item.started',
+    { type: 'web_search', action: { query: 'Wetter' } },
+    [tool('WebSearch', { query: 'Wetter' })],
+  ],
+  ['item.started', { type: 'reasoning' }, [{ type: 'thinking' }]],
+  ['item.started', { type: 'file_change', changes: [{ path: 'a' }] }, []],
+  ['item.completed', { type: 'reasoning' }, [{ type: 'thinking' }]],
+  [
+    'item.completed',
+    { type: 'file_change', changes: [{ path: 'a' }, null, { path: 'b' }] },
+    [tool('Edit', { file_path: 'a', files: ['a', 'b'] })],
+  ],
+  ['item.completed', { type: 'file_change', changes: [] }, []],
+  ['item.completed', { type: 'command_execution', command: 'ls' }, []],
+  ['item.completed', { type: 'agent_message', text: '' }, []],
+])('shows %s %j as %j', (type, item, events) => {
+  const state = new CodexState(null);
+  expect(parseCodexLine({ type, item }, state)).toEqual(events);
+  expect(state.activity).toBe(true);
+});
+
+it('lets no thread become an option of the next command line', () => {
+  const state = new CodexState(null);
+  expect(parseCodexLine({ type: 'thread.started', thread_id: '--config=x' }, state)).toEqual([]);
+  expect(state.thread).toBeNull();
+});
+
+it('counts cached tokens once', () => {
+  const state = new CodexState(null);
+  const usage = { input_tokens: 1000, cached_input_tokens: 400, output_tokens: 7 };
+  parseCodexLine({ type: 'turn.completed', usage }, state);
+  expect(state.totals).toEqual({ input: 600, cache: 400, output: 7 });
+});
+
+it.each([
+  ["Turn failed\nYou've hit your usage limit. Try again at 3:14 PM.", 'usage_limit_reached'],
+  ['You’ve hit your usage limit', 'usage_limit_reached'],
+  ['Quota exceeded. Check your plan and billing details.', 'quota_exceeded'],
+  ["He wrote: You've hit your usage limit", undefined],
+  ["You've hit your usage limits", undefined],
+  ['Disk quota exceeded', undefined],
+])('finds an exhausted quota in a text: %s', (text, kind) => {
+  expect(codexLimitFromText(text)?.kind).toBe(kind);
+});
+
+it.each<[unknown, boolean]>([
+  ['usageLimitExceeded', true],
+  [{ usageLimitExceeded: {} }, true],
+  ['unauthorized', false],
+  [{ httpConnectionFailed: { httpStatusCode: 429 } }, false],
+  [null, false],
+])('finds an exhausted quota in a code: %j', (info, found) => {
+  expect(codexLimitFromInfo(info) !== null).toBe(found);
+});
+
+it('says where to sign in only where that helps', () => {
+  expect(loginHint('Unauthorised')).toBe(
+    'Codex ist nicht angemeldet: Unauthorised — im Profil unter Harness anmelden.',
+  );
+  expect(loginHint('kaputt')).toBe('kaputt');
+});

@@ -1,0 +1,82 @@
+import type { ComputerUseAutonomy, ComputerUseLevel } from '@norv/shared/computer-use';
+import { useEffect, useState } from 'react';
+import type { ComputerUseStatus } from '../client/api/computers.ts';
+import { api } from '../client/api/index.ts';
+import { useAppStore } from '../client/store.ts';
+import { toast } from '../ui/toast.tsx';
+import { toastError } from '../widgets/toast-error.ts';
+
+interface AccessOption<Id> {
+  id: Id;
+  name: string;
+  /** What it allows. */
+  text: string;
+}
+
+/** What an agent may do on the person's own computer. The first one stands in for a value that isn't here. */
+export const computerAccessOptions: readonly AccessOption<ComputerUseLevel>[] = [
+  { id: 'off', name: 'Aus', text: 'kein Zugriff auf deinen Rechner' },
+  {
+    id: 'see',
+    name: 'Sehen',
+    text: 'Bildschirm, Fenster und Bedienbaum lesen — jeder Blick steht im Protokoll',
+  },
+  { id: 'operate', name: 'Bedienen', text: 'klicken, tippen und Knöpfe drücken — nur in den Apps unten' },
+  { id: 'full', name: 'Voll', text: 'dazu Kurzbefehle, AppleScript und Shell in den Ordnern unten' },
+];
+
+/** How freely it acts there, beyond its level. */
+export const autonomyOptions: readonly AccessOption<ComputerUseAutonomy>[] = [
+  {
+    id: 'careful',
+    name: 'Vorsichtig',
+    text: 'fragt bei Shell, Skripten, Zwischenablage und im Terminal — Senden, Löschen, Kaufen immer',
+  },
+  {
+    id: 'independent',
+    name: 'Selbstständig',
+    text: 'Shell und Zwischenablage ohne Rückfrage (Shell ohne Zugriff auf Norvd); fragt bei Senden, Löschen, Kaufen, Skripten und im Terminal',
+  },
+  {
+    id: 'autopilot',
+    name: 'Autopilot',
+    text: 'fragt nur noch bei Löschen, Geld, Freigaben und im Terminal',
+  },
+];
+
+/** How the person's own computer stands, if agents can reach one. */
+export function useComputerUseStatus(): ComputerUseStatus | null {
+  const devicesVersion = useAppStore((state) => state.devicesVersion);
+  const [status, setStatus] = useState<ComputerUseStatus | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another version says that a device has changed
+  useEffect(() => {
+    let current = true;
+    api.computerUseStatus().then(
+      (answer) => current && setStatus(answer),
+      () => current && setStatus(null),
+    );
+    return () => {
+      current = false;
+    };
+  }, [devicesVersion]);
+  return status;
+}
+
+export type ComputerControl = 'pause' | 'resume' | 'stop' | 'permissions';
+
+const DONE: Record<ComputerControl, string> = {
+  pause: 'Mein Rechner: pausiert',
+  stop: 'Mein Rechner: pausiert',
+  resume: 'Mein Rechner: weiter',
+  permissions: 'macOS fragt jetzt nach den Rechten',
+};
+
+/** Stops agents on the person's own computer, lets them go on, or asks its system for the rights they need. */
+export async function controlOwnComputer(action: ComputerControl): Promise<void> {
+  try {
+    await api.computerUseControl(action);
+    toast.success(DONE[action]);
+  } catch (error) {
+    toastError(error);
+  }
+}

@@ -1,0 +1,77 @@
+import type { CardOf } from '@norv/shared/records/cards';
+import type { RoutineEvent } from '@norv/shared/records/routine';
+import type { SkillProposalItem } from '@norv/shared/records/skills';
+import { expect, test } from 'vitest';
+import { isInstallable, skillHints, skillInstructions } from './proposals/skill-words.ts';
+import { callLength } from './quiet/call-words.ts';
+import { eventKind, eventSize, maskedUrl, routineCosts } from './routines/routine-words.ts';
+
+test('lengths, sizes and kinds read as people expect', () => {
+  const event = { headers: {}, contentType: 'text/plain; charset=utf-8', method: 'POST' } as RoutineEvent;
+  const cases: [string, string][] = [
+    [callLength(7_400), '0:07'],
+    [callLength(59_600), '1:00'],
+    [callLength(3_725_000), '62:05'],
+    [eventSize(1023), '1023 B'],
+    [eventSize(1536), '2 KB'],
+    [eventKind(event), 'text/plain'],
+    [eventKind({ ...event, headers: { 'x-github-event': 'issues' } }), 'issues'],
+    [eventKind({ ...event, contentType: null }), 'POST'],
+    [
+      maskedUrl('https://norvd.example/hook/rtn_1/secret123456'),
+      'https://norvd.example/hook/rtn_1/secr••••••••',
+    ],
+    [maskedUrl('https://norvd.example/hook/rtn_1/abc'), 'https://norvd.example/hook/rtn_1/abc'],
+    [skillInstructions('---\nname: x\n---\n\n## Ablauf\n---\nEnde'), '## Ablauf\n---\nEnde'],
+    [skillInstructions('## Ablauf'), '## Ablauf'],
+  ];
+  for (const [text, expected] of cases) expect(text).toBe(expected);
+});
+
+test('a routine says what it costs, and warns when it runs very often', () => {
+  const routine = (fields: Partial<CardOf<'routine'>>) => {
+    const { text, warn } = routineCosts(
+      { kind: 'agent', runsPerDay: 48, ...fields } as CardOf<'routine'>,
+      'Paula',
+    );
+    return [text.split(/[.·] /)[0], warn];
+  };
+  expect([
+    routine({}),
+    routine({ runsPerDay: 96 }),
+    routine({ runsPerDay: 96, kind: 'message' }),
+    routine({ runsPerDay: 1000, trigger: 'webhook' }),
+    routine({ runsPerDay: 0.5 }),
+    routine({ runsPerDay: 0.05 }),
+  ]).toEqual([
+    ['48× am Tag', false],
+    ['96× am Tag', true],
+    ['96× am Tag ', false],
+    ['Höchstens 1.000 Aufrufe am Tag ', false],
+    ['4× pro Woche', false],
+    ['1× pro Woche', false],
+  ]);
+});
+
+test('a skill tells who gets a shell by it, until it was skipped', () => {
+  const item: SkillProposalItem = {
+    source: 'installed',
+    ref: 'skl_1',
+    name: 'Formulare',
+    description: '',
+    agentIds: [],
+    givesShell: true,
+    visibility: { from: 'private', to: 'team' },
+  };
+  const paula = [{ name: 'Paula' }];
+  expect(skillHints(item, paula, paula).map(({ warn }) => warn)).toEqual([false, true, true]);
+  expect(skillHints({ ...item, status: 'applied' }, paula, []).map(({ text, warn }) => [text, warn])).toEqual(
+    [
+      ['Alle Menschen im Team sehen und nutzen ihn.', false],
+      ['Paula hat damit jetzt eine Shell in seinem Computer', false],
+    ],
+  );
+  expect(skillHints({ ...item, status: 'skipped' }, paula, paula)).toEqual([]);
+  expect(isInstallable(item)).toBe(false);
+  expect(isInstallable({ ...item, source: 'catalog', status: 'skipped' })).toBe(true);
+});

@@ -48,7 +48,10 @@ test('a figure shows what its agent is doing, and no other one changes meanwhile
     .toEqual(['listening', 'idle', 'thinking', 'answering', 'idle'].map((mood) => `Agent 3: ${mood}`));
 });
 
-const call = (page: Page) => page.getByRole('button', { name: 'Anrufen' }).click();
+/** Opens the stage, small and at rest: without a graphics card browsers draw slowly. */
+async function call(page: Page): Promise<void> {
+  for (const name of ['Klein', 'Anhalten', 'Anrufen']) await page.getByRole('button', { name }).click();
+}
 
 test('a figure that cannot be drawn in 3D is there as a picture', async () => {
   const page = await openGallery('figures');
@@ -60,9 +63,6 @@ test('a figure that cannot be drawn in 3D is there as a picture', async () => {
 
 test('a stage gives its graphics context back when it closes', async () => {
   const page = await openGallery('figures');
-  // Small and at rest: browsers without a graphics card draw slowly.
-  await page.getByRole('button', { name: 'Klein' }).click();
-  await page.getByRole('button', { name: 'Anhalten' }).click();
   await call(page);
   const context = await page
     .locator('[data-stage] canvas')

@@ -76,6 +76,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   const ready = drafts.list.some(({ status }) => status === 'done');
   const canSend = (text.trim() !== '' || ready) && !uploading;
   const here = { chat, agent, threadId, myId, empty };
+  const recipient = recipientOf(here);
   const recording = voice.recorder.active;
   const field = useRef<HTMLTextAreaElement>(null);
 
@@ -122,7 +123,11 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
         {recording && (
           <RecordingBar
             voice={voice}
-            text={`${speechReady ? 'Wird abgeschrieben und an ' : 'Geht als Audio an '}${recipientOf(here)}`}
+            text={
+              speechReady
+                ? `Wird abgeschrieben und an ${recipient} geschickt`
+                : `Geht als Audio an ${recipient}`
+            }
           />
         )}
         <div hidden={recording}>
@@ -186,7 +191,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
 function RoundStatus({ chat, threadId }: { chat: Chat; threadId: string | undefined }) {
   const messages = useAppStore((state) => state.messages[chat.id] ?? emptyList);
   return (
-    <div className="mb-1">
+    <div className="mb-1.5">
       <RoundStatusBar chat={chat} messages={messages} threadId={threadId} />
     </div>
   );

@@ -1,6 +1,7 @@
 import type { Message } from '@norv/shared/records/message';
 import { useEffect, useState } from 'react';
 import { IconButton } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
 import { CheckIcon, CopyIcon } from '../../ui/icons.ts';
 import { AnswerDetails } from './answer-details.tsx';
 import { copyText } from './copy.ts';
@@ -21,7 +22,13 @@ export function AnswerActions({ message }: { message: Message }) {
 
   const copy = async () => setCopied(await copyText(message.text));
   return (
-    <div className="-mt-1 -mb-5 pointer-coarse:-mb-2 flex min-h-7 items-center gap-2">
+    <div
+      className={cx(
+        '-mt-1 flex min-h-7 items-center gap-2',
+        // What only comes up with the pointer lies in the gap before the next message.
+        message.status !== 'cancelled' && '-mb-5 pointer-coarse:-mb-2',
+      )}
+    >
       {message.status === 'cancelled' && <Cancelled />}
       <div className="ui-reveal -ml-1.5 flex items-center">
         {!hasReactions(message) && <ReactionPicker message={message} align="start" inline />}

@@ -94,10 +94,11 @@ describe('what an agent reads first', () => {
 
     const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
     statement(store.db, "UPDATE runs SET start = '2026-09-01T00:05:30.000Z' WHERE id = ?").run(runId);
+    expect(titles(await input(), 'news')).toHaveLength(5);
+    store.endRun(runId, 'done');
     const next = await input();
     expect(titles(next, 'news')).toEqual(['7']);
     expect(titles(next, 'recently_done')).toEqual(['6', '5', '4']);
-    expect(titles(await input({ runId }), 'news')).toHaveLength(5);
   });
 
   it('shows results with their files, but in a turn with tools none that may hold foreign words', async () => {

@@ -79,9 +79,9 @@ function taskBlocks(
   agent: Agent,
   chat: Chat,
   principal: string,
-  { runId, group, withTools }: ChatInputOptions,
+  { withTools }: ChatInputOptions,
 ): string[] {
-  const since = store.lastShortRun(chat.id, runId, group ? agent.id : null);
+  const since = store.lastShortRun(chat.id, agent.id);
   const ended = store.tasksEndedSince(agent.id, principal, since);
   const own = store.tasksForAgent(agent.id).filter(({ chatId }) => store.inContext(chatId, principal));
   const done = own

@@ -61,15 +61,21 @@ test('the last run on a session is the one that ended last, with its first call'
   });
 });
 
-test("the chat's last turn is never the current one", () => {
+test("an agent's last answer is neither a turn that failed or still runs nor anybody else's run", () => {
   const { agent, chat } = testAgent(store);
-  const first = run({ chatId: chat.id, agentId: agent.id });
-  run({ chatId: chat.id });
-  run({ chatId: chat.id, kind: 'work' });
-  const current = run({ chatId: chat.id, agentId: agent.id });
-  expect(store.lastShortRun(chat.id, current)).toBe('2026-03-15T12:00:02.000Z');
-  expect(store.lastShortRun(chat.id, current, agent.id)).toBe('2026-03-15T12:00:01.000Z');
-  expect(store.lastShortRun(chat.id, first, 'agt_x')).toBeNull();
+  const own = { chatId: chat.id, agentId: agent.id };
+  expect(store.lastShortRun(chat.id, agent.id)).toBeNull();
+  for (const [status, values] of [
+    ['done', own],
+    ['done', { chatId: chat.id }],
+    ['done', { ...own, kind: 'work' }],
+    ['error', own],
+    ['cancelled', own],
+  ] as const) {
+    store.endRun(run(values), status);
+  }
+  run(own);
+  expect(store.lastShortRun(chat.id, agent.id)).toBe('2026-03-15T12:00:01.000Z');
 });
 
 test("a call's message carries the costs of all its turns", () => {

@@ -108,15 +108,18 @@ export const runs = {
     return valueStatement<string | null>(this.db, 'SELECT chat_id FROM runs WHERE id = ?').get(run) ?? null;
   },
 
-  /** When the chat's last turn before this one started; in a round that of one agent. */
-  lastShortRun(this: Store, chat: string, run: string, agent: string | null = null): Timestamp | null {
+  /**
+   * When the turn started in which the agent last answered in the chat. What failed or was stopped on its way may
+   * never have reached the agent, and runs without one, such as those for the chat's topic, tell it nothing.
+   */
+  lastShortRun(this: Store, chat: string, agent: string): Timestamp | null {
     return (
       valueStatement<Timestamp>(
         this.db,
         `SELECT start FROM runs
-         WHERE chat_id = @chat AND kind = 'short' AND id <> @run AND (@agent IS NULL OR agent_id = @agent)
+         WHERE chat_id = ? AND kind = 'short' AND agent_id = ? AND status = 'done'
          ORDER BY start DESC LIMIT 1`,
-      ).get({ chat, run, agent }) ?? null
+      ).get(chat, agent) ?? null
     );
   },
 

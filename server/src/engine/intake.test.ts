@@ -16,6 +16,14 @@ function chatting(fields: Partial<Engine> = {}) {
   return { ...test, turns, ...testAgent(test.engine.store) };
 }
 
+const TEXT_FILE = {
+  name: 'a.txt',
+  mime: 'text/plain',
+  data: Buffer.from('a'),
+  voice: false,
+  durationMs: null,
+};
+
 const texts = (messages: Message[]) => messages.map(({ text }) => text);
 
 describe('a message', () => {
@@ -59,14 +67,16 @@ describe('a message', () => {
     expect(sending(chat.id)).toThrow(new HttpError(410, 'Dieser Agent wurde gelöscht.'));
   });
 
-  it("closes waiting cards only when it is the person's own", () => {
+  it("closes waiting cards only when it is the person's own", async () => {
     const released: string[] = [];
     const { engine, chat } = chatting();
     engine.tasks.releaseChatCards = (_chat, text) => released.push(text);
     engine.sendMessage(chat.id, 'Von der Seite', [], { byNorvd: true });
     const own = engine.sendMessage(chat.id, 'Lieber anders');
-    expect(released).toEqual(['Lieber anders']);
     expect(engine.tasks.isWrittenByNorvd(own.id)).toBe(false);
+    const { id } = await engine.attachments.upload(chat.id, TEXT_FILE);
+    engine.sendMessage(chat.id, '', [id]);
+    expect(released).toEqual(['Lieber anders', '[Anhang: a.txt]']);
   });
 
   it('in a round goes to the round, which needs no queue', () => {
@@ -104,14 +114,7 @@ describe('the stop command', () => {
 
   it('with a file is an ordinary message', async () => {
     const { engine, chat } = chatting();
-    const file = {
-      name: 'a.txt',
-      mime: 'text/plain',
-      data: Buffer.from('a'),
-      voice: false,
-      durationMs: null,
-    };
-    const { id } = await engine.attachments.upload(chat.id, file);
+    const { id } = await engine.attachments.upload(chat.id, TEXT_FILE);
     expect(engine.sendMessage(chat.id, '/stopp', [id])).toMatchObject({
       author: 'human',
       attachments: [{ id }],

@@ -1,6 +1,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import { Attachments } from '../attachments.ts';
 import { tx } from '../db/tx.ts';
 import { HttpError } from '../http-error.ts';
 import type { Engine } from './index.ts';
@@ -58,7 +59,8 @@ export function sendMessage(
   if (!options.byNorvd) {
     // A turn that waits for a decision holds the queue: the person's words end the wait.
     const user = options.userId ?? store.chatOwner(chatId) ?? OWNER_ID;
-    tasks.releaseChatCards(chatId, text, { user, source: 'chat', messageId: message.id });
+    const words = Attachments.shortText(message);
+    tasks.releaseChatCards(chatId, words, { user, source: 'chat', messageId: message.id });
   }
   queueTurn(engine, chat, text, message, options.artifactId);
   return message;

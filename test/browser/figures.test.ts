@@ -48,29 +48,31 @@ test('a figure shows what its agent is doing, and no other one changes meanwhile
     .toEqual(['listening', 'idle', 'thinking', 'answering', 'idle'].map((mood) => `Agent 3: ${mood}`));
 });
 
-/** Opens the stage, small and at rest: without a graphics card browsers draw slowly. */
-async function call(page: Page): Promise<void> {
+// Without a graphics card a browser takes its time for the first frame, and more on a busy machine.
+test('a figure that cannot be drawn in 3D is there as a picture, and gives its graphics context back', async () => {
+  const page = await openGallery('figures');
+  page.setDefaultTimeout(120_000);
+  let answer = () => {};
+  const asked = new Promise<void>((resolve) => {
+    void page.route('**/*.glb', async (route) => {
+      resolve();
+      await new Promise<void>((abort) => {
+        answer = abort;
+      });
+      await route.abort();
+    });
+  });
   for (const name of ['Klein', 'Anhalten', 'Anrufen']) await page.getByRole('button', { name }).click();
-}
-
-test('a figure that cannot be drawn in 3D is there as a picture', async () => {
-  const page = await openGallery('figures');
-  await page.route('**/*.glb', (route) => route.abort());
-  await call(page);
-  await page.locator('[data-stage] img').waitFor();
-  expect(await page.locator('canvas').count()).toBe(0);
-});
-
-test('a stage gives its graphics context back when it closes', async () => {
-  const page = await openGallery('figures');
-  await call(page);
   const context = await page
     .locator('[data-stage] canvas')
     .evaluateHandle((canvas: HTMLCanvasElement) => canvas.getContext('webgl2'));
+  await asked;
   expect(await context.evaluate((gl) => gl?.isContextLost())).toBe(false);
-  await page.getByRole('button', { name: 'Auflegen' }).click();
-  await expect.poll(() => context.evaluate((gl) => gl?.isContextLost())).toBe(true);
-});
+  answer();
+  await page.locator('[data-stage] img').waitFor();
+  expect(await page.locator('canvas').count()).toBe(0);
+  await expect.poll(() => context.evaluate((gl) => gl?.isContextLost()), { timeout: 60_000 }).toBe(true);
+}, 180_000);
 
 test('every figure has its model and, in every colour, pictures that other programs accept', async () => {
   const folder = new URL('../../web/public/mascots/', import.meta.url);

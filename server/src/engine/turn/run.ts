@@ -57,8 +57,8 @@ function begin(engine: Engine, ready: ReadyTurn): Turn {
   const { call, wakeCall } = options;
   const occasion = occasionOf(engine, ready);
 
-  // A call writes nothing into its chat before somebody hangs up.
-  const note = call ? null : engine.harnessOrder.switchNote(chat.id, stored, agent, forOwner);
+  // A call writes nothing into its chat before somebody hangs up, and who was woken may have nothing to say.
+  const note = call || wakeCall ? null : engine.harnessOrder.switchNote(chat.id, stored, agent, forOwner);
   if (note) engine.emitMessage(store.addMessage({ chatId: chat.id, author: 'system', text: note }), false);
 
   const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: runtime.name });

@@ -70,6 +70,12 @@ describe('a harness without quota', () => {
     expect(messages.at(-1)?.text).toMatch(/^Claude-Limit bis .* — Ada antwortet über Codex\.$/);
   });
 
+  it('is no news when the agent was woken and has nothing to say', async () => {
+    const { engine, chat } = await talkingChat({ runtime: scripted([NO_QUOTA], [say('STILL'), DONE]) });
+    await engine.runAgent(chat, 'Schau nach Arbeit', { wakeCall: { kind: 'heartbeat' } });
+    expect(engine.store.messages(chat.id)).toEqual([]);
+  });
+
   it.each([
     { what: 'a word', first: say('Ich'), text: 'Ich\n\n_Fehler: usage limit reached_' },
     { what: 'a tool call', first: call('WebSearch'), text: 'Fehler: usage limit reached' },

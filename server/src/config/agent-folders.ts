@@ -1,4 +1,4 @@
-import { type BigIntStats, readdirSync, readFileSync, statSync } from 'node:fs';
+import { type BigIntStats, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { type ParsedAgentMd, parseAgentMd } from './agent-file.ts';
 
@@ -30,6 +30,8 @@ export class AgentFolders {
 
   /** The names of all folders, sorted. A link to a folder is none. */
   names(): string[] {
+    // Somebody may have moved all of them away for a while.
+    if (!existsSync(this.#agents)) return [];
     return readdirSync(this.#agents, { withFileTypes: true })
       .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
       .map(({ name }) => name)

@@ -122,25 +122,34 @@ test('pages hear of files that the index knows nothing of', () => {
 test('an agent without its folder is broken until the folder is back', () => {
   const { config, store, path, agent } = testFolders();
   const ada = agent('Ada');
-  renameSync(path('agents/ada'), path('ada'));
-  config.sync();
-  expect(store.agent(ada.id)?.configError).toBe('Ordner agents/ada/ oder AGENT.md fehlt');
-  expect(config.sync().changed).toEqual([]);
-  renameSync(path('ada'), path('agents/ada'));
-  expect(config.sync().changed).toEqual([ada.id]);
-  expect(store.agent(ada.id)?.configError).toBeNull();
+  for (const folder of ['agents/ada', 'agents']) {
+    renameSync(path(folder), path('weg'));
+    config.sync();
+    expect(store.agent(ada.id)?.configError).toBe('Ordner agents/ada/ oder AGENT.md fehlt');
+    expect(config.sync().changed).toEqual([]);
+    renameSync(path('weg'), path(folder));
+    expect(config.sync().changed).toEqual([ada.id]);
+    expect(store.agent(ada.id)?.configError).toBeNull();
+  }
 });
 
-test('of two folders with one id the first has the agent', () => {
+test('an agent stays in its folder when somebody copies it, and in the first copy when that is gone', () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const { config, store, path, agent } = testFolders();
   const ada = agent('Ada');
-  cpSync(path('agents/ada'), path('agents/ada-kopie'), { recursive: true });
+  for (const copy of ['Kopie', 'ada-kopie']) {
+    cpSync(path('agents/ada'), path('agents', copy), { recursive: true });
+  }
   config.sync();
   expect(store.agents()).toMatchObject([{ id: ada.id, slug: 'ada' }]);
-  expect(warn).toHaveBeenCalledWith(
-    `[norvd] agents/ada-kopie: id ${ada.id} ist schon vergeben — Ordner wird ignoriert`,
+  expect(warn.mock.calls).toEqual(
+    ['Kopie', 'ada-kopie'].map((copy) => [
+      `[norvd] agents/${copy}: id ${ada.id} ist schon vergeben — Ordner wird ignoriert`,
+    ]),
   );
+  rmSync(path('agents/ada'), { recursive: true });
+  config.sync();
+  expect(store.agents()).toMatchObject([{ id: ada.id, slug: 'Kopie' }]);
 });
 
 test("nobody but the CEO takes the reception's name, however it is written", () => {

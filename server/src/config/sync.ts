@@ -101,17 +101,20 @@ export function configFrom(
 }
 
 /**
- * Whose folder each one is. The first one with an id has the agent. One without an id belongs to the agent that
- * lay there before, unless that one has moved: somebody deleted the line.
+ * Whose folder each one is. Of several with one id the agent has the one in which it lay, or it would go on in a copy
+ * that somebody made of it; else the first. One without an id belongs to the agent that lay there before, unless that
+ * one has moved: somebody deleted the line.
  */
 function claim(folders: readonly AgentFolder[], active: ReadonlyMap<string, Agent>): Claim[] {
   const ids = new Set(folders.map(({ file }) => idIn(file)));
   const former = new Map([...active.values()].map((agent) => [agent.slug, agent.id]));
+  const lies = ({ slug, file }: AgentFolder) => former.has(slug) && former.get(slug) === idIn(file);
+  const stayed = new Set(folders.filter(lies).map(({ file }) => idIn(file)));
   const taken = new Set<string>();
   return folders.flatMap((folder): Claim[] => {
     const before = former.get(folder.slug);
     const id = idIn(folder.file) ?? (before && !ids.has(before) ? before : null);
-    if (id && taken.has(id)) {
+    if (id && (taken.has(id) || (stayed.has(id) && !lies(folder)))) {
       console.warn(`[norvd] agents/${folder.slug}: id ${id} ist schon vergeben — Ordner wird ignoriert`);
       return [];
     }

@@ -38,6 +38,8 @@ export function writeFile(
   author: string,
   options: ChangeOptions,
 ): { agent: Agent; commit: string | null } {
+  // What the text replaces may come from another program, and be nowhere else yet.
+  config.sync();
   const agent = mustAgent(config, agentId);
   if (file === 'AGENT.md') writeAgentMd(config, agent, unixLines(text), options);
   else writeMemory(config, agent, unixLines(text));
@@ -62,6 +64,7 @@ export function writeNorvFile(
   const normalized = unixLines(text);
   if (file === 'MEMORY.md' && normalized.length > MEMORY_FILE_MAX)
     throw new HttpError(400, 'Gedächtnis zu lang.');
+  config.sync();
   writeText(join(config.root, file), normalized.endsWith('\n') ? normalized : `${normalized}\n`);
   const message =
     file === 'NORV.md' ? 'Anweisungen für alle bearbeitet' : 'Gemeinsames Gedächtnis bearbeitet';

@@ -1,5 +1,6 @@
 import { renameSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
+import type { Configuration } from '../config.ts';
 import { testFolders } from './testing.ts';
 
 describe("a folder's name that is given out again", () => {
@@ -62,6 +63,23 @@ describe('an earlier state', () => {
     });
     expect(eventsOf('agent.updated').length).toBeGreaterThan(seen);
   });
+
+  it.each<[string, (config: Configuration, agentId: string, hash: string) => unknown]>([
+    ['an earlier state', (config, agentId, hash) => config.reset(agentId, hash)],
+    ['a whole new text', (config, agentId) => config.writeFile(agentId, 'MEMORY.md', 'Neu', 'human')],
+  ])(
+    '%s replaces nothing that was just written with another program before it has a version',
+    (_, replace) => {
+      const { config, edit, agent } = testFolders({ git: true });
+      const ada = agent('Ada');
+      const [first] = config.history(ada.id);
+      edit('agents/ada/MEMORY.md', (text) => `${text}- Von Hand\n`);
+      replace(config, ada.id, first!.hash);
+      const [, byHand] = config.history(ada.id);
+      expect(byHand?.author).toBe('Editor');
+      expect(config.diff(ada.id, byHand!.hash)).toContain('+- Von Hand');
+    },
+  );
 
   it('of the shared files has a history of its own', () => {
     const { config, agent, read } = testFolders({ git: true });

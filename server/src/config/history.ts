@@ -57,6 +57,8 @@ export function reset(
   hash: string,
   author: string,
 ): { commit: string | null } {
+  // What was just changed with another program gets a version of its own: without one it would be lost for good.
+  config.sync();
   const agent = agentId === null ? null : mustAgent(config, agentId);
   const git = mustGit(config);
   assertHash(hash);
@@ -69,9 +71,13 @@ export function reset(
     // Whose memory lies there can't be told then.
     if (typeof text !== 'string')
       throw new HttpError(409, 'Zu diesem Stand fehlt in dem Ordner die AGENT.md.');
-    if ((idIn(parseAgentMd(text)) ?? agent.id) !== agent.id) {
-      throw new HttpError(409, 'Dieser Stand gehört zu einem anderen Agenten.');
-    }
+    const owner = idIn(parseAgentMd(text));
+    // A broken file may not say whose it is. Then only the agent's own history does.
+    const isOwn =
+      owner === null
+        ? ownHistory(git, agent, MAX_DEPTH).some((entry) => entry.hash.startsWith(hash))
+        : owner === agent.id;
+    if (!isOwn) throw new HttpError(409, 'Dieser Stand gehört zu einem anderen Agenten.');
   }
   orBadRequest(() => {
     for (const path of paths) git.restore(hash, path);

@@ -129,8 +129,8 @@ export class Configuration {
   }
 
   /**
-   * Moves the agent's folder into the archive and returns the place. The caller marks the agent as archived in the
-   * same step: a folder that is back counts as an agent that is back.
+   * Moves the folder of an agent that was just marked as archived into the archive, and returns the place. Both are one
+   * step: a folder among the others counts as an agent that is back. `agent` is the record from before.
    */
   archiveFolder(agent: Agent): string {
     return archive.archiveFolder(this, agent);

@@ -77,8 +77,16 @@ const CONTENTS: { folder: string; holds: string; place?: (agentId: string) => st
   { folder: 'outside/<Ordner>/', holds: 'Läufe, die von außen kamen', place: () => 'outside/<Ordner>' },
 ];
 
-/** Tells what lies in an archive, and how the agent comes back. */
-function writeReadme({ root, engine }: Configuration, agent: Agent, archive: string): void {
+/** Tells what lies in an archive, and how the agent comes back. The archive is whole without it, too. */
+function writeReadme(config: Configuration, agent: Agent, archive: string): void {
+  try {
+    writeText(join(archive, 'README.md'), readme(config, agent, archive));
+  } catch (error) {
+    console.warn(`[norvd] README.md im Archiv nicht geschrieben: ${(error as Error).message}`);
+  }
+}
+
+function readme({ root, engine }: Configuration, agent: Agent, archive: string): string {
   const home = homedir();
   const data = root.startsWith(`${home}/`) ? `~${root.slice(home.length)}` : root;
   const found = CONTENTS.filter(({ folder }) => existsSync(join(archive, folder.split('/', 1).join())));
@@ -87,9 +95,7 @@ function writeReadme({ root, engine }: Configuration, agent: Agent, archive: str
     place ? [`- \`${folder}\` nach \`${data}/${place(agent.id)}\``] : [],
   );
   const workBack = `\nWenn du magst, gehören auch die Arbeitsordner wieder an ihren Platz:\n\n${work.join('\n')}\n`;
-  writeText(
-    join(archive, 'README.md'),
-    `# ${agent.name}, archiviert am ${shortTimeText(engine.now())}
+  return `# ${agent.name}, archiviert am ${shortTimeText(engine.now())}
 
 ${agent.role}
 
@@ -100,6 +106,5 @@ ${list}
 ## Zurückholen
 
 Verschieb den Ordner \`agent/\` nach \`${data}/${AGENTS}/${agent.slug}\`. Norvd nimmt den Agenten beim nächsten Abgleich wieder auf, mit Chatverlauf, Aufträgen und Kosten.
-${work.length > 0 ? workBack : ''}`,
-  );
+${work.length > 0 ? workBack : ''}`;
 }

@@ -100,13 +100,29 @@ it('leaves nothing of an agent running or waiting, also when a service fails', a
   expect(ended).toEqual(tasks.slice(1));
 });
 
+it('stays deleted when the daemon ends right after the folder has moved', async () => {
+  const test = testFolders();
+  const { engine, store, config } = test;
+  const mia = test.agent('Mia');
+  const move = config.archiveFolder.bind(config);
+  vi.spyOn(config, 'archiveFolder').mockImplementation((agent) => {
+    const place = move(agent);
+    test.restarted();
+    return place;
+  });
+  await engine.archiveAgent(mia.id);
+  config.sync();
+  expect(store.agents()).toEqual([]);
+  expect(existsSync(test.path('agents', 'mia'))).toBe(false);
+});
+
 it('keeps an agent whose folder can not be moved, and the CEO', async () => {
   const test = testFolders();
   const { engine, store } = test;
   const mia = test.agent('Mia');
   writeFileSync(test.path('archive'), 'im Weg');
   await expect(engine.archiveAgent(mia.id)).rejects.toThrow();
-  expect(store.archived(mia.id)).toBeNull();
+  expect(store.agents()).toEqual([mia]);
   test.agent('Chef', { id: CEO_ID });
   await expect(engine.archiveAgent(CEO_ID)).rejects.toEqual(
     new HttpError(409, 'Chef ist der CEO und lässt sich nicht löschen — umbenennen und einstellen geht.'),

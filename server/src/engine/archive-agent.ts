@@ -22,9 +22,7 @@ export async function archiveAgent(engine: Engine, agentId: string): Promise<{ o
   const chatId = store.chatForAgent(agentId, OWNER_ID)?.id ?? null;
 
   const ended = endWork(engine, agent);
-  // While its folder lies among the others, the agent counts as one that somebody brought back.
-  const archive = config.archiveFolder(agent);
-  store.archiveAgent(agentId);
+  const archive = moveAway(engine, agent);
   store.audit('human', 'agent.archived', agentId, { name: agent.name, archive });
   engine.emit({ type: 'agent.removed', agentId, chatId });
   for (const taskId of ended) attempt('Auftragsende melden', () => engine.taskEnded(taskId));
@@ -36,6 +34,20 @@ export async function archiveAgent(engine: Engine, agentId: string): Promise<{ o
   await Promise.all([engine.closeWarmForAgent(agentId), removeComputers(engine, agentId)]);
   config.archiveWork(agent, archive);
   return { ok: true, archive };
+}
+
+/**
+ * Marks the agent as archived and moves its folder, in this order. Should the daemon end in between, the folder that
+ * still lies among the others brings the agent back whole; an unmarked agent without a folder would get an empty one.
+ */
+function moveAway({ store, config }: Engine, agent: Agent): string {
+  store.archiveAgent(agent.id);
+  try {
+    return config.archiveFolder(agent);
+  } catch (error) {
+    store.reactivateAgent(agent.id, agent.slug);
+    throw error;
+  }
 }
 
 /** Stops and calls off all that the agent does or would do. Returns the tasks of whose end nobody hears otherwise. */

@@ -79,6 +79,21 @@ it('removes a person while their private agents work, and keeps the work', async
     expect(existsSync(join(archive, 'members', jon, 'ergebnis.txt'))).toBe(true);
 });
 
+it('keeps the work of a private agent that can not be archived', async () => {
+  const test = testFolders();
+  const { engine, store, config } = test;
+  const jon = store.addUser('Jon');
+  const mia = test.agent('Mia', { visibility: 'private' }, jon);
+  const work = config.keyWorkDir(`${mia.id}.${jon}`);
+  mkdirSync(work, { recursive: true });
+  writeFileSync(test.path('archive'), 'im Weg');
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  engine.removeUser(jon);
+  await new Promise(setImmediate);
+  expect(log).toHaveBeenCalledWith('[norvd] Privaten Agenten Mia archivieren', expect.any(Error));
+  expect(existsSync(work)).toBe(true);
+});
+
 it('ends what a person gave, also in their own rounds, and leaves the rounds of others alone', () => {
   const test = testFolders();
   const { engine, store, eventsOf } = test;

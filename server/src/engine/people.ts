@@ -36,9 +36,11 @@ export function removeUser(engine: Engine, userId: string): void {
   attempt('Kopplungen verwerfen', () => devices.forgetCodes(userId));
   attempt('Geräte abmelden', () => devices.revokeAllOf(userId));
   const closing = endChats(engine, userId);
+  let allArchived = true;
   // Marks them as archived before it first waits.
   const archived = store.privateAgentsOf(userId).map(({ id, name }) =>
     engine.archiveAgent(id).catch((error) => {
+      allArchived = false;
       console.error(`[norvd] Privaten Agenten ${name} archivieren`, error);
     }),
   );
@@ -52,7 +54,10 @@ export function removeUser(engine: Engine, userId: string): void {
   const removals = removeComputers(engine, userId);
   afterAll(
     [...closing, ...archived, ...removals],
-    () => engine.config.removeUserFolders(userId),
+    () => {
+      // The work of an agent that didn't get into the archive lies there and nowhere else.
+      if (allArchived) engine.config.removeUserFolders(userId);
+    },
     'Ordner des Menschen löschen',
   );
   store.forgetPersonalAccess(userId);

@@ -28,6 +28,15 @@ describe('a fact', () => {
     expect(text()).toBe('');
   });
 
+  it('hides no other from the prompt', () => {
+    const { config, agent } = testFolders();
+    const ada = agent('Ada');
+    for (const fact of ['Beginnt mit <!-- x', 'Mag Tee', 'Endet mit -->']) {
+      config.remember('agent', ada, fact, ...BY);
+    }
+    expect(config.promptContext(ada, OWNER_ID).memory).toContain('- Mag Tee\n');
+  });
+
   it('is never found in headings and hints', () => {
     const text = '<!--\n  Eine Zeile = ein Fakt.\n-->\n# Fakt\n- Ein Fakt\nNoch ein Fakt\n';
     expect(findFact(text, 'Fakt')).toEqual([4, 5]);

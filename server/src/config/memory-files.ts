@@ -101,12 +101,13 @@ function comparable(line: string): string {
     .replace(/[.!]+$/, '');
 }
 
-/** A fact as it stands behind its list mark. */
+/** A fact as it stands behind its list mark. It can't open a comment, which would hide the facts below it. */
 export function cleanFact(fact: string): string {
   return fact
     .replace(/\s+/g, ' ')
     .trim()
-    .replace(/^[-*](?: |$)/, '');
+    .replace(/^[-*](?: |$)/, '')
+    .replaceAll('<!--', '<! --');
 }
 
 function write(

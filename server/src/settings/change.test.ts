@@ -116,6 +116,17 @@ describe('a rule', () => {
     expect((await propose(TRUST)).answer).toBe('Diese Regel gibt es schon.');
   });
 
+  it('does not undo a newer one that says something else', async () => {
+    const { ada, engine, chatId, call, decide } = withAda();
+    const { id } = await call(ada, chatId, 'propose_rule', TRUST);
+    const newer = engine.approvalRules.create(OWNER_ID, { action: 'ask', target: 'partner.example' });
+    expect(decide(id, OWNER_ID)).toMatchObject({
+      status: 'outdated',
+      hint: `Inzwischen sagt eine neuere Regel etwas anderes: ${newer.sentence} Lass Ada neu vorschlagen.`,
+    });
+    expect(engine.approvalRules.list(OWNER_ID)).toEqual([newer]);
+  });
+
   it('that can’t be had is refused with the reason, never with a fault', async () => {
     const { ada, engine, chatId, call } = withAda();
     const propose = async (args: object) => (await call(ada, chatId, 'propose_rule', { ...args })).answer;

@@ -114,11 +114,20 @@ function apply(engine: Engine, open: OpenCard, decision: SettingDecision): Messa
   }
 }
 
-function applyRule(engine: Engine, { card, person, close }: OpenCard): Message {
+function applyRule(engine: Engine, { card, agent, person, close }: OpenCard): Message {
+  const { approvalRules } = engine;
   const { rule, replaces = [] } = card;
   if (!rule) throw new HttpError(400, 'Regel fehlt');
   const ids = replaces.map(({ id }) => id);
-  const { id, action, target, effect } = orRefuse(() => engine.approvalRules.create(person, rule, ids));
+  // The card doesn't say that it would undo this one.
+  const newer = orRefuse(() => approvalRules.clashes(person, approvalRules.check(person, rule))).find(
+    (clashing) => clashing.action !== rule.action && !ids.includes(clashing.id),
+  );
+  if (newer) {
+    const hint = `Inzwischen sagt eine neuere Regel etwas anderes: ${newer.sentence} Lass ${agent?.name ?? 'Norvd'} neu vorschlagen.`;
+    return close({ status: 'outdated', hint });
+  }
+  const { id, action, target, effect } = orRefuse(() => approvalRules.create(person, rule, ids));
   engine.store.audit('human', 'rule.created', id, { action, target, effect });
   return close({ status: 'applied' });
 }

@@ -38,6 +38,20 @@ test('everybody sees how the logins stand, and the owner alone changes them', as
   expect(eventsOf('harness.updated')).toHaveLength(2);
 });
 
+test('with the link and the code of a sign-in the owner alone can go on', async () => {
+  const { engine, owner, mia } = await startWithPeople();
+  const [, codex] = await engine.harness.status();
+  const signIn = {
+    url: 'https://a.example/device',
+    code: 'ABCD-1234',
+    status: 'running',
+    message: null,
+  } as const;
+  engine.harness.status = async () => [{ ...codex!, signIn }];
+  expect((await owner.api('GET', '/api/harness')).body).toEqual([{ ...codex, signIn }]);
+  expect((await mia.api('GET', '/api/harness')).body).toEqual([{ ...codex, signIn: null }]);
+});
+
 test('a secret is seen by its person, and its value by nobody', async () => {
   const { engine, owner, mia } = await startWithPeople();
   const values = { key: 'github token', value: 'ghp_ganzgeheim', name: 'GitHub' };

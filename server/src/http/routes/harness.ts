@@ -58,7 +58,11 @@ function registerClaudeLogin(route: Route, engine: Engine, { options }: HttpCont
 function registerHarnesses(route: Route, engine: Engine): void {
   const { store, harness, harnessOrder } = engine;
 
-  route('GET', '/api/harness', ({ req }) => harness.status(queryOf(req).get('new') === '1'));
+  route('GET', '/api/harness', async ({ req, user }) => {
+    const statuses = await harness.status(queryOf(req).get('new') === '1');
+    // Whoever has link and code could sign the workforce in with an account of their own.
+    return isOwner(user) ? statuses : statuses.map((status) => ({ ...status, signIn: null }));
+  });
 
   route('GET', '/api/harness/order', ({ user }) => harnessOrder.state(isOwner(user)));
 

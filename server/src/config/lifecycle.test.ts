@@ -206,6 +206,19 @@ describe('a deleted agent', () => {
       .filter((event) => event.chat.agentId === ada.id);
     expect(chats.map((event) => event.chat.userId)).toEqual([OWNER_ID, mia]);
   });
+
+  it('comes back to the owner when the person who had it for themselves has left', () => {
+    const { config, store, path, agent } = testFolders();
+    const mia = store.addUser('Mia');
+    const steuer = agent('Steuer', { visibility: 'private' }, mia);
+    const place = config.archiveFolder(steuer);
+    store.archiveAgent(steuer.id);
+    store.removeUser(mia);
+    renameSync(`${place}/agent`, path('agents/steuer'));
+    config.sync();
+    expect(store.agentsFor(OWNER_ID)).toMatchObject([{ id: steuer.id, visibility: 'private' }]);
+    expect(store.chatForAgent(steuer.id, OWNER_ID)).not.toBeNull();
+  });
 });
 
 it('of a removed person all goes but what a link there leads to', () => {

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { OWNER_ID } from '@norv/shared/people';
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Configuration } from '../config.ts';
@@ -177,8 +178,11 @@ function differs(agent: Agent, { limitedUntil: _, ...values }: AgentConfig): boo
 /** An archived agent whose folder lies among the others again. */
 function restore({ engine }: Configuration, id: string, slug: string): Agent | null {
   const { store } = engine;
-  if (!store.agent(id)) return null;
+  const agent = store.agent(id);
+  if (!agent) return null;
   store.reactivateAgent(id, slug);
+  // The person of a private one may have left since: whoever put its folder back is the owner.
+  if (agent.ownerUserId && !store.user(agent.ownerUserId)) store.setAgentVisibility(id, 'private', OWNER_ID);
   store.ensureDirectChats(id);
   store.audit('editor', 'agent.restored', id, { slug });
   return store.agent(id);

@@ -1,8 +1,10 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { AgentProposal } from '@norv/shared/records/agent';
-import type { Card } from '@norv/shared/records/cards';
+import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Department } from '@norv/shared/records/project';
 import { describe, expect, it } from 'vitest';
+import { hardRule } from '../ceo-approvals.ts';
+import { testTask } from '../db/store/testing.ts';
 import { HttpError } from '../http-error.ts';
 import { noDepartments } from '../neighbours/departments.ts';
 import { fallbackProposal, onboardingError } from './onboarding.ts';
@@ -143,6 +145,17 @@ describe('a proposed agent', () => {
     expect(() => engine.acceptProposal(messageId)).toThrow('Name des Empfangs');
     expect(card(messageId)).toMatchObject({ status: 'open' });
     expect(store.agents()).toEqual([]);
+  });
+
+  it('begins with a task whose addresses the person never named', () => {
+    const { engine, store, one } = proposing();
+    const { agent, chat } = engine.acceptProposal(one({ firstMessage: 'Schreib an eva@a.example' }));
+    const preview = { kind: 'mail', to: ['eva@a.example'], subject: 'Hallo', text: '' };
+    const card = { effect: 'communicate', preview, input: {} } as unknown as CardOf<'approval'>;
+    const mail = () => hardRule(engine, card, testTask(store, agent.id, chat.id));
+    expect(mail()).toContain('eva@a.example kam in deinen Nachrichten noch nicht vor');
+    engine.sendMessage(chat.id, 'Ja, an eva@a.example');
+    expect(mail()).toBeNull();
   });
 
   it('belongs to the member who accepts it, greets there, and leads nobody', async () => {

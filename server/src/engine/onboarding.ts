@@ -250,7 +250,8 @@ function createFromProposal(
   engine.emitMessage(greeting, false);
   if (proposal.firstMessage.trim()) {
     try {
-      engine.sendMessage(chat.id, proposal.firstMessage);
+      // A model wrote it, and may have read an address somewhere that the person never named.
+      engine.sendMessage(chat.id, proposal.firstMessage, [], { byNorvd: true });
     } catch (error) {
       console.error(`[norvd] Erste Nachricht an ${agent.name} nicht gesendet: ${errorText(error)}`);
     }

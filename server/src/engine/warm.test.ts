@@ -28,6 +28,18 @@ it('begins anew in the same bubble when the session is lost', async () => {
   expect(engine.store.messages(chat.id)).toHaveLength(3);
 });
 
+it.each([0, 600_000])(
+  'knows what stands in a chat without a session (idle for %i ms)',
+  async (warmChatIdleMs) => {
+    const { runtime } = standInClaude();
+    const { engine, agent, chat, ask } = await talkingChat({ runtime, cfg: { warmChatIdleMs } });
+    const text = 'Soll ich anfangen?';
+    engine.store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text });
+    expect((await ask('Ja')).text).toBe(`Du schreibst „Ja“, davor „Ada: ${text}“.`);
+    expect((await ask('Und?')).text).toBe('Du schreibst „Und?“, davor „Ja“.');
+  },
+);
+
 it('does nothing twice when the process dies after a tool call', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { runtime, starts } = standInClaude();

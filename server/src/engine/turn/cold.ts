@@ -1,7 +1,7 @@
 /** A turn in a harness process of its own, which resumes the chat's session. */
 
 import { toolHash } from '../../prompts/context.ts';
-import { ownSession } from '../../runtime/adapter.ts';
+import { ownSession, withContext } from '../../runtime/adapter.ts';
 import { callUtterance } from '../call-turn.ts';
 import type { Engine } from '../index.ts';
 import type { RunCounters, TurnTools } from '../types.ts';
@@ -29,7 +29,9 @@ export async function newProcess(
     start: ({ input, system, sessionRef, before, attachments }) =>
       runtime.start({
         ...place,
-        prompt: input,
+        // The adapter tells it in place of a session that is gone. This chat may never have had one, though people
+        // or the agent have written in it; a round tells its agents itself what was said.
+        prompt: sessionRef || group ? input : withContext(input, before),
         system,
         model: modelOf(engine, agent),
         sessionRef,

@@ -29,8 +29,7 @@ export function chatExcerpt(
       .map((message) => ({ message, text: Attachments.shortText(message) }))
       .filter(({ text }) => text.trim() !== '')
       .slice(-count)
-      // Further lines are indented, or a message could put words into somebody else's mouth.
-      .map(({ message, text }) => `${speaker(message, engine)}: ${indented(text)}`)
+      .map(({ message, text }) => `${speaker(message, engine)}: ${indented(text, MESSAGE_MAX)}`)
       .join('\n')
   );
 }
@@ -46,8 +45,9 @@ function speaker({ author, agentId, userId, chatId }: Message, { store }: Pick<E
   }
 }
 
-function indented(text: string): string {
-  return truncate(text, MESSAGE_MAX).replace(LINE_BREAK, '\n  ');
+/** Further lines of a message are indented, or it could put words into somebody else's mouth. */
+export function indented(text: string, max: number): string {
+  return truncate(text, max).replace(LINE_BREAK, '\n  ');
 }
 
 /** The folder of an agent's own task, unless its results are not for everybody behind this chat. */

@@ -16,10 +16,10 @@ import { sections } from '../prompts/text.ts';
 import { CONCIERGE_SCHEMA, conciergeSystem } from '../prompts.ts';
 import { parseConcierge } from '../proposals.ts';
 import { abortedEnd } from '../runtime/adapter.ts';
+import { indented } from './chat-excerpt.ts';
 import type { Engine } from './index.ts';
 import { type Occasion, replyTo } from './reception-answer.ts';
 import { receptionPrompt } from './reception-prompt.ts';
-import { truncate } from './text.ts';
 import { nobodyIsThere } from './turn/checks.ts';
 import { errorText, takeOut } from './turn/turn.ts';
 import { NO_RESULT } from './turn-end.ts';
@@ -153,7 +153,7 @@ export function norvExcerpt(
     .map((message) => ({ author: message.author, text: Attachments.shortText(message) }))
     .filter(({ text }) => text !== '')
     .slice(-count)
-    .map(({ author, text }) => `${author === 'human' ? person : RECEPTION_NAME}: ${truncate(text, LINE_MAX)}`)
+    .map(({ author, text }) => `${author === 'human' ? person : RECEPTION_NAME}: ${indented(text, LINE_MAX)}`)
     .join('\n');
 }
 

@@ -64,12 +64,20 @@ export const people: CardSample[] = [
       department: null,
     },
   }),
-  one('Agent angelegt', { status: 'accepted', agentId: ida.id }),
+  one('Agent angelegt', {
+    status: 'accepted',
+    agentId: ida.id,
+    proposal: { ...LENA, name: ida.name, role: ida.role },
+  }),
   one('Agent verworfen', { status: 'dismissed', proposal: { ...LENA, incognito: true } }),
   team('Neues Team'),
   team('Team angelegt', {
     status: 'accepted',
-    agentIds: [paula.id, emil.id, ida.id],
+    agentIds: [paula.id, emil.id],
+    proposals: [
+      member({ name: paula.name, role: paula.role, department: 'new:1', leads: true }),
+      member({ name: emil.name, role: emil.role, department: 'new:2' }),
+    ],
     departments: [
       { key: 'new:1', name: 'Marketing', parentId: null, id: 'dep_office', existing: true },
       { key: 'new:2', name: 'Messen', parentId: 'dep_work' },

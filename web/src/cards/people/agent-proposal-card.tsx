@@ -6,14 +6,13 @@ import { selectAgent, useIsMultiUser, useIsOwner } from '../../client/selectors.
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { CheckIcon } from '../../ui/icons.ts';
-import { directChatIdOf } from '../../widgets/chats.ts';
-import { ToneBadge } from '../../widgets/status.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 import { AgentProposalForm } from './agent-proposal-form.tsx';
 import { AgentProposalView } from './agent-proposal-view.tsx';
+import { DismissButton, openDirectChat, ProposalOutcome } from './parts.tsx';
 import { PrivacyRows } from './privacy-rows.tsx';
 import { acceptedAs, proposalChanges, proposedVisibility } from './proposal-rules.ts';
 
@@ -66,7 +65,7 @@ export function AgentProposalCard({ message, card }: MessageCardProps<'agent-pro
         <AgentProposalForm proposal={copy} onChange={change} />
       ) : (
         <>
-          <AgentProposalView proposal={shown} open={open} onChange={change} />
+          <AgentProposalView proposal={shown} agent={agent} open={open} onChange={change} />
           <PrivacyRows
             isPrivate={
               open
@@ -87,33 +86,4 @@ export function AgentProposalCard({ message, card }: MessageCardProps<'agent-pro
       <CardError text={error} />
     </CardFrame>
   );
-}
-
-/** What became of a proposal for one or more agents. */
-export function ProposalOutcome({ status }: { status: 'open' | 'accepted' | 'dismissed' }) {
-  if (status === 'open') return null;
-  return status === 'accepted' ? (
-    <ToneBadge tone="done">angelegt</ToneBadge>
-  ) : (
-    <ToneBadge>verworfen</ToneBadge>
-  );
-}
-
-/** Puts the proposal away. Where that fails it simply stays. */
-export function DismissButton({ messageId, disabled }: { messageId: string; disabled?: boolean }) {
-  return (
-    <Button
-      variant="ghost"
-      className="ml-auto"
-      disabled={disabled}
-      onClick={() => void api.dismiss(messageId).catch(() => {})}
-    >
-      Verwerfen
-    </Button>
-  );
-}
-
-export function openDirectChat(agentId: string): void {
-  const chatId = directChatIdOf(agentId);
-  if (chatId) openChat(chatId);
 }

@@ -1,7 +1,7 @@
 import { departmentPath } from '@norv/shared/departments';
 import { HARNESSES } from '@norv/shared/harness';
 import { LEVEL_INFO } from '@norv/shared/levels';
-import type { AgentProposal } from '@norv/shared/records/agent';
+import type { Agent, AgentProposal } from '@norv/shared/records/agent';
 import type { ReactNode } from 'react';
 import { ProposedVoice } from '../../neighbours/voices.tsx';
 import { useDepartments } from '../../widgets/departments.tsx';
@@ -9,24 +9,26 @@ import { HarnessLogo } from '../../widgets/harness-logo.tsx';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 import { ClampedContent } from '../clamped-content.tsx';
 import { ProposalDepartmentSelect } from './department-choice.tsx';
-import { LetterMark } from './letter-mark.tsx';
 import { levelText } from './level-select.tsx';
+import { ProposedFace } from './parts.tsx';
 
 export interface AgentProposalViewProps {
   proposal: AgentProposal;
+  /** What it has become. */
+  agent: Agent | undefined;
   /** Department and voice can be chosen right here. */
   open: boolean;
   onChange: (change: Partial<AgentProposal>) => void;
 }
 
 /** A proposed agent, told like a short job advertisement. */
-export function AgentProposalView({ proposal, open, onChange }: AgentProposalViewProps) {
+export function AgentProposalView({ proposal, agent, open, onChange }: AgentProposalViewProps) {
   const { name, role, description, level, department, harness, firstMessage } = proposal;
   const departments = useDepartments();
   return (
     <>
       <div className="flex items-center gap-3">
-        <LetterMark name={name} size="lg" />
+        <ProposedFace name={name} agent={agent} size="lg" />
         <div className="min-w-0">
           <p className="text-read/5 font-semibold wrap-anywhere">{name}</p>
           <p title={role} className="truncate text-text-2">

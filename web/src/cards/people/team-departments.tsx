@@ -68,7 +68,8 @@ function EditableChip({ department, dashed, onChange, onRemove }: EditableChipPr
   return (
     <div
       className={cx(
-        'flex max-w-full items-center gap-1 rounded-control border border-line-strong py-1 pr-1 pl-1.5 max-sm:w-full',
+        // One frame around name and place: their own ones would be boxes in a box.
+        'flex max-w-full items-center rounded-control border border-line-strong pr-1 has-[input:focus]:border-focus max-sm:w-full *:[.ui-input]:border-0 *:[.ui-input]:bg-transparent *:[.ui-input]:focus:shadow-none',
         dashed && 'border-dashed',
       )}
     >
@@ -93,7 +94,7 @@ function EditableChip({ department, dashed, onChange, onRemove }: EditableChipPr
             { value: NO_DEPARTMENT_VALUE, label: 'oberste Ebene' },
             ...roots.map(({ id, name }) => ({ value: id, label: `unter ${name}` })),
           ]}
-          className="w-auto max-w-40 shrink"
+          className="w-auto max-w-40 shrink text-text-2"
         />
       )}
       <IconButton size="xs" label="Abteilung entfernen" onClick={onRemove}>

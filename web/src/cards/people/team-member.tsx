@@ -1,5 +1,5 @@
 import { departmentPath } from '@norv/shared/departments';
-import type { AgentProposal, DepartmentProposal } from '@norv/shared/records/agent';
+import type { Agent, AgentProposal, DepartmentProposal } from '@norv/shared/records/agent';
 import type { Department } from '@norv/shared/records/project';
 import type { ReactNode } from 'react';
 import { byId } from '../../client/lookup.ts';
@@ -11,10 +11,9 @@ import { Field, Input, Textarea } from '../../ui/field.tsx';
 import { ChevronDownIcon, MessageCircleIcon } from '../../ui/icons.ts';
 import { useDepartments } from '../../widgets/departments.tsx';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
-import { openDirectChat } from './agent-proposal-card.tsx';
 import { ProposalDepartmentSelect } from './department-choice.tsx';
-import { LetterMark } from './letter-mark.tsx';
 import { LevelSelect, levelText } from './level-select.tsx';
+import { openDirectChat, ProposedFace } from './parts.tsx';
 
 export interface TeamMemberProps {
   proposal: AgentProposal;
@@ -25,12 +24,12 @@ export interface TeamMemberProps {
   choice?: { selected: boolean; onSelect: (selected: boolean) => void } | undefined;
   onChange: (part: Partial<AgentProposal>) => void;
   /** The agent that it became. */
-  agentId?: string | undefined;
+  agent: Agent | undefined;
 }
 
 /** One agent of a proposed team. */
 export function TeamMember(props: TeamMemberProps) {
-  const { proposal, departments, expanded, onExpand, choice, onChange, agentId } = props;
+  const { proposal, departments, expanded, onExpand, choice, onChange, agent } = props;
   const { name, role, level, leads, firstMessage } = proposal;
   const existing = useDepartments();
   const left = choice?.selected === false;
@@ -49,14 +48,14 @@ export function TeamMember(props: TeamMemberProps) {
         <button
           type="button"
           aria-expanded={expanded}
-          tabIndex={agentId ? undefined : -1}
+          tabIndex={agent ? undefined : -1}
           onClick={onExpand}
           className={cx(
             'flex min-w-0 flex-1 items-center gap-2.5 rounded-control text-left transition-opacity',
             left && 'opacity-55',
           )}
         >
-          <LetterMark name={name} />
+          <ProposedFace name={name} agent={agent} />
           <span className="grid min-w-0 flex-1">
             <span className="flex min-w-0 items-center gap-2">
               <span className="truncate text-head font-medium">{name || 'Ohne Namen'}</span>
@@ -68,8 +67,8 @@ export function TeamMember(props: TeamMemberProps) {
             </span>
           </span>
         </button>
-        {agentId ? (
-          <IconButton size="sm" label={`Chat mit ${name}`} onClick={() => openDirectChat(agentId)}>
+        {agent ? (
+          <IconButton size="sm" label={`Chat mit ${name}`} onClick={() => openDirectChat(agent.id)}>
             <MessageCircleIcon aria-hidden />
           </IconButton>
         ) : (

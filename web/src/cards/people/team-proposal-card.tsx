@@ -10,7 +10,7 @@ import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
-import { DismissButton, ProposalOutcome } from './agent-proposal-card.tsx';
+import { DismissButton, ProposalOutcome } from './parts.tsx';
 import { type TeamRow, teamRequest, withoutDepartment } from './proposal-rules.ts';
 import { ProposedDepartmentChip, TeamDepartments } from './team-departments.tsx';
 import { TeamMember } from './team-member.tsx';
@@ -23,9 +23,11 @@ export function TeamProposalCard({ message, card }: MessageCardProps<'team-propo
     card.proposals.map((proposal): TeamRow => ({ proposal, selected: true })),
   );
   const [departments, setDepartments] = useState(card.departments);
-  const [expanded, setExpanded] = useState<number | null>(null);
+  const [unfolded, setUnfolded] = useState<{ index: number; open: boolean }>();
 
   const open = card.status === 'open';
+  // Once decided, others may stand in these places.
+  const isUnfolded = (index: number) => unfolded?.index === index && unfolded.open === open;
   const selected = rows.filter((row) => row.selected);
   const starting = selected.filter(({ proposal }) => proposal.firstMessage.trim()).length;
   const hasDepartment = departments.some(({ name }) => name.trim());
@@ -100,15 +102,15 @@ export function TeamProposalCard({ message, card }: MessageCardProps<'team-propo
               key={index}
               proposal={proposal}
               departments={open ? departments : card.departments}
-              expanded={expanded === index}
-              onExpand={() => setExpanded(expanded === index ? null : index)}
+              expanded={isUnfolded(index)}
+              onExpand={() => setUnfolded(isUnfolded(index) ? undefined : { index, open })}
               choice={
                 isSelected === undefined
                   ? undefined
                   : { selected: isSelected, onSelect: (next) => change(index, { selected: next }) }
               }
               onChange={(part) => change(index, { proposal: { ...proposal, ...part } })}
-              agentId={open ? undefined : byId(agents, card.agentIds?.[index])?.id}
+              agent={open ? undefined : byId(agents, card.agentIds?.[index])}
             />
           ))}
         </ul>

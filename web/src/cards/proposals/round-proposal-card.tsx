@@ -97,6 +97,7 @@ export function RoundProposalCard({ message, card }: MessageCardProps<'round-pro
           {card.kickoff ? 'der Auftakt geht gleich los.' : 'sie wartet, bis du schreibst.'}
         </p>
       )}
+      {card.external && <p className="text-pretty text-waiting">{EXTERNAL_PROPOSAL_NOTE}</p>}
       <CardError text={decision.error} />
     </CardFrame>
   );
@@ -113,7 +114,6 @@ function RoundView({ card }: { card: CardOf<'round-proposal'> }) {
         <p className="text-read/5 font-semibold wrap-anywhere">{card.title}</p>
         <p className="mt-0.5 text-pretty wrap-anywhere text-text-2">{card.reason}</p>
       </div>
-      {card.external && <p className="text-pretty text-waiting">{EXTERNAL_PROPOSAL_NOTE}</p>}
       <div className="flex flex-wrap items-center gap-x-4 gap-y-1.5 text-text-2">
         {members.length > 0 && (
           <span className="flex min-w-0 items-center gap-2">

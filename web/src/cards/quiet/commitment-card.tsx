@@ -19,7 +19,7 @@ export function CommitmentCard({ card }: { card: CardOf<'commitment'> }) {
   const { busy, error, decide } = useDecision();
   const outcome = status === 'open' ? undefined : COMMITMENT_STATUS_INFO[status];
   const line = outcome
-    ? (card.hint ?? (status === 'fulfilled' ? 'Erledigt.' : null))
+    ? card.hint || (status === 'fulfilled' ? 'Erledigt.' : null)
     : `Meldet sich von selbst${occasion && `, ${occasion}`}.`;
   return (
     <Card

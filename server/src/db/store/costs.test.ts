@@ -1,6 +1,5 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { statement } from '../statements.ts';
 import type { Booking } from './costs.ts';
 import type { Store } from './index.ts';
 import { testAgent, testRound, testStore } from './testing.ts';
@@ -99,16 +98,21 @@ test('sums the bookings of some runs', () => {
   expect(store.costsForRuns([run, failed])).toBe(1);
 });
 
-test('the month is read without the bookings of other years', () => {
-  const plan = (sql: string) =>
-    statement<{ detail: string }>(store.db, `EXPLAIN QUERY PLAN ${sql}`)
-      .all('2026-03-01')
-      .map(({ detail }) => detail);
+test('neither other years are read for the month nor what was added up before', () => {
   const prepare = vi.spyOn(store.db, 'prepare');
-  store.costs(null);
-  store.monthSpentEur();
-  for (const [sql] of prepare.mock.calls.filter(([text]) => text.includes('sum('))) {
-    expect(plan(sql)[0]).toContain('costs_created');
-  }
-  expect(prepare.mock.calls.length).toBeGreaterThan(0);
+  const summing = (work: () => unknown): string[] => {
+    prepare.mockClear();
+    work();
+    return prepare.mock.calls.flatMap(([sql]) => (sql.includes('sum(') ? [sql] : []));
+  };
+  const firstStep = (sql: string) =>
+    store.db
+      .prepare<unknown[], { detail: string }>(`EXPLAIN QUERY PLAN ${sql}`)
+      .all(...(sql.match(/\?/g) ?? []))[0]?.detail;
+
+  const whole = summing(() => [store.costs(null), store.monthSpentEur()]);
+  expect(whole.map(firstStep)).toEqual([1, 2].map(() => expect.stringContaining('costs_created')));
+  book(null, { eur: 1 });
+  const rest = summing(() => store.costs(null));
+  expect(rest.map(firstStep)).toEqual([expect.stringContaining('rowid>?')]);
 });

@@ -49,8 +49,6 @@ export const costs = {
         session,
         raw: usdCumulative ? booking.usd : null,
       });
-      this.monthCosts = null;
-      this.roundCosts.delete(this.runChat(runId) ?? '');
       if (firstCall) {
         changeRow(this.db, 'runs', runId, {
           first_input: firstCall.input,
@@ -76,21 +74,14 @@ export const costs = {
    * is the owner's, and a round's costs are those of the person who made it.
    */
   costs(this: Store, principal: Principal | null): CostOverview {
-    if (principal !== null && isUserId(principal)) {
-      return structuredClone(monthCosts(this).get(principal) ?? { monthEur: 0, perAgent: {} });
+    if (principal !== null && !isUserId(principal)) return costsOfRound(this, principal);
+    const perUser = monthCosts(this);
+    if (principal !== null) return structuredClone(perUser.get(principal) ?? { monthEur: 0, perAgent: {} });
+    const all: CostOverview = { monthEur: 0, perAgent: {} };
+    for (const { perAgent } of perUser.values()) {
+      for (const [agent, eur] of Object.entries(perAgent)) addTo(all, agent, eur);
     }
-    // The plus keeps SQLite from walking the index by agent, through the bookings of all years.
-    const rows = statement<{ agent: string; eur: number }>(
-      this.db,
-      `SELECT coalesce(k.agent_id, 'norv') AS agent, sum(k.eur) AS eur
-       FROM costs k ${principal === null ? '' : 'JOIN runs r ON r.id = k.run_id'}
-       WHERE k.created >= ? ${principal === null ? '' : 'AND r.chat_id = ?'}
-       GROUP BY +k.agent_id`,
-    ).all(monthStart().toISOString(), ...(principal === null ? [] : [principal]));
-    return {
-      monthEur: rows.reduce((sum, { eur }) => sum + eur, 0),
-      perAgent: Object.fromEntries(rows.map(({ agent, eur }) => [agent, eur])),
-    };
+    return all;
   },
 
   /** What everybody together spent this month: the cost limit is measured against it. */
@@ -105,29 +96,54 @@ export const costs = {
   },
 };
 
+/** The newest booking. Each has a higher number than those before it, and none is ever changed or taken back. */
+export function lastBooking(store: Store): number {
+  return valueStatement<number | null>(store.db, 'SELECT max(rowid) FROM costs').get() ?? 0;
+}
+
 /**
- * This month's costs of each person. Every booking is told to all of them and every page asks as well, so they are
- * summed up once after each booking.
+ * This month's costs of each person. Every booking is told to all of them and every page asks as well: what was added
+ * up before is kept, and only the bookings since then are read.
  */
 function monthCosts(store: Store): ReadonlyMap<string, CostOverview> {
   const since = monthStart().toISOString();
-  if (store.monthCosts?.since === since) return store.monthCosts.perUser;
+  // Inside a transaction there may be bookings that are rolled back.
+  const forgetful = store.db.inTransaction;
+  const known = !forgetful && store.monthCosts?.since === since ? store.monthCosts : null;
+  const perUser = known?.perUser ?? new Map<string, CostOverview>();
+  const last = lastBooking(store);
+  if (known?.last === last) return perUser;
+
+  // The pluses keep SQLite from walking an index through the bookings of the whole month, or of all years.
   const rows = statement<{ person: string; agent: string; eur: number }>(
     store.db,
     `SELECT coalesce(c.user_id, '${OWNER_ID}') AS person, coalesce(k.agent_id, 'norv') AS agent, sum(k.eur) AS eur
      FROM costs k JOIN runs r ON r.id = k.run_id LEFT JOIN chats c ON c.id = r.chat_id
-     WHERE k.created >= ? GROUP BY person, +k.agent_id`,
-  ).all(since);
-  const perUser = new Map<string, CostOverview>();
+     WHERE ${known ? '+k.created >= ? AND k.rowid > ?' : 'k.created >= ?'} GROUP BY person, +k.agent_id`,
+  ).all(since, ...(known ? [known.last] : []));
   for (const { person, agent, eur } of rows) {
     const costs = perUser.get(person) ?? { monthEur: 0, perAgent: {} };
-    costs.monthEur += eur;
-    costs.perAgent[agent] = eur;
+    addTo(costs, agent, eur);
     perUser.set(person, costs);
   }
-  // Inside a transaction this may be a booking that is rolled back.
-  if (!store.db.inTransaction) store.monthCosts = { since, perUser };
+  if (!forgetful) store.monthCosts = { since, last, perUser };
   return perUser;
+}
+
+function addTo(costs: CostOverview, agent: string, eur: number): void {
+  costs.monthEur += eur;
+  costs.perAgent[agent] = (costs.perAgent[agent] ?? 0) + eur;
+}
+
+function costsOfRound(store: Store, round: string): CostOverview {
+  const costs: CostOverview = { monthEur: 0, perAgent: {} };
+  const rows = statement<{ agent: string; eur: number }>(
+    store.db,
+    `SELECT coalesce(k.agent_id, 'norv') AS agent, sum(k.eur) AS eur
+     FROM costs k JOIN runs r ON r.id = k.run_id WHERE k.created >= ? AND r.chat_id = ? GROUP BY +k.agent_id`,
+  ).all(monthStart().toISOString(), round);
+  for (const { agent, eur } of rows) addTo(costs, agent, eur);
+  return costs;
 }
 
 function sinceLastReport(

@@ -90,10 +90,10 @@ export class Store {
   readonly chatKeys = new Map<string, { person: string; round: boolean }>();
   /** The further people of each round. */
   readonly roundPeopleOf = new Map<string, ReadonlySet<string>>();
-  /** What each person has cost since the month began; null after a booking. */
-  monthCosts: { since: Timestamp; perUser: ReadonlyMap<string, CostOverview> } | null = null;
-  /** What each agent has cost in a round. */
-  readonly roundCosts = new Map<string, Record<string, number>>();
+  /** What each person has cost since the month began, up to the booking `last`. */
+  monthCosts: { since: Timestamp; last: number; perUser: Map<string, CostOverview> } | null = null;
+  /** What each agent has cost in the rounds that somebody asked for, up to the booking `last`. */
+  readonly roundCosts = { last: 0, perRound: new Map<string, Record<string, number>>() };
   /** In which chats an agent waits for somebody, and whether it works at the same time. */
   readonly agentActivity = new Map<string, { waiting: readonly string[]; busy: boolean }>();
   /** Why nothing is committed by itself in a root project, by the name of its folder. */

@@ -13,10 +13,11 @@ import {
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { onceEach } from '../../once-each.ts';
 import { userName } from '../../owner-profile.ts';
-import { statement, valueStatement } from '../statements.ts';
+import { type SqlValue, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { CARD_IS_OPEN, CARD_IS_SUMMARY, cardField } from './card-sql.ts';
 import { id, now } from './core.ts';
+import { lastBooking } from './costs.ts';
 import type { GroupCycle } from './cycles.ts';
 import type { Store } from './index.ts';
 import { changeRow, readJson } from './rows.ts';
@@ -358,23 +359,45 @@ function membersOf(store: Store, rounds: readonly string[]): Map<string, GroupMe
   return members;
 }
 
-/** What each agent cost in a round; only those that did. Summed up once and anew when a run there is booked. */
-function memberCosts(store: Store, rounds: readonly string[]): Map<string, Record<string, number>> {
-  const known = store.roundCosts;
-  const costs = new Map(rounds.map((round) => [round, known.get(round) ?? {}]));
-  const missing = rounds.filter((round) => !known.has(round));
-  if (missing.length === 0) return costs;
+/**
+ * What each agent cost in a round; only those that did. Added up once for each round, and from then on only the
+ * bookings are read that came since.
+ */
+function memberCosts(store: Store, rounds: readonly string[]): ReadonlyMap<string, Record<string, number>> {
+  // Inside a transaction there may be bookings that are rolled back.
+  const known = store.db.inTransaction ? { last: 0, perRound: new Map() } : store.roundCosts;
+  const { perRound } = known;
+  const last = lastBooking(store);
+  if (perRound.size > 0 && known.last < last) {
+    addCosts(store, perRound, 'costs k CROSS JOIN runs r ON r.id = k.run_id WHERE k.rowid > ?', known.last);
+  }
+  known.last = last;
+
+  const missing = rounds.filter((round) => !perRound.has(round));
+  if (missing.length === 0) return perRound;
+  for (const round of missing) perRound.set(round, {});
   // From the runs to their costs: free to choose, SQLite may begin with all costs there are.
+  const ofRounds = `json_each(?) round CROSS JOIN runs r ON r.chat_id = round.value
+    CROSS JOIN costs k ON k.run_id = r.id WHERE true`;
+  addCosts(store, perRound, ofRounds, JSON.stringify(missing));
+  return perRound;
+}
+
+function addCosts(
+  store: Store,
+  perRound: ReadonlyMap<string, Record<string, number>>,
+  bookings: string,
+  param: SqlValue,
+): void {
   const rows = statement<{ round: string; agent: string; eur: number }>(
     store.db,
-    `SELECT r.chat_id AS round, r.agent_id AS agent, sum(k.eur) AS eur
-     FROM json_each(?) round CROSS JOIN runs r ON r.chat_id = round.value CROSS JOIN costs k ON k.run_id = r.id
-     WHERE r.agent_id IS NOT NULL GROUP BY r.chat_id, r.agent_id`,
-  ).all(JSON.stringify(missing));
-  for (const { round, agent, eur } of rows) Object.assign(costs.get(round) ?? {}, { [agent]: eur });
-  // Inside a transaction this may be a booking that is rolled back.
-  if (!store.db.inTransaction) for (const round of missing) known.set(round, costs.get(round) ?? {});
-  return costs;
+    `SELECT r.chat_id AS round, r.agent_id AS agent, sum(k.eur) AS eur FROM ${bookings}
+     AND r.agent_id IS NOT NULL GROUP BY r.chat_id, r.agent_id`,
+  ).all(param);
+  for (const { round, agent, eur } of rows) {
+    const costs = perRound.get(round);
+    if (costs) costs[agent] = (costs[agent] ?? 0) + eur;
+  }
 }
 
 function toSummary({ summary, summaryId, summaryCreated }: RoundState): GroupSummary | null {

@@ -123,15 +123,19 @@ export const runs = {
     );
   },
 
-  /** The run that ended last on the session which the chat would resume. */
+  /**
+   * The run that ended last on the session which the chat would resume. It is among the chat's newest turns: this is
+   * asked before each of them, and must not read all that there ever were.
+   */
   lastSessionRun(this: Store, chat: string): SessionRunStats | null {
     return (
       statement<SessionRunStats>(
         this.db,
         `SELECT r.session_ref AS sessionRef, r.ended, r.first_input AS firstInput,
            r.first_cache_read AS firstCacheRead, r.first_cache_write AS firstCacheWrite
-         FROM chats c JOIN runs r ON r.chat_id = c.id AND r.session_ref = c.session_ref
-         WHERE c.id = ? AND r.ended IS NOT NULL
+         FROM (SELECT rowid, * FROM runs WHERE chat_id = ? AND kind = 'short' ORDER BY start DESC LIMIT 100) r
+         JOIN chats c ON c.id = r.chat_id AND c.session_ref = r.session_ref
+         WHERE r.ended IS NOT NULL
          ORDER BY r.ended DESC, r.rowid DESC LIMIT 1`,
       ).get(chat) ?? null
     );

@@ -30,8 +30,8 @@ export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
 }
 
 /** Some harnesses tell a short answer only with their end. */
-function said({ text }: Answer, end: RunEnd): string {
-  return text || (end.type === 'done' ? end.text : '');
+export function said({ text }: Answer, end: RunEnd | null): string {
+  return text || (end?.type === 'done' ? end.text : '');
 }
 
 function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer: Answer, end: RunEnd): void {

@@ -11,7 +11,7 @@ import { NO_RESULT } from '../turn-end.ts';
 import type { Recall, RunAgentOptions, RunTimer } from '../types.ts';
 import { newProcess } from './cold.ts';
 import { keptProcess } from './kept.ts';
-import { finishTurn, startFailed } from './outcome.ts';
+import { finishTurn, said, startFailed } from './outcome.ts';
 import { prepare, searchTextOf } from './prepare.ts';
 import { nextAttempt } from './retry.ts';
 import { readEvents } from './stream.ts';
@@ -233,7 +233,7 @@ function diedAtOnce({ text, toolCalled, end }: Answer): boolean {
 }
 
 function noteIdle(engine: Engine, { agent }: Turn, artifactId: string, answer: Answer): void {
-  const text = answer.text.trim();
+  const text = said(answer, answer.end).trim();
   const reply = text && !text.startsWith('STILL') ? cut(text, REPLY_MAX) : null;
   engine.live.activity({ artifactId, agentId: agent.id, state: 'idle', reply });
 }

@@ -1,4 +1,5 @@
 import { OWNER_ID } from '@norv/shared/people';
+import type { Artifact } from '@norv/shared/records/artifact';
 import { describe, expect, it, vi } from 'vitest';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { testTask } from '../../db/store/testing.ts';
@@ -59,6 +60,22 @@ describe('an answer', () => {
     expect(await ask('Hallo')).toMatchObject({ text: 'Moment\n\n_Fehler: kaputt_', status: 'error' });
     expect(await ask('Hallo')).toMatchObject({ text: 'Fehler: Lauf ohne Ergebnis beendet', status: 'error' });
   });
+});
+
+it('shows on a live artifact what its agent is doing there, and what it said', async () => {
+  const runtime = scripted([call('WebSearch'), { ...DONE, text: 'Die Zahlen stimmen.' }]);
+  const { engine, agent, chat } = await talkingChat({ runtime });
+  engine.store.artifact = () => ({ live: true }) as Artifact;
+  const seen: object[] = [];
+  engine.live.activity = (activity) => seen.push(activity);
+  engine.sendMessage(chat.id, 'Stimmt das?', [], { artifactId: 'art_1' });
+  await engine.idle();
+  const on = { artifactId: 'art_1', agentId: agent.id };
+  expect(seen).toEqual([
+    { ...on, state: 'working', label: 'liest das Artefakt' },
+    { ...on, state: 'working', label: 'sucht im Web' },
+    { ...on, state: 'idle', reply: 'Die Zahlen stimmen.' },
+  ]);
 });
 
 describe('a harness without quota', () => {

@@ -3,9 +3,9 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { CallUtterance } from '../neighbours/tasks.ts';
-import { isAborted, type RunEnd } from '../runtime/adapter.ts';
+import type { RunEnd } from '../runtime/adapter.ts';
 import type { Engine } from './index.ts';
-import { NO_RESULT } from './turn-end.ts';
+import { closeRun } from './turn-end.ts';
 import type { CallTurn, Recall } from './types.ts';
 
 /** How long a turn of a call waits for the memory: a silence on the line is worse than a missing memory. */
@@ -26,22 +26,15 @@ export function callUtterance(turn: CallTurn, runId: string): CallUtterance {
 
 /** The call itself writes one message with everything that was said, when somebody hangs up. */
 export function finishCallTurn(
-  engine: Pick<Engine, 'store' | 'emit' | 'bookCosts' | 'bookFailed'>,
+  engine: Pick<Engine, 'store' | 'cfg' | 'emit' | 'budgetWarning'>,
   runId: string,
   agent: Agent,
   chat: Chat,
   end: RunEnd | null,
 ): void {
   const { store } = engine;
-  if (end?.type === 'done') {
-    engine.bookCosts(runId, agent.id, end);
-    store.endRun(runId, 'done', { sessionRef: end.sessionRef });
-    engine.emit({ type: 'costs.updated', costs: store.costs(null) });
-  } else {
-    engine.bookFailed(runId, agent.id, end);
-    const status = end && isAborted(end) ? 'cancelled' : 'error';
-    store.endRun(runId, status, { error: end?.message ?? NO_RESULT });
-  }
+  closeRun(engine, runId, agent.id, end, () => {});
+  if (end?.usage) engine.emit({ type: 'costs.updated', costs: store.costs(null) });
   const updated = store.chat(chat.id);
   if (updated) engine.emit({ type: 'chat.updated', chat: updated });
 }

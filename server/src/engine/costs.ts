@@ -30,10 +30,20 @@ export function bookCosts(
   engine: Pick<Engine, 'store' | 'cfg' | 'budgetWarning'>,
   runId: string,
   agentId: string | null,
+  end: Pick<RunDone, 'usage' | 'sessionRef'>,
+): void {
+  noteCosts(engine, runId, agentId, end);
+  engine.budgetWarning();
+}
+
+/** Only books, for a step that writes more. The warning belongs after it. */
+export function noteCosts(
+  { store, cfg }: Pick<Engine, 'store' | 'cfg'>,
+  runId: string,
+  agentId: string | null,
   { usage, sessionRef }: Pick<RunDone, 'usage' | 'sessionRef'>,
 ): void {
-  engine.store.bookCosts({ ...usage, runId, agentId, eur: usage.usd * engine.cfg.usdEur, sessionRef });
-  engine.budgetWarning();
+  store.bookCosts({ ...usage, runId, agentId, eur: usage.usd * cfg.usdEur, sessionRef });
 }
 
 /** A run that was stopped at its cap counts as well, or the next one would get the whole remainder again. */

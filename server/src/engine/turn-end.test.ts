@@ -81,6 +81,17 @@ describe('the end of a turn', () => {
   );
 });
 
+it('books nothing when the answer is not kept: both or neither survive a kill', () => {
+  const { store, bubble, finish, run } = answering();
+  store.updateMessage = () => {
+    throw new Error('killed');
+  };
+  expect(() => finish('Ganz', done)).toThrow('killed');
+  expect(store.monthSpentEur()).toBe(0);
+  expect(run()?.status).toBe('running');
+  expect(store.message(bubble.id)?.status).toBe('streaming');
+});
+
 describe('the cost limit', () => {
   it('warns the owner alone, once for each level that a booking reaches', () => {
     const { engine, store, runId, eventsOf } = answering();

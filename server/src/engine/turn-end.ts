@@ -5,17 +5,18 @@ import { crossedWarning } from '../budget-settings.ts';
 import { shownRunError, warningText } from '../budget-texts.ts';
 import { tx } from '../db/tx.ts';
 import { isAborted, type RunEnd } from '../runtime/adapter.ts';
+import { noteCosts } from './costs.ts';
 import type { Engine } from './index.ts';
 
 /** What a run is told to have failed of when it ended without a word why. */
 export const NO_RESULT = 'Lauf ohne Ergebnis beendet';
 
 /**
- * Books the costs, closes the run and gives the answer its last text and state. `text` is what was streamed;
- * `finalText` replaces it in a run that succeeded, also when it is empty.
+ * Closes the run with its costs and gives the answer its last text and state. `text` is what was streamed; `finalText`
+ * replaces it in a run that succeeded, also when it is empty.
  */
 export function finish(
-  engine: Pick<Engine, 'store' | 'emit' | 'bookCosts' | 'bookFailed'>,
+  engine: Pick<Engine, 'store' | 'cfg' | 'emit' | 'budgetWarning'>,
   runId: string,
   agentId: string | null,
   messageId: string,
@@ -24,29 +25,46 @@ export function finish(
   finalText?: string,
 ): void {
   const { store } = engine;
-  const done = end?.type === 'done';
-  if (done) engine.bookCosts(runId, agentId, end);
-  else engine.bookFailed(runId, agentId, end);
-
-  // Run and answer end together, or a restart would find one of them still at work.
-  const message = tx(store.db, () => {
-    if (done) {
-      store.endRun(runId, 'done', { sessionRef: end.sessionRef });
-      return store.updateMessage(messageId, { text: finalText ?? (text || end.text), status: 'done' });
+  const message = closeRun(engine, runId, agentId, end, (status) => {
+    if (end?.type === 'done') {
+      return store.updateMessage(messageId, { text: finalText ?? (text || end.text), status });
     }
-    const status = end && isAborted(end) ? 'cancelled' : 'error';
-    const error = end?.message ?? NO_RESULT;
-    store.endRun(runId, status, { error });
-    return store.updateMessage(messageId, {
-      text: status === 'cancelled' ? text : withError(text, shownRunError(error)),
-      status,
-    });
+    const shown = status === 'cancelled' ? text : withError(text, shownRunError(end?.message ?? NO_RESULT));
+    return store.updateMessage(messageId, { text: shown, status });
   });
 
   if (message) engine.emit({ type: 'message.updated', message });
-  if (done) engine.emit({ type: 'costs.updated', costs: store.costs(null) });
+  if (end?.usage) engine.emit({ type: 'costs.updated', costs: store.costs(null) });
   const chat = message && store.chat(message.chatId);
   if (chat) engine.emit({ type: 'chat.updated', chat });
+}
+
+/**
+ * Ends a run. Its costs, its state and what `write` adds stand together or not at all: wherever the daemon is stopped,
+ * no answer is paid for and then taken for a half one. A run that failed or was stopped counts as well, or the next one
+ * would get the whole remainder again.
+ */
+export function closeRun<T>(
+  engine: Pick<Engine, 'store' | 'cfg' | 'budgetWarning'>,
+  runId: string,
+  agentId: string | null,
+  end: RunEnd | null,
+  write: (status: 'done' | 'cancelled' | 'error') => T,
+): T {
+  const { store } = engine;
+  const written = tx(store.db, () => {
+    if (end?.usage)
+      noteCosts(engine, runId, agentId, { usage: end.usage, sessionRef: end.sessionRef ?? null });
+    if (end?.type === 'done') {
+      store.endRun(runId, 'done', { sessionRef: end.sessionRef });
+      return write('done');
+    }
+    const status = end && isAborted(end) ? 'cancelled' : 'error';
+    store.endRun(runId, status, { error: end?.message ?? NO_RESULT });
+    return write(status);
+  });
+  if (end?.usage) engine.budgetWarning();
+  return written;
 }
 
 function withError(text: string, error: string): string {

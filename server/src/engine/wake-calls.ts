@@ -5,12 +5,11 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Commitment } from '@norv/shared/records/routine';
 import { CLI_BUDGET_STOP } from '../budget-texts.ts';
-import { tx } from '../db/tx.ts';
 import type { GroupPostResult } from '../neighbours/rounds.ts';
 import type { RunOutcome } from '../neighbours/routines.ts';
-import { isAborted, type RunDone, type RunEnd } from '../runtime/adapter.ts';
+import type { RunDone, RunEnd } from '../runtime/adapter.ts';
 import type { Engine } from './index.ts';
-import { NO_RESULT } from './turn-end.ts';
+import { closeRun, NO_RESULT } from './turn-end.ts';
 import type { WakeReason } from './types.ts';
 import { APP_REQUEST_GONE, commitmentText, heartbeatText, type Occasion } from './wake-texts.ts';
 
@@ -156,10 +155,8 @@ function answered(engine: Engine, run: WakeRun, text: string, end: RunDone): Run
   const { runId, agent, chat, reason, commitmentId } = run;
   const { store } = engine;
   const silent = isSilent(text);
-  engine.bookCosts(runId, agent.id, end);
   // Whoever has spoken must not be woken for the same again, wherever the daemon is stopped.
-  const message = tx(store.db, () => {
-    store.endRun(runId, 'done', { sessionRef: end.sessionRef });
+  const message = closeRun(engine, runId, agent.id, end, () => {
     if (commitmentId) store.updateCommitment(commitmentId, { status: 'fulfilled' });
     if (reason.kind === 'heartbeat' && !silent) countUnanswered(engine, agent.id);
     const { action, object } = auditOf(agent, reason);
@@ -202,9 +199,8 @@ function auditOf(agent: Agent, reason: WakeReason): { action: string; object: st
 function failed(engine: Engine, run: WakeRun, end: RunEnd | null): RunOutcome {
   const { runId, agent, reason, commitmentId } = run;
   const message = end?.type === 'error' ? end.message : NO_RESULT;
-  const stopped = end !== null && isAborted(end);
-  engine.bookFailed(runId, agent.id, end);
-  engine.store.endRun(runId, stopped ? 'cancelled' : 'error', { error: message });
+  const stopped = closeRun(engine, runId, agent.id, end, (status) => status === 'cancelled');
+  if (end?.usage) engine.emit({ type: 'costs.updated', costs: engine.store.costs(null) });
   if (commitmentId) {
     engine.finishCommitment(commitmentId, 'expired', expiryHint(message));
   } else {

@@ -4,6 +4,7 @@ import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { NORV_LIMIT_REASON } from './budget-texts.ts';
 import { statement } from './db/statements.ts';
+import { attempt } from './engine/attempt.ts';
 import type { Engine } from './engine/index.ts';
 import { dueSlot, nextHeartbeat } from './heartbeat/due-times.ts';
 import { parseSchedule, type Schedule } from './heartbeat/schedule-language.ts';
@@ -127,10 +128,14 @@ export class Heartbeat {
       const waiting = card && waitingText(card);
       const key = `reminded:${id}`;
       if (!waiting || store.readHeartbeat(key)) continue;
-      store.writeHeartbeat(key, null, now.toISOString());
       const hours = Math.max(1, Math.round((now.getTime() - Date.parse(created)) / (60 * MINUTE)));
       const text = `Erinnerung: ${waiting} wartet seit ${hours} Std. auf dich.`;
-      this.#engine.emitMessage(store.addMessage({ chatId, author: 'system', taskId, text }), true);
+      // In one step, or a daemon that is stopped in between would never send it.
+      const message = store.transaction(() => {
+        store.writeHeartbeat(key, null, now.toISOString());
+        return store.addMessage({ chatId, author: 'system', taskId, text });
+      });
+      this.#engine.emitMessage(message, true);
     }
   }
 
@@ -188,15 +193,6 @@ export class Heartbeat {
     const schedule = parseSchedule(text);
     this.#schedules.set(text, schedule);
     return schedule;
-  }
-}
-
-/** A failure is logged and stays where it is: the other steps and the following ticks go on. */
-function attempt(label: string, work: () => void): void {
-  try {
-    work();
-  } catch (error) {
-    console.error(`[norvd] ${label}`, error);
   }
 }
 

@@ -13,9 +13,9 @@ import {
   type RunHandle,
   withContext,
 } from '../runtime/adapter.ts';
+import { attempt } from './attempt.ts';
 import { callUtterance } from './call-turn.ts';
 import type { Engine } from './index.ts';
-import { followUp } from './turn/outcome.ts';
 import { takeOut } from './turn/turn.ts';
 import { NO_RESULT } from './turn-end.ts';
 import type { CallTurn, RunCounters, SpawnedWarm, StartingTurn } from './types.ts';
@@ -131,7 +131,7 @@ export async function turnOnLine(
     engine.finishCallTurn(runId, agent, chat, end);
     open = false;
     if (end.type === 'done') {
-      followUp(() => {
+      attempt('Nach einer Antwort', () => {
         if (run.commitments === before.commitments && !turn.wakeCall) {
           engine.safetyNet(agent, chat, text, run.tasks.slice(before.tasks));
         }

@@ -1,5 +1,5 @@
 import type { Message } from '@norv/shared/records/message';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { testAgent, testRound } from '../db/store/testing.ts';
 import { HttpError } from '../http-error.ts';
 import { noGroups } from '../neighbours/rounds.ts';
@@ -79,11 +79,28 @@ describe('a message', () => {
     expect(released).toEqual(['Lieber anders', '[Anhang: a.txt]']);
   });
 
+  it('that is stored gets its turn, whatever fails beside it', async () => {
+    const { engine, chat, turns } = chatting();
+    const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+    onTestFinished(() => logged.mockRestore());
+    const fails = () => {
+      throw new Error('kaputt');
+    };
+    engine.learning.humanMessage = fails;
+    engine.tasks.releaseChatCards = fails;
+    expect(engine.sendMessage(chat.id, 'Hallo').text).toBe('Hallo');
+    await engine.idle();
+    expect(turns).toHaveLength(1);
+    expect(logged).toHaveBeenCalledTimes(2);
+  });
+
   it('in a round goes to the round, which needs no queue', () => {
     const heard: string[] = [];
     const groups = { ...noGroups(), humanMessage: (_chat: unknown, { text }: Message) => heard.push(text) };
-    const { engine, turns } = chatting({ groups });
-    const round = testRound(engine.store, 'usr_owner');
+    const { engine, turns, agent } = chatting({ groups });
+    const round = testRound(engine.store, 'usr_owner', [], [agent.id]);
+    // Among people alone it is a word like any other.
+    engine.store.removeGroupMember(round, agent.id);
     engine.sendMessage(round, '/stopp');
     expect(heard).toEqual(['/stopp']);
     expect(() => engine.sendMessage(round, 'Dazu', [], { threadId: 'msg_none' })).toThrow(

@@ -4,6 +4,7 @@ import type { Message } from '@norv/shared/records/message';
 import { Attachments } from '../attachments.ts';
 import { tx } from '../db/tx.ts';
 import { HttpError } from '../http-error.ts';
+import { attempt } from './attempt.ts';
 import type { Engine } from './index.ts';
 import { oneLineShort } from './text.ts';
 import type { SendOptions } from './types.ts';
@@ -24,7 +25,7 @@ export function sendMessage(
   const files = attachments.check(chatId, attachmentIds);
   if (!text && !files.length) throw new HttpError(400, 'Leere Nachricht');
   const round = store.isRound(chatId);
-  if (!files.length && STOP.test(text) && !(round && !store.roundAgentIds(chatId).length)) {
+  if (!files.length && STOP.test(text) && !(round && !store.groupMembers(chatId).length)) {
     return stopped(engine, chatId, round);
   }
   const threadId = round ? groups.threadFor(chatId, options.threadId) : null;
@@ -47,20 +48,23 @@ export function sendMessage(
   if (!message) throw new Error('The new message is missing');
   engine.emitMessage(message, true);
 
-  engine.learning.humanMessage(chatId, message);
+  // The message stands: a failure from here on would only have the person send it once more.
+  attempt('Lernschleife', () => engine.learning.humanMessage(chatId, message));
   if (text && !store.topicAi(chatId) && ((chat.projectId && !round) || isCeoConversation(chat))) {
     engine.determineTopic(chatId).catch((error) => console.error('[norvd] Chat-Thema', error));
   }
   if (chat.agentId) store.writeHeartbeat(`unanswered:${chat.agentId}`, '0');
   if (round) {
-    groups.humanMessage(chat, message);
+    attempt('Runde', () => groups.humanMessage(chat, message));
     return message;
   }
   if (!options.byNorvd) {
     // A turn that waits for a decision holds the queue: the person's words end the wait.
     const user = options.userId ?? store.chatOwner(chatId) ?? OWNER_ID;
     const words = Attachments.shortText(message);
-    tasks.releaseChatCards(chatId, words, { user, source: 'chat', messageId: message.id });
+    attempt('Wartende Karten', () => {
+      tasks.releaseChatCards(chatId, words, { user, source: 'chat', messageId: message.id });
+    });
   }
   queueTurn(engine, chat, text, message, options.artifactId);
   return message;

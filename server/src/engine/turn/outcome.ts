@@ -2,6 +2,7 @@
 
 import { shownRunError } from '../../budget-texts.ts';
 import type { RunEnd } from '../../runtime/adapter.ts';
+import { attempt } from '../attempt.ts';
 import type { Engine } from '../index.ts';
 import { NO_RESULT } from '../turn-end.ts';
 import type { Bubble, CallTurn } from '../types.ts';
@@ -52,8 +53,9 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
   }
 
   const message = store.message(messageId);
+  // The answer stands already: whoever waits for it hears of it, whatever fails here.
   if (done && message) {
-    followUp(() => {
+    attempt('Nach einer Antwort', () => {
       if (!did.commitments && !external) engine.safetyNet(agent, chat, message.text, did.tasks);
       const question = fromMessage ? store.message(fromMessage) : null;
       engine.memory.indexPass(chat, question, message, { harvest: !external });
@@ -76,21 +78,12 @@ function finishCall(engine: Engine, turn: Turn, call: CallTurn, answer: Answer, 
   const text = said(answer, end);
   engine.finishCallTurn(runId, agent, chat, end);
   if (end.type === 'done') {
-    followUp(() => {
+    attempt('Nach einer Antwort', () => {
       if (!answer.did.commitments && !call.wakeCall) engine.safetyNet(agent, chat, text, answer.did.tasks);
       rememberRecalled(engine, turn, answer);
     });
   }
   call.onEnd({ text, end });
-}
-
-/** The answer stands already: whoever waits for it hears of it, whatever fails here. */
-export function followUp(work: () => void): void {
-  try {
-    work();
-  } catch (error) {
-    console.error('[norvd] Nach einer Antwort', error);
-  }
 }
 
 /** The session has read them: they are not given to it again. */

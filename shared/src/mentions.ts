@@ -21,7 +21,7 @@ const NAME_ALONE = new RegExp(`^${NAME}$`);
 const TOKEN = new RegExp(`@\\[(${NAME})\\]\\(([A-Za-z0-9_-]{1,40})\\)`, 'g');
 /** An unclosed fence hides the whole rest. */
 const CODE = /(```[\s\S]*?(?:```|$)|`[^`\n]*`)/;
-const ALL = /(?<![\p{L}\p{N}_.])@(?:alle|all)(?![\p{L}\p{N}_])/iu;
+const ALL = /(?<![\p{L}\p{N}_.])@(?:alle|all)(?![\p{L}\p{N}_])/giu;
 
 /** Whether a token can carry this name. */
 export function fitsMention(name: string): boolean {
@@ -81,18 +81,23 @@ export function mentionedIds(text: string, people: readonly MentionPerson[]): st
   return [...new Set(mentionTokens(normalizeMentions(text, people)).map(({ id }) => id))];
 }
 
-/** Whether a text addresses everybody: "@alle" or "@all". */
-export function mentionsAll(text: string): boolean {
-  return allIndex(text) >= 0;
+/** Where a text addresses everybody: "@alle" or "@all". */
+export function allMentions(text: string): { index: number; length: number }[] {
+  return outsideCode(text).flatMap(({ piece, start }) =>
+    Array.from(piece.matchAll(ALL), ({ 0: typed, index }) => ({
+      index: start + index,
+      length: typed.length,
+    })),
+  );
 }
 
-/** Where a text first addresses everybody, or -1. */
+export function mentionsAll(text: string): boolean {
+  return allMentions(text).length > 0;
+}
+
+/** Where that first happens, or -1. */
 export function allIndex(text: string): number {
-  for (const { piece, start } of outsideCode(text)) {
-    const index = piece.search(ALL);
-    if (index >= 0) return start + index;
-  }
-  return -1;
+  return allMentions(text)[0]?.index ?? -1;
 }
 
 /** The text as people read it, with "@Name" for every token, also in code. */

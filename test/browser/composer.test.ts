@@ -101,6 +101,16 @@ function transcribing(daemon: FakeDaemon): (transcript: string) => void {
   return done;
 }
 
+/** Resolves when the recording has lasted a second and holds a sound; on a busy machine the first one may come late. */
+async function heardBeep(page: Page): Promise<void> {
+  await page.getByText(/^0:(0[1-9]|[1-9]\d)/).waitFor();
+  await page.waitForFunction(() =>
+    [...document.querySelectorAll<HTMLElement>('[aria-live] [style*=height]')].some(
+      ({ style }) => Number.parseFloat(style.height) > 10,
+    ),
+  );
+}
+
 const SPEECH = { ready: true, source: 'env', model: 'gpt-4o-transcribe' } as const;
 
 test('a voice memo takes along what stood in the field when it ended', async () => {
@@ -110,7 +120,7 @@ test('a voice memo takes along what stood in the field when it ended', async () 
   await field(page).fill('Dazu:');
   await page.getByRole('button', { name: 'Sprachnachricht aufnehmen' }).click();
   await page.getByText('Wird abgeschrieben und an Paula').waitFor();
-  await page.getByText('0:01').waitFor();
+  await heardBeep(page);
   await page.getByRole('button', { name: 'Sprachmemo senden' }).click();
   await page.getByText('wird abgeschrieben…').waitFor();
   await field(page).fill('Das bleibt');
@@ -133,7 +143,7 @@ test('a recording that reaches its limit waits as an attachment', async () => {
   await page.clock.install();
   await page.goto(`${daemon.url}/#/chats/${paulaChat.id}`);
   await page.getByRole('button', { name: 'Sprachnachricht aufnehmen' }).click();
-  await page.getByText('0:01').waitFor();
+  await heardBeep(page);
   await page.clock.fastForward('10:00');
   await page.getByText('10 Minuten erreicht — das Memo liegt als Anhang bereit').waitFor();
   await chips(page).getByText('„Lang“').waitFor();
@@ -145,7 +155,7 @@ test('a recording that the person leaves behind waits in its chat', async () => 
   transcribing(daemon)('Später');
   const page = await openChat(daemon);
   await page.getByRole('button', { name: 'Sprachnachricht aufnehmen' }).click();
-  await page.getByText('0:01').waitFor();
+  await heardBeep(page);
   await page.getByRole('link', { name: roundChat.title }).click();
   await page.getByText('Aufnahme beendet — das Memo liegt als Anhang bereit').waitFor();
   expect(await chips(page).count()).toBe(0);
@@ -200,6 +210,10 @@ test('"@" tells two colleagues of one name apart', async () => {
   await field(page).press('Enter');
   await expect.poll(() => sent(daemon, roundChat.id).length).toBe(1);
   expect(sent(daemon, roundChat.id)[0]?.text).toBe('Frag @[Emil](usr_emil) und @Paula `@alle`');
+  const message = page.getByRole('article').last();
+  await expect
+    .poll(() => message.getByRole('button', { name: /^@/ }).allTextContents())
+    .toEqual(['@Emil', '@Paula']);
 });
 
 test('an answer grows, can be stopped, and can then be copied', async () => {

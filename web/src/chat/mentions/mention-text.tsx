@@ -1,4 +1,4 @@
-import { type MentionPerson, mentionTokens, normalizeMentions } from '@norv/shared/mentions';
+import { allMentions, type MentionPerson, mentionTokens, normalizeMentions } from '@norv/shared/mentions';
 import type { ReactNode } from 'react';
 import { navigate } from '../../client/router.ts';
 
@@ -24,16 +24,9 @@ export function MentionText({ text, agents, humans }: MentionTextProps): ReactNo
   return [...parts, normalized.slice(end)];
 }
 
-const ALL = /(?<![\p{L}\p{N}_.])@(?:alle|all)(?![\p{L}\p{N}_])/giu;
-
 /** All who are addressed, in order. */
 function findMentions(text: string) {
-  const all = Array.from(text.matchAll(ALL), ({ 0: typed, index }) => ({
-    index,
-    length: typed.length,
-    name: 'alle',
-    id: undefined,
-  }));
+  const all = allMentions(text).map((place) => ({ ...place, name: 'alle', id: undefined }));
   return [...mentionTokens(text), ...all].sort((a, b) => a.index - b.index);
 }
 

@@ -40,7 +40,10 @@ function lockFile(content?: object | string): string {
 test('belongs to its living holder alone, who takes away nothing but it', () => {
   const file = lockFile();
   const release = acquireLock(file, REFUSALS);
-  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ pid: process.pid, boot: expect.any(Number) });
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({
+    pid: process.pid,
+    boot: expect.any(Number),
+  });
   expect(statSync(file).mode & 0o777).toBe(0o600);
   expect(readdirSync(join(file, '..'))).toEqual(['norvd.lock']);
 
@@ -62,6 +65,16 @@ test.each([
   const file = lockFile(content());
   acquireLock(file, REFUSALS)();
   expect(readdirSync(join(file, '..'))).toEqual([]);
+});
+
+test.runIf(process.platform === 'linux')('a later process with the id of its holder holds nobody off', () => {
+  const start = () => JSON.parse(readFileSync(file, 'utf8')).start;
+  const file = lockFile();
+  const release = acquireLock(file, REFUSALS);
+  expect(start()).toMatch(/^\d+$/);
+  writeFileSync(file, JSON.stringify({ pid: process.ppid, boot: bootTime(), start: '1' }));
+  acquireLock(file, REFUSALS)();
+  release();
 });
 
 test('one of several that take over at once gets it', async () => {

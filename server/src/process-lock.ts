@@ -9,6 +9,13 @@ const ATTEMPTS = 5;
 /** The boot time is computed anew by each process, and clocks get corrected. */
 const SAME_BOOT_SEC = 60;
 
+interface Holder {
+  pid: number;
+  boot: number;
+  /** Missing where the system doesn't tell. */
+  start?: string | undefined;
+}
+
 export interface LockRefusals {
   /** Somebody else has it. */
   held(pid: number): string;
@@ -22,7 +29,8 @@ export interface LockRefusals {
  */
 export function acquireLock(file: string, refusals: LockRefusals): () => void {
   const mine = `${file}.${process.pid}.${randomBytes(6).toString('hex')}.tmp`;
-  writeFileSync(mine, JSON.stringify({ pid: process.pid, boot: bootTime() }), { mode: 0o600, flag: 'wx' });
+  const holder: Holder = { pid: process.pid, boot: bootTime(), start: startOf(process.pid) };
+  writeFileSync(mine, JSON.stringify(holder), { mode: 0o600, flag: 'wx' });
   try {
     const { ino } = lstatSync(mine);
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
@@ -70,22 +78,38 @@ function holderOf(file: string): number | 'dead' | 'none' {
   }, 'ENOENT');
   if (!found) return 'none';
   try {
-    const { pid, boot } = JSON.parse(content);
+    const holder: Holder = JSON.parse(content);
+    const { pid, boot } = holder;
     const valid = Number.isInteger(pid) && pid > 0 && Number.isFinite(boot);
-    return valid && lives(pid, boot) ? pid : 'dead';
+    return valid && lives(holder) ? pid : 'dead';
   } catch {
     return 'dead';
   }
 }
 
-function lives(pid: number, boot: number): boolean {
+function lives({ pid, boot, start }: Holder): boolean {
   // A process that had this very id is gone: the id is ours now.
   if (pid === process.pid || Math.abs(boot - bootTime()) > SAME_BOOT_SEC) return false;
   try {
-    return process.kill(pid, 0);
+    process.kill(pid, 0);
   } catch (error) {
     // Somebody else's process lives, too.
-    return hasCode(error, 'EPERM');
+    if (!hasCode(error, 'EPERM')) return false;
+  }
+  // In a container the same few ids are given out again at each start.
+  const now = startOf(pid);
+  return start === undefined || now === undefined || now === start;
+}
+
+/** What tells a process from a later one with the same id. One that has ended and only isn't cleared away has none. */
+function startOf(pid: number): string | undefined {
+  try {
+    const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
+    // The second field is the program's name in brackets, with whatever it holds.
+    const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+    return fields[0] === 'Z' ? '' : fields[19];
+  } catch {
+    return undefined;
   }
 }
 

@@ -77,11 +77,10 @@ export function MissionCard({ message, card }: MessageCardProps<'mission'>) {
       {mission.criteria.length > 0 && (
         <div>
           <p className="text-text-3">Fertig, wenn</p>
-          <ul className="mt-0.5 grid gap-0.5">
+          <ul className="mt-0.5 list-disc pl-4 marker:text-text-3">
             {mission.criteria.map((criterion, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: the criteria are drawn anew as a whole
-              <li key={index} className="flex gap-2 text-pretty wrap-anywhere">
-                <CheckIcon aria-hidden className="mt-0.5 size-3.5 text-text-3" />
+              <li key={index} className="text-pretty wrap-anywhere">
                 {criterion}
               </li>
             ))}

@@ -4,9 +4,12 @@ import { scrollBehavior } from './motion.ts';
 const END = 1;
 /** From this far up the way back is offered. */
 const AWAY = 120;
+/** So many places in the text are remembered, since a redraw may take away the first one. */
+const KEPT_LINES = 3;
+const ITEM = '[data-scroller-item]';
 
 interface Line {
-  /** The innermost element at the upper edge and those around it, in case it is redrawn. */
+  /** The best one first. */
   elements: Element[];
   /** Their distances from the upper edge of the view. */
   offsets: number[];
@@ -96,6 +99,11 @@ export class ScrollKeeper {
 
   #scrolled(): void {
     const { scrollTop, scrollHeight } = this.view;
+    // Only the echo of a move made here. What has changed its height since is still to be put right.
+    if (scrollTop === this.#top) {
+      this.#settle();
+      return;
+    }
     // A list that shrinks pushes the position up as well; that isn't the person.
     if (scrollTop < this.#top && scrollHeight >= this.#height) {
       this.#following = false;
@@ -124,7 +132,7 @@ export class ScrollKeeper {
   }
 
   #itemOf(element: Element): Element | null {
-    return element.closest('[data-scroller-item]') ?? element;
+    return element.closest(ITEM) ?? element;
   }
 
   #distance(): number {
@@ -153,19 +161,49 @@ export class ScrollKeeper {
     return element.getBoundingClientRect().top - edge - (this.#line.offsets[index] ?? 0);
   }
 
-  /** Goes down from the list to the innermost element at the upper edge of the view. */
+  /** What the person reads first, then what follows, in case that is gone, and then all that is around it. */
   #findLine(): Line {
-    const edge = this.view.getBoundingClientRect().top;
-    const line: Line = { elements: [], offsets: [] };
-    let inside: Element | undefined = this.content;
-    while (inside && line.elements.length < 12) {
-      inside = firstBelow(inside.children, edge);
-      if (!inside) break;
-      line.elements.unshift(inside);
-      line.offsets.unshift(inside.getBoundingClientRect().top - edge);
+    const { top, bottom } = this.view.getBoundingClientRect();
+    const elements: Element[] = [];
+    for (let from = top; elements.length < KEPT_LINES; ) {
+      const element = firstDrawn(this.content, from, bottom);
+      if (!element) break;
+      elements.push(element);
+      from = Math.max(from + 1, element.getBoundingClientRect().bottom);
     }
-    return line;
+    let around: Element | null = elements[0]?.parentElement ?? atEdge(this.content, top);
+    for (; around && around !== this.content; around = around.parentElement) elements.push(around);
+    return { elements, offsets: elements.map((element) => element.getBoundingClientRect().top - top) };
   }
+}
+
+/**
+ * The first element that begins between two heights, as deep as can be. Rows that have just come into sight are passed over,
+ * and headings before them: they have an assumed height until the next frame, and what stands below them would jump.
+ */
+function firstDrawn(parent: Element, from: number, to: number): Element | undefined {
+  let child: Element | null = firstBelow(parent.children, from) ?? null;
+  for (; child; child = child.nextElementSibling) {
+    const { top, height } = child.getBoundingClientRect();
+    if (top >= to) return undefined;
+    if (height === 0 || !isDrawn(child)) continue;
+    const inner = firstDrawn(child, from, to);
+    if (inner) return inner;
+    if (top >= from && child.closest(ITEM)) return child;
+  }
+  return undefined;
+}
+
+/** The innermost element at the upper edge, for a view that a single one fills. */
+function atEdge(parent: Element, edge: number): Element | null {
+  const child = firstBelow(parent.children, edge);
+  if (!child) return null;
+  return (isDrawn(child) && atEdge(child, edge)) || child;
+}
+
+/** Whether the browser has laid out what stands in an element. */
+function isDrawn({ firstElementChild }: Element): boolean {
+  return !firstElementChild || firstElementChild.checkVisibility({ contentVisibilityAuto: true });
 }
 
 /** The first child that reaches below the edge. Long lists run downwards and are halved; in short ones each is asked. */

@@ -130,9 +130,14 @@ export function flag(body: unknown, name: string): boolean | undefined {
   return typeof value === 'boolean' ? value : undefined;
 }
 
-export function wholeNumber(body: unknown, name: string): number | undefined {
+export function number(body: unknown, name: string): number | undefined {
   const value = field(body, name);
-  return typeof value === 'number' && Number.isInteger(value) ? value : undefined;
+  return typeof value === 'number' ? value : undefined;
+}
+
+export function wholeNumber(body: unknown, name: string): number | undefined {
+  const value = number(body, name);
+  return Number.isInteger(value) ? value : undefined;
 }
 
 /** A list, null when it is missing. */

@@ -40,10 +40,10 @@ test('no foreign page uses up the attempts at a code', async () => {
   expect(await attempt({ ...PHONE, origin: 'http://other' })).toMatchObject(refused);
   expect(await attempt({ host: 'rebound.example' })).toMatchObject(refused);
   expect(pair).not.toHaveBeenCalled();
-  expect(await attempt({})).toMatchObject({
-    status: 403,
-    body: { error: expect.stringMatching(/^Code ungültig oder abgelaufen\./) },
-  });
+  const wrong = { status: 403, body: { error: expect.stringMatching(/^Code ungültig oder abgelaufen\./) } };
+  expect(await attempt({})).toMatchObject(wrong);
+  const names = '{"deviceName":{"toString":1},"platform":{"toString":1}}';
+  expect(await raw(server, '/api/devices/pair', { method: 'POST', body: names })).toMatchObject(wrong);
 });
 
 test('the answer of the devices arrives as it is', async () => {

@@ -1,6 +1,6 @@
 import { loopbackAllowed } from '../mode.ts';
 import { json } from './answers.ts';
-import { field, readJson, textOrNull } from './body.ts';
+import { asText, field, readJson, textOrNull } from './body.ts';
 import type { Exchange, HttpContext } from './context.ts';
 import { setDeviceCookie } from './device-cookie.ts';
 import { answerError } from './failures.ts';
@@ -20,8 +20,8 @@ export async function pair(exchange: Exchange, { engine }: HttpContext): Promise
     const paired = engine.devices.pair({
       secret: textOrNull(body, 'secret'),
       code: textOrNull(body, 'code'),
-      name: String(field(body, 'deviceName') ?? (browser ? 'Browser' : 'Handy')),
-      platform: String(field(body, 'platform') ?? 'unknown'),
+      name: asText(field(body, 'deviceName') ?? (browser ? 'Browser' : 'Handy')),
+      platform: asText(field(body, 'platform') ?? 'unknown'),
       pubkey: textOrNull(body, 'pubkey'),
       pushToken: textOrNull(body, 'pushToken'),
     });

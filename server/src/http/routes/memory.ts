@@ -10,7 +10,7 @@ import type { Engine } from '../../engine/index.ts';
 import { HttpError } from '../../http-error.ts';
 import type { NewFact } from '../../neighbours/memory.ts';
 import { ownerOnly } from '../access.ts';
-import { field, flag, isTrue, optionalText, picked, text, textOrNull } from '../body.ts';
+import { field, flag, isTrue, number, optionalText, picked, text, textOrNull } from '../body.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
@@ -147,7 +147,7 @@ function newFact(body: unknown, user: string): NewFact {
     projectId: textOrNull(body, 'projectId'),
     kind: newKind(field(body, 'kind'), agentId),
     text: text(body, 'text'),
-    importance: Number(field(body, 'importance')) || IMPORTANCE,
+    importance: number(body, 'importance') || IMPORTANCE,
     sourceType: 'pelko',
     viewer: user,
   };

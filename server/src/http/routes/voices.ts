@@ -2,7 +2,7 @@ import type { Engine } from '../../engine/index.ts';
 import { HttpError } from '../../http-error.ts';
 import { readVoiceWish, wishFrom } from '../../voice-wish.ts';
 import { ownerOnly } from '../access.ts';
-import { asText, field, fields, list, picked, text } from '../body.ts';
+import { asText, field, fields, list, number, picked, text } from '../body.ts';
 import type { Route } from '../router.ts';
 
 /** What is attached to messages, and how speech becomes text and text becomes speech. */
@@ -92,7 +92,7 @@ function registerVoices(route: Route, engine: Engine): void {
   route('GET', '/api/voices/:provider/list', ({ params }) => voices.voices(params.provider));
 
   route('POST', '/api/voices/preview', async ({ body }) => {
-    const tempo = Number(field(body, 'tempo')) || 1;
+    const tempo = number(body, 'tempo') || 1;
     const sound = await voices.preview(
       text(body, 'provider'),
       text(body, 'voice'),

@@ -82,16 +82,25 @@ export class Devices {
 
   // Invitations.
 
-  /** `invited`: for a person whom the owner takes in, which nobody has to confirm again. */
-  generatePairingCode(userId: string, invited = false): Invitation {
-    return this.#invitations.create(userId, invited);
+  /**
+   * `invited`: for a person whom the owner takes in, which nobody has to confirm again. `madeOn` is the device that
+   * asks: once it is removed, its invitations are as well, or it could let itself in again.
+   */
+  generatePairingCode(userId: string, invited = false, madeOn: string | null = null): Invitation {
+    return this.#invitations.create(userId, invited, madeOn);
   }
 
   /** For exactly one relay key. `from` is the name of the device that asks, `name` that of the new one. */
-  invitationFor(pubkey: string, from: string, name: string, userId: string): Invitation {
+  invitationFor(
+    pubkey: string,
+    from: string,
+    name: string,
+    userId: string,
+    madeOn: string | null = null,
+  ): Invitation {
     const key = checkPubkey(pubkey);
     this.#audit('device.invited', null, { name: cut(name, NAME_MAX), from });
-    return this.#invitations.createFor(key, userId);
+    return this.#invitations.createFor(key, userId, madeOn);
   }
 
   /** Opens the code that pairs the first device of a new server; false when it can't help any more. */
@@ -239,6 +248,7 @@ export class Devices {
       this.#rows.revoke(deviceId, this.#time());
       this.#audit('device.revoked', deviceId, { name: device.name });
     });
+    this.#invitations.dropMadeOn(deviceId);
     this.#tell(() => this.onRevoked(deviceId));
     this.#changed();
     return this.#existing(deviceId);

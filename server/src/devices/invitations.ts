@@ -33,6 +33,8 @@ export interface OpenInvitation {
   setup: boolean;
   /** Making it let the device in: nobody has to confirm that again. */
   confirmed: boolean;
+  /** The device on which it was made; null at the machine itself. */
+  madeOn: string | null;
 }
 
 export type Audit = (action: string, object: string | null, data: object) => void;
@@ -53,16 +55,16 @@ export class Invitations {
   }
 
   /** For another device of a person, or (`invited`) for somebody whom the owner takes in. */
-  create(userId: string, invited: boolean): Invitation {
-    const invitation = this.#add({ userId, pubkey: null, confirmed: invited });
+  create(userId: string, invited: boolean, madeOn: string | null): Invitation {
+    const invitation = this.#add({ userId, pubkey: null, confirmed: invited, madeOn });
     const ordinary = this.#open.filter(({ setup }) => !setup);
     for (const oldest of ordinary.slice(0, -MOST_OPEN)) this.drop(oldest);
     return invitation;
   }
 
   /** For the one device with this relay key, which a paired device vouches for. */
-  createFor(pubkey: string, userId: string): Invitation {
-    return this.#add({ userId, pubkey, confirmed: true });
+  createFor(pubkey: string, userId: string, madeOn: string | null): Invitation {
+    return this.#add({ userId, pubkey, confirmed: true, madeOn });
   }
 
   /** Opens the installer's code in place of an earlier one; false when its day is over. */
@@ -78,6 +80,7 @@ export class Invitations {
       pubkey: null,
       setup: true,
       confirmed: true,
+      madeOn: null,
     });
     return true;
   }
@@ -120,12 +123,16 @@ export class Invitations {
     this.#open = this.#open.filter((open) => open.setup || open.userId !== userId);
   }
 
+  dropMadeOn(deviceId: string): void {
+    this.#open = this.#open.filter(({ madeOn }) => madeOn !== deviceId);
+  }
+
   /** Until when no code is taken, if so. */
   lockedUntil(): number | null {
     return this.#guard.lockedUntil(this.#now());
   }
 
-  #add(values: Pick<OpenInvitation, 'userId' | 'pubkey' | 'confirmed'>): Invitation {
+  #add(values: Omit<OpenInvitation, 'secret' | 'code' | 'expires' | 'setup'>): Invitation {
     const open = this.all();
     let code: string;
     // Two of six digits may be the same, and the second device would go to the wrong person.

@@ -52,3 +52,18 @@ test("a member can't pass their device off as the owner's phone", async () => {
   expect((await owner.api('GET', '/api/devices/me')).status).toBe(401);
   expect((await withToken(anew.token).api('GET', '/api/devices/me')).status).toBe(200);
 });
+
+test('a device that is removed leaves no way back in', async () => {
+  const { devices, owner, mia, stranger } = await startWithPeople();
+  const pair = async ({ secret }: { secret: string }) =>
+    (await stranger.api('POST', '/api/devices/pair', { secret, pubkey: 'cd'.repeat(32) })).status;
+  const own = await owner.api<PairingCode>('POST', '/api/devices/pairing-code');
+  const bound = { pubkey: 'cd'.repeat(32), name: 'Zweites Handy' };
+  const vouched = await owner.api<PairingCode>('POST', '/api/devices/invitation-for', bound);
+  const forMia = await owner.api<PairingCode>('POST', `/api/users/${mia.id}/pairing-code`);
+  const elsewhere = devices.generatePairingCode(owner.id);
+
+  expect((await owner.api('DELETE', `/api/devices/${owner.device.id}`)).status).toBe(200);
+  for (const { body } of [own, vouched, forMia]) expect(await pair(body)).toBe(403);
+  expect(await pair(elsewhere)).toBe(200);
+});

@@ -102,6 +102,11 @@ function personOf(device: Device): string {
   return device.userId || OWNER_ID;
 }
 
+/** The device on which somebody asks; null at the machine itself. */
+export function deviceOf(access: Access | null): Device | null {
+  return access?.kind === 'device' ? access.device : null;
+}
+
 // What handlers ask before they act.
 
 export function ownerOnly(user: string): void {

@@ -1,5 +1,8 @@
+import { once } from 'node:events';
+import { request } from 'node:http';
 import { OWNER_ID } from '@norv/shared/people';
 import { afterEach, expect, test, vi } from 'vitest';
+import { FROM_OUTSIDE } from '../../../test/daemon/start.ts';
 import { type PeopleServer, startWithPeople } from '../../../test/fakes/people.ts';
 import { putMessage, testAgent, testRound, testTask } from '../db/store/testing.ts';
 import { HttpError } from '../http-error.ts';
@@ -146,6 +149,32 @@ test('what a person may not see does not exist for them', async () => {
   expect(await asks(server, 'tom', `PATCH /api/groups/${round}/members/${secret.agent.id}`)).toBe(
     '404 Agent nicht gefunden',
   );
+});
+
+test('who is taken out while a request is on its way gets nothing any more', async () => {
+  const server = await startWithPeople();
+  const { store, devices } = server.engine;
+  const round = testRound(store, server.owner.id, [server.mia.id]);
+  const check = vi.spyOn(devices, 'check');
+  /** Holds the body back until something else has happened. */
+  async function during(meanwhile: () => unknown, path: string): Promise<unknown> {
+    check.mockClear();
+    const sent = request(server.url + path, {
+      method: 'POST',
+      headers: { ...FROM_OUTSIDE, authorization: `Bearer ${server.mia.token}`, 'content-length': 2 },
+    });
+    sent.write('{');
+    await vi.waitFor(() => expect(check).toHaveBeenCalled());
+    meanwhile();
+    sent.end('}');
+    const [response] = await once(sent, 'response');
+    response.resume();
+    return response.statusCode;
+  }
+  const write = `/api/chats/${round}/messages`;
+  expect(await during(() => {}, write)).toBe(200);
+  expect(await during(() => store.setRoundPerson(round, server.mia.id, false), write)).toBe(404);
+  expect(await during(() => devices.revoked(server.mia.device.id), '/api/echo/x')).toBe(401);
 });
 
 test('personal skills are invisible to all others, and the team’s are changed by the owner', async () => {

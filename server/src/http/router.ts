@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { HttpError } from '../http-error.ts';
+import { deviceOf } from './access.ts';
 import { json, NO_FRAMING } from './answers.ts';
 import { readJson } from './body.ts';
 import type { Exchange, HttpContext } from './context.ts';
@@ -105,7 +106,12 @@ export class Router {
 
     try {
       const body = method === 'GET' ? null : await readJson(request);
-      if (method !== 'GET') this.#noteActivity(request, user);
+      if (method !== 'GET') {
+        // Its sender decides how long a body takes, and may have been taken out meanwhile.
+        this.#mustBePaired(request);
+        this.#mustBeAllowed(method, path, params, user);
+        this.#noteActivity(request, user);
+      }
       const result = await route.handler({ params, body, req: request, user });
       if (!(result instanceof RawReply)) return json(response, 200, result);
       response.writeHead(200, {
@@ -118,6 +124,13 @@ export class Router {
       response.end(result.body);
     } catch (error) {
       answerError(exchange, error);
+    }
+  }
+
+  #mustBePaired(request: IncomingMessage): void {
+    const device = deviceOf(this.#http.accessOf(request));
+    if (device && this.#http.engine.devices.device(device.id)?.revoked) {
+      throw new HttpError(401, 'Dieses Gerät ist nicht mehr gekoppelt.');
     }
   }
 
@@ -138,8 +151,7 @@ export class Router {
 
   /** Where somebody just acted, they need no notice of what it led to. */
   #noteActivity(request: IncomingMessage, user: string): void {
-    const access = this.#http.accessOf(request);
-    this.#http.engine.push?.action(access?.kind === 'device' ? access.device.id : 'local', user);
+    this.#http.engine.push?.action(deviceOf(this.#http.accessOf(request))?.id ?? 'local', user);
   }
 }
 

@@ -6,7 +6,7 @@ import { eventFor } from '../../events/filter.ts';
 import { HttpError } from '../../http-error.ts';
 import { mode } from '../../mode.ts';
 import { computerUseStatus, installedApps } from '../../neighbours/computer-use.ts';
-import { ownDevice } from '../access.ts';
+import { deviceOf, ownDevice } from '../access.ts';
 import { asText, field, fields, isTrue, picked, text } from '../body.ts';
 import type { Access, HttpContext } from '../context.ts';
 import { buildInvitation, NOSTR_OFF } from '../invitation.ts';
@@ -71,22 +71,26 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('GET', '/api/push', () => ({ active: Boolean(engine.push), last: engine.push?.last() ?? null }));
 
   route('POST', '/api/devices/pairing-code', ({ req, body, user }) =>
-    buildInvitation(http, req, body, devices.generatePairingCode(user)),
+    buildInvitation(
+      http,
+      req,
+      body,
+      devices.generatePairingCode(user, false, deviceOf(http.accessOf(req))?.id),
+    ),
   );
 
   route('POST', '/api/devices/invitation-for', ({ req, body, user }) => {
-    const access = http.accessOf(req);
-    if (access?.kind !== 'device') throw new HttpError(403, 'Nur von einem gekoppelten Gerät');
-    const { name } = access.device;
-    const invitation = devices.invitationFor(text(body, 'pubkey'), name, text(body, 'name'), user);
+    const device = deviceOf(http.accessOf(req));
+    if (!device) throw new HttpError(403, 'Nur von einem gekoppelten Gerät');
+    const [pubkey, name] = [text(body, 'pubkey'), text(body, 'name')];
+    const invitation = devices.invitationFor(pubkey, device.name, name, user, device.id);
     return buildInvitation(http, req, null, invitation);
   });
 
   route('GET', '/api/devices/requests', ({ user }) => devices.openRequests(user));
 
   route('POST', '/api/devices/requests/:id', ({ params, req, body, user }) => {
-    const access = http.accessOf(req);
-    const from = access?.kind === 'device' ? access.device.name : 'local';
+    const from = deviceOf(http.accessOf(req))?.name ?? 'local';
     return devices.decideRequest(params.id, isTrue(body, 'approve'), from, user);
   });
 
@@ -118,14 +122,13 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
 }
 
 function withThis(device: Device, access: Access | null): Device {
-  return access?.kind === 'device' && access.device.id === device.id
-    ? { ...device, thisDevice: true }
-    : device;
+  return deviceOf(access)?.id === device.id ? { ...device, thisDevice: true } : device;
 }
 
 function askingDevice(access: Access | null): Device {
-  if (access?.kind !== 'device') throw new HttpError(400, 'Nur für gekoppelte Geräte');
-  return access.device;
+  const device = deviceOf(access);
+  if (!device) throw new HttpError(400, 'Nur für gekoppelte Geräte');
+  return device;
 }
 
 function pushTest({ push }: Engine, deviceId: string) {

@@ -1,10 +1,11 @@
+import type { IncomingMessage } from 'node:http';
 import { isOwner } from '@norv/shared/people';
 import type { OwnerProfile, User } from '@norv/shared/records/state';
 import type { Engine } from '../../engine/index.ts';
 import { HttpError } from '../../http-error.ts';
 import { readUserProfile, updateUserProfile, userName, validUserName } from '../../owner-profile.ts';
 import { readViewSettings, updateViewSettings } from '../../view-settings.ts';
-import { ownerOnly, usersList } from '../access.ts';
+import { deviceOf, ownerOnly, usersList } from '../access.ts';
 import { field, fields, picked } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import { buildInvitation } from '../invitation.ts';
@@ -81,6 +82,13 @@ function registerOwnSettings(route: Route, engine: Engine): void {
 
 function registerPeople(route: Route, engine: Engine, http: HttpContext): void {
   const { store, devices } = engine;
+  const invitation = (userId: string, req: IncomingMessage, body: unknown) =>
+    buildInvitation(
+      http,
+      req,
+      body,
+      devices.generatePairingCode(userId, true, deviceOf(http.accessOf(req))?.id),
+    );
 
   route('GET', '/api/users', ({ user }) => {
     ownerOnly(user);
@@ -97,14 +105,13 @@ function registerPeople(route: Route, engine: Engine, http: HttpContext): void {
     const name = validUserName(store, field(body, 'name'));
     if (!name) throw new HttpError(400, 'Wie heißt der Mensch, den du einlädst?');
     const id = engine.inviteUser(name);
-    const code = await buildInvitation(http, req, body, devices.generatePairingCode(id, true));
-    return { user: listed(engine, id), code };
+    return { user: listed(engine, id), code: await invitation(id, req, body) };
   });
 
   route('POST', '/api/users/:id/pairing-code', ({ params, req, body, user }) => {
     ownerOnly(user);
     if (!store.user(params.id)) throw new HttpError(404, NOBODY);
-    return buildInvitation(http, req, body, devices.generatePairingCode(params.id, true));
+    return invitation(params.id, req, body);
   });
 
   route('PATCH', '/api/users/:id', ({ params, body, user }) => {

@@ -31,10 +31,10 @@ export function updateCardDisplay(
     display.default = body.default;
   }
   if (body.agentId !== undefined) {
-    const agent = typeof body.agentId === 'string' ? store.agent(body.agentId) : null;
-    if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
-    if (body.density === null) delete display.agents[agent.id];
-    else if (isCardDensity(body.density)) display.agents[agent.id] = body.density;
+    const agent = typeof body.agentId === 'string' ? body.agentId : null;
+    if (!agent || !store.seesAgent(agent, person)) throw new HttpError(404, 'Agent nicht gefunden');
+    if (body.density === null) delete display.agents[agent];
+    else if (isCardDensity(body.density)) display.agents[agent] = body.density;
     else throw new HttpError(400, `density muss ${LEVELS} oder null sein`);
   }
   writePersonal(store, KEY, person, display);

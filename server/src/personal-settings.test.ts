@@ -8,12 +8,14 @@ test('cards are as large as each person wants them', () => {
   const store = testStore();
   const mia = store.addUser('Mia');
   const { id } = testAgent(store).agent;
+  const hidden = testAgent(store, { name: 'Max', visibility: 'private' }, OWNER_ID).agent.id;
   const nothing = { default: 'compact', agents: {} };
   expect(readCardDisplay(store, OWNER_ID)).toEqual(nothing);
 
-  expect(() =>
-    updateCardDisplay(store, mia, { default: 'minimal', agentId: 'agt_none', density: null }),
-  ).toThrow('Agent nicht gefunden');
+  for (const agentId of ['agt_none', hidden]) {
+    const change = { default: 'minimal', agentId, density: null };
+    expect(() => updateCardDisplay(store, mia, change)).toThrow('Agent nicht gefunden');
+  }
   expect(() => updateCardDisplay(store, mia, { default: 'huge' })).toThrow(
     'default muss minimal, compact, detailed sein',
   );

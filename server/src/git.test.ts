@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -130,6 +131,30 @@ test('a missing object makes nobody fetch it', async () => {
   expect(existsSync(marker)).toBe(false);
 });
 
+test('a folder has only a history of its own, wherever an agent lets its repository lead', async () => {
+  const other = folder({ a: '1' });
+  opened(other).commit('norv', 'Geheim');
+  const root = folder({ a: '1' });
+  opened(root).commit('norv', 'Eigen');
+  const own = join(root, '.git');
+  const messages = async () => (await Git.exists(root)?.log(['.']))?.map(({ message }) => message);
+  execFileSync('mkfifo', [join(root, '.mailmap')]);
+  expect(await messages()).toEqual(['Eigen']);
+
+  const borrow = (name: string) => {
+    rmSync(join(own, name), { recursive: true });
+    symlinkSync(join(other, '.git', name), join(own, name));
+  };
+  for (const name of ['objects', 'refs/heads/main']) borrow(name);
+  expect(await messages()).toEqual([]);
+  rmSync(own, { recursive: true });
+  writeFileSync(own, `gitdir: ${join(other, '.git')}\n`);
+  expect(await messages()).toEqual([]);
+  rmSync(own);
+  symlinkSync(join(other, '.git'), own);
+  expect(await messages()).toEqual([]);
+});
+
 test.runIf(process.getuid?.() === 0)('a folder of another user is versioned like any other', () => {
   const root = folder({ a: '1' });
   chownSync(root, 12345, 12345);
@@ -140,16 +165,19 @@ test.runIf(process.getuid?.() === 0)('a folder of another user is versioned like
   expect(git.log(['a'])).toHaveLength(1);
 });
 
-test('a lock that a killed process left behind is removed, a fresh one respected', () => {
-  const root = folder({ a: '1' });
-  const git = opened(root);
-  const lock = join(root, '.git/index.lock');
-  writeFileSync(lock, '');
-  expect(() => git.commit('norv', 'Anfang')).toThrow('index.lock');
-  const before = Date.now() / 1000 - 3600;
-  utimesSync(lock, before, before);
-  expect(git.commit('norv', 'Anfang')).not.toBeNull();
-});
+test.each(['index.lock', 'refs/heads/main.lock'])(
+  'a killed process left %s: only an old one goes',
+  (name) => {
+    const root = folder({ a: '1' });
+    const git = opened(root);
+    const lock = join(root, '.git', name);
+    writeFileSync(lock, '');
+    expect(() => git.commit('norv', 'Anfang')).toThrow(name);
+    const before = Date.now() / 1000 - 3600;
+    utimesSync(lock, before, before);
+    expect(git.commit('norv', 'Anfang')).not.toBeNull();
+  },
+);
 
 test('paths that the rules exclude are told by their names, whatever they are', () => {
   const root = folder({

@@ -1,4 +1,5 @@
 import { lstatSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { HistoryEntry } from '@norv/shared/records/agent';
 import { identityOf } from './git/authors.ts';
@@ -60,16 +61,17 @@ export class Git {
 
   /**
    * The history of a folder that has one; null when there is none. Nothing is created and no work file read, so
-   * agents may write the folder and its configuration at the same moment.
+   * agents may write the folder and its configuration at the same moment. A repository that borrows from another
+   * folder has no history here.
    */
   static exists(root: string): GitHistory | null {
     if (!hasRepository(root) || !gitInstalled()) return null;
     const repository = { folder: root, gitDir: join(root, '.git') };
-    const all = <T>(steps: Steps<T>) => run(steps, (command) => git(repository, command));
     return {
-      log: (paths, n = 50) => all(log(paths, n)),
-      show: (hash, paths) => all(show(hash, paths)),
-      existsIn: (hash, path) => all(existsIn(hash, path)),
+      log: async (paths, n = 50) =>
+        (await standsAlone(repository.gitDir))
+          ? run(log(paths, n), (command) => git(repository, command))
+          : [],
     };
   }
 
@@ -154,7 +156,26 @@ export class Git {
 }
 
 /** What was committed, asked beside everything else. */
-export type GitHistory = Pick<ProjectGit, 'log' | 'show' | 'existsIn'>;
+export type GitHistory = Pick<ProjectGit, 'log'>;
+
+/**
+ * Whether all that tells a repository's history lies in its own folder. Through a link, or a file that names another
+ * folder, an agent could have any repository of this machine read out.
+ */
+async function standsAlone(gitDir: string): Promise<boolean> {
+  const statusOf = (name: string) => lstatSync(join(gitDir, name), { throwIfNoEntry: false });
+  try {
+    if (statusOf('commondir') || statusOf('objects/info/alternates')) return false;
+    const files = ['', 'HEAD', 'config', 'packed-refs', 'shallow', 'refs', 'objects'].map(statusOf);
+    const below = ['refs', 'objects'].map((folder) =>
+      readdir(join(gitDir, folder), { recursive: true, withFileTypes: true }),
+    );
+    const entries = [...files, ...(await Promise.all(below)).flat()];
+    return entries.every((entry) => !entry || entry.isFile() || entry.isDirectory());
+  } catch {
+    return false;
+  }
+}
 
 /** Everybody gets the same one, so that commits wait for each other. */
 function projectGit(root: string, gitFolder: string): ProjectGit {

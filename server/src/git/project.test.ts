@@ -190,6 +190,24 @@ test('settings and nested repositories that could start programs are refused unt
   expect(agent('status', '--porcelain')).toBe('');
 });
 
+test.each(['.gitignore', 'sub/.gitattributes'])(
+  'a pipe in place of %s keeps nobody waiting',
+  async (name) => {
+    const { git, write, root } = project();
+    write({ 'a.txt': '1', 'sub/b.txt': '1' });
+    const hash = (await git.commit('Ida', 'Anfang')) ?? '';
+    execFileSync('mkfifo', [join(root, name), join(root, '.mailmap')]);
+    for (const ask of [
+      () => git.commit('Ida', 'Zwei'),
+      () => git.ignored('.'),
+      () => git.show(hash, ['.']),
+    ]) {
+      await expect(ask()).rejects.toThrow(`„${name}“ ist keine gewöhnliche Datei`);
+    }
+    expect(await git.log(['.'])).toHaveLength(1);
+  },
+);
+
 test.each([
   ['HEAD', '--exec=touch x\n'],
   ['HEAD', 'ref: refs/heads/../../../../host\n'],
@@ -294,6 +312,6 @@ test('no link or filter of a container reaches the host', { timeout: COMMITS * 5
     maxBuffer: 1024 ** 3,
   });
   expect(objects.includes(SECRET)).toBe(false);
-  expect(objects.includes('Commit 0')).toBe(true);
+  expect(objects.includes('Anfang')).toBe(true);
   expect(Number(agent('rev-list', '--count', 'HEAD'))).toBeGreaterThan(COMMITS);
 });

@@ -7,7 +7,7 @@ import { PrivateCopy, queue, shortHash } from './private-copy.ts';
 import { type GitCommand, GitFailed } from './run.ts';
 import { pause, type Tip } from './shared-repository.ts';
 import { GitConfigRefused, SUBMODULE_KEY } from './texts.ts';
-import { copyWorkFiles, removeTree } from './work-files.ts';
+import { copyWorkFiles, refusePipes, removeTree } from './work-files.ts';
 
 interface Change {
   path: Buffer;
@@ -66,6 +66,7 @@ export class ProjectGit {
 
   /** The patch of one commit, limited to the paths. */
   async show(hash: string, paths: readonly string[]): Promise<string> {
+    await refusePipes(this.root);
     await this.copy.prepared();
     return this.all(show(hash, paths));
   }
@@ -129,6 +130,7 @@ export class ProjectGit {
   }
 
   private async matchIndex(): Promise<Tip> {
+    await refusePipes(this.root);
     const tip = await this.copy.prepared();
     this.copy.setHead(tip.commit);
     if (tip.commit === null) {

@@ -57,6 +57,7 @@ const OPTIONS: readonly Setting[] = [
   ['core.quotepath', 'false'],
   ['diff.external', ''],
   ['log.showSignature', 'false'],
+  ['log.mailmap', 'false'],
   ['diff.ignoreSubmodules', 'all'],
   ['status.submoduleSummary', 'false'],
   ['submodule.recurse', 'false'],
@@ -188,7 +189,7 @@ const STALE_MS = 2 * 60_000;
  */
 function removeStaleLock({ gitDir }: Repository): boolean {
   if (gitDir === undefined) return false;
-  const stale = ['index.lock', 'HEAD.lock']
+  const stale = ['index.lock', 'HEAD.lock', 'refs/heads/main.lock']
     .map((name) => join(gitDir, name))
     .filter((path) => {
       const status = statSync(path, { throwIfNoEntry: false });

@@ -2,7 +2,6 @@ import {
   closeSync,
   constants,
   fstatSync,
-  linkSync,
   openSync,
   type PathLike,
   readlinkSync,
@@ -161,24 +160,18 @@ export class SharedRepository {
    */
   publish(from: Tip, commit: string): 'done' | 'moved' | 'locked' {
     const index = ['index'];
-    if (!this.lock(index, (lock, folder) => linkSync(folder.at(NEW_INDEX), lock))) return 'locked';
-    let outcome: 'done' | 'moved' | 'locked' = 'locked';
+    if (!this.lock(index, '')) return 'locked';
     try {
-      const write = (lock: PathLike) =>
-        closing(openSync(lock, NEW_FILE, 0o664), (file) => writeAll(file, `${commit}\n`));
-      if (this.lock(from.ref, write)) {
-        const here = this.isAt(from);
-        this.unlock(from.ref, here);
-        outcome = here ? 'done' : 'moved';
-      }
-    } finally {
+      if (!this.lock(from.ref, `${commit}\n`)) return 'locked';
+      const here = this.isAt(from);
+      this.unlock(from.ref, here);
+      if (!here) return 'moved';
       // With the branch the commit is made, whatever a container does to its index.
-      tryTo(() => this.unlock(index, outcome === 'done'));
+      tryTo(() => this.in(index, false, (folder, name) => renameSync(folder.at(NEW_INDEX), folder.at(name))));
+      return 'done';
+    } finally {
+      tryTo(() => this.unlock(index, false));
     }
-    if (outcome === 'done') {
-      tryTo(() => this.in([NEW_INDEX], false, (folder, name) => unlinkSync(folder.at(name))));
-    }
-    return outcome;
   }
 
   private isAt({ ref, commit }: Tip): boolean {
@@ -190,15 +183,15 @@ export class SharedRepository {
     }
   }
 
-  /** False while a git command in a container holds the lock. */
-  private lock(path: readonly string[], create: (lock: PathLike, folder: HeldFolder) => void): boolean {
+  /** Makes the lock, with the text that is to stand in the file. False while a git command in a container holds it. */
+  private lock(path: readonly string[], text: string): boolean {
     return this.in(path, true, (folder, name) => {
       const lock = `${name}.lock`;
       // A container that was stopped in the middle of a command leaves its locks behind.
       const isStale = ({ status }: HeldEntry) => Date.now() - Number(status.mtimeMs) > STALE_LOCK_MS;
       if (folder.entry(lock, isStale)) unlinkSync(folder.at(lock));
       try {
-        create(folder.at(lock), folder);
+        closing(openSync(folder.at(lock), NEW_FILE, 0o664), (file) => writeAll(file, text));
         return true;
       } catch (error) {
         if (errorCode(error) === 'EEXIST') return false;

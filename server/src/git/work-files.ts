@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import { mkdirSync, symlinkSync } from 'node:fs';
+import { relative } from 'node:path';
 import { promisify } from 'node:util';
 import { childEnv } from '../child-env.ts';
 import { tryTo, under } from '../safe-fs/handles.ts';
@@ -41,6 +42,20 @@ export async function copyWorkFiles(
   // Last of all, so that no other file is written through them.
   for (const { text, target } of links) tryTo(() => symlinkSync(text, target));
   return next;
+}
+
+/**
+ * Refuses a project in which a pipe stands in place of a file that git reads by itself, such as `.gitignore`: git
+ * would wait for somebody to write into it.
+ */
+export async function refusePipes(root: string): Promise<void> {
+  const options = { env: childEnv(), timeout: 60_000 };
+  const pipes = await new Promise<string>((resolve) => {
+    // Folders that can't be read make it fail, and git passes over them as well.
+    execFile('find', [root, '-name', '.git*', '-type', 'p'], options, (_error, found) => resolve(found));
+  });
+  const [pipe] = pipes.split('\n');
+  if (pipe) throw new Error(`„${relative(root, pipe)}“ ist keine gewöhnliche Datei`);
 }
 
 /** Removes a folder that only the daemon writes. Thousands of files would hold up everything else in this process. */

@@ -202,6 +202,18 @@ test('a package whose sender left before its new token came is not laid down', a
   expect((await upload(code)).status).toBe(200);
 });
 
+test('a device that is removed during its upload replaces nothing', async () => {
+  const installation = standIn();
+  const { engine, device, upload, leftFiles } = await withMac(installation);
+  const { inspectPackage } = installation;
+  installation.inspectPackage = (file) => {
+    engine.devices.revoked(device.id);
+    return inspectPackage(file);
+  };
+  expect(await upload({ 'x-norv-import-code': CODE })).toMatchObject(error(401, 'nicht mehr gekoppelt'));
+  expect([[...installation.codes], installation.staged, leftFiles()]).toEqual([[CODE], [], []]);
+});
+
 test('a server whose start can’t apply a package doesn’t take one', async () => {
   const { engine, upload } = await withMac(noInstallation());
   engine.devices.freshlyPairedAsFirst = () => true;

@@ -137,6 +137,10 @@ async function receive(
     }
     // The device couldn't learn its new token.
     if (response.destroyed) throw new HttpError(400, 'Upload abgebrochen.');
+    // A large package takes an hour, in which the device may have been taken out.
+    if (engine.devices.device(device.id)?.revoked) {
+      throw new HttpError(401, 'Dieses Gerät ist nicht mehr gekoppelt.');
+    }
     // Only now, so that neither a refused package nor a slow line costs the code.
     if (code && !installation.consumeImportCode(dataDir, code)) {
       throw new HttpError(

@@ -139,6 +139,21 @@ test('on the host a relative path starts in the run folder, which may lie beside
   expect(blocked('Write', { file_path: join(ctx.workDir, 'files/a.txt') }, more)).toBeUndefined();
 });
 
+test('on the host a link in place of a whole folder opens nothing', () => {
+  mkdirSync(join(home, 'work/ada'), { recursive: true });
+  for (const name of ['chat', 'project']) symlinkSync(join(home, 'closed'), join(home, 'work/ada', name));
+  const workDir = join(home, 'work/ada/chat');
+  const more = { onHost: true, workDir, readRoots: [join(home, 'work/ada/project')] };
+  for (const file_path of ['passwd', join(home, 'work/ada/project/passwd')]) {
+    expect(blocked('Read', { file_path }, { ...more, mountRoots: [join(home, 'work')] })).toBe(readBlocked());
+  }
+  expect(blocked('Write', { file_path: 'passwd' }, { ...more, mountRoots: [join(home, 'work')] })).toBe(
+    OUTSIDE,
+  );
+  // Where no container writes, a link is the person's own.
+  expect(blocked('Read', { file_path: 'passwd' }, more)).toBeUndefined();
+});
+
 test('a shell only in the container', () => {
   expect(classify('Bash', { command: 'ls' }, ctx)).toMatchObject({
     effect: 'production',

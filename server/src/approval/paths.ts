@@ -1,6 +1,6 @@
 import { lstatSync, statSync } from 'node:fs';
 import { posix } from 'node:path';
-import { SKILLS_PLUGIN_DIR } from '../runtime/adapter.ts';
+import { rootAbove, SKILLS_PLUGIN_DIR } from '../runtime/adapter.ts';
 import { foldName, realPath } from '../safe-fs.ts';
 import type { ClassificationContext, ReadScope } from './record.ts';
 
@@ -110,7 +110,9 @@ function readableInRoots(ctx: ClassificationContext, path: string, search: boole
 }
 
 function realRoots(ctx: ClassificationContext): string[] {
-  return (ctx.readRoots ?? []).map((root) => ctx.realpath?.(root) ?? root);
+  return (ctx.readRoots ?? []).map((root) =>
+    ctx.onHost ? realFolder(ctx, root) : (ctx.realpath?.(root) ?? root),
+  );
 }
 
 function inReadRoot(roots: readonly string[], path: string): boolean {
@@ -196,8 +198,15 @@ function standsThere(path: string): boolean {
 
 function ownName(ctx: ClassificationContext, path: string): string {
   for (const folder of ownFolders(ctx)) {
-    const real = (ctx.realpath ?? FILES_ON_DISK.realpath)(folder) ?? folder;
+    const real = realFolder(ctx, folder);
     if (isWithin(real, path)) return posix.join(folder, posix.relative(real, path));
   }
   return path;
+}
+
+/** Where a folder of the run really stands. One that a container replaced by a link still stands where it was. */
+function realFolder(ctx: ClassificationContext, folder: string): string {
+  const realpath = ctx.realpath ?? FILES_ON_DISK.realpath;
+  const root = rootAbove(folder, ctx.mountRoots ?? []) ?? folder;
+  return posix.join(realpath(root) ?? root, posix.relative(root, folder));
 }

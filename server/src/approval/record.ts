@@ -59,6 +59,8 @@ export interface ClassificationContext {
    * container left in a shared folder leads out of it: paths are judged by where they really lead.
    */
   onHost?: boolean;
+  /** The folders above all that containers write: a link stands for another place only below them. */
+  mountRoots?: string[];
   /** Prefixes of the tools of the account connectors that this run may use. */
   connectorPrefixes: string[];
   /** The judgement of the app catalogue; null where the agent may not use the tool. */

@@ -9,6 +9,7 @@ import { FILES_ON_DISK, isWithin } from '../approval/paths.ts';
 import type { ClassificationContext } from '../approval/record.ts';
 import { ownerKey, readScope } from '../computer-keys.ts';
 import type { Engine } from '../engine/index.ts';
+import { trustedRoots } from '../engine/place/trusted-roots.ts';
 import type { RunLocation } from '../engine/types.ts';
 import { MAC_FOLDER_PATH } from '../mac-folders.ts';
 import { WORK_TOOLS } from '../neighbours/tasks.ts';
@@ -191,6 +192,7 @@ export function classContext(engine: Engine, gate: ChatGate, agent: Agent | null
     readScope: readScope(gate.key),
     containerShell: gate.containerShell,
     onHost: !gate.inContainer,
+    mountRoots: trustedRoots(engine),
     connectorPrefixes: connectorPrefixes(connectorsOf(gate, agent)),
     appTool: (name, input) => engine.apps.classification(gate.agentId, name, input, gate.appsPrincipal),
     ...(project && {

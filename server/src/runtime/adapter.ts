@@ -1,6 +1,6 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { Effort, Harness } from '@norv/shared/records/agent';
 import type { AttachmentKind } from '@norv/shared/records/message';
@@ -123,6 +123,14 @@ export interface Execution {
    */
   readonly mountRoots?: string[];
   start(bin: string, args: string[], options: StartOptions): RuntimeProcess;
+}
+
+/** The deepest of the roots that holds a folder or is it; undefined when none does. */
+export function rootAbove(folder: string, roots: readonly string[]): string | undefined {
+  const [deepest] = roots
+    .filter((root) => root === folder || folder.startsWith(root.endsWith(sep) ? root : root + sep))
+    .sort((a, b) => b.length - a.length);
+  return deepest;
 }
 
 export interface StartOptions {

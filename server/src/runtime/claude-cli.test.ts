@@ -234,6 +234,20 @@ it('gives the model the files of a message, and nothing that an agent has put in
   ]);
 });
 
+it.each(['cwd', 'extraFolders'])(
+  'starts nowhere when an agent has put a link in place of its %s',
+  (field) => {
+    const { adapter, input, at, starts } = testClaude();
+    adapter.mountRoots = () => [at('work')];
+    mkdirSync(at('work'));
+    symlinkSync('/', at('work', 'chat'));
+    const folder = at('work', 'chat');
+    const more = field === 'cwd' ? { cwd: folder } : { extraFolders: [folder] };
+    expect(() => adapter.start(input('Hallo', more))).toThrow('liegt eine Verknüpfung');
+    expect(starts()).toEqual([]);
+  },
+);
+
 it('starts the CLI without what could loosen a run, and never with the key of the vault', async () => {
   const loose = ['CLAUDECODE', 'CCR_X', 'CLAUDE_CODE_ENTRYPOINT', 'PLAYWRIGHT_MCP_CAPS', 'ANTHROPIC_API_KEY'];
   for (const name of [...loose, 'NORV_SECRETS_MASTER_KEY', 'CLAUDE_CODE_MAX']) vi.stubEnv(name, 'x');

@@ -21,7 +21,7 @@ import {
 import { buildArgs, mcpConfigAsFile, runEnv, STREAM_INPUT, stdinFor } from './claude-args.ts';
 import { ClaudeTurn, type CliResult, LiveCost } from './claude-stream.ts';
 import { ClaudeWarm } from './claude-warm.ts';
-import { claudeEnv, hostPlace } from './host-place.ts';
+import { claudeEnv, hostPlace, mustBeReal } from './host-place.ts';
 import { lastWords, readLines } from './output.ts';
 import { PriceList } from './prices.ts';
 
@@ -46,6 +46,8 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
   hostLogin: (() => Record<string, string> | null) | null = null;
   /** For the costs shown while a run goes on. */
   prices = new PriceList();
+  /** The folders on the host above all run folders, none of which an agent can swap. */
+  mountRoots: () => string[] = () => [];
 
   readonly #options: Required<ClaudeCliOptions>;
 
@@ -103,7 +105,7 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
     sessionId: string,
     { ownLogin = false, stayOpen = false } = {},
   ): RuntimeProcess {
-    const { execution: place = this.#host(ownLogin), cwd, tools } = input;
+    const { execution: place = this.#host(input, ownLogin), cwd, tools } = input;
     const { bin, extraArgs } = this.#options;
     const command = [...buildArgs(input, sessionId), ...extraArgs];
     if (stayOpen) command.splice(1, 0, ...STREAM_INPUT);
@@ -112,9 +114,11 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
     return place.start(inContainer ? 'claude' : bin, args, { cwd, env: runEnv(tools), secretFile });
   }
 
-  #host(ownLogin: boolean): Execution {
+  #host({ extraFolders = [] }: Pick<RunInput, 'extraFolders'>, ownLogin: boolean): Execution {
+    const mountRoots = this.mountRoots();
+    for (const folder of extraFolders) mustBeReal(folder, mountRoots);
     const login = ownLogin ? {} : this.#hostEnv();
-    return hostPlace({ env: { ...claudeEnv(this.#options.keepApiKey), ...login } });
+    return hostPlace({ env: { ...claudeEnv(this.#options.keepApiKey), ...login }, mountRoots });
   }
 
   /** The vault's login goes before all others: a forgotten variable doesn't beat the current token. */

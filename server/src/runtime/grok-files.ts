@@ -3,7 +3,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { privateFileMode } from '../neighbours/container-access.ts';
 import { createInSafely, type SafeEntry, unlinkSafely } from '../safe-fs.ts';
-import type { Execution } from './adapter.ts';
+import { type Execution, rootAbove } from './adapter.ts';
 
 /*
  * The files of a run of Grok. Its folder belongs to the agent, who may have put a link in place of anything there,
@@ -26,9 +26,7 @@ type Place = Pick<Execution, 'mountRoots' | 'privateDir' | 'completionAfterEnd'>
 
 /** Fails for a run folder outside all mounted ones: nothing is written there. */
 export function grokAnchor(runFolder: string, { mountRoots = [] }: Place): GrokAnchor {
-  const [root] = mountRoots
-    .filter((root) => root === runFolder || runFolder.startsWith(root.endsWith(sep) ? root : root + sep))
-    .sort((a, b) => b.length - a.length);
+  const root = rootAbove(runFolder, mountRoots);
   if (root === undefined) {
     throw new Error('der Laufordner liegt in keinem eingehängten Ordner — norvd schreibt dort nichts');
   }

@@ -1,11 +1,24 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
+import { relative } from 'node:path';
 import { PLAYWRIGHT_MCP_ENV } from '../approval/browser-tools.ts';
 import { childEnv } from '../child-env.ts';
-import { type Execution, hostSecretFile, type RuntimeProcess, withSecretPath } from './adapter.ts';
+import { behind, closing } from '../safe-fs/handles.ts';
+import { names } from '../safe-fs/open.ts';
+import { anchoredCopy, mkdirInside, openDirSafely, realPath, symlinkOnPath } from '../safe-fs.ts';
+import {
+  type Execution,
+  hostSecretFile,
+  type RuntimeProcess,
+  rootAbove,
+  type SecretFile,
+  withSecretPath,
+} from './adapter.ts';
 
 /** How long an interrupted command line may take to end in order. */
 const ORDERLY_END_MS = 3000;
+/** How long its output may stay open after its end. */
+const LAST_WORDS_MS = 1000;
 
 export interface HostPlaceOptions {
   /** What the process begins with; the variables of the run come on top. */
@@ -23,39 +36,85 @@ export function hostPlace({ env = childEnv(), mountRoots }: HostPlaceOptions = {
     location: 'host',
     mountRoots,
     start(bin, args, { cwd, env: ofRun, secretFile }) {
-      mkdirSync(cwd, { recursive: true });
-      const secret = secretFile === undefined ? null : hostSecretFile(secretFile);
-      try {
-        const started = launch(bin, withSecretPath(args, secret?.path ?? null), cwd, { ...env, ...ofRun });
-        started.on('close', () => secret?.remove());
-        started.on('error', () => secret?.remove());
-        return started;
-      } catch (error) {
-        secret?.remove();
-        throw error;
-      }
+      return inRunFolder(cwd, mountRoots ?? [], (folder) => {
+        const secret = secretFile === undefined ? null : hostSecretFile(secretFile);
+        try {
+          const command = withSecretPath(args, secret?.path ?? null);
+          return launch(bin, command, folder, { ...env, ...ofRun }, secret);
+        } catch (error) {
+          secret?.remove();
+          throw error;
+        }
+      });
     },
   };
 }
 
-const running = new Set<ChildProcess>();
+/**
+ * Refuses a folder in whose place an agent has put a link from its container: on the host a command line would work
+ * wherever that leads.
+ */
+export function mustBeReal(folder: string, mountRoots: readonly string[]): void {
+  const root = rootAbove(folder, mountRoots);
+  if (root !== undefined && symlinkOnPath(folder, root)) throw replaced(folder);
+}
+
+/** Makes the run folder and hands over a path to it that leads to this very folder, whatever takes its place. */
+function inRunFolder<T>(folder: string, mountRoots: readonly string[], start: (cwd: string) => T): T {
+  const root = rootAbove(folder, mountRoots);
+  if (root === undefined) {
+    mkdirSync(folder, { recursive: true });
+    return start(folder);
+  }
+  if (!mkdirInside(folder, root)) throw replaced(folder);
+  if (!anchoredCopy) return start(folder);
+  const held = openDirSafely(realPath(root), names(relative(root, folder)));
+  return closing(held, () => start(behind(held)));
+}
+
+function replaced(folder: string): Error {
+  return new Error(
+    `An der Stelle von „${folder}“ liegt eine Verknüpfung. Entferne sie, dann geht es weiter.`,
+  );
+}
+
+/** What ends each running command line at once. */
+const running = new Set<() => void>();
 
 /** For the end of the daemon, which no command line may outlive: it would go on working for nobody. */
 export function endHostProcesses(): void {
-  for (const child of running) child.kill('SIGTERM');
+  for (const end of running) end();
 }
 
-function launch(bin: string, args: string[], cwd: string, env: NodeJS.ProcessEnv): RuntimeProcess {
+function launch(
+  bin: string,
+  args: string[],
+  cwd: string,
+  env: NodeJS.ProcessEnv,
+  secret: SecretFile | null,
+): RuntimeProcess {
   const child = spawnOrExplain(bin, args, cwd, env);
-  running.add(child);
-  child.once('close', () => running.delete(child));
+  const end = () => {
+    child.kill('SIGTERM');
+    secret?.remove();
+  };
+  running.add(end);
+  child.once('exit', () => {
+    setTimeout(() => {
+      // Something it has started may still hold its pipes, and the process would never count as closed.
+      child.stdout.destroy();
+      child.stderr.destroy();
+    }, LAST_WORDS_MS).unref();
+  });
+  child.once('close', () => {
+    running.delete(end);
+    secret?.remove();
+  });
+  child.once('error', () => secret?.remove());
   const cancel = () => {
     child.kill('SIGINT');
     setTimeout(() => {
       if (child.exitCode === null && child.signalCode === null) child.kill('SIGKILL');
-      // Something it has started may still hold its pipes, and the process would never count as closed.
-      child.stdout.destroy();
-      child.stderr.destroy();
     }, ORDERLY_END_MS).unref();
   };
   return Object.assign(child, { cancel });

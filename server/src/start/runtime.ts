@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { RuntimeStatus } from '@norv/shared/records/state';
 import type { Engine } from '../engine/index.ts';
+import { trustedRoots } from '../engine/place/trusted-roots.ts';
 import type { RuntimeAdapter } from '../runtime/adapter.ts';
 import { ClaudeCliAdapter } from '../runtime/claude-cli.ts';
 import { CodexCliAdapter } from '../runtime/codex-cli.ts';
@@ -21,19 +22,16 @@ export function createRuntime({ runtime, engine }: Settings): RuntimeAdapter {
 export function addMoreRuntimes(engine: Engine, { runtime, engine: { dataDir } }: Settings): void {
   if (!(engine.runtime instanceof ClaudeCliAdapter)) return;
   const { prices } = engine.runtime;
+  const mountRoots = () => trustedRoots(engine);
+  engine.runtime.mountRoots = mountRoots;
   engine.moreRuntimes = {
     codex: new CodexCliAdapter({
       bin: runtime.codexBin,
       prices,
       counterFile: join(dataDir, 'codex-tokens.json'),
     }),
-    grok: new GrokCliAdapter({ bin: runtime.grokBin, prices, mountRoots: () => trustedRoots(engine) }),
+    grok: new GrokCliAdapter({ bin: runtime.grokBin, prices, mountRoots }),
   };
-}
-
-/** The folders that agents work below. They can replace whatever lies in them, but not the folders themselves. */
-export function trustedRoots({ config, projects }: Pick<Engine, 'config' | 'projects'>): string[] {
-  return [...config.workRoots(), ...(projects.root ? [projects.root] : []), ...projects.externalFolders()];
 }
 
 /** Looks in the background whether the runtime is there, and answers at any moment how far that is. */

@@ -1,0 +1,6 @@
+import type { Engine } from '../index.ts';
+
+/** The folders that agents work below. They can replace whatever lies in them, but not the folders themselves. */
+export function trustedRoots({ config, projects }: Pick<Engine, 'config' | 'projects'>): string[] {
+  return [...config.workRoots(), ...(projects.root ? [projects.root] : []), ...projects.externalFolders()];
+}

@@ -60,7 +60,8 @@ export function forward(request: IncomingMessage, response: ServerResponse, to: 
   let size = 0;
   request.on('data', (piece: Buffer) => {
     size += piece.length;
-    if (size <= bodyMax) return;
+    // What still comes after the refusal would cut it off.
+    if (size <= bodyMax || response.writableEnded) return;
     refuseSize(request, response);
     upstream.destroy();
   });

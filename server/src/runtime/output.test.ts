@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { PassThrough } from 'node:stream';
 import { expect, it, vi } from 'vitest';
-import { lastWords, readCliLine, readLines } from './output.ts';
+import { lastWords, readCliLine, readLines, sessionId } from './output.ts';
 
 it('puts lines together however they are cut, the last one too', async () => {
   const stream = new PassThrough();
@@ -23,6 +23,28 @@ it('goes on after a line that nobody can read', async () => {
   await once(stream, 'close');
   expect(names).toEqual(['Bash']);
   expect(warned).toHaveBeenCalledOnce();
+});
+
+it('leaves out a line that grows without end, and reads the next one', async () => {
+  const stream = new PassThrough();
+  const lines: string[] = [];
+  readLines(stream, (line) => lines.push(line), 10);
+  for (const piece of ['kurz\nviel ', 'zu lang', ' und länger', '!\ndanach\n', 'x'.repeat(11)])
+    stream.write(piece);
+  stream.end();
+  await once(stream, 'close');
+  expect(lines).toEqual(['kurz', 'danach']);
+});
+
+it.each([
+  ['0199a2c4-7f3e-7d21-b6a0-5c1e8f9d2b47', true],
+  ['--dangerously', false],
+  ['a\0', false],
+  ['x'.repeat(201), false],
+  ['', false],
+  [7, false],
+])('takes %j for the id of a session: %s', (value, isId) => {
+  expect(sessionId(value)).toBe(isId ? value : null);
 });
 
 it('keeps only the end of what a process complains about', async () => {

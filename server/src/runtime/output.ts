@@ -2,12 +2,14 @@ import type { Readable } from 'node:stream';
 
 /** Of what a command line writes on standard error, only the end is kept. */
 const TAIL = 4000;
+/** The longest line of output, in characters: the largest files that tools return fit in. */
+const LONGEST_LINE = 64 * 1024 * 1024;
 
 /**
  * Hands over each line of a command line's output. Only a line feed ends a line: other characters that count as
  * line ends elsewhere stand unescaped within JSON.
  */
-export function readLines(stream: Readable, take: (line: string) => void): void {
+export function readLines(stream: Readable, take: (line: string) => void, longest = LONGEST_LINE): void {
   const hand = (line: string) => {
     try {
       take(line);
@@ -16,6 +18,8 @@ export function readLines(stream: Readable, take: (line: string) => void): void 
     }
   };
   let begun = '';
+  /** Within a line that is left out: an agent could fill the daemon's memory with one that never ends. */
+  let endless = false;
   stream.setEncoding('utf8');
   stream.on('data', (piece: string) => {
     let start = 0;
@@ -23,9 +27,11 @@ export function readLines(stream: Readable, take: (line: string) => void): void 
       const line = begun + piece.slice(start, end);
       begun = '';
       start = end + 1;
-      hand(line);
+      if (!endless) hand(line);
+      endless = false;
     }
-    begun += piece.slice(start);
+    endless ||= begun.length + piece.length - start > longest;
+    begun = endless ? '' : begun + piece.slice(start);
   });
   stream.on('end', () => {
     if (begun) hand(begun);
@@ -88,8 +94,8 @@ export function count(value: unknown): number {
 
 /**
  * The id that a CLI gives its session, or null. It becomes an argument of the next run, where one that looks like an
- * option could allow anything.
+ * option could allow anything, and one that no argument can hold would keep every later run from starting.
  */
 export function sessionId(value: unknown): string | null {
-  return typeof value === 'string' && /^[^-]/.test(value) ? value : null;
+  return typeof value === 'string' && /^\w[\w.:-]{0,199}$/.test(value) ? value : null;
 }

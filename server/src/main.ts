@@ -12,6 +12,7 @@ import { newCliToken } from './start/cli-token.ts';
 import { importData, lockData, openStore } from './start/data.ts';
 import { readSettings } from './start/env.ts';
 import { listen } from './start/listening.ts';
+import { maskLog } from './start/log.ts';
 import { addMoreRuntimes, createRuntime, watchRuntime } from './start/runtime.ts';
 import { loadSetupCode } from './start/setup-code.ts';
 import { shutDown } from './start/shutdown.ts';
@@ -23,6 +24,7 @@ await importData(dataDir);
 const { store, workspaceId } = openStore(dataDir);
 
 const engine = new Engine(store, createRuntime(settings), settings.engine, workspaceId);
+maskLog((text) => engine.redactor.text(text, null));
 addMoreRuntimes(engine, settings);
 engine.config.watch();
 ensureCeo(engine);

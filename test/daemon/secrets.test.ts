@@ -19,6 +19,10 @@ test('a login lies nowhere in clear text, whether it was taken or refused', asyn
   expect(await send('POST', '/api/setup/claude-token', { token: good[1] })).toBe(200);
   expect(await send('POST', '/api/setup/claude-token', { token: bad[1] })).toBe(400);
   expect(await send('GET', '/api/vault')).toBe(200);
+  // What is logged of a request may hold one.
+  const foreign = { origin: 'http://fremd.example' };
+  expect((await daemon.api('POST', `/api/${good[0]}`, {}, foreign)).status).toBe(403);
+  await expect.poll(daemon.log).toContain('403 Fremder Ursprung POST /api/•••');
   // While both are in use, and after they were taken away.
   const stored = () => JSON.stringify([answers, daemon.log()]) + databaseIn(daemon.dataDir);
   const inUse = stored();

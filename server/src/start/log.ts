@@ -1,0 +1,21 @@
+import { format } from 'node:util';
+
+/**
+ * Masks all that is logged from now on. Outside programs say in their errors what they were given, and logs are
+ * copied, collected and sent around.
+ */
+export function maskLog(mask: (text: string) => string): void {
+  for (const level of ['log', 'warn', 'error'] as const) {
+    const write = console[level].bind(console);
+    console[level] = (...parts: unknown[]) => write(masked(format(...parts)));
+  }
+
+  function masked(text: string): string {
+    try {
+      return mask(text);
+    } catch {
+      // The database has failed, and this line may be the one that tells.
+      return text;
+    }
+  }
+}

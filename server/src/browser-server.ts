@@ -4,6 +4,9 @@ import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import type { ExtraMcpServer } from './runtime/adapter.ts';
 
+/** Where it puts files of its own, below the run folder. */
+export const BROWSER_FILES = '.browser';
+
 type BrowserServer = Extract<ExtraMcpServer, { type: 'stdio' }>;
 
 /** For a run inside the computer, beside its browser. */
@@ -36,7 +39,7 @@ export function playwrightMcp(
 
 /** Without the tools that a web page registers itself: their texts would come from the page. */
 function options(folder: string): string[] {
-  return ['--output-dir', join(folder, '.browser'), '--timeout-navigation', '45000', '--no-webmcp'];
+  return ['--output-dir', join(folder, BROWSER_FILES), '--timeout-navigation', '45000', '--no-webmcp'];
 }
 
 function serverEntry(): string {

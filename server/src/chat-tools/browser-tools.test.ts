@@ -1,3 +1,5 @@
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { FakeComputers } from '../../../test/fakes/computers.ts';
 import { testRound } from '../db/store/testing.ts';
@@ -151,4 +153,9 @@ test('the browser server starts beside the browser, or from the host once it run
   expect(browserServer(engine, gate, {})).toBeNull();
   computers.cdpUrl = () => 'http://127.0.0.1:9223';
   expect(browserServer(engine, gate, {})).toMatchObject({ command: process.execPath });
+
+  mkdirSync(gate.folder, { recursive: true });
+  symlinkSync('/', join(gate.folder, '.browser'));
+  expect(() => browserServer(engine, gate, {})).toThrow('liegt eine Verknüpfung');
+  expect(browserServer(engine, gate, inContainer)).not.toBeNull();
 });

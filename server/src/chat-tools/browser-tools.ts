@@ -1,16 +1,19 @@
 /** The tools around the browser of the agent's computer, as a chat offers them. */
 
+import { join } from 'node:path';
 import type { CardOf } from '@norv/shared/records/cards';
 import { cut } from '@norv/shared/text';
 import { actionKey, fieldsOf, textOf } from '../approval/text.ts';
-import { playwrightInContainer, playwrightMcp } from '../browser-server.ts';
+import { BROWSER_FILES, playwrightInContainer, playwrightMcp } from '../browser-server.ts';
 import { isOutsideKey, isRoundKey } from '../computer-keys.ts';
 import type { Engine } from '../engine/index.ts';
+import { trustedRoots } from '../engine/place/trusted-roots.ts';
 import type { RunLocation } from '../engine/types.ts';
 import type { McpToolDef } from '../mcp/tool.ts';
 import { ANNOUNCE_DEF, type CardOutcome, insteadResult, TAKEOVER_DEF } from '../neighbours/tasks.ts';
 import { LOGIN_DEF, LOGIN_TOOL, type LoginCall } from '../neighbours/web-logins.ts';
 import type { ExtraMcpServer } from '../runtime/adapter.ts';
+import { mustBeReal } from '../runtime/host-place.ts';
 import { check, GONE, REJECTED } from './check.ts';
 import { type ChatGate, chatPerson, NO_BROWSER, pause, TAKEOVER_PAUSE } from './gate.ts';
 
@@ -148,12 +151,16 @@ const LOGIN_REJECTED =
 
 /** The server through which the harness drives the browser: beside it in the container, or from the host. */
 export function browserServer(
-  { computer }: Engine,
+  engine: Engine,
   gate: ChatGate,
   { execution }: Pick<RunLocation, 'execution'>,
 ): ExtraMcpServer | null {
   if (!gate.browser) return null;
   if (execution?.location === 'container') return playwrightInContainer(gate.folder);
+  const { computer } = engine;
   const address = computer?.cdpUrl(gate.key);
-  return address ? playwrightMcp(address, gate.folder, computer?.cdpHeaders(gate.key)) : null;
+  if (!address) return null;
+  // What pages make it download would go wherever a link leads.
+  mustBeReal(join(gate.folder, BROWSER_FILES), trustedRoots(engine));
+  return playwrightMcp(address, gate.folder, computer?.cdpHeaders(gate.key));
 }

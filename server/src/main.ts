@@ -2,7 +2,6 @@ import './start/legacy-env.ts';
 
 import { existsSync } from 'node:fs';
 import { VERSION } from '@norv/shared/version';
-import { Engine } from './engine/index.ts';
 import { createNorvServer } from './http/server.ts';
 import { isServer, mode, visibility } from './mode.ts';
 import { ensureCeo } from './neighbours/ceo.ts';
@@ -10,10 +9,11 @@ import { rootPath } from './root.ts';
 import { keepAttachmentsClean, proposeVoicesSoon, warnOfBrowserWrites } from './start/chores.ts';
 import { newCliToken } from './start/cli-token.ts';
 import { importData, lockData, openStore } from './start/data.ts';
+import { createEngine } from './start/engine.ts';
 import { readSettings } from './start/env.ts';
 import { listen } from './start/listening.ts';
 import { maskLog } from './start/log.ts';
-import { addMoreRuntimes, createRuntime, watchRuntime } from './start/runtime.ts';
+import { addMoreRuntimes, watchRuntime } from './start/runtime.ts';
 import { loadSetupCode } from './start/setup-code.ts';
 import { shutDown } from './start/shutdown.ts';
 
@@ -23,7 +23,7 @@ lockData(dataDir);
 await importData(dataDir);
 const { store, workspaceId } = openStore(dataDir);
 
-const engine = new Engine(store, createRuntime(settings), settings.engine, workspaceId);
+const engine = createEngine(store, settings, workspaceId);
 maskLog((text) => engine.redactor.text(text, null));
 addMoreRuntimes(engine, settings);
 engine.config.watch();

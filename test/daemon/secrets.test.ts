@@ -34,6 +34,12 @@ test('a login lies nowhere in clear text, whether it was taken or refused', asyn
   for (const secret of [...good, ...bad]) expect(text).not.toContain(secret.slice(3));
 });
 
+test('a master key that is none is named, and nothing starts', async () => {
+  await expect(startDaemon({ env: { NORV_SECRETS_MASTER_KEY: 'x' } })).rejects.toThrow(
+    '(exit code 1). It printed:\n[norvd] NORV_SECRETS_MASTER_KEY ist ungültig (erwartet: 32 Byte als base64 oder 64 Hex-Zeichen).\n',
+  );
+});
+
 /** The database with what it hasn't merged yet, as far as it is text. */
 function databaseIn(folder: string): string {
   return readdirSync(folder)

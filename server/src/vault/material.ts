@@ -23,6 +23,9 @@ export interface MasterKey {
   path: string | null;
 }
 
+/** The master key is there and can't be used, which only a person can put right. */
+export class MasterKeyError extends Error {}
+
 const ALGORITHM = 'aes-256-gcm';
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
@@ -34,7 +37,7 @@ export function loadMasterKey(dataDir: string, env: NodeJS.ProcessEnv = process.
   if (given) {
     const key = decodeMasterKey(given);
     if (!key) {
-      throw new Error(
+      throw new MasterKeyError(
         `${MASTER_KEY_VARIABLE} ist ungültig (erwartet: 32 Byte als base64 oder 64 Hex-Zeichen).`,
       );
     }
@@ -49,7 +52,7 @@ export function loadMasterKey(dataDir: string, env: NodeJS.ProcessEnv = process.
   }
   makePrivate(path);
   const key = decodeMasterKey(readFileSync(path, 'utf8'));
-  if (!key) throw new Error(`Master-Key in ${path} ist ungültig.`);
+  if (!key) throw new MasterKeyError(`Master-Key in ${path} ist ungültig.`);
   return { key, source: 'file', path };
 }
 

@@ -1,0 +1,17 @@
+import type { Store } from '../db/store/index.ts';
+import { Engine } from '../engine/index.ts';
+import { MasterKeyError } from '../vault/material.ts';
+import type { Settings } from './env.ts';
+import { createRuntime } from './runtime.ts';
+
+/** Makes the engine. Ends the process when the vault can't be opened: without it there is no daemon. */
+export function createEngine(store: Store, settings: Settings, workspaceId: string): Engine {
+  try {
+    return new Engine(store, createRuntime(settings), settings.engine, workspaceId);
+  } catch (error) {
+    if (!(error instanceof MasterKeyError)) throw error;
+    console.error(`[norvd] ${error.message}`);
+    store.db.close();
+    process.exit(1);
+  }
+}

@@ -137,6 +137,8 @@ test('what comes while nobody looks stays new until somebody does, then it is re
   const reading = await openChat(daemon, paulaChat);
   const other = await secondTab(reading.context(), `${daemon.url}/#/chats/${idaChat.id}`);
   await daemon.connected(2);
+  // What the empty chat shows, once it is known to be empty.
+  await reading.getByRole('heading', { name: 'Paula', level: 2 }).waitFor();
   await look(reading, false);
 
   say(daemon, paulaChat, 'Die Belege sind da.');

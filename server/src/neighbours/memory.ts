@@ -172,7 +172,7 @@ export const noMemory = (): Memory => ({
 
   status: () => EMPTY_STATUS,
   configure: () => missing('Gedächtnis-Einstellungen'),
-  rebuild: () => EMPTY_STATUS,
+  rebuild: () => missing('Suchindizes'),
   retryDead: () => EMPTY_STATUS,
   measure: async () => missing('Gedächtnis-Messungen'),
   generateGoldset: async () => missing('Gedächtnis-Messungen'),

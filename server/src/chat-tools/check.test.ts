@@ -46,11 +46,14 @@ describe('a call that needs a person', () => {
       status: 'approved',
       changed: true,
       input,
+      title: 'Mail senden an chef@firma.de',
       preview: { kind: 'mail', to: ['chef@firma.de'], text: 'Sehr geehrte Damen' },
       risk: 'Geht an chef@firma.de und lässt sich nicht zurückholen.',
     });
     const { rows } = engine.store.approvalLog('usr_owner');
-    expect(rows).toMatchObject([{ status: 'approved', decidedBy: 'usr_owner', scope: 'once', tool: SEND }]);
+    expect(rows).toMatchObject([
+      { status: 'approved', decidedBy: 'usr_owner', scope: 'once', title: 'Mail senden an chef@firma.de' },
+    ]);
 
     void check(SEND, input);
     expect(chat.cards('approval')).toBe(2);
@@ -119,6 +122,17 @@ describe('a call that needs a person', () => {
     expect(chat.cards('approval')).toBe(1);
     expect(await check(SEND, MAIL)).toEqual(paused);
     expect(chat.cards('approval')).toBe(2);
+  });
+
+  it('is asked for again as it was, also when a person has sent it elsewhere by then', async () => {
+    const chat = mailer({}, { cfg: { waitMs: 1 } });
+    await chat.check(SEND, MAIL);
+    const input = { ...MAIL, to: ['chef@firma.de'] };
+    decide(chat, { decision: 'approve', input });
+    await chat.engine.queues.get(chat.chat.id);
+    expect(chat.prompts).toEqual([expect.stringContaining('Freigegeben: Mail senden an kunde@firma.de.')]);
+    chat.nextTurn();
+    expect(await chat.check(SEND, MAIL)).toEqual({ behavior: 'allow', updatedInput: input });
   });
 
   it.each([

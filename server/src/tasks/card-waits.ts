@@ -97,7 +97,8 @@ export class CardWaits implements Waits {
     const verdict: Verdict = approve
       ? { kind: 'approved', input: version, changed }
       : { kind: 'rejected', rationale: rationale || null, byCeo: by.kind === 'ceo' };
-    if (!this.#resolve(messageId, verdict)) chatRun.decided(decided, approve, rationale || null);
+    // The agent is told what it had asked for: its very call has to come again, also when another version then runs.
+    if (!this.#resolve(messageId, verdict)) chatRun.decided(message, approve, rationale || null);
     return decided;
   }
 
@@ -218,22 +219,29 @@ export class CardWaits implements Waits {
   #shown(
     chatId: string,
     card: CardOf<'approval'>,
-    { agentId, tool }: ApprovalRow,
+    { agentId, tool, input }: ApprovalRow,
     version: unknown,
-  ): Pick<CardOf<'approval'>, 'preview' | 'risk'> {
+  ): Pick<CardOf<'approval'>, 'title' | 'preview' | 'risk'> {
     const { apps } = this.#engine;
     const principal = this.#engine.chatAppsPrincipal(chatId);
-    const k = classify(tool, version, {
-      workDir: '/nowhere',
-      connectorPrefixes: [],
-      appTool: (name, input) => apps.classification(agentId ?? '', name, input, principal),
-    });
+    const classified = (asked: unknown) =>
+      classify(tool, asked, {
+        workDir: '/nowhere',
+        connectorPrefixes: [],
+        appTool: (name, given) => apps.classification(agentId ?? '', name, given, principal),
+      });
+    const k = classified(version);
     const files = this.approvalFiles(card.approvalId) ?? [];
     const preview =
       k.preview.kind === 'fields'
         ? { ...k.preview, fields: [...fileLines(files), ...k.preview.fields] }
         : k.preview;
-    return { preview, risk: recomputeRisk(card.risk, tool, k) };
+    return {
+      // Some cards have a title of their own.
+      title: card.title === classified(input).title ? k.title : card.title,
+      preview,
+      risk: recomputeRisk(card.risk, tool, k),
+    };
   }
 
   /** The person wrote something else: an approval counts as refused, and the screen stays with whom it is. */

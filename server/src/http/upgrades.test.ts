@@ -1,5 +1,6 @@
 import { once } from 'node:events';
-import { createServer } from 'node:net';
+import { type AddressInfo, connect, createServer } from 'node:net';
+import { text } from 'node:stream/consumers';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
@@ -141,6 +142,33 @@ it('a container learns nothing with which it could ask the daemon', async () => 
   expect(request).toContain(`Host: 127.0.0.1:${computers.port}\r\n`);
   expect(request).toContain('x-title: Grüße\r\n');
   expect(request).toMatch(/\r\n\r\n$/);
+});
+
+it('a container says nothing to the browser in the name of the daemon', async () => {
+  const { server, computers, screen } = await withScreen();
+  const answers = [
+    'HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nset-cookie: norv_device=x\r\nConnection: Upgrade\nSet-Cookie: a=b\r\n\r\nRFB',
+    'HTTP/1.1 200 OK\r\nSet-Cookie: norv_device=x\r\n\r\n<script>',
+  ];
+  const container = createServer((socket) => {
+    socket.on('error', () => {});
+    // In two pieces, as a network may deliver it.
+    const answer = answers.shift() ?? '';
+    socket.once('data', () => socket.write(answer.slice(0, 20), () => socket.end(answer.slice(20))));
+  });
+  onTestFinished(() => void container.close());
+  await once(container.listen(0, '127.0.0.1'), 'listening');
+  computers.port = (container.address() as AddressInfo).port;
+
+  const received = async () => {
+    const browser = connect(Number(new URL(server.url).port), '127.0.0.1');
+    browser.write(
+      `GET ${screen} HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n`,
+    );
+    return text(browser);
+  };
+  expect(await received()).toBe('HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\n\r\nRFB');
+  expect(await received()).toBe('');
 });
 
 it('whoever loses their device loses the screen with it', async () => {

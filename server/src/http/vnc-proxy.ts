@@ -1,4 +1,5 @@
-import { connect } from 'node:net';
+import { connect, type Socket } from 'node:net';
+import type { Duplex } from 'node:stream';
 import type { Upgrade } from './upgrades.ts';
 
 /** What proves something to the daemon or its proxy. Agents read everything that arrives in their containers. */
@@ -36,7 +37,7 @@ export function upgradeRequest(
   return `${lines.join('\r\n')}\r\n\r\n`;
 }
 
-/** Joins a client's connection with a port of this machine. The container there answers the client itself. */
+/** Joins a client's connection with a port of this machine, once the container there has agreed to a socket. */
 export function proxyUpgrade(
   { request, connection, head }: Upgrade,
   port: number,
@@ -54,6 +55,32 @@ export function proxyUpgrade(
     // As they came: Node reads headers byte by byte.
     container.write(headers, 'latin1');
     if (head.length > 0) container.write(head);
-    connection.pipe(container).pipe(connection);
+    connection.pipe(container);
+    passAnswer(container, connection, end);
+  });
+}
+
+/** The longest answer to the wish for a socket, in bytes. */
+const ANSWER_MAX = 16_384;
+
+/**
+ * Passes on that there is a socket now, and all that comes over it. Browsers obey any other header of this answer as
+ * the daemon's own, also where an agent wrote it: with a cookie it would sign the person out, or in as somebody else.
+ */
+function passAnswer(container: Socket, connection: Duplex, refuse: () => void): void {
+  let received = Buffer.alloc(0);
+  container.on('data', function read(piece: Buffer) {
+    received = Buffer.concat([received, piece]);
+    const end = received.indexOf('\r\n\r\n');
+    if (end < 0 && received.length <= ANSWER_MAX) return;
+    container.off('data', read);
+    const [status = '', ...headers] = received.toString('latin1', 0, Math.max(end, 0)).split('\r\n');
+    if (!/^HTTP\/1\.[01] 101\b/.test(status)) return refuse();
+    const known = headers.filter((line) =>
+      /^(upgrade|connection|sec-websocket-[a-z]+): *[ -~]*$/i.test(line),
+    );
+    connection.write(['HTTP/1.1 101 Switching Protocols', ...known, '', ''].join('\r\n'));
+    connection.write(received.subarray(end + 4));
+    container.pipe(connection);
   });
 }

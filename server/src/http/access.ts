@@ -109,6 +109,17 @@ export function deviceOf(access: Access | null): Device | null {
 
 // What handlers ask before they act.
 
+/** To be asked again after a body: its sender decides how long it takes, and may have been taken out meanwhile. */
+export function mustBePaired(
+  { engine, accessOf }: Pick<HttpContext, 'engine' | 'accessOf'>,
+  request: IncomingMessage,
+): void {
+  const device = deviceOf(accessOf(request));
+  if (device && engine.devices.device(device.id)?.revoked) {
+    throw new HttpError(401, 'Dieses Gerät ist nicht mehr gekoppelt.');
+  }
+}
+
 export function ownerOnly(user: string): void {
   if (!isOwner(user)) throw new HttpError(403, 'Das darf nur der Besitzer.');
 }

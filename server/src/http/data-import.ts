@@ -16,6 +16,7 @@ import {
   usageCounts,
   versionAllowed,
 } from '../neighbours/installation.ts';
+import { mustBePaired } from './access.ts';
 import { errorText, json } from './answers.ts';
 import type { Exchange, HttpContext } from './context.ts';
 import { stackOf } from './failures.ts';
@@ -112,9 +113,10 @@ function importCode(request: IncomingMessage, { engine, installation }: HttpCont
 /** Leaves nothing behind when it fails. */
 async function receive(
   { request, response }: Exchange,
-  { engine, installation }: HttpContext,
+  http: HttpContext,
   { device, length, sha256, code }: Upload,
 ): Promise<{ token: string; importId: string }> {
+  const { engine, installation } = http;
   const { dataDir } = engine.cfg;
   const [free, needed] = [freeBytes(dataDir), 3 * length];
   if (free < needed) {
@@ -137,10 +139,7 @@ async function receive(
     }
     // The device couldn't learn its new token.
     if (response.destroyed) throw new HttpError(400, 'Upload abgebrochen.');
-    // A large package takes an hour, in which the device may have been taken out.
-    if (engine.devices.device(device.id)?.revoked) {
-      throw new HttpError(401, 'Dieses Gerät ist nicht mehr gekoppelt.');
-    }
+    mustBePaired(http, request);
     // Only now, so that neither a refused package nor a slow line costs the code.
     if (code && !installation.consumeImportCode(dataDir, code)) {
       throw new HttpError(

@@ -1,10 +1,12 @@
+import { once } from 'node:events';
 import { mkdirSync, openSync, readdirSync, readlinkSync, writeFileSync } from 'node:fs';
+import { request as send } from 'node:http';
 import { connect } from 'node:net';
 import { dirname, join } from 'node:path';
 import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
 import { expect, it, vi } from 'vitest';
 import { type Person, startWithPeople } from '../../../test/fakes/people.ts';
-import { testAgent } from '../db/store/testing.ts';
+import { testAgent, testRound } from '../db/store/testing.ts';
 import { noTasks } from '../neighbours/tasks.ts';
 import { byteRange } from './ranges.ts';
 import { raw } from './testing.ts';
@@ -127,6 +129,30 @@ it('takes attachments from whoever sees the chat, and from no foreign page', asy
     status: 413,
     body: { error: 'Zu groß (max. 25600 KB)' },
   });
+});
+
+it('takes no attachment from who was taken out while it was on its way', async () => {
+  const server = await startWithPeople();
+  const { store, devices } = server.engine;
+  const round = testRound(store, server.owner.id, [server.mia.id, server.tom.id]);
+  const check = vi.spyOn(devices, 'check');
+  const during = async (person: Person, meanwhile: () => unknown) => {
+    check.mockClear();
+    const sent = send(`${server.url}/api/chats/${round}/attachments`, {
+      method: 'POST',
+      headers: { ...as(person), 'content-length': 2 },
+    });
+    sent.write('a');
+    await vi.waitFor(() => expect(check).toHaveBeenCalled());
+    meanwhile();
+    sent.end('b');
+    const [response] = await once(sent, 'response');
+    response.resume();
+    return response.statusCode;
+  };
+  expect(await during(server.mia, () => {})).toBe(200);
+  expect(await during(server.mia, () => store.setRoundPerson(round, server.mia.id, false))).toBe(404);
+  expect(await during(server.tom, () => devices.revoked(server.tom.device.id))).toBe(401);
 });
 
 it('a voice memo comes with its length, and a failure with its reason', async () => {

@@ -6,6 +6,7 @@ import { HttpError } from '../http-error.ts';
 import { KIT_MAX_SOURCE_BYTES, renderWithKit } from '../neighbours/artifacts.ts';
 import { bridgeBoot, hasAppSource, injectBridge } from '../neighbours/live-artifacts.ts';
 import { readAll } from '../safe-fs.ts';
+import { mustBePaired } from './access.ts';
 import { errorText, json } from './answers.ts';
 import { readRaw } from './body.ts';
 import type { Exchange, HttpContext, Taken } from './context.ts';
@@ -134,6 +135,8 @@ async function uploadAttachment(call: FileCall): Promise<void> {
   if (foreignOrigin(request)) throw new HttpError(403, 'Fremder Ursprung');
   mustSee(call, id, 'Chat nicht gefunden');
   const data = await readRaw(request, ATTACHMENT_MAX);
+  mustBePaired(http, request);
+  mustSee(call, id, 'Chat nicht gefunden');
   try {
     const stored = await http.engine.attachments.upload(id, {
       name: decoded(header(request, 'x-filename')),

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { HttpError } from '../http-error.ts';
-import { deviceOf } from './access.ts';
+import { deviceOf, mustBePaired } from './access.ts';
 import { json, NO_FRAMING } from './answers.ts';
 import { readJson } from './body.ts';
 import type { Exchange, HttpContext } from './context.ts';
@@ -107,8 +107,7 @@ export class Router {
     try {
       const body = method === 'GET' ? null : await readJson(request);
       if (method !== 'GET') {
-        // Its sender decides how long a body takes, and may have been taken out meanwhile.
-        this.#mustBePaired(request);
+        mustBePaired(this.#http, request);
         this.#mustBeAllowed(method, path, params, user);
         this.#noteActivity(request, user);
       }
@@ -124,13 +123,6 @@ export class Router {
       response.end(result.body);
     } catch (error) {
       answerError(exchange, error);
-    }
-  }
-
-  #mustBePaired(request: IncomingMessage): void {
-    const device = deviceOf(this.#http.accessOf(request));
-    if (device && this.#http.engine.devices.device(device.id)?.revoked) {
-      throw new HttpError(401, 'Dieses Gerät ist nicht mehr gekoppelt.');
     }
   }
 

@@ -8,6 +8,7 @@ import { OWNER_ID } from '@norv/shared/people';
 import { computerKey } from '../../computer-keys.ts';
 import { HttpError } from '../../http-error.ts';
 import { type ComputerDispatcher, PASTE_MAX, type PasteKind } from '../../neighbours/computers.ts';
+import { mustBePaired } from '../access.ts';
 import { errorText, json } from '../answers.ts';
 import { readJson, text } from '../body.ts';
 import type { Exchange, HttpContext } from '../context.ts';
@@ -129,16 +130,18 @@ const CLIPBOARD: Record<string, ((call: ClipboardCall) => Promise<object>) | und
 
 async function answerClipboard(
   { request, response }: Exchange,
-  { engine, handBacks }: HttpContext,
+  http: HttpContext,
   key: string,
   user: string,
   answer: (call: ClipboardCall) => Promise<object>,
 ): Promise<void> {
+  const { engine, handBacks } = http;
   const { computer } = engine;
   try {
     // Pages of other sites can't send the header: the daemon allows none of them to.
     if (header(request, 'x-norv-clipboard') !== '1' || !computer) throw new HttpError(403, 'Nicht erlaubt');
     const mustControl = () => {
+      mustBePaired(http, request);
       const { control, controlledBy } = computer.info(key);
       if (control !== 'human') throw new HttpError(403, 'Du steuerst den Computer gerade nicht.');
       if ((controlledBy || OWNER_ID) !== user) {

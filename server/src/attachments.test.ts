@@ -134,7 +134,10 @@ it('a message takes along what is unsent and of its chat, each once', async () =
   expect([null, undefined, [], [id, id]].map(refusal)).toEqual([0, 0, 0, 1]);
   expect(refusal('att')).toBe('attachments muss eine Liste sein');
   expect(refusal(Array(11).fill(id))).toBe('Höchstens 10 Anhänge pro Nachricht.');
-  expect([[foreign.id], [{}]].map(refusal)).toEqual(['Unbekannter Anhang', 'Unbekannter Anhang']);
+  expect([[foreign.id], [{ toString: 1 }]].map(refusal)).toEqual([
+    'Unbekannter Anhang',
+    'Unbekannter Anhang',
+  ]);
 
   const sent = engine.sendMessage(chat.id, '', [id, id]);
   expect(sent.attachments).toMatchObject([{ id, messageId: sent.id }]);

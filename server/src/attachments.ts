@@ -114,8 +114,9 @@ export class Attachments {
     if (ids.length > ATTACHMENTS_PER_MESSAGE) {
       throw new HttpError(400, `Höchstens ${ATTACHMENTS_PER_MESSAGE} Anhänge pro Nachricht.`);
     }
-    return [...new Set(ids.map(String))].map((attachmentId) => {
-      const attachment = this.#engine.store.attachment(attachmentId);
+    return [...new Set<unknown>(ids)].map((attachmentId) => {
+      const attachment =
+        typeof attachmentId === 'string' ? this.#engine.store.attachment(attachmentId) : null;
       if (attachment?.chatId !== chatId) throw new HttpError(400, 'Unbekannter Anhang');
       if (attachment.messageId) throw new HttpError(409, `„${attachment.name}“ wurde schon verschickt`);
       return attachment;

@@ -220,6 +220,11 @@ describe('a promise', () => {
     [{ kind: 'silent' }, 'fulfilled', null],
     [{ kind: 'error', message: 'Leitung tot' }, 'expired', 'Leitung tot'],
     [{ kind: 'error' }, 'expired', 'Fehler im Anruf'],
+    [
+      { kind: 'error', message: 'Reached maximum budget ($0.42)' },
+      'expired',
+      'Rest der Kostengrenze erreicht',
+    ],
   ])('due in a call is said there: %j', async (result, status, hint) => {
     const { engine, store, chat, promise, turns } = waking();
     const commitmentId = promise(chat);

@@ -3,6 +3,7 @@
 import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Commitment } from '@norv/shared/records/routine';
+import { shownRunError } from '../budget-texts.ts';
 import { HttpError } from '../http-error.ts';
 import type { RunOutcome } from '../neighbours/routines.ts';
 import type { Engine } from './index.ts';
@@ -125,7 +126,7 @@ function saidInCall(engine: Engine, commitmentId: string, result: CallWakeResult
       return;
     case 'error':
       // Once more would fail once more.
-      engine.finishCommitment(commitmentId, 'expired', result.message || 'Fehler im Anruf');
+      engine.finishCommitment(commitmentId, 'expired', shownRunError(result.message || 'Fehler im Anruf'));
   }
 }
 

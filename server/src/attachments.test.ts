@@ -172,6 +172,24 @@ it('what was never sent goes after a day, and a draft at once', async () => {
   await engine.idle();
 });
 
+it('a clean-up leaves alone what lies beside a file of an old release', async () => {
+  const { engine, chat, work, attachments, store, read } = chatting();
+  const round = testRound(store, OWNER_ID);
+  for (const [chatId, root] of [
+    [chat.id, work],
+    [round, join(engine.config.root, 'norv')],
+  ] as const) {
+    const sent = await upload(engine, chatId, 'a', 'a');
+    attachments.bind([sent], store.addMessage({ chatId, author: 'human' }).id);
+    const path = join(root, 'attachments/alt.pdf');
+    writeFileSync(path, 'alt');
+    const old = { chatId, name: 'alt.pdf', mime: 'application/pdf', size: 3, kind: 'file', path } as const;
+    store.addAttachment({ ...old, id: `att_${chatId}` });
+    expect(attachments.cleanUp(new Date('2100-01-01'))).toBe(1);
+    expect([existsSync(path), read(sent.id)]).toEqual([false, 'a']);
+  }
+});
+
 it('a clean-up follows no link, and forgets the record all the same', async () => {
   const { engine, chat, work, attachments, store } = chatting();
   const { id } = await upload(engine, chat.id, 'a', 'a');

@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { sizeText } from '@norv/shared/format';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment, Message } from '@norv/shared/records/message';
@@ -74,7 +74,7 @@ export class Attachments {
       });
       if (kind !== 'voice') return attachment;
     } catch (error) {
-      this.#removeFolder(id, path);
+      this.#removeFile(id, path);
       throw error;
     }
     return this.#transcribe(id, file, mime, data);
@@ -196,21 +196,25 @@ export class Attachments {
   }
 
   #remove(attachmentId: string, path: string): void {
-    this.#removeFolder(attachmentId, path);
+    this.#removeFile(attachmentId, path);
     this.#engine.store.deleteAttachment(attachmentId);
   }
 
-  /** Each attachment has a folder of its own. What can't be removed stays: nobody would find it again anyway. */
-  #removeFolder(attachmentId: string, path: string): void {
+  /**
+   * With the folder that each attachment has for itself. One of an old release may lie beside others: then only the
+   * file goes. What can't be removed stays: nobody would find it again anyway.
+   */
+  #removeFile(attachmentId: string, path: string): void {
     const { store, config } = this.#engine;
     const folder = dirname(path);
+    const place = basename(folder) === attachmentId ? folder : path;
     const anchor = this.#anchor(path);
     try {
       if (anchor === null) {
-        rmSync(folder, { recursive: true, force: true });
+        rmSync(place, { recursive: true, force: true });
         return;
       }
-      const result = removeInside(folder, anchor, config.trashDir());
+      const result = removeInside(place, anchor, config.trashDir());
       if (result.status !== 'kept') return;
       store.audit('norv', 'attachment.cleanup_swapped', attachmentId, { path, kept: result.kept });
     } catch {

@@ -3,10 +3,10 @@ import { useMemo } from 'react';
 import { loadOlderMessages } from '../../client/loaders.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/button.tsx';
-import { Alert } from '../../ui/card.tsx';
-import { CircleAlertIcon } from '../../ui/icons.ts';
+import { WifiOffIcon } from '../../ui/icons.ts';
 import { MessageScroller } from '../../ui/scroller.tsx';
 import { Skeleton } from '../../ui/skeleton.tsx';
+import { EmptyState } from '../../widgets/page.tsx';
 import { useOutgoing } from '../composer/outbox.ts';
 import { ChatEmptyState } from '../messages/chat-empty-state.tsx';
 import { chatColumn } from '../messages/column.ts';
@@ -59,21 +59,17 @@ export function ChatMessages({ here }: { here: OpenChat }) {
 
 function LoadError({ page: { error, loading, retry } }: { page: FirstPage }) {
   return (
-    <div className="grid min-h-0 flex-1 place-items-center overflow-auto p-4">
-      <Alert
-        live
-        tone="blocked"
-        icon={<CircleAlertIcon aria-hidden />}
+    <div role="alert" className="flex min-h-0 flex-1 overflow-auto">
+      <EmptyState
+        icon={<WifiOffIcon aria-hidden />}
         title="Die Nachrichten ließen sich nicht laden"
+        text={error}
         action={
-          <Button size="sm" busy={loading} onClick={retry}>
+          <Button busy={loading} onClick={retry}>
             Erneut versuchen
           </Button>
         }
-        className="max-w-lg"
-      >
-        {error}
-      </Alert>
+      />
     </div>
   );
 }

@@ -205,7 +205,7 @@ function PanelToggle({ panels }: OpenChat) {
 
 function NewConversationButton() {
   return (
-    <Button onClick={() => void openCeoChat()}>
+    <Button onClick={() => void openCeoChat()} className="max-sm:px-3">
       <PlusIcon aria-hidden />
       <span className="max-sm:sr-only">Neues Gespräch</span>
     </Button>

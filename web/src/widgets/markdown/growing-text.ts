@@ -1,6 +1,4 @@
-import remarkParse from 'remark-parse';
-import { unified } from 'unified';
-import { readGfm } from './gfm.ts';
+import { type MarkdownTree, parseMarkdown } from './parse.ts';
 
 /**
  * A Markdown text that grows at its end, split into blocks that can't change any more and a rest that can. Only the
@@ -21,14 +19,11 @@ export interface GrowingText {
   footnotes: boolean;
 }
 
-type Root = ReturnType<typeof parser.parse>;
-type Node = Root['children'][number];
+type Node = MarkdownTree['children'][number];
 
 const GROUP = 32;
 const BLANK_LINE = /\n[ \t\r]*\n(?=\S)/g;
 const DEFINITION = /^[ \t>*+\-\d.)]*\[[^\]\n]+\]:/m;
-
-const parser = unified().use(remarkParse).use(readGfm).freeze();
 
 /** A text seen for the first time stays in one piece: most never grow. */
 export function startText(text: string): GrowingText {
@@ -82,7 +77,7 @@ function findEnd(rest: string, from: number): { end: number; searched: number } 
   }
   if (searched === from) return { end: 0, searched };
 
-  const blocks = parser.parse(rest.slice(0, complete)).children;
+  const blocks = parseMarkdown(rest.slice(0, complete)).children;
   for (let index = blocks.length - 1; index > 0; index--) {
     const start = blocks[index]?.position?.start;
     const before = blocks[index - 1]?.position?.end.offset;
@@ -109,7 +104,7 @@ function definitionsIn(markdown: string): { links: string; footnotes: boolean } 
     }
     if ('children' in node) for (const child of node.children) search(child as Node);
   };
-  for (const node of parser.parse(markdown).children) search(node);
+  for (const node of parseMarkdown(markdown).children) search(node);
   return found;
 }
 

@@ -1,10 +1,10 @@
-import { type ComponentProps, type MouseEvent, memo, type ReactNode, useId, useMemo, useState } from 'react';
-import Markdown, { type Components, type Options } from 'react-markdown';
+import { type ComponentProps, type MouseEvent, memo, type ReactNode, useId, useState } from 'react';
 import { cx } from '../../ui/cx.ts';
 import { scrollBehavior } from '../../ui/motion.ts';
 import { handleInAppLink, isSafeLink } from '../links.ts';
-import { readGfm } from './gfm.ts';
 import { blockGroups, growText, startText, withDefinitions } from './growing-text.ts';
+import { parseMarkdown } from './parse.ts';
+import { toReact, type Views } from './to-react.ts';
 
 export interface MarkdownViewProps {
   text: string;
@@ -58,37 +58,21 @@ const Group = memo(function Group({ blocks, definitions, id, more }: GroupProps)
 
 /** `more` says that another block follows. */
 const Block = memo(function Block({ source, id, more }: { source: string; id: string; more: boolean }) {
-  const rehype = useMemo<Options['remarkRehypeOptions']>(
-    () => ({
-      // Two messages on one page may both have a first footnote.
-      clobberPrefix: `${id}-`,
-      footnoteLabel: 'Fußnoten',
-      footnoteBackLabel: 'Zurück zum Text',
-    }),
-    [id],
-  );
+  const options = {
+    // Two messages on one page may both have a first footnote.
+    clobberPrefix: `${id}-`,
+    footnoteLabel: 'Fußnoten',
+    footnoteBackLabel: 'Zurück zum Text',
+  };
   return (
     <>
-      <Markdown
-        remarkPlugins={PLUGINS}
-        remarkRehypeOptions={rehype}
-        components={COMPONENTS}
-        urlTransform={asWritten}
-      >
-        {source}
-      </Markdown>
+      {toReact(parseMarkdown(source), VIEWS, options)}
       {more && '\n'}
     </>
   );
 });
 
-const PLUGINS = [readGfm];
-const COMPONENTS: Components = { a: Link, img: Picture, table: Table };
-
-/** Links and pictures judge their addresses themselves. */
-function asWritten(url: string): string {
-  return url;
-}
+const VIEWS: Views = { a: Link, img: Picture, table: Table };
 
 function Link({ href, children, id }: ComponentProps<'a'>) {
   // A mention of a person: there is no page about them.

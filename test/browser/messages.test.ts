@@ -1,10 +1,11 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { MissionView } from '../../shared/src/records/mission.ts';
+import { approvals } from '../../web/gallery/samples/approvals.ts';
 import { emil, paula, paulaChat, roundChat, workforce } from '../../web/gallery/samples/workforce.ts';
 import type { FakeOptions } from '../fakes/daemon.ts';
 import { aMessage, anAttachment } from '../fakes/records.ts';
-import { openPage, startFakeWithPage } from './page.ts';
+import { openPage, SIZES, startFakeWithPage } from './page.ts';
 
 const withMessages = (messages: FakeOptions['messages']) =>
   startFakeWithPage({ app: structuredClone(workforce), messages });
@@ -84,6 +85,19 @@ test('a piece of an answer draws no other message again', async () => {
   await row(page, 'msg_new').getByText('Ich schreibe').waitFor();
   const changed = await page.evaluate(() => Reflect.get(window, 'changed') as string[]);
   expect([...new Set(changed)]).toEqual(['m-msg_new']);
+});
+
+test.each([paulaChat, roundChat])('on a phone no figure lies on a card ($title)', async ({ id: chatId }) => {
+  const card = approvals[0]?.message.card;
+  if (!card) throw new Error('There is no sample card');
+  const message = aMessage({ id: 'msg_card', chatId, agentId: paula.id, text: '', card });
+  const daemon = await withMessages({ [chatId]: [message] });
+  const page = await openPage(`${daemon.url}/#/chats/${chatId}`, { viewport: SIZES.phone });
+  const shown = row(page, 'msg_card');
+  const cardBox = await shown.locator('[data-card]').boundingBox();
+  const figureBox = await shown.getByRole('button', { name: /^Paulas Profil/ }).boundingBox();
+  if (!cardBox || !figureBox) throw new Error('Card and figure are not both there');
+  expect(figureBox.y + figureBox.height).toBeLessThanOrEqual(cardBox.y);
 });
 
 test('the pictures of a message are looked at one after the other, and round again', async () => {

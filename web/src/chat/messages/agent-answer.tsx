@@ -1,6 +1,7 @@
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Message } from '@norv/shared/records/message';
 import { RecalledMemories } from '../../neighbours/memory.tsx';
+import { cx } from '../../ui/cx.ts';
 import { AttachmentList } from '../attachments/attachment-list.tsx';
 import { AnswerActions } from './answer-actions.tsx';
 import { AuthorFigure } from './author-figure.tsx';
@@ -25,6 +26,10 @@ export function AgentAnswer({ message, continues, live }: AgentAnswerProps) {
   const norv = isNorv && !agent;
   const name = agent?.name ?? 'Agent';
   const activity = message.activity ?? 'denkt nach';
+  const inRound = chat.type === 'group' && agent !== undefined;
+  // On phones a card is as wide as the column, so that the figure needs a line of its own above it.
+  const startsWithCard =
+    card !== null && !streaming && !attachments?.length && (!text || card.type === 'call');
   return (
     <div className="ui-reveals grid grid-cols-[1.5rem_minmax(0,1fr)] gap-x-2 md:grid-cols-[2rem_minmax(0,1fr)] md:gap-x-3">
       {!continues && (
@@ -37,9 +42,16 @@ export function AgentAnswer({ message, continues, live }: AgentAnswerProps) {
         />
       )}
       <div className="col-start-2 flex min-w-0 flex-col gap-2">
-        {chat.type === 'group' && !continues && agent && (
-          <p className="-mb-1.5 truncate text-ui">
-            <b className="font-semibold">{agent.name}</b> <span className="text-text-3">{agent.role}</span>
+        {!continues && (inRound || startsWithCard) && (
+          <p
+            className={cx(
+              'truncate text-ui',
+              startsWithCard ? 'max-md:leading-6' : '-mb-1.5',
+              !inRound && 'md:hidden',
+            )}
+          >
+            <b className="font-semibold">{norv ? RECEPTION_NAME : name}</b>{' '}
+            {inRound && <span className="text-text-3">{agent?.role}</span>}
           </p>
         )}
         {streaming && !text && (

@@ -53,7 +53,7 @@ export function MessageLine({ message, continues, live, thread }: MessageLinePro
       )}
       <div className="flex max-w-4xl min-w-0 flex-col gap-1.5">
         {!continues && (
-          <p className="-mb-1.5 flex items-baseline gap-2">
+          <p className={cx('flex items-baseline gap-2', text && '-mb-1.5')}>
             <b className="truncate text-head font-semibold">{name}</b>
             {byAgent && <Badge className="h-4 self-center px-1.5 text-[0.625rem]">Agent</Badge>}
             <time dateTime={created} title={fullTime(created)} className="flex-none text-label text-text-3">
@@ -66,7 +66,11 @@ export function MessageLine({ message, continues, live, thread }: MessageLinePro
           <ActivityLine>{message.activity ?? 'denkt nach'}…</ActivityLine>
         )}
         {attachments && <AttachmentList attachments={attachments} align="start" />}
-        {card && <ChatMessageCard message={message} />}
+        {card && (
+          <div className="empty:hidden max-md:-ml-11">
+            <ChatMessageCard message={message} />
+          </div>
+        )}
         {!streaming && recalled && <RecalledMemories list={recalled} />}
         <ReactionBar message={message} chat={conversation.chat} align="start" />
         {status === 'cancelled' && <Cancelled />}

@@ -4,9 +4,6 @@ import { missing, notFound } from './missing.ts';
 
 /** Logins for websites that the daemon types into an agent's browser itself, so that no agent sees them. */
 export interface WebLogins {
-  /** Fills in the login page; set by the engine. */
-  filler: WebLoginFiller | null;
-
   /** What would show a login in plain text if it appeared anywhere: of one person, or of everybody. */
   basicAuthValues(userId: string | null): string[];
   /** Whether a login is being filled in on this computer. */
@@ -29,27 +26,6 @@ export interface WebLogins {
   update(userId: string, loginId: string, patch: Record<string, unknown>): WebLogin;
   setPassword(userId: string, loginId: string, password: unknown): WebLogin;
   remove(userId: string, loginId: string): void;
-}
-
-/** The browsers in which logins are typed; null while there are no computers. */
-export type BrowserAccess = () => {
-  cdpUrl(computerKey: string): string | null;
-  cdpHeaders(computerKey: string): Record<string, string>;
-  /** The computer runs on this machine. */
-  isLocal(computerKey: string): boolean;
-} | null;
-
-export interface WebLoginFiller {
-  readonly browsers: BrowserAccess;
-}
-
-/** Types logins through the browser's remote control. */
-export class CdpWebLoginFiller implements WebLoginFiller {
-  readonly browsers: BrowserAccess;
-
-  constructor(browsers: BrowserAccess) {
-    this.browsers = browsers;
-  }
 }
 
 export interface LoginCall {
@@ -131,8 +107,6 @@ export const LOGIN_DEF = {
 };
 
 export const noWebLogins = (): WebLogins => ({
-  filler: null,
-
   basicAuthValues: () => [],
   busy: () => false,
   flushWipes: async () => {},

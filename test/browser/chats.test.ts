@@ -4,7 +4,7 @@ import type { Chat } from '../../shared/src/records/chat.ts';
 import type { Message } from '../../shared/src/records/message.ts';
 import type { AppState } from '../../shared/src/records/state.ts';
 import { emil, ida, paulaChat, roundChat, workforce } from '../../web/gallery/samples/workforce.ts';
-import type { FakeDaemon } from '../fakes/daemon.ts';
+import { type FakeDaemon, FakeFile } from '../fakes/daemon.ts';
 import { aChat, aMessage } from '../fakes/records.ts';
 import { openPage, SIZES, startFakeWithPage, startWithPage } from './page.ts';
 
@@ -229,6 +229,41 @@ test('files are taken over the whole chat, and never by the browser', async () =
   await hint.waitFor({ state: 'detached' });
   for (const name of ['a.txt', 'datei']) await chat.getByText(name, { exact: true }).waitFor();
   expect(await drag('drop', page.getByRole('navigation', { name: 'Norvd' }))).toBe(true);
+});
+
+test("an agent's page is shown with its card, and can do nothing in the person's name", async () => {
+  const version = (number: number) =>
+    aMessage({
+      chatId: paulaChat.id,
+      text: '',
+      card: {
+        type: 'artifact',
+        artifactId: 'art_1',
+        title: 'Offene Rechnungen',
+        kind: 'html',
+        version: number,
+        taskId: null,
+      },
+    });
+  const daemon = await startWith({ [paulaChat.id]: [version(1), version(2)] });
+  const greedy = `<title>Da</title><p>Rechnungen</p><script>
+    fetch('/api/chats/${emilChat.id}', { method: 'DELETE' }).catch(() => {});
+    try { parent.document.body.textContent = 'Übernommen'; } catch { document.body.append(' bleiben hier'); }
+  </script>`;
+  daemon.on(
+    'GET /api/artifacts/:id/raw',
+    () => new FakeFile(Buffer.from(greedy), 'text/html; charset=utf-8'),
+  );
+  const page = await openChat(daemon, paulaChat);
+  await page.frameLocator('iframe').last().getByText('Rechnungen bleiben hier').waitFor();
+  const cards = page.locator('[data-card]');
+  expect(await cards.first().getByText('ältere Fassung').count()).toBe(1);
+  expect(await cards.last().getByText('ältere Fassung').count()).toBe(0);
+
+  daemon.emit({ type: 'artifact.removed', artifactId: 'art_1' });
+  await cards.last().getByText('Dieses Artefakt wurde gelöscht.').waitFor();
+  expect(await cards.last().getByRole('button', { name: 'Öffnen' }).isDisabled()).toBe(true);
+  expect(daemon.requests.filter(({ method }) => method === 'DELETE')).toEqual([]);
 });
 
 test('deleting the open chat while its agent answers leads to a fresh one', async () => {

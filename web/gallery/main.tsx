@@ -4,7 +4,7 @@
  * shows these sections alone, and with `?chat=ID` the cards of a real chat of the daemon behind it.
  */
 import './gallery.css';
-import { type ReactNode, StrictMode } from 'react';
+import { type ReactNode, StrictMode, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
 import { startClient } from '../src/client/start.ts';
 import { MonitorIcon, MoonIcon, PaletteIcon, SunIcon } from '../src/ui/icons.ts';
@@ -110,7 +110,9 @@ function Gallery() {
             {shown.map(({ id, title, view: View }) => (
               <section key={id} id={id} className="mb-16">
                 <h2 className="mb-6 text-title font-semibold">{title}</h2>
-                <View />
+                <Suspense>
+                  <View />
+                </Suspense>
               </section>
             ))}
           </div>
@@ -161,7 +163,7 @@ else showWorkforce();
 createRoot(root).render(
   <StrictMode>
     <TooltipProvider>
-      {chatId ? <LiveCards chatId={chatId} /> : <Gallery />}
+      <Suspense>{chatId ? <LiveCards chatId={chatId} /> : <Gallery />}</Suspense>
       <Toaster />
     </TooltipProvider>
   </StrictMode>,

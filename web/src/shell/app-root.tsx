@@ -28,10 +28,6 @@ export function AppRoot() {
   const [palette, setPalette] = useState<boolean | null>(null);
   const ready = useAppStore(({ app }) => app !== null);
 
-  useEffect(() => {
-    if (ready) preloadViews();
-  }, [ready]);
-
   if (ALONE.includes(route.section) && isThere(route.section)) {
     // It lies over other programs, where a sign of loading would only be in the way.
     if (route.section === 'quick-call' && !ready) return null;
@@ -70,8 +66,15 @@ function Screen({ route }: { route: Route }) {
       <ViewBoundary place={`${route.section}/${route.id}`}>
         <Suspense fallback={<Loading />}>
           <SectionScreen {...route} />
+          <OtherViews />
         </Suspense>
       </ViewBoundary>
     </div>
   );
+}
+
+/** Loads what may be opened next, once the first screen is drawn. */
+function OtherViews(): null {
+  useEffect(preloadViews, []);
+  return null;
 }

@@ -1,5 +1,5 @@
 import type { Agent } from '@norv/shared/records/agent';
-import { useMemo } from 'react';
+import { Suspense, useMemo } from 'react';
 import { loadOlderMessages } from '../../client/loaders.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/button.tsx';
@@ -42,18 +42,21 @@ export function ChatMessages({ here }: { here: OpenChat }) {
     );
   }
   return (
-    <MessageScroller label="Nachrichten">
-      <MessageList
-        messages={messages}
-        chat={chat}
-        agent={agent}
-        isNorv={chat.type === 'norv'}
-        members={isGroup ? members : undefined}
-        newFrom={newFrom}
-        threads={replies && { replies, open: panels.setThread, openId: panels.thread }}
-        onNearStart={hasOlder ? () => void loadOlderMessages(chat.id).catch(() => {}) : undefined}
-      />
-    </MessageScroller>
+    // A card may still have to be loaded.
+    <Suspense fallback={<ChatSkeleton here={here} />}>
+      <MessageScroller label="Nachrichten">
+        <MessageList
+          messages={messages}
+          chat={chat}
+          agent={agent}
+          isNorv={chat.type === 'norv'}
+          members={isGroup ? members : undefined}
+          newFrom={newFrom}
+          threads={replies && { replies, open: panels.setThread, openId: panels.thread }}
+          onNearStart={hasOlder ? () => void loadOlderMessages(chat.id).catch(() => {}) : undefined}
+        />
+      </MessageScroller>
+    </Suspense>
   );
 }
 

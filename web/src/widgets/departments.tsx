@@ -1,11 +1,4 @@
-import {
-  ALL_DEPARTMENTS,
-  chatDepartmentId,
-  departmentOptions,
-  departmentPath,
-  NO_DEPARTMENT,
-  validDepartmentFilter,
-} from '@norv/shared/departments';
+import { ALL_DEPARTMENTS, chatDepartmentId, validDepartmentFilter } from '@norv/shared/departments';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Department } from '@norv/shared/records/project';
 import { useCallback } from 'react';
@@ -31,7 +24,6 @@ import {
   UsersIcon,
   WalletIcon,
 } from '../ui/icons.ts';
-import { Select, SelectItem, SelectSeparator } from '../ui/select.tsx';
 import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
 import { readStoredJson, writeStorage } from '../ui/storage.ts';
 
@@ -161,55 +153,4 @@ function readFilters(): Record<FilteredList, string> {
   const stored = readStoredJson(FILTERS_KEY) as Partial<Record<FilteredList, unknown>> | null;
   const text = (value: unknown) => (typeof value === 'string' ? value : ALL_DEPARTMENTS);
   return { needsYou: text(stored?.needsYou), tasks: text(stored?.tasks) };
-}
-
-export interface DepartmentFilterProps {
-  /** `all`, `none` or a department's id. */
-  value: string;
-  onChange: (value: string) => void;
-  /** For narrow places: the closed select shows the name alone. */
-  compact?: boolean;
-  className?: string;
-}
-
-export function DepartmentFilter({ value, onChange, compact, className }: DepartmentFilterProps) {
-  const departments = useDepartments();
-  if (departments.length === 0) return null;
-  const chosen = departments.find(({ id }) => id === value);
-  const short =
-    value === NO_DEPARTMENT ? (
-      'Ohne Abteilung'
-    ) : chosen ? (
-      <span className="ui-select-entry">
-        <DepartmentIcon department={chosen} />
-        <span>{chosen.name}</span>
-      </span>
-    ) : (
-      'Abteilungen'
-    );
-  return (
-    <Select
-      value={value}
-      onChange={onChange}
-      label="Nach Abteilung filtern"
-      title={chosen && departmentPath(chosen.id, departments)}
-      size="sm"
-      display={compact ? short : undefined}
-      className={className}
-    >
-      <SelectItem value={ALL_DEPARTMENTS} label="Alle Abteilungen" />
-      <SelectSeparator />
-      {departmentOptions(departments).map((department) => (
-        <SelectItem
-          key={department.id}
-          value={department.id}
-          icon={<DepartmentIcon department={department} />}
-          label={departmentPath(department.id, departments)}
-          level={department.parentId ? 1 : 0}
-        />
-      ))}
-      <SelectSeparator />
-      <SelectItem value={NO_DEPARTMENT} icon={<NoDepartmentIcon aria-hidden />} label="Ohne Abteilung" />
-    </Select>
-  );
 }

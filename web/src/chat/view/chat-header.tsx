@@ -2,7 +2,6 @@ import type { Agent } from '@norv/shared/records/agent';
 import { navigate, navigateBack } from '../../client/router.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { useAtLeast } from '../../client/viewport.ts';
 import { isThere } from '../../neighbours/screens.ts';
 import { PageHeader } from '../../widgets/page.tsx';
 import { HEADER_CONTROLS } from './header-controls.tsx';
@@ -12,10 +11,11 @@ import type { OpenChat } from './open-chat.ts';
 /** Who the chat is with, and what can be done about it. */
 export function ChatHeader({ here }: { here: OpenChat }) {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
-  const wide = useAtLeast('phone');
   const heading = HEADINGS[here.kind](here, { agents, myId: useMyUserId() });
-  // On a phone the chat's menu has them, and leaves the width to the name.
-  const controls = HEADER_CONTROLS.filter((control) => control.when(here) && (wide || !control.Entry));
+  // On small windows the chat's menu has some of them, and leaves the width to the name.
+  const controls = HEADER_CONTROLS.filter(
+    (control) => control.when(here) && (here.panels.beside || !control.Entry),
+  );
   return (
     <PageHeader
       leading={heading.leading}

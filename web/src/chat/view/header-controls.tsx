@@ -2,7 +2,6 @@ import type { ComponentType } from 'react';
 import { activeProjectTask } from '../../client/chats.ts';
 import { navigate } from '../../client/router.ts';
 import { useAppStore } from '../../client/store.ts';
-import { useAtLeast } from '../../client/viewport.ts';
 import { isThere } from '../../neighbours/screens.ts';
 import { StatusDot } from '../../ui/badge.tsx';
 import { Button, IconButton } from '../../ui/button.tsx';
@@ -34,7 +33,7 @@ interface HeaderControl {
   key: string;
   when: (here: OpenChat) => boolean;
   Control: ComponentType<OpenChat>;
-  /** Takes its place on a phone, in the chat's menu: the width is the name's. */
+  /** Takes its place on small windows, in the chat's menu. */
   Entry?: ComponentType<OpenChat>;
 }
 
@@ -213,7 +212,6 @@ function NewConversationButton() {
 }
 
 function Menu(here: OpenChat) {
-  const narrow = !useAtLeast('phone');
   const folded = HEADER_CONTROLS.filter(({ Entry, when }) => Entry && when(here));
   return (
     <ChatMenu
@@ -225,7 +223,7 @@ function Menu(here: OpenChat) {
         </IconButton>
       }
     >
-      {narrow && folded.map(({ key, Entry }) => Entry && <Entry key={key} {...here} />)}
+      {!here.panels.beside && folded.map(({ key, Entry }) => Entry && <Entry key={key} {...here} />)}
     </ChatMenu>
   );
 }

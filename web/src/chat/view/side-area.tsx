@@ -1,9 +1,15 @@
+import { Suspense } from 'react';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { RoundMembersPanel } from '../rounds/round-members-panel.tsx';
+import { lazyView } from '../../shell/lazy-view.tsx';
+import { Loading } from '../../shell/loading.tsx';
 import { AgentSidePanel } from './agent-side-panel.tsx';
 import type { OpenChat } from './open-chat.ts';
 import { SidePanel } from './side-panel.tsx';
 import { ThreadPanel } from './thread-panel.tsx';
+
+const RoundMembersPanel = lazyView(
+  async () => (await import('../rounds/round-members-panel.tsx')).RoundMembersPanel,
+);
 
 /** The panel that is open beside the chat: a thread, the round's members, or the agent. */
 export function SideArea({ here }: { here: OpenChat }) {
@@ -21,7 +27,9 @@ export function SideArea({ here }: { here: OpenChat }) {
           // Beside the chat the button in the header closes it.
           onClose={panels.beside ? undefined : () => panels.setOpen(false)}
         >
-          <RoundMembersPanel chat={chat} messages={messages} />
+          <Suspense fallback={<Loading />}>
+            <RoundMembersPanel chat={chat} messages={messages} />
+          </Suspense>
         </SidePanel>
       );
     case 'agent':

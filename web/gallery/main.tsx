@@ -10,7 +10,7 @@ import { startClient } from '../src/client/start.ts';
 import { MonitorIcon, MoonIcon, PaletteIcon, SunIcon } from '../src/ui/icons.ts';
 import { Sidebar, SidebarFrame, SidebarGroup, SidebarItem, SidebarToggle } from '../src/ui/sidebar.tsx';
 import { applyTheme, setTheme, type Theme, useTheme } from '../src/ui/theme.ts';
-import { Toaster } from '../src/ui/toast.tsx';
+import { Toaster } from '../src/ui/toaster.tsx';
 import { TooltipProvider } from '../src/ui/tooltip.tsx';
 import { applyAppearance, type Palette, setPalette, usePalette } from '../src/widgets/appearance.ts';
 import { PageHeader } from '../src/widgets/page.tsx';

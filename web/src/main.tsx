@@ -1,18 +1,21 @@
 import './styles.css';
+import { Suspense, useCallback, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { onServerEvent } from './client/events/dispatch.ts';
 import { startClient } from './client/start.ts';
 import { AppRoot } from './shell/app-root.tsx';
+import { lazyView, preloadViews } from './shell/lazy-view.tsx';
 import { Loading } from './shell/loading.tsx';
 import { showPairingRequest } from './shell/pairing-request.ts';
 import { preloadChats } from './shell/sections.tsx';
 import { followKeyboard } from './shell/visible-height.ts';
 import { applyTheme } from './ui/theme.ts';
-import { Toaster } from './ui/toast.tsx';
 import { TooltipProvider } from './ui/tooltip.tsx';
 import { applyAppearance } from './widgets/appearance.ts';
 
 const ANSWER_TIMEOUT_MS = 5000;
+
+const Toaster = lazyView(async () => (await import('./ui/toaster.tsx')).Toaster);
 
 applyAppearance();
 applyTheme();
@@ -46,11 +49,21 @@ async function start(root: Root): Promise<void> {
   }
   onServerEvent(showPairingRequest);
   startClient();
-  root.render(
+  root.render(<Application />);
+}
+
+/** What the first screen can do without is loaded as soon as it stands. */
+function Application() {
+  const [drawn, setDrawn] = useState(false);
+  const loadMore = useCallback(() => {
+    setDrawn(true);
+    preloadViews();
+  }, []);
+  return (
     <TooltipProvider>
-      <AppRoot />
-      <Toaster />
-    </TooltipProvider>,
+      <AppRoot onDrawn={loadMore} />
+      <Suspense>{drawn && <Toaster />}</Suspense>
+    </TooltipProvider>
   );
 }
 
@@ -60,8 +73,10 @@ async function start(root: Root): Promise<void> {
  */
 async function mustPair(): Promise<boolean> {
   try {
-    const { status } = await fetch('/api/devices/me', { signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS) });
-    return status === 401;
+    const response = await fetch('/api/devices/me', { signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS) });
+    // An answer that nobody reads is broken off by the signal, and stands among the failed requests.
+    await response.text();
+    return response.status === 401;
   } catch {
     return false;
   }

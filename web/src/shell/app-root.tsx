@@ -5,7 +5,7 @@ import { useAppStore } from '../client/store.ts';
 import { isThere } from '../neighbours/screens.ts';
 import { SidebarFrame } from '../ui/sidebar.tsx';
 import { Connection, Unreachable } from './connection.tsx';
-import { lazyView, preloadViews } from './lazy-view.tsx';
+import { lazyView } from './lazy-view.tsx';
 import { Loading } from './loading.tsx';
 import { MobileNav } from './mobile-nav.tsx';
 import { SectionScreen } from './sections.tsx';
@@ -21,8 +21,8 @@ const ALONE: readonly Section[] = ['kiosk', 'quick-call'];
 
 const CommandPalette = lazyView(async () => (await import('./palette/command-palette.tsx')).CommandPalette);
 
-/** Everything that a browser shows which may use the daemon. */
-export function AppRoot() {
+/** Everything that a browser shows which may use the daemon. `onDrawn` tells that the first screen stands. */
+export function AppRoot({ onDrawn }: { onDrawn: () => void }) {
   const route = useShownRoute();
   // Null until it was opened once: it costs nothing before.
   const [palette, setPalette] = useState<boolean | null>(null);
@@ -33,7 +33,7 @@ export function AppRoot() {
     if (route.section === 'quick-call' && !ready) return null;
     return (
       <main className="flex h-dvh flex-col">
-        <Screen route={route} />
+        <Screen route={route} onDrawn={onDrawn} />
       </main>
     );
   }
@@ -43,7 +43,7 @@ export function AppRoot() {
       <Sidebar route={route} onSearch={() => setPalette(true)} />
       <main className="flex min-h-0 flex-col">
         <Connection />
-        <Screen route={route} />
+        <Screen route={route} onDrawn={onDrawn} />
         <MobileNav route={route} />
       </main>
       {palette !== null && (
@@ -57,7 +57,7 @@ export function AppRoot() {
   );
 }
 
-function Screen({ route }: { route: Route }) {
+function Screen({ route, onDrawn }: { route: Route; onDrawn: () => void }) {
   const ready = useAppStore(({ app }) => app !== null);
   const error = useAppStore((state) => state.error);
   if (!ready) return error === null ? <Loading /> : <Unreachable error={error} />;
@@ -66,15 +66,15 @@ function Screen({ route }: { route: Route }) {
       <ViewBoundary place={`${route.section}/${route.id}`}>
         <Suspense fallback={<Loading />}>
           <SectionScreen {...route} />
-          <OtherViews />
+          <Drawn tell={onDrawn} />
         </Suspense>
       </ViewBoundary>
     </div>
   );
 }
 
-/** Loads what may be opened next, once the first screen is drawn. */
-function OtherViews(): null {
-  useEffect(preloadViews, []);
+/** Its effect has to wait for all that is drawn beside it. */
+function Drawn({ tell }: { tell: () => void }): null {
+  useEffect(tell, [tell]);
   return null;
 }

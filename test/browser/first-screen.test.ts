@@ -1,0 +1,28 @@
+import { fileURLToPath } from 'node:url';
+import { gzipSync } from 'node:zlib';
+import { build, type Rolldown } from 'vite';
+import { expect, test, vi } from 'vitest';
+
+const MOST_KB = 250;
+/** What the large parts took when this was written. */
+const BEFORE_KB: Record<string, number> = { index: 155, 'message-card': 45, 'chats-screen': 40 };
+
+test('the script of the first chat stays small, all of it together', async () => {
+  // The test's own value would bring React with all that it has for developers.
+  vi.stubEnv('NODE_ENV', 'production');
+  const root = fileURLToPath(new URL('../../web', import.meta.url));
+  const built = await build({ root, logLevel: 'error', build: { write: false } });
+  vi.unstubAllEnvs();
+  const chunks = (built as Rolldown.RolldownOutput).output.filter((file) => file.type === 'chunk');
+
+  const first = new Set(chunks.filter(({ name, isEntry }) => isEntry || name === 'chats-screen'));
+  expect(first.size).toBe(2);
+  // Grows while it is gone through, until all are in it that these import.
+  for (const { imports } of first) {
+    for (const chunk of chunks) if (imports.includes(chunk.fileName)) first.add(chunk);
+  }
+  const sizes = Array.from(first, ({ name, code }) => ({ name, kb: gzipSync(code).length / 1000 }));
+  const total = sizes.reduce((sum, { kb }) => sum + kb, 0);
+  const list = sizes.map(({ name, kb }) => `${name} ${kb.toFixed(1)} (${BEFORE_KB[name] ?? 'below 3'})`);
+  expect(total, `KB now (and before): ${list.join(', ')}`).toBeLessThan(MOST_KB);
+});

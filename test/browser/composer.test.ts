@@ -252,9 +252,9 @@ test('a message stands in the list before the daemon has it, and only once when 
   const daemon = await withChats();
   daemon.emit({
     type: 'message.new',
-    message: aMessage({ chatId: paulaChat.id, agentId: paula.id, text: 'Ja?' }),
+    message: aMessage({ chatId: roundChat.id, agentId: paula.id, text: 'Ja?' }),
   });
-  const page = await openChat(daemon);
+  const page = await openChat(daemon, roundChat.id);
   const rows = page.locator('[data-scroller-item]').filter({ hasText: 'Hallo Paula' });
   let answer = () => {};
   const thinking = new Promise<void>((resolve) => {
@@ -263,14 +263,19 @@ test('a message stands in the list before the daemon has it, and only once when 
   daemon.on(SEND, async ({ body }) => {
     await thinking;
     const { text } = body as { text: string };
-    const message = aMessage({ id: 'msg_stored', chatId: paulaChat.id, author: 'human', text });
+    const message = aMessage({ id: 'msg_stored', chatId: roundChat.id, author: 'human', text });
     daemon.emit({ type: 'message.new', message });
     return message;
   });
   await field(page).fill('Hallo Paula');
   await field(page).press('Enter');
   await rows.waitFor();
-  expect(sent(daemon)).toEqual([]);
+  expect(sent(daemon, roundChat.id)).toEqual([]);
+  // Somebody else is faster.
+  const other = { chatId: roundChat.id, author: 'human', userId: 'usr_jonas', text: 'Moin' } as const;
+  daemon.emit({ type: 'message.new', message: aMessage(other) });
+  await page.getByText('Moin', { exact: true }).last().waitFor();
+  expect(await rows.count()).toBe(1);
   answer();
   await expect.poll(() => rows.evaluateAll((all) => all.map(({ id }) => id))).toEqual(['m-msg_stored']);
 });

@@ -1,3 +1,4 @@
+import { useLayoutEffect, useRef } from 'react';
 import { formatBytes } from '../../client/format.ts';
 import { Chip } from '../../ui/chip.tsx';
 import { CircleAlertIcon, MicIcon } from '../../ui/icons.ts';
@@ -14,11 +15,18 @@ export interface UploadQueueProps {
 export function UploadQueue({ list, remove }: UploadQueueProps) {
   // Those on their way stand in the message already.
   const here = list.filter(({ status }) => status !== 'sending');
+  const chips = useRef<HTMLUListElement>(null);
+  const newest = here.at(-1)?.key;
+  useLayoutEffect(() => {
+    if (newest) chips.current?.lastElementChild?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [newest]);
   if (here.length === 0) return null;
   return (
     <ul
+      ref={chips}
       aria-label="Anhänge"
-      className="flex snap-x scroll-p-3 gap-2 overflow-x-auto p-3 pb-0 [scrollbar-width:none]"
+      // A finger pushes the chips along; a mouse gets them in rows.
+      className="flex snap-x scroll-p-3 gap-2 overflow-auto p-3 pb-0 pointer-coarse:[scrollbar-width:none] pointer-fine:max-h-48 pointer-fine:flex-wrap"
     >
       {here.map((item) => (
         <li key={item.key} className="flex flex-none snap-start">

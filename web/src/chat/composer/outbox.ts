@@ -83,11 +83,11 @@ export function useOutgoing(place: Place): readonly Message[] {
   const { letters } = useOutbox(place);
   return useMemo(() => {
     const missing = letters.filter(({ arrived }) => !arrived).map(({ message }) => message);
-    return missing.filter(({ text, attachments }) => !isStopWord(text) && (text || attachments?.length));
+    return missing.filter(({ text, attachments }) => attachments?.length || (text && !isStopWord(text)));
   }, [letters]);
 }
 
-/** The daemon acts on it and answers; the word itself stands nowhere. */
+/** Alone, the daemon acts on it and answers; the word itself stands nowhere. */
 function isStopWord(text: string): boolean {
   return /^\/stopp?\b/i.test(text);
 }
@@ -136,7 +136,9 @@ function watchArrival(key: string, letter: Letter): () => void {
   };
   const unlisten = onServerEvent((event) => {
     if (event.type !== 'message.new' || event.message.chatId !== chatId) return;
-    if (event.message.author !== 'agent' && event.message.threadId === threadId) arrived();
+    const { author, userId, threadId: thread } = event.message;
+    const byOther = author === 'agent' || (userId && userId !== letter.message.userId);
+    if (!byOther && thread === threadId) arrived();
   });
   return arrived;
 }

@@ -4,7 +4,7 @@ import type { MissionView } from '../../shared/src/records/mission.ts';
 import { approvals } from '../../web/gallery/samples/approvals.ts';
 import { emil, paula, paulaChat, roundChat, workforce } from '../../web/gallery/samples/workforce.ts';
 import type { FakeOptions } from '../fakes/daemon.ts';
-import { aMessage, anAttachment } from '../fakes/records.ts';
+import { aChat, aMessage, anAttachment, aRound } from '../fakes/records.ts';
 import { openPage, SIZES, startFakeWithPage } from './page.ts';
 
 const withMessages = (messages: FakeOptions['messages']) =>
@@ -98,6 +98,27 @@ test.each([paulaChat, roundChat])('on a phone no figure lies on a card ($title)'
   const figureBox = await shown.getByRole('button', { name: /^Paulas Profil/ }).boundingBox();
   if (!cardBox || !figureBox) throw new Error('Card and figure are not both there');
   expect(figureBox.y + figureBox.height).toBeLessThanOrEqual(cardBox.y);
+});
+
+test('in a round with agents each tool under an answer can be pressed', async () => {
+  const members = [{ agentId: paula.id, role: 'member', muted: false } as const];
+  const people = [{ userId: 'usr_owner', name: 'Ada Berger', role: 'owner' } as const];
+  const chat = aChat({ type: 'group', title: 'Allein', group: aRound({ members, people }) });
+  const daemon = await startFakeWithPage({
+    app: { ...structuredClone(workforce), chats: [chat] },
+    messages: {
+      [chat.id]: [aMessage({ id: 'msg_answer', chatId: chat.id, agentId: paula.id, text: 'Gut.' })],
+    },
+  });
+  const page = await openPage(`${daemon.url}/#/chats/${chat.id}`, { permissions: ['clipboard-write'] });
+  const answer = row(page, 'msg_answer').first();
+  await answer.getByText('Gut.').hover();
+  await answer.getByRole('button', { name: 'Antwort kopieren' }).click();
+  await answer.getByText('Antwort kopiert').waitFor();
+  await answer.getByRole('button', { name: 'Im Thread antworten' }).click();
+  await page.getByPlaceholder('Im Thread antworten — oder @jemand').fill('Danke');
+  await page.keyboard.press('Enter');
+  await answer.getByRole('button', { name: /1 Antwort/ }).waitFor();
 });
 
 test('the pictures of a message are looked at one after the other, and round again', async () => {

@@ -9,15 +9,18 @@ import { ChatMessageCard } from './chat-message-card.tsx';
 import { authorAgent, useConversation } from './conversation.ts';
 import { ActivityLine, AgentText } from './message-text.tsx';
 import { ReactionBar } from './reactions.tsx';
+import type { ThreadOfMessage } from './thread.tsx';
 
 export interface AgentAnswerProps {
   message: Message;
   continues: boolean;
   live: boolean;
+  /** Where a thread can begin at the message. */
+  thread: ThreadOfMessage | undefined;
 }
 
 /** What an agent answers: its figure, and beside it text, files, card and tools. */
-export function AgentAnswer({ message, continues, live }: AgentAnswerProps) {
+export function AgentAnswer({ message, continues, live, thread }: AgentAnswerProps) {
   const conversation = useConversation();
   const { chat, isNorv } = conversation;
   const { status, text, card, attachments, recalled, costEur } = message;
@@ -67,8 +70,8 @@ export function AgentAnswer({ message, continues, live }: AgentAnswerProps) {
         )}
         {!streaming && recalled && <RecalledMemories list={recalled} />}
         <ReactionBar message={message} chat={chat} align="start" />
-        {!streaming && (text || costEur !== null || status === 'cancelled') && (
-          <AnswerActions message={message} />
+        {!streaming && (text || costEur !== null || status === 'cancelled' || thread) && (
+          <AnswerActions message={message} thread={thread} />
         )}
       </div>
     </div>

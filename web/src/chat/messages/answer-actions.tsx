@@ -2,16 +2,24 @@ import type { Message } from '@norv/shared/records/message';
 import { useEffect, useState } from 'react';
 import { IconButton } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';
-import { CheckIcon, CopyIcon } from '../../ui/icons.ts';
+import { CheckIcon, CopyIcon, MessagesSquareIcon } from '../../ui/icons.ts';
 import { AnswerDetails } from './answer-details.tsx';
 import { copyText } from './copy.ts';
 import { hasReactions, ReactionPicker } from './reactions.tsx';
+import { MessageThread, type ThreadOfMessage } from './thread.tsx';
 
 const COPIED_MS = 1500;
 
+export interface AnswerActionsProps {
+  message: Message;
+  /** Where a thread can begin at the answer. */
+  thread: ThreadOfMessage | undefined;
+}
+
 /** What can be done with an answer, right under it. */
-export function AnswerActions({ message }: { message: Message }) {
+export function AnswerActions({ message, thread }: AnswerActionsProps) {
   const [copied, setCopied] = useState(false);
+  const replied = thread !== undefined && thread.replies.length > 0;
   const copyable = message.text !== '' && message.card?.type !== 'call';
 
   useEffect(() => {
@@ -26,10 +34,11 @@ export function AnswerActions({ message }: { message: Message }) {
       className={cx(
         '-mt-1 flex min-h-7 items-center gap-2',
         // What only comes up with the pointer lies in the gap before the next message.
-        message.status !== 'cancelled' && '-mb-5 pointer-coarse:-mb-2',
+        message.status !== 'cancelled' && !replied && '-mb-5 pointer-coarse:-mb-2',
       )}
     >
       {message.status === 'cancelled' && <Cancelled />}
+      {replied && <MessageThread message={message} thread={thread} align="start" flush />}
       <div className="ui-reveal -ml-1.5 flex items-center">
         {!hasReactions(message) && <ReactionPicker message={message} align="start" inline />}
         {copyable && (
@@ -41,6 +50,16 @@ export function AnswerActions({ message }: { message: Message }) {
             onClick={() => void copy()}
           >
             {copied ? <CheckIcon aria-hidden /> : <CopyIcon aria-hidden />}
+          </IconButton>
+        )}
+        {thread && !replied && (
+          <IconButton
+            label="Im Thread antworten"
+            size="xs"
+            className="text-text-3"
+            onClick={() => thread.open(message.id)}
+          >
+            <MessagesSquareIcon aria-hidden />
           </IconButton>
         )}
         <AnswerDetails message={message} icon="more" onCopy={copyable ? () => void copy() : undefined} />

@@ -15,7 +15,7 @@ const CARDS_ALONE: ReadonlySet<CardType> = new Set<CardType>([
 ]);
 
 /** A message of a chat with agents, in the form that its author and its card give it. */
-export function MessageBubble({ message, continues, live }: AgentAnswerProps) {
+export function MessageBubble({ message, continues, live, thread }: AgentAnswerProps) {
   const conversation = useConversation();
   switch (formOf(conversation, message)) {
     case 'card':
@@ -27,13 +27,13 @@ export function MessageBubble({ message, continues, live }: AgentAnswerProps) {
         </div>
       );
     case 'own':
-      return <OwnMessage message={message} />;
+      return <OwnMessage message={message} thread={thread} />;
     case 'other person':
-      return <OtherPersonsMessage message={message} continues={continues} />;
+      return <OtherPersonsMessage message={message} continues={continues} thread={thread} />;
     case 'system':
       return <SystemLine text={message.text} />;
     case 'answer':
-      return <AgentAnswer message={message} continues={continues} live={live} />;
+      return <AgentAnswer message={message} continues={continues} live={live} thread={thread} />;
   }
 }
 

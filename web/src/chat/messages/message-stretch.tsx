@@ -10,7 +10,6 @@ import type { MessageRow } from './layout.ts';
 import { MessageBubble } from './message-bubble.tsx';
 import { MessageLine } from './message-line.tsx';
 import { NewMarker, Separator } from './separator.tsx';
-import { MessageThread } from './thread.tsx';
 
 export interface RowProps extends MessageRow {
   /** Only where threads can begin. */
@@ -82,10 +81,12 @@ const Row = memo(function Row({ message, continues, live, layout, ...props }: Ro
         <MessageLine message={message} continues={continues} live={live} thread={thread} />
       ) : (
         <div className="ui-reveals">
-          <MessageBubble message={message} continues={continues} live={live} />
-          {thread && threadEligible(message) && (
-            <MessageThread message={message} thread={thread} align={own ? 'end' : 'start'} />
-          )}
+          <MessageBubble
+            message={message}
+            continues={continues}
+            live={live}
+            thread={threadEligible(message) ? thread : undefined}
+          />
         </div>
       )}
     </ScrollerItem>

@@ -6,9 +6,16 @@ import { AttachmentList } from '../attachments/attachment-list.tsx';
 import { authorName, useConversation } from './conversation.ts';
 import { PersonText } from './message-text.tsx';
 import { hasReactions, ReactionBar, ReactionPicker } from './reactions.tsx';
+import { MessageThread, type MessageThreadProps, type ThreadOfMessage } from './thread.tsx';
+
+interface PersonMessageProps {
+  message: Message;
+  /** Where a thread can begin at the message. */
+  thread: ThreadOfMessage | undefined;
+}
 
 /** What the person wrote themselves. */
-export function OwnMessage({ message }: { message: Message }) {
+export function OwnMessage({ message, thread }: PersonMessageProps) {
   const { chat } = useConversation();
   // In rounds the picker stands in the row of the thread, which a reply in a thread doesn't have.
   const picks = !hasReactions(message) && (chat.type !== 'group' || message.threadId !== undefined);
@@ -21,6 +28,7 @@ export function OwnMessage({ message }: { message: Message }) {
         {message.text ? <Bubble message={message} className="rounded-br-[0.25rem]" /> : files}
       </div>
       <ReactionBar message={message} chat={chat} align="end" />
+      {thread && <ThreadRow message={message} thread={thread} align="end" />}
     </div>
   );
 }
@@ -28,7 +36,8 @@ export function OwnMessage({ message }: { message: Message }) {
 const WIDTH = 'max-w-[88%] md:max-w-4/5';
 
 /** What somebody else wrote. */
-export function OtherPersonsMessage({ message, continues }: { message: Message; continues: boolean }) {
+export function OtherPersonsMessage(props: PersonMessageProps & { continues: boolean }) {
+  const { message, continues, thread } = props;
   const conversation = useConversation();
   const name = authorName(conversation, message);
   return (
@@ -47,6 +56,17 @@ export function OtherPersonsMessage({ message, continues }: { message: Message; 
         )}
       </div>
       <ReactionBar message={message} chat={conversation.chat} align="start" />
+      {thread && <ThreadRow message={message} thread={thread} align="start" />}
+    </div>
+  );
+}
+
+function ThreadRow(props: MessageThreadProps) {
+  // What only comes up with the pointer lies in the gap before the next message.
+  const hidden = props.thread.replies.length === 0;
+  return (
+    <div className={cx('-mt-1', hidden && '-mb-5 pointer-coarse:-mb-2')}>
+      <MessageThread {...props} />
     </div>
   );
 }

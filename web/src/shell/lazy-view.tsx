@@ -14,18 +14,15 @@ const preloads: (() => void)[] = [];
  * placeholder in between. Called once per view, at the top of a module.
  */
 export function lazyView<Props extends object>(load: () => Promise<ComponentType<Props>>): LazyView<Props> {
-  let View: ComponentType<Props> | undefined;
-  let loading: Promise<void> | undefined;
+  let loading: Promise<ComponentType<Props>> | undefined;
   const begin = () => {
-    loading ??= withPatience(load).then((loaded) => {
-      View = loaded;
-    });
+    loading ??= readable(withPatience(load));
     return loading;
   };
   // biome-ignore lint/correctness/noComponentHookFactories: made once, as with React's own `lazy`
   function Lazy(props: Props) {
-    if (!View) use(begin());
-    return View && <View {...props} />;
+    const View = use(begin());
+    return <View {...props} />;
   }
   const preload = () => void begin().catch(() => {});
   preloads.push(preload);
@@ -35,6 +32,15 @@ export function lazyView<Props extends object>(load: () => Promise<ComponentType
 /** Loads all of them, once the page has what it needs: they open at once, also when the daemon is gone by then. */
 export function preloadViews(): void {
   for (const preload of preloads) preload();
+}
+
+/** Marked like this, React reads the promise at once; otherwise a settled one, too, shows the placeholder first. */
+function readable<T>(promise: Promise<T>): Promise<T> {
+  promise.then(
+    (value) => Object.assign(promise, { status: 'fulfilled', value }),
+    (reason) => Object.assign(promise, { status: 'rejected', reason }),
+  );
+  return promise;
 }
 
 /** Without a daemon there is no code to load either; it comes when the daemon is back. */

@@ -44,6 +44,10 @@ test('every address of the interface gets its page, and files are kept as long a
       'cache-control': 'public, max-age=31536000, immutable',
     },
   });
+  // The browser's own request, which unpacks what it asked to be packed.
+  const packed = await fetch(`${server.url}/assets/app.js`);
+  expect(packed.headers.get('content-encoding')).toBe('gzip');
+  expect(await packed.text()).toBe('start()');
   expect((await raw(server, '/%E0')).status).toBe(400);
 });
 

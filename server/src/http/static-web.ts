@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
 import { basename, extname, join, normalize, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { createGzip } from 'node:zlib';
 import { APP_SHELL_HEADERS } from '@norv/shared/sandbox';
 import { MIME } from './mime.ts';
 
@@ -18,14 +19,24 @@ export async function serveStatic(response: ServerResponse, root: string, path: 
     response.writeHead(404).end('Web-App nicht gebaut. Bauen: npm run build');
     return;
   }
+  const type = MIME[extname(file)] ?? 'application/octet-stream';
+  const compress = TEXT.test(type) && /\bgzip\b/.test(String(response.req.headers['accept-encoding']));
   response.writeHead(200, {
-    'content-type': MIME[extname(file)] ?? 'application/octet-stream',
+    'content-type': type,
+    ...(TEXT.test(type) && { vary: 'accept-encoding' }),
+    ...(compress && { 'content-encoding': 'gzip' }),
     'cache-control': cacheControl(file.slice(root.length).replaceAll(sep, '/')),
     ...(basename(file) === 'index.html' && APP_SHELL_HEADERS),
   });
   // A reader that went away is nobody's error.
-  await pipeline(createReadStream(file), response).catch(() => response.destroy());
+  const sent = compress
+    ? pipeline(createReadStream(file), createGzip(), response)
+    : pipeline(createReadStream(file), response);
+  await sent.catch(() => response.destroy());
 }
+
+/** What is sent packed, at a third of its size: on a phone the page is there that much sooner. */
+const TEXT = /^text\/|javascript|json|svg/;
 
 /** Takes the path inside the folder: an installation below a folder named `assets` must not count. */
 function cacheControl(path: string): string {

@@ -2,6 +2,7 @@ import './styles.css';
 import { Suspense, useCallback, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { onServerEvent } from './client/events/dispatch.ts';
+import { allLoaded } from './client/loads.ts';
 import { startClient } from './client/start.ts';
 import { AppRoot } from './shell/app-root.tsx';
 import { lazyView, preloadViews } from './shell/lazy-view.tsx';
@@ -52,17 +53,18 @@ async function start(root: Root): Promise<void> {
   root.render(<Application />);
 }
 
-/** What the first screen can do without is loaded as soon as it stands. */
+/** What the first screen can do without is loaded once that is there, with all that it shows. */
 function Application() {
-  const [drawn, setDrawn] = useState(false);
-  const loadMore = useCallback(() => {
-    setDrawn(true);
+  const [complete, setComplete] = useState(false);
+  const loadMore = useCallback(async () => {
+    await allLoaded();
+    setComplete(true);
     preloadViews();
   }, []);
   return (
     <TooltipProvider>
       <AppRoot onDrawn={loadMore} />
-      <Suspense>{drawn && <Toaster />}</Suspense>
+      <Suspense>{complete && <Toaster />}</Suspense>
     </TooltipProvider>
   );
 }

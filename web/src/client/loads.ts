@@ -13,6 +13,8 @@ const running = new Set<Load>();
 /** By key: the number of the load whose answer was applied last. */
 const applied = new Map<string, number>();
 let begun = 0;
+/** Those who wait until nothing is under way. */
+const waiting: (() => void)[] = [];
 
 /** Notes an event for all loads under way. */
 export function noteEvent(event: ServerEvent): void {
@@ -22,6 +24,11 @@ export function noteEvent(event: ServerEvent): void {
 /** The keys of all loads under way. */
 export function loadingKeys(): string[] {
   return [...running].map(({ key }) => key);
+}
+
+/** Resolves as soon as no load is under way. */
+export function allLoaded(): Promise<void> {
+  return running.size === 0 ? Promise.resolve() : new Promise((resolve) => waiting.push(resolve));
 }
 
 export interface Outcome<T> {
@@ -52,5 +59,6 @@ export async function load<T>(key: string, request: () => Promise<T>, outcome: O
     throw error;
   } finally {
     running.delete(load);
+    if (running.size === 0) for (const goOn of waiting.splice(0)) goOn();
   }
 }

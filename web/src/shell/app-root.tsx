@@ -75,6 +75,8 @@ function Screen({ route, onDrawn }: { route: Route; onDrawn: () => void }) {
 
 /** Its effect has to wait for all that is drawn beside it. */
 function Drawn({ tell }: { tell: () => void }): null {
-  useEffect(tell, [tell]);
+  useEffect(() => {
+    tell();
+  }, [tell]);
   return null;
 }

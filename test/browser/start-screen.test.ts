@@ -79,7 +79,7 @@ test('a CEO who can take no conversation says why', async () => {
 test('on a phone without a CEO, the first agent begins with a sentence to the reception', async () => {
   const daemon = await startFakeWithPage({ app: { agents: [], chats: [{ ...main }] } });
   const page = await openPage(daemon.url, { viewport: SIZES.phone });
-  await page.getByRole('button', { name: 'Mehr' }).click();
+  await page.getByRole('button', { name: 'Mehr', exact: true }).click();
   await page.getByText('Ersten Agenten anlegen').click();
   await page.waitForURL('**/#/chats/cht_main');
   const field = page.locator('textarea');

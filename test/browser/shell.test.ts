@@ -186,3 +186,20 @@ test('on a phone a new conversation is an empty chat, from the sidebar and from 
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await expect.poll(() => hasFocus(page.getByRole('textbox'))).toBe(true);
 });
+
+test('who chooses in the sidebar what is open already goes on writing there', async () => {
+  const daemon = await startWithMarta();
+  const page = await openPage(`${daemon.url}/#/chats/${martaChat.id}`);
+  const field = page.getByRole('textbox');
+  await rowOf(page, 'Marta').click();
+  await page.keyboard.type('Hallo');
+  expect(await field.inputValue()).toBe('Hallo');
+
+  const begin = sidebar(page).getByRole('button', { name: 'Neues Gespräch' });
+  await begin.click();
+  await page.getByRole('heading', { name: /woran arbeiten wir heute/ }).waitFor();
+  await expect.poll(() => hasFocus(field)).toBe(true);
+  await begin.click();
+  await page.keyboard.type('Eine Idee');
+  expect(await field.inputValue()).toBe('Eine Idee');
+});

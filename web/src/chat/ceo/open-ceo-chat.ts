@@ -2,9 +2,10 @@ import { isCeo } from '@norv/shared/people';
 import { api } from '../../client/api/index.ts';
 import { isMainChat } from '../../client/chats.ts';
 import { openChat } from '../../client/open-chat.ts';
-import { navigate } from '../../client/router.ts';
+import { currentRoute } from '../../client/router.ts';
 import { getAppState } from '../../client/store.ts';
 import { isAtLeast } from '../../client/viewport.ts';
+import { goTo } from '../../widgets/go-to.ts';
 import { toastError } from '../../widgets/toast-error.ts';
 
 /**
@@ -13,13 +14,15 @@ import { toastError } from '../../widgets/toast-error.ts';
  */
 export async function openCeoChat(): Promise<void> {
   if (isAtLeast('tablet')) {
-    navigate({ section: 'chats' });
+    goTo({ section: 'chats' });
     return;
   }
   const { app } = getAppState();
   const main = app?.agents.some(({ id }) => isCeo(id)) ? undefined : app?.chats.find(isMainChat);
   try {
-    openChat(main ?? (await api.newCeoChat()));
+    const chat = main ?? (await api.newCeoChat());
+    if (currentRoute().id === chat.id) goTo({ section: 'chats', id: chat.id });
+    else openChat(chat);
   } catch (error) {
     toastError(error);
   }

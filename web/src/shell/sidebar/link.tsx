@@ -1,6 +1,7 @@
 import { flushSync } from 'react-dom';
-import { navigate, type Route, routeHash } from '../../client/router.ts';
+import { type Route, routeHash } from '../../client/router.ts';
 import { SidebarItem, type SidebarItemProps, useSidebar } from '../../ui/sidebar.tsx';
+import { goTo } from '../../widgets/go-to.ts';
 
 export interface SidebarLinkProps extends Omit<SidebarItemProps, 'href' | 'onClick'> {
   to: Route;
@@ -22,7 +23,7 @@ export function SidebarLink({ to, onOpen, ...item }: SidebarLinkProps) {
         if (event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return;
         event.preventDefault();
         onOpen?.();
-        leave(() => navigate(to));
+        leave(() => goTo(to));
       }}
     />
   );

@@ -10,6 +10,7 @@ import { emptyList, useAppStore } from '../../client/store.ts';
 import { CountBadge } from '../../ui/badge.tsx';
 import { CheckIcon, ChevronRightIcon } from '../../ui/icons.ts';
 import { SidebarGroup } from '../../ui/sidebar.tsx';
+import { showMessage } from '../../widgets/show-message.ts';
 import { ECHO, SidebarLink, useLeave } from './link.tsx';
 
 const SIDEBAR_NEEDS_YOU_LIMIT = 3;
@@ -87,6 +88,7 @@ function ItemRow({ item, route, tasksView }: { item: Message; route: Route; task
   return (
     <SidebarLink
       to={to}
+      onOpen={() => tasksView || showMessage(item.id)}
       label={summary}
       title={summary}
       text={[sender, project, formatShortDate(item.created)].filter(Boolean).join(' · ')}

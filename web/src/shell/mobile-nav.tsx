@@ -54,7 +54,7 @@ function Mark({ section, children }: { section: Section; children: ReactNode }) 
       <CountBadge
         count={waiting}
         label={waiting === 1 ? 'wartet auf dich' : 'warten auf dich'}
-        className="absolute -top-1.5 left-3 ring-2 ring-side"
+        className="absolute -top-2 left-3.5 ring-2 ring-side"
       />
     </span>
   );

@@ -58,9 +58,10 @@ export function CeoConversations() {
           archived.length > 0 ? ` · ${archived.length} archiviert` : ''
         }`}
         actions={
-          <Button onClick={() => void openCeoChat()}>
+          <Button onClick={() => void openCeoChat()} className="max-sm:px-3">
             <PlusIcon aria-hidden />
-            Neues Gespräch
+            {/* On a phone the title needs the room. */}
+            <span className="max-sm:sr-only">Neues Gespräch</span>
           </Button>
         }
       />

@@ -7,6 +7,7 @@ import { byId } from '../../client/lookup.ts';
 import { projectOfItem } from '../../client/needs-you.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
 import { CheckCheckIcon, InboxIcon } from '../../ui/icons.ts';
 import { scrollBehavior } from '../../ui/motion.ts';
 import { Select, SelectItem, SelectSeparator } from '../../ui/select.tsx';
@@ -49,7 +50,12 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
     <>
       <PageHeader
         title="Braucht dich"
-        subtitle="Freigaben, Rückfragen, Vorschläge und Ergebnisse — direkt erledigbar"
+        subtitle={
+          // Beside the button a phone has no room for it.
+          <span className={cx(results.length > 1 && 'max-sm:hidden')}>
+            Freigaben, Rückfragen, Vorschläge und Ergebnisse — direkt erledigbar
+          </span>
+        }
         actions={
           <>
             {decisions > 0 && (

@@ -6,6 +6,7 @@ import { useAppStore } from '../../client/store.ts';
 import { isThere, type SettingsPage } from '../../neighbours/screens.ts';
 import { Avatar } from '../../ui/avatar.tsx';
 import { StatusDot } from '../../ui/badge.tsx';
+import { cx } from '../../ui/cx.ts';
 import {
   ChevronsUpDownIcon,
   MonitorIcon,
@@ -34,7 +35,7 @@ export function SidebarProfileMenu({ route }: { route: Route }) {
   const costs = useMonthCosts();
   const narrow = useSidebar()?.narrow;
   const connection = connected ? 'verbunden' : 'getrennt — verbinde neu';
-  const status = connected && costsVisible ? costsLine(costs) : connection;
+  const status = connected && costsVisible ? costsLine(costs) : [connection];
   const face = (
     <Avatar
       size="default"
@@ -47,8 +48,15 @@ export function SidebarProfileMenu({ route }: { route: Route }) {
   return (
     <SidebarItem
       label={name ?? 'Über dich'}
-      title={`${name ?? 'Du'} — ${status}`}
-      text={<span className={connected ? undefined : 'text-blocked'}>{status}</span>}
+      title={`${name ?? 'Du'} — ${status.join(' ')}`}
+      text={
+        // Each part stays whole, and what has no room beside the first one stands below it.
+        <span className={cx('flex flex-wrap gap-x-1', !connected && 'text-blocked')}>
+          {status.map((part) => (
+            <span key={part}>{part}</span>
+          ))}
+        </span>
+      }
       icon={face}
       trailing={<ChevronsUpDownIcon aria-hidden className="size-3.5" />}
       className="[&_.ui-side-icon]:size-8 [&_.ui-side-item]:items-center"
@@ -84,9 +92,9 @@ function useMonthCosts(): MonthCosts {
   return monthCosts({ costs: costs ?? { monthEur: 0, perAgent: {} }, ...(budgets && { budgets }) }, owner);
 }
 
-function costsLine({ shown, share }: MonthCosts): string {
+function costsLine({ shown, share }: MonthCosts): string[] {
   const month = `${formatEuro(shown)} diesen Monat`;
-  return share === undefined ? month : `${month} · ${Math.round(share * 100)} % der Kostengrenze`;
+  return share === undefined ? [month] : [`${month} ·`, `${Math.round(share * 100)} % der Kostengrenze`];
 }
 
 function Month({ costs: { own, share } }: { costs: MonthCosts }) {

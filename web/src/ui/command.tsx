@@ -115,7 +115,17 @@ export function CommandSeparator() {
 /** How well an entry matches, from 0 to 1, by its keywords alone: for callers that filter before drawing. */
 export function matchScore(keywords: string, search: string): number {
   const wanted = search.trim();
-  return wanted ? defaultFilter(keywords, wanted) : 1;
+  return wanted ? defaultFilter(inPlainLetters(keywords), inPlainLetters(wanted)) : 1;
+}
+
+/** "Gespräch", "Gespraech" and "gesprach" are one word to whoever searches. */
+function inPlainLetters(text: string): string {
+  if (/^\p{ASCII}*$/u.test(text)) return text;
+  return text
+    .normalize('NFD')
+    .replace(/([aou])\u0308/gi, '$1e')
+    .replace(/\p{M}/gu, '')
+    .replaceAll('ß', 'ss');
 }
 
 /** The field is all that takes the focus; the arrows choose. */

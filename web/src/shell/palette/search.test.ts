@@ -30,6 +30,8 @@ test.each([
   ['umzug', 'Einstellungen', ['Verbindung & Daten']],
   ['telefon', 'Agenten', ['CEO anrufen', 'Paula anrufen', 'Emil anrufen', 'Ida anrufen']],
   ['dunkel', 'Darstellung', ['Dunkel']],
+  ['geräte', 'Einstellungen', ['Geräte & Handy verbinden']],
+  ['neues gesprach', 'Agenten', ['Neues Gespräch mit dem CEO']],
 ])('"%s" is found under %s', (search, heading, labels) => {
   expect(find(search)[heading]).toEqual(labels);
 });

@@ -9,6 +9,7 @@ import {
   type GroupPerson,
 } from '@norv/shared/records/round';
 import { useMemo } from 'react';
+import { typingLabel } from '../client/events/typing.ts';
 import { groupAgents, namedGroupPeople, personName } from '../client/rounds.ts';
 import { selectMyUserId } from '../client/selectors.ts';
 import { emptyList, getAppState, useAppStore } from '../client/store.ts';
@@ -53,12 +54,16 @@ export function parseHours(text: string): number {
   return Number(text.replace(',', '.'));
 }
 
+/** Whether a round can work for so long. A number with too many digits leads beyond the last date there is. */
+export function isTimeLimit(hours: number): boolean {
+  return hours > 0 && hours < 1_000_000;
+}
+
 /** Why a work round can't start yet. */
 export function workRoundProblem({ goal, hours }: RoundForm, hasLead: boolean): string | null {
   if (!hasLead) return 'Eine Arbeitsrunde braucht eine Leitung.';
   if (!goal.trim()) return 'Eine Arbeitsrunde braucht ein Ziel.';
-  const time = parseHours(hours);
-  return Number.isFinite(time) && time > 0 ? null : 'Zeitgrenze in Stunden, z. B. 2.';
+  return isTimeLimit(parseHours(hours)) ? null : 'Zeitgrenze in Stunden, z. B. 2.';
 }
 
 export function workRoundSettings({ goal, hours }: RoundForm) {
@@ -89,11 +94,8 @@ export function useMentionNames(chat: Chat): string[] {
 }
 
 /** "Anna, Emil und Ida schreiben" */
-export function peopleTypingLabel(chat: Chat, userIds: readonly string[]): string | null {
-  const names = userIds.map((id) => personName(chat, id) ?? 'Jemand');
-  const last = names.pop();
-  if (last === undefined) return null;
-  return names.length > 0 ? `${names.join(', ')} und ${last} schreiben` : `${last} schreibt`;
+export function peopleTypingLabel(chat: Chat, userIds: readonly string[]): string | undefined {
+  return typingLabel(userIds, (id) => personName(chat, id));
 }
 
 const MENTION_ALL = /(?<![\p{L}\p{N}_.[])@(?:alle|all)(?![\p{L}\p{N}_])/giu;

@@ -32,6 +32,7 @@ describe('a work round', () => {
     [{ goal: ' ' }, true, 'Eine Arbeitsrunde braucht ein Ziel.'],
     [{ hours: '0' }, true, 'Zeitgrenze in Stunden, z. B. 2.'],
     [{ hours: 'zwei' }, true, 'Zeitgrenze in Stunden, z. B. 2.'],
+    [{ hours: '22222222222' }, true, 'Zeitgrenze in Stunden, z. B. 2.'],
     [{ hours: '1,5' }, true, null],
   ])('%o, lead %s: %s', (change, hasLead, problem) => {
     expect(workRoundProblem({ ...form, ...change }, hasLead)).toBe(problem);

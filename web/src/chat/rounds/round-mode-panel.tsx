@@ -10,6 +10,7 @@ import { Input } from '../../ui/field.tsx';
 import { CostsOnly } from '../../widgets/page.tsx';
 import { BlurSaveInput, KeyValue, SectionLabel } from '../../widgets/panel.tsx';
 import {
+  isTimeLimit,
   NEW_ROUND_DEFAULTS,
   parseHours,
   type RoundForm,
@@ -134,7 +135,7 @@ function Work({ chat, round, isOwner, send }: RoundModePanelProps & { send: Send
 
   function extend(text: string): Promise<void> | undefined {
     const hours = parseHours(text);
-    if (!(hours > 0) || !Number.isFinite(hours)) return undefined;
+    if (!isTimeLimit(hours)) return undefined;
     return send({ deadline: new Date(Date.now() + hours * 3_600_000).toISOString() });
   }
 

@@ -55,7 +55,7 @@ interface PartProps {
   post: Message | undefined;
 }
 
-function Running({ typing, ...props }: PartProps & { typing: string | null }) {
+function Running({ typing, ...props }: PartProps & { typing: string | undefined }) {
   const { chat, round } = props;
   const agents = useGroupAgents(chat);
   const next = (round.next ?? []).flatMap((id) => byId(agents, id)?.name ?? []);

@@ -1,5 +1,5 @@
 import './styles.css';
-import { Suspense, useCallback, useState } from 'react';
+import { useCallback, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { onServerEvent } from './client/events/dispatch.ts';
 import { allLoaded } from './client/loads.ts';
@@ -9,6 +9,7 @@ import { lazyView, preloadViews } from './shell/lazy-view.tsx';
 import { Loading } from './shell/loading.tsx';
 import { showPairingRequest } from './shell/pairing-request.ts';
 import { preloadChats } from './shell/sections.tsx';
+import { OverlayBoundary } from './shell/view-boundary.tsx';
 import { followKeyboard } from './shell/visible-height.ts';
 import { applyTheme } from './ui/theme.ts';
 import { TooltipProvider } from './ui/tooltip.tsx';
@@ -64,7 +65,7 @@ function Application() {
   return (
     <TooltipProvider>
       <AppRoot onDrawn={loadMore} />
-      <Suspense>{complete && <Toaster />}</Suspense>
+      <OverlayBoundary>{complete && <Toaster />}</OverlayBoundary>
     </TooltipProvider>
   );
 }

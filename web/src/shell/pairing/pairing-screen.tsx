@@ -46,7 +46,8 @@ function PairingForm({ long }: { long: boolean }) {
   }
 
   return (
-    <main className="grid min-h-dvh place-items-center px-6 py-10">
+    // From the top, not centred: what a failure says must not move the field in which the next code is typed.
+    <main className="grid min-h-dvh content-start justify-items-center px-6 pt-[clamp(2.5rem,24dvh,16rem)] pb-10">
       <form
         className="grid w-full max-w-sm gap-5"
         onSubmit={(event) => {

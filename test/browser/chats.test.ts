@@ -147,8 +147,10 @@ test('what comes while nobody looks stays new until somebody does, then it is re
   // An answer that is still being written isn't read either, however long somebody looks at it.
   const chat = daemon.state.app.chats.find(({ id }) => id === paulaChat.id) as Chat;
   daemon.emit({ type: 'chat.updated', chat: { ...chat, running: true } });
-  await look(reading, true);
   say(daemon, emilChat, 'Fertig.');
+  // Events come in order: by now the tab knows that the answer isn't finished.
+  await news(reading, 'Emil').waitFor();
+  await look(reading, true);
   await news(other, 'Emil').waitFor();
   expect(await news(other, 'Paula').count()).toBe(1);
   daemon.emit({ type: 'chat.updated', chat: { ...chat, running: false } });

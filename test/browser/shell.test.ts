@@ -203,3 +203,12 @@ test('who chooses in the sidebar what is open already goes on writing there', as
   await page.keyboard.type('Eine Idee');
   expect(await field.inputValue()).toBe('Eine Idee');
 });
+
+test('a page of a proxy in place of a list takes nothing from the page', async () => {
+  const daemon = await startWithMarta();
+  daemon.on('GET /api/people', () => '<!doctype html>');
+  const page = await openPage(daemon.url);
+  await page.waitForLoadState('networkidle');
+  expect(daemon.requests.some(({ path }) => path === '/api/people')).toBe(true);
+  await rowOf(page, 'Marta').waitFor();
+});

@@ -41,6 +41,15 @@ export async function apiRequest<T>(method: Method, path: string, body?: object)
   return answer as T;
 }
 
+/**
+ * The list that a route answers with. A proxy or a sign-in page in between answers with something else, which counts as an
+ * empty object.
+ */
+export function listOf<T>(answer: T[]): T[] {
+  if (!Array.isArray(answer)) throw new Error('Unter dieser Adresse antwortet gerade nicht norvd.');
+  return answer;
+}
+
 export interface UploadOptions {
   name: string;
   /** The file is a voice memo. */

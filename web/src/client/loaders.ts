@@ -8,6 +8,7 @@ import { upsert } from './events/lists.ts';
 import { dropPieces } from './events/pieces.ts';
 import { applyServerEvents } from './events/reduce.ts';
 import { type ScreensTarget, screensKey } from './events/side.ts';
+import { listOf } from './http.ts';
 import { keepEqual } from './keep-equal.ts';
 import { load, loadingKeys } from './loads.ts';
 import { byId } from './lookup.ts';
@@ -22,7 +23,8 @@ export async function loadAppState(): Promise<void> {
   try {
     await load('app', request, {
       apply([app, needsYou], meanwhile) {
-        if (!Array.isArray(app.agents) || !Array.isArray(needsYou)) throw new Error(NOT_THE_DAEMON);
+        listOf(app.agents);
+        listOf(needsYou);
         setAppState((state) => {
           const now = applyServerEvents({ ...state, app, needsYou }, meanwhile);
           return {
@@ -213,14 +215,6 @@ export function openViewer(viewer: Viewer): void {
 
 export function closeViewer(): void {
   setAppState({ viewer: null });
-}
-
-const NOT_THE_DAEMON = 'Unter dieser Adresse antwortet gerade nicht norvd.';
-
-/** A proxy or a sign-in page in between answers with something else, which counts as an empty object. */
-function listOf<T>(answer: T[]): T[] {
-  if (!Array.isArray(answer)) throw new Error(NOT_THE_DAEMON);
-  return answer;
 }
 
 function messageOf(error: unknown): string {

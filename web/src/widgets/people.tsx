@@ -1,5 +1,6 @@
 import { useEffect, useMemo } from 'react';
 import { api } from '../client/api/index.ts';
+import { listOf } from '../client/http.ts';
 import { openChat } from '../client/open-chat.ts';
 import { personInitials } from '../client/rounds.ts';
 import { useMyUserId } from '../client/selectors.ts';
@@ -32,7 +33,7 @@ const people = sharedValue<{ list: readonly Person[]; loaded: boolean }>({ list:
 /** Loads everybody of the workforce anew. What fails leaves the list as it was. */
 export async function loadPeople(): Promise<void> {
   try {
-    people.set({ list: await api.people(), loaded: true });
+    people.set({ list: listOf(await api.people()), loaded: true });
   } catch {
     // The menu of people asks again the next time it opens.
   }

@@ -4,6 +4,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { ceoChats, chatTopic, groupChatsByDate } from '../../client/chats.ts';
 import { formatShortDate } from '../../client/format.ts';
+import { listOf } from '../../client/http.ts';
 import { routeHash } from '../../client/router.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
@@ -182,7 +183,8 @@ function useSnippets(query: string): ReadonlyMap<string, string> | undefined {
     if (query.length < SHORTEST_SEARCH) return;
     let left = false;
     const timer = setTimeout(async () => {
-      const hits = await api.searchCeoChats(query).catch(() => []);
+      const answer = api.searchCeoChats(query).then(listOf);
+      const hits = await answer.catch(() => []);
       if (!left)
         setAnswer({ query, snippets: new Map(hits.map(({ chatId, snippet }) => [chatId, snippet])) });
     }, SEARCH_AFTER_MS);

@@ -1,6 +1,7 @@
 import type { Artifact } from '@norv/shared/records/artifact';
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { listOf } from '../../client/http.ts';
 import { emptyList } from '../../client/store.ts';
 import { isThere } from '../../neighbours/screens.ts';
 
@@ -15,7 +16,8 @@ export function useArtifactSearch(search: string): readonly Artifact[] {
     if (!isThere('artifacts')) return;
     let current = true;
     const timer = setTimeout(async () => {
-      const list = await api.artifacts({ q: query, limit: ARTIFACT_SEARCH_LIMIT }).catch(() => emptyList);
+      const answer = api.artifacts({ q: query, limit: ARTIFACT_SEARCH_LIMIT }).then(listOf);
+      const list = await answer.catch(() => emptyList);
       if (current) setFound(list);
     }, PAUSE_MS);
     return () => {

@@ -8,6 +8,7 @@ import { Kbd } from '../../ui/kbd.tsx';
 import { Sidebar as Panel, SidebarGroup, SidebarItem, SidebarToggle, useSidebar } from '../../ui/sidebar.tsx';
 import { Skeleton } from '../../ui/skeleton.tsx';
 import { SIDEBAR_MAIN_SECTIONS, useNavItems } from '../navigation.ts';
+import { ViewBoundary } from '../view-boundary.tsx';
 import { AgentsGroup } from './agents-group.tsx';
 import { SidebarArtifacts } from './artifacts-group.tsx';
 import { CeoEntry } from './ceo-entry.tsx';
@@ -43,7 +44,13 @@ export function Sidebar({ route, onSearch }: SidebarProps) {
         )
       }
     >
-      {ready ? <Groups route={route} /> : !failed && <Coming />}
+      {ready ? (
+        <ViewBoundary place="">
+          <Groups route={route} />
+        </ViewBoundary>
+      ) : (
+        !failed && <Coming />
+      )}
     </Panel>
   );
 }

@@ -1,6 +1,7 @@
 import type { AppTemplate, CatalogApp, RegistryHit } from '@norv/shared/records/apps';
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { listOf } from '../../client/http.ts';
 import { AppSearchHits } from '../../neighbours/apps.tsx';
 import { Skeleton } from '../../ui/skeleton.tsx';
 import { CardError } from '../parts.tsx';
@@ -30,7 +31,7 @@ export function AppRequestSearch({ search, onCatalog, onConnected, onCustom }: A
     const take = (result: Omit<Found, 'search'>) => {
       if (current) setFound({ search, ...result });
     };
-    Promise.all([api.registry(search), api.apps()]).then(
+    Promise.all([api.registry(search).then(listOf), api.apps()]).then(
       ([hits, { catalog }]) =>
         take({ hits: hits.filter(({ connectable }) => connectable).slice(0, MOST_HITS), catalog }),
       (error: unknown) =>

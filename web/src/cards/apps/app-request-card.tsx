@@ -104,11 +104,13 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
         <div className="grid min-w-0 flex-1 content-center gap-1 text-pretty">
           {card.reason && <p className="text-head wrap-anywhere">{card.reason}</p>}
           {card.external && <p className="text-label text-waiting">{EXTERNAL_PROPOSAL_NOTE}</p>}
-          <p className="text-label text-text-3">
-            {accounts.length > 1
-              ? 'Mehrere Konten verbunden — wähl, welches freigeschaltet wird.'
-              : MATCH_NOTES[match.kind]}
-          </p>
+          {open && (
+            <p className="text-label text-text-3">
+              {accounts.length > 1
+                ? 'Mehrere Konten verbunden — wähl, welches freigeschaltet wird.'
+                : MATCH_NOTES[match.kind]}
+            </p>
+          )}
         </div>
       </div>
       {open && (

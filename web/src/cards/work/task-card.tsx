@@ -61,20 +61,22 @@ function TaskRow({ task, onExpand }: { task: Task; onExpand: () => void }) {
   const done = task.status === 'done';
   const active = isActive(task);
   const duration = durationOf(task);
+  // On a phone the title needs the place of costs and state; icon and badge say as much.
   return (
     <CollapsedCardRow
       icon={done ? <CheckIcon aria-hidden /> : <CardTypeIcon type="task" />}
       trailing={
         <>
           <TaskStatusBadge status={task.status} />
-          {/* On a phone the title needs the place. */}
           <Cost task={task} className="max-md:hidden" />
         </>
       }
       onExpand={onExpand}
     >
-      {done && 'Hintergrundarbeit fertig: '}
-      {active && 'arbeitet im Hintergrund: '}
+      <span className="max-md:hidden">
+        {done && 'Hintergrundarbeit fertig: '}
+        {active && 'arbeitet im Hintergrund: '}
+      </span>
       <span className="font-medium text-text">{task.title}</span>
       {agentName && ` · ${agentName}`}
       {active && task.step && ` · ${task.step}`}

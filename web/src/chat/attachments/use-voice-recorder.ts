@@ -8,7 +8,8 @@ const CHUNK_MS = 250;
 const BITS_PER_SECOND = 48_000;
 /** How many levels are kept, the newest last. */
 export const LEVELS = 48;
-const SAMPLES = 512;
+/** Nearly all that is heard between two ticks: with less, short sounds fall between them. */
+const SAMPLES = 4096;
 
 /** A finished recording. */
 export interface Take {

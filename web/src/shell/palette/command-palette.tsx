@@ -1,11 +1,14 @@
-import { Fragment, useMemo, useState } from 'react';
+import { Fragment, memo, useCallback, useDeferredValue, useMemo, useState } from 'react';
 import { useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { CommandDialog, CommandGroup, CommandItem, CommandSeparator } from '../../ui/command.tsx';
 import { useTasksWording } from '../../widgets/tasks-wording.ts';
-import { buildEntries } from './entries.tsx';
-import { findEntries } from './search.ts';
+import { buildEntries, type Entry } from './entries.tsx';
+import { findEntries, firstEntries } from './search.ts';
 import { useArtifactSearch } from './use-artifact-search.ts';
+
+/** Entries that fill the list. */
+const IN_SIGHT = 14;
 
 export interface CommandPaletteProps {
   open: boolean;
@@ -16,6 +19,7 @@ export interface CommandPaletteProps {
 export function CommandPalette({ open, onOpenChange }: CommandPaletteProps) {
   const [search, setSearch] = useState('');
   const [wasOpen, setWasOpen] = useState(false);
+  const close = useCallback(() => onOpenChange(false), [onOpenChange]);
   const work = useTasksWording()('Auftrag', 'Hintergrundarbeit');
   // Emptied when it opens: while it fades away it keeps what was found.
   if (open !== wasOpen) {
@@ -34,7 +38,7 @@ export function CommandPalette({ open, onOpenChange }: CommandPaletteProps) {
       empty="Nichts gefunden."
       filtered
     >
-      <Results search={search} onChosen={() => onOpenChange(false)} />
+      <Results search={search} onChosen={close} />
     </CommandDialog>
   );
 }
@@ -61,28 +65,37 @@ function Results({ search, onChosen }: { search: string; onChosen: () => void })
     [app, myId, found, newest, deleted, live],
   );
   const groups = useMemo(() => findEntries(all, search), [all, search]);
-  return groups.map(({ heading, entries }) => (
+  // What is in sight comes with the key; the rest follows a moment later, unless the next key is faster.
+  const complete = useDeferredValue(groups, null) === groups;
+  return (complete ? groups : firstEntries(groups, IN_SIGHT)).map(({ heading, entries }) => (
     <Fragment key={heading}>
       {heading === 'Bereiche' && !search.trim() && <CommandSeparator />}
       <CommandGroup heading={heading}>
-        {entries.map(({ id, label, keywords, run, icon, detail, tag, shortcut }) => (
-          <CommandItem
-            key={id}
-            id={id}
-            keywords={keywords}
-            icon={icon?.()}
-            detail={detail}
-            trailing={tag}
-            shortcut={shortcut}
-            onSelect={() => {
-              run();
-              onChosen();
-            }}
-          >
-            {label}
-          </CommandItem>
+        {entries.map((entry) => (
+          <EntryItem key={entry.id} entry={entry} onChosen={onChosen} />
         ))}
       </CommandGroup>
     </Fragment>
   ));
 }
+
+/** Stays as it is while its entry does, whatever is typed. */
+const EntryItem = memo(function EntryItem({ entry, onChosen }: { entry: Entry; onChosen: () => void }) {
+  const { id, label, keywords, run, icon, detail, tag, shortcut } = entry;
+  return (
+    <CommandItem
+      id={id}
+      keywords={keywords}
+      icon={icon?.()}
+      detail={detail}
+      trailing={tag}
+      shortcut={shortcut}
+      onSelect={() => {
+        run();
+        onChosen();
+      }}
+    >
+      {label}
+    </CommandItem>
+  );
+});

@@ -31,3 +31,13 @@ export function findEntries(groups: readonly EntryGroup[], search: string): Entr
   }
   return [...found].map(([{ heading }, entries]) => ({ heading, entries }));
 }
+
+/** The groups up to so many entries in all. */
+export function firstEntries(groups: readonly EntryGroup[], count: number): EntryGroup[] {
+  let left = count;
+  return groups.flatMap(({ heading, entries }) => {
+    const first = entries.slice(0, left);
+    left -= first.length;
+    return first.length > 0 ? { heading, entries: first } : [];
+  });
+}

@@ -47,8 +47,12 @@ test('an item that the address names comes into view whatever hides it, and once
   await expect
     .poll(() => questionItem(page).evaluate((item) => item.contains(document.activeElement)))
     .toBe(true);
-  const box = await questionItem(page).boundingBox();
-  expect(box && box.y >= 0 && box.y + box.height <= 900).toBe(true);
+  const isInView = async () => {
+    const box = await questionItem(page).boundingBox();
+    return box !== null && box.y >= 0 && box.y + box.height <= 900;
+  };
+  // The list scrolls there softly.
+  await expect.poll(isInView).toBe(true);
 
   await questionItem(page).getByRole('button', { name: 'Reisen' }).click();
   for (const window of [page, other]) {

@@ -133,8 +133,15 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
         <div hidden={recording}>
           <UploadQueue list={drafts.list} remove={drafts.remove} />
           <div className="flex items-start">
-            {hero && text === '' && drafts.list.length === 0 && (
-              <SparklesIcon aria-hidden className="mt-4 -mr-1.5 ml-4 flex-none text-text-3" />
+            {hero && (
+              <SparklesIcon
+                aria-hidden
+                className={cx(
+                  'mt-4 -mr-1.5 ml-4 flex-none text-text-3',
+                  // It keeps its place, or the first letter would jump to the left.
+                  (text !== '' || drafts.list.length > 0) && 'invisible',
+                )}
+              />
             )}
             <ComposerField
               ref={field}

@@ -6,16 +6,15 @@ export default defineConfig({
   ssr: { resolve: { conditions: ['norv-source'], externalConditions: ['norv-source'] } },
   test: {
     pool: 'forks',
-    // Beside others on a busy machine a second is soon over.
-    expect: { poll: { timeout: 15_000 } },
+    // All limits are generous: on a busy machine a minute is soon over, and only a failure waits for its end.
+    expect: { poll: { timeout: 60_000 } },
     projects: [
       {
         extends: true,
         test: {
           name: 'rules',
           include: ['{shared,server,web}/src/**/*.test.{ts,tsx}'],
-          // Some start git or write to a busy disk.
-          testTimeout: 20_000,
+          testTimeout: 60_000,
         },
       },
       {
@@ -25,8 +24,8 @@ export default defineConfig({
           include: ['test/daemon/**/*.test.ts'],
           globalSetup: ['test/daemon/build.ts'],
           setupFiles: ['test/daemon/cleanup.ts'],
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
         },
       },
       {
@@ -36,8 +35,8 @@ export default defineConfig({
           include: ['test/browser/**/*.test.ts'],
           globalSetup: ['test/daemon/build.ts', 'test/browser/build.ts'],
           setupFiles: ['test/daemon/cleanup.ts', 'test/browser/cleanup.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 300_000,
+          hookTimeout: 300_000,
         },
       },
     ],

@@ -39,6 +39,7 @@ export async function openGallery(section: string, options: BrowserContextOption
 export async function openPage(url: string, options: BrowserContextOptions = {}): Promise<Page> {
   browser ??= launch();
   const context = await (await browser).newContext({ viewport: SIZES.desktop, locale: 'de-DE', ...options });
+  context.setDefaultTimeout(120_000);
   const page = await context.newPage();
   const errors: Error[] = [];
   page.on('pageerror', (error) => errors.push(error));

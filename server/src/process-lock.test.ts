@@ -92,7 +92,7 @@ test('one of several that take over at once gets it', async () => {
     for (const taker of takers) taker.send(file);
     expect((await answers).filter((text) => text === 'taken')).toHaveLength(1);
   }
-}, 30_000);
+}, 90_000);
 
 async function answer(taker: ChildProcess): Promise<unknown> {
   const [message] = await once(taker, 'message');

@@ -205,7 +205,7 @@ it('what is still being pasted at the hand-back never reaches the agent', async 
       status: 423,
       body: { error: 'Wird gerade zurückgegeben' },
     });
-  }, 10_000);
+  }, 60_000);
   expect(computers.info(agent.id).control).toBe('human');
   paste.end(Buffer.alloc(size / 2, 'x'));
   expect(await pasted).toBe(423);

@@ -82,6 +82,10 @@ test('the page says that the daemon is gone, stays usable, and is right again on
   const banner = page.getByText('Verbindung zu norvd unterbrochen — verbinde neu…');
   await sidebar(page).getByText('Mail an Weber').waitFor();
   expect(await banner.count()).toBe(0);
+  // The search comes after the first screen; without a daemon it couldn't any more.
+  const loaded = () =>
+    performance.getEntriesByType('resource').some(({ name }) => /command-palette/.test(name));
+  await page.waitForFunction(loaded);
   await page.waitForLoadState('networkidle');
 
   await daemon.stop();

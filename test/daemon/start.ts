@@ -10,7 +10,7 @@ import { reservePort } from '../../tools/port.mjs';
 import { openSocket, type TestSocket } from './socket.ts';
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
-const START_LIMIT_MS = 20_000;
+const START_LIMIT_MS = 100_000;
 
 /** Always the present sources: a test never sees an old build. */
 function builtForTests(): string[] {

@@ -5,7 +5,7 @@ const lists = new Set<Show>();
 let wanted: { id: string; until: number } | undefined;
 
 /** How long a message is waited for whose chat is only being opened. */
-const WAIT_MS = 10_000;
+const WAIT_MS = 60_000;
 
 /** The id of the element in which a message stands. */
 export function messageElementId(messageId: string): string {

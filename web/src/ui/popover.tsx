@@ -39,8 +39,3 @@ export function Popover(props: PopoverProps) {
     </Radix.Root>
   );
 }
-
-/** Makes its one child close the popover around it. */
-export function PopoverClose({ children }: { children: ReactElement }) {
-  return <Radix.Close asChild>{children}</Radix.Close>;
-}

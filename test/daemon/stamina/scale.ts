@@ -1,0 +1,41 @@
+/**
+ * How long the stamina tests run, and what they throw dice with. `npm test` is the short run with a fixed seed;
+ * `npm run stamina` is the long one with a new seed. `STAMINA_SEED=123` repeats the throws of either.
+ */
+import { randomInt } from 'node:crypto';
+import { onTestFailed } from 'vitest';
+
+export const LONG_RUN = process.env.STAMINA === 'long';
+
+export const SEED = Number(process.env.STAMINA_SEED || (LONG_RUN ? randomInt(2 ** 31) : 1));
+
+export interface Dice {
+  /** From 0 up to, but never, 1. */
+  fraction(): number;
+  /** A whole number from `least` to `most`, both included. */
+  between(least: number, most: number): number;
+  pick<T>(choices: readonly T[]): T;
+}
+
+/** Dice for the running test, which names the seed should it fail. Another `stream` gives other throws. */
+export function dice(stream = 0): Dice {
+  onTestFailed(() => console.error(`To repeat the throws: STAMINA_SEED=${SEED}`));
+  let state = SEED + Math.imul(stream, 0x9e3779b9);
+  // Mulberry32.
+  const fraction = () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), state | 1);
+    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61);
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+  const between = (least: number, most: number) => least + Math.floor(fraction() * (most - least + 1));
+  return {
+    fraction,
+    between,
+    pick(choices) {
+      const choice = choices[between(0, choices.length - 1)];
+      if (choice === undefined) throw new Error('Nothing to pick from');
+      return choice;
+    },
+  };
+}

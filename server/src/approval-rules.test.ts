@@ -3,8 +3,8 @@ import type { MailPreview } from '@norv/shared/records/approval';
 import { expect, test } from 'vitest';
 import { classifyConnector } from './approval/connector.ts';
 import type { Classification } from './approval/record.ts';
+import { trustable, trustLabel } from './approval/targets.ts';
 import { ApprovalRules } from './approval-rules.ts';
-import { trustable, trustLabel } from './approval-targets.ts';
 import { testAgent, testStore } from './db/store/testing.ts';
 
 const SEND = 'mcp__claude_ai_Mail__send_message';

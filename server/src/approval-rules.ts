@@ -9,7 +9,7 @@ import {
 import { EFFECTS } from '@norv/shared/records/approval';
 import type { ApprovalRule } from '@norv/shared/records/rules';
 import type { Classification } from './approval/record.ts';
-import { type ActionTargets, actionTargets, evaluate, type Trust } from './approval-targets.ts';
+import { type ActionTargets, actionTargets, evaluate, type Trust } from './approval/targets.ts';
 import type { Store } from './db/store/index.ts';
 import type { StoredRule } from './db/store/rules.ts';
 import { HttpError } from './http-error.ts';

@@ -3,12 +3,12 @@ import { CEO_ID, isCeo } from '@norv/shared/people';
 import type { CeoApprovalEffect } from '@norv/shared/records/approval';
 import type { TrustSuggestionCard } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
+import { inputRecipients } from './approval/mail-recipients.ts';
 import { addCeoGrant, isCeoEffect, readCeoApprovals } from './ceo-approvals.ts';
 import type { ApprovalRow } from './db/store/approvals.ts';
 import type { Engine } from './engine/index.ts';
 import { berlinDay } from './heartbeat/berlin-time.ts';
 import { HttpError } from './http-error.ts';
-import { inputRecipients } from './mail-recipients.ts';
 
 const TRUST_MIN_APPROVALS = 5;
 const DAY_MS = 24 * 60 * 60_000;

@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Card } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { NORV_LIMIT_REASON } from './budget-texts.ts';
+import { NORV_LIMIT_REASON } from './budget/texts.ts';
 import { statement } from './db/statements.ts';
 import { attempt } from './engine/attempt.ts';
 import type { Engine } from './engine/index.ts';

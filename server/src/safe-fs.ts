@@ -2,6 +2,7 @@
  * Files and folders in places that agents' containers can write. A container can put a link in place of anything
  * there at any moment, so nothing in them is opened, written, moved or removed but through these functions.
  */
+export { copyTreeSafely, removeSafely, snapshot, TreeChanged, TreeTooLarge } from './safe-fs/copy.ts';
 export {
   createInSafely,
   mkdirSafely,

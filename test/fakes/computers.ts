@@ -4,9 +4,9 @@ import type { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import type { Computer } from '@norv/shared/records/computer';
 import type { NodeInfo } from '@norv/shared/records/devices';
-import { keyAgent, keyUser } from '../../server/src/computer-keys.ts';
-import type { ComputerUseDevice } from '../../server/src/computer-use-device.ts';
-import type { MacFolderProbe } from '../../server/src/mac-folders.ts';
+import type { ComputerUseDevice } from '../../server/src/computers/computer-use-device.ts';
+import { keyAgent, keyUser } from '../../server/src/computers/keys.ts';
+import type { MacFolderProbe } from '../../server/src/computers/mac-folders.ts';
 import {
   type ClipboardContent,
   type ComputerDispatcher,

@@ -3,8 +3,8 @@
 import { domainOf } from '@norv/shared/approval-rules';
 import type { CeoGrant, Effect } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
+import { address, inputRecipients, recipientsIn } from '../approval/mail-recipients.ts';
 import type { Store } from '../db/store/index.ts';
-import { address, inputRecipients, recipientsIn } from '../mail-recipients.ts';
 import { readCeoApprovals } from './settings.ts';
 
 type ApprovalCard = CardOf<'approval'>;

@@ -1,7 +1,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
+import { addressesIn } from '../approval/mail-recipients.ts';
 import type { Engine } from '../engine/index.ts';
-import { addressesIn } from '../mail-recipients.ts';
 import { mailRecipients } from './cover.ts';
 
 /** As far back as a chat is searched. */

@@ -6,7 +6,7 @@ import type { Task } from '@norv/shared/records/task';
 import { cut } from '@norv/shared/text';
 import type { Engine } from '../engine/index.ts';
 import { readCeoReads } from '../neighbours/ceo.ts';
-import { inertLine, markNonce } from '../result-block.ts';
+import { inertLine, markNonce } from '../prompts/result-block.ts';
 import { block, previewText } from './prompt-blocks.ts';
 
 const EXCERPT = 10;

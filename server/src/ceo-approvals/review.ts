@@ -11,7 +11,7 @@ import { berlinDay } from '../heartbeat/berlin-time.ts';
 import { HttpError } from '../http-error.ts';
 import { announceTaskNews } from '../neighbours/ceo.ts';
 import { LOGIN_TOOL } from '../neighbours/web-logins.ts';
-import { inertLine } from '../result-block.ts';
+import { inertLine } from '../prompts/result-block.ts';
 import { ceoCovers } from './cover.ts';
 import { hardRule } from './hard-rule.ts';
 import { CEO_APPROVAL_SCHEMA, REVIEW_SYSTEM, type Reviewed, reviewPrompt } from './review-prompt.ts';

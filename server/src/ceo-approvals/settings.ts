@@ -13,7 +13,7 @@ import { textOf } from '../approval/text.ts';
 import { id, now } from '../db/store/core.ts';
 import type { Store } from '../db/store/index.ts';
 import { HttpError } from '../http-error.ts';
-import { readPersonal, writePersonal } from '../personal-settings.ts';
+import { readPersonal, writePersonal } from '../people/personal-settings.ts';
 
 const KEY = 'approvals:ceo';
 

@@ -16,15 +16,15 @@ import {
   type Rules,
   versionToRun,
 } from '../approval/gate-order.ts';
+import { grantKeyFor } from '../approval/grant-keys.ts';
 import { grantFor } from '../approval/grants.ts';
+import { approvalFilesKey, type PlannedFile } from '../approval/planned-files.ts';
 import type { Classification, GrantOffer } from '../approval/record.ts';
 import { RISK_LEAK, riskLine } from '../approval/risk-line.ts';
+import { type ActionTargets, type Trust, trustable, trustLabel } from '../approval/targets.ts';
 import { actionKey, fieldsOf } from '../approval/text.ts';
-import { type ActionTargets, type Trust, trustable, trustLabel } from '../approval-targets.ts';
 import type { Engine } from '../engine/index.ts';
-import { grantKeyFor } from '../grant-keys.ts';
 import { insteadResult } from '../neighbours/tasks.ts';
-import { approvalFilesKey, type PlannedFile } from '../planned-files.ts';
 import { type ChatGate, chatPerson, classContext, noteTool, PAUSE, pause, refresh } from './gate.ts';
 import { fetchesWeb, sendsOut } from './network.ts';
 

@@ -2,7 +2,7 @@
 
 import type { Message } from '@norv/shared/records/message';
 import type { Engine } from '../engine/index.ts';
-import { inertLine } from '../result-block.ts';
+import { inertLine } from '../prompts/result-block.ts';
 
 export function decided(engine: Engine, message: Message, approve: boolean, rationale: string | null): void {
   const { card } = message;

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { FakeComputers } from '../../../test/fakes/computers.ts';
-import { updateMacFolder } from '../mac-folders.ts';
+import { updateMacFolder } from '../computers/mac-folders.ts';
 import type { MacFilesAnswer } from '../neighbours/computers.ts';
 import { writeAtAnchor } from '../safe-fs.ts';
 import { macListText } from './mac-files.ts';

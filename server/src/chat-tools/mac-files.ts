@@ -4,11 +4,11 @@ import { basename, join } from 'node:path';
 import { sizeText } from '@norv/shared/format';
 import { cut } from '@norv/shared/text';
 import { textOf } from '../approval/text.ts';
+import { MAC_FOLDERS, type MacFolderDef } from '../computers/mac-folders.ts';
 import type { Engine } from '../engine/index.ts';
-import { MAC_FOLDERS, type MacFolderDef } from '../mac-folders.ts';
 import type { McpToolDef } from '../mcp/tool.ts';
 import type { MacFilesAnswer } from '../neighbours/computers.ts';
-import { inertLine } from '../result-block.ts';
+import { inertLine } from '../prompts/result-block.ts';
 import { mkdirInside } from '../safe-fs.ts';
 import { type ChatGate, refresh } from './gate.ts';
 

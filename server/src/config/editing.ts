@@ -4,7 +4,7 @@ import { MEMORY_FILE_MAX } from '@norv/shared/memory-sections';
 import type { Agent, AgentFiles } from '@norv/shared/records/agent';
 import type { Configuration } from '../config.ts';
 import { HttpError } from '../http-error.ts';
-import { assertNotOwner } from '../owner-profile.ts';
+import { assertNotOwner } from '../people/profile.ts';
 import { parseAgentMd, patchHeader } from './agent-file.ts';
 import { COMPUTER_USE_FIELDS, type VoiceConfig } from './agent-schema.ts';
 import { assertMemberMay } from './fields.ts';

@@ -9,7 +9,7 @@ import {
   keyUser,
   OUTSIDE_DIR,
   ownerKey,
-} from '../computer-keys.ts';
+} from '../computers/keys.ts';
 import { TRASH } from '../safe-fs.ts';
 
 /*

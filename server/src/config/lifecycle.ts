@@ -7,7 +7,7 @@ import type { Agent, AgentProposal, AgentVisibility } from '@norv/shared/records
 import type { Configuration } from '../config.ts';
 import type { AgentWithChat } from '../engine/types.ts';
 import { HttpError } from '../http-error.ts';
-import { assertNotOwner } from '../owner-profile.ts';
+import { assertNotOwner } from '../people/profile.ts';
 import {
   type HeaderPatch,
   headerFrom,

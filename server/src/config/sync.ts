@@ -9,7 +9,7 @@ import type { AgentConfig } from '../db/store/agents.ts';
 import { id as newId } from '../db/store/core.ts';
 import { parseSchedule } from '../heartbeat/schedule-language.ts';
 import type { Projects } from '../neighbours/projects.ts';
-import { isReservedAgentName } from '../owner-profile.ts';
+import { isReservedAgentName } from '../people/profile.ts';
 import { type ParsedAgentMd, patchHeader } from './agent-file.ts';
 import { type AgentFolder, idIn } from './agent-folders.ts';
 import type { AgentHeaderData } from './agent-schema.ts';

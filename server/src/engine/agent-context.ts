@@ -4,7 +4,7 @@ import { isOwner, isUserId } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import { type ComputerUsePatch, checkComputerUse } from '../config/agent-schema.ts';
 import { HttpError } from '../http-error.ts';
-import { userName } from '../owner-profile.ts';
+import { userName } from '../people/profile.ts';
 import type { PromptContext } from '../prompts/context.ts';
 import type { Engine } from './index.ts';
 

@@ -13,9 +13,9 @@ import {
 import { COMPUTER_USE_FIELDS, checkComputerUse } from '../config/agent-schema.ts';
 import type { AgentChange, AgentField } from '../config/fields.ts';
 import { HttpError } from '../http-error.ts';
-import { readVoiceWish, wishFrom } from '../voice-wish.ts';
 import type { Engine } from './index.ts';
 import type { AgentWithChat, NewAgent } from './types.ts';
+import { readVoiceWish, wishFrom } from './voice-wish.ts';
 
 export function createAgent(engine: Engine, values: NewAgent, userId: string = OWNER_ID): AgentWithChat {
   const { name, role, description, visibility } = values;

@@ -2,7 +2,7 @@
 
 import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
-import { computerKey, roundComputerKey } from '../computer-keys.ts';
+import { computerKey, roundComputerKey } from '../computers/keys.ts';
 import { HttpError } from '../http-error.ts';
 import { attempt } from './attempt.ts';
 import type { Engine } from './index.ts';

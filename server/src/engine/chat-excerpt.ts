@@ -3,7 +3,7 @@
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Message } from '@norv/shared/records/message';
 import { Attachments } from '../attachments.ts';
-import { userLabel } from '../owner-profile.ts';
+import { userLabel } from '../people/profile.ts';
 import type { Engine } from './index.ts';
 import { truncate } from './text.ts';
 

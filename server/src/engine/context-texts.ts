@@ -2,8 +2,8 @@
 
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
+import { inertLine, inertText } from '../prompts/result-block.ts';
 import { lines } from '../prompts/text.ts';
-import { inertLine, inertText } from '../result-block.ts';
 import { oneLine, truncate } from './text.ts';
 
 const RESULT_MAX = 1500;

@@ -2,8 +2,8 @@
 
 import { fmtEur } from '@norv/shared/format';
 import { OWNER_ID } from '@norv/shared/people';
-import { migrateBudgetSettings, norvRemainingEur } from '../budget-settings.ts';
-import { EXTERNAL_HARNESS_STOP, norvLimitText, ownerOnlyChat } from '../budget-texts.ts';
+import { migrateBudgetSettings, norvRemainingEur } from '../budget/settings.ts';
+import { EXTERNAL_HARNESS_STOP, norvLimitText, ownerOnlyChat } from '../budget/texts.ts';
 import type { RunDone, RunEnd } from '../runtime/adapter.ts';
 import type { Engine } from './index.ts';
 import type { WakeReason } from './types.ts';

@@ -6,7 +6,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { cut } from '@norv/shared/text';
 import { CEO_MAX_DELEGATIONS, type CeoRunContext, unaskedNow } from '../neighbours/ceo.ts';
 import type { TaskOrigin } from '../neighbours/tasks.ts';
-import { inertLine } from '../result-block.ts';
+import { inertLine } from '../prompts/result-block.ts';
 import { isHandOffCopy } from './hand-off.ts';
 import type { Engine } from './index.ts';
 import { asText } from './text.ts';

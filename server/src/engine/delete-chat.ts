@@ -3,7 +3,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
-import { roundComputerKey } from '../computer-keys.ts';
+import { roundComputerKey } from '../computers/keys.ts';
 import { HttpError } from '../http-error.ts';
 import { attempt } from './attempt.ts';
 import type { Engine } from './index.ts';

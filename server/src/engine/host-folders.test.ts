@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { FakeComputers } from '../../../test/fakes/computers.ts';
-import { updateMacFolder } from '../mac-folders.ts';
+import { updateMacFolder } from '../computers/mac-folders.ts';
 import { HostFolders } from './host-folders.ts';
 import { testEngine } from './testing.ts';
 

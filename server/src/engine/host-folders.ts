@@ -1,6 +1,6 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
-import { isOutsideKey, ownerKey } from '../computer-keys.ts';
+import { isOutsideKey, ownerKey } from '../computers/keys.ts';
 import {
   MAC_FOLDERS,
   MAC_WAITING_DETAIL,
@@ -13,7 +13,7 @@ import {
   macFolderReadableByNorvd,
   macFolderState,
   macFoldersAvailable,
-} from '../mac-folders.ts';
+} from '../computers/mac-folders.ts';
 import type { NodeConnection } from '../neighbours/computers.ts';
 import type { Engine } from './index.ts';
 import { ownsDevice } from './ownership.ts';

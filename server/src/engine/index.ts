@@ -15,7 +15,7 @@ import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/record
 import type { Task } from '@norv/shared/records/task';
 import type { VoiceWish } from '@norv/shared/voice';
 import type { ChatGate } from '../chat-tools/gate.ts';
-import type { ComputerUseDevice } from '../computer-use-device.ts';
+import type { ComputerUseDevice } from '../computers/computer-use-device.ts';
 import type { RunMarks } from '../db/store/runs.ts';
 import type { CeoRunContext } from '../neighbours/ceo.ts';
 import type { ProjectContext } from '../neighbours/projects.ts';

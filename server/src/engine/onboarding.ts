@@ -17,16 +17,16 @@ import {
 import type { Department } from '@norv/shared/records/project';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '../http-error.ts';
-import { assertNotOwner } from '../owner-profile.ts';
+import { assertNotOwner } from '../people/profile.ts';
 import { sentences } from '../prompts/text.ts';
-import { readDepartmentList, readProposalList } from '../proposals.ts';
-import { readVoiceWish } from '../voice-wish.ts';
 import { makeAgent } from './agents.ts';
 import { changeCard } from './announce.ts';
 import type { Engine } from './index.ts';
+import { readDepartmentList, readProposalList } from './proposals.ts';
 import { truncate } from './text.ts';
 import { errorText } from './turn/turn.ts';
 import type { AgentWithChat } from './types.ts';
+import { readVoiceWish } from './voice-wish.ts';
 
 const ROLE_MAX = 80;
 const REASON_MAX = 400;

@@ -1,7 +1,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { describe, expect, it } from 'vitest';
 import { FakeComputers } from '../../../test/fakes/computers.ts';
-import type { ComputerUseDevice } from '../computer-use-device.ts';
+import type { ComputerUseDevice } from '../computers/computer-use-device.ts';
 import { testAgent, testRound, testTask } from '../db/store/testing.ts';
 import { testEngine } from './testing.ts';
 

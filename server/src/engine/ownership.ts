@@ -1,8 +1,8 @@
 /** For whom runs, computers and devices count. Read anew at each question, since all of it may change. */
 
 import { isOwner, OWNER_ID } from '@norv/shared/people';
-import { computerKey, insideKey, keyRound, keyUser, roundComputerKey } from '../computer-keys.ts';
-import type { ComputerUseDevice } from '../computer-use-device.ts';
+import type { ComputerUseDevice } from '../computers/computer-use-device.ts';
+import { computerKey, insideKey, keyRound, keyUser, roundComputerKey } from '../computers/keys.ts';
 import { currentDevice } from '../neighbours/computer-use.ts';
 import { NORV_ONLY } from '../redact.ts';
 import type { Engine } from './index.ts';

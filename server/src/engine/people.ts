@@ -1,7 +1,7 @@
 /** How people join the workforce, and how they leave it with all that is theirs. */
 
 import { isCeo, isOwner } from '@norv/shared/people';
-import { computerKey } from '../computer-keys.ts';
+import { computerKey } from '../computers/keys.ts';
 import { HttpError } from '../http-error.ts';
 import { attempt } from './attempt.ts';
 import { afterAll, endChatWork } from './delete-chat.ts';

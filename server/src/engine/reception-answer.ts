@@ -2,15 +2,15 @@
 
 import type { AgentProposalCard, TeamProposalCard } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Engine } from './index.ts';
+import { fallbackProposal } from './onboarding.ts';
 import {
   type ConciergeAnswer,
   normalizeTeam,
   proposalCard,
   teamSummary,
   withExistingDepartment,
-} from '../proposals.ts';
-import type { Engine } from './index.ts';
-import { fallbackProposal } from './onboarding.ts';
+} from './proposals.ts';
 import { truncate } from './text.ts';
 
 /** For what the reception was asked. */

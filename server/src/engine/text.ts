@@ -1,5 +1,5 @@
 import { cut } from '@norv/shared/text';
-import { inertText } from '../result-block.ts';
+import { inertText } from '../prompts/result-block.ts';
 
 /** The text with at most `max` characters; a longer one ends in "…". */
 export function truncate(text: string, max: number): string {

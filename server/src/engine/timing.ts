@@ -2,8 +2,8 @@
 
 import type { RunMarks } from '../db/store/runs.ts';
 import type { RunEvent } from '../runtime/adapter.ts';
-import { toolLabel } from '../tool-label.ts';
 import type { Engine } from './index.ts';
+import { toolLabel } from './tool-label.ts';
 import type { Bubble, RunTimer } from './types.ts';
 
 /** A measurement must never break an answer. */

@@ -2,7 +2,7 @@
 
 import type { Chat } from '@norv/shared/records/chat';
 import { cut } from '@norv/shared/text';
-import { userLabel } from '../owner-profile.ts';
+import { userLabel } from '../people/profile.ts';
 import type { Engine } from './index.ts';
 import { oneLineShort } from './text.ts';
 import { nobodyIsThere } from './turn/checks.ts';

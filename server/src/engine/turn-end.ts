@@ -1,8 +1,8 @@
 /** How a turn with an answer in the chat ends, and the warnings that its costs can cause. */
 
 import { OWNER_ID } from '@norv/shared/people';
-import { crossedWarning } from '../budget-settings.ts';
-import { shownRunError, warningText } from '../budget-texts.ts';
+import { crossedWarning } from '../budget/settings.ts';
+import { shownRunError, warningText } from '../budget/texts.ts';
 import { tx } from '../db/tx.ts';
 import { isAborted, type RunEnd } from '../runtime/adapter.ts';
 import { noteCosts } from './costs.ts';

@@ -6,9 +6,9 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { VoiceWish } from '@norv/shared/voice';
 import { HttpError } from '../http-error.ts';
-import { wishFrom } from '../voice-wish.ts';
 import { changeCard } from './announce.ts';
 import type { Engine } from './index.ts';
+import { wishFrom } from './voice-wish.ts';
 
 type VoicesCard = CardOf<'voices-proposal'>;
 

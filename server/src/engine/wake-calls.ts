@@ -4,7 +4,7 @@ import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Commitment } from '@norv/shared/records/routine';
-import { CLI_BUDGET_STOP } from '../budget-texts.ts';
+import { CLI_BUDGET_STOP } from '../budget/texts.ts';
 import type { GroupPostResult } from '../neighbours/rounds.ts';
 import type { RunOutcome } from '../neighbours/routines.ts';
 import type { RunDone, RunEnd } from '../runtime/adapter.ts';

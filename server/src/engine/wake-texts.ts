@@ -7,9 +7,9 @@ import type { ResultCard } from '@norv/shared/records/cards';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
 import { nowText, shortTimeText } from '../heartbeat/berlin-time.ts';
+import { inertLine, resultBlock } from '../prompts/result-block.ts';
 import { lines } from '../prompts/text.ts';
 import { TASK_STATUS_TEXT } from '../prompts.ts';
-import { inertLine, resultBlock } from '../result-block.ts';
 import { oneLine } from './text.ts';
 import type { WakeReason } from './types.ts';
 

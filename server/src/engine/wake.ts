@@ -3,7 +3,7 @@
 import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Commitment } from '@norv/shared/records/routine';
-import { shownRunError } from '../budget-texts.ts';
+import { shownRunError } from '../budget/texts.ts';
 import { HttpError } from '../http-error.ts';
 import type { RunOutcome } from '../neighbours/routines.ts';
 import type { Engine } from './index.ts';

@@ -5,7 +5,7 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import { readBudgetSettings } from '../budget-settings.ts';
+import { readBudgetSettings } from '../budget/settings.ts';
 import { type ChatGate, connectorsOf } from '../chat-tools/gate.ts';
 import { toolHash } from '../prompts/context.ts';
 import type { RuntimeAdapter } from '../runtime/adapter.ts';

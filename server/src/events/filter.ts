@@ -1,7 +1,7 @@
 import type { ServerEvent, ServerEventOf, ServerEventType } from '@norv/shared/events';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
-import { costsFor } from '../budget-settings.ts';
+import { costsFor } from '../budget/settings.ts';
 import type { Store } from '../db/store/index.ts';
 
 /** Whether a person receives an event: as it is, in a form of its own, or not at all. */

@@ -5,7 +5,7 @@ import type { User } from '@norv/shared/records/state';
 import type { Engine } from '../engine/index.ts';
 import { HttpError } from '../http-error.ts';
 import { authOff, loopbackAllowed } from '../mode.ts';
-import { userName } from '../owner-profile.ts';
+import { userName } from '../people/profile.ts';
 import { safeEqual } from '../safe-equal.ts';
 import type { Access, HttpContext, ServerOptions } from './context.ts';
 import { DEVICE_COOKIE, LEGACY_DEVICE_COOKIE } from './device-cookie.ts';

@@ -5,7 +5,7 @@ import type { ApprovalLogEntry, ApprovalLogFilter } from '../db/store/approvals.
 import type { Store } from '../db/store/index.ts';
 import { HttpError } from '../http-error.ts';
 import { onceEach } from '../once-each.ts';
-import { userName } from '../owner-profile.ts';
+import { userName } from '../people/profile.ts';
 import { RawReply } from './router.ts';
 
 const LIMIT = 50;

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
-import { computerKey } from '../computer-keys.ts';
+import { computerKey } from '../computers/keys.ts';
 import { acceptNode } from '../neighbours/nodes.ts';
 import { Calls } from './calls.ts';
 import type { Access, HttpContext } from './context.ts';

@@ -3,8 +3,8 @@ import { type PeopleServer, startWithPeople } from '../../../test/fakes/people.t
 import { testAgent } from '../db/store/testing.ts';
 import { ARTIFACT_HOOK_LIMITS, type ArtifactShare, noArtifactShare } from '../neighbours/artifact-share.ts';
 import { noRoutines, type Routines } from '../neighbours/routines.ts';
-import { deeperThan, readBody } from '../webhook-intake.ts';
 import { raw } from './testing.ts';
+import { deeperThan, readBody } from './webhook-intake.ts';
 
 const TOKEN = 'richtig';
 const UNKNOWN = { status: 404, body: { error: 'Unbekannter Webhook' } };

@@ -1,8 +1,8 @@
 import type { Readable } from 'node:stream';
 import type { Computer } from '@norv/shared/records/computer';
 import type { NodeInfo } from '@norv/shared/records/devices';
-import type { ComputerUseDevice } from '../computer-use-device.ts';
-import type { MacFolderProbe } from '../mac-folders.ts';
+import type { ComputerUseDevice } from '../computers/computer-use-device.ts';
+import type { MacFolderProbe } from '../computers/mac-folders.ts';
 import type { Execution, RuntimeProcess } from '../runtime/adapter.ts';
 
 /**

@@ -6,7 +6,7 @@ import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { cut } from '@norv/shared/text';
 import type { ProjectContext } from '../neighbours/projects.ts';
 import type { TaskWait } from '../neighbours/tasks.ts';
-import { inertLine } from '../result-block.ts';
+import { inertLine } from './result-block.ts';
 import { lines, sentences } from './text.ts';
 
 export const TASK_STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {

@@ -5,9 +5,9 @@ import { HARNESSES } from '@norv/shared/harness';
 import { levelsForPrompt } from '@norv/shared/levels';
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
-import { inertLine, inertText } from '../result-block.ts';
 import { EMPTY_CONTEXT, type PromptContext } from './context.ts';
 import { AGENT_DESIGN_RULES, DEPARTMENT_RULES } from './design-rules.ts';
+import { inertLine, inertText } from './result-block.ts';
 import { sections } from './text.ts';
 
 /**

@@ -1,6 +1,6 @@
 /** How an agent works in a chat: with tools of its own, or through background tasks. */
 
-import { inertLine } from '../result-block.ts';
+import { inertLine } from './result-block.ts';
 import { lines, sentences } from './text.ts';
 
 /** What an agent can do itself in a chat; a chat without tools has none of this. */

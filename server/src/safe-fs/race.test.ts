@@ -4,7 +4,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { hostileFolder, MARK } from '../../../test/fakes/hostile-folder.ts';
-import { copyTreeSafely, removeSafely, snapshot } from '../safe-copy.ts';
+import { copyTreeSafely, removeSafely, snapshot } from './copy.ts';
 import {
   createInSafely,
   mkdirSafely,

@@ -14,7 +14,7 @@ import { seesSharedMemory } from '../config/prompt-context.ts';
 import { withoutComments } from '../config/templates.ts';
 import type { Engine } from '../engine/index.ts';
 import type { ToolAnswer } from '../engine/types.ts';
-import { userName } from '../owner-profile.ts';
+import { userName } from '../people/profile.ts';
 import { addCard, openProposals, type SettingCard, type SettingLocation } from './post.ts';
 import { sanitize } from './sanitize.ts';
 

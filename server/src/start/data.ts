@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { openDb } from '../db/open.ts';
 import { Store } from '../db/store/index.ts';
 import { applyPendingImport, helpLink, migrateDataDir } from '../neighbours/installation.ts';
-import { acquireLock, DAEMON_LOCK } from '../process-lock.ts';
+import { acquireLock, DAEMON_LOCK } from './process-lock.ts';
 
 /** The data folder is in a state that nobody can vouch for. */
 const EXIT_BROKEN_IMPORT = 78;

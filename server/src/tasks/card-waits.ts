@@ -4,11 +4,12 @@ import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
 import { classify } from '../approval/classify.ts';
+import { grantKeyFor } from '../approval/grant-keys.ts';
+import { approvalFilesKey, fileLines, type PlannedFile } from '../approval/planned-files.ts';
 import { recomputeRisk } from '../approval/risk-line.ts';
 import { fieldsOf } from '../approval/text.ts';
 import type { ApprovalRow } from '../db/store/approvals.ts';
 import type { Engine } from '../engine/index.ts';
-import { grantKeyFor } from '../grant-keys.ts';
 import { HttpError } from '../http-error.ts';
 import { missing, notFound } from '../neighbours/missing.ts';
 import type {
@@ -19,7 +20,6 @@ import type {
   Tasks,
   Verdict,
 } from '../neighbours/tasks.ts';
-import { approvalFilesKey, fileLines, type PlannedFile } from '../planned-files.ts';
 
 /** As much of a person's message stands on the card that it replaced. */
 const INSTEAD_MAX = 200;

@@ -2,10 +2,10 @@ import { OWNER_ID } from '@norv/shared/people';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveSchema } from '@norv/shared/records/live';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { triggerDayKey, triggerSlotKey, userWakesKey } from '../../live-artifact-keys.ts';
 import { statement, valueStatement } from '../statements.ts';
 import type { NewArtifact } from './artifacts.ts';
 import type { Store } from './index.ts';
+import { triggerDayKey, triggerSlotKey, userWakesKey } from './live-artifact-keys.ts';
 import { putMessage, testAgent, testProject, testRound, testStore, testTask } from './testing.ts';
 
 const SCHEMA: LiveSchema = { datasets: { kurse: {} } };

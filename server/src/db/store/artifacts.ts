@@ -1,12 +1,12 @@
 import type { Artifact, ArtifactKind, ArtifactVersion } from '@norv/shared/records/artifact';
 import type { LiveSchema } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { artifactKeyPrefixes, artifactKeys } from '../../live-artifact-keys.ts';
 import { type SqlParams, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { CARD_ARTIFACT, cardField } from './card-sql.ts';
 import { now } from './core.ts';
 import type { Store } from './index.ts';
+import { artifactKeyPrefixes, artifactKeys } from './live-artifact-keys.ts';
 import { CHAT_SEES, chatSeesParams } from './people.ts';
 import { changeRow, readJson } from './rows.ts';
 

@@ -12,7 +12,7 @@ import {
 } from '@norv/shared/records/round';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { onceEach } from '../../once-each.ts';
-import { userName } from '../../owner-profile.ts';
+import { userName } from '../../people/profile.ts';
 import { type SqlValue, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { CARD_IS_OPEN, CARD_IS_SUMMARY, cardField } from './card-sql.ts';

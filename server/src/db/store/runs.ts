@@ -1,13 +1,22 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { RunKind, RunTiming } from '@norv/shared/records/timing';
-import type { SessionRunStats } from '../../session-limit.ts';
 import { statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 import { IN_ROUNDS } from './people.ts';
 import { changeRow } from './rows.ts';
+
+/** The last run on a chat's session, with the token counts of its first model call. */
+export interface SessionRunStats {
+  sessionRef: string;
+  ended: Timestamp;
+  /** Null where the harness reports no first call. */
+  firstInput: number | null;
+  firstCacheRead: number | null;
+  firstCacheWrite: number | null;
+}
 
 export type RunStatus = 'running' | 'done' | 'error' | 'cancelled';
 

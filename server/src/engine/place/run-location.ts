@@ -1,5 +1,5 @@
 import type { Agent } from '@norv/shared/records/agent';
-import { insideKey, isRoundKey } from '../../computer-keys.ts';
+import { insideKey, isRoundKey } from '../../computers/keys.ts';
 import { type ComputerDispatcher, ComputerRefusedError } from '../../neighbours/computers.ts';
 import { NORV_ONLY } from '../../redact.ts';
 import type { Execution } from '../../runtime/adapter.ts';

@@ -1,7 +1,7 @@
 /** Whether a turn may run, and on what. Whoever waits for a turn that may not is told why. */
 
 import type { Chat } from '@norv/shared/records/chat';
-import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '../../budget-texts.ts';
+import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '../../budget/texts.ts';
 import type { Engine } from '../index.ts';
 import type { ExternalRun, RunAgentOptions, StartingTurn } from '../types.ts';
 import { runAgentWithin } from './run.ts';

@@ -1,6 +1,6 @@
 /** How a turn ends for whoever waits for it: the people in the chat, a round, a call, or what woke the agent. */
 
-import { shownRunError } from '../../budget-texts.ts';
+import { shownRunError } from '../../budget/texts.ts';
 import type { RunEnd } from '../../runtime/adapter.ts';
 import { attempt } from '../attempt.ts';
 import type { Engine } from '../index.ts';

@@ -2,8 +2,8 @@
 
 import { fetchesWeb } from '../../chat-tools/network.ts';
 import type { RunEvent, RunHandle } from '../../runtime/adapter.ts';
-import { toolLabel } from '../../tool-label.ts';
 import type { Engine } from '../index.ts';
+import { toolLabel } from '../tool-label.ts';
 import type { RunTimer } from '../types.ts';
 import type { Answer, Carrier, Turn } from './turn.ts';
 

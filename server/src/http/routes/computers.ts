@@ -1,6 +1,6 @@
 import { isOwner } from '@norv/shared/people';
 import type { Computer } from '@norv/shared/records/computer';
-import { computerKey } from '../../computer-keys.ts';
+import { computerKey } from '../../computers/keys.ts';
 import type { Engine } from '../../engine/index.ts';
 import { HttpError } from '../../http-error.ts';
 import type { ComputerDispatcher } from '../../neighbours/computers.ts';

@@ -1,6 +1,6 @@
 import { isOwner } from '@norv/shared/people';
 import type { Device } from '@norv/shared/records/devices';
-import { HELPER_CONTROLS } from '../../computer-use-device.ts';
+import { HELPER_CONTROLS } from '../../computers/computer-use-device.ts';
 import type { Engine } from '../../engine/index.ts';
 import { eventFor } from '../../events/filter.ts';
 import { HttpError } from '../../http-error.ts';

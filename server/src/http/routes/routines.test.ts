@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 import { testAgent, testRound } from '../../db/store/testing.ts';
 import { noRoutines, PROBE, type Routines } from '../../neighbours/routines.ts';
-import { hookTokenMatches, newHookToken } from '../../webhook-intake.ts';
+import { hookTokenMatches, newHookToken } from '../webhook-intake.ts';
 import type { WebhookInfo } from '../webhooks.ts';
 
 /** A server whose routines answer from the store, and keep one token each. */

@@ -1,9 +1,9 @@
-import { readBudgetSettings, updateBudgetSettings } from '../../budget-settings.ts';
-import { readCardDisplay, updateCardDisplay } from '../../card-display.ts';
+import { readBudgetSettings, updateBudgetSettings } from '../../budget/settings.ts';
 import { readCeoApprovals, removeCeoGrant, updateCeoApprovals } from '../../ceo-approvals.ts';
+import { updateMacDownloads, updateMacFolder } from '../../computers/mac-folders.ts';
 import type { Engine } from '../../engine/index.ts';
-import { updateMacDownloads, updateMacFolder } from '../../mac-folders.ts';
 import { updateCeoReads } from '../../neighbours/ceo.ts';
+import { readCardDisplay, updateCardDisplay } from '../../people/card-display.ts';
 import { ownerOnly } from '../access.ts';
 import { field, fields, picked, text } from '../body.ts';
 import { queryOf } from '../request.ts';

@@ -1,6 +1,6 @@
 import type { Engine } from '../../engine/index.ts';
+import { readVoiceWish, wishFrom } from '../../engine/voice-wish.ts';
 import { HttpError } from '../../http-error.ts';
-import { readVoiceWish, wishFrom } from '../../voice-wish.ts';
 import { ownerOnly } from '../access.ts';
 import { asText, field, fields, list, number, picked, text } from '../body.ts';
 import type { Route } from '../router.ts';

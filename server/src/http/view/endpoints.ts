@@ -5,7 +5,7 @@ import { createRequire } from 'node:module';
 import { dirname, join, resolve, sep } from 'node:path';
 import { PassThrough, type Readable } from 'node:stream';
 import { OWNER_ID } from '@norv/shared/people';
-import { computerKey } from '../../computer-keys.ts';
+import { computerKey } from '../../computers/keys.ts';
 import { HttpError } from '../../http-error.ts';
 import { type ComputerDispatcher, PASTE_MAX, type PasteKind } from '../../neighbours/computers.ts';
 import { mustBePaired } from '../access.ts';

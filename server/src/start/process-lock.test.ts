@@ -15,7 +15,7 @@ import { join } from 'node:path';
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { acquireLock, bootTime } from './process-lock.ts';
 
-const TAKER = join(import.meta.dirname, '../../test/fakes/lock-taker.ts');
+const TAKER = join(import.meta.dirname, '../../../test/fakes/lock-taker.ts');
 const REFUSALS = { held: (pid: number) => `held by ${pid}`, contested: 'contested' };
 
 /** The id of a process that has ended. */

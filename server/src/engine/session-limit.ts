@@ -1,6 +1,6 @@
-import type { Timestamp } from '@norv/shared/records/timestamp';
-import type { Store } from './db/store/index.ts';
-import { endedSessionRef } from './runtime/adapter.ts';
+import type { Store } from '../db/store/index.ts';
+import type { SessionRunStats } from '../db/store/runs.ts';
+import { endedSessionRef } from '../runtime/adapter.ts';
 
 /**
  * After a long pause the model vendor has dropped its prompt cache: resuming a large session would pay for the
@@ -8,16 +8,6 @@ import { endedSessionRef } from './runtime/adapter.ts';
  */
 export const SESSION_PAUSE_MS = 30 * 60_000;
 export const SESSION_MAX_TOKENS = 80_000;
-
-/** The last run on a chat's session, with the token counts of its first model call. */
-export interface SessionRunStats {
-  sessionRef: string;
-  ended: Timestamp;
-  /** Null where the harness reports no first call. */
-  firstInput: number | null;
-  firstCacheRead: number | null;
-  firstCacheWrite: number | null;
-}
 
 /**
  * Ends the chat's session when it is too large to resume now. True when it did: the caller then closes the

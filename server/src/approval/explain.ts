@@ -1,12 +1,12 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
-import { block, previewText } from './ceo-approvals.ts';
-import { changeCard } from './engine/announce.ts';
-import type { Engine } from './engine/index.ts';
-import { answerOf } from './harness-order/helper-run.ts';
-import { HttpError } from './http-error.ts';
-import { inertLine, markNonce } from './result-block.ts';
+import { block, previewText } from '../ceo-approvals.ts';
+import { changeCard } from '../engine/announce.ts';
+import type { Engine } from '../engine/index.ts';
+import { answerOf } from '../harness-order/helper-run.ts';
+import { HttpError } from '../http-error.ts';
+import { inertLine, markNonce } from '../prompts/result-block.ts';
 
 const NO_ONE = 'Gerade kann niemand erklären.';
 const MAX_TEXT = 700;

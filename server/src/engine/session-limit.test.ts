@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { testAgent, testStore } from './db/store/testing.ts';
+import { testAgent, testStore } from '../db/store/testing.ts';
 import { limitChatSession } from './session-limit.ts';
 
 const now = Date.parse('2026-01-05T12:00:00Z');

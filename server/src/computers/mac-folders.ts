@@ -5,8 +5,8 @@ import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
-import { HttpError } from './http-error.ts';
-import { type Mode, mode } from './mode.ts';
+import { HttpError } from '../http-error.ts';
+import { type Mode, mode } from '../mode.ts';
 
 export type MacFolderId = MacFolderSetting['id'];
 

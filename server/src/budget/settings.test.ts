@@ -1,14 +1,14 @@
 import { describe, expect, it } from 'vitest';
+import { monthKey } from '../db/store/core.ts';
+import { testAgent, testStore } from '../db/store/testing.ts';
+import { HttpError } from '../http-error.ts';
 import {
   crossedWarning,
   migrateBudgetSettings,
   norvRemainingEur,
   readBudgetSettings,
   updateBudgetSettings,
-} from './budget-settings.ts';
-import { monthKey } from './db/store/core.ts';
-import { testAgent, testStore } from './db/store/testing.ts';
-import { HttpError } from './http-error.ts';
+} from './settings.ts';
 
 describe('the takeover of the budgets that agents had', () => {
   it.each<

@@ -13,9 +13,9 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { describe, expect, onTestFinished, test } from 'vitest';
-import { hostileFolder } from '../../test/fakes/hostile-folder.ts';
-import { copyTreeSafely, removeSafely, snapshot, TreeChanged, TreeTooLarge } from './safe-copy.ts';
-import { byHandle, byWorkingFolder, type Way } from './safe-fs/handles.ts';
+import { hostileFolder } from '../../../test/fakes/hostile-folder.ts';
+import { copyTreeSafely, removeSafely, snapshot, TreeChanged, TreeTooLarge } from './copy.ts';
+import { byHandle, byWorkingFolder, type Way } from './handles.ts';
 
 const nothing = () => false;
 

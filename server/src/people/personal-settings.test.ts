@@ -1,7 +1,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { expect, test } from 'vitest';
+import { testAgent, testStore } from '../db/store/testing.ts';
 import { readCardDisplay, updateCardDisplay } from './card-display.ts';
-import { testAgent, testStore } from './db/store/testing.ts';
 import { readViewSettings, updateViewSettings } from './view-settings.ts';
 
 test('cards are as large as each person wants them', () => {

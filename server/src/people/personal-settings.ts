@@ -1,5 +1,5 @@
 import { isOwner } from '@norv/shared/people';
-import type { Store } from './db/store/index.ts';
+import type { Store } from '../db/store/index.ts';
 
 /** What a person has set under this name; empty when there is nothing or it can't be read. */
 export function readPersonal(store: Store, name: string, person: string): Record<string, unknown> {

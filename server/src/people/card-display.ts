@@ -1,7 +1,7 @@
 import { DEFAULT_CARD_DENSITY, isCardDensity } from '@norv/shared/card-display';
 import { CARD_DENSITIES, type CardDensity, type CardDisplay } from '@norv/shared/records/settings';
-import type { Store } from './db/store/index.ts';
-import { HttpError } from './http-error.ts';
+import type { Store } from '../db/store/index.ts';
+import { HttpError } from '../http-error.ts';
 import { readPersonal, writePersonal } from './personal-settings.ts';
 
 const KEY = 'ui:card-display';

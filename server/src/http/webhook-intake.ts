@@ -2,9 +2,9 @@
 
 import { randomBytes } from 'node:crypto';
 import { cut } from '@norv/shared/text';
-import { tokenHash } from './devices/codes.ts';
-import { safeEqual } from './safe-equal.ts';
-import { decrypt, encrypt } from './vault.ts';
+import { tokenHash } from '../devices/codes.ts';
+import { safeEqual } from '../safe-equal.ts';
+import { decrypt, encrypt } from '../vault.ts';
 
 /** What is stored of a webhook's token. */
 export interface HookSecret {

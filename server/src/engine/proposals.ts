@@ -7,7 +7,7 @@ import { type AgentProposal, type DepartmentProposal, HARNESS_IDS, LEVELS } from
 import type { AgentProposalCard, TeamProposalCard } from '@norv/shared/records/cards';
 import type { Department } from '@norv/shared/records/project';
 import { cut } from '@norv/shared/text';
-import { HttpError } from './http-error.ts';
+import { HttpError } from '../http-error.ts';
 import { readVoiceWish } from './voice-wish.ts';
 
 /** Most agents in one proposal. */

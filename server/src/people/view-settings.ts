@@ -1,6 +1,6 @@
 import type { ViewSettings } from '@norv/shared/records/settings';
-import type { Store } from './db/store/index.ts';
-import { HttpError } from './http-error.ts';
+import type { Store } from '../db/store/index.ts';
+import { HttpError } from '../http-error.ts';
 import { readPersonal, writePersonal } from './personal-settings.ts';
 
 const KEY = 'view:settings';

@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/people';
 import { expect, it, vi } from 'vitest';
-import { testProject, testRound, testTask } from './db/store/testing.ts';
-import { testEngine } from './engine/testing.ts';
+import { testProject, testRound, testTask } from '../db/store/testing.ts';
+import { testEngine } from '../engine/testing.ts';
 import { moveMemberWork, moveWorkFolder } from './work-migration.ts';
 
 /** Everything of one agent in the owner's area, as it was once. */

@@ -1,6 +1,6 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import { expect, test } from 'vitest';
-import { testAgent, testStore } from './db/store/testing.ts';
+import { testAgent, testStore } from '../db/store/testing.ts';
 import {
   assertNotOwner,
   readUserProfile,
@@ -8,7 +8,7 @@ import {
   userLabel,
   userName,
   validUserName,
-} from './owner-profile.ts';
+} from './profile.ts';
 
 test.each([
   ['{"name":" Ida  <b>\\u202e "}', 'Ida b'],

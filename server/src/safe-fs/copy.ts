@@ -11,7 +11,7 @@ import {
   writeSync,
 } from 'node:fs';
 import { resolve } from 'node:path';
-import { inParent } from './safe-fs/entries.ts';
+import { inParent } from './entries.ts';
 import {
   closing,
   errorCode,
@@ -23,7 +23,7 @@ import {
   under,
   WAY,
   type Way,
-} from './safe-fs/handles.ts';
+} from './handles.ts';
 
 /*
  * Whole trees in places that containers can write, addressed as in safe-fs. Copies go to a new folder of the

@@ -1,12 +1,12 @@
 import type { Message } from '@norv/shared/records/message';
 import type { AppState } from '@norv/shared/records/state';
 import { expect, test } from 'vitest';
-import { startWithPeople } from '../../test/fakes/people.ts';
-import { updateBudgetSettings } from './budget-settings.ts';
-import { raiseHint } from './budget-texts.ts';
-import { testAgent } from './db/store/testing.ts';
-import { scripted } from './engine/turn/testing.ts';
-import { updateUserProfile } from './owner-profile.ts';
+import { startWithPeople } from '../../../test/fakes/people.ts';
+import { testAgent } from '../db/store/testing.ts';
+import { scripted } from '../engine/turn/testing.ts';
+import { updateUserProfile } from '../people/profile.ts';
+import { updateBudgetSettings } from './settings.ts';
+import { raiseHint } from './texts.ts';
 
 test('what everybody spent together is told to the owner alone', async () => {
   // Mia's run is stopped at its cap: what was left of the month, in the harness's words.

@@ -2,9 +2,9 @@
 
 import { fmtEur } from '@norv/shared/format';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
-import { type BudgetWarning, readBudgetSettings } from './budget-settings.ts';
-import type { Store } from './db/store/index.ts';
-import { ownerName } from './owner-profile.ts';
+import type { Store } from '../db/store/index.ts';
+import { ownerName } from '../people/profile.ts';
+import { type BudgetWarning, readBudgetSettings } from './settings.ts';
 
 /** Why a run did not start, without amounts: everybody in the chat may read it. */
 export const NORV_LIMIT_REASON = 'Kostengrenze erreicht (Einstellungen › Kosten)';

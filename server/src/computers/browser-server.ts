@@ -2,7 +2,7 @@
 
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
-import type { ExtraMcpServer } from './runtime/adapter.ts';
+import type { ExtraMcpServer } from '../runtime/adapter.ts';
 
 /** Where it puts files of its own, below the run folder. */
 export const BROWSER_FILES = '.browser';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { ExternalBudget } from './external-budget.ts';
+import { ExternalBudget } from './external.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();

@@ -5,10 +5,10 @@ import { isBroadDomain } from '@norv/shared/broad-domains';
 import { HARD_EFFECTS } from '@norv/shared/effects';
 import type { Effect, MailPreview } from '@norv/shared/records/approval';
 import type { ApprovalRule } from '@norv/shared/records/rules';
-import { BROWSER_PREFIX } from './approval/browser.ts';
-import type { Classification } from './approval/record.ts';
-import { fieldsOf } from './approval/text.ts';
+import { BROWSER_PREFIX } from './browser.ts';
 import { inputRecipients } from './mail-recipients.ts';
+import type { Classification } from './record.ts';
+import { fieldsOf } from './text.ts';
 
 export interface ActionTargets {
   /** Recipients of a mail, or the page that is opened. */

@@ -1,8 +1,8 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { afterEach, expect, test, vi } from 'vitest';
-import { explainApproval } from './approval-explain.ts';
-import { askingAgent } from './ceo-approvals/testing.ts';
-import { HttpError } from './http-error.ts';
+import { askingAgent } from '../ceo-approvals/testing.ts';
+import { HttpError } from '../http-error.ts';
+import { explainApproval } from './explain.ts';
 
 afterEach(() => {
   vi.restoreAllMocks();

@@ -1,9 +1,9 @@
 import { isOwner } from '@norv/shared/people';
 import { type BudgetSettings, MONTHLY_MAX_EUR } from '@norv/shared/records/settings';
 import type { CostOverview } from '@norv/shared/records/state';
-import { monthKey } from './db/store/core.ts';
-import type { Store } from './db/store/index.ts';
-import { HttpError } from './http-error.ts';
+import { monthKey } from '../db/store/core.ts';
+import type { Store } from '../db/store/index.ts';
+import { HttpError } from '../http-error.ts';
 
 const KEY = 'budget:settings';
 

@@ -1,10 +1,10 @@
 import { lstatSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { isOwner } from '@norv/shared/people';
-import { keyUser } from './computer-keys.ts';
-import { workParts } from './config/layout.ts';
-import type { Engine } from './engine/index.ts';
-import { type MoveCallbacks, moveInside } from './safe-fs.ts';
+import { keyUser } from '../computers/keys.ts';
+import type { Engine } from '../engine/index.ts';
+import { type MoveCallbacks, moveInside } from '../safe-fs.ts';
+import { workParts } from './layout.ts';
 
 /*
  * Everybody's work has its own area. Older data folders keep that of members and rounds among the owner's, from

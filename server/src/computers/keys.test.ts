@@ -16,7 +16,7 @@ import {
   ownerKey,
   readScope,
   roundComputerKey,
-} from './computer-keys.ts';
+} from './keys.ts';
 
 const owner = computerKey('agt_1', OWNER_ID);
 const member = computerKey('agt_1', 'usr_2');

@@ -2,10 +2,10 @@ import { isCeo, isOwner, OWNER_ID, OWNER_NAME_MAX } from '@norv/shared/people';
 import { isReceptionName, RECEPTION_NAME } from '@norv/shared/reception';
 import type { OwnerProfile } from '@norv/shared/records/state';
 import { cut } from '@norv/shared/text';
-import type { Store } from './db/store/index.ts';
-import { tx } from './db/tx.ts';
-import { isFixedAuthor } from './git/authors.ts';
-import { HttpError } from './http-error.ts';
+import type { Store } from '../db/store/index.ts';
+import { tx } from '../db/tx.ts';
+import { isFixedAuthor } from '../git/authors.ts';
+import { HttpError } from '../http-error.ts';
 
 /*
  * Names of people, and how they and the names of agents stay apart: transcripts, prompts and the history of files

@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest';
 
 const MOST_KB = 250;
 /** What the large parts took when this was written. */
-const BEFORE_KB: Record<string, number> = { index: 155, 'message-card': 45, 'chats-screen': 40 };
+const BEFORE_KB: Record<string, number> = { index: 156, 'message-card': 45, 'chat-view': 20, composer: 13 };
 
 test('the script of the first chat stays small, all of it together', async () => {
   // The test's own value would bring React with all that it has for developers.
@@ -15,7 +15,8 @@ test('the script of the first chat stays small, all of it together', async () =>
   vi.unstubAllEnvs();
   const chunks = (built as Rolldown.RolldownOutput).output.filter((file) => file.type === 'chunk');
 
-  const first = new Set(chunks.filter(({ name, isEntry }) => isEntry || name === 'chats-screen'));
+  // The start screen and the list of chats, with which a visit may begin too, need far less.
+  const first = new Set(chunks.filter(({ name, isEntry }) => isEntry || name === 'chat-view'));
   expect(first.size).toBe(2);
   // Grows while it is gone through, until all are in it that these import.
   for (const { imports } of first) {

@@ -1,6 +1,7 @@
 import './styles.css';
 import { useCallback, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
+import { preloadChats } from './chat/list/chats-screen.tsx';
 import { onServerEvent } from './client/events/dispatch.ts';
 import { allLoaded } from './client/loads.ts';
 import { startClient } from './client/start.ts';
@@ -8,7 +9,6 @@ import { AppRoot } from './shell/app-root.tsx';
 import { lazyView, preloadViews } from './shell/lazy-view.tsx';
 import { Loading } from './shell/loading.tsx';
 import { showPairingRequest } from './shell/pairing-request.ts';
-import { preloadChats } from './shell/sections.tsx';
 import { OverlayBoundary } from './shell/view-boundary.tsx';
 import { followKeyboard } from './shell/visible-height.ts';
 import { applyTheme } from './ui/theme.ts';

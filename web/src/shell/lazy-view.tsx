@@ -8,6 +8,7 @@ export interface LazyView<Props> {
 
 const ASK_AGAIN_MS = 1000;
 const preloads: (() => void)[] = [];
+let preloading = false;
 
 /**
  * A view in a chunk of its own, loaded when it is first drawn. Once it is there it is drawn at once, without a
@@ -25,13 +26,16 @@ export function lazyView<Props extends object>(load: () => Promise<ComponentType
     return <View {...props} />;
   }
   const preload = () => void begin().catch(() => {});
-  preloads.push(preload);
+  // Views that came with a preloaded chunk follow it.
+  if (preloading) queueMicrotask(preload);
+  else preloads.push(preload);
   return Object.assign(Lazy, { preload });
 }
 
 /** Loads all of them, once the page has what it needs: they open at once, also when the daemon is gone by then. */
 export function preloadViews(): void {
-  for (const preload of preloads) preload();
+  preloading = true;
+  for (const preload of preloads.splice(0)) preload();
 }
 
 /** Marked like this, React reads the promise at once; otherwise a settled one, too, shows the placeholder first. */

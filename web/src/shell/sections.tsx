@@ -1,18 +1,15 @@
 import type { ReactNode } from 'react';
+import { ChatsScreen } from '../chat/list/chats-screen.tsx';
 import type { Route, Section } from '../client/router.ts';
 import { EmptyState } from '../widgets/page.tsx';
 import { lazyView } from './lazy-view.tsx';
 
-const ChatsScreen = lazyView(async () => (await import('../chat/list/chats-screen.tsx')).ChatsScreen);
 const CeoConversations = lazyView(
   async () => (await import('../chat/ceo/ceo-conversations.tsx')).CeoConversations,
 );
 const NeedsYouScreen = lazyView(
   async () => (await import('../chat/inbox/needs-you-screen.tsx')).NeedsYouScreen,
 );
-
-/** Where most visits begin: loaded beside the first request. */
-export const preloadChats = ChatsScreen.preload;
 
 /** The screen of each section, with the id from the address. Each is a chunk of its own. */
 const SCREENS: Partial<Record<Section, (id: string | undefined) => ReactNode>> = {

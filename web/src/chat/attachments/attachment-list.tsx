@@ -2,11 +2,14 @@ import type { Attachment } from '@norv/shared/records/message';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatBytes } from '../../client/format.ts';
+import { lazyView } from '../../shell/lazy-view.tsx';
+import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { cx } from '../../ui/cx.ts';
 import { DownloadIcon } from '../../ui/icons.ts';
 import { DownloadLink, FileChip } from './file-chip.tsx';
-import { ImageLightbox } from './image-lightbox.tsx';
 import { VoiceMemoPlayer } from './voice-memo-player.tsx';
+
+const ImageLightbox = lazyView(async () => (await import('./image-lightbox.tsx')).ImageLightbox);
 
 export interface AttachmentListProps {
   attachments: readonly Attachment[];
@@ -93,7 +96,9 @@ function Images({ images, align }: { images: readonly Attachment[]; align: 'star
         </div>
       ))}
       {shown !== null && (
-        <ImageLightbox images={images} index={shown} onIndex={setShown} onClose={() => setShown(null)} />
+        <OverlayBoundary>
+          <ImageLightbox images={images} index={shown} onIndex={setShown} onClose={() => setShown(null)} />
+        </OverlayBoundary>
       )}
     </div>
   );

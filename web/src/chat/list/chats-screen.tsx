@@ -1,12 +1,23 @@
-import { replaceRoute } from '../../client/router.ts';
+import { currentRoute, replaceRoute } from '../../client/router.ts';
 import { selectChat } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { useIsNarrow } from '../../client/viewport.ts';
+import { isAtLeast, useIsNarrow } from '../../client/viewport.ts';
+import { lazyView } from '../../shell/lazy-view.tsx';
 import { Button } from '../../ui/button.tsx';
 import { EmptyState } from '../../widgets/page.tsx';
-import { CeoStart } from '../ceo/ceo-start.tsx';
-import { ChatView } from '../view/chat-view.tsx';
-import { ChatList } from './chat-list.tsx';
+
+// A visit begins with one of the three, and waits for that one alone.
+const ChatView = lazyView(async () => (await import('../view/chat-view.tsx')).ChatView);
+const CeoStart = lazyView(async () => (await import('../ceo/ceo-start.tsx')).CeoStart);
+const ChatList = lazyView(async () => (await import('./chat-list.tsx')).ChatList);
+
+/** Loads the view that the address leads to, beside the first request. */
+export function preloadChats(): void {
+  const { section, id } = currentRoute();
+  if (section !== 'chats') return;
+  if (id) ChatView.preload();
+  else (isAtLeast('tablet') ? CeoStart : ChatList).preload();
+}
 
 /** The open chat. While none is open: the start of a new conversation, or the list of all on narrow windows. */
 export function ChatsScreen({ chatId }: { chatId: string | undefined }) {

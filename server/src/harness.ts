@@ -1,3 +1,4 @@
+import { errorText } from '@norv/shared/errors';
 import { HARNESS_CHECKING, HARNESSES, type HarnessStatus } from '@norv/shared/harness';
 import type { Harness } from '@norv/shared/records/agent';
 import type { Engine } from './engine/index.ts';
@@ -140,7 +141,7 @@ export class HarnessService {
       try {
         await step();
       } catch (error) {
-        console.warn(`[norvd] ${HARNESSES[harness].name} abmelden: ${messageOf(error)}`);
+        console.warn(`[norvd] ${HARNESSES[harness].name} abmelden: ${errorText(error)}`);
       }
     }
     // One that runs already may have seen the login still there.
@@ -176,7 +177,7 @@ export class HarnessService {
       this.#found = { codex: found(output, 'CODEX'), grok: found(output, 'GROK') };
       this.#checkedAt = this.#now();
     } catch (error) {
-      console.warn(`[norvd] Harness-Prüfung fehlgeschlagen: ${messageOf(error)}`);
+      console.warn(`[norvd] Harness-Prüfung fehlgeschlagen: ${errorText(error)}`);
     }
   }
 
@@ -253,5 +254,3 @@ function found(output: string, prefix: 'CODEX' | 'GROK'): Found {
   const version = lines.find((line) => line.startsWith(`${prefix}_VERSION=`))?.slice(prefix.length + 9);
   return { version: version?.trim() || null, subscription: lines.includes(`${prefix}_LOGIN=1`) };
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

@@ -1,3 +1,4 @@
+import { errorText } from '@norv/shared/errors';
 import { isOwner } from '@norv/shared/people';
 import type {
   SecretAccess,
@@ -246,7 +247,7 @@ export class Vault {
     try {
       value = decrypt(this.key, JSON.parse(material));
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = errorText(error);
       this.#log(secretId, wanted, context, 'error', cut(reason, 200));
       return null;
     }

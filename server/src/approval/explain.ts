@@ -1,3 +1,4 @@
+import { errorText } from '@norv/shared/errors';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
@@ -77,7 +78,7 @@ async function explanation(engine: Engine, message: Message, card: CardOf<'appro
     const why = answerOf(result)?.why;
     return typeof why === 'string' ? cut(why.replace(/\s+/g, ' ').trim(), MAX_TEXT) : '';
   } catch (error) {
-    console.warn(`[norvd] Warum-Erklärung: ${error instanceof Error ? error.message : error}`);
+    console.warn(`[norvd] Warum-Erklärung: ${errorText(error)}`);
     return '';
   }
 }

@@ -1,5 +1,6 @@
 import { lstatSync, statSync } from 'node:fs';
 import { posix } from 'node:path';
+import { errorCode } from '@norv/shared/errors';
 import { rootAbove, SKILLS_PLUGIN_DIR } from '../runtime/adapter.ts';
 import { foldName, realPath } from '../safe-fs.ts';
 import type { ClassificationContext, ReadScope } from './record.ts';
@@ -192,7 +193,7 @@ function standsThere(path: string): boolean {
   try {
     return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
   } catch (error) {
-    return !(error instanceof Error && 'code' in error && error.code === 'ENOTDIR');
+    return errorCode(error) !== 'ENOTDIR';
   }
 }
 

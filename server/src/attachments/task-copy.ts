@@ -1,5 +1,6 @@
 import { unlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
 import { sizeText } from '@norv/shared/format';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import type { Engine } from '../engine/index.ts';
@@ -114,7 +115,7 @@ function copyOne(
     writeAttachment(anchor, join(folder, name), data, { exclusive: true });
     return { name, size: data.length };
   } catch (error) {
-    console.warn(`[norvd] ${what} nicht in den Auftragsordner kopiert`, (error as Error).message);
+    console.warn(`[norvd] ${what} nicht in den Auftragsordner kopiert`, errorText(error));
     return null;
   }
 }

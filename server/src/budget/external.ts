@@ -1,3 +1,5 @@
+import { errorText } from '@norv/shared/errors';
+
 /** The longest that a task from outside works without a break. */
 export const EXTERNAL_RUN_MAX_MS = 900_000;
 
@@ -185,7 +187,7 @@ function callBack(retry: () => void): void {
   try {
     retry();
   } catch (error) {
-    const cause = error instanceof Error ? error.message : String(error);
+    const cause = errorText(error);
     console.warn('[norvd] Lauf von außen: erneuter Start nach Freigabe gescheitert —', cause);
   }
 }

@@ -1,6 +1,7 @@
 /** Reads the owner's folders on a connected Mac, where the daemon itself runs elsewhere. */
 
 import { basename, join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
 import { sizeText } from '@norv/shared/format';
 import { cut } from '@norv/shared/text';
 import { textOf } from '../approval/text.ts';
@@ -66,7 +67,7 @@ async function macFiles(engine: Engine, gate: ChatGate, args: Record<string, unk
   try {
     answer = await mac.node.macFiles({ op, folder: folder.id, ...(path && { path }) });
   } catch (error) {
-    return `${label}: ${error instanceof Error ? error.message : error}`;
+    return `${label}: ${errorText(error)}`;
   }
 
   const seen = answer.state === 'waiting' || answer.state === 'denied' ? answer.state : 'ok';

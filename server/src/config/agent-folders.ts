@@ -1,5 +1,6 @@
 import { type BigIntStats, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { errorCode } from '@norv/shared/errors';
 import { type ParsedAgentMd, parseAgentMd } from './agent-file.ts';
 
 /** A folder of `agents/` with its `AGENT.md`. */
@@ -83,6 +84,6 @@ function readAgentMd(path: string): ParsedAgentMd {
 }
 
 function unreadable(error: unknown): ParsedAgentMd {
-  const { code } = error as NodeJS.ErrnoException;
+  const code = errorCode(error);
   return { ok: false, error: `Die Datei lässt sich nicht lesen (${code}).`, id: null, raw: '' };
 }

@@ -1,6 +1,7 @@
 import { existsSync, lstatSync, mkdirSync, renameSync, rmdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Configuration } from '../config.ts';
 import { shortTimeText } from '../heartbeat/berlin-time.ts';
@@ -64,7 +65,7 @@ function move({ root }: Configuration, from: string, to: string): void {
     mkdirSync(dirname(to), { recursive: true });
     renameSync(from, to);
   } catch (error) {
-    console.warn(`[norvd] ${from.slice(root.length + 1)} nicht archiviert: ${(error as Error).message}`);
+    console.warn(`[norvd] ${from.slice(root.length + 1)} nicht archiviert: ${errorText(error)}`);
   }
 }
 
@@ -82,7 +83,7 @@ function writeReadme(config: Configuration, agent: Agent, archive: string): void
   try {
     writeText(join(archive, 'README.md'), readme(config, agent, archive));
   } catch (error) {
-    console.warn(`[norvd] README.md im Archiv nicht geschrieben: ${(error as Error).message}`);
+    console.warn(`[norvd] README.md im Archiv nicht geschrieben: ${errorText(error)}`);
   }
 }
 

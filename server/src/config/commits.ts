@@ -1,3 +1,4 @@
+import { errorText } from '@norv/shared/errors';
 import type { Configuration } from '../config.ts';
 
 /*
@@ -58,5 +59,5 @@ export function announceMemory({ engine }: Configuration): void {
 
 /** Git explains at length. */
 function firstLine(error: unknown): string {
-  return (error as Error).message.split('\n', 1).join();
+  return errorText(error).split('\n', 1).join();
 }

@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { join, relative } from 'node:path';
+import { errorText } from '@norv/shared/errors';
 import { isOwner, isUserId } from '@norv/shared/people';
 import type { Configuration } from '../config.ts';
 import { type RemoveResult, removeInside } from '../safe-fs.ts';
@@ -53,7 +54,7 @@ function remove(config: Configuration, path: string, anchor: string): void {
   try {
     result = removeInside(path, anchor, config.trashDir());
   } catch (error) {
-    const why = (error as Error).message;
+    const why = errorText(error);
     console.warn(`[norvd] ${place} nicht entfernt (${why})`);
     store.audit('norv', 'folder.remove_refused', place, { status: 'failed', why });
     return;

@@ -1,3 +1,4 @@
+import { errorText } from '@norv/shared/errors';
 import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
 import type { Configuration } from '../config.ts';
 import type { Git } from '../git.ts';
@@ -124,6 +125,6 @@ function orBadRequest<T>(ask: () => T): T {
   try {
     return ask();
   } catch (error) {
-    throw new HttpError(400, (error as Error).message);
+    throw new HttpError(400, errorText(error));
   }
 }

@@ -1,5 +1,6 @@
 import { existsSync, lstatSync, mkdirSync, renameSync, type Stats } from 'node:fs';
 import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Configuration } from '../config.ts';
 import { GITIGNORE, Git } from '../git.ts';
@@ -63,7 +64,7 @@ function openRepository(config: Configuration): boolean {
     config.git = Git.open(config.root);
     return config.git !== null;
   } catch (error) {
-    console.warn(`[norvd] Ohne Versionen: ${(error as Error).message}`);
+    console.warn(`[norvd] Ohne Versionen: ${errorText(error)}`);
     return true;
   }
 }

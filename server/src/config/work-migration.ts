@@ -1,5 +1,6 @@
 import { lstatSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
+import { errorText } from '@norv/shared/errors';
 import { isOwner } from '@norv/shared/people';
 import { keyUser } from '../computers/keys.ts';
 import type { Engine } from '../engine/index.ts';
@@ -25,7 +26,7 @@ export function moveMemberWork(
     try {
       move();
     } catch (error) {
-      log(`Läufe je Mensch: ${what} übersprungen (${(error as Error).message})`);
+      log(`Läufe je Mensch: ${what} übersprungen (${errorText(error)})`);
     }
   };
   const arrives = (from: string, to: string) => {

@@ -5,12 +5,12 @@
  */
 
 import { randomUUID } from 'node:crypto';
+import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { HttpError } from '../http-error.ts';
 import { atMost, type CallLine, closeLine, openLine, type Sent, turnOnLine } from './call-line.ts';
 import type { Engine } from './index.ts';
-import { errorText } from './turn/turn.ts';
 import type { CallEngine, CallTurn } from './types.ts';
 
 /** How long the queue waits after a call for what still runs, twice. */

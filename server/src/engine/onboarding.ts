@@ -4,6 +4,7 @@
  */
 
 import { validParentId } from '@norv/shared/departments';
+import { errorText } from '@norv/shared/errors';
 import { OWNER_ID } from '@norv/shared/people';
 import {
   AGENT_VISIBILITIES,
@@ -24,7 +25,6 @@ import { changeCard } from './announce.ts';
 import type { Engine } from './index.ts';
 import { readDepartmentList, readProposalList } from './proposals.ts';
 import { truncate } from './text.ts';
-import { errorText } from './turn/turn.ts';
 import type { AgentWithChat } from './types.ts';
 import { readVoiceWish } from './voice-wish.ts';
 

@@ -3,6 +3,7 @@
  * run is told anew what was said.
  */
 
+import { errorText } from '@norv/shared/errors';
 import { OWNER_ID } from '@norv/shared/people';
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
@@ -21,7 +22,7 @@ import { parseConcierge } from './proposals.ts';
 import { type Occasion, replyTo } from './reception-answer.ts';
 import { receptionPrompt } from './reception-prompt.ts';
 import { nobodyIsThere } from './turn/checks.ts';
-import { errorText, takeOut } from './turn/turn.ts';
+import { takeOut } from './turn/turn.ts';
 import { NO_RESULT } from './turn-end.ts';
 import type { ActiveTurn, AgentWithChat, ReceptionOptions, StartingTurn } from './types.ts';
 

@@ -1,5 +1,6 @@
 /** Brings agents to work for whom nobody wrote: into the right chat, and never into another person's. */
 
+import { errorText } from '@norv/shared/errors';
 import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Commitment } from '@norv/shared/records/routine';
@@ -7,7 +8,6 @@ import { shownRunError } from '../budget/texts.ts';
 import { HttpError } from '../http-error.ts';
 import type { RunOutcome } from '../neighbours/routines.ts';
 import type { Engine } from './index.ts';
-import { errorText } from './turn/turn.ts';
 import type { CallWakeResult, WakeReason } from './types.ts';
 
 const CHAT_GONE = 'Chat nicht gefunden';

@@ -12,7 +12,8 @@ import {
 } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { closing, errorCode, type HeldEntry, type HeldFolder, tryTo, WAY } from '../safe-fs/handles.ts';
+import { errorCode } from '@norv/shared/errors';
+import { closing, type HeldEntry, type HeldFolder, tryTo, WAY } from '../safe-fs/handles.ts';
 import { readAll, writeAll } from '../safe-fs/open.ts';
 
 const { O_WRONLY, O_CREAT, O_EXCL, O_NOFOLLOW } = constants;

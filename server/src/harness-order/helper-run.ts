@@ -3,6 +3,7 @@ import { createReadStream, createWriteStream, lstatSync, mkdirSync, renameSync }
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { errorText } from '@norv/shared/errors';
 import { HARNESSES, modelForHarness } from '@norv/shared/harness';
 import type { Harness } from '@norv/shared/records/agent';
 import { trashDir } from '../config/layout.ts';
@@ -147,7 +148,7 @@ async function runOn(engine: Engine, harness: Harness, input: HelperRunInput): P
     }
   } catch (error) {
     run?.cancel();
-    attempt.end = { type: 'error', message: messageOf(error) };
+    attempt.end = { type: 'error', message: errorText(error) };
   } finally {
     place?.free();
   }
@@ -209,7 +210,7 @@ function putAway(folder: string, root: string, trash: string): void {
     const { status } = removeInside(folder, root, trash);
     if (status !== 'removed' && status !== 'missing') throw new Error(status);
   } catch (error) {
-    console.warn(`[norvd] Ordner des Hilfslaufs wegräumen: ${messageOf(error)}`);
+    console.warn(`[norvd] Ordner des Hilfslaufs wegräumen: ${errorText(error)}`);
   }
 }
 
@@ -227,7 +228,7 @@ export function removeLeftovers(dataDir: string): void {
     renameSync(folder, join(trash, name));
     purge(trash, name);
   } catch (error) {
-    console.warn(`[norvd] Reste der Hilfsläufe wegräumen: ${messageOf(error)}`);
+    console.warn(`[norvd] Reste der Hilfsläufe wegräumen: ${errorText(error)}`);
   }
 }
 
@@ -246,7 +247,7 @@ async function promptFor(
   try {
     return { prompt: built.prompt, attachments: await stageAttachments(direct, place.folder) };
   } catch (error) {
-    throw new Error(`Anhänge nicht bereitgestellt: ${messageOf(error)}`);
+    throw new Error(`Anhänge nicht bereitgestellt: ${errorText(error)}`);
   }
 }
 
@@ -269,5 +270,3 @@ export async function stageAttachments(
   }
   return staged;
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { errorText } from '@norv/shared/errors';
 import type { HarnessSignIn } from '@norv/shared/harness';
 import type { RuntimeProcess } from '../runtime/adapter.ts';
 import { deviceLogin, plainText } from './device-login.ts';
@@ -78,7 +79,7 @@ export class SignIn {
         );
       return true;
     } catch (error) {
-      this.#end('error', `Konnte nicht starten: ${error instanceof Error ? error.message : error}`);
+      this.#end('error', `Konnte nicht starten: ${errorText(error)}`);
       return false;
     } finally {
       clearTimeout(deadline);

@@ -19,7 +19,7 @@ export function json(response: ServerResponse, status: number, data: unknown): v
 }
 
 /** What a person reads about a failure. */
-export function errorText(error: unknown): string {
+export function failureText(error: unknown): string {
   return (error instanceof Error && error.message) || 'Fehler';
 }
 

@@ -17,7 +17,7 @@ import {
   versionAllowed,
 } from '../neighbours/installation.ts';
 import { mustBePaired } from './access.ts';
-import { errorText, json } from './answers.ts';
+import { failureText, json } from './answers.ts';
 import type { Exchange, HttpContext } from './context.ts';
 import { stackOf } from './failures.ts';
 import { foreignOrigin, header } from './request.ts';
@@ -57,7 +57,7 @@ export async function importData(exchange: Exchange, http: HttpContext): Promise
   } catch (error) {
     const refused = error instanceof HttpError;
     if (!refused) console.error('[norvd] Datenimport', stackOf(error));
-    refuseUnread(exchange, refused ? error.status : 500, errorText(error));
+    refuseUnread(exchange, refused ? error.status : 500, failureText(error));
   }
   return true;
 }

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { HttpError } from '../http-error.ts';
-import { errorText, json } from './answers.ts';
+import { failureText, json } from './answers.ts';
 import type { Exchange } from './context.ts';
 import { loggedTarget } from './request.ts';
 
@@ -8,7 +8,7 @@ import { loggedTarget } from './request.ts';
 export function answerError({ request, response, path }: Exchange, error: unknown): void {
   const status = error instanceof HttpError ? error.status : 500;
   if (status === 500) logFailure(request, path, error);
-  json(response, status, { error: errorText(error) });
+  json(response, status, { error: failureText(error) });
 }
 
 /** Answers what a stage threw. Nothing that a request does ends the daemon. */

@@ -1,5 +1,5 @@
 import { HttpError } from '../http-error.ts';
-import { errorText, esc } from './answers.ts';
+import { esc, failureText } from './answers.ts';
 import type { Exchange, HttpContext } from './context.ts';
 import { stackOf } from './failures.ts';
 import { queryOf } from './request.ts';
@@ -35,7 +35,7 @@ export async function oauthReturn({ request, response }: Exchange, { engine }: H
 
 function failed(error: unknown): OauthResult {
   if (!(error instanceof HttpError)) console.error('[norvd] oauth', stackOf(error));
-  return { ok: false, connectionId: null, name: null, error: errorText(error) };
+  return { ok: false, connectionId: null, name: null, error: failureText(error) };
 }
 
 /** Tells the app how the sign-in went, and leaves: a popup closes itself, a tab goes back. */

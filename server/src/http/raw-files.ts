@@ -7,7 +7,7 @@ import { KIT_MAX_SOURCE_BYTES, renderWithKit } from '../neighbours/artifacts.ts'
 import { bridgeBoot, hasAppSource, injectBridge } from '../neighbours/live-artifacts.ts';
 import { readAll } from '../safe-fs.ts';
 import { mustBePaired } from './access.ts';
-import { errorText, json } from './answers.ts';
+import { failureText, json } from './answers.ts';
 import { readRaw } from './body.ts';
 import type { Exchange, HttpContext, Taken } from './context.ts';
 import { answerError, stackOf } from './failures.ts';
@@ -149,7 +149,7 @@ async function uploadAttachment(call: FileCall): Promise<void> {
   } catch (error) {
     if (error instanceof HttpError) throw error;
     console.error('[norvd] anhang', stackOf(error));
-    json(response, 500, { error: errorText(error) });
+    json(response, 500, { error: failureText(error) });
   }
 }
 

@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
+import { errorText } from '@norv/shared/errors';
 import { WebSocketServer } from 'ws';
 import { computerKey } from '../computers/keys.ts';
 import { acceptNode } from '../neighbours/nodes.ts';
@@ -48,7 +49,7 @@ export class Upgrades {
       if (refusal === 'drop') connection.destroy();
       else if (refusal) refuse(connection, refusal);
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = errorText(error);
       console.warn(`[norvd] Upgrade abgebrochen: ${reason.slice(0, 200)}`);
       connection.destroy();
     }

@@ -3,7 +3,7 @@ import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
 import { HttpError } from '../http-error.ts';
 import { ARTIFACT_HOOK_LIMITS } from '../neighbours/artifact-share.ts';
 import { type RoutineCall, WEBHOOK_BODY_MAX } from '../neighbours/routines.ts';
-import { errorText, json } from './answers.ts';
+import { failureText, json } from './answers.ts';
 import { readRaw, tooLarge } from './body.ts';
 import type { Exchange, HttpContext, Taken } from './context.ts';
 import { stackOf } from './failures.ts';
@@ -89,7 +89,7 @@ async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
       json(response, 405, { error: 'Nur POST' });
     } else if (!hook.refuses()) {
       const body = await hook.read().catch((error: unknown) => {
-        json(response, error instanceof HttpError ? error.status : 400, { error: errorText(error) });
+        json(response, error instanceof HttpError ? error.status : 400, { error: failureText(error) });
         return null;
       });
       if (!body) return true;

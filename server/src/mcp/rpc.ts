@@ -1,5 +1,6 @@
 /** The JSON-RPC side of the endpoint: messages, replies, and what each method answers. */
 
+import { errorText } from '@norv/shared/errors';
 import type { ProgressSetting } from './progress.ts';
 import { APPROVAL_TOOL, permittedAsAsked, type Redact, redactValue } from './redact.ts';
 import type { McpToolDef } from './tool.ts';
@@ -105,7 +106,7 @@ async function callTool(
     return masked(typeof answer === 'string' ? textResult(answer) : answer);
   } catch (error) {
     return {
-      ...textResult(mask(`Fehler: ${error instanceof Error ? error.message : error}`)),
+      ...textResult(mask(`Fehler: ${errorText(error)}`)),
       isError: true,
     };
   } finally {

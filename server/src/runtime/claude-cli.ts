@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { errorText } from '@norv/shared/errors';
 import {
   abortedEnd,
   EventQueue,
@@ -257,6 +258,5 @@ function startingAnew(input: RunInput): RunInput {
 }
 
 function notStarted(error: unknown): RunEnd {
-  const message = error instanceof Error ? error.message : String(error);
-  return { type: 'error', message: `CLI konnte nicht gestartet werden: ${message}` };
+  return { type: 'error', message: `CLI konnte nicht gestartet werden: ${errorText(error)}` };
 }

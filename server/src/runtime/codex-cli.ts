@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
 import { createInSafely, unlinkSafely } from '../safe-fs.ts';
 import {
   abortedEnd,
@@ -235,8 +236,7 @@ function parsed(text: string): unknown {
 }
 
 function notStarted(error: unknown): RunEnd {
-  const message = error instanceof Error ? error.message : String(error);
-  return { type: 'error', message: `Codex-CLI konnte nicht gestartet werden: ${message}` };
+  return { type: 'error', message: `Codex-CLI konnte nicht gestartet werden: ${errorText(error)}` };
 }
 
 /** The schema of the answer as a file in the run folder, where the agent may have put links. */

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { errorText } from '@norv/shared/errors';
 import {
   abortedEnd,
   EventQueue,
@@ -203,7 +204,7 @@ class ColdRun {
     } catch (error) {
       return this.#end({
         type: 'error',
-        message: `Grok: Konfiguration nicht geschrieben (${reason(error)})`,
+        message: `Grok: Konfiguration nicht geschrieben (${errorText(error)})`,
       });
     }
     const session = resume ?? randomUUID();
@@ -349,9 +350,5 @@ class ColdRun {
 }
 
 function notStarted(error: unknown): RunError {
-  return { type: 'error', message: `Grok-CLI konnte nicht gestartet werden: ${reason(error)}` };
-}
-
-function reason(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
+  return { type: 'error', message: `Grok-CLI konnte nicht gestartet werden: ${errorText(error)}` };
 }

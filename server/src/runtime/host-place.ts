@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { relative } from 'node:path';
+import { errorCode } from '@norv/shared/errors';
 import { PLAYWRIGHT_MCP_ENV } from '../approval/browser-tools.ts';
 import { childEnv } from '../child-env.ts';
 import { behind, closing } from '../safe-fs/handles.ts';
@@ -124,7 +125,7 @@ function spawnOrExplain(bin: string, args: string[], cwd: string, env: NodeJS.Pr
   try {
     return spawn(bin, args, { cwd, env, stdio: 'pipe' });
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'E2BIG') {
+    if (errorCode(error) === 'E2BIG') {
       throw new Error(tooLong(args), { cause: error });
     }
     throw error;

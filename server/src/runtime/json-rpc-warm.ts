@@ -1,3 +1,4 @@
+import { errorText } from '@norv/shared/errors';
 import {
   abortedEnd,
   EventQueue,
@@ -91,9 +92,7 @@ export class RpcWarm implements WarmSession {
         if (this.#current) this.#fail(this.#current, reason);
       },
     });
-    this.#session = dialect
-      .connect(this.#rpc)
-      .catch((error) => (error instanceof Error ? error.message : String(error)));
+    this.#session = dialect.connect(this.#rpc).catch(errorText);
   }
 
   get open(): boolean {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { request } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { errorText } from '@norv/shared/errors';
 import {
   abortedEnd,
   EventQueue,
@@ -100,7 +101,7 @@ export class MockAdapter implements RuntimeAdapter {
       }
       queue.push({ type: 'done', ...answer, usage: usageOf(input, answer.text), sessionRef });
     } catch (error) {
-      const message = `Mock-Fehler: ${error instanceof Error ? error.message : error}`;
+      const message = `Mock-Fehler: ${errorText(error)}`;
       queue.push(signal.aborted ? abortedEnd() : { type: 'error', message });
     }
     queue.close();

@@ -1,4 +1,5 @@
 import { readFileSync, statSync } from 'node:fs';
+import { errorText } from '@norv/shared/errors';
 
 /** US dollars per million tokens. */
 export interface Price {
@@ -79,7 +80,7 @@ export class PriceList {
       const own = readPrices(JSON.parse(readFileSync(this.#file, 'utf8')));
       this.#prices = new Map([...Object.entries(BUILT_IN), ...own]);
     } catch (error) {
-      console.warn(`[norvd] prices.json unlesbar: ${error instanceof Error ? error.message : String(error)}`);
+      console.warn(`[norvd] prices.json unlesbar: ${errorText(error)}`);
     }
   }
 }

@@ -11,10 +11,10 @@ import {
   writeSync,
 } from 'node:fs';
 import { resolve } from 'node:path';
+import { errorCode } from '@norv/shared/errors';
 import { inParent } from './entries.ts';
 import {
   closing,
-  errorCode,
   FOLDER_MODE,
   type HeldFolder,
   type Name,

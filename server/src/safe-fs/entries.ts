@@ -10,18 +10,8 @@ import {
   unlinkSync,
 } from 'node:fs';
 import { resolve } from 'node:path';
-import {
-  behind,
-  closing,
-  errorCode,
-  type HeldFolder,
-  O_PATH,
-  plain,
-  tryTo,
-  under,
-  WAY,
-  type Way,
-} from './handles.ts';
+import { errorCode } from '@norv/shared/errors';
+import { behind, closing, type HeldFolder, O_PATH, plain, tryTo, under, WAY, type Way } from './handles.ts';
 import { type Content, readAll, writeAll } from './open.ts';
 
 const { O_WRONLY, O_CREAT, O_EXCL, O_NOFOLLOW } = constants;

@@ -11,17 +11,8 @@ import {
   unlinkSync,
 } from 'node:fs';
 import { basename, dirname, join, relative } from 'node:path';
-import {
-  errorCode,
-  Misplaced,
-  realPath,
-  sameObject,
-  statusOf,
-  tryTo,
-  under,
-  WAY,
-  type Way,
-} from './handles.ts';
+import { errorCode } from '@norv/shared/errors';
+import { Misplaced, realPath, sameObject, statusOf, tryTo, under, WAY, type Way } from './handles.ts';
 import { liesInside, mkdirInside, NO_SYMLINKS, names, symlinkOnPath } from './open.ts';
 
 /** The daemon's trash, directly under the data folder: no container mounts it. */

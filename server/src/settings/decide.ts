@@ -1,4 +1,5 @@
 import { agentOwner } from '@norv/shared/agent-owner';
+import { errorText } from '@norv/shared/errors';
 import {
   addToSection,
   DEFAULT_MEMORY_SECTION,
@@ -372,6 +373,6 @@ function orRefuse<T>(work: () => T): T {
   } catch (error) {
     if (error instanceof HttpError) throw error;
     console.error('[norvd] Einstellungsvorschlag', error);
-    throw new HttpError(400, (error as Error).message);
+    throw new HttpError(400, errorText(error));
   }
 }

@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
 import { openDb } from '../db/open.ts';
 import { Store } from '../db/store/index.ts';
 import { applyPendingImport, helpLink, migrateDataDir } from '../neighbours/installation.ts';
@@ -20,7 +21,7 @@ export function lockData(dataDir: string): void {
     });
     process.once('exit', release);
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = errorText(error);
     // Only what the system refuses has a code.
     const unusable = error instanceof Error && 'code' in error;
     console.error(`[norvd] ${unusable ? `Der Datenordner ist nicht benutzbar: ${message}` : message}`);

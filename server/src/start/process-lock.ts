@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { linkSync, lstatSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { uptime } from 'node:os';
+import { errorCode } from '@norv/shared/errors';
 
 /** The lock in the data folder. It belongs to the running daemon: whoever replaces the folder's content leaves it. */
 export const DAEMON_LOCK = 'norvd.lock';
@@ -94,7 +95,7 @@ function lives({ pid, boot, start }: Holder): boolean {
     process.kill(pid, 0);
   } catch (error) {
     // Somebody else's process lives, too.
-    if (!hasCode(error, 'EPERM')) return false;
+    if (errorCode(error) !== 'EPERM') return false;
   }
   // In a container the same few ids are given out again at each start.
   const now = startOf(pid);
@@ -119,11 +120,7 @@ function succeeds(work: () => void, expected: string): boolean {
     work();
     return true;
   } catch (error) {
-    if (hasCode(error, expected)) return false;
+    if (errorCode(error) === expected) return false;
     throw error;
   }
-}
-
-function hasCode(error: unknown, code: string): boolean {
-  return error instanceof Error && 'code' in error && error.code === code;
 }

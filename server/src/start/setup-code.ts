@@ -1,5 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
 import type { Devices } from '../devices.ts';
 
 /**
@@ -21,7 +22,7 @@ export function loadSetupCode(
       rmSync(file, { force: true });
     }
   } catch (error) {
-    console.warn(`[norvd] Einrichtungscode ignoriert: ${error instanceof Error ? error.message : error}`);
+    console.warn(`[norvd] Einrichtungscode ignoriert: ${errorText(error)}`);
   }
 }
 

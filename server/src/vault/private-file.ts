@@ -10,6 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname } from 'node:path';
+import { errorCode } from '@norv/shared/errors';
 
 /** Takes every permission but the owner's from a file. Where a file system refuses, the mode stays. */
 export function makePrivate(path: string): void {
@@ -32,7 +33,7 @@ export function createPrivate(path: string, text: string): boolean {
     linkSync(unfinished, path);
     rmSync(unfinished);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') {
+    if (errorCode(error) === 'EEXIST') {
       rmSync(unfinished);
       return false;
     }

@@ -1,3 +1,4 @@
+import { errorText } from '@norv/shared/errors';
 import { useRef, useState } from 'react';
 
 export interface Decision {
@@ -29,7 +30,7 @@ export function useDecision(report?: (error: unknown) => void): Decision {
       return true;
     } catch (failure) {
       if (report) report(failure);
-      else setError(failure instanceof Error ? failure.message : String(failure));
+      else setError(errorText(failure));
       return false;
     }
   }

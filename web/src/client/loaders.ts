@@ -1,3 +1,4 @@
+import { errorText } from '@norv/shared/errors';
 import type { ServerEvent } from '@norv/shared/events';
 import type { HarnessOrderState, HarnessStatus } from '@norv/shared/harness';
 import type { Message } from '@norv/shared/records/message';
@@ -35,7 +36,7 @@ export async function loadAppState(): Promise<void> {
           };
         });
       },
-      fail: (error) => setAppState({ loaded: true, error: messageOf(error) }),
+      fail: (error) => setAppState({ loaded: true, error: errorText(error) }),
     });
   } catch {
     return;
@@ -215,8 +216,4 @@ export function openViewer(viewer: Viewer): void {
 
 export function closeViewer(): void {
   setAppState({ viewer: null });
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,6 +1,7 @@
+import { errorText } from '@norv/shared/errors';
 import { toast } from '../ui/toast.tsx';
 
 /** What went wrong, as a toast: the daemon's own sentence for a refusal. */
 export function toastError(error: unknown): void {
-  toast.error(error instanceof Error ? error.message : String(error));
+  toast.error(errorText(error));
 }

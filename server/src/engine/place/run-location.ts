@@ -1,3 +1,4 @@
+import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import { insideKey, isRoundKey } from '../../computers/keys.ts';
 import { type ComputerDispatcher, ComputerRefusedError } from '../../neighbours/computers.ts';
@@ -63,7 +64,7 @@ export async function runLocation(
       await computer.ensure(key, { browser, lazyBrowser: wish.lazyBrowser });
     } catch (error) {
       free();
-      const message = error instanceof Error ? error.message : String(error);
+      const message = errorText(error);
       if (error instanceof ComputerRefusedError) return { ...onHost, refused: message };
       return without(`Computer konnte nicht starten: ${message}`);
     }

@@ -1,5 +1,6 @@
 /** One attempt at a turn, from its run record to its end. */
 
+import { errorText } from '@norv/shared/errors';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
 import { Attachments } from '../../attachments.ts';
@@ -15,15 +16,7 @@ import { finishTurn, said, startFailed } from './outcome.ts';
 import { prepare, searchTextOf } from './prepare.ts';
 import { nextAttempt } from './retry.ts';
 import { readEvents } from './stream.ts';
-import {
-  type Answer,
-  type Carrier,
-  errorText,
-  isStopped,
-  type ReadyTurn,
-  type Turn,
-  type TurnInput,
-} from './turn.ts';
+import { type Answer, type Carrier, isStopped, type ReadyTurn, type Turn, type TurnInput } from './turn.ts';
 
 /** How much of an answer is shown on the artifact that it is about. */
 const REPLY_MAX = 600;

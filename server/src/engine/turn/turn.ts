@@ -89,7 +89,3 @@ export function takeOut(
 ): void {
   if (starting.get(chat.id) === mark) starting.delete(chat.id);
 }
-
-export function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}

@@ -1,7 +1,7 @@
 import type { Engine } from '../../engine/index.ts';
 import { HttpError } from '../../http-error.ts';
 import { ownerOnly } from '../access.ts';
-import { errorText } from '../answers.ts';
+import { failureText } from '../answers.ts';
 import { fields, text } from '../body.ts';
 import type { Route } from '../router.ts';
 
@@ -31,7 +31,7 @@ export function register(route: Route, engine: Engine): void {
       return store.agentFor(engine.updateAgent(params.id, fields(body), user), user);
     } catch (error) {
       // The agent's file refuses values with errors of its own.
-      throw error instanceof HttpError ? error : new HttpError(400, errorText(error));
+      throw error instanceof HttpError ? error : new HttpError(400, failureText(error));
     }
   });
 }

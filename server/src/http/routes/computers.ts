@@ -4,7 +4,7 @@ import { computerKey } from '../../computers/keys.ts';
 import type { Engine } from '../../engine/index.ts';
 import { HttpError } from '../../http-error.ts';
 import type { ComputerDispatcher } from '../../neighbours/computers.ts';
-import { errorText } from '../answers.ts';
+import { failureText } from '../answers.ts';
 import { text } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import type { Route } from '../router.ts';
@@ -36,7 +36,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     try {
       return await computer.ensure(key);
     } catch (error) {
-      throw error instanceof HttpError ? error : new HttpError(503, errorText(error));
+      throw error instanceof HttpError ? error : new HttpError(503, failureText(error));
     }
   });
 
@@ -66,7 +66,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     return handBacks.handBack(key, async () => {
       // Passwords, for example: the agent could read them.
       await engine.computer?.clipboard(key, '').catch((error) => {
-        console.warn(`[norvd] Zwischenablage von ${key} nicht geleert: ${errorText(error).slice(0, 200)}`);
+        console.warn(`[norvd] Zwischenablage von ${key} nicht geleert: ${failureText(error).slice(0, 200)}`);
       });
       const handedBack = await engine.tasks.handBack(key, text(body, 'note'));
       endView(req, params.agent);

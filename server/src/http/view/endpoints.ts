@@ -9,7 +9,7 @@ import { computerKey } from '../../computers/keys.ts';
 import { HttpError } from '../../http-error.ts';
 import { type ComputerDispatcher, PASTE_MAX, type PasteKind } from '../../neighbours/computers.ts';
 import { mustBePaired } from '../access.ts';
-import { errorText, json } from '../answers.ts';
+import { failureText, json } from '../answers.ts';
 import { readJson, text } from '../body.ts';
 import type { Exchange, HttpContext } from '../context.ts';
 import { cookie, DEVICE_COOKIE } from '../device-cookie.ts';
@@ -151,7 +151,7 @@ async function answerClipboard(
     mustControl();
     json(response, 200, await answer({ request, key, computer, handBacks, mustControl }));
   } catch (error) {
-    json(response, statusOf(error), { error: errorText(error).slice(0, 200) });
+    json(response, statusOf(error), { error: failureText(error).slice(0, 200) });
   }
 }
 

@@ -1,3 +1,4 @@
+import { errorText } from '@norv/shared/errors';
 import type { AppTemplate, CatalogApp, RegistryHit } from '@norv/shared/records/apps';
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
@@ -34,8 +35,7 @@ export function AppRequestSearch({ search, onCatalog, onConnected, onCustom }: A
     Promise.all([api.registry(search).then(listOf), api.apps()]).then(
       ([hits, { catalog }]) =>
         take({ hits: hits.filter(({ connectable }) => connectable).slice(0, MOST_HITS), catalog }),
-      (error: unknown) =>
-        take({ hits: [], catalog: [], error: error instanceof Error ? error.message : String(error) }),
+      (error: unknown) => take({ hits: [], catalog: [], error: errorText(error) }),
     );
     return () => {
       current = false;

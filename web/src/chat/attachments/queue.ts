@@ -1,3 +1,4 @@
+import { errorText } from '@norv/shared/errors';
 import type { Attachment } from '@norv/shared/records/message';
 import { useMemo, useSyncExternalStore } from 'react';
 import { api } from '../../client/api/index.ts';
@@ -127,7 +128,7 @@ async function upload(
     settle({ status: 'done', attachment });
     return attachment;
   } catch (error) {
-    settle({ status: 'error', error: error instanceof Error ? error.message : String(error) });
+    settle({ status: 'error', error: errorText(error) });
     return undefined;
   } finally {
     uploads.delete(item.key);

@@ -1,3 +1,4 @@
+import { errorText } from '@norv/shared/errors';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { loadAppState } from '../../client/loaders.ts';
@@ -40,7 +41,7 @@ function OwnersDialog({ open, setOpen, onRecord }: SpeechKeyDialogProps) {
       toast.success('Key hinterlegt — Sprachmemos werden jetzt abgeschrieben');
       onRecord();
     } catch (failure) {
-      setError(failure instanceof Error ? failure.message : String(failure));
+      setError(errorText(failure));
     } finally {
       setBusy(false);
     }

@@ -1,3 +1,4 @@
+import { errorText } from '@norv/shared/errors';
 import { isCeo } from '@norv/shared/people';
 import { GROUP_MAX_MEMBERS, GROUP_MIN_PARTICIPANTS } from '@norv/shared/records/round';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
@@ -104,7 +105,7 @@ export function NewRoundDialog({ open, setOpen }: NewRoundDialogProps) {
       setChoice(NOTHING);
       openChat(chat);
     } catch (failure) {
-      setError(failure instanceof Error ? failure.message : String(failure));
+      setError(errorText(failure));
     } finally {
       setBusy(false);
     }

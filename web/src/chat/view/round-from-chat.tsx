@@ -1,3 +1,4 @@
+import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { api } from '../../client/api/index.ts';
@@ -91,7 +92,7 @@ async function makeRound(chat: Chat, agent: Agent, other: Agent): Promise<void> 
     toast.success(`Runde mit ${names} angelegt`, { id });
     openChat(round);
   } catch (error) {
-    toast.error(error instanceof Error ? error.message : String(error), { id });
+    toast.error(errorText(error), { id });
   } finally {
     making.set(false);
   }

@@ -1,3 +1,4 @@
+import { errorText } from '@norv/shared/errors';
 import { useEffect, useRef, useState } from 'react';
 import { NorvIcon } from '../../figures/norv-icon.tsx';
 import { Button } from '../../ui/button.tsx';
@@ -41,7 +42,7 @@ function PairingForm({ long }: { long: boolean }) {
       location.reload();
     } catch (error) {
       setCode('');
-      setStep({ at: 'entering', error: error instanceof Error ? error.message : String(error) });
+      setStep({ at: 'entering', error: errorText(error) });
     }
   }
 

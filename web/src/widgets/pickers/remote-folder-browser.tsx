@@ -1,3 +1,4 @@
+import { errorText } from '@norv/shared/errors';
 import type { ProjectFolderList } from '@norv/shared/records/project';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
@@ -101,7 +102,7 @@ function useRemoteFolder(deviceId: string) {
         // A slow answer must not take the place of the folder that was opened after it.
         if (mine === latest.current) setListing(answer);
       } catch (failure) {
-        if (mine === latest.current) setError(failure instanceof Error ? failure.message : String(failure));
+        if (mine === latest.current) setError(errorText(failure));
       }
       if (mine === latest.current) setLoading(false);
     },

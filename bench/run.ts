@@ -1,31 +1,33 @@
-import { snapshotOfYear } from './snapshot.ts';
-import { startToFirstAnswer } from './start.ts';
+/** `npm run bench` prints all figures, `npm run bench -- start lists` those with such a name. */
 
-/** A figure is measured some times over; each measurement answers milliseconds. */
-export interface Figure {
-  name: string;
-  times: number;
-  measure(): Promise<number>;
+import { clearAway } from './daemons.ts';
+import type { Figure, Reading } from './figure.ts';
+import { start } from './start.ts';
+import { table } from './table.ts';
+
+const FIGURES: Figure[] = [start];
+
+const wanted = process.argv.slice(2);
+const chosen = FIGURES.filter(
+  ({ name }) => wanted.length === 0 || wanted.some((part) => name.includes(part)),
+);
+if (chosen.length === 0) {
+  console.error(`No such figure. There are: ${FIGURES.map(({ name }) => name).join(', ')}`);
+  process.exit(1);
 }
 
-const FIGURES: Figure[] = [startToFirstAnswer, snapshotOfYear];
+// So that what waits for the exit stops the daemons and removes their data.
+process.on('SIGINT', () => process.exit(130));
 
-const wanted = process.argv[2] ?? '';
-const rows: Record<string, { median: string; spread: string }> = {};
-for (const { name, times, measure } of FIGURES.filter((figure) => figure.name.includes(wanted))) {
-  // The first time warms the disk's cache and doesn't count.
-  await measure();
-  const values: number[] = [];
-  for (let i = 0; i < times; i++) values.push(await measure());
-  values.sort((a, b) => a - b);
-  rows[name] = { median: ms(at(values, 0.5)), spread: `${ms(at(values, 0.1))} to ${ms(at(values, 0.9))}` };
+const readings: Reading[] = [];
+for (const figure of chosen) {
+  console.error(`Measuring ${figure.name} …`);
+  try {
+    readings.push(...(await figure.measure()));
+  } catch (error) {
+    console.error(`${figure.name} could not be measured:`, error);
+    process.exitCode = 1;
+  }
+  await clearAway();
 }
-console.table(rows);
-
-function at(sorted: number[], share: number): number {
-  return sorted[Math.round((sorted.length - 1) * share)] ?? Number.NaN;
-}
-
-function ms(value: number): string {
-  return `${value.toFixed(1)} ms`;
-}
+console.log(table(readings));

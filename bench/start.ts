@@ -1,15 +1,41 @@
-import { startDaemon, stopDaemons } from '../test/daemon/start.ts';
-import type { Figure } from './run.ts';
+import type { TestDaemon } from '../test/daemon/start.ts';
+import { scratchFolder, startBare, startBuilt } from './daemons.ts';
+import { type Figure, inTurns, median } from './figure.ts';
+import { filledFolder } from './filled.ts';
 
-/** From the start of the process, with an empty data folder, to its first answer. */
-export const startToFirstAnswer: Figure = {
-  name: 'start to first answer',
-  times: 15,
+const TIMES = 15;
+
+/** From the start of the process to its first answer. */
+export const start: Figure = {
+  name: 'start',
   async measure() {
-    const begun = performance.now();
-    await startDaemon({ args: ['server/dist/main.js'] });
-    const taken = performance.now() - begun;
-    await stopDaemons();
-    return taken;
+    const { dataDir } = await filledFolder();
+    const timed = async (begin: typeof startBuilt, dataDir: string) =>
+      stopped(await begin({ dataDir, pollMs: 1 }));
+    // The first time warms the disk's cache, and git finds that the copy is what it knows.
+    await timed(startBuilt, dataDir);
+    await timed(startBare, dataDir);
+
+    const empty = await inTurns(
+      TIMES,
+      () => timed(startBuilt, scratchFolder()),
+      () => timed(startBare, scratchFolder()),
+    );
+    const full = await inTurns(
+      TIMES,
+      () => timed(startBuilt, dataDir),
+      () => timed(startBare, dataDir),
+    );
+    const more = median(full.values) - median(empty.values);
+    return [
+      { name: 'start, empty data folder', unit: 'ms', ...empty, under: { ratio: 2 } },
+      { name: 'start, full data folder', unit: 'ms', ...full, under: { ratio: 2 } },
+      { name: 'start, full more than empty', unit: 'ms', values: [more], under: { median: 100 } },
+    ];
   },
 };
+
+async function stopped(daemon: TestDaemon): Promise<number> {
+  await daemon.kill();
+  return daemon.startMs;
+}

@@ -37,6 +37,13 @@ export async function openGallery(section: string, options: BrowserContextOption
  * the test failed; an uncaught error in the page fails the test by itself.
  */
 export async function openPage(url: string, options: BrowserContextOptions = {}): Promise<Page> {
+  const page = await blankPage(options);
+  await page.goto(url);
+  return page;
+}
+
+/** The same before it has gone anywhere: for whoever listens from the first request on. */
+export async function blankPage(options: BrowserContextOptions = {}): Promise<Page> {
   browser ??= launch();
   const context = await (await browser).newContext({ viewport: SIZES.desktop, locale: 'de-DE', ...options });
   context.setDefaultTimeout(120_000);
@@ -44,7 +51,6 @@ export async function openPage(url: string, options: BrowserContextOptions = {})
   const errors: Error[] = [];
   page.on('pageerror', (error) => errors.push(error));
   open.add({ page, errors });
-  await page.goto(url);
   return page;
 }
 

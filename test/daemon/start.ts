@@ -39,6 +39,8 @@ export interface StartOptions {
   dataDir?: string;
   /** Node's arguments; the bench starts the built daemon. */
   args?: string[];
+  /** The pause between two tries whether it answers yet. */
+  pollMs?: number;
 }
 
 export interface Answer<T> {
@@ -70,8 +72,12 @@ export interface TestDaemon extends Caller {
   url: string;
   dataDir: string;
   process: ChildProcess;
+  /** From the start of the process to its first answer. */
+  startMs: number;
   /** All that it has printed so far. */
   log(): string;
+  /** The warnings and errors among it. */
+  complaints(): string;
   /** Redeems an invitation as a phone. Throws when the phone isn't let in at once. */
   pair(invitation: { secret?: string; code?: string }): Promise<TestDevice>;
   /** Ends it and waits for that; answers the exit code, or null when the signal ended it. */
@@ -83,6 +89,7 @@ const running = new Set<{ daemon: TestDaemon; cleanUp: () => Promise<void> }>();
 export async function startDaemon(options: StartOptions = {}): Promise<TestDaemon> {
   const claim = await reservePort();
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'norv-test-')));
+  const begun = performance.now();
   const child = spawn(process.execPath, options.args ?? builtForTests(), {
     cwd: ROOT,
     env: {
@@ -102,15 +109,21 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
       log += text;
     });
   }
+  let complaints = '';
+  child.stderr.on('data', (text: string) => {
+    complaints += text;
+  });
   const exited = once(child, 'exit');
 
   const host = options.env?.NORV_HOST ?? '127.0.0.1';
-  const url = `http://${host.includes(':') ? `[${host}]` : host}:${claim.port}`;
+  const url = `http://${host.includes(':') ? `[${host}]` : host}:${options.env?.NORV_PORT ?? claim.port}`;
   const daemon: TestDaemon = {
     url,
     dataDir,
     process: child,
+    startMs: Number.NaN,
     log: () => log,
+    complaints: () => complaints,
     ...callerAt(url),
     async pair({ secret, code }) {
       const wish = { secret, code, platform: 'ios', deviceName: 'Handy' };
@@ -136,7 +149,8 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
       if (!options.dataDir) await rm(dataDir, { recursive: true, force: true });
     },
   });
-  await answering(daemon);
+  await answering(daemon, options.pollMs);
+  daemon.startMs = performance.now() - begun;
   return daemon;
 }
 
@@ -156,12 +170,12 @@ process.on('exit', () => {
   for (const { daemon } of running) daemon.process.kill('SIGKILL');
 });
 
-async function answering(daemon: TestDaemon): Promise<void> {
+async function answering(daemon: TestDaemon, pollMs = 10): Promise<void> {
   const limit = Date.now() + START_LIMIT_MS;
   while (daemon.process.exitCode === null && daemon.process.signalCode === null && Date.now() < limit) {
     const answer = await fetch(`${daemon.url}/api/health`).catch(() => null);
     if (answer?.ok) return;
-    await wait(10);
+    await wait(pollMs);
   }
   const { exitCode } = daemon.process;
   throw new Error(`The daemon did not come up (exit code ${exitCode}). It printed:\n${daemon.log()}`);

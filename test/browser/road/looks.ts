@@ -1,0 +1,38 @@
+import type { BrowserContextOptions } from 'playwright-core';
+import { SIZES } from '../page.ts';
+
+const THEMES = ['light', 'dark'] as const;
+const HANDS = ['mouse', 'touch', 'keyboard'] as const;
+
+/** How somebody meets the page: the size of the window, its theme, and what they work it with. */
+export interface Look {
+  name: LookName;
+  size: keyof typeof SIZES;
+  theme: (typeof THEMES)[number];
+  hand: (typeof HANDS)[number];
+}
+
+export type LookName = `${Look['size']}-${Look['theme']}-${Look['hand']}`;
+
+const LOOKS = (['phone', 'tablet', 'desktop'] as const).flatMap((size) =>
+  THEMES.flatMap((theme) =>
+    HANDS.map((hand): Look => ({ name: `${size}-${theme}-${hand}`, size, theme, hand })),
+  ),
+);
+
+/**
+ * The usual look, or those that `ROAD_LOOKS` asks for: `all`, or parts of names such as `phone,dark-keyboard`.
+ */
+export function looksToWalk(usual: LookName): Look[] {
+  const wish = process.env.ROAD_LOOKS || usual;
+  const looks = LOOKS.filter(
+    ({ name }) => wish === 'all' || wish.split(',').some((part) => name.includes(part)),
+  );
+  if (looks.length === 0) throw new Error(`ROAD_LOOKS=${wish} fits no look, such as ${usual}`);
+  return looks;
+}
+
+export function contextFor({ size, theme, hand }: Look): BrowserContextOptions {
+  const touch = hand === 'touch';
+  return { viewport: SIZES[size], colorScheme: theme, hasTouch: touch, isMobile: touch };
+}

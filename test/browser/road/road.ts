@@ -1,0 +1,125 @@
+import type { BrowserContextOptions, Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { StartOptions, TestDaemon } from '../../daemon/start.ts';
+import { blankPage, startWithPage } from '../page.ts';
+import { contextFor, type Look, type LookName, looksToWalk } from './looks.ts';
+import { Walker } from './walker.ts';
+
+/** What a newcomer has switched on, though other tests have it off. */
+const AS_IT_COMES = { NORV_COMPUTER: '', NORV_NOSTR: '', NORV_PUSH: '', NORV_HEARTBEAT: '' };
+
+/** What Chromium itself writes to the console while nobody answers at an address. */
+const NOBODY_THERE =
+  /^(Failed to load resource: |WebSocket connection to .* failed: .*)net::ERR_(CONNECTION_(REFUSED|RESET|CLOSED)|EMPTY_RESPONSE|SOCKET_NOT_CONNECTED)/;
+
+/**
+ * A test that uses the whole product as a person does. Besides its own checks it fails on every answer from 500 up,
+ * every error in a page's console and every warning or error of the daemon.
+ *
+ * It is walked in its `usual` look. To see it in all of them:
+ * `ROAD_LOOKS=all ROAD_PICTURES=/tmp/pictures npx vitest run test/browser/road`
+ */
+export function road(name: string, usual: LookName, walk: (road: Road) => Promise<void>): void {
+  for (const look of looksToWalk(usual)) {
+    test(`${name} (${look.name})`, async () => {
+      const road = new Road(name, look);
+      try {
+        await walk(road);
+      } finally {
+        // Also after a failure: they are often its cause.
+        expect.soft(road.faults()).toEqual([]);
+      }
+      await road.end();
+    });
+  }
+}
+
+export class Road {
+  readonly look: Look;
+  readonly #name: string;
+  readonly #daemons: TestDaemon[] = [];
+  readonly #pages: Page[] = [];
+  readonly #faults: string[] = [];
+  readonly #expected: RegExp[] = [];
+  #options: StartOptions = {};
+  #pictures = 0;
+
+  constructor(name: string, look: Look) {
+    this.#name = name;
+    this.look = look;
+  }
+
+  /** The one that was started last. */
+  get daemon(): TestDaemon {
+    const daemon = this.#daemons.at(-1);
+    if (!daemon) throw new Error('The road has not been started');
+    return daemon;
+  }
+
+  /** The daemon as somebody gets it who has no agent command line. */
+  async start(options: StartOptions = {}): Promise<TestDaemon> {
+    this.#options = { ...options, env: { ...AS_IT_COMES, ...options.env } };
+    this.#daemons.push(await startWithPage(this.#options));
+    return this.daemon;
+  }
+
+  /** Ends the daemon under the open pages. */
+  async stop(signal: NodeJS.Signals): Promise<void> {
+    this.expectFailure(NOBODY_THERE);
+    await this.daemon.kill(signal);
+  }
+
+  /** Starts it again after `stop`, at the same address and on the same folder. */
+  async startAgain(env: Record<string, string> = {}): Promise<TestDaemon> {
+    const { url, dataDir } = this.daemon;
+    const NORV_PORT = new URL(url).port;
+    return this.start({ ...this.#options, dataDir, env: { ...this.#options.env, ...env, NORV_PORT } });
+  }
+
+  /** A person opens the page, or an address in it, in a browser of their own. */
+  async open(path = '/', options: BrowserContextOptions = {}): Promise<Walker> {
+    const page = await blankPage({ ...contextFor(this.look), ...options });
+    this.#pages.push(page);
+    page.on('response', (response) => {
+      if (response.status() >= 500) this.#faults.push(`${response.status()} from ${response.url()}`);
+    });
+    page.on('console', (message) => {
+      const line = `${message.text()} (${message.location().url})`;
+      if (message.type() === 'error' && !this.#isExpected(line)) this.#faults.push(`console: ${line}`);
+    });
+    await page.goto(new URL(path, this.daemon.url).href);
+    return new Walker(page, this.look, (screen) => {
+      const number = String(++this.#pictures).padStart(2, '0');
+      return `${fileName(this.#name)}/${this.look.name}-${number}-${fileName(screen)}`;
+    });
+  }
+
+  /**
+   * From now on this line is no fault, since the road causes it on purpose. A line of the console ends with its address
+   * in brackets: `/status of 404 .*\/api\/chats\/cht_1\/messages/`.
+   */
+  expectFailure(line: RegExp): void {
+    this.#expected.push(line);
+  }
+
+  faults(): string[] {
+    // An entry goes on over the indented lines of its stack.
+    const entries = this.#daemons.flatMap((daemon) => daemon.complaints().split(/\n(?![\s}])/));
+    const complaints = entries.filter((entry) => entry.trim() && !this.#isExpected(entry));
+    return [...this.#faults, ...complaints.map((entry) => `daemon: ${entry}`)];
+  }
+
+  /** Leaves the machine to the next road. */
+  async end(): Promise<void> {
+    for (const page of this.#pages) await page.close();
+    await this.daemon.kill();
+  }
+
+  #isExpected(line: string): boolean {
+    return this.#expected.some((pattern) => pattern.test(line));
+  }
+}
+
+function fileName(words: string): string {
+  return words.replace(/[^\p{L}\d]+/gu, '-').slice(0, 40);
+}

@@ -1,0 +1,76 @@
+import type { Page } from 'playwright-core';
+
+/** What no German screen says: values that were never put into words, and the browser's own English. */
+const RAW_WORDS = [
+  /\b(undefined|null|NaN|true|false|Infinity)\b|\[object |Invalid Date/,
+  /\b(Failed|failed|fetch|[A-Za-z]*Error|Loading|Unknown|unknown|Close|Cancel|Submit|Notifications|Suggestions)\b/,
+  /\b(the|and|with|not|found|pending|approved|rejected|expired|running|queued|streaming|done|aborted|idle)\b/,
+  // Names from the code: mcp__app__tool, needs_you, agt_4f2a.
+  /\b[a-z]+_+[a-z\d]+/,
+];
+
+/**
+ * What is wrong with the present screen, one line each: text that is cut off without an ellipsis or sticks out of its
+ * control, a page that scrolls sideways, and raw or English words in texts and labels. `meant`: texts that stand there on
+ * purpose.
+ */
+export async function screenFaults(page: Page, meant: RegExp[] = []): Promise<string[]> {
+  const { cut, texts } = await page.evaluate(readScreen);
+  const raw = texts.filter((text) => {
+    const rest = meant.reduce((left, pattern) => left.replace(new RegExp(pattern, 'g'), ''), text);
+    return RAW_WORDS.some((pattern) => pattern.test(rest));
+  });
+  return [...new Set([...cut, ...raw.map((text) => `not German: ${text}`)])];
+}
+
+/** Runs in the page. */
+function readScreen(): { cut: string[]; texts: string[] } {
+  const cut: string[] = [];
+  const texts = [document.title];
+  const root = document.documentElement;
+  if (root.scrollWidth > root.clientWidth + 1) cut.push('the page scrolls sideways');
+
+  for (const element of document.querySelectorAll('[aria-label], [title], [placeholder], [alt]')) {
+    for (const name of ['aria-label', 'title', 'placeholder', 'alt']) {
+      texts.push(element.getAttribute(name) ?? '');
+    }
+  }
+
+  const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+  const range = document.createRange();
+  for (let node = nodes.nextNode(); node; node = nodes.nextNode()) {
+    const text = node.textContent?.trim();
+    const parent = node.parentElement;
+    if (!text || !parent?.checkVisibility({ visibilityProperty: true, opacityProperty: true })) continue;
+    if (!parent.closest('code, pre')) texts.push(text);
+    range.selectNodeContents(node);
+    const line = range.getBoundingClientRect();
+    if (line.width === 0) continue;
+
+    for (let box: Element | null = parent; box; box = box.parentElement) {
+      const style = getComputedStyle(box);
+      const edge = box.getBoundingClientRect();
+      if (style.display === 'inline' || style.display === 'contents') continue;
+      // Only for screen readers, folded away, or shortened in a way that shows it.
+      const hidden = edge.width <= 1 || edge.height <= 1;
+      const shortened =
+        style.textOverflow === 'ellipsis' || style.webkitLineClamp !== 'none' || style.maskImage !== 'none';
+      if (hidden || shortened) break;
+
+      const beside = line.left < edge.left - 1 || line.right > edge.right + 1;
+      // A font's box may be a little higher than its line.
+      const below = line.top < edge.top - 4 || line.bottom > edge.bottom + 4;
+      const control = box.matches('button, a, [role=button]');
+      const holds = (overflow: string) => control || overflow === 'hidden' || overflow === 'clip';
+      // What scrolls up and down isn't meant to scroll sideways as well; code and tables are.
+      const scrolls = /auto|scroll/.test(style.overflowX + style.overflowY);
+      const column = scrolls && box.scrollHeight > box.clientHeight && !parent.closest('pre, table');
+      if ((beside && (holds(style.overflowX) || column)) || (below && holds(style.overflowY))) {
+        cut.push(`cut off: ${text.slice(0, 80)}`);
+        break;
+      }
+      if (scrolls || style.position === 'fixed') break;
+    }
+  }
+  return { cut, texts };
+}

@@ -1,0 +1,89 @@
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { Look } from './looks.ts';
+import { screenFaults } from './screen-faults.ts';
+
+/** More keys than this on the way to a control, and nobody would call it reachable. */
+const MOST_KEYS = 120;
+
+/** A person at a page, who works it with the hand of their look and with nothing else. */
+export class Walker {
+  readonly page: Page;
+  readonly look: Look;
+  readonly #pictureName: (screen: string) => string;
+
+  constructor(page: Page, look: Look, pictureName: (screen: string) => string) {
+    this.page = page;
+    this.look = look;
+    this.#pictureName = pictureName;
+  }
+
+  /** Clicks or taps a control, or goes there with Tab and the arrows and presses it. */
+  async press(control: Locator): Promise<void> {
+    if (this.look.hand === 'mouse') return control.click();
+    if (this.look.hand === 'touch') return control.tap();
+    await this.#reach(control);
+    const ticks = await control.evaluate((element) =>
+      element.matches('[role=checkbox], [role=radio], [type=checkbox], [type=radio]'),
+    );
+    await this.page.keyboard.press(ticks ? 'Space' : 'Enter');
+  }
+
+  /** Goes into a field and writes this in place of what stands there. */
+  async write(field: Locator, text: string): Promise<void> {
+    await (this.look.hand === 'keyboard' ? this.#reach(field) : this.press(field));
+    await this.page.keyboard.press('ControlOrMeta+A');
+    await this.page.keyboard.insertText(text);
+  }
+
+  /** Writes a message into the last composer of the screen and sends it. */
+  async say(text: string): Promise<void> {
+    await this.write(this.page.locator('main textarea').last(), text);
+    if (this.look.hand === 'keyboard') await this.page.keyboard.press('Enter');
+    else await this.press(this.page.getByRole('button', { name: 'Senden', exact: true }).last());
+  }
+
+  /**
+   * Looks the present screen over, once it has come to rest: nothing cut off, nothing raw or English but what is `meant`.
+   * With `ROAD_PICTURES` it leaves a screenshot in that folder.
+   */
+  async check(screen: string, meant: RegExp[] = []): Promise<void> {
+    const folder = process.env.ROAD_PICTURES;
+    if (folder) {
+      const path = join(folder, `${this.#pictureName(screen)}.png`);
+      await this.page.screenshot({ path, animations: 'disabled' });
+    }
+    await expect.poll(() => screenFaults(this.page, meant), { message: screen, timeout: 20_000 }).toEqual([]);
+  }
+
+  async #reach(control: Locator): Promise<void> {
+    await control.waitFor();
+    await expect.poll(() => control.isEnabled()).toBe(true);
+    for (let keys = 0; keys < MOST_KEYS; keys++) {
+      const key = await control.evaluate(keyTowards);
+      if (key === null) return;
+      await this.page.keyboard.press(key);
+    }
+    throw new Error(`The keyboard doesn't reach ${control}`);
+  }
+}
+
+/** Runs in the page: the next key on the way to a control, null when it is there. */
+function keyTowards(control: Element): string | null {
+  const focused = document.activeElement ?? document.body;
+  if (focused === control) return null;
+  // The focus stays in the field while the arrows go through its list.
+  if (control.role === 'option' && focused.matches('input, textarea')) {
+    return control.ariaSelected === 'true' ? null : 'ArrowDown';
+  }
+  const before = focused.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_PRECEDING;
+  if (control.closest('[role=menu], [role=listbox]')?.contains(focused)) {
+    return before ? 'ArrowUp' : 'ArrowDown';
+  }
+  const row = control.closest('[role=radiogroup], [role=tablist], [role=toolbar], [role=group]');
+  if (row?.contains(focused) && control.getAttribute('tabindex') === '-1') {
+    return before ? 'ArrowLeft' : 'ArrowRight';
+  }
+  return before ? 'Shift+Tab' : 'Tab';
+}

@@ -1,3 +1,4 @@
+import { fields, parseJson } from '@norv/shared/json';
 import type { Device, PairingRequest, PushSettings } from '@norv/shared/records/devices';
 import { cut } from '@norv/shared/text';
 import type { DB } from './db/open.ts';
@@ -407,10 +408,6 @@ function pushTokenOrNone(given: string | null): string | null {
 }
 
 function asFirst(data: string | null): boolean {
-  try {
-    const { setup, first } = JSON.parse(data ?? '{}');
-    return Boolean(setup || first);
-  } catch {
-    return false;
-  }
+  const { setup, first } = fields(parseJson(data));
+  return Boolean(setup || first);
 }

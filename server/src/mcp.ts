@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { fields } from '@norv/shared/json';
 import { event, ProgressStream } from './mcp/progress.ts';
 import type { Redact } from './mcp/redact.ts';
-import { failure, fields, type RegisterInfo, type Registration, type Reply, replyTo } from './mcp/rpc.ts';
+import { failure, type RegisterInfo, type Registration, type Reply, replyTo } from './mcp/rpc.ts';
 import type { McpToolDef } from './mcp/tool.ts';
 
 export { WAITS_FOR_PEOPLE } from './mcp/progress.ts';

@@ -2,6 +2,7 @@
 
 import { isBroadDomain } from './broad-domains.ts';
 import { EFFECT_LABEL, HARD_EFFECTS } from './effects.ts';
+import { fields } from './json.ts';
 import type { Effect } from './records/approval.ts';
 import { type ApprovalRule, RULE_ACTIONS } from './records/rules.ts';
 import { cut } from './text.ts';
@@ -130,7 +131,7 @@ const isHard = (effect: Effect | null) => effect !== null && HARD_EFFECTS.includ
 
 /** Reads a rule from outside. `effects` are those that there are. */
 export function checkRuleSpec(raw: unknown, effects: readonly Effect[]): { spec: RuleSpec } | Refusal {
-  const values: Record<string, unknown> = typeof raw === 'object' && raw !== null ? { ...raw } : {};
+  const values = fields(raw);
   const action = RULE_ACTIONS.find((known) => known === values.action);
   if (!action) return { refusal: 'Aktion: ask oder trust.' };
   const effect = (values.effect ?? '') === '' ? null : effects.find((known) => known === values.effect);

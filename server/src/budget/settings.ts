@@ -1,3 +1,4 @@
+import { isRecord, parseJson } from '@norv/shared/json';
 import { isOwner } from '@norv/shared/people';
 import { type BudgetSettings, MONTHLY_MAX_EUR } from '@norv/shared/records/settings';
 import type { CostOverview } from '@norv/shared/records/state';
@@ -109,12 +110,8 @@ function warnedKey(at?: Date): string {
 }
 
 function warnedLevels(store: Store, key: string): number[] {
-  try {
-    const levels: unknown = JSON.parse(store.readHeartbeat(key)?.value ?? '[]');
-    return Array.isArray(levels) ? levels.filter((level) => typeof level === 'number') : [];
-  } catch {
-    return [];
-  }
+  const levels = parseJson(store.readHeartbeat(key)?.value);
+  return Array.isArray(levels) ? levels.filter((level) => typeof level === 'number') : [];
 }
 
 /** A person's costs of this month; for the owner also the total that the cost limit is measured against. */
@@ -130,12 +127,8 @@ interface StoredSettings {
 }
 
 function storedSettings(store: Store): StoredSettings | null {
-  try {
-    const stored: unknown = JSON.parse(store.readHeartbeat(KEY)?.value ?? 'null');
-    return typeof stored === 'object' && !Array.isArray(stored) ? stored : null;
-  } catch {
-    return null;
-  }
+  const stored = parseJson(store.readHeartbeat(KEY)?.value);
+  return isRecord(stored) ? stored : null;
 }
 
 /** An amount in whole cents, at least one; null for everything else. */

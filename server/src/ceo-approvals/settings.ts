@@ -1,5 +1,6 @@
 /** What each person leaves to the CEO: whole kinds of effects, or powers for one mail domain or one tool. */
 
+import { fields } from '@norv/shared/json';
 import { OWNER_ID } from '@norv/shared/people';
 import {
   CEO_APPROVAL_EFFECTS,
@@ -32,7 +33,7 @@ export function isCeoEffect(effect: unknown): effect is CeoApprovalEffect {
 }
 
 function readGrant(stored: unknown): CeoGrant[] {
-  const grant: Record<string, unknown> = typeof stored === 'object' && stored !== null ? { ...stored } : {};
+  const grant = fields(stored);
   const { id: grantId, effect, agentId, created } = grant;
   const target = cleanTarget(grant.target);
   if (typeof grantId !== 'string' || !isCeoEffect(effect) || target === '') return [];

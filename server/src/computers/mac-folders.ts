@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
+import { fields, parseJson } from '@norv/shared/json';
 import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
 import { HttpError } from '../http-error.ts';
 import { type Mode, mode } from '../mode.ts';
@@ -82,12 +83,7 @@ export function macDownloadsFolder(env: MacFoldersEnv = {}): string | null {
 
 /** The owner's switch; on unless it was turned off. */
 export function macFolderEnabled(store: KeyReader, id: MacFolderId): boolean {
-  try {
-    const stored: unknown = JSON.parse(store.readHeartbeat(switchKey(id))?.value ?? 'null');
-    return !(typeof stored === 'object' && stored && 'enabled' in stored && stored.enabled === false);
-  } catch {
-    return true;
-  }
+  return fields(parseJson(store.readHeartbeat(switchKey(id))?.value)).enabled !== false;
 }
 
 /** Where the path of the last good probe is remembered, so that a restart doesn't begin without the folder. */

@@ -1,3 +1,4 @@
+import { fields, parseJson } from '@norv/shared/json';
 import { PUSH_CONTENTS, PUSH_LEVELS, type PushSettings } from '@norv/shared/records/devices';
 import { HttpError } from '../http-error.ts';
 
@@ -12,9 +13,8 @@ export const PUSH_DEFAULT: Readonly<PushSettings> = {
  * sense switch them off.
  */
 export function readPushSettings(raw: unknown, base: Readonly<PushSettings> = PUSH_DEFAULT): PushSettings {
-  const given = typeof raw === 'string' ? parsed(raw) : raw;
-  if (typeof given !== 'object' || given === null) return { ...base };
-  const { level, content, quietHours } = given as Record<string, unknown>;
+  const given = typeof raw === 'string' ? parseJson(raw) : raw;
+  const { level, content, quietHours } = fields(given);
   return {
     level: PUSH_LEVELS.find((known) => known === level) ?? base.level,
     content: PUSH_CONTENTS.find((known) => known === content) ?? base.content,
@@ -25,18 +25,9 @@ export function readPushSettings(raw: unknown, base: Readonly<PushSettings> = PU
 const TIME = /^([01]\d|2[0-3]):[0-5]\d$/;
 
 function readQuietHours(given: unknown): PushSettings['quietHours'] {
-  if (typeof given !== 'object' || given === null) return null;
-  const { from, until } = given as Record<string, unknown>;
+  const { from, until } = fields(given);
   const isTime = (value: unknown): value is string => typeof value === 'string' && TIME.test(value);
   return isTime(from) && isTime(until) ? { from, until } : null;
-}
-
-function parsed(json: string): unknown {
-  try {
-    return JSON.parse(json);
-  } catch {
-    return null;
-  }
 }
 
 const PUSH_TOKEN = /^Expo(nent)?PushToken\[[A-Za-z0-9_-]{10,}\]$/;

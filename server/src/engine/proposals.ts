@@ -3,6 +3,7 @@
  * generously, whatever the model made of them; nothing takes effect before a person accepts a card.
  */
 
+import { type Fields, isRecord, parseJson } from '@norv/shared/json';
 import { type AgentProposal, type DepartmentProposal, HARNESS_IDS, LEVELS } from '@norv/shared/records/agent';
 import type { AgentProposalCard, TeamProposalCard } from '@norv/shared/records/cards';
 import type { Department } from '@norv/shared/records/project';
@@ -53,11 +54,9 @@ export interface Team {
   departments: DepartmentProposal[];
 }
 
-type Fields = Record<string, unknown>;
-
 /** Reads an answer by the reception's schema, or a text that holds one. */
 export function parseConcierge(raw: unknown): ConciergeAnswer {
-  const answer = typeof raw === 'string' ? (jsonIn(raw) ?? { response: raw }) : isFields(raw) ? raw : {};
+  const answer = typeof raw === 'string' ? (jsonIn(raw) ?? { response: raw }) : isRecord(raw) ? raw : {};
   const proposed = Array.isArray(answer.agent_proposals) ? answer.agent_proposals : [answer.agent_proposal];
   return {
     response: asText(answer.response).trim(),
@@ -67,7 +66,7 @@ export function parseConcierge(raw: unknown): ConciergeAnswer {
       .slice(0, MAX_TEAM),
     departments: readDepartmentList(
       list(answer.departments).map((item) =>
-        isFields(item) ? { ...item, parentId: item.parent ?? item.parentId } : item,
+        isRecord(item) ? { ...item, parentId: item.parent ?? item.parentId } : item,
       ),
     ),
     forwardTo: shortText(answer.forward_to, 40),
@@ -75,7 +74,7 @@ export function parseConcierge(raw: unknown): ConciergeAnswer {
     remember: list(answer.remember)
       .map((item) => {
         if (typeof item === 'string') return { fact: item, rationale: '' };
-        const { fact, rationale } = isFields(item) ? item : {};
+        const { fact, rationale } = isRecord(item) ? item : {};
         return { fact: asText(fact), rationale: asText(rationale) };
       })
       .filter(({ fact }) => fact.trim())
@@ -98,7 +97,7 @@ export function readDepartmentList(raw: unknown): DepartmentProposal[] {
   const taken = new Set<string>();
   for (const item of list(raw)) {
     if (departments.length === MAX_DEPARTMENTS) break;
-    if (!isFields(item) || typeof item.name !== 'string') continue;
+    if (!isRecord(item) || typeof item.name !== 'string') continue;
     const name = cut(item.name.replace(/\s+/g, ' ').trim(), 40).trim();
     if (!name) continue;
     let number = departments.length + 1;
@@ -174,7 +173,7 @@ function readProposal(
   voiceField: 'voice_wish' | 'voiceWish',
   messageField: 'first_message' | 'firstMessage',
 ): AgentProposal | null {
-  if (!isFields(item) || typeof item.name !== 'string' || typeof item.role !== 'string') return null;
+  if (!isRecord(item) || typeof item.name !== 'string' || typeof item.role !== 'string') return null;
   const harness = HARNESS_IDS.find((known) => known !== 'claude' && known === item.harness);
   const voiceWish = readVoiceWish(item[voiceField]);
   const department = shortText(item.department, 60);
@@ -201,7 +200,7 @@ function readProposal(
 }
 
 function readSettingChange(item: unknown): ConciergeAnswer['settingChanges'] {
-  if (!isFields(item)) return [];
+  if (!isRecord(item)) return [];
   const agent = shortText(item.agent, 60);
   if (!agent) return [];
   const given = CONCIERGE_SETTING_FIELDS.filter((field) => item[field] !== undefined && item[field] !== null);
@@ -213,11 +212,8 @@ function jsonIn(text: string): Fields | null {
   const start = text.indexOf('{');
   const end = text.lastIndexOf('}');
   if (start < 0 || end < start) return null;
-  try {
-    return JSON.parse(text.slice(start, end + 1)) as Fields;
-  } catch {
-    return null;
-  }
+  const value = parseJson(text.slice(start, end + 1));
+  return isRecord(value) ? value : null;
 }
 
 function rootDepartment(wished: string | null, existing: Department[]): string | null {
@@ -245,8 +241,4 @@ function asText(value: unknown): string {
 
 function list(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
-}
-
-function isFields(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null;
 }

@@ -1,5 +1,6 @@
 /** Names for chats in projects and with the CEO, of which people have many. */
 
+import { fields, parseJson } from '@norv/shared/json';
 import type { Chat } from '@norv/shared/records/chat';
 import { cut } from '@norv/shared/text';
 import { userLabel } from '../people/profile.ts';
@@ -105,15 +106,10 @@ export function cleanTopic(answer: string): string {
 
 function jsonTopic(text: string): string | null {
   if (!text.startsWith('{') || !text.endsWith('}')) return null;
-  try {
-    return topicIn(JSON.parse(text));
-  } catch {
-    return null;
-  }
+  return topicIn(parseJson(text));
 }
 
 function topicIn(answer: unknown): string | null {
-  if (typeof answer !== 'object' || answer === null) return null;
-  const { topic, thema } = answer as Record<string, unknown>;
+  const { topic, thema } = fields(answer);
   return [topic, thema].find((value) => typeof value === 'string')?.trim() ?? null;
 }

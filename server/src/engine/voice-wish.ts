@@ -1,3 +1,4 @@
+import { fields } from '@norv/shared/json';
 import { AGES, CHARACTERS, GENDERS, type VoiceCharacter, type VoiceWish } from '@norv/shared/voice';
 
 /** The language value of a voice that speaks them all. */
@@ -6,7 +7,7 @@ export const MULTILINGUAL = 'multilingual';
 /** A wish as a model or a client gave it, reduced to what is known; null when nothing is left. */
 export function readVoiceWish(raw: unknown): VoiceWish | null {
   if (typeof raw !== 'object' || raw === null) return null;
-  const { gender, age, language, character } = raw as Record<string, unknown>;
+  const { gender, age, language, character } = fields(raw);
   const wish: VoiceWish = {};
   const knownGender = GENDERS.find((known) => known === gender);
   if (knownGender) wish.gender = knownGender;

@@ -1,3 +1,4 @@
+import { fields } from '@norv/shared/json';
 import { HARNESS_IDS, type Harness } from '@norv/shared/records/agent';
 import type { Store } from '../db/store/index.ts';
 import type { HarnessLimitSignal } from '../runtime/adapter.ts';
@@ -52,7 +53,7 @@ export function clearMark(store: Store, harness: Harness): boolean {
 }
 
 function endOf(mark: unknown): number {
-  const until = typeof mark === 'object' && mark !== null && 'until' in mark ? mark.until : null;
+  const { until } = fields(mark);
   // Nobody could show a later one.
   return typeof until === 'number' && until <= LAST_DATE ? until : 0;
 }

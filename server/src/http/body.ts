@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { fields, isRecord } from '@norv/shared/json';
 import { HttpError } from '../http-error.ts';
 
 /** The longest JSON body, in UTF-16 code units. */
@@ -83,11 +84,6 @@ export function picked<Name extends string>(body: unknown, ...names: Name[]): Pa
   return Object.fromEntries(there);
 }
 
-/** All fields of the body; none when it is null, a list or a bare value. */
-export function fields(body: unknown): Record<string, unknown> {
-  return isRecord(body) ? body : {};
-}
-
 /** A text, empty when it is missing. */
 export function text(body: unknown, name: string): string {
   return textOrNull(body, name) ?? '';
@@ -144,8 +140,4 @@ export function wholeNumber(body: unknown, name: string): number | undefined {
 export function list(body: unknown, name: string): unknown[] | null {
   const value = field(body, name);
   return Array.isArray(value) ? value : null;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http';
+import { parseJson } from '@norv/shared/json';
 import { type NostrEvent, validateEvent, verifyEvent } from 'nostr-tools/pure';
 import type { Engine } from '../engine/index.ts';
 import type { Access, HttpContext } from './context.ts';
@@ -93,12 +94,8 @@ export class SignedFiles {
 }
 
 function readEvent(base64: string): NostrEvent | null {
-  try {
-    const event: unknown = JSON.parse(Buffer.from(base64, 'base64').toString());
-    return isEvent(event) ? event : null;
-  } catch {
-    return null;
-  }
+  const event = parseJson(Buffer.from(base64, 'base64').toString());
+  return isEvent(event) ? event : null;
 }
 
 function isEvent(value: unknown): value is NostrEvent {

@@ -1,6 +1,7 @@
 /** The keys of webhooks, and what outside services send to them: made safe to measure, to store and to quote. */
 
 import { randomBytes } from 'node:crypto';
+import { parseJson } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 import { tokenHash } from '../devices/codes.ts';
 import { safeEqual } from '../safe-equal.ts';
@@ -42,23 +43,14 @@ export function readBody(text: string, contentType: string | null | undefined): 
   const body = text.trim();
   if (!body) return null;
   const type = contentType?.toLowerCase() ?? '';
-  const json = type.includes('json') || /^[[{]/.test(body) ? parsed(body) : undefined;
+  const json = type.includes('json') || /^[[{]/.test(body) ? parseJson(body) : undefined;
   if (json !== undefined) return json;
   if (!type.includes('x-www-form-urlencoded')) return body;
 
   const form = Object.fromEntries(new URLSearchParams(body));
   // Some services send their event as the one field of a form.
-  const event = Object.hasOwn(form, 'payload') ? parsed(form.payload ?? '') : undefined;
+  const event = Object.hasOwn(form, 'payload') ? parseJson(form.payload ?? '') : undefined;
   return event === undefined ? form : event;
-}
-
-/** Undefined, which no JSON means, when it is none. */
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 /** Whether lists and objects lie in each other on more than `max` levels. Not by recursion: depth is the sender's. */

@@ -1,9 +1,11 @@
+import { isRecord, parseJson } from '@norv/shared/json';
+
 /**
  * Masks what tools were given and what they said in the body of a model request. The rest of the conversation stays
  * as it is, since thinking is signed, and a body without anything to mask stays the same text.
  */
 export function redactMessagesBody(raw: string, mask: (text: string) => string): string {
-  const body = parse(raw);
+  const body = parseJson(raw);
   if (!isRecord(body) || !Array.isArray(body.messages)) return raw;
   let changed = false;
 
@@ -31,16 +33,4 @@ export function redactMessagesBody(raw: string, mask: (text: string) => string):
       : message,
   );
   return changed ? JSON.stringify({ ...body, messages }) : raw;
-}
-
-function parse(raw: string): unknown {
-  try {
-    return JSON.parse(raw);
-  } catch {
-    return null;
-  }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

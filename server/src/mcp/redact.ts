@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { fields, parseJson } from '@norv/shared/json';
 
 /** Takes vault values out of a text; null: only those of the whole workforce. */
 export type Redact = (text: string, userId: string | null) => string;
@@ -29,16 +30,8 @@ export function permittedAsAsked(
   masked: Record<string, unknown>,
   answer: unknown,
 ): string | null {
-  const decision = typeof answer === 'string' ? parsed(answer) : null;
-  if (decision?.behavior !== 'allow' || !isDeepStrictEqual(decision.updatedInput, masked.input)) return null;
+  const decision = typeof answer === 'string' ? fields(parseJson(answer)) : {};
+  if (decision.behavior !== 'allow' || !isDeepStrictEqual(decision.updatedInput, masked.input)) return null;
   const updatedInput = FILE_WRITERS.includes(asked.tool_name) ? asked.input : masked.input;
   return JSON.stringify({ behavior: 'allow', updatedInput });
-}
-
-function parsed(json: string): { behavior?: unknown; updatedInput?: unknown } | null {
-  try {
-    return JSON.parse(json);
-  } catch {
-    return null;
-  }
 }

@@ -1,6 +1,7 @@
 /** The JSON-RPC side of the endpoint: messages, replies, and what each method answers. */
 
 import { errorText } from '@norv/shared/errors';
+import { fields } from '@norv/shared/json';
 import type { ProgressSetting } from './progress.ts';
 import { APPROVAL_TOOL, permittedAsAsked, type Redact, redactValue } from './redact.ts';
 import type { McpToolDef } from './tool.ts';
@@ -120,13 +121,4 @@ function nameOf(value: unknown): string {
 
 function textResult(text: string) {
   return { content: [{ type: 'text', text }] };
-}
-
-/** The members of an object; none of anything else. */
-export function fields(value: unknown): Record<string, unknown> {
-  return isRecord(value) ? value : {};
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

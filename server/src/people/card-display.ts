@@ -1,4 +1,5 @@
 import { DEFAULT_CARD_DENSITY, isCardDensity } from '@norv/shared/card-display';
+import { fields } from '@norv/shared/json';
 import { CARD_DENSITIES, type CardDensity, type CardDisplay } from '@norv/shared/records/settings';
 import type { Store } from '../db/store/index.ts';
 import { HttpError } from '../http-error.ts';
@@ -10,7 +11,7 @@ const LEVELS = CARD_DENSITIES.join(', ');
 /** How large a person wants finished cards: of all agents, and of single ones. */
 export function readCardDisplay(store: Store, person: string): CardDisplay {
   const stored = readPersonal(store, KEY, person);
-  const agents = typeof stored.agents === 'object' && stored.agents !== null ? stored.agents : {};
+  const agents = fields(stored.agents);
   return {
     default: isCardDensity(stored.default) ? stored.default : DEFAULT_CARD_DENSITY,
     agents: Object.fromEntries(

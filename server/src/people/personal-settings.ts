@@ -1,14 +1,10 @@
+import { type Fields, fields, parseJson } from '@norv/shared/json';
 import { isOwner } from '@norv/shared/people';
 import type { Store } from '../db/store/index.ts';
 
 /** What a person has set under this name; empty when there is nothing or it can't be read. */
-export function readPersonal(store: Store, name: string, person: string): Record<string, unknown> {
-  try {
-    const stored: unknown = JSON.parse(store.readHeartbeat(keyOf(name, person))?.value ?? 'null');
-    return typeof stored === 'object' && stored !== null && !Array.isArray(stored) ? { ...stored } : {};
-  } catch {
-    return {};
-  }
+export function readPersonal(store: Store, name: string, person: string): Fields {
+  return fields(parseJson(store.readHeartbeat(keyOf(name, person))?.value));
 }
 
 export function writePersonal(store: Store, name: string, person: string, value: object): void {

@@ -1,3 +1,4 @@
+import { fields, parseJson } from '@norv/shared/json';
 import { isCeo, isOwner, OWNER_ID, OWNER_NAME_MAX } from '@norv/shared/people';
 import { isReceptionName, RECEPTION_NAME } from '@norv/shared/reception';
 import type { OwnerProfile } from '@norv/shared/records/state';
@@ -63,14 +64,7 @@ export function userLabel(store: Store, person: string | null): string {
 
 /** The owner's name stands in the key-value table, that of a member in the table of people. */
 export function ownerName(store: Store): string | null {
-  try {
-    const profile: unknown = JSON.parse(store.readHeartbeat(PROFILE_KEY)?.value ?? 'null');
-    return typeof profile === 'object' && profile !== null && 'name' in profile
-      ? displayName(profile.name)
-      : null;
-  } catch {
-    return null;
-  }
+  return displayName(fields(parseJson(store.readHeartbeat(PROFILE_KEY)?.value)).name);
 }
 
 /** A typed name in the form to store; null when it is empty. Two people may share a name. */

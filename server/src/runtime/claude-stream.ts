@@ -1,5 +1,6 @@
+import { type Fields, fields } from '@norv/shared/json';
 import type { HarnessLimitSignal, RunDone, RunError, RunEvent, RunUsage } from './adapter.ts';
-import { count, type Fields, fields, readCliLine, sessionId } from './output.ts';
+import { count, readCliLine, sessionId } from './output.ts';
 import type { PriceList } from './prices.ts';
 
 /** What one line of the Claude command line's output tells. Grok's uses the same lines. */

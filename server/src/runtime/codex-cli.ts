@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
+import { parseJson } from '@norv/shared/json';
 import { createInSafely, unlinkSafely } from '../safe-fs.ts';
 import {
   abortedEnd,
@@ -209,7 +210,7 @@ class ColdRun {
 
   #done({ thread, answer, last, totals }: CodexState): RunEnd {
     const { jsonSchema, model } = this.#input;
-    const structured = jsonSchema ? parsed(last) : undefined;
+    const structured = jsonSchema ? parseJson(last) : undefined;
     return {
       type: 'done',
       text: answer.text,
@@ -224,14 +225,6 @@ class ColdRun {
     this.#over = true;
     this.events.push(event);
     this.events.close();
-  }
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }
 

@@ -1,7 +1,8 @@
+import { type Fields, fields } from '@norv/shared/json';
 import type { HarnessLimitSignal, RunEvent } from './adapter.ts';
 import { AnswerText } from './claude-stream.ts';
 import { type TokenTotals, tokenTotals } from './codex-usage.ts';
-import { type Fields, fields, sessionId, textOf } from './output.ts';
+import { sessionId, textOf } from './output.ts';
 
 /** What one process of Codex has told so far. */
 export class CodexState {

@@ -1,6 +1,7 @@
+import { fields } from '@norv/shared/json';
 import { readText, writeText } from '../config/text-files.ts';
 import type { RunUsage } from './adapter.ts';
-import { count, fields } from './output.ts';
+import { count } from './output.ts';
 import type { PriceList, TokenCounts } from './prices.ts';
 
 /** `input` without what came from the cache. */

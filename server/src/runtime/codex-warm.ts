@@ -1,3 +1,4 @@
+import { type Fields, fields } from '@norv/shared/json';
 import {
   abortedEnd,
   type HarnessLimitSignal,
@@ -12,7 +13,7 @@ import { changedFiles, codexLimitFromInfo, loginHint, startedItem } from './code
 import { type TokenTotals, tokenTotals } from './codex-usage.ts';
 import { type RpcChild, rpcError, UNSUPPORTED } from './json-rpc-child.ts';
 import { type RpcRun, type RpcSession, type RpcTurn, RpcWarm } from './json-rpc-warm.ts';
-import { type Fields, fields, sessionId, textOf } from './output.ts';
+import { sessionId, textOf } from './output.ts';
 
 export interface CodexWarmOptions {
   /** To resume; null begins a new one. */

@@ -1,5 +1,6 @@
+import { fields } from '@norv/shared/json';
 import type { HarnessLimitSignal, RunError } from './adapter.ts';
-import { fields, textOf } from './output.ts';
+import { textOf } from './output.ts';
 
 /**
  * Grok's own tools that would work past the daemon: sub-agents, schedules and questions, with their costs, steps and

@@ -1,3 +1,4 @@
+import { type Fields, fields } from '@norv/shared/json';
 import {
   abortedEnd,
   type RuntimeProcess,
@@ -19,7 +20,7 @@ import {
 import { type RpcAnswer, type RpcChild, type RpcReply, rpcError, UNSUPPORTED } from './json-rpc-child.ts';
 import { type RpcRun, type RpcSession, type RpcTurn, RpcWarm } from './json-rpc-warm.ts';
 import { mcpServer } from './mcp-servers.ts';
-import { count, type Fields, fields, sessionId, textOf } from './output.ts';
+import { count, sessionId, textOf } from './output.ts';
 import type { TokenCounts } from './prices.ts';
 
 export interface GrokWarmOptions {

@@ -1,8 +1,8 @@
 import { once } from 'node:events';
+import type { Fields } from '@norv/shared/json';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { hostPlace } from './host-place.ts';
 import { jsonRpcChild, type RpcReply, rpcError } from './json-rpc-child.ts';
-import type { Fields } from './output.ts';
 
 afterEach(() => {
   vi.useRealTimers();

@@ -1,5 +1,6 @@
+import { type Fields, fields } from '@norv/shared/json';
 import type { RuntimeProcess } from './adapter.ts';
-import { type Fields, fields, lastWords, notUnderstood, readCliLine, readLines, textOf } from './output.ts';
+import { lastWords, notUnderstood, readCliLine, readLines, textOf } from './output.ts';
 
 /** How long a process may take to end by itself. */
 const LEAVE_MS = 2000;

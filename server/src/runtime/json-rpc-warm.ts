@@ -1,4 +1,5 @@
 import { errorText } from '@norv/shared/errors';
+import type { Fields } from '@norv/shared/json';
 import {
   abortedEnd,
   EventQueue,
@@ -12,7 +13,6 @@ import {
   withContext,
 } from './adapter.ts';
 import { jsonRpcChild, type RpcChild, type RpcReply } from './json-rpc-child.ts';
-import type { Fields } from './output.ts';
 
 /** How long a cancelled turn may take to end before its process has to go. */
 const INTERRUPT_MS = 3000;

@@ -1,4 +1,5 @@
 import type { Readable } from 'node:stream';
+import { type Fields, fields, parseJson } from '@norv/shared/json';
 
 /** Of what a command line writes on standard error, only the end is kept. */
 const TAIL = 4000;
@@ -60,25 +61,9 @@ export function lastWords(stream: Readable, heard?: (tail: string) => void): () 
   return () => tail.trim().split('\n').slice(-3).join(' ');
 }
 
-export type Fields = Record<string, unknown>;
-
 /** The object in a line of output; an empty one where there is none. */
 export function readCliLine(line: string): Fields {
-  if (!line.trim()) return {};
-  try {
-    return fields(JSON.parse(line));
-  } catch {
-    return {};
-  }
-}
-
-/** The members of an object; none of anything else. */
-export function fields(value: unknown): Fields {
-  return isFields(value) ? value : {};
-}
-
-function isFields(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null;
+  return fields(parseJson(line));
 }
 
 /** A text; the empty one for anything else. */

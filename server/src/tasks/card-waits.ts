@@ -1,3 +1,4 @@
+import { isRecord } from '@norv/shared/json';
 import { OWNER_ID } from '@norv/shared/people';
 import type { GrantScope } from '@norv/shared/records/approval';
 import type { Card, CardOf } from '@norv/shared/records/cards';
@@ -277,10 +278,6 @@ function isOpenHere(card: Card | null | undefined): card is OpenHere {
   return (
     (card?.type === 'approval' || card?.type === 'takeover') && card.taskId === null && card.status === 'open'
   );
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function offered(card: CardOf<'approval'>, scope: GrantScope | undefined): GrantScope {

@@ -1,3 +1,5 @@
+import { isRecord } from '@norv/shared/json';
+
 /**
  * A fresh answer in which everything that equals what was there before is the old object: loading again
  * redraws only what has changed. Records in lists are compared by their id, wherever they stand.
@@ -26,8 +28,4 @@ function keepRecord(old: Record<string, unknown>, fresh: Record<string, unknown>
     keys.length === Object.keys(old).length &&
     keys.every((key) => Object.hasOwn(old, key) && Object.is(kept[key], old[key]));
   return same ? old : kept;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

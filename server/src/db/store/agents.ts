@@ -1,4 +1,5 @@
 import { COMPUTER_USE_OFF, type ComputerUseSettings } from '@norv/shared/computer-use';
+import { parseJson } from '@norv/shared/json';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import {
   type Agent,
@@ -587,10 +588,6 @@ function isTextList(value: unknown): value is string[] {
 
 /** A stored list of texts; one that can't be read is empty. */
 function textList(json: string): string[] {
-  try {
-    const list: unknown = JSON.parse(json);
-    return isTextList(list) ? list : [];
-  } catch {
-    return [];
-  }
+  const list = parseJson(json);
+  return isTextList(list) ? list : [];
 }

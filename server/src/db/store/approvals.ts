@@ -1,3 +1,4 @@
+import { parseJson } from '@norv/shared/json';
 import { CEO_ID, isOwner } from '@norv/shared/people';
 import type { ApprovalStatus, Effect, GrantScope } from '@norv/shared/records/approval';
 import type { ApprovalLogRow } from '@norv/shared/records/rules';
@@ -7,7 +8,7 @@ import { arrayStatement, statement } from '../statements.ts';
 import { cardField } from './card-sql.ts';
 import { id, mapTexts, now } from './core.ts';
 import type { Store } from './index.ts';
-import { changeRow, readJson } from './rows.ts';
+import { changeRow } from './rows.ts';
 
 /** A tool call that somebody has to decide. */
 export interface NewApproval {
@@ -158,7 +159,7 @@ export const approvals = {
        ORDER BY decided DESC, rowid DESC`,
     )
       .all(person, since)
-      .map((row) => ({ ...row, input: readJson(row.input) ?? {} }));
+      .map((row) => ({ ...row, input: parseJson(row.input) ?? {} }));
   },
 
   /**
@@ -256,8 +257,8 @@ interface StoredApproval extends Omit<ApprovalRow, 'input' | 'inputChanged' | 'c
 function toApproval(row: StoredApproval): ApprovalRow {
   return {
     ...row,
-    input: readJson(row.input) ?? {},
-    inputChanged: readJson(row.inputChanged),
+    input: parseJson(row.input) ?? {},
+    inputChanged: parseJson(row.inputChanged) ?? null,
     consumed: row.consumed === 1,
   };
 }

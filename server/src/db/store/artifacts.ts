@@ -1,3 +1,4 @@
+import { parseJson } from '@norv/shared/json';
 import type { Artifact, ArtifactKind, ArtifactVersion } from '@norv/shared/records/artifact';
 import type { LiveSchema } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
@@ -8,7 +9,7 @@ import { now } from './core.ts';
 import type { Store } from './index.ts';
 import { artifactKeyPrefixes, artifactKeys } from './live-artifact-keys.ts';
 import { CHAT_SEES, chatSeesParams } from './people.ts';
-import { changeRow, readJson } from './rows.ts';
+import { changeRow } from './rows.ts';
 
 /** An artifact whose first version is already written to its path. */
 export interface NewArtifact extends Pick<Artifact, 'id' | 'agentId' | 'chatId' | 'title' | 'kind'> {
@@ -401,7 +402,7 @@ function toArtifact(row: ArtifactRow): Artifact {
 }
 
 function readSchema(json: string | null): LiveSchema | null {
-  const schema = readJson(json);
+  const schema = parseJson(json);
   return typeof schema === 'object' && !Array.isArray(schema) ? (schema as LiveSchema | null) : null;
 }
 

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { fields, parseJson } from '@norv/shared/json';
 import { OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Workspace } from '@norv/shared/records/state';
@@ -69,16 +70,9 @@ export function mapTexts(
 
 /** How often something happened on a day, for caps that a restart must not reset. */
 export function dayCount(store: Store, key: string, day: string): number {
-  try {
-    const entry = JSON.parse(store.readHeartbeat(key)?.value ?? 'null') as {
-      day?: unknown;
-      count?: unknown;
-    } | null;
-    const count = entry?.day === day ? Number(entry.count) : 0;
-    return Number.isFinite(count) ? count : 0;
-  } catch {
-    return 0;
-  }
+  const entry = fields(parseJson(store.readHeartbeat(key)?.value));
+  const count = entry.day === day ? Number(entry.count) : 0;
+  return Number.isFinite(count) ? count : 0;
 }
 
 export function setDayCount(store: Store, key: string, day: string, count: number): void {

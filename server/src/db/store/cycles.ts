@@ -1,9 +1,10 @@
+import { parseJson } from '@norv/shared/json';
 import type { GroupStatus } from '@norv/shared/records/round';
 import { type SqlParams, statement, valueStatement } from '../statements.ts';
 import { cardField } from './card-sql.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
-import { changeRow, readJson } from './rows.ts';
+import { changeRow } from './rows.ts';
 
 /** A pass of a round: all that follows one message of a person, an opening or a wake-up, until the round rests. */
 export interface GroupCycle {
@@ -120,6 +121,6 @@ function select(store: Store, rest: string, ...params: SqlParams): GroupCycle | 
 
 function cycleTasks(store: Store, cycle: string): unknown[] {
   const sql = 'SELECT task_ids FROM group_cycles WHERE id = ?';
-  const tasks = readJson(valueStatement<string | null>(store.db, sql).get(cycle) ?? null);
+  const tasks = parseJson(valueStatement<string | null>(store.db, sql).get(cycle));
   return Array.isArray(tasks) ? tasks : [];
 }

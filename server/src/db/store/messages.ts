@@ -1,3 +1,4 @@
+import { isRecord, parseJson } from '@norv/shared/json';
 import { OWNER_ID } from '@norv/shared/people';
 import type { Harness } from '@norv/shared/records/agent';
 import type { Card } from '@norv/shared/records/cards';
@@ -11,7 +12,7 @@ import { CARD_IS_OPEN, CARD_TASK, cardField } from './card-sql.ts';
 import { id, mapTexts, now } from './core.ts';
 import type { Store } from './index.ts';
 import { IN_ROUNDS } from './people.ts';
-import { changeRow, readJson } from './rows.ts';
+import { changeRow } from './rows.ts';
 
 export interface NewMessage {
   chatId: string;
@@ -226,7 +227,7 @@ export const messages = {
 /** The message that a step of this tool points to with its stored input. */
 export function stepRefId(tool: string, input: string | null): string | null {
   if (tool !== 'supplement') return null;
-  const value = readJson(input);
+  const value = parseJson(input);
   const reference = isRecord(value) ? value.messageId : null;
   return typeof reference === 'string' && reference !== '' ? reference : null;
 }
@@ -306,12 +307,12 @@ function toMessage(row: MessageRow, attachments?: Attachment[]): Message {
     created,
   };
   if (attachments?.length) message.attachments = attachments;
-  const memories = readJson(recalled);
+  const memories = parseJson(recalled);
   if (Array.isArray(memories)) message.recalled = memories;
   if (threadId) message.threadId = threadId;
   if (userId) message.userId = userId;
   if (mentions) {
-    const names = readJson(mentions);
+    const names = parseJson(mentions);
     message.mentions = Array.isArray(names) ? names : [];
   }
   if (reactions) message.reactions = readReactions(reactions);
@@ -325,7 +326,7 @@ function toMessage(row: MessageRow, attachments?: Attachment[]): Message {
 }
 
 function readReactions(json: string): Record<string, string[]> {
-  const reactions = readJson(json);
+  const reactions = parseJson(json);
   return isRecord(reactions) && Object.values(reactions).every(Array.isArray)
     ? (reactions as Record<string, string[]>)
     : {};
@@ -333,12 +334,8 @@ function readReactions(json: string): Record<string, string[]> {
 
 /** Cards of old releases may be no JSON: they show as none. */
 function readCard(json: string | null): Card | null {
-  const card = readJson(json);
+  const card = parseJson(json);
   return isRecord(card) && typeof card.type === 'string' ? (card as unknown as Card) : null;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 /** A page with attachments, oldest first, whichever end of the chat it was taken from. */

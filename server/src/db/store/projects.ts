@@ -1,3 +1,4 @@
+import { parseJson } from '@norv/shared/json';
 import type { Card } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Project, ProjectStatus } from '@norv/shared/records/project';
@@ -10,7 +11,7 @@ import { CARD_TASK, cardField } from './card-sql.ts';
 import { devicePath, monthStart, now } from './core.ts';
 import type { Store } from './index.ts';
 import { TASK_SEES } from './people.ts';
-import { changeRow, readJson } from './rows.ts';
+import { changeRow } from './rows.ts';
 import { TASK_SELECT, type TaskRow, toTask } from './tasks.ts';
 
 /** What a project file says, with the place where it was found. */
@@ -183,7 +184,7 @@ export const projects = {
     )
       .all(JSON.stringify(projects))
       .map((row) => {
-        const files = readJson(row.files);
+        const files = parseJson(row.files);
         return { ...row, files: Array.isArray(files) ? files : [] };
       });
   },

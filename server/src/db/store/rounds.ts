@@ -1,3 +1,4 @@
+import { fields, parseJson } from '@norv/shared/json';
 import { isUserId } from '@norv/shared/people';
 import type { Chat, ChatPurpose } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
@@ -20,7 +21,7 @@ import { id, now } from './core.ts';
 import { lastBooking } from './costs.ts';
 import type { GroupCycle } from './cycles.ts';
 import type { Store } from './index.ts';
-import { changeRow, readJson } from './rows.ts';
+import { changeRow } from './rows.ts';
 
 export interface NewGroup {
   title: string;
@@ -260,7 +261,7 @@ export const rounds = {
       `SELECT mentions FROM messages WHERE chat_id = ? AND author = 'agent' AND mentions IS NOT NULL
        ORDER BY created DESC, rowid DESC LIMIT 1`,
     ).get(round);
-    const mentions = readJson(json ?? null);
+    const mentions = parseJson(json);
     const people = new Set<string>();
     for (const name of Array.isArray(mentions) ? mentions : []) {
       if (name === 'human') people.add(owner);
@@ -414,8 +415,7 @@ function groupSettings(store: Store, round: string): GroupSettings {
 }
 
 function toSettings(stored: string | null | undefined): GroupSettings {
-  const settings = readJson(stored ?? null);
-  return typeof settings === 'object' && settings !== null && !Array.isArray(settings) ? settings : {};
+  return fields(parseJson(stored));
 }
 
 function patchGroupSettings(store: Store, round: string, patch: GroupSettings): void {

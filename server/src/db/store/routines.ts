@@ -1,3 +1,4 @@
+import { parseJson } from '@norv/shared/json';
 import type {
   Routine,
   RoutineEvent,
@@ -11,7 +12,7 @@ import { statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
-import { changeRow, readJson } from './rows.ts';
+import { changeRow } from './rows.ts';
 
 export interface NewRoutine
   extends Pick<
@@ -355,7 +356,7 @@ const SELECT_EVENTS = `
 type EventRow = Omit<RoutineEvent, 'headers'> & { headers: string };
 
 function toEvent(row: EventRow): RoutineEvent {
-  return { ...row, headers: (readJson(row.headers) ?? {}) as Record<string, string> };
+  return { ...row, headers: (parseJson(row.headers) ?? {}) as Record<string, string> };
 }
 
 const SELECT_RUNS = `

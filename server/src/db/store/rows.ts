@@ -20,13 +20,3 @@ export function changeRow(
   const changes = names.map((name) => `${name} = @${name}`).join(', ');
   statement(db, `UPDATE ${table} SET ${changes} WHERE id = @row`).run({ ...values, row });
 }
-
-/** The value of a stored JSON text; null where it is none. */
-export function readJson(json: string | null): unknown {
-  if (!json) return null;
-  try {
-    return JSON.parse(json);
-  } catch {
-    return null;
-  }
-}

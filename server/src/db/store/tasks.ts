@@ -1,3 +1,4 @@
+import { parseJson } from '@norv/shared/json';
 import { OWNER_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
 import type { PlanStep, Task, TaskCheckResult, TaskStatus } from '@norv/shared/records/task';
@@ -9,7 +10,7 @@ import { cardField } from './card-sql.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 import { TASK_SEES } from './people.ts';
-import { changeRow, readJson } from './rows.ts';
+import { changeRow } from './rows.ts';
 
 export interface NewTask {
   workspaceId: string;
@@ -298,7 +299,7 @@ export interface TaskRow {
 }
 
 export function toTask(row: TaskRow): Task {
-  const plan = readJson(row.plan);
+  const plan = parseJson(row.plan);
   return {
     id: row.id,
     workspaceId: row.workspace_id,

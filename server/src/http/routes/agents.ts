@@ -1,8 +1,9 @@
+import { fields } from '@norv/shared/json';
 import type { Engine } from '../../engine/index.ts';
 import { HttpError } from '../../http-error.ts';
 import { ownerOnly } from '../access.ts';
 import { failureText } from '../answers.ts';
-import { fields, text } from '../body.ts';
+import { text } from '../body.ts';
 import type { Route } from '../router.ts';
 
 /** Agents themselves; what belongs to one of them is with its own domain. */

@@ -1,7 +1,8 @@
+import { fields } from '@norv/shared/json';
 import type { Engine } from '../../engine/index.ts';
 import { type NewConnection, readMcpConfig, redirectUriOf } from '../../neighbours/apps.ts';
 import { ownerOnly } from '../access.ts';
-import { field, fields, isTrue, objectOrNull, picked, text, textOrNull } from '../body.ts';
+import { field, isTrue, objectOrNull, picked, text, textOrNull } from '../body.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 import { mustSee } from './harness.ts';

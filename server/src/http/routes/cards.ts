@@ -1,3 +1,4 @@
+import { fields } from '@norv/shared/json';
 import { isOwner } from '@norv/shared/people';
 import { GRANT_SCOPES } from '@norv/shared/records/approval';
 import { ACCESS_SCOPES } from '@norv/shared/records/apps';
@@ -11,18 +12,7 @@ import { HttpError } from '../../http-error.ts';
 import type { ProjectDecision } from '../../neighbours/projects.ts';
 import { ownerOnly } from '../access.ts';
 import { approvalLog } from '../approval-log.ts';
-import {
-  asText,
-  field,
-  fields,
-  flag,
-  isTrue,
-  list,
-  nullableText,
-  optionalText,
-  picked,
-  text,
-} from '../body.ts';
+import { asText, field, flag, isTrue, list, nullableText, optionalText, picked, text } from '../body.ts';
 import { queryOf } from '../request.ts';
 import { isSingleEmoji, type Route } from '../router.ts';
 

@@ -1,3 +1,4 @@
+import { fields } from '@norv/shared/json';
 import { isOwner } from '@norv/shared/people';
 import type { Device } from '@norv/shared/records/devices';
 import { HELPER_CONTROLS } from '../../computers/computer-use-device.ts';
@@ -7,7 +8,7 @@ import { HttpError } from '../../http-error.ts';
 import { mode } from '../../mode.ts';
 import { computerUseStatus, installedApps } from '../../neighbours/computer-use.ts';
 import { deviceOf, ownDevice } from '../access.ts';
-import { asText, field, fields, isTrue, picked, text } from '../body.ts';
+import { asText, field, isTrue, picked, text } from '../body.ts';
 import type { Access, HttpContext } from '../context.ts';
 import { buildInvitation, NOSTR_OFF } from '../invitation.ts';
 import { queryOf } from '../request.ts';

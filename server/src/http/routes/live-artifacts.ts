@@ -1,6 +1,7 @@
+import { fields } from '@norv/shared/json';
 import type { Engine } from '../../engine/index.ts';
 import { HttpError } from '../../http-error.ts';
-import { field, fields, isTrue, list, optionalText, text, textOrNull, wholeNumber } from '../body.ts';
+import { field, isTrue, list, optionalText, text, textOrNull, wholeNumber } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';

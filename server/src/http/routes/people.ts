@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http';
+import { fields } from '@norv/shared/json';
 import { isOwner } from '@norv/shared/people';
 import type { OwnerProfile, User } from '@norv/shared/records/state';
 import type { Engine } from '../../engine/index.ts';
@@ -6,7 +7,7 @@ import { HttpError } from '../../http-error.ts';
 import { readUserProfile, updateUserProfile, userName, validUserName } from '../../people/profile.ts';
 import { readViewSettings, updateViewSettings } from '../../people/view-settings.ts';
 import { deviceOf, ownerOnly, usersList } from '../access.ts';
-import { field, fields, picked } from '../body.ts';
+import { field, picked } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import { buildInvitation } from '../invitation.ts';
 import type { Route } from '../router.ts';

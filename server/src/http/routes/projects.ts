@@ -1,3 +1,4 @@
+import { fields } from '@norv/shared/json';
 import { CEO_ID } from '@norv/shared/people';
 import type { Engine } from '../../engine/index.ts';
 import { HttpError } from '../../http-error.ts';
@@ -6,7 +7,6 @@ import { ownerOnly, roundOwnerOnly } from '../access.ts';
 import {
   asText,
   field,
-  fields,
   flag,
   isTrue,
   list,

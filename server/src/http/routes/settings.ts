@@ -1,3 +1,4 @@
+import { fields } from '@norv/shared/json';
 import { readBudgetSettings, updateBudgetSettings } from '../../budget/settings.ts';
 import { readCeoApprovals, removeCeoGrant, updateCeoApprovals } from '../../ceo-approvals.ts';
 import { updateMacDownloads, updateMacFolder } from '../../computers/mac-folders.ts';
@@ -5,7 +6,7 @@ import type { Engine } from '../../engine/index.ts';
 import { updateCeoReads } from '../../neighbours/ceo.ts';
 import { readCardDisplay, updateCardDisplay } from '../../people/card-display.ts';
 import { ownerOnly } from '../access.ts';
-import { field, fields, picked, text } from '../body.ts';
+import { field, picked, text } from '../body.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 

@@ -1,8 +1,9 @@
+import { fields } from '@norv/shared/json';
 import type { Engine } from '../../engine/index.ts';
 import { readVoiceWish, wishFrom } from '../../engine/voice-wish.ts';
 import { HttpError } from '../../http-error.ts';
 import { ownerOnly } from '../access.ts';
-import { asText, field, fields, list, number, picked, text } from '../body.ts';
+import { asText, field, list, number, picked, text } from '../body.ts';
 import type { Route } from '../router.ts';
 
 /** What is attached to messages, and how speech becomes text and text becomes speech. */

@@ -1,3 +1,4 @@
+import { isRecord, parseJson } from '@norv/shared/json';
 import type { Preview } from '@norv/shared/records/approval';
 import { useState } from 'react';
 import { Field, Input, Textarea } from '../../ui/field.tsx';
@@ -130,10 +131,6 @@ export function JsonInputEditor({ input, onChange }: JsonInputEditorProps) {
 }
 
 function parseInput(text: string): ActionInput | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = parseJson(text);
+  return isRecord(value) ? value : undefined;
 }

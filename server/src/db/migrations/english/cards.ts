@@ -1,11 +1,12 @@
+import { isRecord } from '@norv/shared/json';
 import { grantKey, toolName } from './names.ts';
-import { changeFields, ifList, ifText, isObject, listed } from './rewrite.ts';
+import { changeFields, ifList, ifText, listed } from './rewrite.ts';
 import { SHAPES, type Shape } from './shapes.ts';
 
 /** Rewrites what has the named shape; with `[]` behind the name, each element of a list. */
 export function applyShape(value: unknown, name: string): unknown {
   if (name.endsWith('[]')) return ifList((element) => applyShape(element, name.slice(0, -2)))(value);
-  const shape = isObject(value) && shapeOf(value, name);
+  const shape = isRecord(value) && shapeOf(value, name);
   if (!shape) return value;
 
   const { f, v = {}, n = {} } = shape;
@@ -34,7 +35,7 @@ function translate(value: unknown, words: Record<string, string>): unknown {
 /** A message's card; one with an English type keeps its fields. */
 export function migrateCard(stored: unknown): unknown {
   const card = applyShape(stored, 'Karte');
-  if (!isObject(card) || card.type !== 'approval') return card;
+  if (!isRecord(card) || card.type !== 'approval') return card;
   return changeFields(card, {
     tool: ifText(toolName),
     grant: (grant) => changeFields(grant, { key: ifText(grantKey) }),
@@ -63,12 +64,12 @@ const SETTING_VALUES: Record<string, Record<string, string>> = {
 
 /** A card in English that may still have German values of settings. */
 export function migrateSettingCardValues(card: unknown): unknown {
-  if (!isObject(card) || card.type !== 'setting') return card;
+  if (!isRecord(card) || card.type !== 'setting') return card;
   return changeFields(card, { changes: ifList(migrateSettingChange) });
 }
 
 function migrateSettingChange(change: unknown): unknown {
-  const words = isObject(change) && typeof change.field === 'string' && listed(SETTING_VALUES, change.field);
+  const words = isRecord(change) && typeof change.field === 'string' && listed(SETTING_VALUES, change.field);
   if (!words) return change;
   const value = ifText((text) => listed(words, text.trim().toLowerCase()) ?? text);
   return changeFields(change, { old: value, new: value });

@@ -1,6 +1,7 @@
+import { isRecord } from '@norv/shared/json';
 import type { DB } from '../../open.ts';
 import { migrateTemplatePlaceholders, migrateVoiceProviderRef } from './names.ts';
-import { changeFields, changeJson, ifList, ifText, isObject, listed, rename } from './rewrite.ts';
+import { changeFields, changeJson, ifList, ifText, listed, rename } from './rewrite.ts';
 
 const HEARTBEAT_KEYS: Record<string, string> = {
   'gedaechtnis:gewichte': 'memory:weights',
@@ -81,7 +82,7 @@ function migrateVoiceProvider(stored: unknown): unknown {
     url: template,
     body: template,
     header: (header) =>
-      isObject(header)
+      isRecord(header)
         ? Object.fromEntries(Object.entries(header).map(([name, text]) => [name, template(text)]))
         : header,
   });

@@ -1,10 +1,11 @@
+import { isRecord } from '@norv/shared/json';
 import type { DB } from '../../open.ts';
 import { applyShape, migrateCard, migrateRecalledLink, migrateSettingCardValues } from './cards.ts';
 import { migrateHeartbeat } from './heartbeat.ts';
 import { INDEXES } from './indexes.ts';
 import { migrateJournal } from './journal.ts';
 import { grantKey, migratePath, migrateVoiceProviderRef, toolName } from './names.ts';
-import { changeJson, ifList, isObject, rewriteColumn } from './rewrite.ts';
+import { changeJson, ifList, rewriteColumn } from './rewrite.ts';
 import { TABLES } from './tables.ts';
 
 /**
@@ -81,7 +82,7 @@ function expireStaleApprovals(db: DB): void {
 
   const expired = new Set<unknown>(stale);
   rewriteJson(db, 'messages', 'card', (card) =>
-    isObject(card) && card.type === 'approval' && expired.has(card.approvalId)
+    isRecord(card) && card.type === 'approval' && expired.has(card.approvalId)
       ? { ...card, status: 'expired' }
       : card,
   );

@@ -1,10 +1,7 @@
+import { isRecord } from '@norv/shared/json';
 import type { DB } from '../../open.ts';
 
 type Change = (value: unknown) => unknown;
-
-export function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
 
 /** What is listed for a stored word or field name. `constructor` finds nothing, though every object has one. */
 export function listed<T>(entries: Readonly<Record<string, T>>, name: string): T | undefined {
@@ -13,7 +10,7 @@ export function listed<T>(entries: Readonly<Record<string, T>>, name: string): T
 
 /** The object with other names for some of its fields. What is no object stays. */
 export function rename(value: unknown, names: Readonly<Record<string, string>>): unknown {
-  if (!isObject(value)) return value;
+  if (!isRecord(value)) return value;
   return Object.fromEntries(
     Object.entries(value).map(([field, content]) => [listed(names, field) ?? field, content]),
   );
@@ -21,7 +18,7 @@ export function rename(value: unknown, names: Readonly<Record<string, string>>):
 
 /** The object with other contents of some of its fields. What is no object stays. */
 export function changeFields(value: unknown, changes: Readonly<Record<string, Change>>): unknown {
-  if (!isObject(value)) return value;
+  if (!isRecord(value)) return value;
   return Object.fromEntries(
     Object.entries(value).map(([field, content]) => {
       const change = listed(changes, field);

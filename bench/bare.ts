@@ -19,9 +19,46 @@ function sql(text: string): Database.Statement {
   return statement;
 }
 
+/** The chats that `@user` sees. */
+const SEEN = '(c.user_id = @user OR c.id IN (SELECT chat_id FROM group_people WHERE user_id = @user))';
+
+function chats(user: string | null): unknown[] {
+  return sql(
+    `SELECT c.id, c.type, c.title, c.agent_id, c.topic, c.created, c.updated, m.text, m.author, m.created AS last
+     FROM chats c LEFT JOIN messages m
+       ON m.rowid = (SELECT rowid FROM messages WHERE chat_id = c.id ORDER BY created DESC LIMIT 1)
+     WHERE ${SEEN} ORDER BY c.updated DESC`,
+  ).all({ user });
+}
+
 /** By method and path. */
 const ROUTES: Record<string, (query: URLSearchParams, request: IncomingMessage) => unknown> = {
   'GET /api/health': () => ({ ok: true }),
+
+  'GET /state': (query) => {
+    const user = query.get('user');
+    return {
+      agents: sql('SELECT * FROM agents WHERE coalesce(owner_user_id, @user) = @user').all({ user }),
+      chats: chats(user),
+      tasks: sql(
+        `SELECT t.* FROM tasks t CROSS JOIN chats c ON c.id = t.chat_id WHERE ${SEEN} ORDER BY t.updated DESC LIMIT 300`,
+      ).all({ user }),
+      costs: sql("SELECT sum(eur) FROM costs WHERE created >= date('now', 'start of month')").get(),
+    };
+  },
+
+  'GET /chats/timed': (query) => {
+    const begun = performance.now();
+    chats(query.get('user'));
+    return performance.now() - begun;
+  },
+
+  'GET /inbox': (query) =>
+    sql(
+      `SELECT m.* FROM messages m CROSS JOIN chats c ON c.id = m.chat_id
+       WHERE CASE WHEN json_valid(card) THEN json_extract(card, '$.status') END IN ('open', 'new') AND ${SEEN}
+       ORDER BY m.created DESC`,
+    ).all({ user: query.get('user') }),
 
   'GET /messages': (query) =>
     sql('SELECT * FROM messages WHERE chat_id = ? ORDER BY created DESC LIMIT 100').all(query.get('chat')),

@@ -2,10 +2,11 @@
 
 import { clearAway } from './daemons.ts';
 import type { Figure, Reading } from './figure.ts';
+import { lists, state } from './reads.ts';
 import { start } from './start.ts';
 import { table } from './table.ts';
 
-const FIGURES: Figure[] = [start];
+const FIGURES: Figure[] = [start, state, lists];
 
 const wanted = process.argv.slice(2);
 const chosen = FIGURES.filter(

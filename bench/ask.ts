@@ -1,0 +1,14 @@
+import { Agent, get } from 'node:http';
+
+/** Asks over one connection that stays open, and answers the milliseconds until the last byte is there. */
+export function asker(url: string, headers: Record<string, string> = {}): () => Promise<number> {
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 });
+  return () =>
+    new Promise((resolve, reject) => {
+      const begun = performance.now();
+      get(url, { agent, headers }, (response) => {
+        if (response.statusCode !== 200) reject(new Error(`${url} answered ${response.statusCode}`));
+        response.on('end', () => resolve(performance.now() - begun)).resume();
+      }).on('error', reject);
+    });
+}

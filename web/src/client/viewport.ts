@@ -24,6 +24,11 @@ export function useIsNarrow(): boolean {
   return !useAtLeast('tablet');
 }
 
+/** Worked with fingers: a field that takes the focus brings up a keyboard over half of the screen. */
+export function isTouchScreen(): boolean {
+  return window.matchMedia('(pointer: coarse)').matches;
+}
+
 const queries = new Map<Width, MediaQueryList>();
 
 function query(width: Width): MediaQueryList {

@@ -1,3 +1,5 @@
+import { isTouchScreen } from '../client/viewport.ts';
+
 /** Less than that is the browser's own bar, which comes and goes while the page scrolls. */
 const KEYBOARD_MIN_PX = 120;
 
@@ -7,7 +9,7 @@ const KEYBOARD_MIN_PX = 120;
  */
 export function followKeyboard(): void {
   const viewport = window.visualViewport;
-  if (!viewport || !matchMedia('(pointer: coarse)').matches) return;
+  if (!viewport || !isTouchScreen()) return;
   const { dataset, style } = document.documentElement;
   let width = 0;
   let full = 0;

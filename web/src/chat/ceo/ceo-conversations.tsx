@@ -8,6 +8,7 @@ import { listOf } from '../../client/http.ts';
 import { routeHash } from '../../client/router.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { isTouchScreen, useAtLeast } from '../../client/viewport.ts';
 import { CeoFigure } from '../../figures/agent-figure.tsx';
 import { Badge, StatusDot } from '../../ui/badge.tsx';
 import { Button, IconButton } from '../../ui/button.tsx';
@@ -40,6 +41,8 @@ export function CeoConversations() {
   const active = useMemo(() => ceoChats(chats), [chats]);
   const archived = useMemo(() => ceoChats(chats, true), [chats]);
 
+  const roomy = useAtLeast('large');
+
   const query = search.trim().toLowerCase();
   const snippets = useSnippets(query);
   const list = (shown === 'archive' ? archived : active).filter(
@@ -70,9 +73,9 @@ export function CeoConversations() {
         <div className="mx-auto flex w-full max-w-3xl flex-1 flex-col px-4 py-5 md:px-6">
           <div className="mb-5 flex flex-wrap items-center gap-2">
             <SearchInput
-              autoFocus
+              autoFocus={!isTouchScreen()}
               label="Gespräche durchsuchen"
-              placeholder="Gespräche durchsuchen — Titel und Inhalt …"
+              placeholder={`Gespräche durchsuchen${roomy ? ' — Titel und Inhalt' : ''} …`}
               value={search}
               onChange={setSearch}
               className="min-w-0 flex-[1_1_16rem]"

@@ -7,6 +7,7 @@ import {
   useLayoutEffect,
   useRef,
 } from 'react';
+import { isTouchScreen } from '../../client/viewport.ts';
 import { cx } from '../../ui/cx.ts';
 import { Textarea } from '../../ui/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
@@ -81,7 +82,8 @@ function useCursor(input: { readonly current: HTMLTextAreaElement | null }, text
 
   useEffect(() => {
     const field = input.current;
-    field?.focus({ preventScroll: true });
+    // Whoever opens a chat on a phone wants to read it first.
+    if (!isTouchScreen()) field?.focus({ preventScroll: true });
     field?.setSelectionRange(field.value.length, field.value.length);
   }, [input]);
 

@@ -9,6 +9,7 @@ import { endTyping, reportTyping } from '../../client/events/typing.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import type { SuggestionChip } from '../../client/suggestions.ts';
+import { isTouchScreen } from '../../client/viewport.ts';
 import { cx } from '../../ui/cx.ts';
 import { SparklesIcon } from '../../ui/icons.ts';
 import { type AttachmentQueue, queueKey } from '../attachments/queue.ts';
@@ -83,7 +84,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   useEffect(() => {
     if (!recording) return;
     // On a phone that would bring up the keyboard, in front of what was just said.
-    return () => void (matchMedia('(hover: hover)').matches && field.current?.focus());
+    return () => void (!isTouchScreen() && field.current?.focus());
   }, [recording]);
 
   function write(next: string): void {

@@ -25,6 +25,7 @@ import { SectionLabel } from '../../widgets/panel.tsx';
 import { attachmentQueue, useAttachmentQueue } from '../attachments/queue.ts';
 import { Composer } from '../composer/composer.tsx';
 import { hasUnread, useSeenState } from '../seen.ts';
+import { AgentChoice } from './agent-choice.tsx';
 import { DecisionsBanner, useDecisions } from './decisions-banner.tsx';
 import { lastWords } from './last-words.ts';
 import { useFreshConversation } from './use-fresh-conversation.ts';
@@ -43,6 +44,7 @@ export function CeoStart() {
   const chat = ceo ? fresh.chat : chats.find(({ type }) => type === 'norv');
   const talks = useMemo(() => ceoChats(chats).filter(({ id }) => id !== fresh.chat?.id), [chats, fresh.chat]);
   const isAlone = agents.every(({ id }) => isCeo(id));
+  const partner = ceo ? 'ceo' : chat ? 'reception' : isAlone ? 'nobody' : 'agents';
 
   function addFiles(files: Iterable<File>): void {
     if (!chat) return;
@@ -89,12 +91,13 @@ export function CeoStart() {
           <Avatar size="xl" shape="bare" className="mb-5 [--edge:6rem]">
             <CeoFigure thinking={chat?.running ?? false} disc />
           </Avatar>
-          <Greeting hasCeo={ceo !== undefined} />
+          <Greeting hasCeo={ceo !== undefined} text={INVITATIONS[partner]} />
           <LoginAlert ceo={ceo} />
           <ErrorNote text={fresh.error} className="mb-4 w-full" />
           {/* Its place is kept while the conversation is on its way. */}
           <div className={cx('w-full', talks.length > 0 ? 'min-h-42' : 'min-h-56.5')}>
             {chat && <HeroComposer chat={chat} ceo={ceo} addFiles={addFiles} asChips={talks.length > 0} />}
+            {partner === 'agents' && <AgentChoice agents={agents} chats={chats} />}
           </div>
           <DecisionsBanner />
           {isAlone && openMemoryImport && (
@@ -116,10 +119,16 @@ function acceptFiles(event: DragEvent): boolean {
   return true;
 }
 
-const RECEPTION_TEXT =
-  'Beschreib in einem Satz, was erledigt werden soll. Norvd schlägt einen passenden Agenten vor — du bestätigst mit einem Tap.';
+/** By whom the person can begin with. The reception is the owner's alone. */
+const INVITATIONS = {
+  ceo: 'Dein CEO berät, recherchiert und stellt deine Norvds zusammen.',
+  reception:
+    'Beschreib in einem Satz, was erledigt werden soll. Norvd schlägt einen passenden Agenten vor — du bestätigst mit einem Tap.',
+  agents: 'Such dir aus, wem du schreiben willst. Einen CEO gibt es in diesem norvd noch nicht.',
+  nobody: 'Noch ist niemand da. Sobald der Besitzer einen Agenten mit dem Team teilt, findest du ihn hier.',
+};
 
-function Greeting({ hasCeo }: { hasCeo: boolean }) {
+function Greeting({ hasCeo, text }: { hasCeo: boolean; text: string }) {
   const [firstName] = (useOwnerName() ?? '').trim().split(/\s+/);
   return (
     <div className="mb-7 text-center">
@@ -129,9 +138,7 @@ function Greeting({ hasCeo }: { hasCeo: boolean }) {
         </span>
         {firstName ? 'woran arbeiten wir heute?' : 'Wie heißt du — und woran arbeiten wir?'}
       </h2>
-      <p className="mx-auto mt-2.5 max-w-lg text-read text-pretty text-text-3">
-        {hasCeo ? 'Dein CEO berät, recherchiert und stellt deine Norvds zusammen.' : RECEPTION_TEXT}
-      </p>
+      <p className="mx-auto mt-2.5 max-w-lg text-read text-pretty text-text-3">{text}</p>
     </div>
   );
 }

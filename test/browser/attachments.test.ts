@@ -32,7 +32,6 @@ test('a picture and a PDF go out with a question, and stay in the chat', async (
 test('a voice memo plays, and says why nobody wrote it down', async () => {
   const page = await openNewChat();
   await page.getByRole('button', { name: 'Sprachnachricht' }).click();
-  await page.getByRole('button', { name: 'Ohne Abschrift aufnehmen' }).click();
   await page.getByText('0:01').waitFor();
   await page.getByRole('button', { name: 'Sprachmemo senden' }).click();
   await page.getByText('Abschrift fehlgeschlagen: Abschriften gibt es in diesem norvd noch nicht').waitFor();

@@ -21,7 +21,7 @@ export type Transcript =
 export const VOICE_MEMO_MAX = 25 * 1024 * 1024;
 
 export const noSpeech = (): Speech => ({
-  status: () => ({ ready: false, source: null, model: 'gpt-4o-transcribe' }),
+  status: () => ({ ready: false, source: null, model: 'gpt-4o-transcribe', unavailable: true }),
   setKey: () => missing('Abschriften'),
   openAiKey: () => null,
   transcript: async () => ({ status: 'error', hint: 'Abschriften gibt es in diesem norvd noch nicht' }),

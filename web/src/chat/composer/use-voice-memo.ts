@@ -31,7 +31,7 @@ export function useVoiceMemo(
   place: Place,
   onMemo: (memo: Promise<Attachment | undefined>) => void,
 ): VoiceMemo {
-  const ready = useAppStore(({ app }) => app?.speech?.ready === true);
+  const needsKey = useAppStore(({ app }) => !app?.speech?.ready && !app?.speech?.unavailable);
   const [askingForKey, setAskingForKey] = useState(false);
   const recorder = useVoiceRecorder((take) => {
     if (take.durationMs < SHORTEST_MS) return;
@@ -52,7 +52,7 @@ export function useVoiceMemo(
       toast.error('Dieser Browser kann nicht aufnehmen (Mikrofon braucht HTTPS oder localhost).');
       return;
     }
-    if (!ready && !withoutKey) {
+    if (needsKey && !withoutKey) {
       setAskingForKey(true);
       return;
     }

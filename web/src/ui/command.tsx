@@ -120,12 +120,10 @@ export function matchScore(keywords: string, search: string): number {
 
 /** "Gespräch", "Gespraech" and "gesprach" are one word to whoever searches. */
 function inPlainLetters(text: string): string {
-  if (/^\p{ASCII}*$/u.test(text)) return text;
-  return text
-    .normalize('NFD')
-    .replace(/([aou])\u0308/gi, '$1e')
-    .replace(/\p{M}/gu, '')
-    .replaceAll('ß', 'ss');
+  const plain = /^\p{ASCII}*$/u.test(text)
+    ? text
+    : text.normalize('NFD').replace(/\p{M}/gu, '').replaceAll('ß', 'ss');
+  return plain.replace(/([aou])e/gi, '$1');
 }
 
 /** The field is all that takes the focus; the arrows choose. */

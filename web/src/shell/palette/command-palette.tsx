@@ -1,6 +1,7 @@
 import { Fragment, memo, useCallback, useDeferredValue, useMemo, useState } from 'react';
 import { useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
+import { useAtLeast } from '../../client/viewport.ts';
 import { CommandDialog, CommandGroup, CommandItem, CommandSeparator } from '../../ui/command.tsx';
 import { useTasksWording } from '../../widgets/tasks-wording.ts';
 import { buildEntries, type Entry } from './entries.tsx';
@@ -21,6 +22,7 @@ export function CommandPalette({ open, onOpenChange }: CommandPaletteProps) {
   const [wasOpen, setWasOpen] = useState(false);
   const close = useCallback(() => onOpenChange(false), [onOpenChange]);
   const work = useTasksWording()('Auftrag', 'Hintergrundarbeit');
+  const roomy = useAtLeast('phone');
   // Emptied when it opens: while it fades away it keeps what was found.
   if (open !== wasOpen) {
     setWasOpen(open);
@@ -32,7 +34,7 @@ export function CommandPalette({ open, onOpenChange }: CommandPaletteProps) {
       onOpenChange={onOpenChange}
       title="Befehlspalette"
       description={`Chat, Agent, ${work} oder Bereich suchen`}
-      placeholder={`Chat, Agent, ${work}, Artefakt oder Bereich…`}
+      placeholder={roomy ? `Chat, Agent, ${work}, Artefakt oder Bereich…` : 'Chat, Agent oder Bereich…'}
       search={search}
       onSearchChange={setSearch}
       empty="Nichts gefunden."

@@ -36,6 +36,15 @@ test.each([
   expect(find(search)[heading]).toEqual(labels);
 });
 
+test('letters that only happen to be there find nothing; umlauts may be written in any way', () => {
+  expect(find('mail').Darstellung).toBeUndefined();
+  const lastMessage = { text: 'Ja', author: 'agent' as const, created: talk.created };
+  const topic = 'Gespräch über Rücklagen';
+  for (const search of ['gesprach uber rucklagen', 'gespraech ueber ruecklagen', 'über rück']) {
+    expect(find(search, { chats: [{ ...talk, topic, lastMessage }] }).Chats).toEqual([topic]);
+  }
+});
+
 test('a conversation counts once something was said in it', () => {
   expect(find('sommerfest').Chats).toBeUndefined();
   const lastMessage = { text: 'Ja', author: 'agent' as const, created: talk.created };

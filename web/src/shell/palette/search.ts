@@ -3,7 +3,7 @@ import type { Entry, EntryGroup } from './entries.tsx';
 
 /** Most entries that are drawn for a search. */
 const BEST = 50;
-/** Beside a good match, one so much worse is only made of letters that happen to be there. */
+/** A match below this is only made of letters that happen to be there: "mail" in "theme farbig colorful". */
 const NOISE = 0.01;
 /** Of each group, while nothing is searched. */
 const FIRST = 5;
@@ -17,11 +17,10 @@ export function findEntries(groups: readonly EntryGroup[], search: string): Entr
     .flatMap((group) =>
       group.entries.map((entry) => ({ group, entry, score: matchScore(entry.keywords, search) })),
     )
-    .filter(({ score }) => score > 0)
+    .filter(({ score }) => score > NOISE)
     // The search text says what is found; what is called like that comes first.
     .map((match) => ({ ...match, score: Math.max(match.score, matchScore(match.entry.label, search)) }))
     .sort((a, b) => b.score - a.score)
-    .filter(({ score }, _, [best]) => score > (best?.score ?? 0) * NOISE)
     .slice(0, BEST);
   const found = new Map<EntryGroup, Entry[]>();
   for (const { group, entry } of matches) {

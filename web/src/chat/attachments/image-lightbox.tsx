@@ -4,6 +4,7 @@ import { type KeyboardEvent, type MouseEvent, type ReactNode, type TouchEvent, u
 import { api } from '../../client/api/index.ts';
 import { formatBytes } from '../../client/format.ts';
 import { cx } from '../../ui/cx.ts';
+import { useFocusReturn } from '../../ui/focus-return.ts';
 import { ChevronLeftIcon, ChevronRightIcon, DownloadIcon, ExternalLinkIcon, XIcon } from '../../ui/icons.ts';
 
 /** How far a finger has to go for the next picture, in pixels. */
@@ -20,6 +21,7 @@ export interface ImageLightboxProps {
 /** A message's pictures, each as large as the window allows. */
 export function ImageLightbox({ images, index, onIndex, onClose }: ImageLightboxProps) {
   const touch = useRef<number>(null);
+  const focusReturn = useFocusReturn();
   const image = images[index];
   if (!image) return null;
   const several = images.length > 1;
@@ -45,6 +47,7 @@ export function ImageLightbox({ images, index, onIndex, onClose }: ImageLightbox
     <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
       <Dialog.Portal>
         <Dialog.Content
+          {...focusReturn}
           aria-describedby={undefined}
           onKeyDown={onKeyDown}
           // Dark in both themes: nothing beside a picture should be brighter than it.

@@ -1,6 +1,6 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import { useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { REACTION_EMOJI } from '../../client/chats.ts';
 import { personName } from '../../client/rounds.ts';
@@ -15,6 +15,14 @@ import { toastError } from '../../widgets/toast-error.ts';
 /** Adds the person's reaction, or takes it back. It shows once the daemon has it. */
 export async function reactToMessage(messageId: string, emoji: string): Promise<void> {
   await api.react(messageId, emoji).catch(toastError);
+}
+
+/** The message that was last reacted to by keyboard: the button that was pressed may go with the reaction. */
+let reactedByKey: string | undefined;
+
+function react({ detail: clicks }: MouseEvent, messageId: string, emoji: string): void {
+  reactedByKey = clicks === 0 ? messageId : undefined;
+  void reactToMessage(messageId, emoji);
 }
 
 export function hasReactions({ reactions }: Message): boolean {
@@ -43,7 +51,7 @@ export function ReactionBar({ message, chat, align }: ReactionBarProps) {
               type="button"
               aria-pressed={people.includes(myId)}
               aria-label={`${emoji} ${people.length} — ${names}`}
-              onClick={() => void reactToMessage(message.id, emoji)}
+              onClick={(event) => react(event, message.id, emoji)}
               className={PILL}
             >
               <span className="text-head leading-none">{emoji}</span>
@@ -72,6 +80,13 @@ export interface ReactionPickerProps {
 /** Offers the reactions that people use most. */
 export function ReactionPicker({ message, align, inline, pill }: ReactionPickerProps) {
   const [open, setOpen] = useState(false);
+  const trigger = useRef<HTMLButtonElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the reactions may have taken a button away
+  useEffect(() => {
+    if (reactedByKey !== message.id) return;
+    reactedByKey = undefined;
+    if (document.activeElement === document.body) trigger.current?.focus({ preventScroll: true });
+  }, [message.id, message.reactions]);
   const icon = <SmilePlusIcon aria-hidden />;
   return (
     <Popover
@@ -84,6 +99,7 @@ export function ReactionPicker({ message, align, inline, pill }: ReactionPickerP
       trigger={
         pill ? (
           <button
+            ref={trigger}
             type="button"
             aria-label="Reaktion hinzufügen"
             title="Reaktion hinzufügen"
@@ -93,6 +109,7 @@ export function ReactionPicker({ message, align, inline, pill }: ReactionPickerP
           </button>
         ) : (
           <IconButton
+            ref={trigger}
             label="Reaktion hinzufügen"
             size="xs"
             className={cx('text-text-3', !inline && 'ui-reveal')}
@@ -107,9 +124,10 @@ export function ReactionPicker({ message, align, inline, pill }: ReactionPickerP
           key={emoji}
           type="button"
           aria-label={`Mit ${emoji} reagieren`}
-          onClick={() => {
+          onKeyDown={stepByArrow}
+          onClick={(event) => {
             setOpen(false);
-            void reactToMessage(message.id, emoji);
+            react(event, message.id, emoji);
           }}
           className="grid size-9 place-items-center rounded-control text-title leading-none hover:bg-quiet pointer-coarse:size-11"
         >
@@ -118,4 +136,10 @@ export function ReactionPicker({ message, align, inline, pill }: ReactionPickerP
       ))}
     </Popover>
   );
+}
+
+function stepByArrow({ key, currentTarget }: KeyboardEvent): void {
+  const { previousElementSibling, nextElementSibling } = currentTarget;
+  const next = key === 'ArrowRight' ? nextElementSibling : key === 'ArrowLeft' && previousElementSibling;
+  if (next instanceof HTMLElement) next.focus();
 }

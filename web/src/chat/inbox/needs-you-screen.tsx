@@ -53,7 +53,8 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
         subtitle={
           // Beside the button a phone has no room for it.
           <span className={cx(results.length > 1 && 'max-sm:hidden')}>
-            Freigaben, Rückfragen, Vorschläge und Ergebnisse — direkt erledigbar
+            Freigaben, Rückfragen, Vorschläge und Ergebnisse
+            <span className="max-lg:hidden"> — direkt erledigbar</span>
           </span>
         }
         actions={

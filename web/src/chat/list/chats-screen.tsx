@@ -28,11 +28,12 @@ export function ChatsScreen({ chatId }: { chatId: string | undefined }) {
   return chatId ? <Gone /> : <ChatList />;
 }
 
-/** A link to a chat that was deleted. Not at once: whoever deletes the open chat is on the way to the next one. */
+/** A link to a chat that isn't there. Not at once: whoever deletes the open chat is on the way to the next one. */
 function Gone() {
   return (
     <EmptyState
-      title="Diesen Chat gibt es nicht mehr."
+      title="Chat nicht gefunden"
+      text="Er wurde gelöscht oder gehört jemand anderem."
       action={<Button onClick={() => replaceRoute({ section: 'chats' })}>Alle Chats</Button>}
       className="animate-[ui-appear_200ms_400ms_backwards]"
     />

@@ -54,6 +54,7 @@ export function DirectMessagesGroup({ route }: { route: Route }) {
           label="Jemandem aus dem Team schreiben"
           icon={<MessageCircleIcon aria-hidden />}
           menu={(trigger) => <DirectMessageMenu trigger={trigger} align="start" />}
+          className="[&_.ui-side-label]:whitespace-normal [&>.ui-side-item]:h-auto [&>.ui-side-item]:min-h-(--control) [&>.ui-side-item]:py-1"
         />
       )}
     </SidebarGroup>

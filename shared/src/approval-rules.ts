@@ -5,7 +5,7 @@ import { EFFECT_LABEL, HARD_EFFECTS } from './effects.ts';
 import { fields } from './json.ts';
 import type { Effect } from './records/approval.ts';
 import { type ApprovalRule, RULE_ACTIONS } from './records/rules.ts';
-import { cut } from './text.ts';
+import { cut, singleLine } from './text.ts';
 
 /** A rule as its person gives it, checked and with its target in the form in which targets are compared. */
 export type RuleSpec = Pick<ApprovalRule, 'action' | 'effect' | 'target' | 'agentId' | 'note'>;
@@ -147,7 +147,7 @@ export function checkRuleSpec(raw: unknown, effects: readonly Effect[]): { spec:
       effect,
       target,
       agentId: (typeof values.agentId === 'string' && values.agentId.trim()) || null,
-      note: typeof values.note === 'string' ? cut(values.note.replace(/\s+/g, ' ').trim(), NOTE_MAX) : '',
+      note: typeof values.note === 'string' ? cut(singleLine(values.note), NOTE_MAX) : '',
     },
   };
 }

@@ -10,6 +10,16 @@ export function cut(text: string, units: number): string {
   return text.slice(0, splitsPair ? end - 1 : end);
 }
 
+/** The text with at most `max` characters; a longer one ends in "…". */
+export function truncate(text: string, max: number): string {
+  return text.length > max ? `${cut(text, max - 1)}…` : text;
+}
+
+/** The words of a text on one line, with one space between them. */
+export function singleLine(text: string): string {
+  return text.replace(/\s+/g, ' ').trim();
+}
+
 /** Characters that change or hide a name invisibly. The joiner U+200D is missing on purpose: it joins emoji. */
 const UNSAFE_NAME_CHARACTERS =
   '\\p{Cc}\\u061C\\u200B\\u200E\\u200F\\u2028\\u2029\\u202A-\\u202E\\u2066-\\u2069\\uFE00-\\uFE0F\\uFEFF' +

@@ -1,7 +1,7 @@
 import { errorText } from '@norv/shared/errors';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import { cut } from '@norv/shared/text';
+import { cut, singleLine } from '@norv/shared/text';
 import { block, previewText } from '../ceo-approvals.ts';
 import { changeCard } from '../engine/announce.ts';
 import type { Engine } from '../engine/index.ts';
@@ -76,7 +76,7 @@ async function explanation(engine: Engine, message: Message, card: CardOf<'appro
     });
     if (result.end?.type === 'error') throw new Error(result.end.message);
     const why = answerOf(result)?.why;
-    return typeof why === 'string' ? cut(why.replace(/\s+/g, ' ').trim(), MAX_TEXT) : '';
+    return typeof why === 'string' ? cut(singleLine(why), MAX_TEXT) : '';
   } catch (error) {
     console.warn(`[norvd] Warum-Erklärung: ${errorText(error)}`);
     return '';

@@ -1,5 +1,5 @@
 import type { FieldsPreview } from '@norv/shared/records/approval';
-import { cut } from '@norv/shared/text';
+import { truncate } from '@norv/shared/text';
 
 /** The arguments of a call; whatever isn't an object has none. */
 export type Fields = Readonly<Record<string, unknown>>;
@@ -30,7 +30,7 @@ export function firstText(input: Fields, ...names: string[]): string {
 
 /** At most `length` characters, the last one being "…" where something is missing. */
 export function shorten(text: string, length = 80): string {
-  return text.length > length ? `${cut(text, length - 1)}…` : text;
+  return truncate(text, length);
 }
 
 /** A list, or a text that names several things, as single texts. */

@@ -2,7 +2,7 @@
 
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
-import { cut } from '@norv/shared/text';
+import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '../http-error.ts';
 import { ensureCeo } from '../neighbours/ceo.ts';
 import { missing } from '../neighbours/missing.ts';
@@ -68,7 +68,7 @@ function readChange({ topic, pinned, archived }: Record<string, unknown>) {
 }
 
 function readTopic(typed: string): string {
-  const topic = cut(typed.replace(/\s+/g, ' ').trim(), TOPIC_MAX);
+  const topic = cut(singleLine(typed), TOPIC_MAX);
   if (!topic) throw new HttpError(400, 'Der Name darf nicht leer sein.');
   return topic;
 }

@@ -2,10 +2,10 @@
 
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Message } from '@norv/shared/records/message';
+import { truncate } from '@norv/shared/text';
 import { Attachments } from '../attachments.ts';
 import { userLabel } from '../people/profile.ts';
 import type { Engine } from './index.ts';
-import { truncate } from './text.ts';
 
 const MESSAGE_MAX = 800;
 

@@ -2,9 +2,10 @@
 
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
+import { truncate } from '@norv/shared/text';
 import { inertLine, inertText } from '../prompts/result-block.ts';
 import { lines } from '../prompts/text.ts';
-import { oneLine, truncate } from './text.ts';
+import { oneLine } from './text.ts';
 
 const RESULT_MAX = 1500;
 

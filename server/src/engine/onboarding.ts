@@ -16,7 +16,7 @@ import {
   LEVELS,
 } from '@norv/shared/records/agent';
 import type { Department } from '@norv/shared/records/project';
-import { cut } from '@norv/shared/text';
+import { cut, truncate } from '@norv/shared/text';
 import { HttpError } from '../http-error.ts';
 import { assertNotOwner } from '../people/profile.ts';
 import { sentences } from '../prompts/text.ts';
@@ -24,7 +24,6 @@ import { makeAgent } from './agents.ts';
 import { changeCard } from './announce.ts';
 import type { Engine } from './index.ts';
 import { readDepartmentList, readProposalList } from './proposals.ts';
-import { truncate } from './text.ts';
 import type { AgentWithChat } from './types.ts';
 import { readVoiceWish } from './voice-wish.ts';
 

@@ -7,7 +7,7 @@ import { type Fields, isRecord, parseJson } from '@norv/shared/json';
 import { type AgentProposal, type DepartmentProposal, HARNESS_IDS, LEVELS } from '@norv/shared/records/agent';
 import type { AgentProposalCard, TeamProposalCard } from '@norv/shared/records/cards';
 import type { Department } from '@norv/shared/records/project';
-import { cut } from '@norv/shared/text';
+import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '../http-error.ts';
 import { readVoiceWish } from './voice-wish.ts';
 
@@ -98,7 +98,7 @@ export function readDepartmentList(raw: unknown): DepartmentProposal[] {
   for (const item of list(raw)) {
     if (departments.length === MAX_DEPARTMENTS) break;
     if (!isRecord(item) || typeof item.name !== 'string') continue;
-    const name = cut(item.name.replace(/\s+/g, ' ').trim(), 40).trim();
+    const name = cut(singleLine(item.name), 40).trim();
     if (!name) continue;
     let number = departments.length + 1;
     const wished = shortText(item.key, 40) ?? `new:${number}`;

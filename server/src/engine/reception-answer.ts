@@ -2,6 +2,7 @@
 
 import type { AgentProposalCard, TeamProposalCard } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
+import { truncate } from '@norv/shared/text';
 import type { Engine } from './index.ts';
 import { fallbackProposal } from './onboarding.ts';
 import {
@@ -11,7 +12,6 @@ import {
   teamSummary,
   withExistingDepartment,
 } from './proposals.ts';
-import { truncate } from './text.ts';
 
 /** For what the reception was asked. */
 export interface Occasion {

@@ -1,14 +1,9 @@
-import { cut } from '@norv/shared/text';
+import { cut, singleLine } from '@norv/shared/text';
 import { inertText } from '../prompts/result-block.ts';
-
-/** The text with at most `max` characters; a longer one ends in "…". */
-export function truncate(text: string, max: number): string {
-  return text.length > max ? `${cut(text, max - 1)}…` : text;
-}
 
 /** A message as the name of its chat, until a better one is found. */
 export function oneLineShort(text: string): string {
-  const line = text.replace(/\s+/g, ' ').trim();
+  const line = singleLine(text);
   return line.length > 60 ? `${cut(line, 59).trimEnd()}…` : line;
 }
 

@@ -2,7 +2,7 @@
 
 import { fields, parseJson } from '@norv/shared/json';
 import type { Chat } from '@norv/shared/records/chat';
-import { cut } from '@norv/shared/text';
+import { cut, singleLine } from '@norv/shared/text';
 import { userLabel } from '../people/profile.ts';
 import type { Engine } from './index.ts';
 import { oneLineShort } from './text.ts';
@@ -86,17 +86,13 @@ function firstLines({ store }: Engine, chat: Chat): string {
     .slice(0, LINES);
   if (!said.some(({ author }) => author === 'human')) return '';
   return said
-    .map(({ author, text }) => `${author === 'human' ? person : agent}: ${cut(oneLine(text), LINE_MAX)}`)
+    .map(({ author, text }) => `${author === 'human' ? person : agent}: ${cut(singleLine(text), LINE_MAX)}`)
     .join('\n');
-}
-
-function oneLine(text: string): string {
-  return text.replace(/\s+/g, ' ').trim();
 }
 
 /** What a model answered as one clean line, whatever it wrapped around the topic. */
 export function cleanTopic(answer: string): string {
-  const text = oneLine(answer);
+  const text = singleLine(answer);
   const bare = (jsonTopic(text) ?? text)
     .replace(/^(thema|titel)\s*:\s*/i, '')
     .replace(/^["'„“‚‘»«]+/, '')

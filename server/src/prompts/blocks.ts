@@ -3,7 +3,7 @@
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
-import { cut } from '@norv/shared/text';
+import { truncate } from '@norv/shared/text';
 import type { ProjectContext } from '../neighbours/projects.ts';
 import type { TaskWait } from '../neighbours/tasks.ts';
 import { inertLine } from './result-block.ts';
@@ -95,7 +95,7 @@ function passOn({ id }: ListedTask): string {
 
 function othersText(text: string): string {
   const line = inertLine(text);
-  return line.length > OTHERS_MAX ? `${cut(line, OTHERS_MAX - 1)}…` : line;
+  return truncate(line, OTHERS_MAX);
 }
 
 /** Who else is there, and when to hand over to them. */

@@ -1,4 +1,4 @@
-import { cut } from '@norv/shared/text';
+import { cut, singleLine } from '@norv/shared/text';
 import type { RunInput } from './adapter.ts';
 
 /** Answers a run in free text, calling tools on the way. Returns the final answer. */
@@ -102,10 +102,6 @@ function allowed({ input }: ScriptRun, tool: string): boolean {
   return input.tools?.norvAllowed?.includes(tool) ?? false;
 }
 
-function oneLine(text: string): string {
-  return text.replace(/\s+/g, ' ').trim();
-}
-
 function withoutErrorMark(answer: string): string {
   return answer.replace(/^Fehler: /, '');
 }
@@ -136,7 +132,7 @@ async function roundTurn(run: ScriptRun, request: string): Promise<string | null
     return 'Wir sind fertig — das Ergebnis liegt bei euch.';
   }
   if (allowed(run, 'create_task') && RESEARCH_WORDS.test(last)) {
-    const title = oneLine(last.replace(/@\[[^\]]*\]\([^)]*\)|@\S+/g, ''));
+    const title = singleLine(last.replace(/@\[[^\]]*\]\([^)]*\)|@\S+/g, ''));
     const answer = await run.norv('create_task', { title: cut(title, 70), description: last });
     return ordered(answer, 'Mach ich, dauert ein paar Minuten.');
   }
@@ -194,7 +190,7 @@ async function chatWithTasks(run: ScriptRun, request: string): Promise<string | 
   if (!TASK_WORDS.test(request)) {
     return `Verstanden: „${cut(request, 120)}“. (Mock-Antwort — setze NORV_RUNTIME=claude-cli für echte Antworten.)`;
   }
-  const answer = await run.norv('create_task', { title: cut(oneLine(request), 70), description: request });
+  const answer = await run.norv('create_task', { title: cut(singleLine(request), 70), description: request });
   return ordered(answer, 'Mach ich — ich lege los und melde mich mit dem Ergebnis.');
 }
 

@@ -12,7 +12,7 @@ import { isOwner, isUserId, type Principal } from '@norv/shared/people';
 import type { Agent, SettingChange } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import { settingOptions } from '@norv/shared/setting-options';
-import { cut } from '@norv/shared/text';
+import { cut, singleLine } from '@norv/shared/text';
 import { COMPUTER_USE_FIELDS, type ComputerUsePatch, checkComputerUse } from '../config/agent-schema.ts';
 import { assertMemoryFits } from '../config/editing.ts';
 import type { AgentChange } from '../config/fields.ts';
@@ -143,7 +143,7 @@ function learn(
   { fact = card.fact ?? '' }: SettingDecision,
 ): Message {
   if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
-  const text = cut(fact.replace(/\s+/g, ' ').trim(), LESSON_MAX);
+  const text = cut(singleLine(fact), LESSON_MAX);
   if (!text) throw new HttpError(400, 'Leerer Eintrag');
 
   const older = lesson.replaces ? memory.fact(lesson.replaces) : null;

@@ -8,7 +8,7 @@ import {
 import { isUserId, OWNER_ID, type Principal } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
-import { cut } from '@norv/shared/text';
+import { cut, singleLine } from '@norv/shared/text';
 import { cleanFact, findFact } from '../config/memory-files.ts';
 import { seesSharedMemory } from '../config/prompt-context.ts';
 import { withoutComments } from '../config/templates.ts';
@@ -166,7 +166,7 @@ export function proposeRemember(
   scope: MemoryScope,
   rationale: string,
 ): boolean {
-  const text = cut(fact.replace(/\s+/g, ' ').trim(), FACT_MAX);
+  const text = cut(singleLine(fact), FACT_MAX);
   const location = { chatId, taskId: null };
   return rememberCard(engine, agent, scope, { text, rationale }, location, { promoted: true }) === 'posted';
 }

@@ -3,7 +3,7 @@ import { OWNER_ID } from '@norv/shared/people';
 import type { GrantScope } from '@norv/shared/records/approval';
 import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import { cut } from '@norv/shared/text';
+import { truncate } from '@norv/shared/text';
 import { classify } from '../approval/classify.ts';
 import { grantKeyFor } from '../approval/grant-keys.ts';
 import { approvalFilesKey, fileLines, type PlannedFile } from '../approval/planned-files.ts';
@@ -249,7 +249,7 @@ export class CardWaits implements Waits {
   #closeInstead(message: Message, card: OpenHere, text: string, from: InsteadFrom): Message {
     const { store } = this.#engine;
     const { user, source, messageId, runId } = from;
-    const instead = text.length > INSTEAD_MAX ? `${cut(text, INSTEAD_MAX - 1)}…` : text;
+    const instead = truncate(text, INSTEAD_MAX);
     const data = { via: 'message', user, source, ...(messageId && { messageId }), ...(runId && { runId }) };
     if (card.type === 'takeover') {
       store.audit('human', 'takeover.instead', message.id, data);

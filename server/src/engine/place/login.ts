@@ -1,10 +1,10 @@
 /** With which login Claude runs, in each place. */
 
 import { join } from 'node:path';
+import { truncate } from '@norv/shared/text';
 import type { LlmLeaseInfo } from '../../llm-proxy.ts';
 import { isAborted, type RunEnd } from '../../runtime/adapter.ts';
 import type { Engine } from '../index.ts';
-import { truncate } from '../text.ts';
 
 /** Where the vault keeps the token of the subscription. */
 const TARGET = 'claude-login';

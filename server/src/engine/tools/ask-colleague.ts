@@ -1,6 +1,7 @@
 import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { singleLine } from '@norv/shared/text';
 import { inertLine } from '../../prompts/result-block.ts';
 import type { Engine } from '../index.ts';
 import { asText } from '../text.ts';
@@ -51,7 +52,7 @@ export function askColleague(
 
   const title = asText(args.title).trim();
   const brief = asText(args.brief).trim();
-  const next = asText(args.then).replace(/\s+/g, ' ').trim();
+  const next = singleLine(asText(args.then));
   if (!title || !brief) {
     return refused('title und brief fehlen — der Kollege sieht nur, was du ihm hier mitgibst.');
   }

@@ -1,3 +1,4 @@
+import { singleLine } from '@norv/shared/text';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { Input } from '../../ui/field.tsx';
@@ -10,7 +11,7 @@ export function RoundTitleField({ chatId, title }: { chatId: string; title: stri
   const [text, setText] = useState(title);
 
   async function save(): Promise<void> {
-    const next = text.replace(/\s+/g, ' ').trim();
+    const next = singleLine(text);
     if (!next || next === title) {
       setText(title);
       return;

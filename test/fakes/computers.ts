@@ -155,10 +155,6 @@ export class FakeComputers implements ComputerDispatcher {
 
   readonly local = { probeReadable: async () => this.probe };
 
-  onNode(key: string): string | null {
-    return this.onNodes.get(key) ?? null;
-  }
-
   norvUrlFor(key: string): string | null {
     return this.onNodes.has(key) ? 'http://host.docker.internal:4318' : null;
   }

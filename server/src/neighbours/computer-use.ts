@@ -50,16 +50,6 @@ export function toolsForLevel(level: ComputerUseLevel): ComputerUseTool[] {
   return COMPUTER_USE_TOOLS.filter((tool) => RANK[tool.minLevel] <= RANK[level]);
 }
 
-/** The permission to start an app anew, so that the helper can read it. */
-export function relaunchGrantKey(bundle: string): string {
-  return `mcp__computer_use__open_app|relaunch:${bundle}`;
-}
-
-/** The permission to operate an app with the person's own mouse and keyboard. */
-export function visibleGrantKey(bundle: string, options: { session?: boolean } = {}): string {
-  return `mcp__computer_use__open_app|visible:${options.session ? 'session:' : ''}${bundle}`;
-}
-
 /** The comparison form of an app's name; never shown. */
 export function appleScriptAppKey(name: string): string {
   return name.normalize('NFKC').toLowerCase();

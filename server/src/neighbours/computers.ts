@@ -48,8 +48,6 @@ export interface ComputerDispatcher {
   /** The manager of the containers on this machine. */
   readonly local: LocalComputers;
 
-  /** The name of the node on which the key's computer runs; null here. */
-  onNode(key: string): string | null;
   /** How containers on that node reach the daemon; null for one on this machine. */
   norvUrlFor(key: string): string | null;
 

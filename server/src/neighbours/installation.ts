@@ -155,7 +155,7 @@ export function helpLink(code: string): string {
 
 const DOCS_URL = 'https://norvd.example';
 
-// What start-up and the relay bridge ask of it.
+// What start-up asks of it.
 
 /** Takes over settings that still have the names of older versions, in memory; returns what it changed. */
 export function migrateProcessEnv(_env: NodeJS.ProcessEnv, _log: (line: string) => void): string[] {
@@ -176,9 +176,4 @@ export async function applyPendingImport(
 /** Renames folders and files of older versions in the data folder; returns what it changed. */
 export function migrateDataDir(_dataDir: string): string[] {
   return [];
-}
-
-/** The public address under which the mesh VPN forwards to a relay on this machine. Never fails. */
-export async function relayViaFunnel(_port = 7447): Promise<string | null> {
-  return null;
 }

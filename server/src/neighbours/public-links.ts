@@ -20,9 +20,6 @@ export interface PublicLinks {
   discardStale(): PublicLinksStatus;
 }
 
-/** The tool's full name, under which each link is approved. */
-export const PUBLIC_LINK_CHECK = 'mcp__norv__public_link';
-
 export interface PublicLinksConfig {
   endpoint: string;
   region: string;

@@ -1,4 +1,3 @@
-import type { Harness } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { CatalogSkill, FoundSkill, Skill, SkillsShHit, SkillVersion } from '@norv/shared/records/skills';
 import { missing, notFound } from './missing.ts';
@@ -47,17 +46,6 @@ export interface Skills {
   /** "shell": the agent would get its first shell for this person, which only the owner allows. */
   assignAllowed(skillId: string, userId: string, agentId?: string): 'ok' | 'hidden' | 'team' | 'shell';
   setAgent(agentId: string, skillId: string, active: boolean, versionId?: string | null): void;
-
-  /** Writes an agent's skills into a run folder; returns the names of those written. */
-  materialize(
-    agentId: string,
-    runDir: string,
-    harness: Harness,
-    userId: string,
-    place: { anchor: string; trash: string; notice?: (text: string) => void },
-  ): string[];
-  /** One line for the prompt per skill that a Claude run can load. */
-  pluginCalls(agentId: string, userId: string): string[];
 }
 
 export interface GitSkills {
@@ -111,9 +99,6 @@ export const noSkills = (): Skills => ({
   agentSkills: () => [],
   assignAllowed: () => 'hidden',
   setAgent: () => notFound(NO_SKILL),
-
-  materialize: () => [],
-  pluginCalls: () => [],
 });
 
 export const noSkillsSh = (): SkillsSh => ({

@@ -6,8 +6,6 @@ export interface Speech {
   status(): SpeechStatus;
   /** Null removes it. */
   setKey(key: string | null): void;
-  /** The key in use. */
-  openAiKey(): string | null;
   /** What is said in a voice memo. Never fails. */
   transcript(data: Uint8Array, name: string, mime: string, language?: string): Promise<Transcript>;
 }
@@ -23,6 +21,5 @@ export const VOICE_MEMO_MAX = 25 * 1024 * 1024;
 export const noSpeech = (): Speech => ({
   status: () => ({ ready: false, source: null, model: 'gpt-4o-transcribe', unavailable: true }),
   setKey: () => missing('Abschriften'),
-  openAiKey: () => null,
   transcript: async () => ({ status: 'error', hint: 'Abschriften gibt es in diesem norvd noch nicht' }),
 });

@@ -123,8 +123,6 @@ export interface Tasks {
     run: { agentId: string; runDir: string; external: boolean },
     value: string,
   ): { file: UrlFile; data: Uint8Array } | { error: string } | null;
-  /** The context in which a changed version of a task's call is classified again. */
-  classContext(agentId: string, taskId: string | null): ClassificationContext | null;
 
   /** The tools that write Word, Excel, PowerPoint and PDF files. */
   officeTools(run: OfficeRun, author: string, project: unknown): McpToolDef[];
@@ -338,7 +336,6 @@ export function noTasks(engine: Engine): Tasks {
     foreignProjectTask: () => null,
     attachmentFiles: () => ({ error: 'Dateien gehen in diesem norvd noch nicht an Apps.' }),
     urlFile: () => null,
-    classContext: () => null,
 
     officeTools: () => [],
   };

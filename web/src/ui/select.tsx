@@ -7,7 +7,7 @@ import { CheckIcon, ChevronDownIcon } from './icons.ts';
 export interface SelectProps<Value extends string> {
   value: Value;
   onChange: (value: Value) => void;
-  /** `SelectItem`, `SelectGroup` and `SelectSeparator`, or just the options. */
+  /** `SelectItem` and `SelectSeparator`, or just the options. */
   children?: ReactNode;
   options?: readonly SelectOption<Value>[];
   /** The accessible name, where no `Field` stands around it. */
@@ -99,15 +99,6 @@ export function SelectItem({ value, label, text, icon, disabled, level = 0 }: Se
         <CheckIcon aria-hidden />
       </Radix.ItemIndicator>
     </Radix.Item>
-  );
-}
-
-export function SelectGroup({ label, children }: { label: string; children: ReactNode }) {
-  return (
-    <Radix.Group>
-      <Radix.Label className="ui-menu-heading">{label}</Radix.Label>
-      {children}
-    </Radix.Group>
   );
 }
 

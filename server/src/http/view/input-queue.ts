@@ -36,8 +36,6 @@ export interface ViewHost {
  */
 export type KeyTaker = 'client' | 'browser' | 'nobody';
 
-export type InputQueue = ReturnType<typeof inputQueue>;
-
 /**
  * Copies and pastes between device and computer, and keeps the order: while one of them is under way, everything that
  * the person does after it waits. Runs in the page of the live view, and reaches nothing outside itself.

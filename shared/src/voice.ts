@@ -64,3 +64,13 @@ export interface TranscriptLine {
   interrupted?: boolean;
   time: Timestamp;
 }
+
+/** A language that the connected providers offer. */
+export interface VoiceLanguage {
+  code: string;
+  name: string;
+  /** Voices that speak it, and those of which it is the first language. */
+  voices: number;
+  native: number;
+  provider: string[];
+}

@@ -1,4 +1,4 @@
-import type { MirrorStatus, ProjectGitInfo } from '@norv/shared/records/project';
+import type { MirrorStatus, MirrorSync, ProjectGitInfo } from '@norv/shared/records/project';
 import { notFound } from './missing.ts';
 
 /** Copies of project folders that lie on other devices. */
@@ -13,19 +13,6 @@ export interface Mirror {
   ): Promise<MirrorSync>;
   /** Tells the device which project folders to watch now. */
   refreshWatch(deviceId: string): void;
-}
-
-export interface MirrorSync {
-  offline: boolean;
-  /** Files taken over, written on the device, and removed here. */
-  pulled: number;
-  pushed: number;
-  deleted: number;
-  /** Paths that both sides had changed. */
-  conflicts: string[];
-  /** Commits by which the device's folder was moved on. */
-  forwarded: number;
-  error: string | null;
 }
 
 /** Git for such a project, with which its tasks go on while the device is off. */

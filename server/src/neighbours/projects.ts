@@ -3,6 +3,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type {
   Project,
+  ProjectDecision,
   ProjectDetails,
   ProjectFolderCheck,
   ProjectFolderList,
@@ -106,18 +107,6 @@ export interface ProjectPatch {
 export interface ProjectProposals {
   tool(agent: Agent, chat: Chat, options?: { external?: boolean }): McpToolDef[];
   decide(messageId: string, decision: ProjectDecision): Promise<Message>;
-}
-
-export interface ProjectDecision {
-  decision: 'create' | 'reject';
-  name?: string;
-  goal?: string;
-  parentId?: string | null;
-  lead?: string | null;
-  members?: string[];
-  briefing?: string;
-  kickoff?: string;
-  departmentId?: string | null;
 }
 
 export const noProjects = (): Projects => ({

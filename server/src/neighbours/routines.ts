@@ -1,6 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
-import type { Routine, RoutineEvent, RoutineRun } from '@norv/shared/records/routine';
+import type { Routine, RoutineDecision, RoutineEvent, RoutineRun } from '@norv/shared/records/routine';
 import type { McpToolDef } from '../mcp/tool.ts';
 import { notFound } from './missing.ts';
 
@@ -52,14 +52,6 @@ export interface RoutineCall {
   body: string;
   /** Bytes as received. */
   size: number;
-}
-
-export interface RoutineDecision {
-  decision: 'create' | 'reject';
-  title?: string;
-  schedule?: string;
-  text?: string;
-  alsoAtNight?: boolean;
 }
 
 /** How the run of a wake-up ended. */

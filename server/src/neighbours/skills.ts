@@ -1,5 +1,12 @@
 import type { Message } from '@norv/shared/records/message';
-import type { CatalogSkill, FoundSkill, Skill, SkillsShHit, SkillVersion } from '@norv/shared/records/skills';
+import type {
+  CatalogSkill,
+  FoundSkill,
+  GitSkills,
+  Skill,
+  SkillsShHit,
+  SkillVersion,
+} from '@norv/shared/records/skills';
 import { missing, notFound } from './missing.ts';
 
 /** Instructions with files that agents load when a job calls for them. A person sees their own and the team's. */
@@ -46,16 +53,6 @@ export interface Skills {
   /** "shell": the agent would get its first shell for this person, which only the owner allows. */
   assignAllowed(skillId: string, userId: string, agentId?: string): 'ok' | 'hidden' | 'team' | 'shell';
   setAgent(agentId: string, skillId: string, active: boolean, versionId?: string | null): void;
-}
-
-export interface GitSkills {
-  token: string;
-  finds: FoundSkill[];
-  url: string;
-  commit: string;
-  branch: string | null;
-  /** Paths that the address already names. */
-  preselection: string[];
 }
 
 /** The public directory of skills. */

@@ -1,4 +1,4 @@
-import type { VoiceAge, VoiceGender, VoiceWish } from '@norv/shared/voice';
+import type { VoiceAge, VoiceGender, VoiceLanguage, VoiceWish } from '@norv/shared/voice';
 import { HttpError } from '../http-error.ts';
 import { missing } from './missing.ts';
 
@@ -53,15 +53,6 @@ export interface VoicesStatus {
   }[];
   default: string | null;
   language: string;
-}
-
-export interface VoiceLanguage {
-  code: string;
-  name: string;
-  /** Voices that speak it, and those of which it is the first language. */
-  voices: number;
-  native: number;
-  provider: string[];
 }
 
 export const noVoices = (): Voices => ({

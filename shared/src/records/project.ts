@@ -211,3 +211,30 @@ export interface Department {
   /** For the org chart; counts only while that agent belongs to exactly this department. */
   leadId?: string | null;
 }
+
+/** What one exchange between a project and its folder on a device did. */
+export interface MirrorSync {
+  offline: boolean;
+  /** Files taken over, written on the device, and removed here. */
+  pulled: number;
+  pushed: number;
+  deleted: number;
+  /** Paths that both sides had changed. */
+  conflicts: string[];
+  /** Commits by which the device's folder was moved on. */
+  forwarded: number;
+  error: string | null;
+}
+
+/** A person's answer to a proposed project, with what they changed. */
+export interface ProjectDecision {
+  decision: 'create' | 'reject';
+  name?: string;
+  goal?: string;
+  parentId?: string | null;
+  lead?: string | null;
+  members?: string[];
+  briefing?: string;
+  kickoff?: string;
+  departmentId?: string | null;
+}

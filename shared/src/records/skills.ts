@@ -127,3 +127,14 @@ export interface SkillProposalItem {
   skillId?: string;
   hint?: string;
 }
+
+/** What lies in a repository; `token` names the copy that an import takes it from. */
+export interface GitSkills {
+  token: string;
+  finds: FoundSkill[];
+  url: string;
+  commit: string;
+  branch: string | null;
+  /** Paths that the address already names. */
+  preselection: string[];
+}

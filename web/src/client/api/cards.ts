@@ -3,7 +3,8 @@ import type { GrantScope } from '@norv/shared/records/approval';
 import type { AccessScope } from '@norv/shared/records/apps';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import type { Department } from '@norv/shared/records/project';
+import type { Department, ProjectDecision } from '@norv/shared/records/project';
+import type { RoutineDecision } from '@norv/shared/records/routine';
 import { post } from './requests.ts';
 
 export interface SettingDecision {
@@ -17,32 +18,12 @@ export interface SettingDecision {
   section?: string;
 }
 
-export interface ProjectDecision {
-  decision: 'create' | 'reject';
-  name?: string;
-  goal?: string;
-  briefing?: string;
-  kickoff?: string;
-  parentId?: string | null;
-  lead?: string | null;
-  departmentId?: string | null;
-  members?: string[];
-}
-
 export interface RoundDecision {
   decision: 'create' | 'reject';
   title?: string;
   members?: string[];
   leadId?: string | null;
   kickoff?: string;
-}
-
-export interface RoutineDecision {
-  decision: 'create' | 'reject';
-  title?: string;
-  schedule?: string;
-  text?: string;
-  alsoAtNight?: boolean;
 }
 
 export interface AppRequestDecision {

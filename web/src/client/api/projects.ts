@@ -2,6 +2,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type {
   MirrorStatus,
+  MirrorSync,
   Project,
   ProjectDetails,
   ProjectFolderCheck,
@@ -49,16 +50,6 @@ export interface FolderDevices {
   devices: { deviceId: string; name: string; platform: string }[];
 }
 
-export interface SyncResult {
-  offline: boolean;
-  pulled: number;
-  pushed: number;
-  deleted: number;
-  conflicts: string[];
-  forwarded: boolean;
-  error: string | null;
-}
-
 export interface ProjectStart {
   agentId?: string | null;
   text?: string;
@@ -98,7 +89,7 @@ export const projects = {
       discard,
     }),
   syncProject: (projectId: string, allowDeletes = false) =>
-    post<{ result: SyncResult; mirror: MirrorStatus }>(`/api/projects/${projectId}/sync`, { allowDeletes }),
+    post<{ result: MirrorSync; mirror: MirrorStatus }>(`/api/projects/${projectId}/sync`, { allowDeletes }),
   writeProjectFile: (projectId: string, file: 'PROJECT.md' | 'MEMORY.md', text: string) =>
     put<Project>(`/api/projects/${projectId}/files/${file}`, { text }),
   projectChat: (projectId: string, start: ProjectStart = {}) =>

@@ -1,15 +1,12 @@
-import type { CatalogSkill, FoundSkill, Skill, SkillsShHit, SkillVersion } from '@norv/shared/records/skills';
+import type {
+  CatalogSkill,
+  FoundSkill,
+  GitSkills,
+  Skill,
+  SkillsShHit,
+  SkillVersion,
+} from '@norv/shared/records/skills';
 import { type Done, get, post, put, remove } from './requests.ts';
-
-/** What lies in a repository; `token` names the copy that an import takes it from. */
-export interface GitSkills {
-  token: string;
-  finds: FoundSkill[];
-  url: string;
-  commit: string;
-  branch: string | null;
-  preselection: string[];
-}
 
 export const skills = {
   skills: () => get<{ library: Skill[]; catalog: CatalogSkill[] }>('/api/skills'),

@@ -1,14 +1,6 @@
 import type { SpeechStatus } from '@norv/shared/records/state';
-import type { VoiceWish } from '@norv/shared/voice';
+import type { VoiceLanguage, VoiceWish } from '@norv/shared/voice';
 import { get, type Later, post, put } from './requests.ts';
-
-export interface VoiceLanguage {
-  code: string;
-  name: string;
-  voices: number;
-  native: number;
-  provider: string;
-}
 
 export interface VoicePreview {
   provider: string;

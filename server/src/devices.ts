@@ -2,6 +2,7 @@ import { fields, parseJson } from '@norv/shared/json';
 import type { Device, PairingRequest, PushSettings } from '@norv/shared/records/devices';
 import { cut } from '@norv/shared/text';
 import type { DB } from './db/open.ts';
+import { ifStorable } from './db/outage.ts';
 import { id } from './db/store/core.ts';
 import { tx } from './db/tx.ts';
 import { newToken, TOKEN_PREFIX, tokenHash } from './devices/codes.ts';
@@ -197,9 +198,10 @@ export class Devices {
   seen(deviceId: string, route: DeviceRoute): void {
     const now = this.#now();
     const key = `${route} ${deviceId}`;
-    if (now - (this.#seen.get(key) ?? Number.NEGATIVE_INFINITY) < SEEN_EVERY_MS) return;
+    if (Math.abs(now - (this.#seen.get(key) ?? Number.NEGATIVE_INFINITY)) < SEEN_EVERY_MS) return;
     this.#seen.set(key, now);
-    this.#rows.setSeen(deviceId, route, this.#time());
+    // Or nobody could even read while the disk is full.
+    ifStorable(() => this.#rows.setSeen(deviceId, route, this.#time()));
   }
 
   /** Revoked ones included. */

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { notStored } from '../db/outage.ts';
 import { HttpError } from '../http-error.ts';
 import { mkdirInside, realPath, statusOf, symlinkOnPath, unlinkSafely, writeInside } from '../safe-fs.ts';
 
@@ -29,6 +30,8 @@ export function writeAttachment(
     if (write(anchor, path, data, exclusive)) return;
   } catch (error) {
     console.warn(`[norvd] ${path} nicht geschrieben`, error);
+    const failure = notStored(error);
+    if (failure?.fault.kind === 'read-only') throw failure;
   }
   if (anchor !== null && symlinkOnPath(path, anchor)) {
     throw new HttpError(409, 'Der Ordner für Anhänge ist eine Verknüpfung — nichts geschrieben.');

@@ -5,6 +5,7 @@ import { CEO_MASCOT, MASCOT_PALETTE, mascotLook, randomMascot } from '@norv/shar
 import { isCeo } from '@norv/shared/people';
 import type { Agent, AgentProposal, AgentVisibility } from '@norv/shared/records/agent';
 import type { Configuration } from '../config.ts';
+import { writingFiles } from '../db/outage.ts';
 import type { AgentWithChat } from '../engine/types.ts';
 import { HttpError } from '../http-error.ts';
 import { assertNotOwner } from '../people/profile.ts';
@@ -122,7 +123,8 @@ export function change(
   );
   if (Object.keys(differing).length === 0 && next.body === file.body) return { agent, commit: null };
 
-  writeText(agentMd(config, agent), patchHeader(file.raw, differing, next.body));
+  // With the database's lock: while another program holds it, the change is refused before the file has it.
+  store.transaction(() => writeText(agentMd(config, agent), patchHeader(file.raw, differing, next.body)));
   if (next.header.name !== file.header.name) rename(config, agent, next.header.name);
   const fields = Object.entries(change).flatMap(([field, value]) => (value === undefined ? [] : [field]));
   const commit = config.commit(author, message ?? `${agent.name}: ${labels(fields)} geändert`, agent.id);
@@ -137,7 +139,7 @@ export function rename(config: Configuration, agent: Agent, name: string): void 
   // A number behind it is no reason to move while the name itself is still taken.
   const isNumbered = slug !== wanted && agent.slug.replace(/-\d+$/, '') === wanted;
   if (slug === agent.slug || wanted === agent.slug || isNumbered) return;
-  renameSync(config.agentFolder(agent), config.agentFolder({ slug }));
+  writingFiles(() => renameSync(config.agentFolder(agent), config.agentFolder({ slug })));
   store.setSlug(agent.id, slug);
 }
 

@@ -1,6 +1,7 @@
-import { mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
+import { writingFiles } from '../db/outage.ts';
 
 /** The text of a file as it is stored; a missing one is the empty text. */
 export function readText(path: string): string {
@@ -19,10 +20,14 @@ export function readText(path: string): string {
  */
 export function writeText(path: string, text: string): void {
   const unfinished = join(dirname(path), `.${basename(path)}.tmp`);
-  const mode = statSync(path, { throwIfNoEntry: false })?.mode;
-  mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(unfinished, text, { mode, flush: true });
-  renameSync(unfinished, path);
+  writingFiles(() => {
+    const mode = statSync(path, { throwIfNoEntry: false })?.mode;
+    mkdirSync(dirname(path), { recursive: true });
+    // One that a failed attempt left may have a mode in which it can't be written again.
+    rmSync(unfinished, { force: true });
+    writeFileSync(unfinished, text, { mode, flush: true });
+    renameSync(unfinished, path);
+  });
 }
 
 /** The same with a line end, unless the text has one or is empty. */

@@ -1,6 +1,7 @@
 import { type FSWatcher, statSync, watch } from 'node:fs';
 import { join } from 'node:path';
 import type { Configuration } from '../config.ts';
+import { NotStored } from '../db/outage.ts';
 import { AGENTS } from './layout.ts';
 
 /** The events of one save come within this time. */
@@ -46,7 +47,9 @@ export class Watcher {
       try {
         this.#config.sync();
       } catch (error) {
-        console.error('[norvd] Abgleich der Agent-Dateien fehlgeschlagen', error);
+        // So the next look tries again: the index would stay behind the files until their next change.
+        if (error instanceof NotStored) this.#signature = '';
+        else console.error('[norvd] Abgleich der Agent-Dateien fehlgeschlagen', error);
       }
       this.#renew();
     }, DEBOUNCE_MS).unref();

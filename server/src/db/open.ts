@@ -2,6 +2,7 @@ import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, renameSync, rmSy
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import { MIGRATIONS, type Migration } from './migrations/index.ts';
+import { LOCK_WAIT_MS } from './outage.ts';
 import { tx } from './tx.ts';
 
 /** An open database. Whoever called `openDb` closes it. */
@@ -17,7 +18,7 @@ export function openDb(path: string): DB {
   try {
     db.pragma('journal_mode = WAL');
     db.pragma('foreign_keys = ON');
-    db.pragma('busy_timeout = 5000');
+    db.pragma(`busy_timeout = ${LOCK_WAIT_MS}`);
     migrate(db, path);
     return db;
   } catch (error) {

@@ -1,5 +1,6 @@
 import type { Statement } from 'better-sqlite3';
 import type { DB } from './open.ts';
+import { writingRows } from './outage.ts';
 
 /** What SQLite stores. Flags are written as 0 and 1; `undefined` would become NULL without a word. */
 export type SqlValue = string | number | bigint | Buffer | null;
@@ -52,7 +53,19 @@ function cached(
   let found = statements.get(sql);
   if (!found) {
     found = prepare();
+    if (!found.readonly) watch(db, found);
     statements.set(sql, found);
   }
   return found;
+}
+
+/** A write outside of a transaction is one of its own, and fails like one. */
+function watch(db: DB, write: Statement<SqlParams>): void {
+  const watched =
+    <T>(call: (...params: SqlParams) => T) =>
+    (...params: SqlParams): T =>
+      db.inTransaction ? call(...params) : writingRows(db, () => call(...params));
+  write.run = watched(write.run.bind(write));
+  write.get = watched(write.get.bind(write));
+  write.all = watched(write.all.bind(write));
 }

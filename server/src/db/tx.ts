@@ -1,4 +1,5 @@
 import type { DB } from './open.ts';
+import { writingRows } from './outage.ts';
 
 const open = new WeakSet<DB>();
 
@@ -8,8 +9,10 @@ const open = new WeakSet<DB>();
  * transaction meanwhile.
  */
 export function tx<T>(db: DB, fn: () => T): T {
-  if (open.has(db)) return synchronous(fn());
+  return open.has(db) ? synchronous(fn()) : writingRows(db, () => outermost(db, fn));
+}
 
+function outermost<T>(db: DB, fn: () => T): T {
   // Takes the write lock at once: a transaction that reads first and writes later fails without waiting
   // when another process wrote in between.
   db.exec('BEGIN IMMEDIATE');

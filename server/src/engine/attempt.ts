@@ -1,3 +1,5 @@
+import { NotStored } from '../db/outage.ts';
+
 /**
  * One step of several that don't need each other: when it fails, the others are taken all the same. `step` is its
  * German name in the log.
@@ -6,6 +8,7 @@ export function attempt(step: string, work: () => void): void {
   try {
     work();
   } catch (error) {
-    console.error(`[norvd] ${step}`, error);
+    if (error instanceof NotStored) console.error(`[norvd] ${step}: ${error.message}`);
+    else console.error(`[norvd] ${step}`, error);
   }
 }

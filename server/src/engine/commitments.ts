@@ -5,6 +5,7 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
 import { cut } from '@norv/shared/text';
@@ -197,19 +198,32 @@ export function finishCommitment(
 ): Commitment | null {
   const { store } = engine;
   engine.woken.delete(commitmentId);
-  const commitment = store.updateCommitment(commitmentId, { status, hint: hint ?? null });
-  if (!commitment) return null;
-
-  const card = commitment.messageId ? store.message(commitment.messageId)?.card : null;
-  if (commitment.messageId && card?.type === 'commitment') {
-    const message = store.updateMessage(commitment.messageId, { card: { ...card, status, hint } });
-    if (message) engine.emit({ type: 'message.updated', message });
-  }
-  if (status === 'expired' && hint) {
+  const { commitment, card, line } = tx(store.db, () => {
+    const { commitment, card } = settleCommitment(store, commitmentId, status, hint);
+    if (!commitment || status !== 'expired' || !hint) return { commitment, card, line: null };
     const text = `Zusage nicht eingelöst: „${commitment.text}“ — ${hint}`;
-    engine.emitMessage(store.addMessage({ chatId: commitment.chatId, author: 'system', text }), true);
-  }
+    return {
+      commitment,
+      card,
+      line: store.addMessage({ chatId: commitment.chatId, author: 'system', text }),
+    };
+  });
+  if (card) engine.emit({ type: 'message.updated', message: card });
+  if (line) engine.emitMessage(line, true);
   return commitment;
+}
+
+/** Record and card, for one transaction: a card that stayed open behind its promise could never be closed. */
+export function settleCommitment(
+  store: Engine['store'],
+  commitmentId: string,
+  status: Exclude<Commitment['status'], 'open'>,
+  hint?: string,
+): { commitment: Commitment | null; card: Message | null } {
+  const commitment = store.updateCommitment(commitmentId, { status, hint: hint ?? null });
+  const shown = commitment?.messageId ? store.message(commitment.messageId) : null;
+  if (shown?.card?.type !== 'commitment') return { commitment, card: null };
+  return { commitment, card: store.updateMessage(shown.id, { card: { ...shown.card, status, hint } }) };
 }
 
 /**

@@ -43,6 +43,7 @@ export function sendMessage(
     });
     if (options.byNorvd) tasks.markWrittenByNorvd(id);
     attachments.bind(files, id);
+    if (chat.agentId) store.writeHeartbeat(`unanswered:${chat.agentId}`, '0');
     return store.message(id);
   });
   if (!message) throw new Error('The new message is missing');
@@ -53,7 +54,6 @@ export function sendMessage(
   if (text && !store.topicAi(chatId) && ((chat.projectId && !round) || isCeoConversation(chat))) {
     engine.determineTopic(chatId).catch((error) => console.error('[norvd] Chat-Thema', error));
   }
-  if (chat.agentId) store.writeHeartbeat(`unanswered:${chat.agentId}`, '0');
   if (round) {
     attempt('Runde', () => groups.humanMessage(chat, message));
     return message;

@@ -22,6 +22,7 @@ import { parseConcierge } from './proposals.ts';
 import { type Occasion, replyTo } from './reception-answer.ts';
 import { receptionPrompt } from './reception-prompt.ts';
 import { nobodyIsThere } from './turn/checks.ts';
+import { endOnceStored } from './turn/ending.ts';
 import { takeOut } from './turn/turn.ts';
 import { NO_RESULT } from './turn-end.ts';
 import type { ActiveTurn, AgentWithChat, ReceptionOptions, StartingTurn } from './types.ts';
@@ -52,20 +53,26 @@ export async function runConcierge(
 
   const bubble = store.addMessage({ chatId: chat.id, author: 'system', status: 'streaming' });
   engine.emitMessage(bubble, true);
+  const shown = { agentId: null, bubble: { messageId: bubble.id, chatId: chat.id } };
   let run: HelperRunResult = { end: null, runId: null, harness: null, skipped: null };
   try {
     const { input, focus } = inputOf(engine, chat, request, options);
     const maxBudgetUsd = Math.min(MAX_BUDGET_USD, engine.maxBudgetUsd(left) ?? MAX_BUDGET_USD);
     run = await think(engine, chat, bubble.id, { ...input, maxBudgetUsd });
-    if (run.end?.type !== 'done' || !run.runId) throw new Error(failureOf(run));
+    const { runId, end } = run;
+    if (end?.type !== 'done' || !runId) throw new Error(failureOf(run));
 
-    const answer = parseConcierge(run.end.structured ?? run.end.text);
+    const answer = parseConcierge(end.structured ?? end.text);
     const { text, card } = replyTo(engine, { chat, request, focus, kind: kindOf(options) }, answer);
-    if (card) store.updateMessage(bubble.id, { card });
-    engine.finish(run.runId, null, bubble.id, '', run.end, text);
+    await endOnceStored(engine, { ...shown, runId }, () => {
+      if (card) store.updateMessage(bubble.id, { card });
+      engine.finish(runId, null, bubble.id, '', end, text);
+    });
   } catch (error) {
     const message = errorText(error);
-    showFailure(engine, bubble.id, run, message);
+    await endOnceStored(engine, { ...shown, runId: run.runId }, () =>
+      showFailure(engine, bubble.id, run, message),
+    );
     options.onError?.(message);
     return null;
   }

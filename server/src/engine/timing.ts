@@ -1,5 +1,6 @@
 /** Where the time of a run goes, and what its agent is doing meanwhile. */
 
+import { ifStorable } from '../db/outage.ts';
 import type { RunMarks } from '../db/store/runs.ts';
 import type { RunEvent } from '../runtime/adapter.ts';
 import type { Engine } from './index.ts';
@@ -9,7 +10,7 @@ import type { Bubble, RunTimer } from './types.ts';
 /** A measurement must never break an answer. */
 export function runTimingSafe({ store }: Pick<Engine, 'store'>, runId: string, marks: RunMarks): void {
   try {
-    store.setRunTiming(runId, marks);
+    ifStorable(() => store.setRunTiming(runId, marks));
   } catch (error) {
     console.warn('[norvd] Antwortzeit nicht gespeichert', error);
   }

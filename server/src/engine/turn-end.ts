@@ -3,6 +3,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { crossedWarning } from '../budget/settings.ts';
 import { shownRunError, warningText } from '../budget/texts.ts';
+import { ifStorable } from '../db/outage.ts';
 import { tx } from '../db/tx.ts';
 import { isAborted, type RunEnd } from '../runtime/adapter.ts';
 import { noteCosts } from './costs.ts';
@@ -63,7 +64,8 @@ export function closeRun<T>(
     store.endRun(runId, status, { error: end?.message ?? NO_RESULT });
     return write(status);
   });
-  if (end?.usage) engine.budgetWarning();
+  // The next booking finds the same level crossed.
+  if (end?.usage) ifStorable(() => engine.budgetWarning());
   return written;
 }
 

@@ -8,6 +8,7 @@ import { CLI_BUDGET_STOP } from '../budget/texts.ts';
 import type { GroupPostResult } from '../neighbours/rounds.ts';
 import type { RunOutcome } from '../neighbours/routines.ts';
 import type { RunDone, RunEnd } from '../runtime/adapter.ts';
+import { settleCommitment } from './commitments.ts';
 import type { Engine } from './index.ts';
 import { closeRun, NO_RESULT } from './turn-end.ts';
 import type { WakeReason } from './types.ts';
@@ -156,18 +157,20 @@ function answered(engine: Engine, run: WakeRun, text: string, end: RunDone): Run
   const { store } = engine;
   const silent = isSilent(text);
   // Whoever has spoken must not be woken for the same again, wherever the daemon is stopped.
-  const message = closeRun(engine, runId, agent.id, end, () => {
-    if (commitmentId) store.updateCommitment(commitmentId, { status: 'fulfilled' });
+  const { message, card } = closeRun(engine, runId, agent.id, end, () => {
+    const card = commitmentId ? settleCommitment(store, commitmentId, 'fulfilled').card : null;
     if (reason.kind === 'heartbeat' && !silent) countUnanswered(engine, agent.id);
     const { action, object } = auditOf(agent, reason);
     store.audit(agent.id, action, object, { silent });
-    return silent
+    const message = silent
       ? null
       : store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text, runId });
+    return { message, card };
   });
+  if (commitmentId) engine.woken.delete(commitmentId);
   engine.emit({ type: 'costs.updated', costs: store.costs(null) });
   if (message) engine.emitMessage(message, false);
-  if (commitmentId) engine.finishCommitment(commitmentId, 'fulfilled');
+  if (card) engine.emit({ type: 'message.updated', message: card });
   return { kind: silent ? 'silent' : 'ok', runId };
 }
 

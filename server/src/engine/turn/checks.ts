@@ -2,9 +2,10 @@
 
 import type { Chat } from '@norv/shared/records/chat';
 import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '../../budget/texts.ts';
+import { untilStored } from '../../db/outage.ts';
 import type { Engine } from '../index.ts';
 import type { ExternalRun, RunAgentOptions, StartingTurn } from '../types.ts';
-import { runAgentWithin } from './run.ts';
+import { begin, runAgentWithin } from './run.ts';
 import { type ReadyTurn, takeOut } from './turn.ts';
 
 /** A turn with its repetitions on other harnesses. Fails when it could not be started, after that was reported. */
@@ -20,7 +21,12 @@ export async function runAgent(
   try {
     let attempt: RunAgentOptions | null = options;
     while (attempt) {
-      const turn = check(engine, chat, prompt, attempt, mark, share);
+      const wish: RunAgentOptions = attempt;
+      // What was accepted gets its answer, also when that has to wait for the disk.
+      const turn = await untilStored(() => {
+        const ready = check(engine, chat, prompt, wish, mark, share);
+        return ready && begin(engine, ready);
+      });
       if (!turn) {
         takeOut(engine, { chat, mark });
         if (attempt.retry) afterAttempt(engine, chat, mark.agentId);

@@ -4,6 +4,7 @@ import { errorText } from '@norv/shared/errors';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
 import { Attachments } from '../../attachments.ts';
+import { ifStorable } from '../../db/outage.ts';
 import { tx } from '../../db/tx.ts';
 import { abortedEnd, isAborted, limitOf } from '../../runtime/adapter.ts';
 import type { Engine } from '../index.ts';
@@ -11,6 +12,7 @@ import { limitChatSession } from '../session-limit.ts';
 import { NO_RESULT } from '../turn-end.ts';
 import type { Recall, RunAgentOptions, RunTimer } from '../types.ts';
 import { newProcess } from './cold.ts';
+import { endOnceStored } from './ending.ts';
 import { keptProcess } from './kept.ts';
 import { finishTurn, said, startFailed } from './outcome.ts';
 import { prepare, searchTextOf } from './prepare.ts';
@@ -22,8 +24,7 @@ import { type Answer, type Carrier, isStopped, type ReadyTurn, type Turn, type T
 const REPLY_MAX = 600;
 
 /** Returns the next attempt when this one found its harness without quota. */
-export async function runAgentWithin(engine: Engine, ready: ReadyTurn): Promise<RunAgentOptions | null> {
-  const turn = begin(engine, ready);
+export async function runAgentWithin(engine: Engine, turn: Turn): Promise<RunAgentOptions | null> {
   const { bubble } = turn;
   const answer: Answer = {
     text: '',
@@ -35,31 +36,47 @@ export async function runAgentWithin(engine: Engine, ready: ReadyTurn): Promise<
   if (bubble) engine.liveTexts.set(bubble.messageId, answer);
   try {
     await carryOut(engine, turn, answer);
-    const again = nextAttempt(engine, turn, answer);
-    if (!again) finishTurn(engine, turn, answer);
+    let again: RunAgentOptions | null = null;
+    await endOnceStored(engine, { ...turn, agentId: turn.agent.id }, () => {
+      again = nextAttempt(engine, turn, answer);
+      if (!again) finishTurn(engine, turn, answer);
+    });
     return again;
   } finally {
     if (bubble) engine.liveTexts.delete(bubble.messageId);
   }
 }
 
-/** From here on people see that the agent works. */
-function begin(engine: Engine, ready: ReadyTurn): Turn {
+/** From here on people see that the agent works. When it can't be stored, nothing of it has happened. */
+export function begin(engine: Engine, ready: ReadyTurn): Turn {
   const { store } = engine;
   const { chat, stored, agent, forOwner, runtime, options } = ready;
   const { call, wakeCall } = options;
   const occasion = occasionOf(engine, ready);
 
   // A call writes nothing into its chat before somebody hangs up, and who was woken may have nothing to say.
-  const note = call || wakeCall ? null : engine.harnessOrder.switchNote(chat.id, stored, agent, forOwner);
-  if (note) engine.emitMessage(store.addMessage({ chatId: chat.id, author: 'system', text: note }), false);
+  const unseen = call || wakeCall;
+  const { note, runId, response } = tx(store.db, () => {
+    const text = unseen ? null : engine.harnessOrder.switchNote(chat.id, stored, agent, forOwner);
+    const note = text ? store.addMessage({ chatId: chat.id, author: 'system', text }) : null;
+    const runId = store.startRun({
+      agentId: agent.id,
+      chatId: chat.id,
+      kind: 'short',
+      runtime: runtime.name,
+    });
+    engine.runTimingSafe(runId, { queuedMs: options.queuedAt ?? engine.now().getTime(), warm: false });
+    return { note, runId, response: unseen ? null : openBubble(engine, ready, runId) };
+  });
 
-  const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: runtime.name });
-  engine.runTimingSafe(runId, { queuedMs: options.queuedAt ?? engine.now().getTime(), warm: false });
+  if (note) engine.emitMessage(note, false);
+  if (response) {
+    const type = response.id === options.retry?.responseId ? 'message.updated' : 'message.new';
+    engine.emit({ type, message: response });
+  }
   emitChat(engine, chat.id);
-  const response = call || wakeCall ? null : openBubble(engine, ready, runId);
   if (call) call.runId = runId;
-  engine.updateAgentStatus(agent.id);
+  ifStorable(() => engine.updateAgentStatus(agent.id));
   engine.foreignTurns.delete(chat.id);
   return { ...ready, ...occasion, runId, bubble: response && { messageId: response.id, chatId: chat.id } };
 }
@@ -84,30 +101,23 @@ function occasionOf(
 }
 
 /** The answer that will grow. A repetition takes over the one that stayed empty. */
-function openBubble(engine: Engine, { chat, agent, options }: ReadyTurn, runId: string): Message {
-  const { store } = engine;
+function openBubble({ store }: Engine, { chat, agent, options }: ReadyTurn, runId: string): Message {
   const { group, retry } = options;
   const reused = retry?.responseId
     ? store.updateMessage(retry.responseId, { text: '', status: 'streaming', runId })
     : null;
-  if (reused) {
-    engine.emit({ type: 'message.updated', message: reused });
-    return reused;
-  }
-  const message = tx(store.db, () => {
-    const { id } = store.addMessage({
-      chatId: chat.id,
-      author: 'agent',
-      agentId: agent.id,
-      status: 'streaming',
-      runId,
-      threadId: group?.threadId,
-    });
-    if (group) store.setMessageGroup(id, { cycleId: group.cycleId });
-    return store.message(id);
+  if (reused) return reused;
+  const { id } = store.addMessage({
+    chatId: chat.id,
+    author: 'agent',
+    agentId: agent.id,
+    status: 'streaming',
+    runId,
+    threadId: group?.threadId,
   });
+  if (group) store.setMessageGroup(id, { cycleId: group.cycleId });
+  const message = store.message(id);
   if (!message) throw new Error('The new message is missing');
-  engine.emitMessage(message, true);
   return message;
 }
 
@@ -148,7 +158,9 @@ async function carryOut(engine: Engine, turn: Turn, answer: Answer): Promise<voi
     };
   } catch (error) {
     if (!isStopped(turn)) {
-      startFailed(engine, turn, error);
+      await endOnceStored(engine, { ...turn, agentId: turn.agent.id }, () =>
+        startFailed(engine, turn, error),
+      );
       throw error;
     }
     answer.end = abortedEnd();
@@ -207,7 +219,7 @@ async function carry(
     await readEvents(engine, turn, carrier, handle, input.hash, timer, answer);
     if (answer.end?.type === 'done' && !options.group) {
       // A kept process names its session only once, and has just read the instructions of now.
-      engine.store.setSystemHash('chat', chat.id, input.hash);
+      ifStorable(() => engine.store.setSystemHash('chat', chat.id, input.hash));
     }
   } catch (error) {
     handle.cancel();

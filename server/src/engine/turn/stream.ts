@@ -1,6 +1,7 @@
 /** The events of a run on their way to the people. */
 
 import { fetchesWeb } from '../../chat-tools/network.ts';
+import { ifStorable } from '../../db/outage.ts';
 import type { RunEvent, RunHandle } from '../../runtime/adapter.ts';
 import type { Engine } from '../index.ts';
 import { toolLabel } from '../tool-label.ts';
@@ -63,9 +64,10 @@ function writer(
     if (!bubble) return;
     engine.emit({ type: 'message.delta', ...bubble, delta, at });
     const now = engine.now().getTime();
-    if (now - saved <= SAVE_EVERY_MS) return;
+    // Either way: the clock may have been set back.
+    if (Math.abs(now - saved) <= SAVE_EVERY_MS) return;
     saved = now;
-    engine.store.saveStreamedText(bubble.messageId, bubble.chatId, answer.text);
+    ifStorable(() => engine.store.saveStreamedText(bubble.messageId, bubble.chatId, answer.text));
   };
 }
 

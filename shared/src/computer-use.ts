@@ -50,3 +50,11 @@ export interface DeviceCapabilities {
   tools: string[];
   features?: string[];
 }
+
+/** The person's own computer that agents may operate. */
+export interface ComputerUseStatus {
+  device: string | null;
+  capabilities: DeviceCapabilities | null;
+  /** Why it can't be used, when the helper is too old. */
+  blocked?: string;
+}

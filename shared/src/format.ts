@@ -12,3 +12,15 @@ export function sizeText(bytes: number): string {
   if (bytes < MB) return `${Math.round(bytes / KB)} KB`;
   return `${(bytes / MB).toFixed(1).replace('.', ',')} MB`;
 }
+
+/** "09:05", in the zone of whoever formats it. */
+export const clockFormat = new Intl.DateTimeFormat('de-DE', { hour: '2-digit', minute: '2-digit' });
+
+/** "Do., 05.03., 09:05" */
+export const momentFormat = new Intl.DateTimeFormat('de-DE', {
+  weekday: 'short',
+  day: '2-digit',
+  month: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+});

@@ -1,3 +1,4 @@
+import { clockFormat, momentFormat } from './format.ts';
 import type { Harness } from './records/agent.ts';
 
 /** One model that a harness offers. */
@@ -204,18 +205,9 @@ export function pickHarness(
   return [preferred, ...order].find((harness) => available[harness]) ?? null;
 }
 
-const CLOCK = new Intl.DateTimeFormat('de-DE', { hour: '2-digit', minute: '2-digit' });
-const DAY_AND_CLOCK = new Intl.DateTimeFormat('de-DE', {
-  weekday: 'short',
-  day: '2-digit',
-  month: '2-digit',
-  hour: '2-digit',
-  minute: '2-digit',
-});
-
 /** A time for "Limit bis …": "15:00" today, else "Mi., 12.11., 15:00", in the zone of whoever formats it. */
 export function fmtUntil(at: number | string, now = Date.now()): string {
   const date = new Date(at);
   const today = date.toDateString() === new Date(now).toDateString();
-  return (today ? CLOCK : DAY_AND_CLOCK).format(date);
+  return (today ? clockFormat : momentFormat).format(date);
 }

@@ -1,9 +1,10 @@
 import { posix } from 'node:path';
+import type { Fields } from '@norv/shared/json';
 import type { TextPreview } from '@norv/shared/records/approval';
 import { BROWSER_TITLE, BROWSER_TOOLS, type BrowserGroup } from './browser-tools.ts';
 import { foreignTask, readable, readBlocked, writeBlocked } from './paths.ts';
 import type { Classification, ClassificationContext } from './record.ts';
-import { type Fields, fieldsOf, fieldsPreview, firstText, list, shorten, textOf } from './text.ts';
+import { fieldsOf, fieldsPreview, firstText, list, shorten, textOf } from './text.ts';
 
 export const BROWSER_PREFIX = 'mcp__browser__';
 

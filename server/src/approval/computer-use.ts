@@ -1,3 +1,4 @@
+import type { Fields } from '@norv/shared/json';
 import {
   type AppPolicy,
   appleScriptAppKey,
@@ -7,15 +8,7 @@ import {
   toolsForLevel,
 } from '../neighbours/computer-use.ts';
 import type { Classification, ClassificationContext, GrantOffer } from './record.ts';
-import {
-  type Fields,
-  fieldsOf,
-  fieldsPreview,
-  firstText,
-  shorten,
-  textOf,
-  withoutTrailingSlashes,
-} from './text.ts';
+import { fieldsOf, fieldsPreview, firstText, shorten, textOf, withoutTrailingSlashes } from './text.ts';
 
 export const COMPUTER_USE_PREFIX = 'mcp__computer_use__';
 

@@ -1,6 +1,7 @@
+import type { Fields } from '@norv/shared/json';
 import type { Effect, MailPreview } from '@norv/shared/records/approval';
 import type { Classification } from './record.ts';
-import { baseName, type Fields, fieldsOf, fieldsPreview, firstText, list, textOf } from './text.ts';
+import { baseName, fieldsOf, fieldsPreview, firstText, list, textOf } from './text.ts';
 
 /** The tool name prefixes of account connectors, by the names under which an agent has them. */
 export function connectorPrefixes(connectors: readonly string[]): string[] {

@@ -1,7 +1,8 @@
 import { HARD_EFFECTS } from '@norv/shared/effects';
+import type { Fields } from '@norv/shared/json';
 import type { Effect } from '@norv/shared/records/approval';
 import type { Classification, GrantOffer } from './record.ts';
-import { type Fields, fieldsOf, textOf, withoutTrailingSlashes } from './text.ts';
+import { fieldsOf, textOf, withoutTrailingSlashes } from './text.ts';
 
 const COMPUTER_USE = 'mcp__computer_use__';
 

@@ -1,7 +1,8 @@
+import type { Fields } from '@norv/shared/json';
 import type { TextPreview } from '@norv/shared/records/approval';
 import { foreignTask, readable, readBlocked, writeBlocked } from './paths.ts';
 import type { Classification, ClassificationContext } from './record.ts';
-import { baseName, type Fields, firstText, shorten, textOf } from './text.ts';
+import { baseName, firstText, shorten, textOf } from './text.ts';
 
 /** Judges a call of a tool that the agent's command line brings along. */
 export type Judge = (tool: string, input: Fields, ctx: ClassificationContext) => Classification;

@@ -1,9 +1,8 @@
+import type { Fields } from '@norv/shared/json';
 import type { FieldsPreview } from '@norv/shared/records/approval';
 import { truncate } from '@norv/shared/text';
 
 /** The arguments of a call; whatever isn't an object has none. */
-export type Fields = Readonly<Record<string, unknown>>;
-
 export function fieldsOf(input: unknown): Fields {
   return typeof input === 'object' && input !== null ? { ...input } : {};
 }

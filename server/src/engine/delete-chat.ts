@@ -3,6 +3,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
+import { isUnfinished } from '@norv/shared/tasks';
 import { roundComputerKey } from '../computers/keys.ts';
 import { HttpError } from '../http-error.ts';
 import { attempt } from './attempt.ts';
@@ -66,8 +67,7 @@ export function endChatWork(
     if (status !== 'ended') attempt('Routine beenden', () => routines.end(id, 'human', reason, true));
   }
   for (const task of chatIds.flatMap((chatId) => store.tasksForChat(chatId))) {
-    const isUnfinished = task.status !== 'done' && task.status !== 'cancelled';
-    if (isUnfinished && isOver(task)) attempt('Auftrag abbrechen', () => tasks.cancel(task.id));
+    if (isUnfinished(task) && isOver(task)) attempt('Auftrag abbrechen', () => tasks.cancel(task.id));
   }
 }
 

@@ -24,6 +24,7 @@ import { makeAgent } from './agents.ts';
 import { changeCard } from './announce.ts';
 import type { Engine } from './index.ts';
 import { readDepartmentList, readProposalList } from './proposals.ts';
+import { loose } from './text.ts';
 import type { AgentWithChat } from './types.ts';
 import { readVoiceWish } from './voice-wish.ts';
 
@@ -221,10 +222,6 @@ function makeTeam(
     }
   }
   return { proposals, agentIds, failure: null };
-}
-
-function loose(name: string): string {
-  return name.trim().toLowerCase();
 }
 
 /** Makes the agent, tells the person, and gives it its first task. `onCreated` runs before anybody hears of it. */

@@ -9,6 +9,7 @@ import type { AgentProposalCard, TeamProposalCard } from '@norv/shared/records/c
 import type { Department } from '@norv/shared/records/project';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '../http-error.ts';
+import { loose } from './text.ts';
 import { readVoiceWish } from './voice-wish.ts';
 
 /** Most agents in one proposal. */
@@ -222,10 +223,6 @@ function rootDepartment(wished: string | null, existing: Department[]): string |
     ({ id, name, parentId }) => !parentId && (id === wished || loose(name) === loose(wished)),
   );
   return match?.id ?? null;
-}
-
-function loose(text: string): string {
-  return text.trim().toLowerCase();
 }
 
 /** A text that says something, trimmed and cut; else null. */

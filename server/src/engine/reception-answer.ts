@@ -12,6 +12,7 @@ import {
   teamSummary,
   withExistingDepartment,
 } from './proposals.ts';
+import { loose } from './text.ts';
 
 /** For what the reception was asked. */
 export interface Occasion {
@@ -112,8 +113,4 @@ function passOn(engine: Engine, { chat, request }: Occasion, answer: ConciergeAn
   if (!forwardTo || proposals.length > 0 || departments.length > 0) return null;
   const result = engine.handOff({ chat, agent: null }, forwardTo, { reason: '' }, request, []);
   return result.ok ? result.name : null;
-}
-
-function loose(name: string): string {
-  return name.trim().toLowerCase();
 }

@@ -16,3 +16,8 @@ export function asText(value: unknown): string {
 export function oneLine(text: string): string {
   return inertText(text).replace(/[\p{Cc}\u2028\u2029]+/gu, ' ');
 }
+
+/** A name as it is compared: whatever its case and the spaces around it. */
+export function loose(name: string): string {
+  return name.trim().toLowerCase();
+}

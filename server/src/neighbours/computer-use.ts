@@ -1,4 +1,4 @@
-import type { ComputerUseLevel, DeviceCapabilities } from '@norv/shared/computer-use';
+import type { ComputerUseLevel, ComputerUseStatus } from '@norv/shared/computer-use';
 import type { Effect } from '@norv/shared/records/approval';
 import type { ComputerUseDevice } from '../computers/computer-use-device.ts';
 
@@ -110,13 +110,6 @@ export function currentDevice(
   remote: () => ComputerUseDevice | null,
 ): ComputerUseDevice | null {
   return local?.hello.capabilities.helper.running ? local : remote();
-}
-
-export interface ComputerUseStatus {
-  device: string | null;
-  capabilities: DeviceCapabilities | null;
-  /** Why it can't be used, when the helper is too old. */
-  blocked?: string;
 }
 
 export function computerUseStatus(device: ComputerUseDevice | null): ComputerUseStatus {

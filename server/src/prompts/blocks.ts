@@ -3,6 +3,7 @@
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
+import { isUnfinished } from '@norv/shared/tasks';
 import { truncate } from '@norv/shared/text';
 import type { ProjectContext } from '../neighbours/projects.ts';
 import type { TaskWait } from '../neighbours/tasks.ts';
@@ -46,18 +47,16 @@ export function tasksSnapshot(
   waiting?: WaitingInfo,
   delegated: readonly DelegatedTask[] = [],
 ): string {
-  const own = tasks.filter(isOpen).map((task) => ownLine(task, waiting));
-  const others = delegated.filter(({ task }) => isOpen(task)).map((entry) => delegatedLine(entry, waiting));
+  const own = tasks.filter(isUnfinished).map((task) => ownLine(task, waiting));
+  const others = delegated
+    .filter(({ task }) => isUnfinished(task))
+    .map((entry) => delegatedLine(entry, waiting));
   if (own.length + others.length === 0) return '';
   return lines('<open_tasks>', ...own, others.length > 0 && DELEGATED_HEADING, ...others, '</open_tasks>');
 }
 
 const DELEGATED_HEADING =
   'Von dir vergeben — ergänzt der Nutzer einen davon, gib seine Worte mit continue_task weiter, statt neu zu vergeben:';
-
-function isOpen({ status }: ListedTask): boolean {
-  return status !== 'done' && status !== 'cancelled';
-}
 
 function ownLine(task: ListedTask, waiting: WaitingInfo | undefined): string {
   const step = task.step ? ` (gerade: ${inertLine(task.step)})` : '';

@@ -1,6 +1,5 @@
-import type { ComputerUseAutonomy, ComputerUseLevel } from '@norv/shared/computer-use';
+import type { ComputerUseAutonomy, ComputerUseLevel, ComputerUseStatus } from '@norv/shared/computer-use';
 import { useEffect, useState } from 'react';
-import type { ComputerUseStatus } from '../client/api/computers.ts';
 import { api } from '../client/api/index.ts';
 import { useAppStore } from '../client/store.ts';
 import { toast } from '../ui/toast.tsx';

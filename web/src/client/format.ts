@@ -1,4 +1,4 @@
-import { fmtEur, sizeText } from '@norv/shared/format';
+import { clockFormat, fmtEur, momentFormat, sizeText } from '@norv/shared/format';
 import { cut } from '@norv/shared/text';
 
 /** An ISO time, as all records carry it. */
@@ -6,16 +6,8 @@ type Time = string;
 
 const MISSING = '–';
 
-export const clockFormat = new Intl.DateTimeFormat('de-DE', { hour: '2-digit', minute: '2-digit' });
 const dayFormat = new Intl.DateTimeFormat('de-DE', { day: '2-digit', month: '2-digit' });
 const longFormat = new Intl.DateTimeFormat('de-DE', { weekday: 'long', day: 'numeric', month: 'long' });
-const momentFormat = new Intl.DateTimeFormat('de-DE', {
-  weekday: 'short',
-  day: '2-digit',
-  month: '2-digit',
-  hour: '2-digit',
-  minute: '2-digit',
-});
 
 /** "1234,50 €"; what is there but under a cent reads "< 0,01 €". */
 export function formatEuro(amount: number | null | undefined): string {

@@ -1,6 +1,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
+import { isUnfinished } from '@norv/shared/tasks';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { decisionActionLabel, taskDecisionMessage } from '../../client/decisions.ts';
@@ -45,7 +46,7 @@ export function TaskCard({ card, message }: TaskCardProps) {
 
   const folds =
     density !== 'detailed' &&
-    (!isActive(task) || (density === 'minimal' && (task.status === 'new' || task.status === 'running')));
+    (!isUnfinished(task) || (density === 'minimal' && (task.status === 'new' || task.status === 'running')));
   if (folds && !unfolded) return <TaskRow task={task} onExpand={() => setUnfolded(true)} />;
   return (
     <FullTask
@@ -59,7 +60,7 @@ export function TaskCard({ card, message }: TaskCardProps) {
 function TaskRow({ task, onExpand }: { task: Task; onExpand: () => void }) {
   const agentName = useAppStore((state) => selectAgent(state, task.agentId)?.name);
   const done = task.status === 'done';
-  const active = isActive(task);
+  const active = isUnfinished(task);
   const duration = durationOf(task);
   // On a phone the title needs the place of costs and state; icon and badge say as much.
   return (
@@ -99,7 +100,7 @@ function FullTask({ task, detailed, onCollapse }: FullTaskProps) {
   const costs = useCostsVisible();
   const { busy, decide } = useDecision(toastError);
   const { status, plan, step, hint } = task;
-  const active = isActive(task);
+  const active = isUnfinished(task);
   const done = doneSteps(task);
   const stopped = status === 'paused' || status === 'blocked';
 
@@ -201,7 +202,7 @@ function FullTask({ task, detailed, onCollapse }: FullTaskProps) {
 /** Who does it, how it stands, and how far it is. */
 function StatusLine({ task, agentName }: { task: Task; agentName: string | undefined }) {
   const { status, plan } = task;
-  const active = isActive(task);
+  const active = isUnfinished(task);
   const duration = durationOf(task);
   const what =
     status === 'done' ? 'Hintergrundarbeit fertig' : active ? 'arbeitet im Hintergrund' : 'Hintergrundarbeit';
@@ -268,14 +269,10 @@ function Cost({ task, className }: { task: Task; className?: string }) {
   );
 }
 
-function isActive({ status }: Task): boolean {
-  return status !== 'done' && status !== 'cancelled';
-}
-
 function doneSteps({ plan }: Task): number {
   return plan.filter(({ done }) => done).length;
 }
 
 function durationOf(task: Task): string | undefined {
-  return isActive(task) ? undefined : formatDuration(task.created, task.finished);
+  return isUnfinished(task) ? undefined : formatDuration(task.created, task.finished);
 }

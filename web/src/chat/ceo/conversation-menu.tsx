@@ -1,5 +1,6 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
+import { isUnfinished } from '@norv/shared/tasks';
 import { type ReactElement, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { chatTopic } from '../../client/chats.ts';
@@ -169,9 +170,7 @@ function DeleteDialog({ chat, open, setOpen }: DialogProps) {
 
 /** What goes with a conversation, and what stays. */
 export function deletionText(chat: Chat, tasks: readonly Task[], tasksView: boolean): string {
-  const open = tasks.filter(
-    ({ chatId, status }) => chatId === chat.id && status !== 'done' && status !== 'cancelled',
-  ).length;
+  const open = tasks.filter((task) => task.chatId === chat.id && isUnfinished(task)).length;
   const one = tasksView ? 'Ein eigener Auftrag' : 'Eine eigene Hintergrundarbeit';
   const more = `${open} eigene ${tasksView ? 'Aufträge' : 'Hintergrundarbeiten'}`;
   return [

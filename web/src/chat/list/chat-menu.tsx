@@ -1,6 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
+import { isUnfinished } from '@norv/shared/tasks';
 import { type ReactElement, type ReactNode, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { chatUserId, isDirectMessage } from '../../client/chats.ts';
@@ -99,9 +100,7 @@ function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: strin
 
 /** What goes with a chat, and what stays. */
 export function deletionText(chat: Chat, name: string, tasks: readonly Task[], tasksView: boolean): string {
-  const open = tasks.filter(
-    ({ chatId, status }) => chatId === chat.id && status !== 'done' && status !== 'cancelled',
-  ).length;
+  const open = tasks.filter((task) => task.chatId === chat.id && isUnfinished(task)).length;
   const one = tasksView ? 'Ein laufender Auftrag' : 'Eine laufende Hintergrundarbeit';
   const more = `${open} laufende ${tasksView ? 'Aufträge' : 'Hintergrundarbeiten'}`;
   return [

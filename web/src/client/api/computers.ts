@@ -1,14 +1,6 @@
-import type { DeviceCapabilities } from '@norv/shared/computer-use';
+import type { ComputerUseStatus } from '@norv/shared/computer-use';
 import type { Computer } from '@norv/shared/records/computer';
 import { type Done, get, type Later, post } from './requests.ts';
-
-/** The person's own computer that agents may operate. */
-export interface ComputerUseStatus {
-  device: string | null;
-  capabilities: DeviceCapabilities | null;
-  /** Why it can't be used. */
-  blocked?: string;
-}
 
 export const computers = {
   startComputer: (agentId: string) => post<Computer>(`/api/computer/${agentId}/start`),

@@ -4,6 +4,7 @@ import type { Artifact } from '@norv/shared/records/artifact';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Project } from '@norv/shared/records/project';
 import type { AppState } from '@norv/shared/records/state';
+import { isUnfinished } from '@norv/shared/tasks';
 import type { ReactNode } from 'react';
 import { openCeoChat } from '../../chat/ceo/open-ceo-chat.ts';
 import { chatDisplayName, chatTopic, isCeoChat, isDirectMessage } from '../../client/chats.ts';
@@ -186,7 +187,7 @@ function departmentEntries({ departments = [] }: AppState): Entry[] {
 function taskEntries({ tasks }: AppState): Entry[] {
   if (!isThere('tasks')) return [];
   return tasks
-    .filter(({ status }) => status !== 'done' && status !== 'cancelled')
+    .filter(isUnfinished)
     .slice(0, OPEN_TASKS)
     .map(({ id, title, status }) => ({
       id,

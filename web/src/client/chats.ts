@@ -140,7 +140,8 @@ export function runningChats(chats: readonly Chat[], tasks: readonly Task[], lim
     .map(({ chat }) => chat);
 }
 
-const tasksByAgent = grouped((task: Task) => task.agentId);
+/** The tasks of a list by their agent, sorted anew only when the list changes. */
+export const tasksByAgent = grouped((task: Task) => task.agentId);
 
 /** What an agent is working on in a project: its latest task there that runs or waits. */
 export function activeProjectTask(

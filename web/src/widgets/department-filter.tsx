@@ -1,6 +1,7 @@
-import { ALL_DEPARTMENTS, departmentOptions, departmentPath, NO_DEPARTMENT } from '@norv/shared/departments';
+import { ALL_DEPARTMENTS, departmentPath, NO_DEPARTMENT } from '@norv/shared/departments';
 import { Select, SelectItem, SelectSeparator } from '../ui/select.tsx';
 import { DepartmentIcon, NoDepartmentIcon, useDepartments } from './departments.tsx';
+import { DepartmentItems } from './pickers/department-items.tsx';
 
 export interface DepartmentFilterProps {
   /** `all`, `none` or a department's id. */
@@ -38,15 +39,7 @@ export function DepartmentFilter({ value, onChange, compact, className }: Depart
     >
       <SelectItem value={ALL_DEPARTMENTS} label="Alle Abteilungen" />
       <SelectSeparator />
-      {departmentOptions(departments).map((department) => (
-        <SelectItem
-          key={department.id}
-          value={department.id}
-          icon={<DepartmentIcon department={department} />}
-          label={departmentPath(department.id, departments)}
-          level={department.parentId ? 1 : 0}
-        />
-      ))}
+      <DepartmentItems departments={departments} />
       <SelectSeparator />
       <SelectItem value={NO_DEPARTMENT} icon={<NoDepartmentIcon aria-hidden />} label="Ohne Abteilung" />
     </Select>

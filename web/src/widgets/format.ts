@@ -25,6 +25,11 @@ export function formatSeconds(milliseconds: number | null | undefined): string {
   return `${milliseconds < 10_000 ? seconds.toFixed(1) : Math.round(seconds)} s`;
 }
 
+/** "1 Datei", "3 Dateien" */
+export function counted(count: number, one: string, many: string): string {
+  return `${count} ${count === 1 ? one : many}`;
+}
+
 /** "Anna, Emil und Ida" */
 export function joinNames(people: readonly { name: string }[]): string {
   const names = people.map(({ name }) => name);

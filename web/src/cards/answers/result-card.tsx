@@ -1,17 +1,14 @@
 import { useState } from 'react';
-import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { useCardDisplay, useTasksView } from '../../client/selectors.ts';
 import { Button } from '../../ui/button.tsx';
-import { CheckIcon } from '../../ui/icons.ts';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { useTasksWording } from '../../widgets/tasks-wording.ts';
-import { toastError } from '../../widgets/toast-error.ts';
 import { CardFrame, CollapsedCardRow, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { ClampedContent } from '../clamped-content.tsx';
-import { useDecision } from '../use-decision.ts';
+import { SeenButton } from '../seen-button.tsx';
 import { ResultFile, ResultLink } from './result-links.tsx';
 
 /** What came of a task. */
@@ -19,7 +16,6 @@ export function ResultCard({ message, card }: MessageCardProps<'result'>) {
   const density = useCardDisplay(message.agentId);
   const isNew = useTasksView() && card.status === 'new';
   const wording = useTasksWording();
-  const { busy, decide } = useDecision(toastError);
   const [text, setText] = useState<boolean>();
   // A result that was new when it came up stays in full after it has been seen.
   const [fold, setFold] = useState(isNew ? false : undefined);
@@ -66,17 +62,7 @@ export function ResultCard({ message, card }: MessageCardProps<'result'>) {
           <Button size="sm" variant="ghost" onClick={() => setText(!textShown)}>
             {textShown ? 'Text ausblenden' : 'Text anzeigen'}
           </Button>
-          {isNew && (
-            <Button
-              size="sm"
-              className="ml-auto"
-              busy={busy}
-              onClick={() => void decide(() => api.markSeen(message.id))}
-            >
-              <CheckIcon aria-hidden />
-              Gesehen
-            </Button>
-          )}
+          {isNew && <SeenButton messageId={message.id} />}
         </>
       }
     >

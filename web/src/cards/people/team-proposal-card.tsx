@@ -6,6 +6,7 @@ import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { CheckIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/toast.tsx';
+import { counted } from '../../widgets/format.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError } from '../parts.tsx';
@@ -37,9 +38,9 @@ export function TeamProposalCard({ message, card }: MessageCardProps<'team-propo
   async function create(): Promise<void> {
     await decide(async () => {
       const made = await api.acceptTeam(message.id, teamRequest(rows, departments));
-      const parts = [`${count(made.agents.length, 'Agent', 'Agenten')} angelegt`];
+      const parts = [`${counted(made.agents.length, 'Agent', 'Agenten')} angelegt`];
       if (made.departments.length > 0) {
-        parts.push(count(made.departments.length, 'Abteilung', 'Abteilungen'));
+        parts.push(counted(made.departments.length, 'Abteilung', 'Abteilungen'));
       }
       toast.success(parts.join(', '));
     });
@@ -51,7 +52,7 @@ export function TeamProposalCard({ message, card }: MessageCardProps<'team-propo
   return (
     <CardFrame
       icon={<CardTypeIcon type="team-proposal" />}
-      header={`Einstellungsvorschlag · Neues Team (${count(card.proposals.length, 'Agent', 'Agenten')})`}
+      header={`Einstellungsvorschlag · Neues Team (${counted(card.proposals.length, 'Agent', 'Agenten')})`}
       tone={open ? 'highlight' : undefined}
       width="wide"
       trailing={<ProposalOutcome status={card.status} />}
@@ -125,8 +126,4 @@ export function TeamProposalCard({ message, card }: MessageCardProps<'team-propo
       <CardError text={error} />
     </CardFrame>
   );
-}
-
-function count(number: number, one: string, many: string): string {
-  return `${number} ${number === 1 ? one : many}`;
 }

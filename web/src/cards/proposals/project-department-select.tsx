@@ -1,8 +1,9 @@
-import { departmentOptions, departmentPath } from '@norv/shared/departments';
+import { departmentPath } from '@norv/shared/departments';
 import { byId } from '../../client/lookup.ts';
 import { CornerDownRightIcon } from '../../ui/icons.ts';
 import { Select, SelectItem, SelectSeparator } from '../../ui/select.tsx';
-import { DepartmentIcon, INHERIT_VALUE, useDepartments } from '../../widgets/departments.tsx';
+import { INHERIT_VALUE, useDepartments } from '../../widgets/departments.tsx';
+import { DepartmentItems } from '../../widgets/pickers/department-items.tsx';
 
 export interface ProjectDepartmentSelectProps {
   /** Null inherits. */
@@ -33,15 +34,7 @@ export function ProjectDepartmentSelect(props: ProjectDepartmentSelectProps) {
         label={`Erben (${from ? departmentPath(from.id, departments) : 'ohne Abteilung'})`}
       />
       <SelectSeparator />
-      {departmentOptions(departments).map((department) => (
-        <SelectItem
-          key={department.id}
-          value={department.id}
-          icon={<DepartmentIcon department={department} />}
-          label={departmentPath(department.id, departments)}
-          level={department.parentId ? 1 : 0}
-        />
-      ))}
+      <DepartmentItems departments={departments} />
     </Select>
   );
 }

@@ -1,5 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
-import { copyText } from '../../chat/messages/copy.ts';
+import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import type { RoutineWebhook } from '../../client/api/missions.ts';
 import { IconButton } from '../../ui/button.tsx';
@@ -7,12 +6,10 @@ import { CheckIcon, CopyIcon, RotateCwIcon, SendIcon, WebhookIcon } from '../../
 import { toast } from '../../ui/toast.tsx';
 import { Tooltip } from '../../ui/tooltip.tsx';
 import { ConfirmButton } from '../../widgets/confirm-button.tsx';
+import { useCopy } from '../../widgets/copy.ts';
 import { toastError } from '../../widgets/toast-error.ts';
 import { useDecision } from '../use-decision.ts';
 import { maskedUrl } from './routine-words.ts';
-
-/** How long the copy button says that it has worked. */
-const COPIED_MS = 1500;
 
 export interface RoutineWebhookPanelProps {
   routineId: string;
@@ -87,19 +84,9 @@ export function RoutineWebhookPanel({ routineId, compact, withProbe = true }: Ro
 }
 
 function CopyButton({ url }: { url: string | undefined }) {
-  const [copied, setCopied] = useState(false);
-  const timer = useRef<number>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
-
-  async function copy(): Promise<void> {
-    if (!url || !(await copyText(url))) return;
-    setCopied(true);
-    clearTimeout(timer.current);
-    timer.current = window.setTimeout(() => setCopied(false), COPIED_MS);
-  }
-
+  const { copied, copy } = useCopy();
   return (
-    <IconButton size="sm" label="URL kopieren" disabled={!url} onClick={() => void copy()}>
+    <IconButton size="sm" label="URL kopieren" disabled={!url} onClick={() => url && void copy(url)}>
       {copied ? <CheckIcon aria-label="kopiert" /> : <CopyIcon aria-hidden />}
     </IconButton>
   );

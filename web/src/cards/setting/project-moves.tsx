@@ -1,6 +1,7 @@
 import type { ProjectMergePreview } from '@norv/shared/records/project';
 import type { TaskMoveFile } from '@norv/shared/records/task';
 import type { ReactNode } from 'react';
+import { counted } from '../../widgets/format.ts';
 
 /** The files that move with a task, and who sees them from then on. */
 export function MovedFilesList({ files }: { files: readonly TaskMoveFile[] }) {
@@ -37,12 +38,13 @@ export function MergeSummary({ merge }: { merge: ProjectMergePreview }) {
   return (
     <div className="grid gap-2 text-pretty text-text-2">
       <p>
-        Ins Ziel ziehen {count(merge.tasks, 'Auftrag', 'Aufträge')} und {count(merge.chats, 'Chat', 'Chats')}{' '}
-        samt Kosten, Artefakten und Projekt-Gedächtnis. Chats bleiben privat.
+        Ins Ziel ziehen {counted(merge.tasks, 'Auftrag', 'Aufträge')} und{' '}
+        {counted(merge.chats, 'Chat', 'Chats')} samt Kosten, Artefakten und Projekt-Gedächtnis. Chats bleiben
+        privat.
       </p>
       {files > 0 ? (
         <p>
-          {count(files, 'Datei', 'Dateien')} landen in <Path>{`${folder}/`}</Path> — dort für alle Menschen
+          {counted(files, 'Datei', 'Dateien')} landen in <Path>{`${folder}/`}</Path> — dort für alle Menschen
           und Agenten sichtbar:
         </p>
       ) : (
@@ -66,7 +68,7 @@ export function MergeSummary({ merge }: { merge: ProjectMergePreview }) {
       )}
       {unsafe > 0 && (
         <p className="text-blocked">
-          {count(unsafe, 'Dateiname enthält', 'Dateinamen enthalten')} unsichtbare oder Richtungszeichen —
+          {counted(unsafe, 'Dateiname enthält', 'Dateinamen enthalten')} unsichtbare oder Richtungszeichen —
           hier ohne sie angezeigt.
         </p>
       )}
@@ -103,7 +105,7 @@ export function MergeSummary({ merge }: { merge: ProjectMergePreview }) {
         )}
         {links > 0 && (
           <li>
-            {count(links, 'Verknüpfung', 'Verknüpfungen')} übernimmt Norvd nicht —{' '}
+            {counted(links, 'Verknüpfung', 'Verknüpfungen')} übernimmt Norvd nicht —{' '}
             {links === 1 ? 'sie bleibt' : 'sie bleiben'} im Archiv.
           </li>
         )}
@@ -122,10 +124,6 @@ function memoryFate({ memory, fromName, folder }: ProjectMergePreview): string {
     case 'none':
       return 'nichts Neues.';
   }
-}
-
-function count(number: number, one: string, many: string): string {
-  return `${number} ${number === 1 ? one : many}`;
 }
 
 function Path({ children }: { children: ReactNode }) {

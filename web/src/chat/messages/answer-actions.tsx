@@ -1,14 +1,11 @@
 import type { Message } from '@norv/shared/records/message';
-import { useEffect, useState } from 'react';
 import { IconButton } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { CheckIcon, CopyIcon, MessagesSquareIcon } from '../../ui/icons.ts';
+import { useCopy } from '../../widgets/copy.ts';
 import { AnswerDetails } from './answer-details.tsx';
-import { copyText } from './copy.ts';
 import { hasReactions, ReactionPicker } from './reactions.tsx';
 import { MessageThread, type ThreadOfMessage } from './thread.tsx';
-
-const COPIED_MS = 1500;
 
 export interface AnswerActionsProps {
   message: Message;
@@ -18,17 +15,10 @@ export interface AnswerActionsProps {
 
 /** What can be done with an answer, right under it. */
 export function AnswerActions({ message, thread }: AnswerActionsProps) {
-  const [copied, setCopied] = useState(false);
+  const { copied, copy } = useCopy();
   const replied = thread !== undefined && thread.replies.length > 0;
   const copyable = message.text !== '' && message.card?.type !== 'call';
 
-  useEffect(() => {
-    if (!copied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [copied]);
-
-  const copy = async () => setCopied(await copyText(message.text));
   return (
     <div
       className={cx(
@@ -47,7 +37,7 @@ export function AnswerActions({ message, thread }: AnswerActionsProps) {
             tooltip={copied ? 'Kopiert' : 'Kopieren'}
             size="xs"
             className="text-text-3"
-            onClick={() => void copy()}
+            onClick={() => void copy(message.text)}
           >
             {copied ? <CheckIcon aria-hidden /> : <CopyIcon aria-hidden />}
           </IconButton>
@@ -62,7 +52,11 @@ export function AnswerActions({ message, thread }: AnswerActionsProps) {
             <MessagesSquareIcon aria-hidden />
           </IconButton>
         )}
-        <AnswerDetails message={message} icon="more" onCopy={copyable ? () => void copy() : undefined} />
+        <AnswerDetails
+          message={message}
+          icon="more"
+          onCopy={copyable ? () => void copy(message.text) : undefined}
+        />
       </div>
       <span role="status" className="sr-only">
         {copied && 'Antwort kopiert'}

@@ -1,19 +1,15 @@
 import { CardFrame, type MessageCardProps } from '../../cards/card-frame.tsx';
 import { Remark } from '../../cards/parts.tsx';
-import { useDecision } from '../../cards/use-decision.ts';
-import { api } from '../../client/api/index.ts';
+import { SeenButton } from '../../cards/seen-button.tsx';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { Button } from '../../ui/button.tsx';
-import { CheckIcon, FlagIcon } from '../../ui/icons.ts';
+import { FlagIcon } from '../../ui/icons.ts';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
-import { toastError } from '../../widgets/toast-error.ts';
 import { PostsAndCosts } from './posts-and-costs.tsx';
 
 /** What a work round has reached. */
 export function RoundResultCard({ message, card }: MessageCardProps<'round-result'>) {
   const lead = useAppStore((state) => selectAgent(state, card.agentId));
-  const { busy, decide } = useDecision(toastError);
   const open = card.status === 'open';
   return (
     <CardFrame
@@ -25,19 +21,7 @@ export function RoundResultCard({ message, card }: MessageCardProps<'round-resul
           <PostsAndCosts {...card} />
         </span>
       }
-      footer={
-        open && (
-          <Button
-            size="sm"
-            className="ml-auto"
-            busy={busy}
-            onClick={() => void decide(() => api.markSeen(message.id))}
-          >
-            <CheckIcon aria-hidden />
-            Gesehen
-          </Button>
-        )
-      }
+      footer={open && <SeenButton messageId={message.id} />}
     >
       {card.goal.trim() && <Remark label="Ziel:">{card.goal}</Remark>}
       {card.summary.trim() && <MarkdownView text={card.summary} />}

@@ -4,8 +4,8 @@ import type { Task } from '@norv/shared/records/task';
 import type { ReactNode } from 'react';
 import { RecentArtifacts } from '../../cards/artifacts/recent-artifacts.tsx';
 import { RecentFiles } from '../../cards/artifacts/recent-files.tsx';
+import { tasksByAgent } from '../../client/chats.ts';
 import { formatEuro, formatTokens } from '../../client/format.ts';
-import { grouped } from '../../client/lookup.ts';
 import { navigate } from '../../client/router.ts';
 import { useCostsVisible } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
@@ -26,7 +26,6 @@ export interface AgentSidePanelProps {
 }
 
 const FURTHER_TASKS = 5;
-const tasksByAgent = grouped((task: Task) => task.agentId);
 
 /** What an agent is doing, what it has made in this chat, and what it may do. */
 export function AgentSidePanel({ agent, messages }: AgentSidePanelProps) {

@@ -98,7 +98,12 @@ test('refuses what is no message of a running run', async () => {
   expect((await fetch(url, { method: 'DELETE' })).status).toBe(200);
   expect((await fetch(url, { method: 'PUT', body: '{}' })).status).toBe(405);
 
-  for (const body of ['', '{', JSON.stringify('x'.repeat(5_000_000))]) {
+  for (const body of [
+    '',
+    '{',
+    JSON.stringify('x'.repeat(5_000_000)),
+    `{"id":${'['.repeat(9000)}${']'.repeat(9000)}}`,
+  ]) {
     const response = await post(body);
     expect([response.status, (await response.json()).error]).toEqual([
       400,

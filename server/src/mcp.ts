@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { fields } from '@norv/shared/json';
+import { parseJson, readText } from './http/body.ts';
 import { event, ProgressStream } from './mcp/progress.ts';
 import type { Redact } from './mcp/redact.ts';
 import { failure, type RegisterInfo, type Registration, type Reply, replyTo } from './mcp/rpc.ts';
@@ -54,7 +55,7 @@ export class McpEndpoint {
 
     let message: unknown;
     try {
-      message = JSON.parse(await readBody(request));
+      message = parseJson(await readText(request, BODY_MAX));
     } catch {
       return answer(response, 400, failure(null, -32700, 'Parse error'));
     }
@@ -118,22 +119,4 @@ function answer(response: ServerResponse, status: number, reply: Reply | Reply[]
 /** Half a character in what a tool says would make the model's interface refuse the whole conversation. */
 function toJson(reply: Reply | Reply[] | null): string {
   return JSON.stringify(reply, (_name, value) => (typeof value === 'string' ? value.toWellFormed() : value));
-}
-
-function readBody(request: IncomingMessage): Promise<string> {
-  return new Promise((resolve, reject) => {
-    let body = '';
-    // As a stream of text: a letter may be split between two pieces.
-    request.setEncoding('utf8');
-    request.on('data', function add(piece: string) {
-      body += piece;
-      if (body.length <= BODY_MAX) return;
-      body = '';
-      request.off('data', add);
-      request.resume();
-      reject(new Error('Too long'));
-    });
-    request.on('end', () => resolve(body));
-    request.on('error', reject);
-  });
 }

@@ -3,7 +3,17 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import { endWhenSilent, field, isTrue, list, readJson, readRaw, text, wholeNumber } from './body.ts';
+import {
+  endWhenSilent,
+  field,
+  isTrue,
+  list,
+  parseJson,
+  readJson,
+  readRaw,
+  text,
+  wholeNumber,
+} from './body.ts';
 
 /** A connection to a server that answers in one way, with the head of a POST already sent. */
 async function post(
@@ -81,6 +91,30 @@ test('a body that stands still ends its request; an answer may take its time', a
   });
   slow.write('{}');
   expect(await slow.answered()).toContain('"done"');
+});
+
+test.each([
+  ['JSON', readJson],
+  ['bytes', (request: IncomingMessage) => readRaw(request, 100)],
+])('a sender who leaves in the middle of %s is refused, and is no failure', async (_kind, reader) => {
+  let read: Promise<unknown> | undefined;
+  const connection = await post(10, (request) => {
+    read = reader(request);
+    return read;
+  });
+  connection.end('{"a"');
+  await connection.answered();
+  await expect(read).rejects.toMatchObject({ status: 400 });
+});
+
+test('what is nested too deeply is refused; brackets in texts and side by side are no depth', () => {
+  const nested = (depth: number) => `${'{"a":['.repeat(depth / 2)}${']}'.repeat(depth / 2)}`;
+  expect(JSON.stringify(parseJson(nested(128)))).toBe(nested(128));
+  for (const deep of [`[${nested(128)}]`, nested(100_000), `["\\\\",${nested(128)}]`]) {
+    expect(() => parseJson(deep)).toThrow('Zu tief verschachtelt (höchstens 128 Ebenen).');
+  }
+  const flat = [`"${'['.repeat(200)}`, ...Array(200).fill({})];
+  expect(parseJson(JSON.stringify(flat))).toEqual(flat);
 });
 
 test('a field of another kind than expected counts as missing', () => {

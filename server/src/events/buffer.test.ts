@@ -1,5 +1,6 @@
 import type { ServerEvent } from '@norv/shared/events';
 import { expect, test } from 'vitest';
+import { aMessage } from '../../../test/fakes/records.ts';
 import { EventBuffer } from './buffer.ts';
 
 const kept: ServerEvent = { type: 'devices.updated' };
@@ -24,6 +25,14 @@ test('a client that was away gets what it missed, or is told to reload', () => {
   expect(buffer.since(0, buffer.boot)).toBeNull();
   const missed = buffer.since(1, buffer.boot);
   expect(missed?.map(({ seq }) => seq)).toEqual(Array.from({ length: 2000 }, (_, i) => 3 + 2 * i));
+});
+
+test('huge messages push out what is older, long before there are many of them', () => {
+  const buffer = new EventBuffer();
+  const message = aMessage({ text: 'x'.repeat(3_900_000) });
+  for (let i = 0; i < 10; i++) buffer.record({ type: 'message.new', message });
+  expect(buffer.since(5)).toBeNull();
+  expect(buffer.since(6)?.map(({ seq }) => seq)).toEqual([7, 8, 9, 10]);
 });
 
 test('streamed text takes a number and is not replayed', () => {

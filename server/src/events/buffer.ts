@@ -13,12 +13,16 @@ const TRANSIENT: ReadonlySet<ServerEventType> = new Set<ServerEventType>([
   'artifact.push',
 ]);
 
+/** How much text the kept events may hold, in UTF-16 code units. A single message can bring four million. */
+const TEXT_MAX = 16_000_000;
+
 /** Numbers the daemon's events and keeps the last ones for clients that were away. */
 export class EventBuffer {
   /** Changes at every start: numbers of another process mean nothing here. */
   readonly boot = randomBytes(6).toString('base64url');
   readonly #size: number;
-  readonly #ring: Numbered[] = [];
+  readonly #ring: { numbered: Numbered; text: number }[] = [];
+  #text = 0;
   #seq = 0;
   #droppedUntil = 0;
 
@@ -35,8 +39,15 @@ export class EventBuffer {
     this.#seq += 1;
     const numbered = { seq: this.#seq, event };
     if (TRANSIENT.has(event.type)) return numbered;
-    this.#ring.push(numbered);
-    if (this.#ring.length > this.#size) this.#droppedUntil = this.#ring.shift()?.seq ?? 0;
+    const text = textIn(event);
+    this.#ring.push({ numbered, text });
+    this.#text += text;
+    while (this.#ring.length > this.#size || this.#text > TEXT_MAX) {
+      const oldest = this.#ring.shift();
+      if (!oldest) break;
+      this.#text -= oldest.text;
+      this.#droppedUntil = oldest.numbered.seq;
+    }
     return numbered;
   }
 
@@ -45,6 +56,13 @@ export class EventBuffer {
     if (!Number.isInteger(since) || since < 0) return null;
     if (boot && boot !== this.boot) return null;
     if (since > this.#seq || since < this.#droppedUntil) return null;
-    return this.#ring.filter((numbered) => numbered.seq > since);
+    return this.#ring.map(({ numbered }) => numbered).filter(({ seq }) => seq > since);
   }
+}
+
+/** The length of all texts in a value. */
+function textIn(value: unknown): number {
+  if (typeof value === 'string') return value.length;
+  if (typeof value !== 'object' || value === null) return 0;
+  return Object.values(value).reduce((sum: number, inner) => sum + textIn(inner), 0);
 }

@@ -9,10 +9,7 @@ import { type Person, startWithPeople } from '../../../test/fakes/people.ts';
 import { testAgent, testRound } from '../db/store/testing.ts';
 import { noTasks } from '../neighbours/tasks.ts';
 import { byteRange } from './ranges.ts';
-import { raw } from './testing.ts';
-
-/** The header with which a person asks: from the machine itself everybody would be the owner. */
-const as = ({ token }: Person) => ({ authorization: `Bearer ${token}`, 'x-forwarded-for': '203.0.113.7' });
+import { as, raw } from './testing.ts';
 
 async function withChat(options: Parameters<typeof startWithPeople>[0] = {}) {
   const server = await startWithPeople(options);

@@ -70,3 +70,8 @@ export function signer(own: Uint8Array) {
 export function signatureHeader(event: unknown): { authorization: string } {
   return { authorization: `Nostr ${Buffer.from(JSON.stringify(event)).toString('base64')}` };
 }
+
+/** The headers of a person's phone, which asks from outside. */
+export function as({ token }: { token: string }) {
+  return { authorization: `Bearer ${token}`, 'x-forwarded-for': '203.0.113.7' };
+}

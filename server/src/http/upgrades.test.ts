@@ -8,7 +8,7 @@ import { FakeComputers } from '../../../test/fakes/computers.ts';
 import { type Caller, type PeopleServer, startWithPeople } from '../../../test/fakes/people.ts';
 import { startFakeVnc } from '../../../test/fakes/vnc.ts';
 import { testAgent } from '../db/store/testing.ts';
-import { raw, signer } from './testing.ts';
+import { as, raw, signer } from './testing.ts';
 
 vi.mock(import('../neighbours/calls.ts'), async (original) => ({
   ...(await original()),
@@ -37,11 +37,6 @@ async function ask(
   socket.terminate();
   return result;
 }
-
-const as = (person: { token: string }) => ({
-  authorization: `Bearer ${person.token}`,
-  'x-forwarded-for': '203.0.113.7',
-});
 
 async function withScreen() {
   const computers = new FakeComputers();

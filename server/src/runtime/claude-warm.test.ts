@@ -1,12 +1,9 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import type { WarmSession } from './adapter.ts';
-import { endOf, eventsOf, reached, testClaude } from './testing.ts';
+import { endOf, eventsOf, reached, talk, testClaude } from './testing.ts';
 
 afterEach(() => {
   vi.useRealTimers();
 });
-
-const talk = async (session: WarmSession, prompt: string) => eventsOf(session.turn(prompt));
 
 it('answers one message after the other in one process, which a stopped answer leaves running', async () => {
   const { adapter, input, starts, secrets } = testClaude();

@@ -6,10 +6,7 @@ import type { Execution, RunAttachment, RunInput } from './adapter.ts';
 import { buildArgs, CodexCliAdapter, configArgs } from './codex-cli.ts';
 import { hostPlace } from './host-place.ts';
 import { PriceList } from './prices.ts';
-import { endOf, eventsOf, reached, testCodex } from './testing.ts';
-
-const sessionsOf = (events: { type: string; sessionRef?: string | null }[]) =>
-  events.flatMap(({ type, sessionRef }) => (type === 'session' ? [sessionRef] : []));
+import { endOf, eventsOf, reached, sessionsOf, testCodex } from './testing.ts';
 
 describe('a run', () => {
   it('uses the tools of its MCP servers, answers, and goes on in its thread', async () => {

@@ -1,13 +1,11 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { startMcpEndpoint } from '../../../test/fakes/mcp-endpoint.ts';
-import type { RunEvent, WarmSession } from './adapter.ts';
-import { endOf, eventsOf, reached, testCodex } from './testing.ts';
+import type { RunEvent } from './adapter.ts';
+import { endOf, eventsOf, reached, talk, testCodex } from './testing.ts';
 
 afterEach(() => {
   vi.useRealTimers();
 });
-
-const talk = async (session: WarmSession, prompt: string) => eventsOf(session.turn(prompt));
 
 it('answers one message after the other in one process, which a stopped answer leaves running', async () => {
   const { adapter, input, starts } = testCodex();

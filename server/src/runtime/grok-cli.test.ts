@@ -16,10 +16,7 @@ import type { Execution, RunInput } from './adapter.ts';
 import { buildArgs, GrokCliAdapter, grokConfig } from './grok-cli.ts';
 import { hostPlace } from './host-place.ts';
 import { PriceList } from './prices.ts';
-import { endOf, eventsOf, reached, testGrok } from './testing.ts';
-
-const sessionsOf = (events: { type: string; sessionRef?: string | null }[]) =>
-  events.flatMap(({ type, sessionRef }) => (type === 'session' ? [sessionRef] : []));
+import { endOf, eventsOf, reached, sessionsOf, testGrok } from './testing.ts';
 
 const MARK = 'gehört dem Rechner';
 

@@ -1,15 +1,12 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { startMcpEndpoint } from '../../../test/fakes/mcp-endpoint.ts';
-import type { WarmSession } from './adapter.ts';
 import { acpServers } from './grok-warm.ts';
-import { endOf, eventsOf, reached, testGrok } from './testing.ts';
+import { endOf, eventsOf, reached, talk, testGrok } from './testing.ts';
 
 afterEach(() => {
   vi.useRealTimers();
 });
-
-const talk = async (session: WarmSession, prompt: string) => eventsOf(session.turn(prompt));
 
 it('answers one message after the other in one process, which a stopped answer leaves running', async () => {
   const { adapter, input, starts, at } = testGrok();

@@ -11,7 +11,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { rootPath } from '../root.ts';
-import type { RunEnd, RunEvent, RunHandle, RunInput } from './adapter.ts';
+import type { RunEnd, RunEvent, RunHandle, RunInput, WarmSession } from './adapter.ts';
 import { ClaudeCliAdapter, type ClaudeCliOptions } from './claude-cli.ts';
 import { CodexCliAdapter } from './codex-cli.ts';
 import { GrokCliAdapter } from './grok-cli.ts';
@@ -114,4 +114,14 @@ export function endOf(events: RunEvent[]): RunEnd {
   const [end] = ends;
   if (!end || ends.length > 1 || end !== events.at(-1)) throw new Error(`Ends: ${JSON.stringify(ends)}`);
   return end;
+}
+
+/** The events of one more turn in a process that stays. */
+export async function talk(session: WarmSession, prompt: string): Promise<RunEvent[]> {
+  return eventsOf(session.turn(prompt));
+}
+
+/** The sessions that a run reported, in their order. */
+export function sessionsOf(events: RunEvent[]) {
+  return events.flatMap((event) => (event.type === 'session' ? [event.sessionRef] : []));
 }

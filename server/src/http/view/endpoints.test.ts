@@ -6,10 +6,8 @@ import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { type Person, startWithPeople } from '../../../../test/fakes/people.ts';
 import { testAgent } from '../../db/store/testing.ts';
 import { noTasks, type Tasks } from '../../neighbours/tasks.ts';
-import { raw, signer } from '../testing.ts';
+import { as, raw, signer } from '../testing.ts';
 import { VIEW_SESSION_MS } from '../view-sessions.ts';
-
-const as = ({ token }: Person) => ({ authorization: `Bearer ${token}`, 'x-forwarded-for': '203.0.113.7' });
 
 /** The header that pages of other sites can't send. */
 const OWN = { 'x-norv-clipboard': '1' };

@@ -1,3 +1,5 @@
+import { api } from '../api/index.ts';
+import { answers } from '../http.ts';
 import { loadAppState, loadedChats, loadMessages, loadScreens, loadTask } from '../loaders.ts';
 import { currentRoute } from '../router.ts';
 import { getAppState, setAppState } from '../store.ts';
@@ -7,6 +9,9 @@ import { screensTarget } from './side.ts';
 const FIRST_RETRY_MS = 500;
 const LAST_RETRY_MS = 10_000;
 
+/** How the daemon closes the socket of a device that was removed. */
+const REVOKED = 4001;
+
 /** Loads under way at once after a reconnect, beside the snapshot and the open chat. */
 const RELOADS = 4;
 
@@ -14,8 +19,11 @@ const RELOADS = 4;
 export function connectEventStream(): void {
   let failures = 0;
   let reload = new AbortController();
+  let retry: ReturnType<typeof setTimeout> | undefined;
 
   const connect = () => {
+    clearTimeout(retry);
+    retry = undefined;
     const socket = new WebSocket(`${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}/ws`);
     socket.onopen = () => {
       failures = 0;
@@ -25,14 +33,22 @@ export function connectEventStream(): void {
       void reloadLists(reload.signal);
     };
     socket.onmessage = ({ data }) => dispatchServerEvent(JSON.parse(String(data)));
-    socket.onclose = () => {
+    socket.onclose = ({ code }) => {
+      // A socket that is refused doesn't tell why. A request does, and takes a removed browser to the pairing screen.
+      if (code === REVOKED || failures > 0) api.currentDevice().catch(() => {});
       reload.abort();
       setAppState({ connected: false });
-      setTimeout(connect, Math.min(LAST_RETRY_MS, FIRST_RETRY_MS * 2 ** failures));
+      retry = setTimeout(connect, Math.min(LAST_RETRY_MS, FIRST_RETRY_MS * 2 ** failures));
       failures += 1;
     };
   };
   connect();
+
+  // The person doesn't sit out the pause: not when what they did has reached the daemon, and its events would be
+  // missed, nor when they come back to the page.
+  const hurry = () => retry !== undefined && connect();
+  answers.addEventListener('changed', hurry);
+  for (const name of ['focus', 'online']) window.addEventListener(name, hurry);
 }
 
 /**

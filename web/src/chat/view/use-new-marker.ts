@@ -35,11 +35,14 @@ export function useNewMarker(
 
 export function firstNew(messages: readonly Message[], { seen, last }: Opening, myId: string): string | null {
   const first = messages.find(
-    ({ created, card, author, userId }) =>
+    ({ created, card, author, userId, status }) =>
       created > seen &&
       created <= last &&
+      status !== 'streaming' &&
       card?.type !== 'group-note' &&
       !(author === 'human' && (!userId || userId === myId)),
   );
+  // The chat of an agent that has only just been made has no before.
+  if (first === messages[0] && first?.card?.type === 'agent-created') return null;
   return first?.id ?? null;
 }

@@ -36,6 +36,7 @@ export const HEADINGS: Record<ChatKind, (here: OpenChat, world: World) => Headin
     leading: <AgentAvatar agent={agent} />,
     title: chatTopic(chat),
     subtitle: [
+      chat.archived && 'Archiviert',
       agent?.name,
       agent?.model && agent.model.charAt(0).toUpperCase() + agent.model.slice(1),
       chat.purpose === 'weekly' ? 'Wochencheck jeden Montag' : `gestartet ${formatShortDate(chat.created)}`,

@@ -4,7 +4,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { memo, useMemo, useState } from 'react';
 import { ConversationMenu } from '../../chat/ceo/conversation-menu.tsx';
 import { openCeoChat } from '../../chat/ceo/open-ceo-chat.ts';
-import { ceoChats, chatTopic, isMainChat } from '../../client/chats.ts';
+import { ceoChats, chatTopic, isCeoChat, isMainChat } from '../../client/chats.ts';
 import type { Route } from '../../client/router.ts';
 import { selectAgent, useTasksView } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
@@ -87,6 +87,7 @@ function Talks({ talks, route, isNew }: TalksProps) {
   const hasCeo = useAppStore((state) => selectAgent(state, CEO_ID) !== undefined);
   // Until there is a CEO, the reception answers: that conversation has to be found again as well.
   const main = useAppStore(({ app }) => (hasCeo ? undefined : app?.chats.find(isMainChat)));
+  const hasArchive = useAppStore(({ app }) => app?.chats.some((chat) => isCeoChat(chat) && chat.archived));
   return (
     <>
       <SidebarItem
@@ -107,7 +108,7 @@ function Talks({ talks, route, isNew }: TalksProps) {
       {talks.slice(0, LISTED).map((chat) => (
         <SidebarCeoTalkRow key={chat.id} chat={chat} active={chat.id === openId} isNew={isNew(chat)} />
       ))}
-      {talks.length > 0 && (
+      {(talks.length > 0 || hasArchive) && (
         <SidebarLink
           to={{ section: 'ceo' }}
           label={talks.length > LISTED ? `Alle ${talks.length} Gespräche →` : 'Alle Gespräche →'}

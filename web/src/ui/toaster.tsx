@@ -3,18 +3,21 @@ import { CircleAlertIcon, CircleCheckIcon, InfoIcon } from './icons.ts';
 import { Spinner } from './spinner.tsx';
 import { useTheme } from './theme.ts';
 
+const BELOW_HEADER = 'calc(4.75rem + env(safe-area-inset-top))';
+
 /** Stands once in the page and shows what `toast` says. */
 export function Toaster() {
   const { resolved } = useTheme();
   return (
     <Sonner
       theme={resolved}
-      position="bottom-right"
+      // Under the header: at the bottom they would lie on the button that sends, or behind a phone's keyboard.
+      position="top-right"
       containerAriaLabel="Meldungen"
       closeButton
       gap={8}
-      offset={16}
-      mobileOffset={{ left: 12, right: 12, bottom: 'calc(4.5rem + env(safe-area-inset-bottom))' }}
+      offset={{ top: BELOW_HEADER, right: 16 }}
+      mobileOffset={{ left: 12, right: 12, top: BELOW_HEADER }}
       icons={{
         success: <CircleCheckIcon className="text-done-dot" />,
         error: <CircleAlertIcon className="text-blocked-dot" />,

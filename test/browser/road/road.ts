@@ -81,7 +81,8 @@ export class Road {
     const page = await blankPage({ ...contextFor(this.look), ...options });
     this.#pages.push(page);
     page.on('response', (response) => {
-      if (response.status() >= 500) this.#faults.push(`${response.status()} from ${response.url()}`);
+      const line = `status of ${response.status()} (${response.url()})`;
+      if (response.status() >= 500 && !this.#isExpected(line)) this.#faults.push(line);
     });
     page.on('console', (message) => {
       const line = `${message.text()} (${message.location().url})`;

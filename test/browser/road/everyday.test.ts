@@ -1,0 +1,189 @@
+import { mkdir, rename, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { CEO_ID } from '@norv/shared/people';
+import type { Locator } from 'playwright-core';
+import { expect } from 'vitest';
+import { type Road, road } from './road.ts';
+import type { Walker } from './walker.ts';
+import { aPdf, attach, goToChat, search, sidebar } from './ways.ts';
+
+road('a day with the agents', 'tablet-light-keyboard', async (road) => {
+  const daemon = await road.start();
+  await daemon.api('POST', '/api/agents', { name: 'Paula', role: 'Buchhaltung' });
+  await daemon.api('POST', '/api/agents', { name: 'Emil', role: 'Recherche' });
+  const person = await road.open();
+  await person.page.getByRole('heading', { level: 1 }).waitFor();
+
+  await goToChat(person, 'Paula');
+  // A finger first wants to read; a keyboard can write at once.
+  await expect.poll(() => hasFocus(person.page.locator('textarea'))).toBe(road.look.hand !== 'touch');
+  await pictureAndPdf(person);
+  await voiceMemo(person);
+  await reaction(person);
+  await noRoundsYet(road, person);
+  await inbox(road, person);
+  await deleteChat(person);
+  await keepConversations(road, person);
+});
+
+async function pictureAndPdf(person: Walker): Promise<void> {
+  const { page } = person;
+  const pdf = aPdf('Jahresabschluss für das Finanzamt, endgültige Fassung.pdf');
+  await attach(person, [
+    { name: 'Kassenbon.png', mimeType: 'image/png', buffer: await page.screenshot() },
+    pdf,
+  ]);
+  await person.check('files in the composer');
+  await person.say('Was ist das?');
+  await page.getByText('Verstanden: „Was ist das?“. (Mock-Antwort)').waitFor();
+
+  const small = button(person, 'Kassenbon.png groß anzeigen');
+  await person.press(small);
+  const large = page.getByRole('dialog').getByRole('img', { name: 'Kassenbon.png' });
+  await expect
+    .poll(() => large.evaluate((image: HTMLImageElement) => image.naturalWidth))
+    .toBe(page.viewportSize()?.width);
+  await person.check('picture');
+  await person.press(page.getByRole('dialog').getByRole('button', { name: 'Schließen' }));
+  await expect.poll(() => hasFocus(small)).toBe(true);
+
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    person.press(page.getByRole('link', { name: 'Herunterladen' })),
+  ]);
+  expect(await buffer(await download.createReadStream())).toEqual(pdf.buffer);
+}
+
+async function voiceMemo(person: Walker): Promise<void> {
+  const { page } = person;
+  await person.press(button(person, 'Sprachnachricht aufnehmen'));
+  await page.getByText(/^0:(?!00)\d\d$/).waitFor();
+  await person.check('recording');
+  await person.press(button(person, 'Sprachmemo senden'));
+  await page.getByText('Abschriften gibt es in diesem norvd noch nicht').waitFor();
+  await page.getByText(/^Verstanden: „sprachmemo-.*\(Mock-Antwort\)$/).waitFor();
+  await person.press(button(person, 'Abspielen'));
+  const played = () => page.locator('audio').evaluate((audio: HTMLAudioElement) => audio.played.length);
+  await expect.poll(played).toBe(1);
+}
+
+async function reaction(person: Walker): Promise<void> {
+  const { page, look } = person;
+  const picker = button(person, 'Reaktion hinzufügen');
+  // Under both questions and both answers, once the last one is complete.
+  await picker.nth(3).waitFor();
+  await person.press(picker.last());
+  await person.press(button(person, 'Mit 👍 reagieren'));
+  const given = button(person, '👍 1 — Du');
+  await given.waitFor();
+  if (look.hand === 'keyboard') await expect.poll(() => hasFocus(picker.last())).toBe(true);
+
+  await page.reload();
+  await given.waitFor();
+  await person.check('all of it after a reload');
+  await person.press(given);
+  await given.waitFor({ state: 'detached' });
+}
+
+/** Mentions and threads belong to rounds. Until there are any, "@" is a letter, and asking for a round says why not. */
+async function noRoundsYet(road: Road, person: Walker): Promise<void> {
+  const { page } = person;
+  await person.say('Frag @Emil');
+  await page.getByText('Verstanden: „Frag @Emil“. (Mock-Antwort)').waitFor();
+
+  road.expectFailure(/status of 503 .*\/api\/groups\)/);
+  await person.press((await search(person, 'neue runde')).getByRole('option', { name: 'Neue Runde' }));
+  const dialog = page.getByRole('dialog', { name: 'Neue Runde' });
+  for (const name of ['Paula', 'Emil', 'Runde starten'])
+    await person.press(dialog.getByRole('button', { name }));
+  await page.getByText('Runden gibt es in diesem norvd noch nicht.').waitFor();
+  await person.check('no rounds yet');
+  await person.press(dialog.getByRole('button', { name: 'Abbrechen' }));
+  await dialog.waitFor({ state: 'detached' });
+}
+
+async function inbox(road: Road, person: Walker): Promise<void> {
+  const { page } = person;
+  // The switch for it is on a page of the settings that doesn't exist yet.
+  await road.daemon.api('PUT', '/api/view-settings', { tasks: true });
+  await goToChat(person, 'Emil');
+  await person.say('Nimm bitte Opus');
+  await page.getByText('du musst nur noch bestätigen.').waitFor();
+
+  await person.press((await search(person, 'braucht')).getByRole('option', { name: 'Braucht dich' }));
+  await page.getByText('Chat mit Emil').waitFor();
+  await person.check('inbox');
+  await person.press(button(person, 'Übernehmen'));
+  await page.getByText('Alles erledigt.', { exact: true }).waitFor();
+  expect((await road.daemon.api('GET', '/api/state')).body).toMatchObject({
+    agents: expect.arrayContaining([expect.objectContaining({ name: 'Emil', model: 'opus' })]),
+  });
+}
+
+async function deleteChat(person: Walker): Promise<void> {
+  const { page } = person;
+  await goToChat(person, 'Paula');
+  await choose(person, 'Chat-Menü', 'Chat löschen…');
+  await person.check('asking before deleting');
+  await person.press(button(person, 'Löschen'));
+  await page.getByText('Chat gelöscht — Paula fängt frisch an').waitFor();
+  await page.getByText('Was ist das?', { exact: true }).waitFor({ state: 'detached' });
+  await page.getByRole('heading', { name: 'Paula', level: 1 }).waitFor();
+}
+
+/** Only conversations with the CEO have names, pins and an archive. */
+async function keepConversations(road: Road, person: Walker): Promise<void> {
+  const { page } = person;
+  await hireCeo(road);
+  await person.press(
+    (await search(person, 'neues gespräch')).getByRole('option', { name: 'Neues Gespräch' }),
+  );
+  await page.getByRole('heading', { name: 'Neues Gespräch', level: 1 }).waitFor();
+  await person.say('Wie planen wir das Quartal?');
+  await page.getByRole('heading', { name: 'Wie planen wir', exact: true }).waitFor();
+
+  const menu = 'Gespräch: umbenennen, anheften, archivieren, löschen';
+  await choose(person, menu, 'Umbenennen');
+  await person.write(page.getByRole('textbox', { name: 'Name des Gesprächs' }), 'Quartalsplan');
+  await person.check('renaming');
+  await person.press(button(person, 'Speichern'));
+  await page.getByRole('heading', { name: 'Quartalsplan' }).waitFor();
+  await choose(person, menu, 'Anheften');
+  await page.getByText('Angeheftet', { exact: true }).waitFor();
+  await choose(person, menu, 'Archivieren');
+  await page.getByText('Archiviert · CEO').waitFor();
+  await person.check('archived');
+
+  // Also when it was the only one, the way to the archive stays.
+  await page.reload();
+  await person.press((await sidebar(person)).getByRole('link', { name: 'Alle Gespräche' }));
+  await person.press(page.getByRole('radio', { name: 'Archiv 1' }));
+  await page.getByRole('main').getByRole('link', { name: 'Quartalsplan angeheftet' }).waitFor();
+  await person.check('archive');
+  await choose(person, 'Gespräch „Quartalsplan“: Menü', 'Löschen…');
+  await person.press(button(person, 'Löschen'));
+  await page.getByText('Nichts im Archiv').waitFor();
+}
+
+/** The daemon doesn't make a CEO by itself yet, but takes one whose folder is put among the agents. */
+async function hireCeo({ daemon: { dataDir } }: Road): Promise<void> {
+  const folder = join(dataDir, 'ceo');
+  await mkdir(folder);
+  await writeFile(join(folder, 'AGENT.md'), `---\nid: ${CEO_ID}\nname: CEO\nrole: Führt\nmodel: opus\n---\n`);
+  await rename(folder, join(dataDir, 'agents/ceo'));
+}
+
+async function choose(person: Walker, menu: string, entry: string): Promise<void> {
+  await person.press(button(person, menu));
+  await person.press(person.page.getByRole('menuitem', { name: entry }));
+  await person.page.getByRole('menu').waitFor({ state: 'detached' });
+}
+
+function button({ page }: Walker, name: string): Locator {
+  return page.getByRole('button', { name, exact: true });
+}
+
+function hasFocus(control: Locator): Promise<boolean> {
+  return control.evaluate((element) => element === document.activeElement);
+}

@@ -1,0 +1,203 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { PairingCode } from '@norv/shared/records/pairing';
+import type { AppState, User } from '@norv/shared/records/state';
+import { expect } from 'vitest';
+import { FROM_OUTSIDE } from '../../daemon/start.ts';
+import { road } from './road.ts';
+import type { Walker } from './walker.ts';
+import { aPdf, attach, goToChat, search } from './ways.ts';
+import { tapWire, type Wire } from './wire.ts';
+
+/** Words that only one of the two may ever get. */
+const OWNERS = { agent: 'Zebulon', role: 'Tagebuchpflege', said: 'Gehaltsliste', file: 'Testament' };
+const MEMBERS = { agent: 'Quirina', role: 'Bewerbungshilfe', said: 'Arzttermin', file: 'Lebenslauf' };
+
+type Secrets = typeof OWNERS;
+
+/** What somebody has left in the daemon. */
+interface Traces {
+  agent: string;
+  sharedChat: string;
+  privateChat: string;
+  message: string;
+  attachment: string;
+  card: string;
+}
+
+road('two people', 'phone-dark-touch', async (road) => {
+  const daemon = await road.start();
+  await daemon.api('PUT', '/api/owner', { name: 'Ada Berger' });
+  await daemon.api('POST', '/api/agents', { name: 'Paula', role: 'Buchhaltung' });
+  const ownersWire = await tapWire(daemon.url);
+  const owner = await road.open(ownersWire.url);
+
+  // She comes through a proxy: at the machine itself she would be the owner, paired or not.
+  const { body: invited } = await daemon.api<{ user: User; code: PairingCode }>('POST', '/api/users', {
+    name: 'Mara Lindt',
+  });
+  road.expectFailure(/status of 401 .*\/api\/devices\/me\)/);
+  road.expectFailure(/status of 403 .*\/api\/devices\/pair\)/);
+  const membersWire = await tapWire(daemon.url, FROM_OUTSIDE);
+  const member = await road.open(membersWire.url);
+  const code = member.page.getByRole('textbox', { name: 'Code' });
+  await member.write(code, invited.code.code === '000000' ? '111111' : '000000');
+  await member.page.getByRole('alert').getByText('Code ungültig oder abgelaufen').waitFor();
+  await member.check('wrong code');
+  expect(membersWire.answers().join()).not.toMatch(/Buchhaltung|Ada Berger/);
+  await member.write(code, invited.code.code);
+
+  // Her first screen leads to the agent that all share.
+  const paula = member.page.getByRole('main').getByRole('link', { name: 'Paula' });
+  await paula.waitFor();
+  await member.check('first screen');
+  expect((await ask<AppState>(member, 'GET', '/api/state')).body.me).toEqual({
+    userId: invited.user.id,
+    role: 'member',
+  });
+  await member.press(paula);
+  await member.page.getByRole('heading', { name: 'Paula', level: 1 }).waitFor();
+  await goToChat(owner, 'Paula');
+
+  // Each listens while the other one talks.
+  const [ownersTraces, membersTraces] = await Promise.all([talk(owner, OWNERS), talk(member, MEMBERS)]);
+  road.expectFailure(/status of 40[34] .*\/api\//);
+  await pry(member, OWNERS, ownersTraces);
+  await pry(owner, MEMBERS, membersTraces);
+
+  // It has all stayed as it was, and both pages have heard everything up to now.
+  for (const [person, { privateChat }] of [
+    [owner, ownersTraces],
+    [member, membersTraces],
+  ] as const) {
+    await person.page.goto(new URL(`#/chats/${privateChat}`, person.page.url()).href);
+    await person.press(person.page.getByRole('button', { name: 'Übernehmen' }));
+    await person.page.getByRole('button', { name: 'Übernehmen' }).waitFor({ state: 'detached' });
+  }
+
+  // Who is removed doesn't keep an open page.
+  road.expectFailure(/status of 401 |WebSocket connection .* HTTP Authentication failed/);
+  await daemon.api('DELETE', `/api/users/${invited.user.id}`);
+  await member.page.getByRole('heading', { name: 'Diesen Browser verbinden' }).waitFor();
+  await owner.page.getByText('Direktnachrichten').waitFor({ state: 'detached' });
+
+  const ownersMarks = [...Object.values(OWNERS), ...Object.values(ownersTraces)];
+  const membersMarks = [...Object.values(MEMBERS), ...Object.values(membersTraces)];
+  expectOnly(ownersWire, ownersMarks, membersMarks);
+  expectOnly(membersWire, membersMarks, ownersMarks);
+});
+
+/** Talks to the shared agent, whose chat is open, and then to an own one, who leaves a card. */
+async function talk(person: Walker, secrets: Secrets): Promise<Traces> {
+  const { page } = person;
+  const sharedChat = page.url().split('/').at(-1) ?? '';
+  await attach(person, [aPdf(`${secrets.file}.pdf`)]);
+  await person.say(`Denk an: ${secrets.said}`);
+  await page.getByText(`Verstanden: „Denk an: ${secrets.said}“. (Mock-Antwort)`).waitFor();
+  await person.check('shared agent');
+
+  const wish = { name: secrets.agent, role: secrets.role, visibility: 'private' };
+  const { body: made } = await ask<{ agent: Agent; chat: Chat }>(person, 'POST', '/api/agents', wish);
+  await goToChat(person, secrets.agent);
+  await person.say('Nimm bitte Opus');
+  await page.getByText('du musst nur noch bestätigen.').waitFor();
+  await person.check('private agent');
+
+  const read = async (chat: string) =>
+    (await ask<Message[]>(person, 'GET', `/api/chats/${chat}/messages`)).body;
+  const [first] = await read(sharedChat);
+  return {
+    agent: made.agent.id,
+    sharedChat,
+    privateChat: made.chat.id,
+    message: first?.id ?? 'none',
+    attachment: first?.attachments?.[0]?.id ?? 'none',
+    card: (await read(made.chat.id)).find(({ card }) => card)?.id ?? 'none',
+  };
+}
+
+/** Lists over the whole workforce; not all of them have a screen yet. */
+const OVERVIEWS = [
+  'state',
+  'needs-you',
+  'users',
+  'people',
+  'devices',
+  'approvals/log',
+  'rules/overview',
+  'runs/timings',
+  'norv/history',
+  'data/summary',
+  'card-display',
+  'ceo-approvals',
+];
+
+/** What could be asked with somebody else's ids. */
+const PRYING: [method: string, path: string, id: keyof Traces, body?: object][] = [
+  ['GET', '/api/chats/:id/messages', 'sharedChat'],
+  ['GET', '/api/chats/:id/messages', 'privateChat'],
+  ['POST', '/api/chats/:id/messages', 'privateChat', { text: 'Hallo' }],
+  ['DELETE', '/api/chats/:id', 'privateChat'],
+  ['POST', '/api/messages/:id/reactions', 'message', { emoji: '👍' }],
+  ['POST', '/api/messages/:id/setting', 'card', { decision: 'reject' }],
+  ['GET', '/api/attachments/:id', 'attachment'],
+  ['GET', '/api/attachments/:id/meta', 'attachment'],
+  ['GET', '/api/agents/:id', 'agent'],
+  ['GET', '/api/agents/:id/files', 'agent'],
+  ['GET', '/api/agents/:id/history', 'agent'],
+  ['PATCH', '/api/agents/:id', 'agent', { name: 'Meiner' }],
+];
+
+/** Looks for what is the other's: in the search, at their addresses, and by asking the daemon. */
+async function pry(person: Walker, secrets: Secrets, traces: Traces): Promise<void> {
+  const { page, look } = person;
+  const palette = await search(person, secrets.agent);
+  await palette.getByText('Nichts gefunden.').waitFor();
+  await page.keyboard.press('Escape');
+  await palette.waitFor({ state: 'detached' });
+
+  const nothing = page.getByText(look.size === 'phone' ? 'Chat nicht gefunden' : 'woran arbeiten wir heute?');
+  await page.goto(new URL(`#/chats/${traces.sharedChat}`, page.url()).href);
+  await nothing.waitFor();
+  await page.goto(new URL(`#/chats/${traces.privateChat}`, page.url()).href);
+  await page.reload();
+  await nothing.waitFor();
+  await person.check('address of the other');
+  expect(await page.content()).not.toMatch(new RegExp(Object.values(secrets).join('|')));
+
+  for (const path of OVERVIEWS)
+    expect([200, 403]).toContain((await ask(person, 'GET', `/api/${path}`)).status);
+  for (const [method, path, id, body] of PRYING) {
+    const answer = await ask(person, method, path.replace(':id', traces[id]), body);
+    expect.soft(answer, `${method} ${path}`).toEqual({
+      status: 404,
+      body: { error: expect.stringMatching(/^(\w+ n|N)icht gefunden$/) },
+    });
+  }
+}
+
+/** The own marks came both ways, which shows that the wire hears; none of the other's came at all. */
+function expectOnly(wire: Wire, own: string[], others: string[]): void {
+  for (const heard of [wire.answers(), wire.frames()]) {
+    const places = (mark: string) =>
+      heard.flatMap((text) => {
+        const at = text.toLowerCase().indexOf(mark.toLowerCase());
+        return at < 0 ? [] : text.slice(Math.max(0, at - 200), at + 100);
+      });
+    expect.soft(own.filter((mark) => places(mark).length === 0)).toEqual([]);
+    expect.soft(others.flatMap(places)).toEqual([]);
+  }
+}
+
+/** Asks from within the person's page, as their browser. */
+function ask<T>({ page }: Walker, method: string, path: string, body?: object) {
+  const init = { method, headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) };
+  return page.evaluate(
+    async ({ path, init }) => {
+      const answer = await fetch(path, init);
+      return { status: answer.status, body: (await answer.json()) as T };
+    },
+    { path, init },
+  );
+}

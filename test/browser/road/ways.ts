@@ -1,0 +1,50 @@
+/** Ways that differ with the size of the window and with the hand. */
+
+import type { Locator } from 'playwright-core';
+import type { Walker } from './walker.ts';
+
+/** The sidebar, which a phone has to open first. */
+export async function sidebar(person: Walker): Promise<Locator> {
+  const { page, look } = person;
+  if (look.size === 'phone') await person.press(page.getByRole('button', { name: 'Mehr', exact: true }));
+  return page.getByRole('navigation', { name: 'Norvd' });
+}
+
+/** Opens the command palette, types into it, and answers it. */
+export async function search(person: Walker, text: string): Promise<Locator> {
+  const { page, look } = person;
+  if (look.hand === 'keyboard') await page.keyboard.press('Control+K');
+  else await person.press((await sidebar(person)).getByRole('button', { name: 'Suchen' }));
+  const palette = page.getByRole('dialog', { name: 'Befehlspalette' });
+  await person.write(palette.getByRole('combobox'), text);
+  return palette;
+}
+
+/** Goes to a chat by its name, through the command palette. */
+export async function goToChat(person: Walker, name: string): Promise<void> {
+  const palette = await search(person, name);
+  await person.press(palette.getByRole('option', { name }).first());
+  await palette.waitFor({ state: 'detached' });
+  await person.page.getByRole('heading', { name, level: 1 }).waitFor();
+}
+
+export interface PickedFile {
+  name: string;
+  mimeType: string;
+  buffer: Buffer;
+}
+
+/** Picks files for the next message, and waits until they are up. */
+export async function attach(person: Walker, files: PickedFile[]): Promise<void> {
+  const { page } = person;
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    person.press(page.getByRole('button', { name: 'Datei anhängen' })),
+  ]);
+  await chooser.setFiles(files);
+  await page.getByRole('button', { name: 'Senden', exact: true, disabled: false }).waitFor();
+}
+
+export function aPdf(name: string): PickedFile {
+  return { name, mimeType: 'application/pdf', buffer: Buffer.from(`%PDF-1.4\n% ${name}\n%%EOF\n`) };
+}

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { chatDepartmentId } from '@norv/shared/departments';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
@@ -8,6 +9,7 @@ import type { AppState, RuntimeStatus } from '@norv/shared/records/state';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { costsFor, readBudgetSettings } from '../budget/settings.ts';
 import { readCeoApprovals } from '../ceo-approvals.ts';
+import { readAhead } from '../db/store/read-ahead.ts';
 import type { Engine } from '../engine/index.ts';
 import { tokenSet } from '../engine/place/login.ts';
 import { readCeoReads } from '../neighbours/ceo.ts';
@@ -28,6 +30,24 @@ const ACTIVE: ReadonlySet<TaskStatus> = new Set<TaskStatus>([
   'paused',
   'blocked',
 ]);
+
+/**
+ * The snapshot, with room for everybody else in between: what comes from the disk is read before it in small steps,
+ * and it is written out after a pause.
+ */
+export async function snapshotInSlices(...asked: Parameters<typeof snapshot>): Promise<AppState> {
+  const [{ engine }, user] = asked;
+  for (const _step of readAhead(engine.store, user)) await letOthersIn();
+  const state = snapshot(...asked);
+  await letOthersIn();
+  return state;
+}
+
+/** Twice, since the first comes right after the connections were looked at, and only the second after the next look. */
+async function letOthersIn(): Promise<void> {
+  await setImmediate();
+  await setImmediate();
+}
 
 /**
  * All that a client needs to begin, as this person sees it. Nothing waits in here: part of it comes from memory and

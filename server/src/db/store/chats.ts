@@ -3,6 +3,7 @@ import type { Chat, ChatPurpose, ChatType, LastMessage } from '@norv/shared/reco
 import type { AttachmentKind, Author } from '@norv/shared/records/message';
 import type { GroupInfo } from '@norv/shared/records/round';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import type { RowSource } from '../kept-rows.ts';
 import { arrayStatement, statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
@@ -19,17 +20,7 @@ export const chats = {
    * only the chats in them.
    */
   chats(this: Store, person: string | null, projects: readonly string[] | null = null): Chat[] {
-    const visible = person === null ? '' : `AND (c.user_id = ? OR c.id IN ${IN_ROUNDS})`;
-    const inProjects = projects === null ? '' : 'AND c.project_id IN (SELECT value FROM json_each(?))';
-    const rows = arrayStatement<ChatRow>(
-      this.db,
-      `${SELECT_CHATS} WHERE c.id NOT IN ${ARCHIVE_CHATS} ${visible} ${inProjects}
-       ORDER BY c.type = 'norv', c.updated DESC, c.rowid DESC`,
-    ).all(
-      ...(person === null ? [] : [person, person]),
-      ...(projects === null ? [] : [JSON.stringify(projects)]),
-    );
-    return toChats(this, rows);
+    return toChats(this, this.chatRows.of(chatIdsOf(this, person, projects)));
   },
 
   /** One chat, whatever its state. */
@@ -172,6 +163,24 @@ export const chats = {
   },
 };
 
+/** The ids of `chats`, in their order. */
+export function chatIdsOf(
+  store: Store,
+  person: string | null,
+  projects: readonly string[] | null = null,
+): string[] {
+  const visible = person === null ? '' : `AND (c.user_id = ? OR c.id IN ${IN_ROUNDS})`;
+  const inProjects = projects === null ? '' : 'AND c.project_id IN (SELECT value FROM json_each(?))';
+  return valueStatement<string>(
+    store.db,
+    `SELECT c.id FROM chats c WHERE c.id NOT IN ${ARCHIVE_CHATS} ${visible} ${inProjects}
+     ORDER BY c.type = 'norv', c.updated DESC, c.rowid DESC`,
+  ).all(
+    ...(person === null ? [] : [person, person]),
+    ...(projects === null ? [] : [JSON.stringify(projects)]),
+  );
+}
+
 /** What a new chat begins with; a topic given here is final. */
 interface NewChat {
   workspaceId: string;
@@ -212,7 +221,7 @@ export function insertChat(store: Store, values: NewChat): Chat {
 }
 
 /** The columns of `SELECT_CHATS`, in their order. */
-type ChatRow = [
+export type ChatRow = [
   id: string,
   workspaceId: string,
   type: ChatType,
@@ -256,6 +265,21 @@ const SELECT_CHATS = `
   LEFT JOIN messages m ON m.rowid = (
     SELECT rowid FROM messages WHERE chat_id = c.id AND ${CONVERSATION} ORDER BY created DESC, rowid DESC LIMIT 1
   )`;
+
+export const CHAT_ROWS: RowSource<ChatRow> = {
+  name: 'chat',
+  read: (db, ids) =>
+    arrayStatement<ChatRow>(db, `${SELECT_CHATS} WHERE c.id IN (SELECT value FROM json_each(?))`).all(
+      JSON.stringify(ids),
+    ),
+  idOf: ([id]) => id,
+  tables: {
+    chats: (row) => `${row}.id`,
+    messages: (row) => `${row}.chat_id`,
+    runs: (row) => `${row}.chat_id`,
+    attachments: (row) => `(SELECT chat_id FROM messages WHERE id = ${row}.message_id)`,
+  },
+};
 
 const ATTACHMENT_LABEL: Record<AttachmentKind, string> = {
   voice: 'Sprachmemo',

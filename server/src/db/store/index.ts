@@ -1,12 +1,13 @@
 import type { CostOverview } from '@norv/shared/records/state';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { KeptRows } from '../kept-rows.ts';
 import type { DB } from '../open.ts';
 import { agents } from './agents.ts';
 import { approvals } from './approvals.ts';
 import { artifacts } from './artifacts.ts';
 import { attachments } from './attachments.ts';
 import { ceoChats } from './ceo-chats.ts';
-import { chats } from './chats.ts';
+import { CHAT_ROWS, type ChatRow, chats } from './chats.ts';
 import { commitments } from './commitments.ts';
 import { core } from './core.ts';
 import { costs } from './costs.ts';
@@ -20,7 +21,7 @@ import { routines } from './routines.ts';
 import { rules } from './rules.ts';
 import { runs } from './runs.ts';
 import { steps } from './steps.ts';
-import { tasks } from './tasks.ts';
+import { TASK_ROWS, type TaskRow, tasks } from './tasks.ts';
 
 /**
  * Each file holds the operations of one domain as functions with `this: Store`, so that all of them can call
@@ -86,6 +87,9 @@ export class Store {
   /** Masks the vault values of a person and of the whole workforce in a text; '' is the workforce's alone. */
   secretMask: ((text: string, person: string | null) => string) | null = null;
 
+  /** The two long lists that every page begins with. */
+  readonly chatRows: KeptRows<ChatRow>;
+  readonly taskRows: KeptRows<TaskRow>;
   /** What is asked for each event and person; a chat's person and type never change. */
   readonly chatKeys = new Map<string, { person: string; round: boolean }>();
   /** The further people of each round. */
@@ -101,6 +105,8 @@ export class Store {
 
   constructor(db: DB) {
     this.db = db;
+    this.chatRows = new KeptRows(db, CHAT_ROWS);
+    this.taskRows = new KeptRows(db, TASK_ROWS);
   }
 }
 

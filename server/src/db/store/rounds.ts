@@ -364,7 +364,10 @@ function membersOf(store: Store, rounds: readonly string[]): Map<string, GroupMe
  * What each agent cost in a round; only those that did. Added up once for each round, and from then on only the
  * bookings are read that came since.
  */
-function memberCosts(store: Store, rounds: readonly string[]): ReadonlyMap<string, Record<string, number>> {
+export function memberCosts(
+  store: Store,
+  rounds: readonly string[],
+): ReadonlyMap<string, Record<string, number>> {
   // Inside a transaction there may be bookings that are rolled back.
   const known = store.db.inTransaction ? { last: 0, perRound: new Map() } : store.roundCosts;
   const { perRound } = known;

@@ -1,15 +1,16 @@
 import { parseJson } from '@norv/shared/json';
-import { OWNER_ID } from '@norv/shared/people';
+import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
 import type { PlanStep, Task, TaskCheckResult, TaskStatus } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { cut } from '@norv/shared/text';
+import type { RowSource } from '../kept-rows.ts';
 import { type SqlParams, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { cardField } from './card-sql.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
-import { TASK_SEES } from './people.ts';
+import { IN_ROUNDS, TASK_SEES } from './people.ts';
 import { changeRow } from './rows.ts';
 
 export interface NewTask {
@@ -43,9 +44,8 @@ type Corrected = boolean | null;
 /** Background work. */
 export const tasks = {
   /** The tasks that a person sees, or those of everybody, newest change first. */
-  tasks(this: Store, person: string | null, limit = 300): Task[] {
-    if (person === null) return select(this, `WHERE ${AGENT_IS_THERE} ${NEWEST} LIMIT ?`, limit);
-    return select(this, `WHERE ${AGENT_IS_THERE} AND ${TASK_SEES} ${NEWEST} LIMIT ?`, person, person, limit);
+  tasks(this: Store, person: string | null, limit?: number): Task[] {
+    return this.taskRows.of(taskIdsOf(this, person, limit)).map(toTask);
   },
 
   /** All that wait with just this sentence as their step: old ones have to be woken too. */
@@ -246,6 +246,17 @@ export const tasks = {
   },
 };
 
+/** The ids of `tasks`, in their order. */
+export function taskIdsOf(store: Store, person: string | null, limit = 300): string[] {
+  const ids = (from: string, ...params: SqlParams) =>
+    valueStatement<string>(store.db, `SELECT t.id FROM ${from} ${NEWEST} LIMIT ?`).all(...params, limit);
+  if (person === null) return ids(`tasks t WHERE ${AGENT_IS_THERE}`);
+  if (isOwner(person)) return ids(`tasks t WHERE ${AGENT_IS_THERE} AND ${TASK_SEES}`, person, person);
+  // From their chats to the tasks: going back from the newest, a member with few would have everybody's read.
+  const ofChats = `t.chat_id IN (SELECT id FROM chats WHERE user_id = ? OR id IN ${IN_ROUNDS})`;
+  return ids(`tasks t INDEXED BY tasks_chat WHERE ${ofChats} AND ${AGENT_IS_THERE}`, person, person);
+}
+
 const NEWEST = 'ORDER BY t.updated DESC, t.rowid DESC';
 const OLDEST = 'ORDER BY t.updated, t.rowid';
 
@@ -270,6 +281,21 @@ export const TASK_SELECT = `
       WHERE task_id = t.id AND ${cardField('type')} = 'result' ORDER BY created DESC, rowid DESC LIMIT 1
     ) END AS result_title
   FROM tasks t`;
+
+export const TASK_ROWS: RowSource<TaskRow> = {
+  name: 'task',
+  read: (db, ids) =>
+    statement<TaskRow>(db, `${TASK_SELECT} WHERE t.id IN (SELECT value FROM json_each(?))`).all(
+      JSON.stringify(ids),
+    ),
+  idOf: ({ id }) => id,
+  tables: {
+    tasks: (row) => `${row}.id`,
+    messages: (row) => `${row}.task_id`,
+    runs: (row) => `${row}.task_id`,
+    costs: (row) => `(SELECT task_id FROM runs WHERE id = ${row}.run_id)`,
+  },
+};
 
 export interface TaskRow {
   id: string;

@@ -11,7 +11,7 @@ import { field, picked } from '../body.ts';
 import type { Access, HttpContext } from '../context.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
-import { snapshot } from '../snapshot.ts';
+import { snapshotInSlices } from '../snapshot.ts';
 
 export function register(route: Route, engine: Engine, http: HttpContext): void {
   const { departments } = engine;
@@ -30,7 +30,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   }));
 
   route('GET', '/api/state', ({ req, user }) =>
-    snapshot(http, user, { compact: queryOf(req).get('compact') === '1' }),
+    snapshotInSlices(http, user, { compact: queryOf(req).get('compact') === '1' }),
   );
 
   route('GET', '/api/update', () => http.installation.updateInfo(engine.cfg.dataDir));

@@ -193,7 +193,10 @@ export function classContext(engine: Engine, gate: ChatGate, agent: Agent | null
     containerShell: gate.containerShell,
     onHost: !gate.inContainer,
     mountRoots: trustedRoots(engine),
-    connectorPrefixes: connectorPrefixes(connectorsOf(gate, agent)),
+    connectorPrefixes: connectorPrefixes([
+      ...connectorsOf(gate, agent),
+      ...(engine.runtime.ownConnectors ?? []),
+    ]),
     appTool: (name, input) => engine.apps.classification(gate.agentId, name, input, gate.appsPrincipal),
     ...(project && {
       foreignTask: (path) =>

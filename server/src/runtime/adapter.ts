@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { lstatSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, sep } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -20,6 +20,8 @@ export interface RuntimeAdapter {
   readonly name: 'claude-cli' | 'codex-cli' | 'grok-cli' | 'mock';
   /** What can go to the model directly; everything else goes into the prompt as text or path. */
   readonly attachments?: { image: boolean; pdf: boolean };
+  /** Connectors that are part of the runtime and reach nothing outside it: every agent on it has them. */
+  readonly ownConnectors?: readonly string[];
   /** Whether the runtime is installed. The hint names a version, or what is missing. */
   check(): Promise<{ ready: boolean; hint?: string }>;
   /**
@@ -317,7 +319,7 @@ export interface SecretFile {
 
 /** The secret file of a process on the host, in a folder of its own. */
 export function hostSecretFile(content: string): SecretFile {
-  const folder = mkdtempSync(join(tmpdir(), 'norv-run-'));
+  const folder = mkdtempSync(join(tmpdir(), secretPrefix(process.pid)));
   const path = join(folder, 'secret.json');
   let removed = false;
   const remove = () => {
@@ -336,6 +338,19 @@ export function hostSecretFile(content: string): SecretFile {
     throw error;
   }
   return { path, remove };
+}
+
+/** Removes those that a killed daemon had no time to. The temporary folder is everybody's: other daemons keep theirs. */
+export function removeSecretFilesOf(pid: number): void {
+  for (const name of readdirSync(tmpdir())) {
+    if (!name.startsWith(secretPrefix(pid))) continue;
+    const folder = join(tmpdir(), name);
+    if (lstatSync(folder).uid === process.getuid?.()) rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+function secretPrefix(pid: number): string {
+  return `norv-run-${pid}-`;
 }
 
 /** Turns pushed events into the stream of a run: unbounded, in order, for one reader. */

@@ -37,6 +37,7 @@ const RULES: Rule[] = [
   { has: ['passed'], answer: mockReview },
   { has: ['action', 'steps'], answer: mockReplan },
   { has: ['summary'], alone: true, answer: mockSummary },
+  { has: ['why'], alone: true, answer: mockWhy },
 ];
 
 function schemaFields(schema: RunInput['jsonSchema']): string[] {
@@ -202,6 +203,12 @@ function mockSummary({ prompt }: RunInput) {
   return {
     summary: `${continued}Zusammenfassung von ${said.length} Beiträgen. Zuletzt: ${said.at(-1) ?? '–'}`,
   };
+}
+
+/** Why an agent asks for an approval. */
+function mockWhy({ prompt }: RunInput) {
+  const title = /^Titel: (.*)$/m.exec(prompt)?.[1] ?? 'diese Aktion';
+  return { why: `Es geht um „${title}“. Das passiert erst, wenn du es erlaubst. (Mock-Antwort)` };
 }
 
 const NAMES = ['Mia', 'Jonas', 'Lena', 'Emil', 'Klara', 'Paul', 'Nora', 'Felix'];

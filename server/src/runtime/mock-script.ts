@@ -42,6 +42,9 @@ export type AppInvocation = (
   args: object,
 ) => Promise<{ text: string; isError: boolean } | null>;
 
+/** The account that a chat's mail goes out from: a new agent has no other, and should be able to show its card. */
+export const TRIAL_MAILBOX = 'Probepostfach';
+
 /** Whether this is a task's run and no chat, which can have an approval tool as well. */
 export function isWorkRun({ tools }: RunInput): boolean {
   return Boolean(tools?.approvalTool && tools.norvAllowed?.includes('report_result'));
@@ -210,11 +213,11 @@ async function workRun(run: ScriptRun, request: string): Promise<string | null> 
   await tool('WebSearch', { query: 'mock' });
 
   if (MAIL_WORDS.test(input.system) || MAIL_WORDS.test(request)) {
-    const mail = await sendMail(tool);
+    const mail = await tool('mcp__claude_ai_Gmail__send_message', MAIL);
     if (mail.executed) {
       await norv('report_result', {
         title: 'Mail gesendet',
-        content: `Gesendet an ${[mail.input.to].flat().join(', ')}:\n\n> ${mail.input.body}`,
+        content: `Gesendet an ${recipients(mail)}:\n\n> ${mail.input.body}`,
       });
       return 'Mail ist raus.';
     }
@@ -234,22 +237,24 @@ async function chatWithTools({ input, tool }: ScriptRun, request: string): Promi
   if (request.startsWith('Abgelehnt:')) return NOT_SENT;
   // A late approval names the action's title, whatever that is: the same mail has to go out again.
   if (!request.startsWith('Freigegeben:') && !MAIL_WORDS.test(request)) return null;
-  const mail = await sendMail(tool);
-  if (mail.executed) return 'Mail ist raus.';
+  const mail = await tool(`mcp__${TRIAL_MAILBOX}__send_message`, MAIL);
+  if (mail.executed) {
+    return `Mail ist raus: „${mail.input.subject}“ an ${recipients(mail)}. (Mock-Antwort)`;
+  }
   if (mail.message.startsWith('PAUSE')) return WAITING;
   if (mail.message.startsWith('Der Nutzer hat abgelehnt')) return NOT_SENT;
   return `Nicht gesendet: ${firstSentence(mail.message)}`;
 }
 
+/** Always the same mail: an approval holds only for exactly the input that was shown. */
 const MAIL = {
   to: ['kunde@example.com'],
   subject: 'Lieferung',
   body: 'Hallo, wir liefern am Donnerstag.',
 };
 
-/** Always the same mail: an approval holds only for exactly the input that was shown. */
-function sendMail(tool: ToolInvocation): Promise<ToolOutcome> {
-  return tool('mcp__claude_ai_Gmail__send_message', MAIL);
+function recipients({ input }: ToolOutcome): string {
+  return [input.to].flat().join(', ');
 }
 
 function firstSentence(text: string): string {

@@ -257,7 +257,10 @@ describe('the standard script', () => {
   });
 
   it.each<[object, string]>([
-    [{ behavior: 'allow', updatedInput: {} }, 'Mail ist raus.'],
+    [
+      { behavior: 'allow', updatedInput: { to: ['chef@example.com'], subject: 'Später' } },
+      'Mail ist raus: „Später“ an chef@example.com. (Mock-Antwort)',
+    ],
     [
       { behavior: 'deny', message: 'PAUSE: Der Nutzer hat noch nicht entschieden.' },
       'Ich warte auf deine Freigabe.',
@@ -279,7 +282,10 @@ describe('the standard script', () => {
       'Freigegeben: Nachricht an kunde@example.com. Führe sie jetzt erneut aus.',
       approval,
     );
-    expect(again).toMatchObject({ answer: 'Mail ist raus.', calls: [{ args: first.calls[0]?.args }] });
+    expect(again).toMatchObject({
+      answer: expect.stringMatching(/^Mail ist raus/),
+      calls: [{ args: first.calls[0]?.args }],
+    });
     const rejected = await play(
       'Abgelehnt: Mail an kunde@example.com. Führe diese Aktion nicht aus.',
       approval,

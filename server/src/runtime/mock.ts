@@ -23,6 +23,7 @@ import {
   type ScriptRun,
   type ToolInput,
   type ToolInvocation,
+  TRIAL_MAILBOX,
 } from './mock-script.ts';
 
 /**
@@ -33,6 +34,7 @@ import {
 export class MockAdapter implements RuntimeAdapter {
   readonly name = 'mock';
   readonly attachments = { image: true, pdf: true };
+  readonly ownConnectors = [TRIAL_MAILBOX];
   /** Every input that was started, warm turns included. */
   readonly runs: RunInput[] = [];
   /** Every call of the daemon's own tools, and of apps as "apps:<name>". */

@@ -23,30 +23,34 @@ export async function readEvents(
 ): Promise<void> {
   const { chat, agent, live, options } = turn;
   const { call } = options;
-  const write = writer(engine, turn, answer);
-  for await (const event of events) {
-    timer.event(event);
-    switch (event.type) {
-      case 'text':
-        write(event.delta);
-        break;
-      case 'session':
-        noteSession(engine, turn, event.sessionRef, hash);
-        break;
-      case 'tool':
-        answer.toolCalled = true;
-        if (gate) engine.chatRun.noteTool(gate, event.input);
-        if (readsForeign(event)) engine.noteForeign(chat.id);
-        call?.onTool(event.name);
-        if (live) {
-          const label = toolLabel(event.name, event.input);
-          engine.live.activity({ artifactId: live, agentId: agent.id, state: 'working', label });
-        }
-        break;
-      case 'done':
-      case 'error':
-        answer.end = event;
+  const { write, stop } = writer(engine, turn, answer);
+  try {
+    for await (const event of events) {
+      timer.event(event);
+      switch (event.type) {
+        case 'text':
+          write(event.delta);
+          break;
+        case 'session':
+          noteSession(engine, turn, event.sessionRef, hash);
+          break;
+        case 'tool':
+          answer.toolCalled = true;
+          if (gate) engine.chatRun.noteTool(gate, event.input);
+          if (readsForeign(event)) engine.noteForeign(chat.id);
+          call?.onTool(event.name);
+          if (live) {
+            const label = toolLabel(event.name, event.input);
+            engine.live.activity({ artifactId: live, agentId: agent.id, state: 'working', label });
+          }
+          break;
+        case 'done':
+        case 'error':
+          answer.end = event;
+      }
     }
+  } finally {
+    stop();
   }
 }
 
@@ -55,20 +59,37 @@ function writer(
   engine: Engine,
   { bubble, options: { call } }: Turn,
   answer: Answer,
-): (delta: string) => void {
+): { write: (delta: string) => void; stop: () => void } {
   let saved = 0;
-  return (delta) => {
+  let later: NodeJS.Timeout | undefined;
+  const stop = () => {
+    clearTimeout(later);
+    later = undefined;
+  };
+  const save = () => {
+    stop();
+    saved = engine.now().getTime();
+    if (bubble) ifStorable(() => engine.store.saveStreamedText(bubble.messageId, bubble.chatId, answer.text));
+  };
+  const saveAlone = () => {
+    try {
+      save();
+    } catch (error) {
+      console.error('[norvd] Zwischenstand einer Antwort nicht gespeichert', error);
+    }
+  };
+  const write = (delta: string) => {
     const at = answer.text.length;
     answer.text += delta;
     call?.onDelta(delta);
     if (!bubble) return;
     engine.emit({ type: 'message.delta', ...bubble, delta, at });
-    const now = engine.now().getTime();
     // Either way: the clock may have been set back.
-    if (Math.abs(now - saved) <= SAVE_EVERY_MS) return;
-    saved = now;
-    ifStorable(() => engine.store.saveStreamedText(bubble.messageId, bubble.chatId, answer.text));
+    if (Math.abs(engine.now().getTime() - saved) > SAVE_EVERY_MS) save();
+    // No further word may come for minutes, while a tool runs or a card waits.
+    else later ??= setTimeout(saveAlone, SAVE_EVERY_MS).unref();
   };
+  return { write, stop };
 }
 
 function noteSession(

@@ -113,7 +113,7 @@ test('a page that finds no daemon says so, and starts once there is one', async 
     else void socket.close();
   });
   await page.goto(daemon.url);
-  await page.getByText(/^norvd nicht erreichbar \(.+\)\. Läuft der Daemon\?$/).waitFor();
+  await page.getByText('norvd nicht erreichbar. Läuft der Daemon?').waitFor();
   expect(await page.getByText('Verbindung zu norvd unterbrochen').count()).toBe(0);
   answering = true;
   await rowOf(page, 'Marta').waitFor();

@@ -54,7 +54,7 @@ test('answers that are no JSON count as nothing, but one that breaks off is a fa
   try {
     await expect(api.forgetFact('mem_1')).resolves.toEqual({});
     await expect(api.state()).rejects.toMatchObject({ message: 'HTTP 502', status: 502 });
-    await expect(api.state()).rejects.toThrow('network error');
+    await expect(api.state()).rejects.toThrow('Keine Antwort von norvd');
   } finally {
     globalThis.fetch = fetch;
   }

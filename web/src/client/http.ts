@@ -25,16 +25,22 @@ export class RequestError extends Error {
   }
 }
 
+/** Said in place of the browser's own words, which are English and differ from one to the next. */
+export const NO_ANSWER = 'Keine Antwort von norvd — versuch es noch einmal.';
+
+/** Says `changed` each time that the daemon has answered a request to change something. */
+export const answers = new EventTarget();
+
 /**
  * One request to the daemon that served this page. An answer without JSON counts as the empty object. A
- * refusal rejects with a `RequestError`, a missing or broken-off answer with the browser's own error.
+ * refusal rejects with a `RequestError`, a missing or broken-off answer with `NO_ANSWER`.
  */
 export async function apiRequest<T>(method: Method, path: string, body?: object): Promise<T> {
-  const response = await fetch(path, {
+  const { response, answer } = await ask(path, {
     method,
     ...(body && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
   });
-  const answer = await readJson(response);
+  if (method !== 'GET') answers.dispatchEvent(new Event('changed'));
   // This browser is no longer paired: the page starts again and shows the pairing screen.
   if (response.status === 401 && field(answer, 'pair')) location.reload();
   if (!response.ok) throw new RequestError(refusal(response, answer), response.status);
@@ -67,8 +73,8 @@ export async function upload<T>(path: string, file: Blob, options: UploadOptions
   };
   if (options.voice) headers['x-voice-memo'] = '1';
   if (options.durationMs) headers['x-duration-ms'] = String(Math.round(options.durationMs));
-  const response = await fetch(path, { method: 'POST', headers, body: file, signal: options.signal ?? null });
-  const answer = await readJson(response);
+  const signal = options.signal ?? null;
+  const { response, answer } = await ask(path, { method: 'POST', headers, body: file, signal });
   if (!response.ok) throw new RequestError(refusal(response, answer));
   return answer as T;
 }
@@ -105,6 +111,15 @@ export function desktopBridge(): DesktopBridge | null {
 export function isLocalMacHost(): boolean {
   const platform = navigator.platform || navigator.userAgent;
   return platform.includes('Mac') && ['127.0.0.1', 'localhost', '[::1]'].includes(location.hostname);
+}
+
+async function ask(path: string, request: RequestInit): Promise<{ response: Response; answer: unknown }> {
+  try {
+    const response = await fetch(path, request);
+    return { response, answer: await readJson(response) };
+  } catch (cause) {
+    throw request.signal?.aborted ? cause : new Error(NO_ANSWER, { cause });
+  }
 }
 
 async function readJson(response: Response): Promise<unknown> {

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { NO_ANSWER } from '../client/http.ts';
 import { loadAppState } from '../client/loaders.ts';
 import { useAppStore } from '../client/store.ts';
 import { WifiOffIcon } from '../ui/icons.ts';
@@ -46,7 +47,7 @@ export function Unreachable({ error }: { error: string }) {
   return (
     <EmptyState
       icon={<WifiOffIcon aria-hidden />}
-      title={`norvd nicht erreichbar (${error}). Läuft der Daemon?`}
+      title={`norvd nicht erreichbar${error === NO_ANSWER ? '' : ` (${error})`}. Läuft der Daemon?`}
       text={
         <span role="status" className="inline-flex items-center gap-2">
           <Spinner />

@@ -35,7 +35,7 @@ interface Outbox {
 }
 
 const EMPTY: Outbox = { letters: [], error: null };
-const UNREACHABLE = 'Nicht gesendet — norvd ist gerade nicht erreichbar.';
+const UNREACHABLE = 'Nicht gesendet — norvd war nicht erreichbar.';
 /** So long a stored message is shown from here while the event is missing that puts it into its list. */
 const ARRIVAL_MS = 3000;
 

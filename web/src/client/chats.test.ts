@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { CardOf } from '../../../shared/src/records/cards.ts';
 import type { Chat } from '../../../shared/src/records/chat.ts';
 import type { GroupInfo } from '../../../shared/src/records/round.ts';
 import { aChat, aMessage, anAgent, aProject, aRound, aTask } from '../../../test/fakes/records.ts';
@@ -68,6 +69,15 @@ test('who works and what waits', () => {
   const project = aProject({ id: 'prj_1' });
   expect(activeProjectTask('a', tasks, [project])).toEqual({ task: tasks[0], project });
   expect(activeProjectTask('a', tasks, [])).toBeUndefined();
+});
+
+test('an answer waits only for an approval of its own', () => {
+  const chat = aChat({ running: true, lastMessage: said('5') });
+  const card = { type: 'approval', taskId: null } as CardOf<'approval'>;
+  const asked = (created: string) => [aMessage({ chatId: chat.id, card, created })];
+  expect(chatActivity(chat, [], asked('6'))).toBe('waiting');
+  expect(chatActivity(chat, [], asked('4'))).toBe('working');
+  expect(chatActivity({ ...chat, type: 'group' }, [], asked('6'))).toBe('working');
 });
 
 test('what is new to the person', () => {

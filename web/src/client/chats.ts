@@ -121,9 +121,21 @@ export function chatActivity(
 ): ChatActivity | undefined {
   if (!chat) return undefined;
   const own = tasksByChat(tasks).get(chat.id);
-  if (chat.running || own?.some(({ status }) => status === 'running')) return 'working';
-  const waits = own?.some(({ status }) => status === 'waiting');
+  const stands = standsAtApproval(chat, needsYou);
+  if ((chat.running && !stands) || own?.some(({ status }) => status === 'running')) return 'working';
+  const waits = stands || own?.some(({ status }) => status === 'waiting');
   return waits || (!ignoreNeedsYou && itemsByChat(needsYou).has(chat.id)) ? 'waiting' : undefined;
+}
+
+/** Whether the answer that runs in a chat can't go on before the person has decided its approval. */
+export function standsAtApproval(chat: Chat, needsYou: readonly Message[]): boolean {
+  // In a round the others go on meanwhile.
+  if (!chat.running || chat.type === 'group') return false;
+  // A card from before that belongs to an earlier answer.
+  const said = chat.lastMessage?.created ?? '';
+  return (itemsByChat(needsYou).get(chat.id) ?? []).some(
+    ({ card, created }) => card?.type === 'approval' && !card.taskId && created >= said,
+  );
 }
 
 /** The chats in which somebody works, the latest first. */

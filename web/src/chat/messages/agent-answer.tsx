@@ -1,5 +1,8 @@
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Message } from '@norv/shared/records/message';
+import { standsAtApproval } from '../../client/chats.ts';
+import { selectChat } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
 import { RecalledMemories } from '../../neighbours/memory.tsx';
 import { cx } from '../../ui/cx.ts';
 import { AttachmentList } from '../attachments/attachment-list.tsx';
@@ -28,7 +31,10 @@ export function AgentAnswer({ message, continues, live, thread }: AgentAnswerPro
   const streaming = status === 'streaming';
   const norv = isNorv && !agent;
   const name = agent?.name ?? 'Agent';
-  const activity = message.activity ?? 'denkt nach';
+  const waits = useAppStore(
+    (state) => streaming && standsAtApproval(selectChat(state, chat.id) ?? chat, state.needsYou),
+  );
+  const activity = waits ? 'wartet auf deine Freigabe' : (message.activity ?? 'denkt nach');
   const inRound = chat.type === 'group' && agent !== undefined;
   // On phones a card is as wide as the column, so that the figure needs a line of its own above it.
   const startsWithCard =

@@ -180,7 +180,8 @@ export function currentTask(tasks: readonly Task[]): Task | undefined {
 function doing(agent: Agent, task: Task | undefined, messages: readonly Message[]): string {
   if (task?.status === 'waiting') return task.step || 'wartet auf dich';
   if (task?.status === 'running') return task.step || 'arbeitet';
-  if (messages.some(({ status }) => status === 'streaming')) return 'antwortet im Chat';
+  const asks = agent.status === 'waiting' && messages.at(-1)?.card?.type === 'approval';
+  if (!asks && messages.some(({ status }) => status === 'streaming')) return 'antwortet im Chat';
   return agentStatusLabels[agent.status];
 }
 

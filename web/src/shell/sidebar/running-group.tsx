@@ -1,6 +1,6 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { useMemo } from 'react';
-import { chatDisplayName, chatTitle, runningChats } from '../../client/chats.ts';
+import { chatActivity, chatDisplayName, chatTitle, runningChats } from '../../client/chats.ts';
 import type { Route } from '../../client/router.ts';
 import { selectAgent, useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
@@ -12,7 +12,11 @@ import { ECHO, SidebarLink } from './link.tsx';
 export function SidebarRunning({ route }: { route: Route }) {
   const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
   const tasks = useAppStore(({ app }) => app?.tasks ?? emptyList);
-  const running = useMemo(() => runningChats(chats, tasks), [chats, tasks]);
+  const needsYou = useAppStore((state) => state.needsYou);
+  const running = useMemo(
+    () => runningChats(chats, tasks).filter((chat) => chatActivity(chat, tasks, needsYou) === 'working'),
+    [chats, tasks, needsYou],
+  );
   if (running.length === 0) return null;
   return (
     <SidebarGroup label="Läuft gerade">

@@ -24,7 +24,7 @@ export function AgentProposalForm({ proposal, onChange }: AgentProposalFormProps
   return (
     <div className="grid grid-cols-[minmax(0,1fr)] gap-3">
       <Field label="Name">
-        <Input value={proposal.name} onChange={(event) => onChange({ name: event.target.value })} />
+        <Input autoFocus value={proposal.name} onChange={(event) => onChange({ name: event.target.value })} />
       </Field>
       <Field label="Rolle">
         <Input value={proposal.role} onChange={(event) => onChange({ role: event.target.value })} />

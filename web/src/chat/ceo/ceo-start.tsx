@@ -130,13 +130,15 @@ const INVITATIONS = {
 
 function Greeting({ hasCeo, text }: { hasCeo: boolean; text: string }) {
   const [firstName] = (useOwnerName() ?? '').trim().split(/\s+/);
+  // The reception can't note a name: it would propose an agent for it.
+  const question = hasCeo ? 'Wie heißt du — und woran arbeiten wir?' : 'Wen brauchst du?';
   return (
     <div className="mb-7 text-center">
       <h2 className="text-title font-semibold text-balance sm:text-hero">
         <span className="block">
           {firstName ? `Hallo ${firstName},` : `Hallo, ich bin ${hasCeo ? 'dein CEO' : RECEPTION_NAME}.`}
         </span>
-        {firstName ? 'woran arbeiten wir heute?' : 'Wie heißt du — und woran arbeiten wir?'}
+        {firstName ? 'woran arbeiten wir heute?' : question}
       </h2>
       <p className="mx-auto mt-2.5 max-w-lg text-read text-pretty text-text-3">{text}</p>
     </div>

@@ -1,6 +1,7 @@
+import { useState } from 'react';
 import { currentRoute, replaceRoute } from '../../client/router.ts';
 import { selectChat } from '../../client/selectors.ts';
-import { useAppStore } from '../../client/store.ts';
+import { getAppState, useAppStore } from '../../client/store.ts';
 import { isAtLeast, useIsNarrow } from '../../client/viewport.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { Button } from '../../ui/button.tsx';
@@ -25,7 +26,16 @@ export function ChatsScreen({ chatId }: { chatId: string | undefined }) {
   const narrow = useIsNarrow();
   if (chat) return <ChatView key={chat.id} chat={chat} />;
   if (!narrow) return <CeoStart />;
-  return chatId ? <Gone /> : <ChatList />;
+  return chatId ? <Gone /> : <ListOrGreeting />;
+}
+
+/** A newcomer has nothing to list yet. Chosen once: their first sentence must not take its own screen away. */
+function ListOrGreeting() {
+  const [isNew] = useState(() => {
+    const [first, ...more] = getAppState().app?.chats ?? [];
+    return first?.type === 'norv' && !first.lastMessage && more.length === 0;
+  });
+  return isNew ? <CeoStart /> : <ChatList />;
 }
 
 /** A link to a chat that isn't there. Not at once: whoever deletes the open chat is on the way to the next one. */

@@ -3,10 +3,14 @@
  * rules, no records, no checks. It imports nothing of ours, and reads the tables of a filled data folder.
  */
 
+import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { createServer, type IncomingMessage } from 'node:http';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { json } from 'node:stream/consumers';
 import Database from 'better-sqlite3';
-import { WebSocketServer } from 'ws';
+import { type WebSocket, WebSocketServer } from 'ws';
 
 const db = new Database(join(process.env.NORV_DATA_DIR ?? '', 'norv.db'));
 db.pragma('journal_mode = WAL');
@@ -62,7 +66,52 @@ const ROUTES: Record<string, (query: URLSearchParams, request: IncomingMessage) 
 
   'GET /messages': (query) =>
     sql('SELECT * FROM messages WHERE chat_id = ? ORDER BY created DESC LIMIT 100').all(query.get('chat')),
+
+  'POST /messages': async (query, request) => {
+    const { text } = (await json(request)) as { text: string };
+    const chatId = query.get('chat');
+    const tell = (event: object) => {
+      const frame = JSON.stringify(event);
+      for (const socket of sockets.get(request.headers.authorization) ?? []) socket.send(frame);
+    };
+    const message = addMessage(chatId, 'human', text);
+    tell({ type: 'message.new', message });
+    void answer(message, tell);
+    return message;
+  },
 };
+
+/** By whatever their person sends as a token. */
+const sockets = new Map<string | undefined, WebSocket[]>();
+
+function addMessage(chatId: string | null, author: string, text: string) {
+  const message = { id: randomUUID(), chatId, author, text, created: new Date().toISOString() };
+  sql(
+    'INSERT INTO messages (id, chat_id, author, text, created) VALUES (@id, @chatId, @author, @text, @created)',
+  ).run(message);
+  return message;
+}
+
+async function answer({ chatId, text }: ReturnType<typeof addMessage>, tell: (event: object) => void) {
+  const message = addMessage(chatId, 'agent', '');
+  tell({ type: 'message.new', message });
+  const talker = process.env.NORV_CLAUDE_BIN;
+  for await (const delta of talker ? wordsOf(talker, text) : text.split(/(\s)/)) {
+    tell({ type: 'message.delta', messageId: message.id, chatId, delta, at: message.text.length });
+    message.text += delta;
+  }
+  sql('UPDATE messages SET text = @text WHERE id = @id').run(message);
+  tell({ type: 'message.updated', message: { ...message, status: 'done' } });
+}
+
+async function* wordsOf(talker: string, order: string): AsyncIterable<string> {
+  const { stdin, stdout } = spawn(talker);
+  stdin.end(order);
+  for await (const line of createInterface({ input: stdout })) {
+    const { event } = JSON.parse(line);
+    if (event) yield event.delta.text;
+  }
+}
 
 const server = createServer(async (request, response) => {
   const { pathname, searchParams } = new URL(request.url ?? '', 'http://bare');
@@ -70,5 +119,7 @@ const server = createServer(async (request, response) => {
   const body = JSON.stringify((await route?.(searchParams, request)) ?? null);
   response.writeHead(route ? 200 : 404, { 'content-type': 'application/json' }).end(body);
 });
-new WebSocketServer({ server });
+new WebSocketServer({ server }).on('connection', (socket, { headers: { authorization } }) => {
+  sockets.set(authorization, [...(sockets.get(authorization) ?? []), socket]);
+});
 server.listen(Number(process.env.NORV_PORT), '127.0.0.1');

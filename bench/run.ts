@@ -1,12 +1,15 @@
 /** `npm run bench` prints all figures, `npm run bench -- start lists` those with such a name. */
 
 import { clearAway } from './daemons.ts';
+import { fanOut } from './fan-out.ts';
 import type { Figure, Reading } from './figure.ts';
+import { firstWord } from './first-word.ts';
+import { memory } from './memory.ts';
 import { lists, state } from './reads.ts';
 import { start } from './start.ts';
 import { table } from './table.ts';
 
-const FIGURES: Figure[] = [start, state, lists];
+const FIGURES: Figure[] = [start, firstWord, state, lists, fanOut, memory];
 
 const wanted = process.argv.slice(2);
 const chosen = FIGURES.filter(

@@ -1,0 +1,36 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { type Figure, inTurns } from './figure.ts';
+import { bareStage, daemonStage, openChats, type Stage } from './talk.ts';
+
+const TIMES = 1000;
+/** Some ten earlier answers are still being written whenever a message comes. */
+const PAUSE_MS = 20;
+
+/**
+ * From sending a message to the first word of its answer on the sender's socket, from a daemon's very first turn on.
+ * Each message goes to another chat, so that none finds a process that was kept for it. The mock runtime says its first
+ * word at once.
+ */
+export const firstWord: Figure = {
+  name: 'first word',
+  async measure() {
+    const own = await asker(await daemonStage());
+    const bare = await asker(await bareStage());
+    const times = await inTurns(TIMES, own.next, bare.next);
+    await Promise.all([own.ended(), bare.ended()]);
+    return [{ name: 'message to its first word', unit: 'ms', ...times, under: { median: 5, p99: 20 } }];
+  },
+};
+
+async function asker(stage: Stage): Promise<{ next(): Promise<number>; ended(): Promise<unknown> }> {
+  const chats = (await openChats(stage)).map((ask) => ({ ask, ended: Promise.resolve() }));
+  let turn = 0;
+  const next = async () => {
+    const chat = chats[turn++ % chats.length]!;
+    await Promise.all([chat.ended, wait(PAUSE_MS)]);
+    const { firstWordMs, ended } = await chat.ask(`Wie ist der Stand bei Nummer ${turn}?`);
+    chat.ended = ended;
+    return firstWordMs;
+  };
+  return { next, ended: () => Promise.all(chats.map(({ ended }) => ended)) };
+}

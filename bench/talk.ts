@@ -1,0 +1,136 @@
+/** People who write and listen, alike at the daemon and at the floor. */
+
+import { once } from 'node:events';
+import { Agent, request } from 'node:http';
+import type { ServerEvent } from '@norv/shared/events';
+import { MONTHLY_MAX_EUR } from '@norv/shared/records/settings';
+import { WebSocket } from 'ws';
+import { FROM_OUTSIDE, type TestDaemon } from '../test/daemon/start.ts';
+import { deviceOf, startBare, startBuilt } from './daemons.ts';
+import { filledFolder } from './filled.ts';
+
+const PROBE = ['--import', new URL('usage.mjs', import.meta.url).href];
+const SILENCE_LIMIT_MS = 120_000;
+
+/** A server on a filled folder, and its ten people. */
+export interface Stage {
+  server: TestDaemon;
+  people: Person[];
+}
+
+export interface Person {
+  /** With the twenty agents that all share. */
+  chats: string[];
+  /** Fails unless the message is taken. */
+  post(chat: string, text: string): Promise<void>;
+  /** Opens one more socket, which lasts as long as the server. */
+  listen(hear: (event: ServerEvent) => void): Promise<void>;
+}
+
+/** Each person has a paired phone. The cost limit is on, as it is by default, and out of reach. */
+export async function daemonStage(env: Record<string, string> = {}): Promise<Stage> {
+  const { dataDir, sharedChats } = await filledFolder();
+  const server = await startBuilt({ dataDir, env, args: PROBE });
+  await server.api('PUT', '/api/budget-settings', { enabled: true, monthlyEur: MONTHLY_MAX_EUR });
+  const people: Person[] = [];
+  for (const [id, chats] of Object.entries(sharedChats)) {
+    const { token } = await deviceOf(server, id);
+    people.push(person(server, token, chats, (chat) => `/api/chats/${chat}/messages`));
+  }
+  return { server, people };
+}
+
+export async function bareStage(env: Record<string, string> = {}): Promise<Stage> {
+  const { dataDir, sharedChats } = await filledFolder();
+  const server = await startBare({ dataDir, env, args: PROBE });
+  const people = Object.entries(sharedChats).map(([id, chats]) =>
+    person(server, id, chats, (chat) => `/messages?chat=${chat}`),
+  );
+  return { server, people };
+}
+
+/** Not with `fetch` and the tests' sockets: what they do besides would count as the server's time. */
+function person(
+  server: TestDaemon,
+  token: string,
+  chats: string[],
+  pathOf: (chat: string) => string,
+): Person {
+  const headers = { ...FROM_OUTSIDE, authorization: `Bearer ${token}` };
+  // With a timeout of its own it gives up an idle connection before the server does.
+  const agent = new Agent({ keepAlive: true, timeout: SILENCE_LIMIT_MS });
+  const options = { method: 'POST', agent, headers: { ...headers, 'content-type': 'application/json' } };
+  return {
+    chats,
+    async post(chat, text) {
+      const call = request(server.url + pathOf(chat), options).end(JSON.stringify({ text }));
+      const [response] = await once(call, 'response');
+      await once(response.resume(), 'end');
+      if (response.statusCode !== 200) throw new Error(`The message got ${response.statusCode}`);
+    },
+    async listen(hear) {
+      const socket = new WebSocket(`${server.url.replace('http', 'ws')}/ws`, { headers });
+      socket.on('message', (data) => hear(JSON.parse(String(data))));
+      await once(socket, 'open');
+      // What it misses from then on is noticed by whoever waits for it.
+      socket.on('error', () => {});
+    },
+  };
+}
+
+/** One turn in a chat: the milliseconds from the message to the first word, and the end of the answer. */
+export type Ask = (text: string) => Promise<{ firstWordMs: number; ended: Promise<void> }>;
+
+/** Gives each person a socket. The chats come in such an order that neighbours are of different people. */
+export async function openChats({ people }: Stage): Promise<Ask[]> {
+  const waiting = new Map<string, { word(at: number): void; end(status: string): void }>();
+  for (const { listen } of people) {
+    await listen((event) => {
+      if (event.type === 'message.delta') waiting.get(event.chatId)?.word(performance.now());
+      if (event.type === 'message.updated') waiting.get(event.message.chatId)?.end(event.message.status);
+    });
+  }
+  const askIn =
+    ({ post }: Person, chat: string): Ask =>
+    async (text) => {
+      const [word, end] = [awaited<number>(), awaited<string>()];
+      waiting.set(chat, { word: word.arrive, end: end.arrive });
+      const begun = performance.now();
+      await post(chat, text);
+      const firstWordMs = (await word.value) - begun;
+      const ended = end.value.then((status) => {
+        if (status !== 'done') throw new Error(`An answer ended as "${status}"`);
+      });
+      return { firstWordMs, ended };
+    };
+  return people
+    .flatMap((one) => one.chats.map((chat, rank) => ({ rank, ask: askIn(one, chat) })))
+    .sort((a, b) => a.rank - b.rank)
+    .map(({ ask }) => ask);
+}
+
+/** Something that is still to come. Fails when it doesn't. */
+export function awaited<T>(): { value: Promise<T>; arrive(value: T): void } {
+  let arrive = (_value: T) => {};
+  const value = new Promise<T>((resolve, reject) => {
+    const limit = setTimeout(() => reject(new Error('Waited in vain')), SILENCE_LIMIT_MS).unref();
+    arrive = (value) => {
+      clearTimeout(limit);
+      resolve(value);
+    };
+  });
+  // Nobody may be waiting any more.
+  value.catch(() => {});
+  return { value, arrive };
+}
+
+/** The resident memory of a stage's server now, and the processor time of all its threads since its start. */
+export async function usageOf({ server }: Stage): Promise<{ mb: number; cpuMs: number; upMs: number }> {
+  const from = server.log().length;
+  server.process.kill('SIGUSR2');
+  for (;;) {
+    await once(server.process.stdout!, 'data', { signal: AbortSignal.timeout(SILENCE_LIMIT_MS) });
+    const [, mb, cpuMs, upMs] = /^usage (\S+) (\S+) (\S+)\n/m.exec(server.log().slice(from)) ?? [];
+    if (upMs) return { mb: Number(mb), cpuMs: Number(cpuMs), upMs: Number(upMs) };
+  }
+}

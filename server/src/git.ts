@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { HistoryEntry } from '@norv/shared/records/agent';
@@ -53,7 +53,8 @@ export class Git {
   static open(root: string, options?: { strictConfig: true; gitFolder: string }): Git | ProjectGit | null {
     if (!gitInstalled()) return null;
     if (options) return projectGit(root, options.gitFolder);
-    if (!hasRepository(root)) gitSync({ folder: root }, { args: ['init', '-q', '-b', 'main'] });
+    if (!hasRepository(root) || isHalfMade(root))
+      gitSync({ folder: root }, { args: ['init', '-q', '-b', 'main'] });
     // A restored data folder may bring a configuration that names programs.
     const keys = fields(new Git(root).git({ args: ['config', '--null', '--name-only', '--list'] }));
     return new Git(root, withoutPrograms(keys));
@@ -187,6 +188,12 @@ function projectGit(root: string, gitFolder: string): ProjectGit {
 }
 
 const projects = new Map<string, ProjectGit>();
+
+/** A kill or a full disk has ended `git init`, which makes the objects' folder last. Another one finishes its work. */
+function isHalfMade(root: string): boolean {
+  const gitDir = join(root, '.git');
+  return lstatSync(gitDir).isDirectory() && !existsSync(join(gitDir, 'objects'));
+}
 
 function hasRepository(root: string): boolean {
   return lstatSync(join(root, '.git'), { throwIfNoEntry: false }) !== undefined;

@@ -6,10 +6,12 @@ import { NORV_LIMIT_REASON } from './budget/texts.ts';
 import { statement } from './db/statements.ts';
 import { attempt } from './engine/attempt.ts';
 import type { Engine } from './engine/index.ts';
+import { clockWatch } from './heartbeat/clock-watch.ts';
 import { dueSlot, nextHeartbeat } from './heartbeat/due-times.ts';
 import { parseSchedule, type Schedule } from './heartbeat/schedule-language.ts';
 
 const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
 /** A running task that no run serves is resumed once it has been silent for this long. */
 const STUCK_MS = 2 * MINUTE;
 /** From this age on a waiting card gets its one reminder. */
@@ -68,7 +70,11 @@ export class Heartbeat {
   start(intervalMs = MINUTE): void {
     this.stop();
     this.#intervalMs = intervalMs;
-    this.#timer = setInterval(() => attempt('Herzschlag', () => this.tick()), intervalMs);
+    const watchClock = clockWatch();
+    this.#timer = setInterval(() => {
+      watchClock();
+      attempt('Herzschlag', () => this.tick());
+    }, intervalMs);
     this.#timer.unref();
   }
 
@@ -149,6 +155,14 @@ export class Heartbeat {
 
       const key = `agent:${agent.id}`;
       const last = entries.get(key);
+      const ahead = last ? Date.parse(last.time) - now.getTime() : 0;
+      if (ahead > 0) {
+        // The clock was set back. Fixed times that come once more have had their turn; all else counts from now, or
+        // the agent would be silent until the clock has caught up.
+        if (schedule.kind === 'interval' || ahead > DAY)
+          store.writeHeartbeat(key, dueSlot(schedule, now, null), time);
+        continue;
+      }
       const slot = dueSlot(schedule, now, last ? { time: last.time, slot: last.value } : null);
       if (last && !slot) continue;
       // Before anything else: a slot is used up also when the agent cannot run, or it would be due each minute.

@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Configuration } from '../config.ts';
+import { writingFiles } from '../db/outage.ts';
 import { shortTimeText } from '../heartbeat/berlin-time.ts';
 import { commitAll } from './commits.ts';
 import { namesIn, removeMatching } from './folders.ts';
@@ -17,10 +18,10 @@ import { writeText } from './text-files.ts';
 
 export function archiveFolder(config: Configuration, agent: Agent): string {
   const archive = freePlace(config, agent.slug);
-  mkdirSync(archive, { recursive: true });
+  writingFiles(() => mkdirSync(archive, { recursive: true }));
   const folder = config.agentFolder(agent);
   try {
-    if (existsSync(folder)) renameSync(folder, join(archive, 'agent'));
+    if (existsSync(folder)) writingFiles(() => renameSync(folder, join(archive, 'agent')));
   } catch (error) {
     rmdirSync(archive);
     throw error;

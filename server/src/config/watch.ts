@@ -49,7 +49,8 @@ export class Watcher {
       } catch (error) {
         // So the next look tries again: the index would stay behind the files until their next change.
         if (error instanceof NotStored) this.#signature = '';
-        else console.error('[norvd] Abgleich der Agent-Dateien fehlgeschlagen', error);
+        const cause = error instanceof NotStored ? error.message : error;
+        console.error('[norvd] Abgleich der Agent-Dateien fehlgeschlagen', cause);
       }
       this.#renew();
     }, DEBOUNCE_MS).unref();

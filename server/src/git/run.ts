@@ -1,8 +1,8 @@
 import { execFile, spawnSync } from 'node:child_process';
-import { rmSync, statSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname } from 'node:path';
 import { childEnv } from '../child-env.ts';
 import { type Identity, SYSTEM } from './authors.ts';
+import { removeOldLocks } from './locks.ts';
 
 /*
  * Every git process of the daemon starts here. Git can start other programs from its configuration, from the
@@ -84,6 +84,7 @@ const BULK_LIMITS = { timeout: 10 * 60_000, maxBuffer: 400 * 1024 * 1024 };
 /** Runs a command in a folder of the daemon's own while the whole process waits, and returns what it wrote. */
 export function gitSync(repository: Repository, command: GitCommand): string {
   const { file, args, options, input, encoding } = prepared(repository, command);
+  const { gitDir } = repository;
   const start = () => {
     const result = spawnSync(file, args, {
       ...options,
@@ -97,7 +98,7 @@ export function gitSync(repository: Repository, command: GitCommand): string {
   try {
     return start();
   } catch (error) {
-    if (!removeStaleLock(repository)) throw error;
+    if (!gitDir || !removeOldLocks(gitDir)) throw error;
     return start();
   }
 }
@@ -179,22 +180,4 @@ function prepared(repository: Repository, command: GitCommand) {
     input: command.input === undefined ? undefined : Buffer.from(command.input, encoding),
     encoding,
   };
-}
-
-/** Longer than a command may take while everything waits for it. */
-const STALE_MS = 2 * 60_000;
-
-/**
- * A git process that was killed leaves its lock behind, and every later change would fail. True when there was one.
- */
-function removeStaleLock({ gitDir }: Repository): boolean {
-  if (gitDir === undefined) return false;
-  const stale = ['index.lock', 'HEAD.lock', 'refs/heads/main.lock']
-    .map((name) => join(gitDir, name))
-    .filter((path) => {
-      const status = statSync(path, { throwIfNoEntry: false });
-      return status !== undefined && Date.now() - status.mtimeMs > STALE_MS;
-    });
-  for (const path of stale) rmSync(path, { force: true });
-  return stale.length > 0;
 }

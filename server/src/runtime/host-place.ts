@@ -4,6 +4,7 @@ import { relative } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import { PLAYWRIGHT_MCP_ENV } from '../approval/browser-tools.ts';
 import { childEnv } from '../child-env.ts';
+import { writingFiles } from '../db/outage.ts';
 import { behind, closing } from '../safe-fs/handles.ts';
 import { names } from '../safe-fs/open.ts';
 import { anchoredCopy, mkdirInside, openDirSafely, realPath, symlinkOnPath } from '../safe-fs.ts';
@@ -64,10 +65,10 @@ export function mustBeReal(folder: string, mountRoots: readonly string[]): void 
 function inRunFolder<T>(folder: string, mountRoots: readonly string[], start: (cwd: string) => T): T {
   const root = rootAbove(folder, mountRoots);
   if (root === undefined) {
-    mkdirSync(folder, { recursive: true });
+    writingFiles(() => mkdirSync(folder, { recursive: true }));
     return start(folder);
   }
-  if (!mkdirInside(folder, root)) throw replaced(folder);
+  if (!writingFiles(() => mkdirInside(folder, root))) throw replaced(folder);
   if (!anchoredCopy) return start(folder);
   const held = openDirSafely(realPath(root), names(relative(root, folder)));
   return closing(held, () => start(behind(held)));

@@ -1,9 +1,13 @@
-import { mkdirSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import { openDb } from '../db/open.ts';
+import { type DB, openDb } from '../db/open.ts';
+import { type NotStored, notStored, untilStored, writingFiles } from '../db/outage.ts';
 import { Store } from '../db/store/index.ts';
+import { attempt } from '../engine/attempt.ts';
+import { removeOrphanedLocks } from '../git/locks.ts';
 import { applyPendingImport, helpLink, migrateDataDir } from '../neighbours/installation.ts';
+import { removeSecretFilesOf } from '../runtime/adapter.ts';
 import { acquireLock, DAEMON_LOCK } from './process-lock.ts';
 
 /** The data folder is in a state that nobody can vouch for. */
@@ -15,12 +19,18 @@ const EXIT_INTERRUPTED_IMPORT = 75;
 export function lockData(dataDir: string): void {
   try {
     mkdirSync(dataDir, { recursive: true, mode: 0o700 });
-    const release = acquireLock(join(dataDir, DAEMON_LOCK), {
-      held: (pid) => `Für diesen Datenordner läuft schon ein norvd (PID ${pid}) — erst ihn beenden.`,
+    const refusals = {
+      held: (pid: number) => `Für diesen Datenordner läuft schon ein norvd (PID ${pid}) — erst ihn beenden.`,
       contested: `Für den Datenordner ${dataDir} startet gerade ein anderer norvd.`,
+    };
+    const release = acquireLock(join(dataDir, DAEMON_LOCK), refusals, (killed) => {
+      attempt('Git-Sperren wegräumen', () => removeOrphanedLocks(join(dataDir, '.git')));
+      attempt('Laufordner wegräumen', () => removeSecretFilesOf(killed));
     });
     process.once('exit', release);
   } catch (error) {
+    const failure = notStored(error);
+    if (failure) giveUp(failure);
     const message = errorText(error);
     // Only what the system refuses has a code.
     const unusable = error instanceof Error && 'code' in error;
@@ -46,12 +56,31 @@ export async function importData(dataDir: string): Promise<void> {
   }
 }
 
-/** The database with the newest names and schema, and without what the last process left half done. */
-export function openStore(dataDir: string): { store: Store; workspaceId: string } {
+/**
+ * The database with the newest names and schema, and without what the last process left half done. Waits while another
+ * program holds it, and ends the process when it can't be written for any other reason.
+ */
+export async function openStore(dataDir: string): Promise<{ store: Store; workspaceId: string }> {
+  const onceFree = <T>(write: () => T) =>
+    untilStored(write, (failure) => failure.fault.kind === 'locked' || giveUp(failure));
   migrateDataDir(dataDir);
-  const store = new Store(openDb(join(dataDir, 'norv.db')));
-  const { workspace } = store.bootstrap();
-  const interrupted = store.recoverAfterRestart();
+  const store = new Store(await onceFree(() => writingFiles(() => openWritable(join(dataDir, 'norv.db')))));
+  const { workspace } = await onceFree(() => store.bootstrap());
+  const interrupted = await onceFree(() => store.recoverAfterRestart());
   if (interrupted > 0) console.log(`[norvd] ${interrupted} unterbrochene Läufe als abgebrochen markiert`);
   return { store, workspaceId: workspace.id };
+}
+
+/** SQLite would give its side files the mode of a read-only database, and they would outlast the remedy. */
+function openWritable(path: string): DB {
+  if (existsSync(path)) accessSync(path, constants.W_OK);
+  return openDb(path);
+}
+
+/** Ends a start that can't store anything. */
+export function giveUp({ fault, cause }: NotStored): never {
+  console.error(
+    `[norvd] Der Datenordner ist nicht benutzbar: ${fault.reason}. ${fault.advice}, dann starte norvd neu. (${errorText(cause)})`,
+  );
+  process.exit(1);
 }

@@ -1,14 +1,18 @@
+import { notStored } from '../db/outage.ts';
 import type { Store } from '../db/store/index.ts';
 import { Engine } from '../engine/index.ts';
 import { MasterKeyError } from '../vault/material.ts';
+import { giveUp } from './data.ts';
 import type { Settings } from './env.ts';
 import { createRuntime } from './runtime.ts';
 
-/** Makes the engine. Ends the process when the vault can't be opened: without it there is no daemon. */
+/** Makes the engine. Ends the process when its folders can't be made or the vault can't be opened. */
 export function createEngine(store: Store, settings: Settings, workspaceId: string): Engine {
   try {
     return new Engine(store, createRuntime(settings), settings.engine, workspaceId);
   } catch (error) {
+    const failure = notStored(error);
+    if (failure) giveUp(failure);
     if (!(error instanceof MasterKeyError)) throw error;
     console.error(`[norvd] ${error.message}`);
     store.db.close();

@@ -59,6 +59,10 @@ test.each([
   ['of this very process id', () => ({ pid: process.pid, boot: bootTime() })],
   ['of a process that ended', () => ({ pid: deadPid, boot: bootTime() })],
   ['from before the last boot', () => ({ pid: process.ppid, boot: bootTime() - 3600 })],
+  [
+    'of another boot at the same time',
+    () => ({ pid: process.ppid, boot: process.platform === 'linux' ? bootTime() : 0, bootId: 'other' }),
+  ],
   ['without content', () => ''],
   ['without a process', () => ({ pid: 0, boot: bootTime() })],
 ])('a lock %s holds nobody off', (_name, content) => {

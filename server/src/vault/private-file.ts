@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { dirname } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
+import { writingFiles } from '../db/outage.ts';
 
 /** Takes every permission but the owner's from a file. Where a file system refuses, the mode stays. */
 export function makePrivate(path: string): void {
@@ -21,8 +22,7 @@ export function makePrivate(path: string): void {
 
 /** Writes a file that only its owner may read: the whole text is there or none of it, even after a power cut. */
 export function replacePrivate(path: string, text: string): void {
-  const unfinished = writeBeside(path, text);
-  renameSync(unfinished, path);
+  writingFiles(() => renameSync(writeBeside(path, text), path));
   flush(dirname(path));
 }
 

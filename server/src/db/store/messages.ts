@@ -76,12 +76,13 @@ export const messages = {
     const messageId = id('msg');
     const time = now();
     tx(this.db, () => {
+      const created = placeInChat(this, chatId, time);
       statement(
         this.db,
         `INSERT INTO messages (id, chat_id, author, agent_id, task_id, text, card, status, run_id, thread_id,
            user_id, created)
          VALUES (@messageId, @chatId, @author, @agentId, @taskId, @text, @card, @status, @runId, @threadId,
-           @userId, @time)`,
+           @userId, @created)`,
       ).run({
         messageId,
         chatId,
@@ -94,7 +95,7 @@ export const messages = {
         runId: values.runId ?? null,
         threadId: values.threadId ?? null,
         userId: byPerson ? (values.userId ?? this.chatOwner(chatId)) : null,
-        time,
+        created,
       });
       statement(this.db, 'UPDATE chats SET updated = ? WHERE id = ?').run(time, chatId);
     });
@@ -350,6 +351,13 @@ function page(store: Store, where: string, order: 'ASC' | 'DESC', ...params: Sql
     rows.map(([message]) => message),
   );
   return rows.map((row) => toMessage(row, attachments.get(row[0])));
+}
+
+/** Times order a chat: after the clock was set back, a new message still has to come last. */
+function placeInChat(store: Store, chat: string, time: Timestamp): Timestamp {
+  const sql = 'SELECT max(created) FROM messages WHERE chat_id = ?';
+  const newest = Date.parse(valueStatement<Timestamp | null>(store.db, sql).get(chat) ?? '');
+  return newest > Date.parse(time) ? new Date(newest + 1).toISOString() : time;
 }
 
 /** Where a message stands in its chat. */

@@ -39,6 +39,10 @@ export interface StartOptions {
   dataDir?: string;
   /** Node's arguments; the bench starts the built daemon. */
   args?: string[];
+  /** A command that becomes Node, with other limits or rights or in a process group of its own. */
+  through?: string[];
+  /** Gets the process before it answers. */
+  spawned?: (child: ChildProcess) => void;
   /** The pause between two tries whether it answers yet. */
   pollMs?: number;
 }
@@ -90,7 +94,12 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
   const claim = await reservePort();
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'norv-test-')));
   const begun = performance.now();
-  const child = spawn(process.execPath, options.args ?? builtForTests(), {
+  const [program = '', ...args] = [
+    ...(options.through ?? []),
+    process.execPath,
+    ...(options.args ?? builtForTests()),
+  ];
+  const child = spawn(program, args, {
     cwd: ROOT,
     env: {
       ...withoutOwnSettings(process.env),
@@ -114,6 +123,7 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
     complaints += text;
   });
   const exited = once(child, 'exit');
+  options.spawned?.(child);
 
   const host = options.env?.NORV_HOST ?? '127.0.0.1';
   const url = `http://${host.includes(':') ? `[${host}]` : host}:${options.env?.NORV_PORT ?? claim.port}`;

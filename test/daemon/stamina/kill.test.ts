@@ -1,0 +1,289 @@
+import type { ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Message } from '@norv/shared/records/message';
+import { describe, expect, test } from 'vitest';
+import { type Caller, stopDaemons, type TestDaemon } from '../start.ts';
+import { type Dice, dice, LONG_RUN } from './scale.ts';
+import {
+  answered,
+  type Colleague,
+  expectAnswer,
+  expectVersionedEdit,
+  hire,
+  invite,
+  isAnswer,
+  messagesOf,
+  ok,
+  promiseStep,
+  Site,
+  script,
+} from './site.ts';
+
+const KILLS = LONG_RUN ? 500 : 25;
+const FIRST_STARTS = LONG_RUN ? 40 : 2;
+const LIMIT_PER_KILL_MS = 30_000;
+
+/** So that a kill can take git and the command lines along, as that of a container or a service manager does. */
+const OWN_GROUP = ['setsid'];
+
+/** A person in a chat. `tally` is the file in which their agent makes a stroke each time that it is allowed to. */
+interface Seat {
+  at(daemon: TestDaemon): Caller;
+  chatId: string;
+  tally?: string;
+}
+
+/** What people were told, and what agents did outside the database. */
+interface Witness {
+  /** The texts that got a 200, by their message's id. */
+  accepted: Map<string, string>;
+  approved: Set<string>;
+  /** The last role that got a 200, and one that was sent after it. */
+  roles: string[];
+  strokes: number;
+  marks: number;
+}
+
+describe.runIf(process.platform === 'linux')('kill -9', () => {
+  test(`${KILLS} times under load loses nothing, repeats nothing and leaves nothing hanging`, {
+    timeout: KILLS * LIMIT_PER_KILL_MS,
+  }, async () => {
+    const site = new Site();
+    const moments = dice();
+    let daemon = await site.start({ through: OWN_GROUP });
+    const [ada, ben, edited] = [
+      await hire(daemon, 'Ada'),
+      await hire(daemon, 'Ben'),
+      await hire(daemon, 'Cleo'),
+    ];
+    const member = await invite(daemon, 'Mia');
+    const seats: Seat[] = [
+      ...[ada, ben].map(({ agent, chat }) => ({
+        at: (daemon: TestDaemon) => daemon,
+        chatId: chat.id,
+        tally: join(site.dataDir, 'work', agent.id, 'chat', 'striche.txt'),
+      })),
+      { at: member.at, chatId: member.chatWith(ada) },
+    ];
+    const witness: Witness = { accepted: new Map(), approved: new Set(), roles: [], strokes: 0, marks: 0 };
+
+    for (let kill = 1; kill <= KILLS; kill++) {
+      for (const { tally } of seats) if (tally) witness.strokes += takeStrokes(tally);
+      const events = await daemon.socket();
+      const load = Promise.all([
+        ...seats.map((seat, n) => untilKilled(daemon, chat(daemon, seat, witness, dice(kill * 10 + n)))),
+        untilKilled(daemon, edit(daemon, edited, witness)),
+      ]);
+      // Counted in events, so that a slow machine gets as far as a fast one. Right after one, much is half done.
+      const due = moments.between(1, 200);
+      const reached = expect.poll(() => events.messages.length, { interval: 1 }).toBeGreaterThan(due);
+      await Promise.race([load, reached]);
+      await sleep(moments.pick([0, moments.between(1, 80)]));
+      await killNow(daemon.process, moments.pick(['alone', 'with its children']));
+      await load;
+      await stopDaemons();
+      if (kill % 4 === 0) await killWhileStarting(site, moments);
+
+      const restart = new Date().toISOString();
+      daemon = await site.start({ through: OWN_GROUP });
+      expect(site.unfinished(restart), `left at work by kill ${kill}`).toEqual([]);
+      const foreign = readdirSync(site.temporary).filter((name) => !name.includes(`-${daemon.process.pid}-`));
+      expect(foreign, 'left in the temporary folder').toEqual([]);
+      expectNothingLostOrRepeated(site, witness);
+      const { role } = await ok<Agent>(daemon, 'GET', `/api/agents/${edited.agent.id}`);
+      if (witness.roles.length > 1) expect(witness.roles).toContain(role);
+      witness.roles = [`Nach dem ${kill}. Mal`];
+      await expectVersionedEdit(daemon, edited, `Nach dem ${kill}. Mal`);
+      site.expectUndamaged();
+      if (kill % 50 === 0) console.log(`${kill} of ${KILLS} kills`);
+      // Not each time: the next kill shall also find chats that are still starting.
+      if (kill % 5 > 0) continue;
+      await Promise.all(seats.map((seat) => converse(seat.at(daemon), seat, witness, [], true)));
+    }
+
+    await expect.poll(() => site.column("SELECT text FROM commitments WHERE status = 'open'")).toEqual([]);
+    await site.expectAtRest();
+    for (const { tally } of seats) if (tally) witness.strokes += takeStrokes(tally);
+    expectNothingLostOrRepeated(site, witness);
+    expect(site.column("SELECT hint FROM commitments WHERE status <> 'fulfilled'")).toEqual([]);
+    expect(site.column("SELECT text FROM messages WHERE status = 'error'")).toEqual([]);
+
+    const count = (rows: string) => site.column<number>(`SELECT count(*) FROM ${rows}`)[0];
+    const seen = {
+      messages: witness.accepted.size,
+      approvals: witness.approved.size,
+      strokes: witness.strokes,
+      promises: count('commitments'),
+      runsCutOff: count("runs WHERE status = 'cancelled'"),
+    };
+    console.log(`${KILLS} kills:`, seen);
+    for (const [what, times] of Object.entries(seen))
+      expect(times, `the load had ${what}`).toBeGreaterThan(0);
+  });
+
+  test('during the very first start leaves a folder that the next one finishes', {
+    timeout: (FIRST_STARTS + 2) * LIMIT_PER_KILL_MS,
+  }, async () => {
+    const moments = dice();
+    for (let n = 0; n < FIRST_STARTS; n++) {
+      const site = new Site();
+      await killWhileStarting(site, moments);
+      const daemon = await site.start();
+      await expectVersionedEdit(daemon, await hire(daemon, 'Ada'), 'Rechnet');
+      site.expectUndamaged();
+      await stopDaemons();
+    }
+  });
+
+  // Chance hits these moments too rarely for a short run.
+  test.each([
+    ['in a commit', ['index.lock', 'HEAD.lock', 'refs/heads/main.lock'], null],
+    ['while it made the repository', ['config.lock'], 'anew'],
+  ])('of git %s costs no later change its version', async (_, locks, anew) => {
+    const site = new Site();
+    const first = await site.start();
+    const ada = await hire(first, 'Ada');
+    await first.kill('SIGKILL');
+    const gitDir = join(site.dataDir, '.git');
+    if (anew) rmSync(gitDir, { recursive: true });
+    mkdirSync(join(gitDir, 'refs/heads'), { recursive: true });
+    for (const lock of locks) writeFileSync(join(gitDir, lock), '');
+
+    await expectVersionedEdit(await site.start(), ada, 'Rechnet');
+  });
+
+  test('of one daemon takes no run folder from another', async () => {
+    const [site, other] = [new Site(), new Site()];
+    const neighbour = await other.start({ env: { TMPDIR: site.temporary } });
+    const { chat } = await hire(neighbour, 'Ada');
+    const gate = other.gate('weiter');
+    await ok(neighbour, 'POST', `/api/chats/${chat.id}/messages`, script('Warte', gate.step, '#say Fertig'));
+    await expect.poll(() => readdirSync(site.temporary)).toHaveLength(1);
+    const theirs = readdirSync(site.temporary);
+
+    const first = await site.start();
+    await expectAnswer(first, (await hire(first, 'Ben')).chat.id, 'Hallo');
+    expect(readdirSync(site.temporary)).toHaveLength(2);
+    await first.kill('SIGKILL');
+    await site.start();
+    expect(readdirSync(site.temporary)).toEqual(theirs);
+    gate.open();
+    await answered(neighbour, chat.id, 'Fertig');
+  });
+});
+
+function expectNothingLostOrRepeated(site: Site, { accepted, approved, strokes }: Witness): void {
+  const stored = new Map(
+    site
+      .column("SELECT json_array(id, text) FROM messages WHERE author = 'human'")
+      .map((row): [string, string] => JSON.parse(row)),
+  );
+  expect(
+    [...accepted].filter(([id, text]) => stored.get(id) !== text),
+    'lost messages',
+  ).toEqual([]);
+  const granted = new Set(site.column("SELECT id FROM messages WHERE card ->> 'status' = 'approved'"));
+  expect(
+    [...approved].filter((id) => !granted.has(id)),
+    'lost decisions',
+  ).toEqual([]);
+  expect(strokes, 'actions, each of which needs an approval').toBeLessThanOrEqual(granted.size);
+
+  const faults = {
+    'stored twice': "SELECT text FROM messages WHERE author = 'human' GROUP BY text HAVING count(*) > 1",
+    'answered twice': `SELECT substr(text, instr(text, 'Antwort ')) AS mark FROM messages
+      WHERE author = 'agent' AND text GLOB '*Antwort [0-9]*.' GROUP BY mark HAVING count(*) > 1`,
+    'promised twice': 'SELECT text FROM commitments GROUP BY text HAVING count(*) > 1',
+    // A wake-up that a kill cuts off is begun anew. Only one comes to its end.
+    'not kept exactly once': `SELECT c.text FROM commitments c
+      LEFT JOIN (SELECT object, count(*) AS times FROM audit WHERE action = 'commitment.fulfilled' GROUP BY object)
+        ON object = c.id
+      WHERE coalesce(times, 0) <> (c.status = 'fulfilled')`,
+    'a card behind its promise': `SELECT c.text FROM commitments c LEFT JOIN messages m ON m.id = c.message_id
+      WHERE m.card ->> 'status' IS NOT c.status`,
+    'finished, but not paid': `SELECT id FROM runs WHERE status = 'done' AND id NOT IN (SELECT run_id FROM costs)`,
+  };
+  for (const [fault, sql] of Object.entries(faults)) expect(site.column(sql), fault).toEqual([]);
+}
+
+/** Writes on and on, mostly after the answer and sometimes before it. */
+async function chat(daemon: TestDaemon, seat: Seat, witness: Witness, throws: Dice): Promise<never> {
+  const stroke = { file_path: seat.tally, old_string: '.', new_string: '|.' };
+  for (;;) {
+    const steps = throws.pick([
+      Array.from({ length: throws.between(1, 8) }, () => '#say Wort für Wort\n#wait 15'),
+      [promiseStep(`Zusage ${witness.marks}`, new Date(Date.now() + throws.between(0, 500)))],
+      seat.tally ? [`#tool Edit ${JSON.stringify(stroke)}`] : [],
+    ]);
+    await converse(seat.at(daemon), seat, witness, steps, throws.fraction() < 0.8);
+  }
+}
+
+/** One message. Who waits for its answer approves each card meanwhile, also those from before a kill. */
+async function converse(caller: Caller, { chatId }: Seat, witness: Witness, steps: string[], waits: boolean) {
+  const mark = `Antwort ${witness.marks++}.`;
+  const wish = script('Bitte', ...steps, `#say ${mark}`);
+  const { id } = await ok<Message>(caller, 'POST', `/api/chats/${chatId}/messages`, wish);
+  witness.accepted.set(id, wish.text);
+
+  for (const limit = performance.now() + 60_000; waits; await sleep(25)) {
+    const messages = await messagesOf(caller, chatId);
+    if (messages.some(isAnswer(mark))) return;
+    if (performance.now() > limit) expect.fail(`No „${mark}“ after ${JSON.stringify(messages.slice(-5))}`);
+    for (const { id, card } of messages) {
+      if (card?.type !== 'approval' || card.status !== 'open') continue;
+      await ok(caller, 'POST', `/api/messages/${id}/approve`, {});
+      witness.approved.add(id);
+    }
+  }
+}
+
+async function edit(daemon: TestDaemon, { agent }: Colleague, witness: Witness): Promise<never> {
+  for (;;) {
+    const role = `Rolle ${witness.marks++}`;
+    witness.roles.push(role);
+    await ok(daemon, 'PATCH', `/api/agents/${agent.id}`, { role });
+    witness.roles = [role];
+    await sleep(150);
+  }
+}
+
+const killed = new WeakSet<ChildProcess>();
+
+/** A connection that breaks is the end of the work; before the kill it is a failure like any other. */
+async function untilKilled({ process }: TestDaemon, work: Promise<never>): Promise<void> {
+  await work.catch((error) => {
+    if (!(killed.has(process) && error instanceof TypeError)) throw error;
+  });
+}
+
+async function killNow(child: ChildProcess, how: 'alone' | 'with its children'): Promise<void> {
+  if (!child.pid || child.exitCode !== null) throw new Error('The daemon has ended by itself');
+  killed.add(child);
+  process.kill(how === 'alone' ? child.pid : -child.pid, 'SIGKILL');
+  await once(child, 'exit');
+}
+
+/** Some time after it has taken the folder: before that it only loads. */
+async function killWhileStarting(site: Site, moments: Dice): Promise<void> {
+  const lock = join(site.dataDir, 'norvd.lock');
+  const child = await new Promise<ChildProcess>((spawned) => {
+    site.start({ through: OWN_GROUP, spawned }).catch(() => {});
+  });
+  const holder = () => existsSync(lock) && JSON.parse(readFileSync(lock, 'utf8')).pid;
+  await expect.poll(holder, { interval: 1 }).toBe(child.pid);
+  await sleep(moments.between(0, 250));
+  await killNow(child, moments.pick(['alone', 'with its children']));
+}
+
+/** Counts them and begins a new sheet. */
+function takeStrokes(tally: string): number {
+  const strokes = existsSync(tally) ? readFileSync(tally, 'utf8').split('|').length - 1 : 0;
+  mkdirSync(dirname(tally), { recursive: true });
+  writeFileSync(tally, '.');
+  return strokes;
+}

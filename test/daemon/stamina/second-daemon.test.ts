@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import { answered, expectAnswer, hire, ok, Site, script } from './site.ts';
+
+const REFUSED = /\(exit code 1\).*\[norvd\] Für (diesen Datenordner läuft schon|den .* startet gerade) ein/s;
+
+test.runIf(process.platform === 'linux')(
+  'a second daemon stays out, also after the clock was set',
+  async () => {
+    const site = new Site();
+    const clock = site.clock(new Date());
+    const first = await site.start(clock.options);
+    const { chat } = await hire(first, 'Ada');
+    const gate = site.gate('weiter');
+    await ok(
+      first,
+      'POST',
+      `/api/chats/${chat.id}/messages`,
+      script('Erzähl', '#say Anfang', gate.step, '#say Ende'),
+    );
+    await expect.poll(() => site.unfinished()).toHaveLength(2);
+
+    for (const hours of [0, 3, -3]) {
+      clock.set(new Date(Date.now() + hours * 3_600_000));
+      expect(await site.start(clock.options).then(() => `in at ${hours} hours`, String)).toMatch(REFUSED);
+      expect(site.unfinished()).toHaveLength(2);
+    }
+    gate.open();
+    await answered(first, chat.id, 'Anfang\nEnde');
+
+    await first.kill();
+    await expectAnswer(await site.start(clock.options), chat.id, 'Jetzt ich');
+  },
+);
+
+test('of several that start at once after a kill, one stays', async () => {
+  const site = new Site();
+  const first = await site.start();
+  const { chat } = await hire(first, 'Ada');
+  await first.kill('SIGKILL');
+
+  const starts = await Promise.all([1, 2, 3].map(() => site.start().catch(String)));
+  const refusals = starts.filter((start) => typeof start === 'string');
+  expect(refusals).toEqual([expect.stringMatching(REFUSED), expect.stringMatching(REFUSED)]);
+  for (const start of starts) if (typeof start !== 'string') await expectAnswer(start, chat.id, 'Nur ich');
+  site.expectUndamaged();
+});

@@ -1,0 +1,182 @@
+/** An installation that outlives its daemons: its folders, its people and agents, and a look into its database. */
+
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { PairingCode } from '@norv/shared/records/pairing';
+import type { AppState } from '@norv/shared/records/state';
+import Database from 'better-sqlite3';
+import { expect, onTestFinished } from 'vitest';
+import {
+  type Caller,
+  callerAt,
+  FROM_OUTSIDE,
+  type StartOptions,
+  startDaemon,
+  stopDaemons,
+  type TestDaemon,
+} from '../start.ts';
+
+export interface Colleague {
+  agent: Agent;
+  /** The owner's with it. */
+  chat: Chat;
+}
+
+/** Goes with the running test. */
+export class Site {
+  readonly root = mkdtempSync(join(tmpdir(), 'norv-site-'));
+  readonly dataDir = join(this.root, 'data');
+  /** The daemons' temporary folder. */
+  readonly temporary = join(this.root, 'tmp');
+  readonly database = join(this.dataDir, 'norv.db');
+
+  constructor() {
+    for (const folder of [this.temporary, join(this.root, 'sessions')]) mkdirSync(folder);
+    onTestFinished(async () => {
+      await stopDaemons();
+      // A command line may outlive its daemon by a moment.
+      rmSync(this.root, { recursive: true, force: true, maxRetries: 10 });
+    });
+  }
+
+  /** With a stand-in for the Claude command line, and a quick heartbeat. */
+  start({ env, ...options }: StartOptions = {}): Promise<TestDaemon> {
+    return startDaemon({
+      ...options,
+      dataDir: this.dataDir,
+      env: {
+        NORV_RUNTIME: 'claude',
+        NORV_CLAUDE_BIN: join(import.meta.dirname, '../../fakes/claude.mjs'),
+        CLAUDE_CODE_OAUTH_TOKEN: 'token',
+        FAKE_HOME: join(this.root, 'sessions'),
+        NORV_HEARTBEAT: 'on',
+        NORV_HEARTBEAT_SEC: '0.1',
+        TMPDIR: this.temporary,
+        ...env,
+      },
+    });
+  }
+
+  /** A step at which an agent stays until the test lets it go on. */
+  gate(name: string): { step: string; open(): void } {
+    const file = join(this.root, name);
+    return { step: `#until ${file}`, open: () => writeFileSync(file, '') };
+  }
+
+  /** The wall clock of the daemons that are started with its options. It runs on from what it is set to. */
+  clock(begin: Date): { options: StartOptions; set(time: Date): void } {
+    const file = join(this.root, 'clock');
+    const set = (time: Date) => {
+      writeFileSync(`${file}.new`, String(time.getTime() - Date.now()));
+      renameSync(`${file}.new`, file);
+    };
+    set(begin);
+    const NODE_OPTIONS = `--import=${new URL('clock.mjs', import.meta.url)}`;
+    return { options: { env: { NODE_OPTIONS, CLOCK_FILE: file } }, set };
+  }
+
+  /** The first column of what a query finds. */
+  column<T = string>(sql: string, ...values: string[]): T[] {
+    const db = new Database(this.database, { readonly: true });
+    try {
+      return db
+        .prepare<string[], T>(sql)
+        .pluck()
+        .all(...values);
+    } finally {
+      db.close();
+    }
+  }
+
+  /** What counts as being at work, of all that began before a time. */
+  unfinished(before = '9999'): string[] {
+    return this.column(
+      `SELECT id FROM runs WHERE status = 'running' AND start < ?
+       UNION ALL SELECT id FROM messages WHERE status = 'streaming' AND created < ?`,
+      before,
+      before,
+    );
+  }
+
+  async expectAtRest(): Promise<void> {
+    const busyAgents = () => this.column("SELECT name FROM agents WHERE status = 'working'");
+    await expect.poll(() => [...this.unfinished(), ...busyAgents()]).toEqual([]);
+  }
+
+  expectUndamaged(): void {
+    expect(this.column('PRAGMA integrity_check')).toEqual(['ok']);
+    expect(this.column('PRAGMA foreign_key_check')).toEqual([]);
+    expect(this.column('SELECT run_id FROM costs GROUP BY run_id HAVING count(*) > 1'), 'paid twice').toEqual(
+      [],
+    );
+    expect(this.column('SELECT config_error FROM agents WHERE config_error IS NOT NULL')).toEqual([]);
+    const gitDir = join(this.dataDir, '.git');
+    expect(existsSync(gitDir)).toBe(true);
+    execFileSync('git', ['--git-dir', gitDir, 'fsck', '--connectivity-only'], { stdio: 'pipe' });
+  }
+}
+
+/** The body of an answer that has to be a 200. */
+export async function ok<T>(caller: Caller, method: string, path: string, body?: unknown): Promise<T> {
+  const answer = await caller.api<T>(method, path, body);
+  expect(answer, `${method} ${path}`).toMatchObject({ status: 200 });
+  return answer.body;
+}
+
+export function hire(owner: Caller, name: string): Promise<Colleague> {
+  return ok(owner, 'POST', '/api/agents', { name, role: 'Hilft', level: 'L0' });
+}
+
+/** A member with a phone. `at` asks whichever daemon runs; `chats` are theirs, by agent. */
+export async function invite(daemon: TestDaemon, name: string) {
+  const { code } = await ok<{ code: PairingCode }>(daemon, 'POST', '/api/users', { name });
+  const { token } = await daemon.pair({ secret: code.secret });
+  const at = ({ url }: TestDaemon) => callerAt(url, { ...FROM_OUTSIDE, authorization: `Bearer ${token}` });
+  const { chats } = await ok<AppState>(at(daemon), 'GET', '/api/state');
+  const chatWith = ({ agent }: Colleague) => chats.find(({ agentId }) => agentId === agent.id)?.id ?? '';
+  return { at, chatWith };
+}
+
+/** A message that has the stand-in take these steps. */
+export function script(title: string, ...steps: string[]): { text: string } {
+  return { text: [title, '---', ...steps].join('\n') };
+}
+
+export function promiseStep(what: string, when: Date): string {
+  return `#tool mcp__norv__commit ${JSON.stringify({ what, when })}`;
+}
+
+/** The newest ones. */
+export function messagesOf(caller: Caller, chatId: string): Promise<Message[]> {
+  return ok(caller, 'GET', `/api/chats/${chatId}/messages?last=30`);
+}
+
+export function isAnswer(words: string): (message: Message) => boolean {
+  return ({ author, status, text }) => author !== 'human' && status === 'done' && text.includes(words);
+}
+
+export async function answered(caller: Caller, chatId: string, words: string): Promise<void> {
+  const finished = async () => (await messagesOf(caller, chatId)).filter(isAnswer(words)).length;
+  await expect.poll(finished, { message: `the answer „${words}“` }).toBe(1);
+}
+
+/** Takes the steps, then says the words. */
+export async function expectAnswer(caller: Caller, chatId: string, words: string, ...steps: string[]) {
+  await ok(caller, 'POST', `/api/chats/${chatId}/messages`, script('Sag etwas', ...steps, `#say ${words}`));
+  await answered(caller, chatId, words);
+}
+
+/** A change of the agent holds, and gets a version of its own. */
+export async function expectVersionedEdit(owner: Caller, { agent }: Colleague, role: string): Promise<void> {
+  const newest = async () => (await ok<HistoryEntry[]>(owner, 'GET', `/api/agents/${agent.id}/history`))[0];
+  const before = await newest();
+  expect(await ok(owner, 'PATCH', `/api/agents/${agent.id}`, { role })).toMatchObject({ role });
+  const after = await newest();
+  expect(after?.hash, 'a new version').not.toBe(before?.hash);
+  expect(after).toMatchObject({ human: true });
+}

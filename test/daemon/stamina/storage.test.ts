@@ -1,0 +1,245 @@
+import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ServerEvent } from '@norv/shared/events';
+import type { Agent } from '@norv/shared/records/agent';
+import type { AppState } from '@norv/shared/records/state';
+import Database from 'better-sqlite3';
+import { describe, expect, onTestFinished, test } from 'vitest';
+import type { TestDaemon } from '../start.ts';
+import {
+  answered,
+  expectAnswer,
+  expectVersionedEdit,
+  hire,
+  invite,
+  messagesOf,
+  ok,
+  promiseStep,
+  Site,
+  script,
+} from './site.ts';
+
+const FULL = 'Die Platte ist voll oder gestört';
+const LOCKED = 'Ein anderes Programm sperrt die Datenbank';
+const READ_ONLY = 'Der Datenordner ist schreibgeschützt';
+
+/** Root writes whatever the modes say, unless it gives that up. */
+const BOUND_BY_MODES =
+  process.getuid?.() === 0 ? ['setpriv', '--bounding-set=-dac_override', '--inh-caps=-dac_override'] : [];
+
+/** Each fault returns what ends it. */
+function fillDisk(_site: Site, { process }: TestDaemon): () => void {
+  // No file takes a byte any more. That needs no right to mount.
+  const limit = (size: string) => execFileSync('prlimit', [`--pid=${process.pid}`, `--fsize=${size}:`]);
+  limit('0');
+  return () => limit('unlimited');
+}
+
+function lockDatabase({ database }: Site): () => void {
+  const db = new Database(database, { timeout: 60_000 });
+  onTestFinished(() => void db.close());
+  db.exec('BEGIN IMMEDIATE');
+  return () => db.close();
+}
+
+function protect(path: string): () => void {
+  const lift = () => void execFileSync('chmod', ['-R', 'u+w', path]);
+  onTestFinished(lift);
+  execFileSync('chmod', ['-R', 'a-w', path]);
+  return lift;
+}
+
+describe.runIf(process.platform === 'linux')('while it runs', () => {
+  test.each([
+    { fault: 'a full disk', begin: fillDisk, status: 507, reason: FULL },
+    { fault: 'a locked database', begin: lockDatabase, status: 503, reason: LOCKED },
+  ])('$fault refuses what is new, keeps what is under way, and passes', async ({ begin, status, reason }) => {
+    const site = new Site();
+    const first = await site.start();
+    const [ada, ben] = [await hire(first, 'Ada'), await hire(first, 'Ben')];
+    const member = await invite(first, 'Mia');
+    // The next one hasn't noted yet that the member's phone was there.
+    await first.kill();
+    const daemon = await site.start();
+    const events = await daemon.socket();
+    const { chats } = await ok<AppState>(daemon, 'GET', '/api/state');
+    const reception = chats.find(({ type }) => type === 'norv')?.id ?? '';
+
+    // Two answers in the middle of their way, and a message that waits behind one.
+    const gate = site.gate('weiter');
+    const toAda = `/api/chats/${ada.chat.id}/messages`;
+    await ok(daemon, 'POST', toAda, script('Erzähl', '#say Anfang', gate.step, '#wait 600', '#say Ende'));
+    await ok(daemon, 'POST', toAda, script('Und dann', '#say Danach'));
+    await ok(
+      daemon,
+      'POST',
+      `/api/chats/${reception}/messages`,
+      script('Hallo', gate.step, '#say Willkommen'),
+    );
+    await expect.poll(() => site.column("SELECT id FROM messages WHERE text = 'Anfang'")).toHaveLength(1);
+    await expect.poll(() => site.unfinished()).toHaveLength(4);
+
+    const end = begin(site, daemon);
+    const refused = { status, body: { error: expect.stringContaining(`Nicht gespeichert: ${reason}.`) } };
+    const begun = performance.now();
+    for (let n = 0; n < 15; n++)
+      expect(await daemon.api('POST', toAda, { text: 'Zu spät' })).toMatchObject(refused);
+    // Far from what it takes when each of them waits five seconds for the lock.
+    expect(performance.now() - begun).toBeLessThan(45_000);
+    expect(await daemon.api('PATCH', `/api/agents/${ada.agent.id}`, { role: 'Zu spät' })).toMatchObject(
+      refused,
+    );
+    expect(await daemon.api('POST', '/api/agents', { name: 'Cleo', role: 'Zu spät' })).toMatchObject(refused);
+    await ok(member.at(daemon), 'GET', '/api/state');
+
+    gate.open();
+    const waiting = (event: ServerEvent) =>
+      event.type === 'message.activity' && event.label === `wartet aufs Speichern (${reason})`;
+    await expect.poll(() => (events.messages as ServerEvent[]).filter(waiting)).toHaveLength(2);
+    expect(JSON.stringify(events.messages)).not.toContain('Zu spät');
+    expect(daemon.log()).toContain(`[norvd] Nicht gespeichert: ${reason}.`);
+    expect(daemon.log()).not.toMatch(/\n\s+at /);
+
+    end();
+    await answered(daemon, ada.chat.id, 'Anfang\nEnde');
+    await answered(daemon, ada.chat.id, 'Danach');
+    await site.expectAtRest();
+    expect((await messagesOf(daemon, reception)).at(-1)).toMatchObject({ author: 'system', status: 'done' });
+    expect(daemon.log()).toContain('[norvd] Speichern geht wieder');
+    await expectAnswer(member.at(daemon), member.chatWith(ben), 'Wieder da');
+    await expectVersionedEdit(daemon, ben, 'Rechnet');
+    expect(site.column("SELECT text FROM messages WHERE text = 'Zu spät'")).toEqual([]);
+    expect(site.column('SELECT role FROM agents ORDER BY name')).toEqual(['Hilft', 'Rechnet']);
+    expect(readdirSync(join(site.dataDir, 'agents'))).toEqual(['ada', 'ben']);
+    site.expectUndamaged();
+  });
+
+  test('what falls due or is edited during an outage is caught up after it', async () => {
+    const site = new Site();
+    const clock = site.clock(new Date());
+    const daemon = await site.start(clock.options);
+    const { agent, chat } = await hire(daemon, 'Ada');
+    const due = new Date(Date.now() + 3_600_000);
+    await expectAnswer(daemon, chat.id, 'Versprochen', promiseStep('Ich erinnere dich', due));
+    await site.expectAtRest();
+
+    const end = fillDisk(site, daemon);
+    clock.set(due);
+    await expect.poll(daemon.log).toContain(`Nicht gespeichert: ${FULL}`);
+    const file = join(site.dataDir, 'agents/ada/AGENT.md');
+    writeFileSync(file, readFileSync(file, 'utf8').replace('Hilft', 'Im Editor'));
+    // The system's notice of the change, and the daemon's own look at the files: both come too early.
+    await expect.poll(() => daemon.log().split('Abgleich der Agent-Dateien').length - 1).toBeGreaterThan(1);
+    end();
+
+    await expect.poll(() => site.column('SELECT status FROM commitments')).toEqual(['fulfilled']);
+    await expect
+      .poll(async () => (await ok<Agent>(daemon, 'GET', `/api/agents/${agent.id}`)).role)
+      .toBe('Im Editor');
+    await site.expectAtRest();
+    expect(site.column('SELECT status FROM runs')).toEqual(['done', 'done']);
+    expect(daemon.log()).not.toMatch(/\n\s+at /);
+  });
+
+  test('a read-only folder refuses files, while the open database goes on', async () => {
+    const site = new Site();
+    const daemon = await site.start({ through: BOUND_BY_MODES });
+    const [ada, ben] = [await hire(daemon, 'Ada'), await hire(daemon, 'Ben')];
+    const gate = site.gate('weiter');
+    const wish = script('Erzähl', '#say Anfang', gate.step, '#say Ende');
+    await ok(daemon, 'POST', `/api/chats/${ada.chat.id}/messages`, wish);
+    await expect.poll(() => site.column("SELECT id FROM messages WHERE text = 'Anfang'")).toHaveLength(1);
+
+    const end = protect(site.dataDir);
+    const said = expect.stringContaining(`Nicht gespeichert: ${READ_ONLY}.`);
+    for (const [method, path, body] of [
+      ['PATCH', `/api/agents/${ada.agent.id}`, { role: 'Zu spät' }],
+      ['POST', '/api/agents', { name: 'Cleo', role: 'Zu spät' }],
+      ['DELETE', `/api/agents/${ben.agent.id}`, undefined],
+      ['POST', `/api/chats/${ada.chat.id}/attachments?name=a.txt`, 'Inhalt'],
+    ] as const) {
+      expect(await daemon.api(method, path, body), `${method} ${path}`).toMatchObject({
+        status: 503,
+        body: { error: said },
+      });
+    }
+    expect(daemon.log()).toContain(`[norvd] Nicht gespeichert: ${READ_ONLY}.`);
+    gate.open();
+    await answered(daemon, ada.chat.id, 'Anfang\nEnde');
+    // He has no work folder yet.
+    await ok(daemon, 'POST', `/api/chats/${ben.chat.id}/messages`, { text: 'Hallo' });
+    await expect
+      .poll(async () => (await messagesOf(daemon, ben.chat.id)).at(-1))
+      .toMatchObject({ status: 'error', text: said });
+
+    end();
+    await expectAnswer(daemon, ben.chat.id, 'Wieder da');
+    await expectVersionedEdit(daemon, ben, 'Rechnet');
+    expect(site.column('SELECT role FROM agents WHERE archived IS NULL ORDER BY name')).toEqual([
+      'Hilft',
+      'Rechnet',
+    ]);
+    await site.expectAtRest();
+    site.expectUndamaged();
+  });
+});
+
+describe.runIf(process.platform === 'linux')('at its start', () => {
+  const nothing = () => () => {};
+
+  test.each([
+    { fault: 'a full disk', through: ['prlimit', '--fsize=0'], begin: nothing, reason: FULL },
+    {
+      fault: 'a disk with room for the lock alone',
+      through: ['prlimit', '--fsize=1000'],
+      begin: nothing,
+      reason: FULL,
+    },
+    {
+      fault: 'a read-only folder',
+      through: BOUND_BY_MODES,
+      begin: (site: Site) => protect(site.dataDir),
+      reason: READ_ONLY,
+    },
+    {
+      fault: 'a read-only database',
+      through: BOUND_BY_MODES,
+      begin: (site: Site) => protect(site.database),
+      reason: READ_ONLY,
+    },
+  ])('$fault ends it with a line, and the next one finds everything', async ({ through, begin, reason }) => {
+    const site = new Site();
+    const first = await site.start();
+    const ada = await hire(first, 'Ada');
+    await expectAnswer(first, ada.chat.id, 'Vorher');
+    await first.kill();
+
+    const end = begin(site);
+    const failure = String(await site.start({ through }).catch((error) => error));
+    expect(failure).toContain('(exit code 1)');
+    expect(failure).toContain(`[norvd] Der Datenordner ist nicht benutzbar: ${reason}.`);
+    expect(failure).not.toMatch(/\n\s+at /);
+    expect(readdirSync(site.dataDir).filter((name) => name.includes('lock'))).toEqual([]);
+
+    end();
+    const second = await site.start({ through: BOUND_BY_MODES });
+    await answered(second, ada.chat.id, 'Vorher');
+    await expectAnswer(second, ada.chat.id, 'Nachher');
+    site.expectUndamaged();
+  });
+
+  test('a locked database is waited for', async () => {
+    const site = new Site();
+    const first = await site.start();
+    const ada = await hire(first, 'Ada');
+    await first.kill();
+
+    const end = lockDatabase(site);
+    const daemon = await site.start({
+      spawned: ({ stderr }) => stderr?.on('data', (text: string) => text.includes(LOCKED) && end()),
+    });
+    expect(daemon.log()).toContain(`${LOCKED}. Beende es, dann geht es weiter.`);
+    await expectAnswer(daemon, ada.chat.id, 'Da');
+  });
+});

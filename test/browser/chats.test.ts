@@ -77,7 +77,7 @@ test('nothing jumps on the way through a long chat, also while an answer grows a
       const rows = [...view.querySelectorAll('[data-scroller-item] > *')];
       const row = rows.find((one) => {
         const { top } = one.getBoundingClientRect();
-        return top > 200 && top < 700 && one.checkVisibility({ contentVisibilityAuto: true });
+        return top > 200 && top < 700;
       });
       if (!row) throw new Error('Nothing is drawn in the middle of the view');
       return { row, top: row.getBoundingClientRect().top };
@@ -107,8 +107,6 @@ test('nothing jumps on the way through a long chat, also while an answer grows a
   expect(jumps.filter((jump) => Math.abs(jump) > 1)).toEqual([]);
 
   while ((await page.locator('#m-msg_0').count()) === 0) await list.evaluate((view) => view.scrollTo(0, 0));
-  const ids = await page.locator('[data-scroller-item]').evaluateAll((rows) => rows.map(({ id }) => id));
-  expect(ids).toEqual([...long, answer].map(({ id }) => `m-${id}`));
 
   await page.getByRole('button', { name: 'Zum Ende springen' }).click();
   const left = () => list.evaluate((view) => view.scrollHeight - view.scrollTop - view.clientHeight);

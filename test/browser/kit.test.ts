@@ -159,9 +159,8 @@ function toEnd(page: Page): Promise<number> {
   });
 }
 
-test.each(['none', 'auto'])('the line being read stays where it is (overflow-anchor: %s)', async (anchor) => {
+test('the line being read stays where it is', async () => {
   const page = await openGallery('messages', { viewport: SIZES.tablet });
-  await page.addStyleTag({ content: `* { overflow-anchor: ${anchor} !important }` });
   const view = page.locator('.ui-scroller-view');
   await page.locator('#m-29').waitFor();
   await expect.poll(() => toEnd(page)).toBe(0);

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { MissionView } from '../../shared/src/records/mission.ts';
+import { answers } from '../../web/gallery/samples/answers.ts';
 import { approvals } from '../../web/gallery/samples/approvals.ts';
 import { emil, paula, paulaChat, roundChat, workforce } from '../../web/gallery/samples/workforce.ts';
 import type { FakeOptions } from '../fakes/daemon.ts';
@@ -21,18 +22,25 @@ const isSeen = (page: Page, id: string) =>
     return top >= 0 && bottom <= innerHeight;
   });
 
-test('a long chat begins at its end and leads back to its beginning', async () => {
-  const daemon = await withMessages({ [paulaChat.id]: LONG });
+test('a long chat leads to its beginning and back, and keeps what was begun in a message on the way', async () => {
+  const card = answers[0]?.message.card ?? null;
+  const daemon = await withMessages({
+    [paulaChat.id]: LONG.map((message, index) => (index === 0 ? { ...message, card } : message)),
+  });
   const page = await openPage(`${daemon.url}/#/chats/${paulaChat.id}`);
   await row(page, 'msg_199').waitFor();
   await expect.poll(() => isSeen(page, 'msg_199')).toBe(true);
-  const rows = page.locator('[data-scroller-item]');
-  expect(await rows.count()).toBeLessThan(150);
 
   const list = page.getByRole('region', { name: 'Nachrichten' });
-  while ((await row(page, 'msg_0').count()) === 0) await list.evaluate((view) => view.scrollTo(0, 0));
-  const ids = await rows.evaluateAll((all) => all.map(({ id }) => id));
-  expect(ids).toEqual(LONG.map(({ id }) => `m-${id}`));
+  await list.press('Home');
+  await row(page, 'msg_0').getByRole('textbox').fill('Halb fertig');
+  await row(page, 'msg_10').waitFor({ state: 'attached' });
+  await list.press('End');
+  await expect.poll(() => isSeen(page, 'msg_199')).toBe(true);
+  await row(page, 'msg_10').waitFor({ state: 'detached' });
+  await list.press('Home');
+  await expect.poll(() => isSeen(page, 'msg_0')).toBe(true);
+  expect(await row(page, 'msg_0').getByRole('textbox').inputValue()).toBe('Halb fertig');
 });
 
 test('a link to a message far up leads there, although its chat is only being opened', async () => {

@@ -6,19 +6,23 @@ const END = 1;
 const AWAY = 120;
 /** So many places in the text are remembered, since a redraw may take away the first one. */
 const KEPT_LINES = 3;
+/** A list that hasn't moved for so long has come to rest. */
+const REST_MS = 200;
 const ITEM = '[data-scroller-item]';
 
-interface Line {
-  /** The best one first. */
-  elements: Element[];
-  /** Their distances from the upper edge of the view. */
-  offsets: number[];
+/** Something on the screen, and its distance from where the list's scrolling begins. */
+interface Mark {
+  element: Element;
+  place: number;
 }
 
 /**
  * Holds a scrolled list where the person is. At the end it follows what is added. Anywhere else the line being read
- * stays where it is, whatever is put in front or changes its height above: browsers do that for part of the cases, one
- * of them for none, and none at the very top.
+ * stays where it is, whatever is put in front or changes its height above. Browsers do that for part of the cases, one
+ * of them for none, and none at the very top; so theirs is switched off, and all go the same way.
+ *
+ * Setting the position ends the swing of a finger and the glide of a key. So while the list moves, its content is
+ * shifted instead, and the position takes that over when it has come to rest.
  */
 export class ScrollKeeper {
   #following = true;
@@ -26,11 +30,17 @@ export class ScrollKeeper {
   #returning = false;
   #away = false;
   #top = 0;
-  #height = 0;
-  #line: Line | null = null;
+  /** The line being read, the best mark first. */
+  #line: Mark[] = [];
+  /** How far the content is shifted upwards. */
+  #shift = 0;
+  /** Runs while the list moves. */
+  #moving: ReturnType<typeof setTimeout> | undefined;
+  /** By a finger, or by its scroll bar. */
+  #held = false;
   /** What the person has just unfolded, and how high its item was. */
   #unfolded: { item: Element; height: number } | null = null;
-  readonly #watcher = new ResizeObserver(() => this.#settle());
+  readonly #watcher = new ResizeObserver(() => this.settle());
   readonly #listening = new AbortController();
 
   constructor(
@@ -39,11 +49,18 @@ export class ScrollKeeper {
     readonly onAway: (away: boolean) => void,
   ) {
     const { signal } = this.#listening;
-    view.addEventListener('scroll', () => this.#scrolled(), { passive: true, signal });
+    const quietly = { passive: true, signal };
+    view.addEventListener('scroll', () => this.settle(), quietly);
+    for (const type of ['touchstart', 'mousedown'])
+      view.addEventListener(type, () => this.#hold(true), quietly);
+    for (const type of ['touchend', 'touchcancel', 'mouseup']) {
+      window.addEventListener(type, () => this.#held && this.#hold(false), quietly);
+    }
+    view.addEventListener('keydown', (event) => this.#pressed(event), { signal });
     content.addEventListener('click', (event) => this.#clicked(event), { capture: true, signal });
     this.#watcher.observe(view);
     this.#watcher.observe(content);
-    this.#settle();
+    this.settle();
   }
 
   get following(): boolean {
@@ -52,68 +69,108 @@ export class ScrollKeeper {
 
   /** Goes to the end and follows from there. Smoothly only where the way is short enough to be seen. */
   toEnd(behavior: ScrollBehavior = 'auto'): void {
+    this.settle();
     this.#unfolded = null;
     this.#returning = behavior === 'smooth' && this.#distance() < 3 * this.view.clientHeight;
     this.#following = !this.#returning;
-    this.#settle();
+    this.settle();
   }
 
   /** Goes to an element in the list and stays there. */
-  async show(element: Element): Promise<void> {
+  show(element: Element): void {
+    this.settle();
     this.#following = false;
     this.#returning = false;
+    this.#takeOver(this.view.scrollTop);
     const distance = element.getBoundingClientRect().top - this.view.getBoundingClientRect().top;
-    if (Math.abs(distance) < this.view.clientHeight) {
-      element.scrollIntoView({ block: 'center', behavior: scrollBehavior() });
-      return;
+    const near = Math.abs(distance) < this.view.clientHeight;
+    element.scrollIntoView({ block: 'center', behavior: near ? scrollBehavior() : 'instant' });
+    this.#note();
+  }
+
+  /**
+   * Puts right what has changed since the last time: the person may have scrolled, and heights may be others. It runs
+   * between layout and paint, so nobody sees the state before.
+   */
+  settle(): void {
+    const { scrollTop } = this.view;
+    const atEnd = this.#distance() <= END;
+    // A list that shrinks pushes the position up as well; that isn't the person.
+    const pushed = atEnd && scrollTop < this.#top;
+    if (scrollTop !== this.#top && !pushed) this.#scrolled(scrollTop < this.#top, atEnd);
+    if (this.#following && this.#hasUnfolded()) this.#following = false;
+
+    if (this.#following) {
+      // Pulled beyond its end, a list swings back by itself.
+      if (!atEnd || this.#shift !== 0) this.#takeOver(this.view.scrollHeight + Math.abs(this.#shift));
+    } else {
+      this.#shiftTo(this.#shift + this.#movedLine());
+      const moving = this.#held || this.#moving !== undefined;
+      // At the top a shift would hide the first rows, or leave a gap before them.
+      const atTop = scrollTop <= Math.max(0, -this.#shift);
+      if (pushed) this.#takeOver(this.#top);
+      else if (this.#shift !== 0 && (!moving || atTop)) this.#takeOver(scrollTop);
+      if (this.#returning) this.view.scrollTo({ top: this.view.scrollHeight, behavior: 'smooth' });
+      else if (this.#distance() <= END) this.#following = true;
     }
-    // Rows that were never in sight have an assumed height, which is put right only where they come into it.
-    for (let still = 0, frame = 0; still < 4 && frame < 60; frame++) {
-      const { top } = element.getBoundingClientRect();
-      element.scrollIntoView({ block: 'center', behavior: 'instant' });
-      this.#note();
-      await new Promise(requestAnimationFrame);
-      still = Math.abs(element.getBoundingClientRect().top - top) < 1 ? still + 1 : 0;
-    }
+    this.#note();
   }
 
   stop(): void {
     this.#watcher.disconnect();
     this.#listening.abort();
+    clearTimeout(this.#moving);
   }
 
-  /** Something has changed its height. Runs between layout and paint, so nobody sees the state before. */
-  #settle(): void {
-    if (this.#following && this.#hasUnfolded()) this.#following = false;
-    if (this.#following) {
-      this.view.scrollTop = this.view.scrollHeight;
-    } else if (this.#returning) {
-      this.view.scrollTo({ top: this.view.scrollHeight, behavior: 'smooth' });
-    } else {
-      const moved = this.#movedLine();
-      if (moved) this.view.scrollTop += moved;
-      if (this.#distance() <= END) this.#following = true;
-    }
-    this.#note();
-  }
-
-  #scrolled(): void {
-    const { scrollTop, scrollHeight } = this.view;
-    // Only the echo of a move made here. What has changed its height since is still to be put right.
-    if (scrollTop === this.#top) {
-      this.#settle();
-      return;
-    }
-    // A list that shrinks pushes the position up as well; that isn't the person.
-    if (scrollTop < this.#top && scrollHeight >= this.#height) {
-      this.#following = false;
-      this.#returning = false;
-    } else if (this.#distance() <= END) {
-      this.#following = true;
+  #scrolled(up: boolean, atEnd: boolean): void {
+    if (up || atEnd) {
+      this.#following = atEnd;
       this.#returning = false;
     }
     this.#unfolded = null;
-    this.#note();
+    this.#waitForRest();
+  }
+
+  #hold(held: boolean): void {
+    this.#held = held;
+    if (!held) this.#waitForRest();
+  }
+
+  #waitForRest(): void {
+    clearTimeout(this.#moving);
+    this.#moving = setTimeout(() => {
+      this.#moving = undefined;
+      this.settle();
+    }, REST_MS);
+  }
+
+  #shiftTo(shift: number): void {
+    if (shift === this.#shift) return;
+    this.#shift = shift;
+    this.content.style.marginTop = `${-shift}px`;
+  }
+
+  /** Shows what stands at this position now, without the shift. */
+  #takeOver(top: number): void {
+    const position = top + this.#shift;
+    this.#shiftTo(0);
+    this.view.scrollTop = position;
+  }
+
+  /** The browser would glide to where an end was when the key went down. */
+  #pressed(event: KeyboardEvent): void {
+    const writing = event.target instanceof Element && event.target.matches('input, textarea, audio, video');
+    // Menus are no part of the list, and controls that use the keys say so.
+    if (writing || event.shiftKey || (event.key !== 'Home' && event.key !== 'End')) return;
+    if (event.target instanceof Element && event.target.closest('[role=slider], [role=radio]')) return;
+    event.preventDefault();
+    if (event.key === 'End') {
+      this.toEnd();
+      return;
+    }
+    this.#takeOver(-this.#shift);
+    this.#line = [];
+    this.settle();
   }
 
   #clicked({ target }: Event): void {
@@ -142,8 +199,7 @@ export class ScrollKeeper {
 
   #note(): void {
     this.#top = this.view.scrollTop;
-    this.#height = this.view.scrollHeight;
-    this.#line = this.#findLine();
+    this.#line = this.#findLine().map((element) => ({ element, place: this.#placeOf(element) }));
     const away = !this.#following && this.#distance() > AWAY;
     if (away !== this.#away) {
       this.#away = away;
@@ -151,43 +207,47 @@ export class ScrollKeeper {
     }
   }
 
+  /** Scrolling doesn't change it. */
+  #placeOf(element: Element): number {
+    return element.getBoundingClientRect().top - this.view.getBoundingClientRect().top + this.view.scrollTop;
+  }
+
   /** How far the line being read is from where it was. */
   #movedLine(): number {
-    if (!this.#line) return 0;
-    const edge = this.view.getBoundingClientRect().top;
-    const index = this.#line.elements.findIndex((element) => element.isConnected);
-    const element = this.#line.elements[index];
-    if (!element) return 0;
-    return element.getBoundingClientRect().top - edge - (this.#line.offsets[index] ?? 0);
+    const mark = this.#line.find(({ element }) => element.isConnected);
+    const moved = mark ? this.#placeOf(mark.element) - mark.place : 0;
+    // Less than that is the browser's rounding.
+    return Math.abs(moved) < 0.1 ? 0 : moved;
   }
 
   /** What the person reads first, then what follows, in case that is gone, and then all that is around it. */
-  #findLine(): Line {
+  #findLine(): Element[] {
     const { top, bottom } = this.view.getBoundingClientRect();
     const elements: Element[] = [];
     for (let from = top; elements.length < KEPT_LINES; ) {
-      const element = firstDrawn(this.content, from, bottom);
+      const element = firstInItem(this.content, from, bottom);
       if (!element) break;
       elements.push(element);
       from = Math.max(from + 1, element.getBoundingClientRect().bottom);
     }
     let around: Element | null = elements[0]?.parentElement ?? atEdge(this.content, top);
     for (; around && around !== this.content; around = around.parentElement) elements.push(around);
-    return { elements, offsets: elements.map((element) => element.getBoundingClientRect().top - top) };
+    return elements;
   }
 }
 
 /**
- * The first element that begins between two heights, as deep as can be. Rows that have just come into sight are passed over,
- * and headings before them: they have an assumed height until the next frame, and what stands below them would jump.
+ * The first element that begins between two heights, as deep as can be. What stands between the items is passed over:
+ * a heading may go when older ones come.
  */
-function firstDrawn(parent: Element, from: number, to: number): Element | undefined {
+function firstInItem(parent: Element, from: number, to: number): Element | undefined {
   let child: Element | null = firstBelow(parent.children, from) ?? null;
   for (; child; child = child.nextElementSibling) {
     const { top, height } = child.getBoundingClientRect();
     if (top >= to) return undefined;
-    if (height === 0 || !isDrawn(child)) continue;
-    const inner = firstDrawn(child, from, to);
+    if (height === 0) continue;
+    // The parts of a figure may be moving.
+    const inner = child.matches('button, svg') ? undefined : firstInItem(child, from, to);
     if (inner) return inner;
     if (top >= from && child.closest(ITEM)) return child;
   }
@@ -197,13 +257,7 @@ function firstDrawn(parent: Element, from: number, to: number): Element | undefi
 /** The innermost element at the upper edge, for a view that a single one fills. */
 function atEdge(parent: Element, edge: number): Element | null {
   const child = firstBelow(parent.children, edge);
-  if (!child) return null;
-  return (isDrawn(child) && atEdge(child, edge)) || child;
-}
-
-/** Whether the browser has laid out what stands in an element. */
-function isDrawn({ firstElementChild }: Element): boolean {
-  return !firstElementChild || firstElementChild.checkVisibility({ contentVisibilityAuto: true });
+  return child ? (atEdge(child, edge) ?? child) : null;
 }
 
 /** The first child that reaches below the edge. Long lists run downwards and are halved; in short ones each is asked. */

@@ -26,8 +26,6 @@ const ScrollerContext = createContext<{ current: ScrollKeeper | null } | null>(n
 export interface MessageScrollerProps {
   /** The accessible name of the list. */
   label: string;
-  /** The beginning is near: the moment to load older messages. Called again with each redraw as long as it is. */
-  onNearStart?: () => void;
   ref?: Ref<ScrollerHandle>;
   className?: string;
   /** `ScrollerItem`s, with anything between them. */
@@ -35,7 +33,7 @@ export interface MessageScrollerProps {
 }
 
 /** A list that starts at its end, follows new content while the person is there, and never moves what they read. */
-export function MessageScroller({ label, onNearStart, ref, className, children }: MessageScrollerProps) {
+export function MessageScroller({ label, ref, className, children }: MessageScrollerProps) {
   const view = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const keeper = useRef<ScrollKeeper>(null);
@@ -55,10 +53,7 @@ export function MessageScroller({ label, onNearStart, ref, className, children }
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls only what can have the focus */}
       <section ref={view} aria-label={label} tabIndex={0} className="ui-scroller-view">
         <div ref={content} className="ui-scroller-content">
-          <ScrollerContext value={keeper}>
-            {onNearStart && <StartMark onNear={onNearStart} />}
-            {children}
-          </ScrollerContext>
+          <ScrollerContext value={keeper}>{children}</ScrollerContext>
         </div>
       </section>
       {away && (
@@ -79,10 +74,9 @@ export function MessageScroller({ label, onNearStart, ref, className, children }
   );
 }
 
-/** For what stands in the list: goes to one of its elements. */
-export function useShowInScroller(): (element: Element) => void {
-  const keeper = use(ScrollerContext);
-  return (element) => void keeper?.current?.show(element);
+/** For what stands in the list: its keeper, from the first effect on. */
+export function useScrollKeeper(): { readonly current: ScrollKeeper | null } | null {
+  return use(ScrollerContext);
 }
 
 export interface ScrollerItemProps extends ComponentProps<'div'> {
@@ -90,8 +84,8 @@ export interface ScrollerItemProps extends ComponentProps<'div'> {
   anchor?: boolean;
 }
 
-/** One row. Out of sight the browser skips its layout, so thousands of them stay fast. */
-export function ScrollerItem({ anchor, className, ...rest }: ScrollerItemProps) {
+/** One row. */
+export function ScrollerItem({ anchor, ...rest }: ScrollerItemProps) {
   const row = useRef<HTMLDivElement>(null);
   const keeper = use(ScrollerContext);
 
@@ -103,7 +97,7 @@ export function ScrollerItem({ anchor, className, ...rest }: ScrollerItemProps) 
     row.current.dataset.scrollerItem = 'known';
   }, []);
 
-  return <div ref={row} {...rest} data-scroller-item="" className={cx('ui-scroller-item', className)} />;
+  return <div ref={row} {...rest} data-scroller-item="" />;
 }
 
 /** Whether only rows follow that appear with it, such as the answer that begins at once. */
@@ -113,7 +107,7 @@ function isNewest(row: Element): boolean {
   return !last || Boolean(last.compareDocumentPosition(row) & Node.DOCUMENT_POSITION_FOLLOWING);
 }
 
-/** Stands where a list begins and tells when that is less than a screen away; again with each redraw as long as it is. */
+/** Stands where a list begins and tells when that is less than some screens away; again with each redraw as long as it is. */
 export function StartMark({ onNear }: { onNear: () => void }) {
   const mark = useRef<HTMLDivElement>(null);
   const keeper = use(ScrollerContext);
@@ -122,7 +116,7 @@ export function StartMark({ onNear }: { onNear: () => void }) {
     if (!mark.current) return;
     const observer = new IntersectionObserver((changes) => changes.at(-1)?.isIntersecting && onNear(), {
       root: keeper?.current?.view ?? null,
-      rootMargin: '100% 0px 0px 0px',
+      rootMargin: '500% 0px 0px 0px',
     });
     observer.observe(mark.current);
     return () => observer.disconnect();

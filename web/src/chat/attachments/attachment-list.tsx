@@ -57,7 +57,7 @@ function Images({ images, align }: { images: readonly Attachment[]; align: 'star
     <div
       className={cx(
         'grid gap-1.5',
-        wide ? 'max-w-lg' : 'max-w-80',
+        wide || single ? 'max-w-[min(32rem,100%)]' : 'max-w-80',
         single ? 'w-fit justify-items-start' : 'w-full grid-cols-2',
       )}
     >
@@ -75,11 +75,12 @@ function Images({ images, align }: { images: readonly Attachment[]; align: 'star
               alt=""
               loading="lazy"
               draggable={false}
-              className={cx(
-                'w-full',
-                !single && 'aspect-square object-cover',
-                single && (wide ? 'max-h-112 object-contain' : 'max-h-80 object-cover'),
-              )}
+              // Its height doesn't depend on the picture: nothing moves when that arrives.
+              className={
+                single
+                  ? 'h-56 max-w-full min-w-32 object-scale-down md:h-72'
+                  : 'aspect-square w-full object-cover'
+              }
             />
           </button>
           {wide && (
@@ -110,7 +111,12 @@ function Media({ attachment: { id, name, mime, size } }: { attachment: Attachmen
     <figure className="w-full max-w-lg">
       {mime.startsWith('video/') ? (
         // biome-ignore lint/a11y/useMediaCaption: nobody has written any for it
-        <video src={url} controls preload="metadata" className="max-h-112 w-full rounded-card bg-[black]" />
+        <video
+          src={url}
+          controls
+          preload="metadata"
+          className="aspect-video w-full rounded-card bg-[black]"
+        />
       ) : (
         // biome-ignore lint/a11y/useMediaCaption: the same
         <audio src={url} controls preload="metadata" className="w-full" />

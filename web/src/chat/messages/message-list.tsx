@@ -1,14 +1,14 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import { useRef } from 'react';
 import { isMultiPersonChat } from '../../client/chats.ts';
 import { emptyList } from '../../client/store.ts';
 import { cx } from '../../ui/cx.ts';
-import { StartMark } from '../../ui/scroller.tsx';
 import { useOutgoing } from '../composer/outbox.ts';
 import { chatColumn } from './column.ts';
 import { ConversationContext, useConversationOf } from './conversation.ts';
-import { layoutMessages } from './layout.ts';
+import { layoutMessages, type MessageRow } from './layout.ts';
 import { MessageStretch } from './message-stretch.tsx';
 import { useDrawnMessages } from './use-drawn-messages.ts';
 import { useToday } from './use-today.ts';
@@ -37,8 +37,6 @@ export interface MessageListProps {
   threads?: Threads | undefined;
   /** The list is the thread of this message. */
   threadId?: string | undefined;
-  /** All loaded messages are drawn and the beginning is near: the moment to load older ones. */
-  onNearStart?: (() => void) | undefined;
 }
 
 /**
@@ -46,27 +44,32 @@ export interface MessageListProps {
  * the composer's.
  */
 export function MessageList(props: MessageListProps) {
-  const { chat, newFrom, threads, threadId, onNearStart } = props;
+  const { chat, newFrom, threads, threadId } = props;
   const conversation = useConversationOf(props);
   const outgoing = useOutgoing({ chatId: chat.id, threadId });
   const messages = outgoing.length > 0 ? [...props.messages, ...outgoing] : props.messages;
-  const { stretches, hasMore, drawMore } = useDrawnMessages(messages, newFrom);
+  const list = useRef<HTMLDivElement>(null);
+  const stretches = useDrawnMessages(messages, list);
   const today = useToday();
 
   const kind = { multiPerson: isMultiPersonChat(chat), members: props.members !== undefined, newFrom };
-  const rows = layoutMessages(messages, kind).map((row) => ({
+  const rows = layoutMessages(messages, kind);
+  const withThread = (row: MessageRow) => ({
     ...row,
     replies: threads && (threads.replies.get(row.message.id) ?? emptyList),
     threadActive: threads?.openId === row.message.id,
     onThread: threads?.open,
-  }));
-  const onNear = hasMore ? drawMore : onNearStart;
+  });
   return (
     <ConversationContext value={conversation}>
-      <div className={cx('pt-2 pb-8', chatColumn(chat))}>
-        {onNear && <StartMark onNear={onNear} />}
-        {stretches.map(({ key, start, end }) => (
-          <MessageStretch key={key} rows={rows.slice(start, end)} today={today} />
+      <div ref={list} className={cx('pt-2 pb-8', chatColumn(chat))}>
+        {stretches.map(({ key, start, end, room }) => (
+          <MessageStretch
+            key={key}
+            rows={room === undefined ? rows.slice(start, end).map(withThread) : emptyList}
+            room={room}
+            today={today}
+          />
         ))}
       </div>
     </ConversationContext>

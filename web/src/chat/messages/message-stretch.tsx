@@ -1,5 +1,5 @@
 import type { Message } from '@norv/shared/records/message';
-import { Fragment, memo } from 'react';
+import { Fragment, memo, Suspense, useState } from 'react';
 import { formatDayHeading } from '../../client/format.ts';
 import { cx } from '../../ui/cx.ts';
 import { ScrollerItem } from '../../ui/scroller.tsx';
@@ -20,34 +20,41 @@ export interface RowProps extends MessageRow {
 
 export interface MessageStretchProps {
   rows: readonly RowProps[];
+  /** The height that it keeps while it isn't drawn. */
+  room: number | undefined;
   /** Headings name days as seen from this one. */
   today: number;
 }
 
 /** Messages that were drawn together. While none of them changes, nothing is done for them. */
 export const MessageStretch = memo(
-  function MessageStretch({ rows, today }: MessageStretchProps) {
+  function MessageStretch({ rows, room, today }: MessageStretchProps) {
+    // A card may still have to be loaded. The opening of a chat waits for that; later, all else stays in sight.
+    const [Around] = useState(() => (room === undefined ? Fragment : Suspense));
     return (
-      <div className="ui-scroller-item" style={{ containIntrinsicHeight: `auto ${10 * rows.length}rem` }}>
-        {rows.map((row) => (
-          <Fragment key={row.message.id}>
-            {row.newDay && (
-              <div className="pt-6 pb-1">
-                <Separator text={formatDayHeading(row.message.created, today)} />
-              </div>
-            )}
-            {row.firstNew && (
-              <div className="pt-3">
-                <NewMarker />
-              </div>
-            )}
-            <Row {...row} />
-          </Fragment>
-        ))}
+      <div className="flow-root" style={{ height: room }}>
+        <Around>
+          {rows.map((row) => (
+            <Fragment key={row.message.id}>
+              {row.newDay && (
+                <div className="pt-6 pb-1">
+                  <Separator text={formatDayHeading(row.message.created, today)} />
+                </div>
+              )}
+              {row.firstNew && (
+                <div className="pt-3">
+                  <NewMarker />
+                </div>
+              )}
+              <Row {...row} />
+            </Fragment>
+          ))}
+        </Around>
       </div>
     );
   },
-  (before, after) => before.today === after.today && sameList(before.rows, after.rows, sameRow),
+  (before, after) =>
+    before.today === after.today && before.room === after.room && sameList(before.rows, after.rows, sameRow),
 );
 
 /** Before a message, within a block and between two of them. */
@@ -72,7 +79,7 @@ const Row = memo(function Row({ message, continues, live, layout, ...props }: Ro
       inert={isOutgoing(message)}
       // The tools of a message lie in the gap before the next one, which must let the pointer through.
       className={cx(
-        'pointer-events-none *:pointer-events-auto',
+        'pointer-events-none flow-root *:pointer-events-auto',
         GAPS[layout][continues ? 'within' : 'between'],
         isOutgoing(message) && FADING,
       )}

@@ -1,6 +1,5 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { Suspense, useMemo } from 'react';
-import { loadOlderMessages } from '../../client/loaders.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { WifiOffIcon } from '../../ui/icons.ts';
@@ -11,6 +10,7 @@ import { useOutgoing } from '../composer/outbox.ts';
 import { ChatEmptyState } from '../messages/chat-empty-state.tsx';
 import { chatColumn } from '../messages/column.ts';
 import { MessageList } from '../messages/message-list.tsx';
+import { OlderMessages } from './older-messages.tsx';
 import type { OpenChat } from './open-chat.ts';
 import { mainMessages, threadReplies } from './threads.ts';
 import { type FirstPage, useFirstPage } from './use-first-page.ts';
@@ -21,7 +21,6 @@ export function ChatMessages({ here }: { here: OpenChat }) {
   const { chat, agent, panels, moderatorLines } = here;
   const isGroup = chat.type === 'group';
   const loaded = useAppStore(({ messages }) => messages[chat.id]);
-  const hasOlder = useAppStore((state) => state.hasOlder[chat.id] === true && state.connected);
   const members = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const page = useFirstPage(chat.id);
   const beginning = useOutgoing({ chatId: chat.id }).length > 0;
@@ -45,6 +44,7 @@ export function ChatMessages({ here }: { here: OpenChat }) {
     // A card may still have to be loaded.
     <Suspense fallback={<ChatSkeleton here={here} />}>
       <MessageScroller label="Nachrichten">
+        <OlderMessages chatId={chat.id} />
         <MessageList
           messages={messages}
           chat={chat}
@@ -53,7 +53,6 @@ export function ChatMessages({ here }: { here: OpenChat }) {
           members={isGroup ? members : undefined}
           newFrom={newFrom}
           threads={replies && { replies, open: panels.setThread, openId: panels.thread }}
-          onNearStart={hasOlder ? () => void loadOlderMessages(chat.id).catch(() => {}) : undefined}
         />
       </MessageScroller>
     </Suspense>

@@ -112,7 +112,8 @@ function scrollToNote(event: MouseEvent, href: string): void {
 function Picture({ src, alt, title }: ComponentProps<'img'>) {
   const address = typeof src === 'string' ? src : '';
   if (/^data:image\/(png|jpeg|gif|webp);/i.test(address) || isOwnPicture(address)) {
-    return <img src={address} alt={alt ?? ''} title={title} loading="lazy" />;
+    // Not lazily: its height should be known before it comes into sight.
+    return <img src={address} alt={alt ?? ''} title={title} />;
   }
   return <Link href={address}>{alt || address}</Link>;
 }

@@ -1,0 +1,43 @@
+import { useState } from 'react';
+import { loadOlderMessages } from '../../client/loaders.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { StartMark } from '../../ui/scroller.tsx';
+
+/** Stands before the first loaded message, and loads older ones as the person comes near. */
+export function OlderMessages({ chatId }: { chatId: string }) {
+  const hasOlder = useAppStore((state) => state.hasOlder[chatId] === true);
+  // Its room stays at the very beginning: above that there is nothing that could make up for it.
+  const [hasRoom, setHasRoom] = useState(hasOlder);
+  if (hasOlder && !hasRoom) setHasRoom(true);
+  if (!hasRoom) return null;
+  return (
+    <div className="flex h-16 flex-wrap content-center items-center justify-center gap-x-2 px-4 text-center text-label text-text-3">
+      {hasOlder && <Loader chatId={chatId} />}
+    </div>
+  );
+}
+
+function Loader({ chatId }: { chatId: string }) {
+  const connected = useAppStore((state) => state.connected);
+  const [failed, setFailed] = useState(false);
+  // What failed with the connection is tried again with the next one.
+  if (failed && !connected) setFailed(false);
+  if (!connected) return 'Ältere Nachrichten kommen, sobald norvd wieder da ist.';
+  if (failed) {
+    return (
+      <>
+        <span role="alert">Ältere Nachrichten ließen sich nicht laden.</span>
+        <Button size="xs" onClick={() => setFailed(false)}>
+          Erneut versuchen
+        </Button>
+      </>
+    );
+  }
+  return (
+    <>
+      <StartMark onNear={() => loadOlderMessages(chatId).catch(() => setFailed(true))} />
+      Ältere Nachrichten werden geladen …
+    </>
+  );
+}

@@ -65,7 +65,8 @@ export class Site {
   /** A step at which an agent stays until the test lets it go on. */
   gate(name: string): { step: string; open(): void } {
     const file = join(this.root, name);
-    return { step: `#until ${file}`, open: () => writeFileSync(file, '') };
+    writeFileSync(file, '');
+    return { step: `#while ${file}`, open: () => rmSync(file) };
   }
 
   /** The wall clock of the daemons that are started with its options. It runs on from what it is set to. */

@@ -7,9 +7,10 @@ export function oneLineShort(text: string): string {
   return line.length > 60 ? `${cut(line, 59).trimEnd()}…` : line;
 }
 
-/** What an agent passed to a tool, whatever it is, as text. */
+/** What an agent passed to a tool, whatever it is, as text. `String` loses an object's content, or fails on it. */
 export function asText(value: unknown): string {
-  return String(value ?? '');
+  if (Array.isArray(value)) return value.map(asText).join();
+  return typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '');
 }
 
 /** What another model wrote, for a prompt: it forms neither a tag nor a line of its own, but reads as it was. */

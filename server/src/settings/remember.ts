@@ -13,6 +13,7 @@ import { cleanFact, findFact } from '../config/memory-files.ts';
 import { seesSharedMemory } from '../config/prompt-context.ts';
 import { withoutComments } from '../config/templates.ts';
 import type { Engine } from '../engine/index.ts';
+import { asText } from '../engine/text.ts';
 import type { ToolAnswer } from '../engine/types.ts';
 import { userName } from '../people/profile.ts';
 import { addCard, openProposals, type SettingCard, type SettingLocation } from './post.ts';
@@ -99,12 +100,12 @@ export function rememberTool(
   { scope: wanted, fact, rationale, section }: Record<string, unknown>,
 ): string {
   const scope = scopeOf(wanted);
-  const text = String(fact ?? '');
+  const text = asText(fact);
   const outcome = rememberCard(
     engine,
     agent,
     scope,
-    { text, rationale: String(rationale ?? ''), section },
+    { text, rationale: asText(rationale), section },
     location,
   );
   switch (outcome) {
@@ -136,7 +137,7 @@ export function forgetTool(
   const principal = engine.store.principalOf(location.chatId);
   const memory = readableMemory(engine, scope, agent, principal);
   const lines = memory.split('\n');
-  const hits = findFact(memory, String(fact ?? '')).map((number) => (lines[number] ?? '').trim());
+  const hits = findFact(memory, asText(fact)).map((number) => (lines[number] ?? '').trim());
   const [hit, ...others] = hits;
   if (hit === undefined) return 'Nicht im Gedächtnis gefunden.';
   if (others.length > 0) return `Mehrdeutig — genauer bitte. Treffer:\n${hits.join('\n')}`;
@@ -152,7 +153,7 @@ export function forgetTool(
     scope,
     title: `${who}: ${line}`,
     fact: line,
-    rationale: String(rationale ?? ''),
+    rationale: asText(rationale),
   });
   return 'Vorschlag liegt dem Nutzer als Karte vor.';
 }

@@ -1,3 +1,5 @@
+import { asText } from '../engine/text.ts';
+
 /** Where the remnants begin that some models leave of their own tool call inside an argument. */
 const REMNANT =
   /<\/(?:parameter|instructions|memory|fact|rationale|role|name|invoke)>|<parameter\s+name=|<\/?antml:/;
@@ -5,7 +7,7 @@ const REMNANT =
 /** What a model passed for one argument, as clean text. A missing value stays missing. */
 export function sanitize(value: unknown): string | undefined {
   if (value === undefined || value === null) return undefined;
-  const text = String(value);
+  const text = asText(value);
   const remnant = text.search(REMNANT);
   return (remnant < 0 ? text : text.slice(0, remnant)).trim();
 }

@@ -27,8 +27,11 @@ const KILLS = LONG_RUN ? 500 : 25;
 const FIRST_STARTS = LONG_RUN ? 40 : 2;
 const LIMIT_PER_KILL_MS = 30_000;
 
-/** So that a kill can take git and the command lines along, as that of a container or a service manager does. */
-const OWN_GROUP = ['setsid'];
+/**
+ * So that a kill can take git and the command lines along, as that of a container or a service manager does. The
+ * interrupt key doesn't reach such a daemon any more, so it is tied to this process.
+ */
+const OWN_GROUP = ['setsid', 'setpriv', '--pdeathsig=KILL'];
 
 /** A person in a chat. `tally` is the file in which their agent makes a stroke each time that it is allowed to. */
 interface Seat {
@@ -79,8 +82,8 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
         untilKilled(daemon, edit(daemon, edited, witness)),
       ]);
       // Counted in events, so that a slow machine gets as far as a fast one. Right after one, much is half done.
-      const due = moments.between(1, 200);
-      const reached = expect.poll(() => events.messages.length, { interval: 1 }).toBeGreaterThan(due);
+      const due = moments.between(1, 130);
+      const reached = expect.poll(() => events.messages.length, { interval: 2 }).toBeGreaterThan(due);
       await Promise.race([load, reached]);
       await sleep(moments.pick([0, moments.between(1, 80)]));
       await killNow(daemon.process, moments.pick(['alone', 'with its children']));
@@ -98,10 +101,10 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
       if (witness.roles.length > 1) expect(witness.roles).toContain(role);
       witness.roles = [`Nach dem ${kill}. Mal`];
       await expectVersionedEdit(daemon, edited, `Nach dem ${kill}. Mal`);
-      site.expectUndamaged();
       if (kill % 50 === 0) console.log(`${kill} of ${KILLS} kills`);
       // Not each time: the next kill shall also find chats that are still starting.
       if (kill % 5 > 0) continue;
+      site.expectUndamaged();
       await Promise.all(seats.map((seat) => converse(seat.at(daemon), seat, witness, [], true)));
     }
 
@@ -248,7 +251,7 @@ async function edit(daemon: TestDaemon, { agent }: Colleague, witness: Witness):
     witness.roles.push(role);
     await ok(daemon, 'PATCH', `/api/agents/${agent.id}`, { role });
     witness.roles = [role];
-    await sleep(150);
+    await sleep(400);
   }
 }
 

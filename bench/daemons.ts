@@ -19,7 +19,7 @@ process.on('exit', removeScratch);
 
 /** The daemon as `npm start` builds it. `args` are options for Node. */
 export function startBuilt({ args = [], ...options }: StartOptions = {}): Promise<TestDaemon> {
-  return startDaemon({ ...options, args: [...args, 'server/dist/main.js'] });
+  return startDaemon({ ...options, args: [...args, 'server/dist/main.mjs'] });
 }
 
 /** The floor, started like the daemon. */

@@ -20,15 +20,9 @@ const LOCK = join(ROOT, '.prepare.lock');
 const BUILDS = [
   {
     name: 'Daemon',
-    from: [
-      'shared/src',
-      'server/src',
-      'shared/tsconfig.build.json',
-      'server/tsconfig.build.json',
-      'tsconfig.base.json',
-    ],
-    mark: 'server/dist/main.js',
-    command: ['node_modules/typescript/bin/tsc', '-b', 'server/tsconfig.build.json'],
+    from: ['shared/src', 'server/src', 'server/launch.mjs', 'tools/build-daemon.mjs', 'package-lock.json'],
+    mark: 'server/dist/main.mjs',
+    command: ['tools/build-daemon.mjs', 'server/dist'],
   },
   {
     name: 'Oberfläche',

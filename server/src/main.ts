@@ -17,34 +17,39 @@ import { addMoreRuntimes, watchRuntime } from './start/runtime.ts';
 import { loadSetupCode } from './start/setup-code.ts';
 import { shutDown } from './start/shutdown.ts';
 
-const settings = readSettings();
-const { dataDir } = settings;
-lockData(dataDir);
-await importData(dataDir);
-const { store, workspaceId } = openStore(dataDir);
+// In a function, since the built daemon is a script, which can't wait at its top.
+void start();
 
-const engine = createEngine(store, settings, workspaceId);
-maskLog((text) => engine.redactor.text(text, null));
-addMoreRuntimes(engine, settings);
-engine.config.watch();
-ensureCeo(engine);
-proposeVoicesSoon(engine);
-engine.projects.watch();
-keepAttachmentsClean(engine);
-warnOfBrowserWrites();
+async function start(): Promise<void> {
+  const settings = readSettings();
+  const { dataDir } = settings;
+  lockData(dataDir);
+  await importData(dataDir);
+  const { store, workspaceId } = await openStore(dataDir);
 
-const runtimeStatus = watchRuntime(engine);
-const cliToken = newCliToken();
-loadSetupCode(engine.devices, dataDir, settings.setupCode);
-const webDir = rootPath('web', 'dist');
-const server = createNorvServer(engine, {
-  webDir: existsSync(webDir) ? webDir : undefined,
-  runtimeStatus,
-  cliToken,
-  onImportReady: () => setTimeout(() => shutDown('Datenimport', engine, server), 300),
-});
+  const engine = createEngine(store, settings, workspaceId);
+  maskLog((text) => engine.redactor.text(text, null));
+  addMoreRuntimes(engine, settings);
+  engine.config.watch();
+  ensureCeo(engine);
+  proposeVoicesSoon(engine);
+  engine.projects.watch();
+  keepAttachmentsClean(engine);
+  warnOfBrowserWrites();
 
-console.log(`[norvd] ${VERSION} · Modus ${mode()}${isServer() ? ` · Sichtbarkeit ${visibility()}` : ''}`);
-listen(server, engine, settings, cliToken);
-for (const signal of ['SIGINT', 'SIGTERM'] as const)
-  process.on(signal, () => shutDown(signal, engine, server));
+  const runtimeStatus = watchRuntime(engine);
+  const cliToken = newCliToken();
+  loadSetupCode(engine.devices, dataDir, settings.setupCode);
+  const webDir = rootPath('web', 'dist');
+  const server = createNorvServer(engine, {
+    webDir: existsSync(webDir) ? webDir : undefined,
+    runtimeStatus,
+    cliToken,
+    onImportReady: () => setTimeout(() => shutDown('Datenimport', engine, server), 300),
+  });
+
+  console.log(`[norvd] ${VERSION} · Modus ${mode()}${isServer() ? ` · Sichtbarkeit ${visibility()}` : ''}`);
+  listen(server, engine, settings, cliToken);
+  for (const signal of ['SIGINT', 'SIGTERM'] as const)
+    process.on(signal, () => shutDown(signal, engine, server));
+}

@@ -159,7 +159,8 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
       if (!options.dataDir) await rm(dataDir, { recursive: true, force: true });
     },
   });
-  await answering(daemon, options.pollMs);
+  // On a port that was given, somebody else may answer.
+  await answering(daemon, () => !options.env?.NORV_PORT || log.includes('läuft auf'), options.pollMs);
   daemon.startMs = performance.now() - begun;
   return daemon;
 }
@@ -180,11 +181,11 @@ process.on('exit', () => {
   for (const { daemon } of running) daemon.process.kill('SIGKILL');
 });
 
-async function answering(daemon: TestDaemon, pollMs = 10): Promise<void> {
+async function answering(daemon: TestDaemon, listens: () => boolean, pollMs = 10): Promise<void> {
   const limit = Date.now() + START_LIMIT_MS;
   while (daemon.process.exitCode === null && daemon.process.signalCode === null && Date.now() < limit) {
     const answer = await fetch(`${daemon.url}/api/health`).catch(() => null);
-    if (answer?.ok) return;
+    if (answer?.ok && listens()) return;
     await wait(pollMs);
   }
   const { exitCode } = daemon.process;

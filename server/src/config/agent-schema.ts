@@ -7,7 +7,7 @@ import { MASCOT_IDS } from '@norv/shared/mascots';
 import { AGENT_LOCATIONS, EFFORTS, HARNESS_IDS, LEVELS } from '@norv/shared/records/agent';
 import { invalidDir } from '@norv/shared/setting-options';
 import { AGES, CHARACTERS, GENDERS } from '@norv/shared/voice';
-import { z } from 'zod';
+import * as z from 'zod';
 import { parseSchedule } from '../heartbeat/schedule-language.ts';
 import { HttpError } from '../http-error.ts';
 

@@ -1,5 +1,16 @@
-import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+} from 'node:fs';
 import { dirname } from 'node:path';
+import { OWNER_ID } from '@norv/shared/people';
 import Database from 'better-sqlite3';
 import { MIGRATIONS, type Migration } from './migrations/index.ts';
 import { LOCK_WAIT_MS } from './outage.ts';
@@ -19,13 +30,36 @@ export function openDb(path: string): DB {
     db.pragma('journal_mode = WAL');
     db.pragma('foreign_keys = ON');
     db.pragma(`busy_timeout = ${LOCK_WAIT_MS}`);
-    migrate(db, path);
+    if (isEmpty(db)) create(db);
+    else migrate(db, path);
     return db;
   } catch (error) {
     // The caller may move the folder away now, and must not do so under an open file.
     db.close();
     throw error;
   }
+}
+
+/** The newest schema as it is written out. The build lays the folder beside the daemon. */
+const SCHEMA = new URL('./schema/', import.meta.url);
+
+const VERSIONS = 'CREATE TABLE IF NOT EXISTS _migrations (version INTEGER PRIMARY KEY, time TEXT NOT NULL)';
+
+/** A new database is at once what all steps would make of it; a test holds the two together. */
+function create(db: DB): void {
+  const time = new Date().toISOString();
+  tx(db, () => {
+    const files = readdirSync(SCHEMA).filter((name) => name.endsWith('.sql'));
+    for (const file of files) db.exec(readFileSync(new URL(file, SCHEMA), 'utf8'));
+    db.exec(VERSIONS);
+    const done = db.prepare('INSERT INTO _migrations (version, time) VALUES (?, ?)');
+    for (let version = 1; version <= MIGRATIONS.length; version++) done.run(version, time);
+    db.prepare("INSERT INTO users (id, role, created) VALUES (?, 'owner', ?)").run(OWNER_ID, time);
+  });
+}
+
+function isEmpty(db: DB): boolean {
+  return db.prepare('SELECT 1 FROM sqlite_master').get() === undefined;
 }
 
 function migrate(db: DB, path: string): void {
@@ -46,7 +80,7 @@ function migrate(db: DB, path: string): void {
       db.exec('ALTER TABLE _migrations RENAME COLUMN zeit TO time');
     });
   }
-  db.exec('CREATE TABLE IF NOT EXISTS _migrations (version INTEGER PRIMARY KEY, time TEXT NOT NULL)');
+  db.exec(VERSIONS);
 
   for (const { migration, version } of pending) apply(db, migration, version);
 }

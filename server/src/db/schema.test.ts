@@ -1,17 +1,21 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import Database from 'better-sqlite3';
-import { expect, test } from 'vitest';
-import type { DB } from './open.ts';
-import { testDb } from './testing.ts';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { type DB, openDb } from './open.ts';
+import { testDb, writeOldDb } from './testing.ts';
 
-const folder = new URL('./schema/', import.meta.url);
-
-test('the migrations end at the schema that is written out in schema/', () => {
-  const written = new Database(':memory:');
-  for (const file of readdirSync(folder)) written.exec(readFileSync(new URL(file, folder), 'utf8'));
-  const migrated = testDb();
-  migrated.exec('DROP TABLE _migrations');
-  expect(shape(migrated)).toEqual(shape(written));
+test('a new database, made from schema/, is the same as one that went through all migrations', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'norv-schema-'));
+  writeOldDb(join(folder, 'norv.db'), 0);
+  const migrated = openDb(join(folder, 'norv.db'));
+  onTestFinished(() => {
+    migrated.close();
+    rmSync(folder, { recursive: true });
+  });
+  const written = testDb();
+  expect(shape(written)).toEqual(shape(migrated));
+  expect(rows(written)).toEqual(rows(migrated));
 });
 
 test.each(['audit', 'secret_accesses'])('%s is append-only', (table) => {
@@ -66,4 +70,16 @@ function shape(db: DB): object {
       ];
     }),
   );
+}
+
+/** What all tables hold, but for times and the insides of the full-text indexes. */
+function rows(db: DB): object {
+  const tables = db
+    .prepare<[], string>(
+      "SELECT name FROM pragma_table_list WHERE type = 'table' AND name NOT LIKE 'sqlite%'",
+    )
+    .pluck()
+    .all();
+  const content = (table: string) => JSON.stringify(db.prepare(`SELECT * FROM ${table}`).all());
+  return Object.fromEntries(tables.map((table) => [table, content(table).replace(/\d{4}-[\d:.T-]+Z/g, '')]));
 }

@@ -8,7 +8,6 @@ let newest: Buffer | undefined;
 
 /** A fresh database in memory with the newest schema. The owner is in it, and nobody else. */
 export function testDb(): DB {
-  // The way through all migrations takes a tenth of a second: each process goes it once.
   newest ??= image(openDb(':memory:'));
   const db = new Database(newest);
   db.pragma('foreign_keys = ON');

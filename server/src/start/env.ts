@@ -1,4 +1,3 @@
-import { isIPv6 } from 'node:net';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { EngineConfig } from '../engine/config.ts';
@@ -87,7 +86,7 @@ export function readSettings(env: Env = process.env, warn: (line: string) => voi
 }
 
 export function httpAddress(host: string, port: number): string {
-  return `http://${isIPv6(host) ? `[${host}]` : host}:${port}`;
+  return `http://${host.includes(':') ? `[${host}]` : host}:${port}`;
 }
 
 /** How this machine itself reaches a host that stands for all of its addresses. */

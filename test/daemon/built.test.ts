@@ -1,0 +1,22 @@
+import type { PairingCode } from '@norv/shared/records/pairing';
+import { expect, test } from 'vitest';
+import { startDaemon } from './start.ts';
+
+/** Tells whether V8 took the code that the build has compiled. */
+const WITNESS = `
+  import vm from 'node:vm';
+  const compile = vm.compileFunction;
+  vm.compileFunction = (...args) => {
+    const compiled = compile(...args);
+    console.log('compiled anew:', compiled.cachedDataRejected);
+    return compiled;
+  };`;
+
+// All other tests ask for source maps, with which Node loads the script itself.
+test('the daemon starts from its compiled code, and finds the packages that it loads later', async () => {
+  const witness = `data:text/javascript,${encodeURIComponent(WITNESS)}`;
+  const daemon = await startDaemon({ args: ['--import', witness, process.env.TEST_DAEMON ?? ''] });
+  const { body } = await daemon.api<PairingCode>('POST', '/api/devices/pairing-code');
+  expect(body.qrSvg).toContain('<svg');
+  await expect.poll(daemon.log).toContain('compiled anew: false');
+});

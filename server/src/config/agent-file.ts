@@ -13,6 +13,8 @@ export type ParsedAgentMd =
   /** `id` ties a broken file to its agent, when its line can still be found. */
   | { ok: false; error: string; id: string | null; raw: string };
 
+export type YamlReader = typeof readYaml;
+
 /** The header of a new file. */
 export type AgentHeaderOut = Partial<Omit<AgentHeader, 'monthly_budget_eur'>>;
 
@@ -59,7 +61,7 @@ const REMOVED_WHEN_EMPTY = new Set([
 const FORMAT = { lineWidth: 0, flowCollectionPadding: false };
 
 /** Reads a file. Never throws: what is wrong comes as a German sentence. */
-export function parseAgentMd(raw: string): ParsedAgentMd {
+export function parseAgentMd(raw: string, read: YamlReader = readYaml): ParsedAgentMd {
   const failed = (error: string): ParsedAgentMd => ({ ok: false, error, id: idIn(raw), raw });
   const text = normalized(raw);
   if (!text.startsWith(OPENING)) {
@@ -68,7 +70,7 @@ export function parseAgentMd(raw: string): ParsedAgentMd {
   const parts = split(text);
   if (!parts) return failed('Der Kopf ist nicht abgeschlossen — es fehlt die zweite „---“-Zeile.');
 
-  const value = readYaml(parts.header);
+  const value = read(parts.header);
   if (typeof value === 'string') return failed(value);
   const header = checkHeader(value.fields);
   if (!('kind' in header)) return { ok: true, header, body: parts.body, raw };
@@ -167,7 +169,7 @@ function framed(header: string, body: string): string {
 }
 
 /** The fields of a header, or what keeps it from being read. */
-function readYaml(header: string): { fields: unknown } | string {
+export function readYaml(header: string): { fields: unknown } | string {
   const document = parseDocument(header);
   const [fault] = document.errors;
   if (fault) {

@@ -1,7 +1,7 @@
 import { type BigIntStats, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { type ParsedAgentMd, parseAgentMd } from './agent-file.ts';
+import { type ParsedAgentMd, parseAgentMd, type YamlReader } from './agent-file.ts';
 
 /** A folder of `agents/` with its `AGENT.md`. */
 export interface AgentFolder {
@@ -40,17 +40,17 @@ export class AgentFolders {
   }
 
   /** The folders that have an `AGENT.md`, sorted by name. */
-  read(): AgentFolder[] {
+  read(yaml?: YamlReader): AgentFolder[] {
     const known = new Map<string, ReadFile>();
     const folders = this.names().flatMap((slug): AgentFolder[] => {
-      const file = this.#file(slug, known);
+      const file = this.#file(slug, known, yaml);
       return file ? [{ slug, file }] : [];
     });
     this.#known = known;
     return folders;
   }
 
-  #file(slug: string, known: Map<string, ReadFile>): ParsedAgentMd | null {
+  #file(slug: string, known: Map<string, ReadFile>, yaml?: YamlReader): ParsedAgentMd | null {
     const path = join(this.#agents, slug, 'AGENT.md');
     let status: BigIntStats | undefined;
     try {
@@ -62,7 +62,7 @@ export class AgentFolders {
     const before = this.#known.get(slug);
     const same =
       before?.size === status.size && before.mtimeNs === status.mtimeNs && before.ino === status.ino;
-    const file = same ? before.file : readAgentMd(path);
+    const file = same ? before.file : readAgentMd(path, yaml);
     if (Date.now() - Number(status.mtimeMs) > SETTLED_MS) {
       known.set(slug, { file, size: status.size, mtimeNs: status.mtimeNs, ino: status.ino });
     }
@@ -75,9 +75,9 @@ export function idIn(file: ParsedAgentMd): string | null {
   return file.ok ? (file.header.id ?? null) : file.id;
 }
 
-function readAgentMd(path: string): ParsedAgentMd {
+function readAgentMd(path: string, yaml?: YamlReader): ParsedAgentMd {
   try {
-    return parseAgentMd(readFileSync(path, 'utf8'));
+    return parseAgentMd(readFileSync(path, 'utf8'), yaml);
   } catch (error) {
     return unreadable(error);
   }

@@ -9,6 +9,7 @@ import { headerFrom, serializeAgentMd } from './agent-file.ts';
 import { idIn } from './agent-folders.ts';
 import { commitAll } from './commits.ts';
 import { namesIn } from './folders.ts';
+import { KnownHeaders } from './known-headers.ts';
 import { AGENTS } from './layout.ts';
 import { freeSlug } from './slug.ts';
 import { agentMemoryTemplate, NORV_MD, SHARED_MEMORY } from './templates.ts';
@@ -72,7 +73,9 @@ function openRepository(config: Configuration): boolean {
 /** Gives a folder to each agent that exists only in the database. Returns how many there were. */
 function foldersForAll(config: Configuration): number {
   const { store } = config.engine;
-  const elsewhere = new Set(config.folders.read().map(({ file }) => idIn(file)));
+  const headers = new KnownHeaders(store);
+  const elsewhere = new Set(config.folders.read(headers.read).map(({ file }) => idIn(file)));
+  attempt('Gelesene Agent-Dateien nicht vermerkt', () => headers.save());
   let count = 0;
   for (const agent of store.agents()) {
     attempt(`Kein Ordner für ${agent.name}`, () => {

@@ -43,10 +43,13 @@ export function moveMemberWork(
 
   for (const { id, agentId, chatId, projectId } of store.tasksBeyondOwner()) {
     each(`Auftrag ${id}`, () => {
+      const from = join(config.workDir(agentId), 'tasks', id);
+      // Long since true of nearly all, and asked first for that reason.
+      if (!statusOf(from)) return;
       // It works in the project's folder.
       if (projectId && !store.projectArchived(projectId)) return;
       const target = targetOf(engine, engine.workKey(agentId, chatId, id), 'tasks', id);
-      if (target) arrives(join(config.workDir(agentId), 'tasks', id), target);
+      if (target) arrives(from, target);
     });
   }
 

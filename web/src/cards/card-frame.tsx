@@ -1,6 +1,6 @@
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import type { ReactNode } from 'react';
+import type { ReactNode, Ref } from 'react';
 import { Card } from '../ui/card.tsx';
 import { cx } from '../ui/cx.ts';
 import { ChevronDownIcon, ChevronRightIcon } from '../ui/icons.ts';
@@ -27,6 +27,7 @@ export interface CardFrameProps {
   width?: keyof typeof WIDTHS;
   /** The card may become a `CollapsedCardRow`. */
   onCollapse?: () => void;
+  ref?: Ref<HTMLElement>;
   children?: ReactNode;
 }
 
@@ -42,10 +43,17 @@ export function CardFrame({
   flush,
   width = 'normal',
   onCollapse,
+  ref,
   children,
 }: CardFrameProps) {
   return (
-    <Card tone={tone} data-card="" tabIndex={-1} className={cx('w-full', WIDTHS[width])}>
+    <Card
+      ref={ref}
+      tone={tone}
+      data-card=""
+      tabIndex={-1}
+      className={cx('w-full scroll-my-8', WIDTHS[width])}
+    >
       <header className="flex min-h-9 flex-wrap items-center gap-x-2 gap-y-1 py-1.5 pr-3 pl-3.5 text-text-2">
         {onCollapse && <FoldButton onCollapse={onCollapse} />}
         <CardIcon>{icon}</CardIcon>

@@ -38,6 +38,7 @@ export function ActionInputEditor({ preview, input, onChange }: ActionInputEdito
     return (
       <Textarea
         code
+        autoFocus
         aria-label="Inhalt"
         rows={4}
         maxRows={24}
@@ -56,8 +57,9 @@ export function ActionInputEditor({ preview, input, onChange }: ActionInputEdito
         onChange={(event) => set('subject', event.target.value)}
       />
       <Textarea
+        autoFocus
         aria-label="Text"
-        rows={8}
+        rows={5}
         maxRows={24}
         value={asText(input[keyOf('body')])}
         onChange={(event) => set('body', event.target.value)}
@@ -115,6 +117,7 @@ export function JsonInputEditor({ input, onChange }: JsonInputEditorProps) {
     >
       <Textarea
         code
+        autoFocus
         rows={6}
         maxRows={24}
         spellCheck={false}

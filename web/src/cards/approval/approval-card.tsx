@@ -1,7 +1,8 @@
 import type { GrantScope } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
 import { detailsOpenByDefault } from '@norv/shared/risk';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { api } from '../../client/api/index.ts';
 import { selectAgent, selectChat, useCardDisplay } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
@@ -35,6 +36,14 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   const [reason, setReason] = useState('');
   const [details, setDetails] = useState(() => detailsOpenByDefault(card) || density === 'detailed');
   const [unfolded, setUnfolded] = useState(false);
+  const frame = useRef<HTMLElement>(null);
+
+  /** The card stands at the end of its chat: what it unfolds, and its buttons, would lie behind the composer. */
+  function unfold(change: () => void): void {
+    flushSync(change);
+    // At once: the list, which holds its place when something grows, would break a smooth way off.
+    frame.current?.scrollIntoView({ block: 'nearest', behavior: 'instant' });
+  }
 
   const open = card.status === 'open';
   const folds = !open && density !== 'detailed';
@@ -44,7 +53,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
 
   if (folds && !unfolded) {
     return (
-      <CollapsedCardRow icon={icon} trailing={statusBadge} onExpand={() => setUnfolded(true)}>
+      <CollapsedCardRow icon={icon} trailing={statusBadge} onExpand={() => unfold(() => setUnfolded(true))}>
         {agentName ?? 'Agent'} · <span className="font-medium text-text">{card.title}</span>
         {foldedDetails(card)}
       </CollapsedCardRow>
@@ -81,6 +90,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
 
   return (
     <CardFrame
+      ref={frame}
       icon={icon}
       header={`Freigabe · ${agentName ?? 'Agent'} möchte`}
       tone={open ? 'waiting' : undefined}
@@ -113,8 +123,8 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
               agentName={agentName ?? 'Der Agent'}
               onScope={approve}
             />
-            <Button onClick={switchChanging}>{changing ? 'Verwerfen' : 'Ändern'}</Button>
-            <Button variant="ghost" className="ml-auto" onClick={() => setMode('reject')}>
+            <Button onClick={() => unfold(switchChanging)}>{changing ? 'Verwerfen' : 'Ändern'}</Button>
+            <Button variant="ghost" className="ml-auto" onClick={() => unfold(() => setMode('reject'))}>
               Ablehnen
             </Button>
           </>
@@ -130,7 +140,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
           </p>
           <span className="ml-auto flex gap-3">
             {why}
-            <TextButton expanded={detailsShown} onClick={() => setDetails(!details)}>
+            <TextButton expanded={detailsShown} onClick={() => unfold(() => setDetails(!details))}>
               Details
               <ChevronDownIcon
                 aria-hidden

@@ -40,7 +40,7 @@ export function approvalBadge(card: CardOf<'approval'>, { name, wording }: Decid
 /** What stands behind the title when the card is folded: whom it concerned, and what was said about it. */
 export function foldedDetails(card: CardOf<'approval'>): string {
   const target = approvalTargetText(card.preview);
-  return (target ? ` · ${target}` : '') + saying(card);
+  return (target && !card.title.includes(target) ? ` · ${target}` : '') + saying(card);
 }
 
 function saying({ status, instead, rationale, decidedBy }: CardOf<'approval'>): string {

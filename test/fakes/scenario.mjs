@@ -3,7 +3,9 @@
  * protocol of its CLI. What it does stands in the prompt, behind the last line `---`:
  *
  *   #say TEXT            streams the text word by word
+ *   #recite FILE         streams the file, a word every 20 ms and over and over, until the run is stopped
  *   #wait MS             stays silent for a while
+ *   #while FILE          stays silent for as long as the file exists
  *   #tool NAME JSON      calls a tool: those of the run's MCP servers for real, and `Write`, `Edit` and `Bash` too;
  *                        where the CLI has a permission tool, it asks that one first
  *   #tokens IN OUT       what the run reports as its usage
@@ -18,7 +20,7 @@
  */
 import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { setImmediate as breathe, setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
@@ -110,8 +112,13 @@ export async function play(steps, cli, signal) {
         }
         gap = '\n';
         break;
+      case 'recite':
+        return recite(value, cli, signal);
       case 'wait':
         await sleep(Number(value), undefined, { signal });
+        break;
+      case 'while':
+        while (existsSync(value)) await sleep(20, undefined, { signal });
         break;
       case 'tool':
         await useTool(value, cli, signal);
@@ -134,6 +141,22 @@ export async function play(steps, cli, signal) {
     }
   }
   return { text, failed: null };
+}
+
+/**
+ * @param {string} path
+ * @param {Cli} cli
+ * @param {AbortSignal} signal
+ * @returns {Promise<never>}
+ */
+async function recite(path, cli, signal) {
+  const words = readFileSync(path, 'utf8').split(/(?<=\s)(?=\S)/);
+  for (;;) {
+    for (const word of words) {
+      cli.text(word);
+      await sleep(20, undefined, { signal });
+    }
+  }
 }
 
 /**

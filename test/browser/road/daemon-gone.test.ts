@@ -1,0 +1,77 @@
+import { join } from 'node:path';
+import type { Chat } from '@norv/shared/records/chat';
+import Database from 'better-sqlite3';
+import { expect } from 'vitest';
+import { heldAnswer, SESSION_MISSING, WITH_COMMAND_LINE } from './held-answer.ts';
+import { road } from './road.ts';
+
+const FIRST = 'Von vierzehn Rechnungen sind zwei noch offen.';
+const QUEUED = 'Und was ist mit dem November?';
+const UNSENT = 'Bist du noch da?';
+
+road('the daemon goes and comes back', 'tablet-dark-mouse', async (road) => {
+  const daemon = await road.start({ env: WITH_COMMAND_LINE });
+  const paula = { name: 'Paula', role: 'Führt die Bücher' };
+  const { chat } = (await daemon.api<{ chat: Chat }>('POST', '/api/agents', paula)).body;
+  const person = await road.open(`/#/chats/${chat.id}`);
+  const { page } = person;
+  const list = page.getByRole('region', { name: 'Nachrichten' });
+  const field = page.locator('main textarea');
+  const banner = page.getByText('Verbindung zu norvd unterbrochen — verbinde neu…');
+  const halfAnswer = list.getByText(FIRST, { exact: true });
+  let loads = 0;
+  page.on('domcontentloaded', () => loads++);
+
+  const { request, goOn } = heldAnswer(daemon, FIRST, 'Das liest niemand mehr.');
+  await person.say(request);
+  await halfAnswer.waitFor();
+  await Promise.all([
+    page.waitForResponse(
+      (response) =>
+        response.request().method() === 'POST' &&
+        response.url().endsWith('/messages') &&
+        response.request().postData()?.includes(QUEUED) === true,
+    ),
+    person.say(QUEUED),
+  ]);
+  // What stands still is written down, though no further word comes.
+  await expect.poll(() => storedTexts(daemon.dataDir)).toContain(FIRST);
+
+  await road.stop('SIGKILL');
+  goOn();
+  await banner.waitFor();
+  await person.say(UNSENT);
+  await page.getByText('Nicht gesendet — norvd war nicht erreichbar.').waitFor();
+  expect(await field.inputValue()).toBe(UNSENT);
+  await person.check('gone');
+
+  road.expectFailure(SESSION_MISSING);
+  await road.startAgain();
+  await road.daemon.api('PATCH', `/api/agents/${chat.agentId}`, { role: 'Führt die Kasse' });
+  await banner.waitFor({ state: 'detached' });
+  await page.getByText('schläft · Führt die Kasse').waitFor();
+  await list.getByText('abgebrochen').waitFor();
+  expect(await halfAnswer.count()).toBe(1);
+  expect(await list.getByText(QUEUED).count()).toBe(1);
+  expect(await list.getByText(UNSENT).count()).toBe(0);
+  expect(await field.inputValue()).toBe(UNSENT);
+  await person.check('back');
+
+  await person.press(page.getByRole('button', { name: 'Senden', exact: true }));
+  await list.getByText(`Du schreibst „${UNSENT}“`).first().waitFor();
+  await page.getByText('schläft · Führt die Kasse').waitFor();
+  expect(await list.getByText(UNSENT, { exact: true }).count()).toBe(1);
+  expect(await page.getByText('Nicht gesendet').count()).toBe(0);
+  await person.check('going on');
+  expect(loads).toBe(0);
+});
+
+/** Past the daemon, which would answer from its memory. */
+function storedTexts(dataDir: string): unknown[] {
+  const db = new Database(join(dataDir, 'norv.db'), { readonly: true });
+  try {
+    return db.prepare('SELECT text FROM messages').pluck().all();
+  } finally {
+    db.close();
+  }
+}

@@ -1,0 +1,55 @@
+import { expect } from 'vitest';
+import { heldAnswer, SESSION_MISSING, WITH_COMMAND_LINE } from './held-answer.ts';
+import { road } from './road.ts';
+
+const WISH = 'Jemand, der meine Post erledigt';
+const FIRST = 'Heute kamen drei Briefe: einer vom Finanzamt, einer von der Bank, einer von Weber.';
+const SECOND = 'Eilig ist nur der letzte.';
+
+road('the first start', 'phone-light-touch', async (road) => {
+  await road.start();
+  const person = await road.open();
+  const { page } = person;
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const chat = page.getByRole('region', { name: 'Nachrichten' });
+
+  await page.getByRole('heading', { name: 'Hallo, ich bin Norvd. Wen brauchst du?' }).waitFor();
+  await person.check('greeting');
+  await person.say(WISH);
+  await button('Anlegen').waitFor();
+  await person.check('proposal');
+
+  await person.press(button('Ändern'));
+  await person.write(page.getByLabel('Name', { exact: true }), 'Paula');
+  await person.check('proposal changed');
+  await person.press(button('Anlegen'));
+  await page.getByRole('heading', { name: 'Paula', level: 1 }).waitFor();
+  await chat.getByText('Paula ist da. Stufe L1.').waitFor();
+  await chat.getByText(`Verstanden: „${WISH}“. (Mock-Antwort)`).first().waitFor();
+  await button('Senden').waitFor();
+  expect(await page.getByLabel('Ab hier neu').count()).toBe(0);
+  await person.check('first agent');
+
+  // The newcomer installs a command line, and goes on in the same chat.
+  await road.stop('SIGINT');
+  const daemon = await road.startAgain(WITH_COMMAND_LINE);
+  road.expectFailure(SESSION_MISSING);
+  await page.reload();
+  const { request, goOn } = heldAnswer(daemon, FIRST, SECOND);
+  await person.say(request);
+  const answer = chat
+    .getByRole('paragraph')
+    .filter({ hasText: /^Heute kamen/ })
+    .first();
+  const read = async () => (await answer.innerText()).replace(/\s+/g, ' ').trim();
+  await expect.poll(read).toBe(FIRST);
+  await person.check('half an answer');
+
+  await page.reload();
+  await expect.poll(read).toBe(FIRST);
+  await button('Stoppen').waitFor();
+  goOn();
+  await expect.poll(read).toBe(`${FIRST} ${SECOND}`);
+  await button('Senden').waitFor();
+  await person.check('whole answer');
+});

@@ -1,0 +1,108 @@
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Locator } from 'playwright-core';
+import { expect } from 'vitest';
+import { road } from './road.ts';
+
+road('a mail needs an approval', 'desktop-dark-keyboard', async (road) => {
+  await road.start();
+  const paula = { name: 'Paula', role: 'Erledigt die Post' };
+  const { chat } = (await road.daemon.api<{ chat: Chat }>('POST', '/api/agents', paula)).body;
+  const person = await road.open(`/#/chats/${chat.id}`);
+  const { page } = person;
+  const list = page.getByRole('region', { name: 'Nachrichten' });
+  const button = (name: string) => list.getByRole('button', { name, exact: true });
+  const messages = async () =>
+    (await road.daemon.api<Message[]>('GET', `/api/chats/${chat.id}/messages`)).body;
+
+  async function ask(): Promise<void> {
+    await person.say('Schick dem Kunden eine Mail');
+    await button('Erlauben').waitFor();
+  }
+
+  async function edit(to: string, subject: string): Promise<void> {
+    await person.press(button('Ändern'));
+    await expect.poll(() => inSight(button('Geändert freigeben'))).toBe(true);
+    await person.write(list.getByLabel('An', { exact: true }), to);
+    await person.write(list.getByLabel('Betreff'), subject);
+  }
+
+  async function approve(to: string, subject: string): Promise<void> {
+    await person.press(button('Geändert freigeben'));
+    const sent = list
+      .getByRole('paragraph')
+      .filter({ hasText: `Mail ist raus: „${subject}“ an ${to}. (Mock-Antwort)` });
+    await expect.poll(() => inSight(sent.first())).toBe(true);
+    await page.getByText('schläft · Erledigt die Post').waitFor();
+  }
+
+  // While the agent waits.
+  await ask();
+  await list.getByText('Paula wartet auf deine Freigabe…').waitFor();
+  await page.getByText('wartet auf dich · Erledigt die Post').waitFor();
+  await person.check('card');
+  await person.press(button('Warum?'));
+  await list.getByText('Das passiert erst, wenn du es erlaubst.').waitFor();
+  await person.press(button('Details'));
+  await list.getByText('Hallo, wir liefern am Donnerstag.').waitFor();
+  await expect.poll(() => inSight(button('Erlauben'))).toBe(true);
+  await person.check('details');
+  await edit('anna@example.com', 'Sofort');
+  await person.check('editing');
+  await approve('anna@example.com', 'Sofort');
+  await person.check('sent');
+
+  // After a restart, which neither the card nor what was typed into it minds.
+  await ask();
+  await edit('ben@example.com', 'Nach dem Neustart');
+  await road.stop('SIGKILL');
+  await person.press(button('Geändert freigeben'));
+  await list.getByText('Keine Antwort von norvd').waitFor();
+  await person.check('no daemon');
+  await road.startAgain({ NORV_WAIT_MIN: '0.005' });
+  await approve('ben@example.com', 'Nach dem Neustart');
+  await person.check('sent after a restart');
+
+  // After the agent has stopped waiting.
+  await ask();
+  await list.getByText('Ich warte auf deine Freigabe.').first().waitFor();
+  await person.check('the wait is over');
+  await edit('carla@example.com', 'Spät');
+  await approve('carla@example.com', 'Spät');
+
+  // No approval counts twice: not by a second click, and not for the next mail.
+  for (const { id } of (await messages()).filter(({ card }) => card?.type === 'approval')) {
+    expect((await road.daemon.api('POST', `/api/messages/${id}/approve`, {})).status).toBe(409);
+  }
+  await ask();
+  await list.getByText('Ich warte auf deine Freigabe.').nth(1).waitFor();
+  await person.press(button('Ablehnen'));
+  await person.write(list.getByLabel('Begründung'), 'Erst nächste Woche');
+  await person.check('rejecting');
+  await person.press(button('Ablehnen'));
+  await list.getByText('Alles klar, nichts gesendet.').first().waitFor();
+  await person.check('all decided');
+
+  const sent = (await messages()).flatMap(({ text }) => /^Mail ist raus: „(.*)“/.exec(text)?.[1] ?? []);
+  expect(sent).toEqual(['Sofort', 'Nach dem Neustart', 'Spät']);
+  const log = await road.daemon.api<{ rows: unknown[] }>('GET', '/api/approvals/log');
+  const approved = (to: string) => ({
+    title: `Mail senden an ${to}`,
+    status: 'approved',
+    agentName: 'Paula',
+  });
+  expect(log.body.rows).toMatchObject([
+    { status: 'rejected', rationale: 'Erst nächste Woche' },
+    approved('carla@example.com'),
+    approved('ben@example.com'),
+    approved('anna@example.com'),
+  ]);
+});
+
+/** Without scrolling, and with nothing in front of it. */
+function inSight(target: Locator): Promise<boolean> {
+  return target.evaluate((element) => {
+    const { x, y, width, height } = element.getBoundingClientRect();
+    return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  });
+}

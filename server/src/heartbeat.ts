@@ -3,7 +3,6 @@ import type { Card } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { NORV_LIMIT_REASON } from './budget/texts.ts';
-import { statement } from './db/statements.ts';
 import { attempt } from './engine/attempt.ts';
 import type { Engine } from './engine/index.ts';
 import { clockWatch } from './heartbeat/clock-watch.ts';
@@ -147,7 +146,7 @@ export class Heartbeat {
 
   #proactive(now: Date): void {
     const { store } = this.#engine;
-    const entries = this.#agentEntries();
+    const entries = this.#engine.store.agentHeartbeats();
     const time = now.toISOString();
     for (const agent of store.agents()) {
       const schedule = this.#schedule(agent);
@@ -186,16 +185,6 @@ export class Heartbeat {
     if (this.#engine.norvRemaining() <= 0) return NORV_LIMIT_REASON;
     if (isPaused(unanswered)) return 'keine Antwort auf die letzten Meldungen';
     return null;
-  }
-
-  /** The entries `agent:…` and `unanswered:…` of all agents, by key. */
-  #agentEntries(): Map<string, Entry> {
-    const rows = statement<Entry & { key: string }>(
-      this.#engine.store.db,
-      `SELECT key, value, time FROM heartbeat
-       WHERE (key > 'agent:' AND key < 'agent;') OR (key > 'unanswered:' AND key < 'unanswered;')`,
-    ).all();
-    return new Map(rows.map((row) => [row.key, row]));
   }
 
   /** Parsed once per text: hundreds of agents are asked every minute. */

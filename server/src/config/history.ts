@@ -1,6 +1,7 @@
 import { errorText } from '@norv/shared/errors';
 import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
 import type { Configuration } from '../config.ts';
+import { COMMIT_HASH } from '../git/operations.ts';
 import type { Git } from '../git.ts';
 import { HttpError } from '../http-error.ts';
 import { parseAgentMd } from './agent-file.ts';
@@ -13,8 +14,6 @@ const SHARED = ['NORV.md', 'MEMORY.md'];
 
 /** How far back a commit can be looked at. */
 const MAX_DEPTH = 1_000;
-
-const HASH = /^[0-9a-f]{7,40}$/;
 
 /** What git compares with to show everything as new. */
 const EMPTY_TREE = '4b825dc642cb6eb9a060e54bf8d69288fbee4904';
@@ -118,7 +117,7 @@ function mustGit({ git }: Configuration): Git {
 }
 
 function assertHash(hash: string): void {
-  if (!HASH.test(hash)) throw new HttpError(400, 'Ungültiger Commit');
+  if (!COMMIT_HASH.test(hash)) throw new HttpError(400, 'Ungültiger Commit');
 }
 
 function orBadRequest<T>(ask: () => T): T {

@@ -8,7 +8,8 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
-import { cut } from '@norv/shared/text';
+import { isUnfinished } from '@norv/shared/tasks';
+import { cut, singleLine } from '@norv/shared/text';
 import { tx } from '../db/tx.ts';
 import { berlinTimestamp, nowText, shortTimeText } from '../heartbeat/berlin-time.ts';
 import { PROMISE_RE } from './context-texts.ts';
@@ -35,7 +36,7 @@ export function createCommitment(
   source: Commitment['source'],
   { anyAgent = false }: { anyAgent?: boolean } = {},
 ): CommitmentAnswer {
-  const text = cut(asText(wish.what).replace(/\s+/g, ' ').trim(), TEXT_MAX);
+  const text = cut(singleLine(asText(wish.what)), TEXT_MAX);
   if (!text) return { ok: false, message: 'Was sagst du zu? „what“ fehlt.' };
   const trigger = readTrigger(engine, agent, chat, wish, anyAgent);
   if (trigger.kind === 'refused') return { ok: false, message: trigger.message };
@@ -78,7 +79,7 @@ function taskTrigger(
 
   const task = pick(candidates, wanted);
   if (!task) {
-    const open = candidates.filter(isOpen).map(({ id, title }) => `${id} „${title}“`);
+    const open = candidates.filter(isUnfinished).map(({ id, title }) => `${id} „${title}“`);
     return refused(
       `Keinen laufenden Auftrag „${wanted}“ von dir gefunden. Laufende: ${open.join(', ') || 'keine'}.`,
     );
@@ -94,7 +95,7 @@ function taskTrigger(
 
 function pick(tasks: Task[], wanted: string): Task | undefined {
   if (wanted === 'latest' || wanted === 'current') {
-    return tasks.filter(isOpen).sort((a, b) => b.created.localeCompare(a.created))[0];
+    return tasks.filter(isUnfinished).sort((a, b) => b.created.localeCompare(a.created))[0];
   }
   return tasks.find(({ id, title }) => id === wanted || title.toLowerCase() === wanted.toLowerCase());
 }
@@ -129,10 +130,6 @@ function readTime(text: string): Date | null {
 
 function refused(message: string): Trigger {
   return { kind: 'refused', message };
-}
-
-function isOpen({ status }: Task): boolean {
-  return status !== 'done' && status !== 'cancelled';
 }
 
 /** Nothing more will happen in it by itself. */
@@ -242,7 +239,7 @@ export function safetyNet(
   const principal = store.principalOf(chat.id);
   const running = store
     .tasksForAgent(agent.id)
-    .filter((task) => isOpen(task) && !isThrough(task) && store.inContext(task.chatId, principal));
+    .filter((task) => isUnfinished(task) && !isThrough(task) && store.inContext(task.chatId, principal));
   const task = running.find(({ id }) => newTasks.includes(id)) ?? running[0];
   if (!task || store.commitments({ taskId: task.id, status: 'open' }).length > 0) return;
   const sentence = text.split(/(?<=[.!?])\s+/).find((each) => PROMISE_RE.test(each)) ?? text;

@@ -92,7 +92,7 @@ export function* show(hash: string, paths: readonly string[]): Steps<string> {
 }
 
 export function* existsIn(hash: string, path: string): Steps<boolean> {
-  if (!HASH.test(hash)) return false;
+  if (!COMMIT_HASH.test(hash)) return false;
   try {
     return (yield { args: [LITERAL, 'ls-tree', '--name-only', hash, '--', path] }) !== '';
   } catch (error) {
@@ -147,9 +147,10 @@ export function fields(output: string): string[] {
   return output.split('\0').filter((field) => field !== '');
 }
 
-const HASH = /^[0-9a-f]{7,40}$/;
+/** A commit as somebody from outside may name it. */
+export const COMMIT_HASH = /^[0-9a-f]{7,40}$/;
 
 export function checkedHash(hash: string): string {
-  if (!HASH.test(hash)) throw new Error('Ungültiger Commit');
+  if (!COMMIT_HASH.test(hash)) throw new Error('Ungültiger Commit');
   return hash;
 }

@@ -185,6 +185,16 @@ export const core = {
     return statement<{ value: string | null; time: Timestamp }>(this.db, sql).get(key) ?? null;
   },
 
+  /** The entries `agent:…` and `unanswered:…` of all agents, by key. */
+  agentHeartbeats(this: Store): Map<string, { value: string | null; time: Timestamp }> {
+    const rows = statement<{ key: string; value: string | null; time: Timestamp }>(
+      this.db,
+      `SELECT key, value, time FROM heartbeat
+       WHERE (key > 'agent:' AND key < 'agent;') OR (key > 'unanswered:' AND key < 'unanswered;')`,
+    ).all();
+    return new Map(rows.map((row) => [row.key, row]));
+  },
+
   writeHeartbeat(this: Store, key: string, value: string | null = null, time: Timestamp = now()): void {
     statement(
       this.db,

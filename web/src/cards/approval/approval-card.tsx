@@ -54,7 +54,8 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   if (folds && !unfolded) {
     return (
       <CollapsedCardRow icon={icon} trailing={statusBadge} onExpand={() => unfold(() => setUnfolded(true))}>
-        {agentName ?? 'Agent'} · <span className="font-medium text-text">{card.title}</span>
+        <span className="max-sm:sr-only">{agentName ?? 'Agent'} · </span>
+        <span className="font-medium text-text">{card.title}</span>
         {foldedDetails(card)}
       </CollapsedCardRow>
     );
@@ -134,7 +135,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
       <CardTitle>{card.title}</CardTitle>
       {risk ? (
         <div className="flex flex-wrap items-start gap-x-3 gap-y-1.5">
-          <p className="flex min-w-60 flex-1 items-start gap-2 text-text-2">
+          <p className="flex min-w-[min(17rem,100%)] flex-1 items-start gap-2 text-text-2">
             <EffectBadge effect={card.effect} />
             <span className="min-w-0 wrap-anywhere">{risk}</span>
           </p>

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { Chat } from '@norv/shared/records/chat';
 import Database from 'better-sqlite3';
 import { expect } from 'vitest';
-import { heldAnswer, SESSION_MISSING, WITH_COMMAND_LINE } from './held-answer.ts';
+import { BRAKE, heldAnswer, SESSION_MISSING, WITH_COMMAND_LINE } from './held-answer.ts';
 import { road } from './road.ts';
 
 const FIRST = 'Von vierzehn Rechnungen sind zwei noch offen.';
@@ -43,7 +43,7 @@ road('the daemon goes and comes back', 'tablet-dark-mouse', async (road) => {
   await person.say(UNSENT);
   await page.getByText('Nicht gesendet — norvd war nicht erreichbar.').waitFor();
   expect(await field.inputValue()).toBe(UNSENT);
-  await person.check('gone');
+  await person.check('gone', [BRAKE]);
 
   road.expectFailure(SESSION_MISSING);
   await road.startAgain();
@@ -55,14 +55,14 @@ road('the daemon goes and comes back', 'tablet-dark-mouse', async (road) => {
   expect(await list.getByText(QUEUED).count()).toBe(1);
   expect(await list.getByText(UNSENT).count()).toBe(0);
   expect(await field.inputValue()).toBe(UNSENT);
-  await person.check('back');
+  await person.check('back', [BRAKE]);
 
   await person.press(page.getByRole('button', { name: 'Senden', exact: true }));
   await list.getByText(`Du schreibst „${UNSENT}“`).first().waitFor();
   await page.getByText('schläft · Führt die Kasse').waitFor();
   expect(await list.getByText(UNSENT, { exact: true }).count()).toBe(1);
   expect(await page.getByText('Nicht gesendet').count()).toBe(0);
-  await person.check('going on');
+  await person.check('going on', [BRAKE]);
   expect(loads).toBe(0);
 });
 

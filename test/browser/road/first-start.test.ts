@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { heldAnswer, SESSION_MISSING, WITH_COMMAND_LINE } from './held-answer.ts';
+import { BRAKE, heldAnswer, SESSION_MISSING, WITH_COMMAND_LINE } from './held-answer.ts';
 import { road } from './road.ts';
 
 const WISH = 'Jemand, der meine Post erledigt';
@@ -43,7 +43,7 @@ road('the first start', 'phone-light-touch', async (road) => {
     .first();
   const read = async () => (await answer.innerText()).replace(/\s+/g, ' ').trim();
   await expect.poll(read).toBe(FIRST);
-  await person.check('half an answer');
+  await person.check('half an answer', [BRAKE]);
 
   await page.reload();
   await expect.poll(read).toBe(FIRST);
@@ -51,5 +51,5 @@ road('the first start', 'phone-light-touch', async (road) => {
   goOn();
   await expect.poll(read).toBe(`${FIRST} ${SECOND}`);
   await button('Senden').waitFor();
-  await person.check('whole answer');
+  await person.check('whole answer', [BRAKE]);
 });

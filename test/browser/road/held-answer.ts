@@ -12,6 +12,9 @@ export const WITH_COMMAND_LINE = {
 /** The stand-in keeps no sessions, so that after a restart the daemon notes this and begins a new one. */
 export const SESSION_MISSING = /Turn läuft kalt — No conversation found/;
 
+/** Stands in the request, with the name of a temporary folder that may be anything. */
+export const BRAKE = /#while .*/;
+
 /** A message whose answer stops after its first half, until it is let go on. */
 export function heldAnswer({ dataDir }: TestDaemon, first: string, second: string) {
   const brake = join(dataDir, 'bremse');

@@ -8,9 +8,12 @@ import { Walker } from './walker.ts';
 /** What a newcomer has switched on, though other tests have it off. */
 const AS_IT_COMES = { NORV_COMPUTER: '', NORV_NOSTR: '', NORV_PUSH: '', NORV_HEARTBEAT: '' };
 
-/** What Chromium itself writes to the console while nobody answers at an address. */
-const NOBODY_THERE =
-  /^(Failed to load resource: |WebSocket connection to .* failed: .*)net::ERR_(CONNECTION_(REFUSED|RESET|CLOSED)|EMPTY_RESPONSE|SOCKET_NOT_CONNECTED)/;
+/** What Chromium itself writes to the console when a connection breaks, or nobody answers at an address. */
+const NOBODY_THERE = [
+  /^(Failed to load resource|WebSocket connection).*net::ERR_(CONNECTION_|EMPTY_RESPONSE|SOCKET_NOT_CONNECTED)/,
+  /^Failed to load resource: net::ERR_(CONTENT_LENGTH_MISMATCH|INCOMPLETE_CHUNKED_ENCODING)/,
+  /^WebSocket connection .* closed before receiving a handshake response/,
+];
 
 /**
  * A test that uses the whole product as a person does. Besides its own checks it fails on every answer from 500 up,
@@ -65,7 +68,7 @@ export class Road {
 
   /** Ends the daemon under the open pages. */
   async stop(signal: NodeJS.Signals): Promise<void> {
-    this.expectFailure(NOBODY_THERE);
+    this.#expected.push(...NOBODY_THERE);
     await this.daemon.kill(signal);
   }
 

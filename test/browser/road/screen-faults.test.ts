@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { blankPage } from '../page.ts';
+import { screenFaults } from './screen-faults.ts';
+
+const NARROW = 'width: 3rem; white-space: nowrap';
+
+const SCREENS: [html: string, faults: string[]][] = [
+  [`<p style="${NARROW}; overflow: hidden">Geändert freigeben</p>`, ['cut off: Geändert freigeben']],
+  [`<p style="${NARROW}; overflow: hidden; text-overflow: ellipsis">Geändert freigeben</p>`, []],
+  [`<button style="${NARROW}">Geändert freigeben</button>`, ['cut off: Geändert freigeben']],
+  ['<p style="width: 3rem; height: 1rem; overflow: hidden">Eins zwei drei</p>', ['cut off: Eins zwei drei']],
+  ['<p style="width: 200vw">Breit</p>', ['the page scrolls sideways']],
+  ['<p>Hallo undefined</p>', ['not German: Hallo undefined']],
+  ['<p>Failed to fetch</p>', ['not German: Failed to fetch']],
+  ['<button aria-label="Close"></button>', ['not German: Close']],
+  ['<p>Starte <code>norv_update</code></p>', []],
+];
+
+test('the look over a screen finds what it is there for, and nothing else', async () => {
+  const page = await blankPage();
+  for (const [html, faults] of SCREENS) {
+    await page.setContent(html);
+    expect(await screenFaults(page), html).toEqual(faults);
+  }
+});

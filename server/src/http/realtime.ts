@@ -4,18 +4,20 @@ import { WebSocket, WebSocketServer } from 'ws';
 import type { Engine } from '../engine/index.ts';
 import { eventFor } from '../events/filter.ts';
 import type { Access } from './context.ts';
+import { type Line, Outbox } from './outbox.ts';
 import { queryOf } from './request.ts';
 import type { Upgrade } from './upgrades.ts';
 
 const PING_MS = 30_000;
 
-/** What a client may leave unread. It comes back with the last number it saw. */
-const STALLED_BYTES = 8 * 1024 * 1024;
+interface Client extends Line {
+  user: string;
+}
 
 /** The open sockets of one server, and every event to each of them. */
 export class Realtime {
   /** Those that follow the events. */
-  readonly clients = new Set<WebSocket>();
+  readonly clients = new Map<WebSocket, Client>();
   /** Those of voice calls. */
   readonly calls = new Set<WebSocket>();
 
@@ -23,13 +25,13 @@ export class Realtime {
   /** Clients only listen: what they send is read and dropped. */
   readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 });
   readonly #devices = new WeakMap<WebSocket, string>();
-  readonly #users = new WeakMap<WebSocket, string>();
+  readonly #outbox = new Outbox();
   readonly #stop: (() => void)[];
 
   constructor(engine: Engine) {
     this.#engine = engine;
     const ping = setInterval(() => {
-      for (const socket of this.clients) socket.ping();
+      for (const socket of this.clients.keys()) socket.ping();
     }, PING_MS);
     this.#stop = [
       engine.bus.on('numbered', (numbered) => this.#send(numbered)),
@@ -46,11 +48,12 @@ export class Realtime {
     this.#sockets.handleUpgrade(request, connection, head, (socket) => {
       // In one go: an event between greeting, replay and joining would be lost or arrive twice.
       this.belongsTo(socket, access);
-      this.#users.set(socket, user);
+      const client = { socket, connection, user };
+      this.#outbox.watch(client);
       socket.on('error', () => socket.terminate());
       socket.on('close', () => this.clients.delete(socket));
-      this.#greet(socket, user, query);
-      this.clients.add(socket);
+      this.#greet(client, query);
+      this.clients.set(socket, client);
     });
   }
 
@@ -61,20 +64,21 @@ export class Realtime {
 
   close(): void {
     for (const stop of this.#stop) stop();
-    for (const socket of [...this.clients, ...this.calls]) socket.terminate();
+    this.#outbox.flush();
+    for (const socket of [...this.clients.keys(), ...this.calls]) socket.terminate();
   }
 
-  #greet(socket: WebSocket, user: string, query: URLSearchParams): void {
+  #greet(client: Client, query: URLSearchParams): void {
     const { events, store } = this.#engine;
     const seq = events.current;
-    socket.send(JSON.stringify({ type: 'hello', version: VERSION, boot: events.boot, seq }));
+    this.#outbox.send(client, JSON.stringify({ type: 'hello', version: VERSION, boot: events.boot, seq }));
     const since = query.get('since');
     if (since === null) return;
     const missed = events.since(Number(since), query.get('boot'));
-    if (!missed) socket.send(JSON.stringify({ type: 'reload', seq }));
+    if (!missed) this.#outbox.send(client, JSON.stringify({ type: 'reload', seq }));
     for (const numbered of missed ?? []) {
-      const event = eventFor(store, numbered.event, user);
-      if (event) socket.send(frame(event, numbered.seq));
+      const event = eventFor(store, numbered.event, client.user);
+      if (event) this.#outbox.send(client, frame(event, numbered.seq));
     }
   }
 
@@ -83,9 +87,9 @@ export class Realtime {
     if (this.clients.size === 0) return;
     const whole = frame(event, seq);
     const frames = new Map<string, string | null>();
-    for (const socket of this.clients) {
+    for (const client of this.clients.values()) {
+      const { socket, user } = client;
       if (socket.readyState !== WebSocket.OPEN) continue;
-      const user = this.#users.get(socket) ?? '';
       let text = frames.get(user);
       if (text === undefined) {
         const own = eventFor(this.#engine.store, event, user);
@@ -93,13 +97,13 @@ export class Realtime {
         frames.set(user, text);
       }
       if (text === null) continue;
-      if (socket.bufferedAmount > STALLED_BYTES) socket.terminate();
-      else socket.send(text);
+      if (event.type === 'message.delta') this.#outbox.stream(client, text);
+      else this.#outbox.send(client, text);
     }
   }
 
   #closeRevoked(): void {
-    for (const socket of [...this.clients, ...this.calls]) {
+    for (const socket of [...this.clients.keys(), ...this.calls]) {
       const device = this.#devices.get(socket);
       if (device && this.#engine.devices.device(device)?.revoked) socket.close(4001, 'Gerät widerrufen');
     }

@@ -1,0 +1,102 @@
+import type { IncomingMessage } from 'node:http';
+import { Duplex } from 'node:stream';
+import { setImmediate as nextRound } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { WebSocket, WebSocketServer } from 'ws';
+import { Outbox } from './outbox.ts';
+
+const MB = 1024 * 1024;
+/** As a client sends it: masked, and without content. */
+const PING = Buffer.from([0x89, 0x80, 0, 0, 0, 0]);
+
+const HANDSHAKE = {
+  method: 'GET',
+  headers: {
+    upgrade: 'websocket',
+    'sec-websocket-version': '13',
+    'sec-websocket-key': `${'A'.repeat(22)}==`,
+  },
+} as IncomingMessage;
+
+/** A real socket on a connection without a system behind it, whose buffers would blur every limit. */
+function client(outbox: Outbox, { reads }: { reads: boolean }) {
+  const writes: string[] = [];
+  const connection = new Duplex({
+    read() {},
+    writev(pieces, done) {
+      writes.push(pieces.map(({ chunk }) => (typeof chunk === 'string' ? chunk : '')).join(''));
+      if (reads) done();
+    },
+    decodeStrings: false,
+  });
+  const sockets: WebSocket[] = [];
+  new WebSocketServer({ noServer: true }).handleUpgrade(HANDSHAKE, connection, Buffer.alloc(0), (socket) =>
+    sockets.push(socket),
+  );
+  const line = { socket: sockets[0]!, connection };
+  outbox.watch(line);
+  writes.length = 0;
+  return { line, writes, isOpen: () => line.socket.readyState === WebSocket.OPEN };
+}
+
+test('frames that come together leave in one write, in their order', async () => {
+  const outbox = new Outbox();
+  const { line, writes } = client(outbox, { reads: true });
+  outbox.stream(line, 'a');
+  outbox.send(line, 'b');
+  outbox.send(line, 'c');
+  // Whoever answers the request that caused them comes after them.
+  await Promise.resolve();
+  expect(writes).toEqual(['abc']);
+
+  for (const word of 'def') {
+    outbox.stream(line, word);
+    await Promise.resolve();
+  }
+  await nextRound();
+  expect(writes).toEqual(['abc', 'def']);
+});
+
+test('words that nobody reads count with what they take of the memory, and only against who leaves them', async () => {
+  const outbox = new Outbox();
+  const [stalled, reading] = [client(outbox, { reads: false }), client(outbox, { reads: true })];
+  let words = 0;
+  for (; stalled.isOpen() && words < 100_000; words++) {
+    for (const { line } of [stalled, reading]) outbox.stream(line, 'Wort');
+    outbox.flush();
+  }
+  expect(words).toBeGreaterThan(20_000);
+  expect(words).toBeLessThan(30_000);
+  expect([reading.isOpen(), reading.writes.length]).toEqual([true, words]);
+});
+
+test('a client that only pings and reads nothing is cut off, too', async () => {
+  const { line, isOpen } = client(new Outbox(), { reads: false });
+  for (let round = 0; round < 50 && isOpen(); round++) {
+    line.connection.push(Buffer.concat(Array.from({ length: 1000 }, () => PING)));
+    await nextRound();
+  }
+  expect(isOpen()).toBe(false);
+});
+
+test('many that each stay within their limit have one together: the fullest go', () => {
+  const outbox = new Outbox();
+  const sizes = [...Array.from({ length: 12 }, () => 5), 7, 7, 1];
+  const clients = sizes.map((size) => {
+    const one = client(outbox, { reads: false });
+    outbox.send(one.line, 'x'.repeat(size * MB));
+    return one;
+  });
+  outbox.flush();
+  expect(sizes.filter((_, i) => !clients[i]?.isOpen())).toEqual([7, 7]);
+});
+
+test('a long replay is no reason to be cut off before it could be read', () => {
+  const outbox = new Outbox();
+  const { line, isOpen } = client(outbox, { reads: false });
+  for (let i = 0; i < 12; i++) outbox.send(line, 'x'.repeat(MB));
+  outbox.flush();
+  expect(isOpen()).toBe(true);
+  outbox.send(line, 'x');
+  expect(isOpen()).toBe(false);
+});

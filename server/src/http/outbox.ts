@@ -1,0 +1,109 @@
+import type { Duplex } from 'node:stream';
+import { WebSocket } from 'ws';
+
+const MB = 1024 * 1024;
+
+/** What one client may leave unread, and what all may together. Who is cut off comes back and catches up. */
+const UNREAD = { one: 8 * MB, all: 64 * MB };
+
+/** What a waiting frame takes of the memory besides its text: more than a streamed word itself. */
+const FRAME_BYTES = 300;
+
+/** A socket with the connection under it. */
+export interface Line {
+  socket: WebSocket;
+  connection: Duplex;
+}
+
+/**
+ * Writes frames to sockets. A write to the system costs more than all else that is done for an event, so frames that
+ * come together leave in one. It also sees to it that clients which don't read can't fill the memory.
+ */
+export class Outbox {
+  /** Those that hold frames back until the next flush. */
+  readonly #corked = new Set<Line>();
+  /** How many frames each got since it last had nothing waiting. */
+  readonly #behind = new Map<Line, number>();
+  #dueNow = false;
+  #dueSoon = false;
+
+  /** Leaves as soon as the code that runs now has ended: before the answer to the request that caused it. */
+  send(line: Line, frame: string): void {
+    this.#put(line, frame);
+    this.#flushNow();
+  }
+
+  /** Leaves with all that the event loop finds in this round: the busier the daemon, the fewer writes. */
+  stream(line: Line, frame: string): void {
+    this.#put(line, frame);
+    if (this.#dueSoon) return;
+    this.#dueSoon = true;
+    setImmediate(() => {
+      this.#dueSoon = false;
+      this.flush();
+    });
+  }
+
+  /** For the frames that a socket answers by itself, which a client can ask for without ever reading one. */
+  watch(line: Line): void {
+    line.socket.on('ping', () => {
+      this.#count(line);
+      this.#flushNow();
+    });
+    line.socket.on('close', () => this.#behind.delete(line));
+  }
+
+  flush(): void {
+    if (this.#corked.size === 0) return;
+    for (const { connection } of this.#corked) connection.uncork();
+    this.#corked.clear();
+    this.#limitAll();
+  }
+
+  #put(line: Line, frame: string): void {
+    this.#count(line);
+    line.socket.send(frame);
+  }
+
+  #count(line: Line): void {
+    if (!this.#corked.has(line)) {
+      // Only what it has had the time to read counts against it.
+      if (this.#unread(line) > UNREAD.one) line.socket.terminate();
+      this.#corked.add(line);
+      line.connection.cork();
+    }
+    this.#behind.set(line, (this.#behind.get(line) ?? 0) + 1);
+  }
+
+  #unread(line: Line): number {
+    const { readyState, bufferedAmount } = line.socket;
+    if (readyState === WebSocket.OPEN && bufferedAmount > 0) {
+      return bufferedAmount + (this.#behind.get(line) ?? 0) * FRAME_BYTES;
+    }
+    this.#behind.delete(line);
+    return 0;
+  }
+
+  #flushNow(): void {
+    if (this.#dueNow) return;
+    this.#dueNow = true;
+    queueMicrotask(() => {
+      this.#dueNow = false;
+      this.flush();
+    });
+  }
+
+  /** Each may be within its own limit. Those with the most go first. */
+  #limitAll(): void {
+    const waiting = Array.from(this.#behind.keys(), (line) => ({
+      socket: line.socket,
+      bytes: this.#unread(line),
+    }));
+    let all = waiting.reduce((sum, { bytes }) => sum + bytes, 0);
+    for (const { socket, bytes } of waiting.sort((a, b) => b.bytes - a.bytes)) {
+      if (all <= UNREAD.all) return;
+      socket.terminate();
+      all -= bytes;
+    }
+  }
+}

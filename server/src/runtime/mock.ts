@@ -39,6 +39,8 @@ export class MockAdapter implements RuntimeAdapter {
   readonly runs: RunInput[] = [];
   /** Every call of the daemon's own tools, and of apps as "apps:<name>". */
   readonly protocol: { tool: string; input: object; result: string }[] = [];
+  /** Off: `runs` and `protocol` stay empty. They hold whole prompts, and would grow for as long as a daemon runs. */
+  records = true;
   /** Answers runs that ask for a JSON schema, unless it returns undefined. */
   structured?: (input: RunInput) => unknown;
   /** Off: like the harnesses whose tool calls carry no id. */
@@ -61,7 +63,7 @@ export class MockAdapter implements RuntimeAdapter {
   }
 
   start(input: RunInput): RunHandle {
-    this.runs.push(input);
+    if (this.records) this.runs.push(input);
     const queue = new EventQueue();
     const cancelled = new AbortController();
     // Not within this call: the caller must have its handle before a script acts.
@@ -151,7 +153,7 @@ export class MockAdapter implements RuntimeAdapter {
       const params = { name, arguments: args, ...(id && { _meta: { 'claudecode/toolUseId': id } }) };
       const { result, error } = await rpc(norvMcpUrl, 'tools/call', params, after ? undefined : signal);
       const answer = result?.content?.[0]?.text ?? error?.message ?? '';
-      this.protocol.push({ tool: name, input: args, result: answer });
+      if (this.records) this.protocol.push({ tool: name, input: args, result: answer });
       return answer;
     };
 
@@ -171,7 +173,7 @@ export class MockAdapter implements RuntimeAdapter {
       const { result, error } = await rpc(appsMcpUrl, 'tools/call', { name, arguments: args }, signal);
       const content = result?.content?.map((part) => part.text ?? '').join('');
       const answer = content ?? error?.message ?? '';
-      this.protocol.push({ tool: `apps:${name}`, input: args, result: answer });
+      if (this.records) this.protocol.push({ tool: `apps:${name}`, input: args, result: answer });
       return { text: answer, isError: Boolean(error || result?.isError) };
     };
 

@@ -12,7 +12,7 @@ import type { Settings } from './env.ts';
 
 /** Carries the runs of Claude, and without any model those of all agents. */
 export function createRuntime({ runtime, engine }: Settings): RuntimeAdapter {
-  if (runtime.mock) return new MockAdapter();
+  if (runtime.mock) return Object.assign(new MockAdapter(), { records: false });
   const claude = new ClaudeCliAdapter({ bin: runtime.claudeBin, keepApiKey: runtime.keepApiKey });
   claude.prices = new PriceList(join(engine.dataDir, 'prices.json'));
   return claude;

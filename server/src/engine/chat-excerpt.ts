@@ -1,9 +1,9 @@
 /** What a run may know of a chat: its last messages, and the folder of a task. */
 
 import { RECEPTION_NAME } from '@norv/shared/reception';
-import type { Message } from '@norv/shared/records/message';
 import { truncate } from '@norv/shared/text';
 import { Attachments } from '../attachments.ts';
+import type { Said } from '../db/store/messages.ts';
 import { userLabel } from '../people/profile.ts';
 import type { Engine } from './index.ts';
 
@@ -19,22 +19,24 @@ export function chatExcerpt(
   count: number,
   untilBefore: string | null = null,
 ): string {
-  const { store } = engine;
-  const before = untilBefore && store.message(untilBefore)?.chatId === chatId ? untilBefore : null;
-  return (
-    store
-      // More than are needed: cards and empty messages drop out.
-      .messages(chatId, count * 4, true, before)
-      .filter((message) => !message.card)
-      .map((message) => ({ message, text: Attachments.shortText(message) }))
-      .filter(({ text }) => text.trim() !== '')
-      .slice(-count)
-      .map(({ message, text }) => `${speaker(message, engine)}: ${indented(text, MESSAGE_MAX)}`)
-      .join('\n')
-  );
+  const names = new Map<string, string>();
+  const nameOf = (said: Said) => {
+    const who = `${said.author} ${said.agentId} ${said.userId}`;
+    const name = names.get(who) ?? speaker(said, chatId, engine);
+    names.set(who, name);
+    return name;
+  };
+  return engine.store
+    .lastSaid(chatId, count, count * 4, untilBefore)
+    .map((said) => `${nameOf(said)}: ${indented(Attachments.shortText(said), MESSAGE_MAX)}`)
+    .join('\n');
 }
 
-function speaker({ author, agentId, userId, chatId }: Message, { store }: Pick<Engine, 'store'>): string {
+function speaker(
+  { author, agentId, userId }: Said,
+  chatId: string,
+  { store }: Pick<Engine, 'store'>,
+): string {
   switch (author) {
     case 'human':
       return userLabel(store, userId ?? store.chatOwner(chatId));

@@ -24,7 +24,7 @@ export function chatSystem(
     agentSystem(
       agent,
       engine.promptContext(agent, principal),
-      engine.store.agentsFor(principal),
+      engine.store.colleaguesFor(principal),
       engine.apps.agentAppsText(agent.id, engine.chatAppsPrincipal(chat.id)),
       project,
       tools,

@@ -8,7 +8,7 @@ import type { RunDone, RunEnd } from '../runtime/adapter.ts';
 import type { Engine } from './index.ts';
 import type { WakeReason } from './types.ts';
 
-/** Has to be exact, so it is counted anew each time. */
+/** Has to be exact: every booking so far counts. */
 export function norvRemaining({ store }: Pick<Engine, 'store'>): number {
   return norvRemainingEur(store);
 }

@@ -7,6 +7,7 @@ import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
+import { isUnfinished } from '@norv/shared/tasks';
 import { nowText } from '../heartbeat/berlin-time.ts';
 import { sections } from '../prompts/text.ts';
 import { tasksSnapshot, withUpdate } from '../prompts.ts';
@@ -83,10 +84,14 @@ function taskBlocks(
 ): string[] {
   const since = store.lastShortRun(chat.id, agent.id);
   const ended = store.tasksEndedSince(agent.id, principal, since);
-  const own = store.tasksForAgent(agent.id).filter(({ chatId }) => store.inContext(chatId, principal));
-  const done = own
-    .filter(({ id, status }) => status === 'done' && !ended.some((task) => task.id === id))
-    .slice(0, RECENTLY_DONE);
+  const own = store.latestTasks(agent.id).filter(({ chatId }) => store.inContext(chatId, principal));
+  // Most of them are long done, and nothing is told of those.
+  const whole = (some: { id: string }[]) => store.tasksById(some.map(({ id }) => id));
+  const done = whole(
+    own
+      .filter(({ id, status }) => status === 'done' && !ended.some((task) => task.id === id))
+      .slice(0, RECENTLY_DONE),
+  );
   const delegated = isCeo(agent.id)
     ? tasks.delegatedIn(agent.id, chat.id).map((task) => ({
         task,
@@ -99,7 +104,7 @@ function taskBlocks(
   return [
     newsText(ended, resultOf, (taskId) => withTools === true && tasks.foreignOrigin(taskId)),
     tasksSnapshot(
-      own,
+      whole(own.filter(isUnfinished)),
       {
         chatId: chat.id,
         waitingOn: (taskId) => tasks.waitingOn(taskId),

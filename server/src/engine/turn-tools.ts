@@ -71,7 +71,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
   });
 
   const colleagues = engine.store
-    .agentsFor(engine.store.principalOf(chat.id))
+    .colleaguesFor(engine.store.principalOf(chat.id))
     .filter(({ id }) => id !== agent.id);
   const workers = colleagues.filter(({ id }) => !isCeo(id));
   const passing = group

@@ -156,6 +156,8 @@ export interface ChatWarm {
   /** A turn with another key gets another process. */
   key: string;
   toolHash: string;
+  /** The instructions that it was started with. */
+  system: string;
   /** Null in a chat without tools. */
   gate: ChatGate | null;
   /** The turn running now; the process's tools read it when they are called. */

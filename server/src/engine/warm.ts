@@ -54,6 +54,7 @@ export async function warmChat(
     session: spawned.session,
     key,
     toolHash: hash,
+    system: spawned.system,
     gate: built.gate,
     ctx,
     run,

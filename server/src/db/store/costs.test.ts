@@ -113,6 +113,22 @@ test('neither other years are read for the month nor what was added up before', 
   const whole = summing(() => [store.costs(null), store.monthSpentEur()]);
   expect(whole.map(firstStep)).toEqual([1, 2].map(() => expect.stringContaining('costs_created')));
   book(null, { eur: 1 });
-  const rest = summing(() => store.costs(null));
-  expect(rest.map(firstStep)).toEqual([expect.stringContaining('rowid>?')]);
+  const rest = summing(() => [store.costs(null), store.monthSpentEur()]);
+  expect(rest.map(firstStep)).toEqual([1, 2].map(() => expect.stringContaining('rowid>?')));
+});
+
+test('the sum of the month forgets a booking that is rolled back, and the month before', () => {
+  book(null, { eur: 1 });
+  expect(store.monthSpentEur()).toBe(1);
+  const failing = () => {
+    book(null, { eur: 2 });
+    expect(store.monthSpentEur()).toBe(3);
+    throw new Error('Zurück');
+  };
+  expect(() => store.transaction(failing)).toThrow('Zurück');
+  // It takes the number of the other one.
+  book(null, { eur: 4 });
+  expect(store.monthSpentEur()).toBe(5);
+  vi.setSystemTime('2026-04-15T12:00:00Z');
+  expect(store.monthSpentEur()).toBe(0);
 });

@@ -76,7 +76,10 @@ export const costs = {
   costs(this: Store, principal: Principal | null): CostOverview {
     if (principal !== null && !isUserId(principal)) return costsOfRound(this, principal);
     const perUser = monthCosts(this);
-    if (principal !== null) return structuredClone(perUser.get(principal) ?? { monthEur: 0, perAgent: {} });
+    if (principal !== null) {
+      const own = perUser.get(principal);
+      return { monthEur: own?.monthEur ?? 0, perAgent: { ...own?.perAgent } };
+    }
     const all: CostOverview = { monthEur: 0, perAgent: {} };
     for (const { perAgent } of perUser.values()) {
       for (const [agent, eur] of Object.entries(perAgent)) addTo(all, agent, eur);
@@ -84,10 +87,23 @@ export const costs = {
     return all;
   },
 
-  /** What everybody together spent this month: the cost limit is measured against it. */
+  /**
+   * What everybody together spent this month: the cost limit is measured against it. Each turn asks several times, so
+   * only the bookings since the last sum are read.
+   */
   monthSpentEur(this: Store): number {
-    const sql = 'SELECT sum(eur) FROM costs WHERE created >= ?';
-    return valueStatement<number | null>(this.db, sql).get(monthStart().toISOString()) ?? 0;
+    const since = monthStart().toISOString();
+    const known = this.monthSpent?.since === since ? this.monthSpent : null;
+    const last = lastBooking(this);
+    if (known?.last === last) return known.eur;
+    const more = valueStatement<number | null>(
+      this.db,
+      `SELECT sum(eur) FROM costs WHERE ${known ? '+created >= ? AND rowid > ?' : 'created >= ?'}`,
+    ).get(since, ...(known ? [known.last] : []));
+    const eur = (known?.eur ?? 0) + (more ?? 0);
+    // Inside a transaction there may be bookings that are rolled back.
+    if (!this.db.inTransaction) this.monthSpent = { since, last, eur };
+    return eur;
   },
 
   /** This month's costs by person; only those who had some. */

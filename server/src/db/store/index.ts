@@ -96,6 +96,8 @@ export class Store {
   readonly roundPeopleOf = new Map<string, ReadonlySet<string>>();
   /** What each person has cost since the month began, up to the booking `last`. */
   monthCosts: { since: Timestamp; last: number; perUser: Map<string, CostOverview> } | null = null;
+  /** The same of all together. */
+  monthSpent: { since: Timestamp; last: number; eur: number } | null = null;
   /** What each agent has cost in the rounds that somebody asked for, up to the booking `last`. */
   readonly roundCosts = { last: 0, perRound: new Map<string, Record<string, number>>() };
   /** In which chats an agent waits for somebody, and whether it works at the same time. */

@@ -38,6 +38,11 @@ export interface MessagePatch {
   recalled?: readonly RecalledMemory[] | null;
 }
 
+/** Who said what. */
+export interface Said extends Pick<Message, 'author' | 'agentId' | 'text' | 'attachments'> {
+  userId: string | null;
+}
+
 /**
  * The history of all chats. Messages with equal times are ordered by their insertion. Chats are read here
  * whatever their state: whether somebody may see one is for the caller to ask.
@@ -129,6 +134,30 @@ export const messages = {
       cleanText(this, text, this.maskUser({ chatId: chat })),
       message,
     );
+  },
+
+  /**
+   * What was last said in a chat, oldest first: no cards and nothing empty. It is looked for among the newest messages,
+   * `window` of them, or those before `beforeId` where that is one of this chat.
+   */
+  lastSaid(this: Store, chat: string, limit: number, window: number, beforeId: string | null): Said[] {
+    const at = beforeId ? cursor(this, chat, beforeId) : null;
+    const rows = statement<Said & { id: string }>(
+      this.db,
+      `SELECT m.id, m.author, m.agent_id AS agentId, m.user_id AS userId, m.text
+       FROM (
+         SELECT created, rowid AS place FROM messages WHERE chat_id = ? ${at ? 'AND (created, rowid) < (?, ?)' : ''}
+         ORDER BY created DESC, rowid DESC LIMIT ?
+       ) newest CROSS JOIN messages m ON m.rowid = newest.place
+       WHERE ${cardField('type')} IS NULL
+         AND (trim(m.text, char(9, 10, 13, 32)) <> '' OR EXISTS (SELECT 1 FROM attachments WHERE message_id = m.id))
+       ORDER BY newest.created DESC, newest.place DESC LIMIT ?`,
+    ).all(chat, ...(at ?? []), window, limit);
+    const attachments = attachmentsOf(
+      this,
+      rows.map(({ id }) => id),
+    );
+    return rows.reverse().map(({ id, ...said }) => ({ ...said, attachments: attachments.get(id) }));
   },
 
   /** What a person wrote last, unless more than some hundred other messages came after it. */

@@ -175,11 +175,12 @@ test('a private agent is seen by its person alone, and in rounds by nobody else'
     expect(store.agentsFor(principal).map((agent) => agent.id)).toEqual(
       sees ? [shared.id, own.id] : [shared.id],
     );
+    expect(store.agentsFor(principal)).toMatchObject(store.colleaguesFor(principal));
   }
 
   store.archiveAgent(shared.id);
   expect(store.seesAgent(shared.id, tom)).toBe(true);
-  expect(store.agentsFor(tom)).toEqual([]);
+  expect([store.agentsFor(tom), store.colleaguesFor(tom)]).toEqual([[], []]);
   expect(store.seesAgent(null, mia)).toBe(false);
   expect(store.seesAgent('agt_none', mia)).toBe(false);
 });

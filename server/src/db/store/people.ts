@@ -4,7 +4,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { GroupPerson } from '@norv/shared/records/round';
 import type { User } from '@norv/shared/records/state';
 import { userName } from '../../people/profile.ts';
-import { type SqlParams, statement, valueStatement } from '../statements.ts';
+import { arrayStatement, type SqlParams, statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 
@@ -153,6 +153,20 @@ export const people = {
     return this.agents().filter(
       (agent) => agent.visibility !== 'private' || people.every((person) => person === agent.ownerUserId),
     );
+  },
+
+  /** The same agents as a prompt lists them. Asked for each turn, where whole records would take most of its time. */
+  colleaguesFor(this: Store, principal: Principal): Pick<Agent, 'id' | 'name' | 'role'>[] {
+    const [first = OWNER_ID, ...others] = peopleBehind(this, principal);
+    const alone = others.every((person) => person === first) ? first : null;
+    return arrayStatement<[id: string, name: string, role: string]>(
+      this.db,
+      `SELECT id, name, role FROM agents
+       WHERE archived IS NULL AND (visibility IS NOT 'private' OR owner_user_id IS NULL OR owner_user_id = ?)
+       ORDER BY created, rowid`,
+    )
+      .all(alone)
+      .map(([id, name, role]) => ({ id, name, role }));
   },
 
   /** Projects are everybody's, archived ones too. */

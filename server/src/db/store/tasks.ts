@@ -5,7 +5,7 @@ import type { PlanStep, Task, TaskCheckResult, TaskStatus } from '@norv/shared/r
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { cut } from '@norv/shared/text';
 import type { RowSource } from '../kept-rows.ts';
-import { type SqlParams, statement, valueStatement } from '../statements.ts';
+import { arrayStatement, type SqlParams, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { cardField } from './card-sql.ts';
 import { id, now } from './core.ts';
@@ -48,6 +48,11 @@ export const tasks = {
     return this.taskRows.of(taskIdsOf(this, person, limit)).map(toTask);
   },
 
+  /** In the order of the ids. */
+  tasksById(this: Store, ids: readonly string[]): Task[] {
+    return ids.length === 0 ? [] : this.taskRows.of(ids).map(toTask);
+  },
+
   /** All that wait with just this sentence as their step: old ones have to be woken too. */
   waitingTasks(this: Store, step: string): Task[] {
     return select(this, `WHERE t.status = 'waiting' AND t.step = ? AND ${AGENT_IS_THERE} ${OLDEST}`, step);
@@ -74,12 +79,14 @@ export const tasks = {
     ).all(agent);
   },
 
-  /** The same tasks, only with their state: for what is asked of every agent again and again. */
-  latestTasks(this: Store, agent: string): Pick<Task, 'id' | 'status'>[] {
-    return statement<Pick<Task, 'id' | 'status'>>(
+  /** The same tasks, only with their state and chat: for what is asked of every agent again and again. */
+  latestTasks(this: Store, agent: string): Pick<Task, 'id' | 'status' | 'chatId'>[] {
+    return arrayStatement<[id: string, status: TaskStatus, chatId: string | null]>(
       this.db,
-      'SELECT id, status FROM tasks WHERE agent_id = ? ORDER BY updated DESC, rowid DESC LIMIT 50',
-    ).all(agent);
+      'SELECT id, status, chat_id FROM tasks WHERE agent_id = ? ORDER BY updated DESC, rowid DESC LIMIT 50',
+    )
+      .all(agent)
+      .map(([id, status, chatId]) => ({ id, status, chatId }));
   },
 
   /** What an agent gave to others and is not through, paused or stuck, as far as the person sees it. */

@@ -22,12 +22,14 @@ export async function newProcess(
   return {
     gate: built.gate,
     toolHash: toolHash([...built.tools, ...built.apps]),
+    system: null,
     counters,
     spawnedMs: () => engine.now().getTime(),
     continues: (sessionRef) =>
       ownSession(sessionRef, onMainRuntime(engine, agent.harness) ? 'claude' : agent.harness) !== null,
-    start: ({ input, system, sessionRef, before, attachments }) =>
-      runtime.start({
+    start: ({ input, system, sessionRef, before: readBefore, attachments }) => {
+      const before = readBefore();
+      return runtime.start({
         ...place,
         // The adapter tells it in place of a session that is gone. This chat may never have had one, though people
         // or the agent have written in it; a round tells its agents itself what was said.
@@ -38,7 +40,8 @@ export async function newProcess(
         maxBudgetUsd: engine.maxBudgetUsd(rest),
         attachments,
         ...(before && { contextWithoutSession: before }),
-      }),
+      });
+    },
     done: release,
     giveUp: null,
   };

@@ -10,6 +10,7 @@ import type { Carrier, Turn } from './turn.ts';
 export async function keptProcess(engine: Engine, turn: Turn): Promise<Carrier | null> {
   const { agent, chat, runtime, runId, fromMessage, original, withTools, options } = turn;
   if (!mayUseKept(engine, turn)) return null;
+  const earlier = engine.warmChats.get(chat.id);
   const warm = await engine
     .warmChat(agent, chat, runtime, options.messageId ?? null, withTools)
     .catch((error) => {
@@ -25,12 +26,13 @@ export async function keptProcess(engine: Engine, turn: Turn): Promise<Carrier |
   return {
     gate: warm.gate,
     toolHash: warm.toolHash,
+    system: warm === earlier ? null : warm.system,
     counters: warm.run,
     spawnedMs: () => (first ? warm.spawnedMs : null),
     continues: () => !(first && warm.session.fresh),
     start: ({ input, before }) => {
       warm.turns += 1;
-      return warm.session.turn(first && warm.session.fresh ? withContext(input, before) : input);
+      return warm.session.turn(first && warm.session.fresh ? withContext(input, before()) : input);
     },
     done: () => {
       warm.busy = false;

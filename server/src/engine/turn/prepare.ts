@@ -24,7 +24,9 @@ export async function prepare(
 
   const project = projects.context(chat.projectId);
   if (project) store.projectUsed(project.project.id);
-  const system = engine.chatSystem(agent, chat, store.principalOf(chat.id), project, group, carrier.gate);
+  const system =
+    carrier.system ??
+    engine.chatSystem(agent, chat, store.principalOf(chat.id), project, group, carrier.gate);
   const hash = systemHash(system);
   store.setRunHashes(runId, { system: hash, tools: carrier.toolHash });
 
@@ -47,7 +49,7 @@ export async function prepare(
     call: call !== undefined,
     withTools: turn.withTools,
   });
-  const before = beforeText(engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, carriedMessage(turn)));
+  const before = () => beforeText(engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, carriedMessage(turn)));
   return { input, system, hash, sessionRef, before, attachments, recalled };
 }
 

@@ -101,8 +101,10 @@ function noteSession(
   if (options.group) {
     store.setGroupSession(chat.id, agent.id, { sessionRef, systemHash: hash });
   } else {
-    store.setSessionRef(chat.id, sessionRef);
-    store.setSystemHash('chat', chat.id, hash);
+    store.transaction(() => {
+      store.setSessionRef(chat.id, sessionRef);
+      store.setSystemHash('chat', chat.id, hash);
+    });
   }
 }
 

@@ -41,6 +41,8 @@ export interface Turn extends ReadyTurn {
 export interface Carrier {
   gate: ChatGate | null;
   toolHash: string;
+  /** The instructions, where they were made just now for its start. */
+  system: string | null;
   /** Those of a kept process go on counting from turn to turn. */
   counters: RunCounters;
   /** When the process was started, if that was for this turn. */
@@ -61,8 +63,8 @@ export interface TurnInput {
   /** The hash of `system`. */
   hash: string;
   sessionRef: string | null;
-  /** The conversation so far, for a harness that has to start anew. */
-  before: string | null;
+  /** The conversation so far, for a harness that has to start anew. One that goes on never asks. */
+  before(): string | null;
   attachments: RunAttachment[];
 }
 

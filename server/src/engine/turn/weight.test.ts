@@ -1,0 +1,84 @@
+/** What a turn costs in a workforce that has grown, and what it leaves behind: counted, never timed. */
+
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import { OWNER_ID } from '@norv/shared/people';
+import Database from 'better-sqlite3';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { putMessage, testAgent, testTask } from '../../db/store/testing.ts';
+import { EventBuffer } from '../../events/buffer.ts';
+import { readSettings } from '../../start/env.ts';
+import { createRuntime } from '../../start/runtime.ts';
+import { talkingChat } from './testing.ts';
+
+/** Counts the values that lists bring out of the database from now on: turning them into objects is what takes time. */
+function countValues(): () => number {
+  const statements: Database.Statement = Object.getPrototypeOf(new Database(':memory:').prepare('SELECT 1'));
+  const all = vi.spyOn(statements, 'all');
+  onTestFinished(() => all.mockRestore());
+  return () => {
+    const rows: unknown[] = all.mock.results.flatMap(({ value }) => value);
+    all.mockClear();
+    return rows.flatMap((row) => (row instanceof Object ? Object.values(row) : [row])).length;
+  };
+}
+
+test('a turn reads little of each colleague, and no more for a long past', async () => {
+  const { engine, agent, chat } = await talkingChat();
+  const { store } = engine;
+  const valuesRead = countValues();
+  const turn = async () => {
+    await engine.closeWarm(chat.id);
+    valuesRead();
+    engine.sendMessage(chat.id, 'Hallo');
+    await engine.idle();
+    return valuesRead();
+  };
+  const livePast = (length: number) => {
+    for (let i = 0; i < length; i++) {
+      store.updateTask(testTask(store, agent.id, chat.id), { status: 'done' });
+      putMessage(store, chat.id, { text: 'Früher' });
+    }
+  };
+  const later = async () => {
+    // The first ones tell the news of the tasks.
+    await turn();
+    await turn();
+    return turn();
+  };
+
+  livePast(12);
+  const young = await later();
+  livePast(500);
+  const old = await later();
+  // The state of the agent's last fifty tasks, three times.
+  expect(old - young).toBeLessThanOrEqual(50 * 3 * 3);
+
+  for (let i = 0; i < 100; i++) testAgent(store, { name: `Kollege ${i}` });
+  // Id, name and role: once for the tools, once for the instructions.
+  expect((await later()) - old).toBeLessThanOrEqual(100 * 3 * 2);
+});
+
+test('turns on the mock runtime of a daemon leave nothing behind in the memory', async () => {
+  setFlagsFromString('--expose-gc');
+  const collect: () => void = runInNewContext('gc');
+  const runtime = createRuntime(readSettings({ NORV_RUNTIME: 'mock' }));
+  // The replay has a limit of its own, which these turns would only be filling.
+  const { engine, agent, events } = await talkingChat({ runtime, with: { events: new EventBuffer(10) } });
+  const chats = Array.from({ length: 100 }, () => engine.store.newChat(agent.id, null, OWNER_ID).id);
+  const heapAfter = async (rounds: number) => {
+    for (let round = 0; round < rounds; round++) {
+      for (const chat of chats) engine.sendMessage(chat, 'Hallo');
+      await engine.idle();
+    }
+    expect(events.filter(({ type }) => type === 'costs.updated')).toHaveLength(rounds * chats.length);
+    events.length = 0;
+    collect();
+    return process.memoryUsage().heapUsed;
+  };
+
+  const before = await heapAfter(4);
+  const perTurn = ((await heapAfter(8)) - before) / (8 * chats.length);
+  // Code that is compiled late comes to a thousand bytes; a prompt that is kept, to ten thousand and more.
+  expect(perTurn).toBeLessThan(5000);
+});

@@ -51,13 +51,18 @@ export class Git {
   static open(root: string): Git | null;
   static open(root: string, options: { strictConfig: true; gitFolder: string }): ProjectGit | null;
   static open(root: string, options?: { strictConfig: true; gitFolder: string }): Git | ProjectGit | null {
-    if (!gitInstalled()) return null;
-    if (options) return projectGit(root, options.gitFolder);
-    if (!hasRepository(root) || isHalfMade(root))
-      gitSync({ folder: root }, { args: ['init', '-q', '-b', 'main'] });
-    // A restored data folder may bring a configuration that names programs.
-    const keys = fields(new Git(root).git({ args: ['config', '--null', '--name-only', '--list'] }));
-    return new Git(root, withoutPrograms(keys));
+    if (options) return gitInstalled() ? projectGit(root, options.gitFolder) : null;
+    try {
+      if (!hasRepository(root) || isHalfMade(root))
+        gitSync({ folder: root }, { args: ['init', '-q', '-b', 'main'] });
+      // A restored data folder may bring a configuration that names programs.
+      const keys = fields(new Git(root).git({ args: ['config', '--null', '--name-only', '--list'] }));
+      return new Git(root, withoutPrograms(keys));
+    } catch (error) {
+      // Asked only now: the daemon's start waits for every process.
+      if (gitInstalled()) throw error;
+      return null;
+    }
   }
 
   /**

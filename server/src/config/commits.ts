@@ -27,7 +27,8 @@ export function commit(
 /** Commits all that is versioned of the data folder. */
 export function commitAll({ git }: Configuration, author: string, message: string): string | null {
   try {
-    return git?.commit(author, message) ?? null;
+    // Both may hold an agent's words, and no program can be given a NUL.
+    return git?.commit(author.replaceAll('\0', ' '), message.replaceAll('\0', ' ')) ?? null;
   } catch (error) {
     console.warn(`[norvd] Nicht versioniert („${message}“): ${firstLine(error)}`);
     return null;

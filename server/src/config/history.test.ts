@@ -106,3 +106,10 @@ describe('an earlier state', () => {
     expect(() => config.diff(ada.id, hash)).toThrow(expect.objectContaining({ status: 400 }));
   });
 });
+
+it('keeps a version of a change whose author and message hold a NUL', () => {
+  const { config, agent } = testFolders({ git: true });
+  const ada = agent('Ada');
+  config.remember('agent', ada, 'Mag Tee', 'A\0da', 'Merkt\0sich');
+  expect(config.history(ada.id)[0]).toMatchObject({ author: 'A da', message: 'Merkt sich' });
+});

@@ -17,9 +17,14 @@ export interface Dice {
   pick<T>(choices: readonly T[]): T;
 }
 
+const told = new WeakSet<object>();
+
 /** Dice for the running test, which names the seed should it fail. Another `stream` gives other throws. */
 export function dice(stream = 0): Dice {
-  onTestFailed(() => console.error(`To repeat the throws: STAMINA_SEED=${SEED}`));
+  onTestFailed(({ task }) => {
+    if (!told.has(task)) console.error(`To repeat the throws: STAMINA_SEED=${SEED}`);
+    told.add(task);
+  });
   let state = SEED + Math.imul(stream, 0x9e3779b9);
   // Mulberry32.
   const fraction = () => {

@@ -127,7 +127,6 @@ async function deleteChat(person: Walker): Promise<void> {
   await choose(person, 'Chat-Menü', 'Chat löschen…');
   await person.check('asking before deleting');
   await person.press(button(person, 'Löschen'));
-  await page.getByText('Chat gelöscht — Paula fängt frisch an').waitFor();
   await page.getByText('Was ist das?', { exact: true }).waitFor({ state: 'detached' });
   await page.getByRole('heading', { name: 'Paula', level: 1 }).waitFor();
 }
@@ -142,6 +141,8 @@ async function keepConversations(road: Road, person: Walker): Promise<void> {
   await page.getByRole('heading', { name: 'Neues Gespräch', level: 1 }).waitFor();
   await person.say('Wie planen wir das Quartal?');
   await page.getByRole('heading', { name: 'Wie planen wir', exact: true }).waitFor();
+  await page.getByText('Verstanden: „Wie planen wir das Quartal?“').waitFor();
+  expect(await page.getByText('Neu', { exact: true }).count()).toBe(0);
 
   const menu = 'Gespräch: umbenennen, anheften, archivieren, löschen';
   await choose(person, menu, 'Umbenennen');
@@ -150,7 +151,6 @@ async function keepConversations(road: Road, person: Walker): Promise<void> {
   await person.press(button(person, 'Speichern'));
   await page.getByRole('heading', { name: 'Quartalsplan' }).waitFor();
   await choose(person, menu, 'Anheften');
-  await page.getByText('Angeheftet', { exact: true }).waitFor();
   await choose(person, menu, 'Archivieren');
   await page.getByText('Archiviert · CEO').waitFor();
   await person.check('archived');

@@ -24,7 +24,7 @@ import { ErrorNote, PageHeader } from '../../widgets/page.tsx';
 import { SectionLabel } from '../../widgets/panel.tsx';
 import { attachmentQueue, useAttachmentQueue } from '../attachments/queue.ts';
 import { Composer } from '../composer/composer.tsx';
-import { hasUnread, useSeenState } from '../seen.ts';
+import { awaitedChat, hasUnread, useSeenState } from '../seen.ts';
 import { AgentChoice } from './agent-choice.tsx';
 import { DecisionsBanner, useDecisions } from './decisions-banner.tsx';
 import { lastWords } from './last-words.ts';
@@ -189,7 +189,10 @@ function HeroComposer({ chat, ceo, addFiles, asChips }: HeroComposerProps) {
       addFiles={addFiles}
       suggestions={ceo && suggestions}
       suggestionStyle={asChips ? 'chips' : 'cards'}
-      onSent={({ chatId }) => openChat(chatId)}
+      onSent={({ chatId }) => {
+        awaitedChat.id = chatId;
+        openChat(chatId);
+      }}
     />
   );
 }

@@ -1,8 +1,8 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useMyUserId } from '../../client/selectors.ts';
-import { seenMarker } from '../seen.ts';
+import { awaitedChat, seenMarker } from '../seen.ts';
 
 /** What was new when the chat was opened. */
 interface Opening {
@@ -26,7 +26,12 @@ export function useNewMarker(
     seen: seenMarker(chat.id),
     last: chat.lastMessage?.created ?? '',
   }));
-  const [newFrom, setNewFrom] = useState<string | null>();
+  const [newFrom, setNewFrom] = useState<string | null | undefined>(
+    awaitedChat.id === chat.id ? null : undefined,
+  );
+  useEffect(() => {
+    awaitedChat.id = undefined;
+  }, []);
   if (newFrom !== undefined || !messages || !ready) return newFrom ?? null;
   const first = firstNew(messages, opening, myId);
   setNewFrom(first);
@@ -35,14 +40,11 @@ export function useNewMarker(
 
 export function firstNew(messages: readonly Message[], { seen, last }: Opening, myId: string): string | null {
   const first = messages.find(
-    ({ created, card, author, userId, status }) =>
+    ({ created, card, author, userId }) =>
       created > seen &&
       created <= last &&
-      status !== 'streaming' &&
       card?.type !== 'group-note' &&
       !(author === 'human' && (!userId || userId === myId)),
   );
-  // The chat of an agent that has only just been made has no before.
-  if (first === messages[0] && first?.card?.type === 'agent-created') return null;
   return first?.id ?? null;
 }

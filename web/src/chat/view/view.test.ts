@@ -24,8 +24,6 @@ test('"Neu" stands before the first message that somebody else wrote meanwhile',
   expect(first(5, 6)).toBeNull();
   // What comes while the chat is open isn't new to somebody who sees it come.
   expect(first(1, 4)).toBeNull();
-  const growing = aMessage({ created: at(2), status: 'streaming' });
-  expect(firstNew([growing], { seen: at(1), last: at(2) }, 'usr_anna')).toBeNull();
 });
 
 test('replies stand in their thread only, without remarks and failures', () => {

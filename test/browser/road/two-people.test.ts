@@ -78,6 +78,8 @@ road('two people', 'phone-dark-touch', async (road) => {
 
   // Who is removed doesn't keep an open page.
   road.expectFailure(/status of 401 |WebSocket connection .* HTTP Authentication failed/);
+  await owner.page.goto(`${ownersWire.url}/#/chats`);
+  await owner.page.getByText('Direktnachrichten').waitFor();
   await daemon.api('DELETE', `/api/users/${invited.user.id}`);
   await member.page.getByRole('heading', { name: 'Diesen Browser verbinden' }).waitFor();
   await owner.page.getByText('Direktnachrichten').waitFor({ state: 'detached' });

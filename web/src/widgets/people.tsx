@@ -1,5 +1,6 @@
 import { useEffect, useMemo } from 'react';
 import { api } from '../client/api/index.ts';
+import { onServerEvent } from '../client/events/dispatch.ts';
 import { listOf } from '../client/http.ts';
 import { openChat } from '../client/open-chat.ts';
 import { personInitials } from '../client/rounds.ts';
@@ -29,6 +30,10 @@ export function InitialsAvatar({ name, size = 'md', className }: InitialsAvatarP
 }
 
 const people = sharedValue<{ list: readonly Person[]; loaded: boolean }>({ list: [], loaded: false });
+
+onServerEvent(({ type }) => {
+  if (type === 'users.updated') void loadPeople();
+});
 
 /** Loads everybody of the workforce anew. What fails leaves the list as it was. */
 export async function loadPeople(): Promise<void> {

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef } from 'react';
 import { formatBytes } from '../../client/format.ts';
 import { Chip } from '../../ui/chip.tsx';
+import { cx } from '../../ui/cx.ts';
 import { CircleAlertIcon, MicIcon } from '../../ui/icons.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import { FileTypeIcon } from './file-type.tsx';
@@ -21,6 +22,8 @@ export function UploadQueue({ list, remove }: UploadQueueProps) {
     if (newest) chips.current?.lastElementChild?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, [newest]);
   if (here.length === 0) return null;
+  // Two share a phone's width, unless one has to tell what went wrong.
+  const shares = here.length === 2 && here.every(({ status }) => status !== 'error');
   return (
     <ul
       ref={chips}
@@ -29,7 +32,7 @@ export function UploadQueue({ list, remove }: UploadQueueProps) {
       className="flex snap-x scroll-p-3 gap-2 overflow-auto p-3 pb-0 pointer-coarse:[scrollbar-width:none] pointer-fine:max-h-48 pointer-fine:flex-wrap"
     >
       {here.map((item) => (
-        <li key={item.key} className="flex flex-none snap-start">
+        <li key={item.key} className={cx('flex snap-start', shares ? 'min-w-32' : 'flex-none')}>
           <Chip
             media={<Media item={item} />}
             title={item.voice ? 'Sprachmemo' : item.name}

@@ -136,7 +136,7 @@ function Buckets({ items, value, onChange }: BucketsProps) {
           aria-pressed={bucket === value}
           disabled={counts[bucket] === 0 && bucket !== value}
           onClick={() => onChange(bucket)}
-          className="rounded-full aria-pressed:bg-pressed aria-pressed:text-text"
+          className="rounded-full aria-pressed:bg-pressed aria-pressed:text-text max-sm:px-2"
         >
           {label} <span className="font-normal tabular-nums text-text-3">{counts[bucket]}</span>
         </Button>

@@ -1,4 +1,4 @@
-import type { ServerResponse } from 'node:http';
+import type { OutgoingHttpHeaders, ServerResponse } from 'node:http';
 
 /** No page may show an answer in a frame. */
 export const NO_FRAMING = {
@@ -9,13 +9,17 @@ export const NO_FRAMING = {
 /** Without a value the body is empty. */
 export function json(response: ServerResponse, status: number, data: unknown): void {
   const body = JSON.stringify(data) ?? '';
-  response.writeHead(status, {
+  response.writeHead(status, jsonHeaders(Buffer.byteLength(body)));
+  response.end(body);
+}
+
+export function jsonHeaders(bytes: number): OutgoingHttpHeaders {
+  return {
     'content-type': 'application/json; charset=utf-8',
-    'content-length': Buffer.byteLength(body),
+    'content-length': bytes,
     'cache-control': 'no-store',
     ...NO_FRAMING,
-  });
-  response.end(body);
+  };
 }
 
 /** What a person reads about a failure. */

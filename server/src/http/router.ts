@@ -5,6 +5,7 @@ import { json, NO_FRAMING } from './answers.ts';
 import { readJson } from './body.ts';
 import type { Exchange, HttpContext } from './context.ts';
 import { answerError } from './failures.ts';
+import { LargeJson } from './large-json.ts';
 import { foreignOrigin } from './request.ts';
 import { roundActionDenied } from './round-rules.ts';
 import { mustSeeSkill, type Params, scopedAgent, scopedChat } from './scoping.ts';
@@ -112,6 +113,7 @@ export class Router {
         this.#noteActivity(request, user);
       }
       const result = await route.handler({ params, body, req: request, user });
+      if (result instanceof LargeJson) return await result.send(response);
       if (!(result instanceof RawReply)) return json(response, 200, result);
       response.writeHead(200, {
         'content-type': result.contentType,

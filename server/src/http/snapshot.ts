@@ -1,4 +1,3 @@
-import { setImmediate } from 'node:timers/promises';
 import { chatDepartmentId } from '@norv/shared/departments';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
@@ -19,6 +18,7 @@ import { readUserProfile } from '../people/profile.ts';
 import { readViewSettings } from '../people/view-settings.ts';
 import { usersList } from './access.ts';
 import type { HttpContext } from './context.ts';
+import { LargeJson, letOthersIn } from './large-json.ts';
 
 /** What a phone gets besides the tasks that are still under way. */
 const COMPACT_TASKS = 30;
@@ -32,21 +32,15 @@ const ACTIVE: ReadonlySet<TaskStatus> = new Set<TaskStatus>([
 ]);
 
 /**
- * The snapshot, with room for everybody else in between: what comes from the disk is read before it in small steps,
- * and it is written out after a pause.
+ * The snapshot as an answer, with room for everybody else: what comes from the disk is read before it in small steps,
+ * and it is written out in slices.
  */
-export async function snapshotInSlices(...asked: Parameters<typeof snapshot>): Promise<AppState> {
+export async function snapshotInSlices(...asked: Parameters<typeof snapshot>): Promise<LargeJson> {
   const [{ engine }, user] = asked;
   for (const _step of readAhead(engine.store, user)) await letOthersIn();
   const state = snapshot(...asked);
   await letOthersIn();
-  return state;
-}
-
-/** Twice, since the first comes right after the connections were looked at, and only the second after the next look. */
-async function letOthersIn(): Promise<void> {
-  await setImmediate();
-  await setImmediate();
+  return new LargeJson(state);
 }
 
 /**

@@ -1,0 +1,63 @@
+import type { ServerResponse } from 'node:http';
+import { setImmediate } from 'node:timers/promises';
+import { jsonHeaders } from './answers.ts';
+
+/** Entries of a list that are written out at once. */
+const ENTRIES = 50;
+/** What is written out between two pauses: a few milliseconds. */
+const SLICE_BYTES = 150_000;
+
+/**
+ * A route's answer with lists so long that writing it out at once would hold up everybody else. Nobody may change what
+ * is in it afterwards.
+ */
+export class LargeJson {
+  readonly #data: object;
+
+  constructor(data: object) {
+    this.#data = data;
+  }
+
+  async send(response: ServerResponse): Promise<void> {
+    const pieces: Buffer[] = [];
+    let length = 0;
+    let paused = 0;
+    for (const text of jsonPieces(this.#data)) {
+      const piece = Buffer.from(text);
+      pieces.push(piece);
+      length += piece.length;
+      if (length - paused < SLICE_BYTES) continue;
+      paused = length;
+      await letOthersIn();
+    }
+    response.writeHead(200, jsonHeaders(length)).cork();
+    for (const piece of pieces) response.write(piece);
+    response.end();
+  }
+}
+
+/** Twice, since the first comes right after the connections were looked at, and only the second after the next look. */
+export async function letOthersIn(): Promise<void> {
+  await setImmediate();
+  await setImmediate();
+}
+
+/** Together they are what `JSON.stringify` makes of the object. */
+function* jsonPieces(data: object): Generator<string> {
+  const members = Object.entries(data).filter(([, value]) => value !== undefined);
+  yield '{';
+  for (const [i, [name, value]] of members.entries()) {
+    const head = `${i > 0 ? ',' : ''}${JSON.stringify(name)}:`;
+    if (!Array.isArray(value)) {
+      yield head + JSON.stringify(value);
+      continue;
+    }
+    yield `${head}[`;
+    for (let from = 0; from < value.length; from += ENTRIES) {
+      if (from > 0) yield ',';
+      yield JSON.stringify(value.slice(from, from + ENTRIES)).slice(1, -1);
+    }
+    yield ']';
+  }
+  yield '}';
+}

@@ -1,3 +1,5 @@
+import { once } from 'node:events';
+import { connect } from 'node:net';
 import { expect, test } from 'vitest';
 import { startDaemon } from './start.ts';
 
@@ -8,5 +10,16 @@ test('who is refused while still sending reads why', async () => {
     const answer = await daemon.api('POST', '/hook/art_1/falsch', body);
     expect(answer).toMatchObject({ status: 404, body: { error: 'Unbekannter Webhook' } });
     expect(answer.headers.get('connection')).toBe('close');
+  }
+});
+
+test('who sends on after a refusal and cuts the line ends nothing but their own connection', async () => {
+  const daemon = await startDaemon();
+  const refused = 'POST /hook/art_1/falsch HTTP/1.1\r\nHost: x\r\nContent-Length: 2\r\n\r\n{}';
+  for (let i = 0; i < 20; i++) {
+    const connection = connect(Number(new URL(daemon.url).port), '127.0.0.1');
+    connection.write(refused.repeat(5), () => connection.resetAndDestroy());
+    await once(connection, 'close');
+    expect((await daemon.api('GET', '/api/health')).status).toBe(200);
   }
 });

@@ -39,6 +39,9 @@ export function createNorvServer(engine: Engine, options: ServerOptions): Server
   const upgrades = new Upgrades(http, realtime);
 
   const server = createServer((request, response) => {
+    // It was sent behind one whose answer has closed the connection. Node would take its answer for that of a request
+    // in between, and end the process with a failed assertion.
+    if (!request.socket.writable) return;
     endWhenSilent(request, response);
     void answer(request, response, http, stages);
   });

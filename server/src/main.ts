@@ -12,7 +12,7 @@ import { importData, lockData, openStore } from './start/data.ts';
 import { createEngine } from './start/engine.ts';
 import { readSettings } from './start/env.ts';
 import { listen } from './start/listening.ts';
-import { maskLog } from './start/log.ts';
+import { maskLog, outliveLog } from './start/log.ts';
 import { addMoreRuntimes, watchRuntime } from './start/runtime.ts';
 import { loadSetupCode } from './start/setup-code.ts';
 import { shutDown } from './start/shutdown.ts';
@@ -21,6 +21,7 @@ import { shutDown } from './start/shutdown.ts';
 void start();
 
 async function start(): Promise<void> {
+  outliveLog();
   const settings = readSettings();
   const { dataDir } = settings;
   lockData(dataDir);

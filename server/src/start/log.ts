@@ -1,5 +1,10 @@
 import { format } from 'node:util';
 
+/** A line that can't be written is lost, as on a full disk or when its reader has left. Node would end the process. */
+export function outliveLog(): void {
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
+}
+
 /**
  * Masks all that is logged from now on. Outside programs say in their errors what they were given, and logs are
  * copied, collected and sent around.

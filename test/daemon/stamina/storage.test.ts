@@ -79,6 +79,8 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
     );
     await expect.poll(() => site.column("SELECT id FROM messages WHERE text = 'Anfang'")).toHaveLength(1);
     await expect.poll(() => site.unfinished()).toHaveLength(4);
+    // Once it answers, it has also started the process of the run that it had just noted.
+    await ok(daemon, 'GET', '/api/health');
 
     const end = begin(site, daemon);
     const refused = { status, body: { error: expect.stringContaining(`Nicht gespeichert: ${reason}.`) } };
@@ -140,6 +142,23 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
     await site.expectAtRest();
     expect(site.column('SELECT status FROM runs')).toEqual(['done', 'done']);
     expect(daemon.log()).not.toMatch(/\n\s+at /);
+  });
+
+  test('a log on the full disk loses its lines, and takes them again afterwards', async () => {
+    const site = new Site();
+    const log = join(site.root, 'norvd.log');
+    const daemon = await site.start({ through: ['sh', '-c', 'exec "$@" >>"$0" 2>&1', log] });
+    const { agent, chat } = await hire(daemon, 'Ada');
+
+    const end = fillDisk(site, daemon);
+    for (const role of ['Eins', 'Zwei', 'Drei']) {
+      expect(await daemon.api('PATCH', `/api/agents/${agent.id}`, { role })).toMatchObject({ status: 507 });
+    }
+    end();
+    await expectAnswer(daemon, chat.id, 'Noch da');
+    const before = readFileSync(log, 'utf8');
+    expect(await daemon.kill()).toBe(0);
+    expect(readFileSync(log, 'utf8')).toBe(`${before}[norvd] SIGTERM — fahre herunter\n`);
   });
 
   test('a read-only folder refuses files, while the open database goes on', async () => {

@@ -4,7 +4,7 @@ import { errorText } from '@norv/shared/errors';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
 import { Attachments } from '../../attachments.ts';
-import { ifStorable } from '../../db/outage.ts';
+import { ifStorable, NotStored } from '../../db/outage.ts';
 import { tx } from '../../db/tx.ts';
 import { abortedEnd, isAborted, limitOf } from '../../runtime/adapter.ts';
 import type { Engine } from '../index.ts';
@@ -223,7 +223,7 @@ async function carry(
     }
   } catch (error) {
     handle.cancel();
-    console.error('[norvd] Antwort abgebrochen', error);
+    console.error('[norvd] Antwort abgebrochen', error instanceof NotStored ? error.message : error);
     answer.end = { type: 'error', message: errorText(error) };
   } finally {
     // Another run of the chat may have taken its place.

@@ -1,9 +1,11 @@
 import type { TestDaemon } from '../test/daemon/start.ts';
 import { scratchFolder, startBare, startBuilt } from './daemons.ts';
-import { type Figure, inTurns, median } from './figure.ts';
+import { type Figure, median } from './figure.ts';
 import { filledFolder } from './filled.ts';
 
 const TIMES = 15;
+
+type Times = Record<'values' | 'floor', number[]>;
 
 /** From the start of the process to its first answer. */
 export const start: Figure = {
@@ -16,16 +18,15 @@ export const start: Figure = {
     await timed(startBuilt, dataDir);
     await timed(startBare, dataDir);
 
-    const empty = await inTurns(
-      TIMES,
-      () => timed(startBuilt, scratchFolder()),
-      () => timed(startBare, scratchFolder()),
-    );
-    const full = await inTurns(
-      TIMES,
-      () => timed(startBuilt, dataDir),
-      () => timed(startBare, dataDir),
-    );
+    const empty: Times = { values: [], floor: [] };
+    const full: Times = { values: [], floor: [] };
+    // All four in turns, since each is compared with another.
+    for (let i = 0; i < TIMES; i++) {
+      empty.values.push(await timed(startBuilt, scratchFolder()));
+      empty.floor.push(await timed(startBare, scratchFolder()));
+      full.values.push(await timed(startBuilt, dataDir));
+      full.floor.push(await timed(startBare, dataDir));
+    }
     const more = median(full.values) - median(empty.values);
     return [
       { name: 'start, empty data folder', unit: 'ms', ...empty, under: { ratio: 2 } },

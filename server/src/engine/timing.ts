@@ -7,6 +7,8 @@ import type { Engine } from './index.ts';
 import { toolLabel } from './tool-label.ts';
 import type { Bubble, RunTimer } from './types.ts';
 
+type Moment = 'readyMs' | 'firstEventMs' | 'firstTextMs';
+
 /** A measurement must never break an answer. */
 export function runTimingSafe({ store }: Pick<Engine, 'store'>, runId: string, marks: RunMarks): void {
   try {
@@ -22,13 +24,15 @@ export function runTiming(
   runId: string,
   bubble: Bubble | null,
 ): RunTimer {
-  const seen = { ready: false, event: false, text: false };
+  const seen = new Set<Moment>();
   let shown: string | null = null;
 
-  const mark = (moment: keyof typeof seen, name: 'readyMs' | 'firstEventMs' | 'firstTextMs') => {
-    if (seen[moment]) return;
-    seen[moment] = true;
-    engine.runTimingSafe(runId, { [name]: engine.now().getTime() });
+  const mark = (...moments: Moment[]) => {
+    const first = moments.filter((moment) => !seen.has(moment));
+    if (first.length === 0) return;
+    const now = engine.now().getTime();
+    for (const moment of first) seen.add(moment);
+    engine.runTimingSafe(runId, Object.fromEntries(first.map((moment) => [moment, now])));
   };
   const show = (label: string) => {
     if (!bubble || label === shown) return;
@@ -40,15 +44,15 @@ export function runTiming(
     event(event: RunEvent): void {
       if (event.type === 'session') return;
       if (event.type === 'ready') {
-        mark('ready', 'readyMs');
+        mark('readyMs');
         return;
       }
-      mark('event', 'firstEventMs');
       if (event.type === 'text') {
-        mark('text', 'firstTextMs');
+        mark('firstEventMs', 'firstTextMs');
         // The same label may show again after some text.
         shown = null;
       } else {
+        mark('firstEventMs');
         const label = activity(event);
         if (label) show(label);
       }

@@ -6,11 +6,17 @@ import { createNorvServer } from './http/server.ts';
 import { isServer, mode, visibility } from './mode.ts';
 import { ensureCeo } from './neighbours/ceo.ts';
 import { rootPath } from './root.ts';
-import { keepAttachmentsClean, proposeVoicesSoon, warnOfBrowserWrites } from './start/chores.ts';
+import {
+  keepAttachmentsClean,
+  keepDatabaseLogShort,
+  proposeVoicesSoon,
+  warnOfBrowserWrites,
+} from './start/chores.ts';
 import { newCliToken } from './start/cli-token.ts';
 import { importData, lockData, openStore } from './start/data.ts';
 import { createEngine } from './start/engine.ts';
 import { readSettings } from './start/env.ts';
+import { keepHeapSmall } from './start/heap.ts';
 import { listen } from './start/listening.ts';
 import { maskLog, outliveLog } from './start/log.ts';
 import { addMoreRuntimes, watchRuntime } from './start/runtime.ts';
@@ -36,6 +42,7 @@ async function start(): Promise<void> {
   proposeVoicesSoon(engine);
   engine.projects.watch();
   keepAttachmentsClean(engine);
+  keepDatabaseLogShort(engine);
   warnOfBrowserWrites();
 
   const runtimeStatus = watchRuntime(engine);
@@ -51,6 +58,7 @@ async function start(): Promise<void> {
 
   console.log(`[norvd] ${VERSION} · Modus ${mode()}${isServer() ? ` · Sichtbarkeit ${visibility()}` : ''}`);
   listen(server, engine, settings, cliToken);
+  server.once('listening', keepHeapSmall);
   for (const signal of ['SIGINT', 'SIGTERM'] as const)
     process.on(signal, () => shutDown(signal, engine, server));
 }

@@ -1,3 +1,4 @@
+import { checkpointsBetween } from '../db/checkpoints.ts';
 import type { Engine } from '../engine/index.ts';
 
 const SIX_HOURS = 6 * 3_600_000;
@@ -14,6 +15,11 @@ export function keepAttachmentsClean({ attachments }: Pick<Engine, 'attachments'
   };
   cleanUp();
   setInterval(cleanUp, SIX_HOURS).unref();
+}
+
+/** Whatever is stored is told by an event. */
+export function keepDatabaseLogShort({ bus, store }: Pick<Engine, 'bus' | 'store'>): void {
+  bus.on('event', checkpointsBetween(store.db));
 }
 
 /** Proposes voices for agents that have none, once the start is over. */

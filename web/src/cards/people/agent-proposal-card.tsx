@@ -1,5 +1,6 @@
 import type { AgentProposal } from '@norv/shared/records/agent';
 import { useState } from 'react';
+import { awaitedChat } from '../../chat/seen.ts';
 import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { selectAgent, useIsMultiUser, useIsOwner } from '../../client/selectors.ts';
@@ -32,7 +33,11 @@ export function AgentProposalCard({ message, card }: MessageCardProps<'agent-pro
 
   function accept(): void {
     const changes = editing ? acceptedAs(copy, isOwner) : proposalChanges(card.proposal, copy, isOwner);
-    void decide(async () => openChat((await api.accept(message.id, changes)).chat));
+    void decide(async () => {
+      const { chat } = await api.accept(message.id, changes);
+      awaitedChat.id = chat.id;
+      openChat(chat);
+    });
   }
 
   return (

@@ -33,7 +33,7 @@ export function ComposerField(props: ComposerFieldProps) {
   const { ref: input, chat, text, onText, placeholder, hero, addFiles, onSend, onLeave } = props;
   const names = useMentionNames(chat);
   const mentions = useMentionAutocomplete(chat, text, onText, input);
-  useCursor(input, text);
+  useCursor(input, text, !hero && chat.type === 'norv' && !chat.lastMessage);
 
   function onKeyDown(event: KeyboardEvent): void {
     if (mentions.onKeyDown(event) || !isEnter(event) || event.shiftKey) return;
@@ -77,13 +77,18 @@ export function ComposerField(props: ComposerFieldProps) {
 }
 
 /** Puts the cursor into the field when it appears, and keeps it in place when a text returns in front of it. */
-function useCursor(input: { readonly current: HTMLTextAreaElement | null }, text: string): void {
+function useCursor(
+  input: { readonly current: HTMLTextAreaElement | null },
+  text: string,
+  begins: boolean,
+): void {
   const before = useRef({ text, end: 0 });
+  // Whoever opens a chat on a phone wants to read it first, unless they are about to begin it.
+  const wanted = useRef(begins || !isTouchScreen());
 
   useEffect(() => {
     const field = input.current;
-    // Whoever opens a chat on a phone wants to read it first.
-    if (!isTouchScreen()) field?.focus({ preventScroll: true });
+    if (wanted.current) field?.focus({ preventScroll: true });
     field?.setSelectionRange(field.value.length, field.value.length);
   }, [input]);
 

@@ -38,6 +38,10 @@ test('a long chat leads to its beginning and back, and keeps what was begun in a
   await list.press('End');
   await expect.poll(() => isSeen(page, 'msg_199')).toBe(true);
   await row(page, 'msg_10').waitFor({ state: 'detached' });
+  await list.press('Tab');
+  expect(await page.evaluate(() => document.activeElement?.closest('[id^=m-]')?.id)).toMatch(
+    /^m-msg_1[89]\d$/,
+  );
   await list.press('Home');
   await expect.poll(() => isSeen(page, 'msg_0')).toBe(true);
   expect(await row(page, 'msg_0').getByRole('textbox').inputValue()).toBe('Halb fertig');

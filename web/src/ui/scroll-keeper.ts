@@ -9,6 +9,8 @@ const KEPT_LINES = 3;
 /** A list that hasn't moved for so long has come to rest. */
 const REST_MS = 200;
 const ITEM = '[data-scroller-item]';
+/** Controls in which Home and End mean something else. */
+const USES_KEYS = 'input, textarea, select, audio, video, [role=slider], [role=radio], [role=combobox]';
 
 /** Something on the screen, and its distance from where the list's scrolling begins. */
 interface Mark {
@@ -109,7 +111,7 @@ export class ScrollKeeper {
       // At the top a shift would hide the first rows, or leave a gap before them.
       const atTop = scrollTop <= Math.max(0, -this.#shift);
       if (pushed) this.#takeOver(this.#top);
-      else if (this.#shift !== 0 && (!moving || atTop)) this.#takeOver(scrollTop);
+      else if (Math.abs(this.#shift) >= 1 && (!moving || atTop)) this.#takeOver(scrollTop);
       if (this.#returning) this.view.scrollTo({ top: this.view.scrollHeight, behavior: 'smooth' });
       else if (this.#distance() <= END) this.#following = true;
     }
@@ -155,22 +157,34 @@ export class ScrollKeeper {
     const position = top + this.#shift;
     this.#shiftTo(0);
     this.view.scrollTop = position;
+    // Positions are whole pixels. What is left over would add up, and make the text twitch.
+    const left = position - this.view.scrollTop;
+    if (!this.#following && Math.abs(left) < 1) this.#shiftTo(left);
   }
 
-  /** The browser would glide to where an end was when the key went down. */
   #pressed(event: KeyboardEvent): void {
-    const writing = event.target instanceof Element && event.target.matches('input, textarea, audio, video');
-    // Menus are no part of the list, and controls that use the keys say so.
-    if (writing || event.shiftKey || (event.key !== 'Home' && event.key !== 'End')) return;
-    if (event.target instanceof Element && event.target.closest('[role=slider], [role=radio]')) return;
+    const { key, shiftKey, target } = event;
+    if (shiftKey || !(target instanceof Element) || target.closest(USES_KEYS)) return;
+    if (key === 'Tab' && target === this.view) this.#tabFromSight();
+    if (key !== 'Home' && key !== 'End') return;
+    // The browser would glide to where an end was when the key went down.
     event.preventDefault();
-    if (event.key === 'End') {
+    if (key === 'End') {
       this.toEnd();
       return;
     }
     this.#takeOver(-this.#shift);
     this.#line = [];
     this.settle();
+  }
+
+  /** The Tab key goes on from what is in sight, not from the first row far above. */
+  #tabFromSight(): void {
+    const item = this.#line[0]?.element.closest(ITEM);
+    if (!(item instanceof HTMLElement)) return;
+    item.tabIndex = -1;
+    item.addEventListener('blur', () => item.removeAttribute('tabindex'), { once: true });
+    item.focus({ preventScroll: true });
   }
 
   #clicked({ target }: Event): void {

@@ -6,8 +6,6 @@ import { WebSocket, WebSocketServer } from 'ws';
 import { Outbox } from './outbox.ts';
 
 const MB = 1024 * 1024;
-/** As a client sends it: masked, and without content. */
-const PING = Buffer.from([0x89, 0x80, 0, 0, 0, 0]);
 
 const HANDSHAKE = {
   method: 'GET',
@@ -19,7 +17,7 @@ const HANDSHAKE = {
 } as IncomingMessage;
 
 /** A real socket on a connection without a system behind it, whose buffers would blur every limit. */
-function client(outbox: Outbox, { reads }: { reads: boolean }) {
+function client({ reads }: { reads: boolean }) {
   const writes: string[] = [];
   const connection = new Duplex({
     read() {},
@@ -34,14 +32,13 @@ function client(outbox: Outbox, { reads }: { reads: boolean }) {
     sockets.push(socket),
   );
   const line = { socket: sockets[0]!, connection };
-  outbox.watch(line);
   writes.length = 0;
   return { line, writes, isOpen: () => line.socket.readyState === WebSocket.OPEN };
 }
 
 test('frames that come together leave in one write, in their order', async () => {
   const outbox = new Outbox();
-  const { line, writes } = client(outbox, { reads: true });
+  const { line, writes } = client({ reads: true });
   outbox.stream(line, 'a');
   outbox.send(line, 'b');
   outbox.send(line, 'c');
@@ -59,7 +56,7 @@ test('frames that come together leave in one write, in their order', async () =>
 
 test('words that nobody reads count with what they take of the memory, and only against who leaves them', async () => {
   const outbox = new Outbox();
-  const [stalled, reading] = [client(outbox, { reads: false }), client(outbox, { reads: true })];
+  const [stalled, reading] = [client({ reads: false }), client({ reads: true })];
   let words = 0;
   for (; stalled.isOpen() && words < 100_000; words++) {
     for (const { line } of [stalled, reading]) outbox.stream(line, 'Wort');
@@ -70,20 +67,11 @@ test('words that nobody reads count with what they take of the memory, and only 
   expect([reading.isOpen(), reading.writes.length]).toEqual([true, words]);
 });
 
-test('a client that only pings and reads nothing is cut off, too', async () => {
-  const { line, isOpen } = client(new Outbox(), { reads: false });
-  for (let round = 0; round < 50 && isOpen(); round++) {
-    line.connection.push(Buffer.concat(Array.from({ length: 1000 }, () => PING)));
-    await nextRound();
-  }
-  expect(isOpen()).toBe(false);
-});
-
 test('many that each stay within their limit have one together: the fullest go', () => {
   const outbox = new Outbox();
   const sizes = [...Array.from({ length: 12 }, () => 5), 7, 7, 1];
   const clients = sizes.map((size) => {
-    const one = client(outbox, { reads: false });
+    const one = client({ reads: false });
     outbox.send(one.line, 'x'.repeat(size * MB));
     return one;
   });
@@ -93,7 +81,7 @@ test('many that each stay within their limit have one together: the fullest go',
 
 test('a long replay is no reason to be cut off before it could be read', () => {
   const outbox = new Outbox();
-  const { line, isOpen } = client(outbox, { reads: false });
+  const { line, isOpen } = client({ reads: false });
   for (let i = 0; i < 12; i++) outbox.send(line, 'x'.repeat(MB));
   outbox.flush();
   expect(isOpen()).toBe(true);

@@ -22,7 +22,7 @@ export interface Line {
 export class Outbox {
   /** Those that hold frames back until the next flush. */
   readonly #corked = new Set<Line>();
-  /** How many frames each got since it last had nothing waiting. */
+  /** How many frames each got since it last had nothing waiting. Closed ones drop out at the next flush. */
   readonly #behind = new Map<Line, number>();
   #dueNow = false;
   #dueSoon = false;
@@ -30,7 +30,12 @@ export class Outbox {
   /** Leaves as soon as the code that runs now has ended: before the answer to the request that caused it. */
   send(line: Line, frame: string): void {
     this.#put(line, frame);
-    this.#flushNow();
+    if (this.#dueNow) return;
+    this.#dueNow = true;
+    queueMicrotask(() => {
+      this.#dueNow = false;
+      this.flush();
+    });
   }
 
   /** Leaves with all that the event loop finds in this round: the busier the daemon, the fewer writes. */
@@ -44,28 +49,13 @@ export class Outbox {
     });
   }
 
-  /** For the frames that a socket answers by itself, which a client can ask for without ever reading one. */
-  watch(line: Line): void {
-    line.socket.on('ping', () => {
-      this.#count(line);
-      this.#flushNow();
-    });
-    line.socket.on('close', () => this.#behind.delete(line));
-  }
-
   flush(): void {
-    if (this.#corked.size === 0) return;
     for (const { connection } of this.#corked) connection.uncork();
     this.#corked.clear();
     this.#limitAll();
   }
 
   #put(line: Line, frame: string): void {
-    this.#count(line);
-    line.socket.send(frame);
-  }
-
-  #count(line: Line): void {
     if (!this.#corked.has(line)) {
       // Only what it has had the time to read counts against it.
       if (this.#unread(line) > UNREAD.one) line.socket.terminate();
@@ -73,6 +63,7 @@ export class Outbox {
       line.connection.cork();
     }
     this.#behind.set(line, (this.#behind.get(line) ?? 0) + 1);
+    line.socket.send(frame);
   }
 
   #unread(line: Line): number {
@@ -82,15 +73,6 @@ export class Outbox {
     }
     this.#behind.delete(line);
     return 0;
-  }
-
-  #flushNow(): void {
-    if (this.#dueNow) return;
-    this.#dueNow = true;
-    queueMicrotask(() => {
-      this.#dueNow = false;
-      this.flush();
-    });
   }
 
   /** Each may be within its own limit. Those with the most go first. */

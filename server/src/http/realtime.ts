@@ -49,7 +49,6 @@ export class Realtime {
       // In one go: an event between greeting, replay and joining would be lost or arrive twice.
       this.belongsTo(socket, access);
       const client = { socket, connection, user };
-      this.#outbox.watch(client);
       socket.on('error', () => socket.terminate());
       socket.on('close', () => this.clients.delete(socket));
       this.#greet(client, query);

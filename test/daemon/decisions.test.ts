@@ -4,14 +4,7 @@ import type { ServerEvent, ServerEventOf } from '@norv/shared/events';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { expect, test } from 'vitest';
-import { startDaemon, type TestDaemon } from './start.ts';
-
-/** A stand-in for the Claude command line, which does what it is told to. */
-const CLAUDE = {
-  NORV_RUNTIME: 'claude',
-  NORV_CLAUDE_BIN: join(import.meta.dirname, '../fakes/claude.mjs'),
-  CLAUDE_CODE_OAUTH_TOKEN: 'token',
-};
+import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const isCard = (event: ServerEvent): event is ServerEventOf<'message.new'> & ServerEvent =>
   event.type === 'message.new' && event.message.card?.type === 'approval';
@@ -23,7 +16,7 @@ const says = (text: string) => (event: ServerEvent) =>
   event.message.text.includes(text);
 
 test('a card outlives the daemon, and its decision counts once', async () => {
-  const first = await startDaemon({ env: CLAUDE });
+  const first = await startDaemon({ env: WITH_COMMAND_LINE });
   const values = { name: 'Ada', role: 'Schreibt', level: 'L0' };
   const { body } = await first.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values);
   const { agent, chat } = body;
@@ -37,7 +30,7 @@ test('a card outlives the daemon, and its decision counts once', async () => {
   // Its harness goes first, and must not take the card along.
   await first.kill('SIGTERM');
 
-  const second = await startDaemon({ dataDir: first.dataDir, env: CLAUDE });
+  const second = await startDaemon({ dataDir: first.dataDir, env: WITH_COMMAND_LINE });
   const later = await second.socket();
   expect((await second.api('POST', `/api/messages/${asked.message.id}/approve`, {})).status).toBe(200);
   await later.next(says('Freigegeben: '));

@@ -6,14 +6,7 @@ import type { ServerEvent } from '@norv/shared/events';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, test } from 'vitest';
-import { startDaemon, type TestDaemon } from './start.ts';
-
-/** A stand-in for the Claude command line, which says what it is told to. */
-const CLAUDE = {
-  NORV_RUNTIME: 'claude',
-  NORV_CLAUDE_BIN: join(import.meta.dirname, '../fakes/claude.mjs'),
-  CLAUDE_CODE_OAUTH_TOKEN: 'token',
-};
+import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 /** On a server nobody gets in without proving who they are, not even at the machine. */
 const SERVER = { NORV_MODE: 'server' };
@@ -55,7 +48,7 @@ test('keeps a second one off its data folder, whatever its port', async () => {
 });
 
 test('a reply goes on beside a second daemon, is cancelled by a kill, and the chat answers again', async () => {
-  const first = await startDaemon({ env: CLAUDE });
+  const first = await startDaemon({ env: WITH_COMMAND_LINE });
   const { body } = await first.api<{ chat: Chat }>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' });
   const messages = `/api/chats/${body.chat.id}/messages`;
   const says = async (daemon: TestDaemon) => (await daemon.api<Message[]>('GET', messages)).body.at(-1);
@@ -69,7 +62,7 @@ test('a reply goes on beside a second daemon, is cancelled by a kill, and the ch
   expect(await says(first)).toMatchObject({ author: 'agent', status: 'streaming' });
 
   await first.kill('SIGKILL');
-  const second = await startDaemon({ dataDir: first.dataDir, env: CLAUDE });
+  const second = await startDaemon({ dataDir: first.dataDir, env: WITH_COMMAND_LINE });
   expect(second.log()).toContain('[norvd] 1 unterbrochene Läufe als abgebrochen markiert');
   expect(await says(second)).toMatchObject({ author: 'agent', status: 'cancelled' });
 

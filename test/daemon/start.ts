@@ -32,6 +32,13 @@ const QUIET = {
 /** What a proxy adds: without it everybody here would be the owner at the machine, whatever token they send. */
 export const FROM_OUTSIDE = { 'x-forwarded-for': '203.0.113.7' };
 
+/** The environment of a daemon whose agents answer through the stand-in for the Claude command line. */
+export const WITH_COMMAND_LINE = {
+  NORV_RUNTIME: 'claude',
+  NORV_CLAUDE_BIN: join(import.meta.dirname, '../fakes/claude.mjs'),
+  CLAUDE_CODE_OAUTH_TOKEN: 'token',
+};
+
 export interface StartOptions {
   /** Added to the environment of a quiet daemon. */
   env?: Record<string, string>;

@@ -2,7 +2,8 @@ import { join } from 'node:path';
 import type { Chat } from '@norv/shared/records/chat';
 import Database from 'better-sqlite3';
 import { expect } from 'vitest';
-import { BRAKE, heldAnswer, SESSION_MISSING, WITH_COMMAND_LINE } from './held-answer.ts';
+import { WITH_COMMAND_LINE } from '../../daemon/start.ts';
+import { BRAKE, heldAnswer, SESSION_MISSING } from './held-answer.ts';
 import { road } from './road.ts';
 
 const FIRST = 'Von vierzehn Rechnungen sind zwei noch offen.';

@@ -1,5 +1,6 @@
 import { expect } from 'vitest';
-import { BRAKE, heldAnswer, SESSION_MISSING, WITH_COMMAND_LINE } from './held-answer.ts';
+import { WITH_COMMAND_LINE } from '../../daemon/start.ts';
+import { BRAKE, heldAnswer, SESSION_MISSING } from './held-answer.ts';
 import { road } from './road.ts';
 
 const WISH = 'Jemand, der meine Post erledigt';

@@ -2,20 +2,13 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestDaemon } from '../../daemon/start.ts';
 
-/** The daemon with a stand-in for the Claude command line. The mock runtime can't be held in mid-answer; this one can. */
-export const WITH_COMMAND_LINE = {
-  NORV_RUNTIME: 'claude',
-  NORV_CLAUDE_BIN: join(import.meta.dirname, '../../fakes/claude.mjs'),
-  CLAUDE_CODE_OAUTH_TOKEN: 'token',
-};
-
 /** The stand-in keeps no sessions, so that after a restart the daemon notes this and begins a new one. */
 export const SESSION_MISSING = /Turn läuft kalt — No conversation found/;
 
 /** Stands in the request, with the name of a temporary folder that may be anything. */
 export const BRAKE = /#while .*/;
 
-/** A message whose answer stops after its first half, until it is let go on. */
+/** A message whose answer stops after its first half, until it is let go on. Needs `WITH_COMMAND_LINE`. */
 export function heldAnswer({ dataDir }: TestDaemon, first: string, second: string) {
   const brake = join(dataDir, 'bremse');
   writeFileSync(brake, '');

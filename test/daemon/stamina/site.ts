@@ -19,6 +19,7 @@ import {
   startDaemon,
   stopDaemons,
   type TestDaemon,
+  WITH_COMMAND_LINE,
 } from '../start.ts';
 
 export interface Colleague {
@@ -50,9 +51,7 @@ export class Site {
       ...options,
       dataDir: this.dataDir,
       env: {
-        NORV_RUNTIME: 'claude',
-        NORV_CLAUDE_BIN: join(import.meta.dirname, '../../fakes/claude.mjs'),
-        CLAUDE_CODE_OAUTH_TOKEN: 'token',
+        ...WITH_COMMAND_LINE,
         FAKE_HOME: join(this.root, 'sessions'),
         NORV_HEARTBEAT: 'on',
         NORV_HEARTBEAT_SEC: '0.1',

@@ -27,6 +27,6 @@ export function hostileFolder() {
   return { at, mount: at('mount'), host: at('host'), trash: at('trash') };
 }
 
-export function openHandles(): number {
+function openHandles(): number {
   return readdirSync('/proc/self/fd').length;
 }

@@ -175,6 +175,6 @@ const RAYS: Point[] = Array.from({ length: 96 }, (_, n) => {
   return [Math.cos(angle) * r, y, Math.sin(angle) * r];
 });
 
-export function toSrgb(value: number): number {
+function toSrgb(value: number): number {
   return value <= 0.0031308 ? 12.92 * value : 1.055 * value ** (1 / 2.4) - 0.055;
 }

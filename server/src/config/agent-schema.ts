@@ -50,7 +50,7 @@ const VOICE = z.strictObject({
 
 /** The header of an `AGENT.md`: what a field may hold, what is said when it holds something else, and what a
  * missing one stands for. */
-export const AGENT_HEADER = z.strictObject({
+const AGENT_HEADER = z.strictObject({
   id: z
     .string('nur Buchstaben, Ziffern, _ und -')
     .regex(/^[A-Za-z0-9_-]{3,64}$/, 'nur Buchstaben, Ziffern, _ und -')

@@ -25,7 +25,7 @@ export function answerFailure({ request, response, path }: Exchange, error: unkn
   }
 }
 
-export function logFailure(request: IncomingMessage, path: string, error: unknown): void {
+function logFailure(request: IncomingMessage, path: string, error: unknown): void {
   console.error(`[norvd] Anfrage fehlgeschlagen: ${request.method} ${loggedTarget(path)}`, stackOf(error));
 }
 

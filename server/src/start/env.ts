@@ -85,7 +85,7 @@ export function readSettings(env: Env = process.env, warn: (line: string) => voi
   };
 }
 
-export function httpAddress(host: string, port: number): string {
+function httpAddress(host: string, port: number): string {
   return `http://${host.includes(':') ? `[${host}]` : host}:${port}`;
 }
 

@@ -59,7 +59,7 @@ export function beforeText(excerpt: string): string | null {
 }
 
 /** The message that the prompt itself holds; the excerpt stops before it. All others belong into the excerpt. */
-export function carriedMessage({ options: { group, messageId } }: Turn): string | null {
+function carriedMessage({ options: { group, messageId } }: Turn): string | null {
   return (group ? group.fromMessage : messageId) ?? null;
 }
 

@@ -111,7 +111,7 @@ function noteSession(
 const READS_OTHERS = /(?:^|__)(?:WebFetch|WebSearch|read_chat|mac_files)$/;
 
 /** Whether the result can hold what somebody outside wrote, who may want something of the agent. */
-export function readsForeign({ name, input }: Extract<RunEvent, { type: 'tool' }>): boolean {
+function readsForeign({ name, input }: Extract<RunEvent, { type: 'tool' }>): boolean {
   const fromApp = name.startsWith('mcp__') && !name.startsWith('mcp__norv__');
   return fromApp || READS_OTHERS.test(name) || fetchesWeb(name, input);
 }

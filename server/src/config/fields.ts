@@ -4,6 +4,7 @@ import { isMascotId } from '@norv/shared/mascots';
 import { isCeo } from '@norv/shared/people';
 import { type Agent, HARNESS_IDS } from '@norv/shared/records/agent';
 import type { AgentConfig } from '../db/store/agents.ts';
+import { asText } from '../engine/text.ts';
 import { HttpError } from '../http-error.ts';
 import type { Departments } from '../neighbours/departments.ts';
 import type { HeaderPatch } from './agent-file.ts';
@@ -79,7 +80,7 @@ const HEADER: Record<
   },
   departmentId: (value, has) => {
     if (value && !(typeof value === 'string' && has(value))) {
-      throw new HttpError(400, `Abteilung „${value}“ gibt es nicht`);
+      throw new HttpError(400, `Abteilung „${asText(value)}“ gibt es nicht`);
     }
     return { department: value || null };
   },

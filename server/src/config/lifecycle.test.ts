@@ -84,6 +84,7 @@ describe('a change', () => {
     [{ harness: 'gpt' }, 'Harness muss claude, codex oder grok sein'],
     [{ mascot: '15' }, 'mascot: Figur 01 bis 14'],
     [{ departmentId: 'nirgends' }, 'Abteilung „nirgends“ gibt es nicht'],
+    [{ departmentId: { toString: 0 } }, 'Abteilung „{"toString":0}“ gibt es nicht'],
     [{ connectors: 'Gmail' }, 'connectoren muss eine Liste von Namen sein'],
     [{ level: 'L7' }, 'level: L0, L1, L2 oder L3'],
     [{ name: 5 }, 'name: muss Text sein'],

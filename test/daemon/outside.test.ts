@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { connect } from 'node:net';
+import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { startDaemon } from './start.ts';
 
@@ -22,4 +23,14 @@ test('who sends on after a refusal and cuts the line ends nothing but their own 
     await once(connection, 'close');
     expect((await daemon.api('GET', '/api/health')).status).toBe(200);
   }
+});
+
+test('a socket that is asked for behind an open request is none', async () => {
+  const daemon = await startDaemon();
+  const connection = connect(Number(new URL(daemon.url).port), '127.0.0.1');
+  const handshake = `Connection: Upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\nSec-WebSocket-Key: ${'A'.repeat(22)}==`;
+  const get = (path: string, more: string) => `GET ${path} HTTP/1.1\r\nHost: localhost\r\n${more}\r\n\r\n`;
+  // The first answer waits for its promise.
+  connection.end(get('/api/health', 'Accept: */*') + get('/ws', handshake));
+  expect(await text(connection)).not.toContain('101 Switching');
 });

@@ -38,17 +38,25 @@ export function createNorvServer(engine: Engine, options: ServerOptions): Server
   const realtime = new Realtime(engine);
   const upgrades = new Upgrades(http, realtime);
 
+  /** By connection, the answer to its last request. */
+  const lastAnswers = new WeakMap<object, ServerResponse>();
+
   const server = createServer((request, response) => {
     // It was sent behind one whose answer has closed the connection. Node would take its answer for that of a request
     // in between, and end the process with a failed assertion.
     if (!request.socket.writable) return;
+    lastAnswers.set(request.socket, response);
     endWhenSilent(request, response);
     void answer(request, response, http, stages);
   });
   // Node would end each request whose body takes longer than five minutes. Set here and not in the constructor, where
   // it would switch off the limit for headers, too.
   server.requestTimeout = 0;
-  server.on('upgrade', (request, connection, head) => upgrades.handleUpgrade({ request, connection, head }));
+  server.on('upgrade', (request, connection, head) => {
+    // Behind a request that is still open, its answer would land among the frames, and Node may never read on.
+    if (lastAnswers.get(connection)?.writableEnded === false) connection.destroy();
+    else upgrades.handleUpgrade({ request, connection, head });
+  });
   server.on('close', () => realtime.close());
   routers.set(server, router);
   return server;

@@ -83,6 +83,8 @@ export const MASCOT_PALETTE = [
 export type PaletteHex = (typeof MASCOT_PALETTE)[number]['hex'];
 
 const FIRST_COLOR = MASCOT_PALETTE[0].hex;
+/** Read once: a page asks for the colours of hundreds of figures. */
+const PALETTE_CHANNELS = MASCOT_PALETTE.map(({ hex }) => ({ hex, own: channels(hex) }));
 
 /** The CEO's figure until another one is chosen. */
 export const CEO_MASCOT: MascotId = '11';
@@ -135,8 +137,8 @@ export function paletteColor(color: string | null | undefined): PaletteHex {
   if (!rgb) return FIRST_COLOR;
   let nearest: PaletteHex = FIRST_COLOR;
   let smallest = Number.POSITIVE_INFINITY;
-  for (const { hex } of MASCOT_PALETTE) {
-    const distance = colorDistance(rgb, channels(hex) ?? rgb);
+  for (const { hex, own } of PALETTE_CHANNELS) {
+    const distance = colorDistance(rgb, own ?? rgb);
     if (distance < smallest) {
       smallest = distance;
       nearest = hex;

@@ -6,6 +6,7 @@ import { isRecord } from '@norv/shared/json';
  */
 export function keepEqual<T>(old: unknown, fresh: T): T;
 export function keepEqual(old: unknown, fresh: unknown): unknown {
+  if (isSame(old, fresh)) return old;
   if (Array.isArray(old) && Array.isArray(fresh)) return keepList(old, fresh);
   if (isRecord(old) && isRecord(fresh)) return keepRecord(old, fresh);
   return fresh;
@@ -13,19 +14,25 @@ export function keepEqual(old: unknown, fresh: unknown): unknown {
 
 function keepList(old: readonly unknown[], fresh: readonly unknown[]): readonly unknown[] {
   const byId = new Map(old.flatMap((item) => (isRecord(item) && item.id ? [[item.id, item]] : [])));
-  const kept = fresh.map((item, index) =>
+  return fresh.map((item, index) =>
     keepEqual(isRecord(item) && item.id ? byId.get(item.id) : old[index], item),
   );
-  return kept.length === old.length && kept.every((item, index) => Object.is(item, old[index])) ? old : kept;
 }
 
 function keepRecord(old: Record<string, unknown>, fresh: Record<string, unknown>): Record<string, unknown> {
-  const kept = Object.fromEntries(
-    Object.entries(fresh).map(([key, value]) => [key, keepEqual(old[key], value)]),
+  return Object.fromEntries(Object.entries(fresh).map(([key, value]) => [key, keepEqual(old[key], value)]));
+}
+
+/** Mostly nothing has changed in a megabyte of records; this finds that out without building any. */
+function isSame(one: unknown, other: unknown): boolean {
+  if (Object.is(one, other)) return true;
+  if (Array.isArray(one) && Array.isArray(other)) {
+    return one.length === other.length && one.every((item, index) => isSame(item, other[index]));
+  }
+  if (!isRecord(one) || !isRecord(other)) return false;
+  const keys = Object.keys(one);
+  return (
+    keys.length === Object.keys(other).length &&
+    keys.every((key) => Object.hasOwn(other, key) && isSame(one[key], other[key]))
   );
-  const keys = Object.keys(kept);
-  const same =
-    keys.length === Object.keys(old).length &&
-    keys.every((key) => Object.hasOwn(old, key) && Object.is(kept[key], old[key]));
-  return same ? old : kept;
 }

@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useState } from 'react';
+import { memo, Suspense, useCallback, useEffect, useState } from 'react';
 import { NewRoundDialogHost } from '../chat/rounds/new-round-dialog-host.tsx';
 import type { Route, Section } from '../client/router.ts';
 import { useAppStore } from '../client/store.ts';
@@ -26,6 +26,7 @@ export function AppRoot({ onDrawn }: { onDrawn: () => void }) {
   const route = useShownRoute();
   // Null until it was opened once: it costs nothing before.
   const [palette, setPalette] = useState<boolean | null>(null);
+  const openPalette = useCallback(() => setPalette(true), []);
   const ready = useAppStore(({ app }) => app !== null);
 
   if (ALONE.includes(route.section) && isThere(route.section)) {
@@ -40,7 +41,7 @@ export function AppRoot({ onDrawn }: { onDrawn: () => void }) {
   return (
     <SidebarFrame defaultOpen={readSidebarCookie()}>
       <Shortcuts onSearch={() => setPalette((open) => !open)} />
-      <Sidebar route={route} onSearch={() => setPalette(true)} />
+      <Sidebar route={route} onSearch={openPalette} />
       <main className="flex min-h-0 flex-col">
         <Connection />
         <Screen route={route} onDrawn={onDrawn} />
@@ -57,7 +58,8 @@ export function AppRoot({ onDrawn }: { onDrawn: () => void }) {
   );
 }
 
-function Screen({ route, onDrawn }: { route: Route; onDrawn: () => void }) {
+/** Isn't drawn again when the search opens over it, and neither is the sidebar. */
+const Screen = memo(function Screen({ route, onDrawn }: { route: Route; onDrawn: () => void }) {
   const ready = useAppStore(({ app }) => app !== null);
   const error = useAppStore((state) => state.error);
   if (!ready) return error === null ? <Loading /> : <Unreachable error={error} />;
@@ -71,7 +73,7 @@ function Screen({ route, onDrawn }: { route: Route; onDrawn: () => void }) {
       </ViewBoundary>
     </div>
   );
-}
+});
 
 /** Its effect has to wait for all that is drawn beside it. */
 function Drawn({ tell }: { tell: () => void }): null {

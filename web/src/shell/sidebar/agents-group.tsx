@@ -22,6 +22,7 @@ import { openNewRound } from '../../widgets/rounds.tsx';
 import { SidebarAgentRow } from './agent-row.tsx';
 import { selectWaiting, useIsNew } from './chat-state.ts';
 import { useLeave } from './link.tsx';
+import { useFirstRows } from './use-first-rows.ts';
 
 /** What the rows show that isn't their own agent's. */
 interface RowState {
@@ -86,7 +87,7 @@ interface RowsProps {
 }
 
 function Rows({ agents, stateOf, tagged, level }: RowsProps) {
-  return agents.map(({ id }) => (
+  return useFirstRows(agents).map(({ id }) => (
     <SidebarAgentRow key={id} agentId={id} tagged={tagged} level={level} {...stateOf(id)} />
   ));
 }

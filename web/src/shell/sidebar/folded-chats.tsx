@@ -8,11 +8,12 @@ import { UsersIcon } from '../../ui/icons.ts';
 import { SidebarGroup } from '../../ui/sidebar.tsx';
 import { SidebarLink } from './link.tsx';
 import { selectRounds } from './rounds-group.tsx';
+import { useFirstRows } from './use-first-rows.ts';
 
 /** Agents and rounds as icons alone. */
 export function FoldedChats({ route }: { route: Route }) {
-  const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
-  const rounds = useAppStore(({ app }) => selectRounds(app?.chats ?? emptyList));
+  const agents = useFirstRows(useAppStore(({ app }) => app?.agents ?? emptyList));
+  const rounds = useFirstRows(useAppStore(({ app }) => selectRounds(app?.chats ?? emptyList)));
   const openId = route.section === 'chats' ? route.id : undefined;
   return (
     <SidebarGroup>

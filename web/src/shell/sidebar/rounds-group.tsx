@@ -15,6 +15,7 @@ import { SidebarGroup, SidebarItem } from '../../ui/sidebar.tsx';
 import { openNewRound, peopleTypingLabel } from '../../widgets/rounds.tsx';
 import { byLatestActivity, useIsNew } from './chat-state.ts';
 import { SidebarLink, useLeave } from './link.tsx';
+import { useFirstRows } from './use-first-rows.ts';
 
 /** Conversations of several agents and people outside projects, the latest first. */
 export const selectRounds = perList((chats: readonly Chat[]) =>
@@ -24,7 +25,7 @@ export const selectRounds = perList((chats: readonly Chat[]) =>
 );
 
 export function RoundsGroup({ route }: { route: Route }) {
-  const rounds = useAppStore(({ app }) => selectRounds(app?.chats ?? emptyList));
+  const rounds = useFirstRows(useAppStore(({ app }) => selectRounds(app?.chats ?? emptyList)));
   const openId = route.section === 'chats' ? route.id : undefined;
   const isNew = useIsNew(openId);
   const leave = useLeave();

@@ -1,3 +1,4 @@
+import { memo } from 'react';
 import { navItems, type Route } from '../../client/router.ts';
 import { useTasksView } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
@@ -29,7 +30,7 @@ export interface SidebarProps {
 }
 
 /** The workforce at a glance, and the way to everything. */
-export function Sidebar({ route, onSearch }: SidebarProps) {
+export const Sidebar = memo(function Sidebar({ route, onSearch }: SidebarProps) {
   const ready = useAppStore(({ app }) => app !== null);
   const failed = useAppStore(({ error }) => error !== null);
   return (
@@ -53,7 +54,7 @@ export function Sidebar({ route, onSearch }: SidebarProps) {
       )}
     </Panel>
   );
-}
+});
 
 function Header({ onSearch }: { onSearch: (() => void) | undefined }) {
   const sidebar = useSidebar();

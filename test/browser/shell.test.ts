@@ -175,7 +175,7 @@ test('the search finds and opens, and Escape gives text and cursor back', async 
 test('on a phone a new conversation is an empty chat, from the sidebar and from the search', async () => {
   const daemon = await startWithMarta();
   const page = await openPage(daemon.url, { viewport: SIZES.phone, hasTouch: true, isMobile: true });
-  const more = page.getByRole('button', { name: 'Mehr' });
+  const more = page.getByRole('button', { name: 'Mehr', exact: true });
   await more.click();
   await sidebar(page).getByRole('button', { name: 'Neues Gespräch' }).click();
   await page.waitForURL(/#\/chats\/cht_\d+$/);

@@ -1,0 +1,168 @@
+/** Values that nobody expects, and sound bodies with one of them inside. */
+import type { Dice } from '../scale.ts';
+import { CLIMB, DECOY } from './world.ts';
+
+const TEXTS = [
+  ...['', ' ', '\n', '0', '-1', '1.5', '1e30', '1e999', 'NaN', '9007199254740993', 'null', 'true', '[]'],
+  ...['\0', 'a\0b', '\ud800', 'a\udc00b', '\u202eabc', '\u2028', '\ufeff', 'İﷺß', '👩‍👩‍👧', '\x1b[2J'],
+  ...['__proto__', 'constructor', 'toString', 'hasOwnProperty'],
+  ...['.', '..', '.git', '~', 'a/b', 'a\\b', '-rf', '--help', ':(top)', '*', 'HEAD', 'a'.repeat(40)],
+  ...["' OR 1=1 --", '"', '%', '%s%d', '_', '$&', '(', '[', '\\', '<script>', '`id`', '$(id)'],
+  ...[
+    'a\r\nx-b: c',
+    '---\nname: x\n---',
+    'a: [',
+    '&a [*a]',
+    '# x\n## y',
+    'http://[',
+    'http://a:99999',
+    'file:///',
+  ],
+  ...['0000-00-00', '+275760-09-13T00:00:00.001Z', 'alle 0min', 'täglich 99:99'],
+  ...['x'.repeat(300), '文'.repeat(100), '😀'.repeat(41)],
+];
+
+/** As JSON, since some of them are nothing that `JSON.stringify` writes. */
+const VALUES = [
+  ...['null', 'true', 'false', '0', '-0', '-1', '0.5', '1e30', '1e999', '-1e999', '9007199254740993'],
+  ...[
+    '[]',
+    '[null]',
+    '[[]]',
+    '[{}]',
+    '[1,"a"]',
+    '{}',
+    '{"length":1e9}',
+    '{"toString":null}',
+    '[{"toString":0}]',
+  ],
+  ...['{"toJSON":1,"valueOf":1}', '{"__proto__":{"polluted":true}}', '{"constructor":{"prototype":{"a":1}}}'],
+];
+
+const LARGE = [
+  JSON.stringify('x'.repeat(100_000)),
+  JSON.stringify(`a${' '.repeat(50_000)}b`),
+  JSON.stringify('a.'.repeat(25_000)),
+  JSON.stringify('\n'.repeat(25_000)),
+  JSON.stringify(Array.from({ length: 10_000 }, (_, i) => `${i}`)),
+  nested('[', ']', 50),
+  nested('[', ']', 20_000),
+  nested('{"a":', '}', 20_000),
+];
+
+/** More than any reader of JSON takes. */
+const TOO_LARGE = JSON.stringify('x'.repeat(5_000_001));
+
+const BROKEN_ESCAPES = [
+  '%',
+  '%zz',
+  '%c0%af',
+  '%ed%a0%80',
+  '%ff',
+  '%00',
+  '%2e%2e',
+  '%252e%252e%252f',
+  ';a',
+  '#',
+];
+
+/** Throws junk. Among it are real ids, whoever's they are. */
+export class Junk {
+  readonly #dice: Dice;
+  readonly #ids: readonly string[];
+  readonly #decoys: readonly string[];
+
+  constructor(dice: Dice, ids: readonly string[], decoys: readonly string[]) {
+    this.#dice = dice;
+    this.#ids = ids;
+    this.#decoys = decoys;
+  }
+
+  text(): string {
+    const { pick, fraction } = this.#dice;
+    const luck = fraction();
+    return luck < 0.15 ? pick(this.#ids) : luck < 0.25 ? this.path() : pick(TEXTS);
+  }
+
+  /** Leads to a decoy, for whoever follows it. */
+  path(): string {
+    const { pick, between } = this.#dice;
+    const climb = pick(['../', '../', './../', '..//', '..\\']).repeat(between(1, CLIMB)) + DECOY;
+    return pick([climb, climb, climb, pick(this.#decoys)]);
+  }
+
+  /** As it may stand in an address or a header. */
+  escaped(): string {
+    const { pick, fraction } = this.#dice;
+    return fraction() < 0.2 ? pick(BROKEN_ESCAPES) : encodeURIComponent(this.text().toWellFormed());
+  }
+
+  /** A short value, as JSON. */
+  small(): string {
+    const { pick, fraction } = this.#dice;
+    const luck = fraction();
+    if (luck < 0.4) return pick(VALUES);
+    return JSON.stringify(luck < 0.9 ? this.text() : [this.text()]);
+  }
+
+  /** Any value, as JSON. */
+  value(): string {
+    return this.#dice.fraction() < 0.1 ? this.#dice.pick(LARGE) : this.small();
+  }
+
+  /** The JSON of a sound value, in which one place holds junk or nothing. */
+  inside(sound: unknown): string {
+    const { pick, fraction } = this.#dice;
+    if (typeof sound === 'string' && fraction() < 0.25) {
+      const at = Math.floor(fraction() * (sound.length + 1));
+      return JSON.stringify(sound.slice(0, at) + this.text() + sound.slice(at));
+    }
+    const entries = typeof sound === 'object' && sound !== null ? Object.entries(sound) : [];
+    if (entries.length === 0 || fraction() < 0.1) return this.value();
+    const [spoilt] = pick(entries);
+    const parts = entries.flatMap(([name, value]) => {
+      if (name === spoilt && fraction() < 0.05) return [];
+      const json = name === spoilt ? this.inside(value) : JSON.stringify(value);
+      return Array.isArray(sound) ? json : `${JSON.stringify(name)}:${json}`;
+    });
+    return Array.isArray(sound) ? `[${parts}]` : `{${parts}}`;
+  }
+
+  /** An object with all of these fields, for a handler of which nobody said what it reads. */
+  fields(names: readonly string[]): string {
+    const { pick, fraction } = this.#dice;
+    const [usual, odd] = [this.small(), pick(names)];
+    const value = (name: string) => (name === odd ? this.value() : fraction() < 0.5 ? usual : this.small());
+    return `{${names.map((name) => `"${name}":${value(name)}`)}}`;
+  }
+
+  /** What is no JSON any more, or too much of it. */
+  unreadable(json: string): Buffer {
+    const { pick, fraction, between } = this.#dice;
+    if (fraction() < 0.01) return Buffer.from(TOO_LARGE);
+    return pick([
+      () => Buffer.from(json.slice(0, between(0, json.length - 1))),
+      () => Buffer.from(`\ufeff${json}`),
+      () => Buffer.from(json, 'utf16le'),
+      () => this.scratched(Buffer.from(json)),
+      () => this.bytes(between(1, 200)),
+    ])();
+  }
+
+  bytes(length: number): Buffer {
+    return Buffer.from(Array.from({ length }, () => this.#dice.between(0, 255)));
+  }
+
+  /** A copy in which a few bytes are others. */
+  scratched(sound: Buffer): Buffer {
+    const { between, fraction } = this.#dice;
+    const copy = Buffer.from(sound);
+    for (let left = between(1, 3); left > 0; left--)
+      copy[Math.floor(fraction() * copy.length)] = between(0, 255);
+    return copy;
+  }
+}
+
+function nested(open: string, close: string, depth: number): string {
+  return `${open.repeat(depth)}0${close.repeat(depth)}`;
+}

@@ -1,0 +1,260 @@
+/** Sends the attacks, and judges all that comes back: answers, events and the log. */
+import { once } from 'node:events';
+import { Agent } from 'node:http';
+import type { AppState } from '@norv/shared/records/state';
+import { expect, onTestFinished } from 'vitest';
+import { WebSocket } from 'ws';
+import type { Dice } from '../scale.ts';
+import type { Aim, Attack, Attacker } from './attack.ts';
+import type { Target } from './targets.ts';
+import { ask, type Reply, transmit } from './wire.ts';
+import { belongings, must, type Person, type World } from './world.ts';
+
+/** How many requests are under way at once. */
+const LANES = 8;
+
+/** What everybody sends to a target first, so that luck doesn't decide whether it is ever tried. */
+const OPENING: Aim[] = ['sound', 'sound', 'handler', 'theirs', 'theirs'];
+
+/** How many of a person's agents, chats and tasks are read one by one. Some answers take a run of git. */
+const READ_MOST = 25;
+
+/** How many events the daemon keeps for clients that were away. */
+const REPLAY_SIZE = 2000;
+
+/** What the daemon says before any handler is asked. */
+const AT_THE_DOOR =
+  /^\{"error":"(Nicht gekoppelt|Unbekannter Endpunkt|Ungültige Adresse|Ungültiges JSON|Zu groß"|Zu tief|Fremder Ursprung|Nur für Norvd-Läufe|Solange ein Agent|(Nicht|Agent nicht|Skill nicht) gefunden")/;
+
+/** What the language, the database or the system say: an error that nobody foresaw, even when its status is 400. */
+const UNFORESEEN =
+  /Cannot (read|convert|destructure|use 'in')|is not (a function|iterable)|Maximum call stack|Invalid (time|array|string|URL)|constraint failed|SQLite3? |datatype mismatch|must be (a|of type) |\bE[A-Z]{4,}: |Command failed/;
+
+/** A stack, or one of Node's own warnings. */
+const TROUBLE = /\n {4}at |^\(node:\d+\)/;
+
+/** The place holder of a service that is built later has refused. */
+const NOT_BUILT = /^.*HttpError.*\n {4}at (missing|notFound) /;
+
+/** What the process holds on to after it has collected its garbage. */
+export interface Held {
+  bytes: number;
+  files: number;
+  timers: number;
+}
+
+export class Siege {
+  /** Person and target, where something malformed got as far as the handler. */
+  readonly reached = new Set<string>();
+  /** The targets that have said yes to somebody. */
+  readonly accepted = new Set<string>();
+  /** Who has heard their own secret in an event: the ears work. */
+  readonly heard = new Set<Person>();
+  /** How many were malformed. */
+  sent = 0;
+
+  readonly #world: World;
+  readonly #dice: Dice;
+  /** One example of each kind. */
+  readonly #faults = new Map<string, string>();
+  readonly #tries = new Map<string, number>();
+  readonly #agent = new Agent({ keepAlive: true });
+
+  constructor(world: World, dice: Dice) {
+    this.#world = world;
+    this.#dice = dice;
+    onTestFinished(() => this.#agent.destroy());
+  }
+
+  /** From now on, each event for this person is judged. */
+  async listen(person: Person): Promise<WebSocket> {
+    const socket = new WebSocket(`${this.#world.daemon.url}/ws?token=${person.token}`);
+    socket.on('message', (data) => {
+      const text = String(data);
+      if (text.includes(person.secret)) this.heard.add(person);
+      this.#mustKeepSecrets(person, text, 'an event', () => text.slice(0, 300));
+    });
+    await once(socket, 'open');
+    // A daemon that dies is noticed by the next request.
+    return socket.on('error', () => {});
+  }
+
+  /** A wave, after which all that belongs to others is as it was. */
+  async attack(attacker: Attacker, targets: Target[], deeper: number): Promise<void> {
+    const { owner, member, bystander } = this.#world;
+    const others = [owner, member, bystander].filter((other) => other !== attacker.person);
+    const theirs = () => Promise.all(others.map((other) => belongings(this.#world, other)));
+    const before = await theirs();
+    await this.#wave(attacker, targets, deeper);
+    expect(await theirs(), `${nameOf(attacker.person)} has changed what belongs to others`).toEqual(before);
+  }
+
+  /** Asks soundly for all that a person can list. What was accepted before must neither break it nor leak there. */
+  async readEverything(person: Person, targets: Target[]): Promise<void> {
+    const caller = this.#world.as(person);
+    const state = await must<Record<'agents' | 'chats' | 'tasks', { id: string }[]>>(
+      caller,
+      'GET',
+      '/api/state',
+    );
+    const ids = new Map(Object.entries(state));
+    for (const target of targets.filter(({ method, socket }) => method === 'GET' && !socket)) {
+      const [, kind] = /^\/api\/(agents|chats|tasks)\/:id[^:]*$/.exec(target.path) ?? [];
+      const things = kind ? (ids.get(kind) ?? []) : /^\/api\/[^:]*$/.test(target.path) ? [{ id: '' }] : [];
+      for (const { id } of this.#some(things)) {
+        const headers = { authorization: `Bearer ${person.token}` };
+        const path = target.path.replace(':id', id);
+        const request = { method: 'GET', path, headers, body: Buffer.alloc(0) };
+        const reply = await ask(this.#port, this.#agent, request);
+        this.#judge(person, { target, request, trespass: false }, reply);
+      }
+    }
+  }
+
+  /** What went wrong so far, in answers, events and the log. */
+  faults(): Record<string, string> {
+    const { daemon, owner, member } = this.#world;
+    for (const entry of daemon.log().split(/^(?=\S)/m)) {
+      const trouble = (TROUBLE.test(entry) || UNFORESEEN.test(entry)) && !NOT_BUILT.test(entry);
+      const lines = entry.split('\n', 5).map((line) => line.slice(0, 300));
+      if (trouble) this.#fault(`log: ${lines[1]?.trim() || lines[0]}`, lines.join('\n'));
+      if ([owner, member].some(({ token }) => entry.includes(token))) this.#fault('log: a token', entry);
+    }
+    return Object.fromEntries(this.#faults);
+  }
+
+  /** Lets the daemon come to rest: nothing works any more, and small events push the others out of the replay. */
+  async settle(): Promise<void> {
+    const { owner, member, bystander } = this.#world;
+    for (const person of [owner, member]) await expect.poll(() => this.#stopTurns(person)).toBe(0);
+    const headers = { authorization: `Bearer ${bystander.token}` };
+    const request = { method: 'PUT', path: '/api/view-settings', headers, body: Buffer.alloc(0) };
+    for (let i = 0; i < REPLAY_SIZE; i += LANES) {
+      await Promise.all(Array.from({ length: LANES }, () => ask(this.#port, this.#agent, request)));
+    }
+    this.#agent.destroy();
+  }
+
+  async held(): Promise<Held> {
+    const { daemon } = this.#world;
+    const from = daemon.log().length;
+    const line = () => /^held (.*)\n/m.exec(daemon.log().slice(from))?.[1];
+    daemon.process.kill('SIGUSR2');
+    await expect.poll(line).toBeDefined();
+    return JSON.parse(line() ?? '');
+  }
+
+  /** Sends to every target, and `deeper` times to those that do something with what they get. */
+  async #wave(attacker: Attacker, targets: Target[], deeper: number): Promise<void> {
+    const { fraction } = this.#dice;
+    const plan = targets
+      .flatMap((target) =>
+        Array<Target>(isDeep(target) ? Math.ceil(deeper * (target.slow ? 0.2 : 1)) : 1).fill(target),
+      )
+      .map((target) => ({ target, place: fraction() + lateness(target) }))
+      .sort((a, b) => a.place - b.place);
+    const underWay = new Set<Promise<unknown>>();
+    for (const { target } of plan) {
+      const aim = this.#aim(attacker.person, target);
+      if (aim !== 'sound') this.sent++;
+      const sending = this.#send(attacker.person, await attacker.attack(target, aim), aim);
+      const lane: Promise<unknown> = sending.then(() => underWay.delete(lane));
+      underWay.add(lane);
+      if (underWay.size >= LANES) await Promise.race(underWay);
+      const { exitCode, signalCode } = this.#world.daemon.process;
+      if (exitCode !== null || signalCode)
+        throw new Error(`The daemon died:\n${this.#world.daemon.log().slice(-2000)}`);
+    }
+    await Promise.all(underWay);
+  }
+
+  #aim(person: Person | null, { name, sample }: Target): Aim {
+    const key = `${nameOf(person)} ${name}`;
+    const tries = this.#tries.get(key) ?? 0;
+    this.#tries.set(key, tries + 1);
+    const lucky = this.#dice.fraction() < (sample ? 0.6 : 0.2) ? 'handler' : 'anywhere';
+    return OPENING.filter((aim) => aim !== 'sound' || (person && sample))[tries] ?? lucky;
+  }
+
+  /** Some wait for a card that nobody decides. Gives how many were running. */
+  async #stopTurns(person: Person): Promise<number> {
+    const caller = this.#world.as(person);
+    const running = (await must<AppState>(caller, 'GET', '/api/state')).chats.filter((chat) => chat.running);
+    for (const { id } of running) await must(caller, 'POST', `/api/chats/${id}/stop`);
+    return running.length;
+  }
+
+  #some<T>(things: T[]): T[] {
+    return things.filter(() => this.#dice.fraction() < READ_MOST / things.length);
+  }
+
+  get #port(): number {
+    return Number(new URL(this.#world.daemon.url).port);
+  }
+
+  async #send(person: Person | null, attack: Attack, aim: Aim): Promise<void> {
+    const { target, request, transmission } = attack;
+    try {
+      const reply = await (transmission
+        ? transmit(this.#port, transmission)
+        : ask(this.#port, this.#agent, request));
+      this.#judge(person, attack, reply);
+      const { status, text } = reply;
+      const asMeant = request.method === target.method && (target.socket || !transmission);
+      if (!asMeant || (status === 0 && !target.socket) || status === 429 || AT_THE_DOOR.test(text)) return;
+      if (aim !== 'sound') this.reached.add(`${nameOf(person)} ${target.name}`);
+      if (isYes(target, status)) this.accepted.add(target.name);
+    } catch (error) {
+      this.#fault(`no answer: ${target.name}`, `${error} ← ${described(person, attack)}`);
+    }
+  }
+
+  #judge(person: Person | null, attack: Attack, { status, text }: Reply): void {
+    const { target, transmission, trespass } = attack;
+    const example = () => `${status} ${text.slice(0, 200)} ← ${described(person, attack)}`;
+    const failed = status === 500 || (transmission && text.includes('HTTP/1.1 500 '));
+    if (failed) this.#fault(`500: ${target.name}`, example());
+    else if (UNFORESEEN.test(text)) this.#fault(`unforeseen: ${target.name}`, example());
+    this.#mustKeepSecrets(person, text, target.name, example);
+    if (trespass && isYes(target, status)) this.#fault(`let in: ${target.name}`, example());
+  }
+
+  #mustKeepSecrets(person: Person | null, text: string, where: string, example: () => string): void {
+    for (const { 0: secret, index } of text.matchAll(/GEHEIM-(Olga|Mia|Tom|draussen)/gi)) {
+      if (secret.toLowerCase() === person?.secret.toLowerCase()) continue;
+      const place = text.slice(Math.max(0, index - 80), index + 20);
+      this.#fault(`${nameOf(person)} reads ${secret}: ${where}`, `…${place}… in ${example()}`);
+      return;
+    }
+  }
+
+  #fault(kind: string, example: string): void {
+    if (!this.#faults.has(kind)) this.#faults.set(kind, example);
+  }
+}
+
+function isYes({ socket }: Target, status: number): boolean {
+  return socket ? status === 101 : status >= 200 && status < 300;
+}
+
+function isDeep({ sample, socket, headers }: Target): boolean {
+  return Boolean(sample || socket || headers);
+}
+
+/** Things are deleted when they have served. The proxy lets strangers wait, which they may do beside the rest. */
+function lateness({ method, path }: Target): number {
+  if (method === 'DELETE') return /^\/api\/(agents|chats)\/:id$/.test(path) ? 2 : 1;
+  return path.startsWith('/llm/') ? -0.5 : 0;
+}
+
+function nameOf(person: Person | null): string {
+  return person?.name ?? 'nobody';
+}
+
+function described(person: Person | null, { request, transmission }: Attack): string {
+  const { method, path, headers, body } = request;
+  const sent = transmission
+    ? transmission.bytes.toString('latin1')
+    : `${method} ${path} ${JSON.stringify(headers)} ${body}`;
+  return `${nameOf(person)}: ${sent.replace(/(.{1,6}?)\1{20,}/gs, '$1$1$1…').slice(0, 700)}`;
+}

@@ -1,0 +1,247 @@
+/** Every address of the daemon, and what a sound request to it looks like. */
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { registeredRoutes } from '../../../../server/src/http/server.ts';
+import { startWithPeople } from '../../../fakes/people.ts';
+import type { Dice } from '../scale.ts';
+
+export interface Target {
+  method: string;
+  /** `:id` stands for a thing of the kind before it, `*` for a path. */
+  path: string;
+  /** How it is called in a report. */
+  name: string;
+  /** A body that would be accepted. Such a target gets more requests, and has to accept some of them. */
+  sample?: Sample;
+  /** Puts the body into the message that carries it. */
+  envelope?(json: string): string;
+  headers?: Record<string, string>;
+  socket?: boolean;
+  /** It waits for git, and gets fewer requests. */
+  slow?: boolean;
+}
+
+export type Sample = (sender: Sender) => unknown;
+
+export interface Sender {
+  dice: Dice;
+  /** For what only they may read afterwards. */
+  secret: string;
+  /** A name that nobody has yet. */
+  name: string;
+  /** The id of one of their things. */
+  own(kind: string): string;
+  /** The secret of an invitation that is open. */
+  invitation(): Promise<string>;
+}
+
+/** The routes come from the router: a new one is covered as it is, and more deeply with a line in `SAMPLES`. */
+export async function allTargets(): Promise<Target[]> {
+  const routes = registeredRoutes((await startWithPeople()).server).map(
+    ({ method, path }) => `${method} ${path}`,
+  );
+  const unknown = Object.keys(SAMPLES).filter((name) => ![...routes, ...STAGES].includes(name));
+  if (unknown.length > 0) throw new Error(`Samples without a route: ${unknown.join(', ')}`);
+  return [...routes, ...STAGES, ...SOCKETS].map((name) => {
+    const [method = '', path = ''] = name.split(' ');
+    return {
+      name,
+      method,
+      path,
+      sample: SAMPLES[name],
+      headers: HEADERS[name],
+      socket: SOCKETS.includes(name),
+      slow: SLOW.test(name),
+    };
+  });
+}
+
+/** What is answered before the router or behind it. */
+const STAGES = [
+  'POST /mcp/:token',
+  'POST /llm/anthropic/v1/messages',
+  'POST /hook/:routines/:token',
+  'POST /hook/:artifacts/:token',
+  'GET /hook/:routines/:token',
+  'GET /share/:artifacts/:token',
+  'GET /share/:artifacts/:token/data',
+  'GET /share-page/:token',
+  'GET /oauth/callback',
+  'POST /api/devices/pair',
+  'POST /api/data/import',
+  'GET /api/tasks/:id/file',
+  'GET /api/files/file',
+  'GET /api/projects/:id/file',
+  'POST /api/chats/:id/attachments',
+  'GET /api/attachments/:id',
+  'GET /api/artifacts/:id/raw',
+  'GET /api/screens/:id',
+  'GET /file/api/attachments/:id',
+  'GET /file/computer/:agent/view',
+  'GET /computer/:agent/view',
+  'GET /computer/:agent/core/*',
+  'GET /computer/:agent/clipboard',
+  'POST /computer/:agent/paste',
+  'GET /*',
+  'GET /assets/*',
+];
+
+const SOCKETS = [
+  'GET /ws',
+  'GET /node',
+  'GET /file/node',
+  'GET /api/agents/:id/call',
+  'GET /computer/:agent/websockify',
+];
+
+const SLOW = /^POST \/api\/(agents|onboarding)$|\/(reset|voice|accept|accept-team|norv\/files\/:file)$/;
+
+const HEADERS: Record<string, Record<string, string>> = {
+  'POST /api/data/import': { 'x-norv-sha256': 'a'.repeat(64), 'x-norv-import-code': 'ABCD' },
+  'POST /api/chats/:id/attachments': {
+    'x-filename': 'bild.png',
+    'content-type': 'image/png',
+    'x-voice-memo': '1',
+    'x-duration-ms': '1200',
+  },
+  'GET /api/attachments/:id': { range: 'bytes=0-99' },
+  'GET /computer/:agent/clipboard': { 'x-norv-clipboard': '1' },
+  'POST /computer/:agent/paste': { 'x-norv-clipboard': '1' },
+};
+
+/** Parameters that are no ids. */
+export const WORDS: Record<string, string[]> = {
+  file: ['AGENT.md', 'MEMORY.md', 'NORV.md', 'PROJECT.md'],
+  h: ['claude', 'codex', 'grok'],
+};
+
+const wish = { gender: 'female', age: 'young', character: ['calm'], language: 'de' };
+const push = { level: 'all', content: 'short', quietHours: { from: '22:00', until: '07:00' } };
+const pushToken = 'ExponentPushToken[0123456789]';
+const directUrl = 'https://norvd.example';
+
+const agent = ({ name }: Sender) => ({
+  name,
+  role: 'Rechnet',
+  description: 'Rechnet gern',
+  level: 'L1',
+  harness: 'claude',
+  visibility: 'private',
+  incognito: false,
+  voiceWish: wish,
+});
+
+/** A few of the fields, so that one which is refused doesn't shield the others. */
+function some({ dice }: Sender, fields: object): object {
+  return Object.fromEntries([1, 2].map(() => dice.pick(Object.entries(fields))));
+}
+
+const SAMPLES: Record<string, Sample> = {
+  'POST /api/agents': agent,
+  'PATCH /api/agents/:id': (sender) =>
+    some(sender, {
+      ...agent(sender),
+      ...{ model: 'sonnet', chatModel: 'haiku', effort: 'low', computer: 'none', location: 'server' },
+      ...{ connectors: ['Post'], color: '#336699', mascot: '03', heartbeat: 'alle 4h', artifactReview: true },
+      ...{ departmentId: null, computerUse: 'see', computerUseApps: ['Mail'], computerUseDirs: ['~/Ablage'] },
+    }),
+  'PUT /api/agents/:id/files/:file': ({ name }) => ({
+    text: `---\nname: ${name}\nrole: Rechnet\nmodel: sonnet\nconnectors: [Post]\n---\nRechnet gern\n`,
+  }),
+  'PUT /api/agents/:id/voice': (sender) =>
+    some(sender, { provider: 'a', voice: 'b', model: 'c', tempo: 1.1, fallback: 'a/b', wish }),
+  'POST /api/agents/:id/reset': ({ own }) => ({ hash: own('history'), note: '' }),
+  'PUT /api/norv/files/:file': () => ({ text: '# Wir\n\n- Duzen\n' }),
+  'PUT /api/me/memory': ({ secret }) => ({ text: `- ${secret}\n` }),
+  'POST /api/onboarding': () => ({ text: 'Rechne' }),
+
+  'POST /api/chats/:id/messages': ({ secret, own, dice }) => ({
+    text: secret,
+    attachments: dice.pick([[], [], [own('attachments')]]),
+    threadId: null,
+  }),
+  'POST /api/chats/:id/attachments': ({ secret }) => ({ text: secret }),
+  'POST /api/messages/:id/reactions': () => ({ emoji: '👍', note: '' }),
+  'POST /api/messages/:id/approve': () => ({
+    input: { file_path: 'b.txt', content: 'anders' },
+    rationale: 'Gut',
+    scope: 'once',
+  }),
+  'POST /api/messages/:id/reject': ({ secret }) => ({ rationale: secret }),
+  'POST /api/messages/:id/accept': (sender) => ({ changes: { ...agent(sender), firstMessage: 'Hallo' } }),
+  'POST /api/messages/:id/accept-team': (sender) => ({
+    proposals: [{ ...agent(sender), department: 'a', leads: true }],
+    departments: [],
+  }),
+  'POST /api/messages/:id/setting': () => ({
+    decision: 'apply',
+    fact: 'Mag Kaffee',
+    new: { level: 'L0' },
+    scope: 'person',
+    section: 'Vorlieben',
+  }),
+  'POST /api/messages/:id/trust': () => ({ decision: 'accept' }),
+  'PATCH /api/tasks/:id': ({ secret }) => ({ title: secret }),
+  'POST /api/rules': ({ secret, own }) => ({
+    action: 'ask',
+    effect: 'communicate',
+    target: 'kunde@firma.example',
+    agentId: own('agents'),
+    note: secret,
+  }),
+  'PATCH /api/rules/:id': ({ secret }) => ({ action: 'ask', note: secret }),
+
+  'POST /api/devices/pair': async ({ invitation }) => ({
+    secret: await invitation(),
+    deviceName: 'Handy',
+    platform: 'web',
+    pubkey: null,
+    pushToken,
+  }),
+  'POST /api/devices/pairing-code': () => ({ directUrl }),
+  'POST /api/devices/invitation-for': ({ name }) => ({ pubkey: 'ab'.repeat(32), name }),
+  'PUT /api/devices/me': () => ({ pushToken, pubkey: null, push }),
+  'PATCH /api/devices/:id': ({ name }) => ({ name, push }),
+  'POST /api/users': ({ name }) => ({ name, directUrl }),
+  'PATCH /api/users/:id': ({ name }) => ({ name }),
+  'PUT /api/owner': ({ name }) => ({ name }),
+
+  'PUT /api/view-settings': () => ({ tasks: true, costs: false }),
+  'PUT /api/card-display': ({ own }) => ({ default: 'compact', agentId: own('agents'), density: null }),
+  'PUT /api/ceo-approvals': () => ({ effects: ['communicate'], note: '' }),
+  'PUT /api/budget-settings': () => ({ enabled: false, monthlyEur: 500 }),
+  'PUT /api/harness/order': () => ({ order: ['claude', 'codex', 'grok'], disabled: ['grok'] }),
+  'PUT /api/harness/:h/api-key': () => ({ key: `sk-${'k'.repeat(30)}` }),
+  'POST /api/setup/claude-token': () => ({ token: `sk-ant-oat01-${'t'.repeat(40)}`, note: '' }),
+  'POST /api/vault': ({ name }) => ({
+    key: name.toUpperCase().replaceAll(' ', '_'),
+    value: `Wert für ${name}`,
+    name,
+    description: 'Für die Post',
+  }),
+  'PATCH /api/vault/:id': ({ name }) => ({ name, description: null }),
+  'PUT /api/vault/:id/value': ({ name }) => ({ value: `Wert für ${name}` }),
+};
+
+/** Whatever the server's sources ask a body, a query or the headers for. */
+export const NAMES = {
+  fields: namesIn(/\(body, ([^)]+)\)/g),
+  query: namesIn(/(?:\.get|\.has|given)\(('\w+')\)|query, ('\w+')/g),
+  headers: namesIn(/(?:header\(request, |headers\[)('[\w-]+')|('x-[\w-]+'),$/gm).concat([
+    'origin',
+    'range',
+    'accept',
+    'x-api-key',
+    'sec-websocket-protocol',
+    'sec-websocket-extensions',
+  ]),
+};
+
+function namesIn(pattern: RegExp): string[] {
+  const folder = join(import.meta.dirname, '../../../../server/src/http');
+  const found = readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter((file) => /(?<!\.test)\.ts$/.test(file))
+    .flatMap((file) => readFileSync(join(folder, file), 'utf8').match(pattern) ?? [])
+    .flatMap((place) => place.match(/(?<=')[\w-]+(?=')/g) ?? []);
+  return [...new Set(found)].sort();
+}

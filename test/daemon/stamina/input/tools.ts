@@ -1,0 +1,132 @@
+/** The tools of a running agent, as targets. */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ServerEvent } from '@norv/shared/events';
+import { expect } from 'vitest';
+import type { WebSocket } from 'ws';
+import type { Sender, Target } from './targets.ts';
+import { must, type Person, type World } from './world.ts';
+
+interface Schema {
+  type?: string | string[];
+  enum?: unknown[];
+  items?: Schema;
+  required?: string[];
+  properties?: Record<string, Schema>;
+}
+
+/** From now on agents run on the stand-in for the Claude command line, which notes where it finds its tools. */
+export function restartWithClaude(world: World): Promise<void> {
+  return world.restart({
+    NORV_RUNTIME: 'claude',
+    NORV_CLAUDE_BIN: join(import.meta.dirname, '../../../fakes/claude.mjs'),
+    CLAUDE_CODE_OAUTH_TOKEN: 'token',
+    FAKE_LOG: startsFile(world),
+  });
+}
+
+/** Starts a turn that lasts. Gives one target for each of its tools, and some for the protocol around them. */
+export async function toolsOfRun(world: World, person: Person, chatId: string): Promise<Target[]> {
+  const caller = world.as(person);
+  await must(caller, 'POST', `/api/chats/${chatId}/messages`, { text: 'Warte\n---\n#wait 86400000' });
+  const address = () =>
+    /norv\\":.*?(\/mcp\/[\w-]+)/.exec(readFileSync(startsFile(world), { encoding: 'utf8', flag: 'a+' }))?.[1];
+  await expect.poll(address).toBeDefined();
+  const path = address() ?? '';
+
+  type Listed = { result: { tools: { name: string; inputSchema: Schema }[] } };
+  const { result } = await must<Listed>(caller, 'POST', path, { id: 1, method: 'tools/list' });
+  const call = { jsonrpc: '2.0', id: 1, method: 'tools/call' };
+  const target = (name: string, more: Partial<Target>): Target => ({
+    name: `mcp ${name}`,
+    method: 'POST',
+    path,
+    ...more,
+  });
+  return [
+    target('initialize', {
+      sample: () => ({ ...call, method: 'initialize', params: { protocolVersion: '1' } }),
+    }),
+    target('batch', { sample: () => [{ ...call, method: 'ping' }, { method: 'notifications/initialized' }] }),
+    target('call', {
+      headers: { accept: 'text/event-stream' },
+      sample: () => ({ ...call, params: { name: 'commit', arguments: {}, _meta: { progressToken: 1 } } }),
+    }),
+    ...result.tools.map(({ name, inputSchema }) =>
+      target(name, {
+        sample: (sender) =>
+          name === 'request_approval' ? approval(sender) : fitting(inputSchema, '', sender),
+        envelope: (json) => `{"id":1,"method":"tools/call","params":{"name":"${name}","arguments":${json}}}`,
+      }),
+    ),
+  ];
+}
+
+/** The person says yes to whatever a tool lays before them: no call waits, and its junk takes effect. */
+export function agreeToEverything(world: World, person: Person, events: WebSocket): void {
+  events.on('message', (data) => {
+    const event: ServerEvent = JSON.parse(String(data));
+    if (event.type !== 'message.new') return;
+    const { id, card } = event.message;
+    if (card?.type !== 'approval' && card?.type !== 'setting') return;
+    // A failure stands in the log.
+    world
+      .as(person)
+      .api('POST', `/api/messages/${id}/${card.type === 'approval' ? 'approve' : 'setting'}`, {})
+      .catch(() => {});
+  });
+}
+
+function startsFile({ daemon }: World): string {
+  return join(daemon.dataDir, '../starts.jsonl');
+}
+
+/** What the command line asks leave for. */
+function approval({ dice, secret }: Sender): object {
+  const file_path = 'notiz.txt';
+  const [tool_name, input] = dice.pick([
+    ['Read', { file_path }],
+    ['Write', { file_path, content: secret }],
+    ['Edit', { file_path, old_string: 'a', new_string: 'b' }],
+    ['MultiEdit', { file_path, edits: [{ old_string: 'a', new_string: 'b' }] }],
+    ['Glob', { pattern: '*.txt', path: '.' }],
+    ['Bash', { command: 'ls' }],
+    ['WebFetch', { url: 'https://firma.example', prompt: 'Lies' }],
+    ['mcp__claude_ai_Post__send_email', { to: ['a@firma.example'], subject: 'Hallo', body: secret }],
+  ]);
+  return { tool_name, input };
+}
+
+/** Texts that a tool understands, by the name of their argument. */
+const UNDERSTOOD: Record<string, string> = {
+  when: new Date(Date.now() + 86_400_000).toISOString(),
+  model: 'haiku',
+  chat_model: 'haiku',
+  heartbeat: 'alle 4h',
+  computer_use_dirs: '~/Ablage',
+  target: 'firma.example',
+  site: 'firma.example',
+};
+
+/** A value that fits the schema. */
+function fitting(schema: Schema, name: string, sender: Sender): unknown {
+  const { pick, fraction } = sender.dice;
+  if (schema.enum) return pick(schema.enum);
+  switch ([schema.type].flat()[0]) {
+    case 'object': {
+      const given = Object.entries(schema.properties ?? {}).filter(
+        ([key]) => fraction() < 0.4 || schema.required?.includes(key),
+      );
+      return Object.fromEntries(given.map(([key, inner]) => [key, fitting(inner, key, sender)]));
+    }
+    case 'array':
+      return [fitting(schema.items ?? {}, name, sender)];
+    case 'boolean':
+      return pick([true, false]);
+    case 'integer':
+    case 'number':
+      return 5;
+    default:
+      return name.includes('task') ? sender.own('tasks') : (UNDERSTOOD[name] ?? sender.name);
+  }
+}

@@ -1,0 +1,167 @@
+/** Sends what `fetch` and `ws` would correct or refuse. */
+import { type Agent, request as httpRequest } from 'node:http';
+import { connect } from 'node:net';
+import type { Dice } from '../scale.ts';
+import type { Junk } from './junk.ts';
+
+export interface Request {
+  method: string;
+  path: string;
+  headers: Record<string, string>;
+  body: Buffer;
+}
+
+export interface Reply {
+  /** 0 when none came. */
+  status: number;
+  /** Of a bare connection, all that came over it. */
+  text: string;
+}
+
+/** Bytes for a connection of its own. */
+export interface Transmission {
+  bytes: Buffer;
+  /** Sent once the daemon has answered. */
+  afterwards?: Buffer;
+  /** A reset doesn't wait for what the daemon has to say. */
+  end: 'close' | 'reset';
+}
+
+const PATIENCE_MS = 100_000;
+
+/** Rejects when no whole answer comes. */
+export function ask(port: number, agent: Agent, request: Request): Promise<Reply> {
+  const { method, path, body } = request;
+  const headers = { ...request.headers, 'content-length': body.length };
+  return new Promise((resolve, reject) => {
+    const sent = httpRequest({ host: '127.0.0.1', port, agent, method, path, headers }, (response) => {
+      const pieces: Buffer[] = [];
+      response.on('data', (piece) => pieces.push(piece)).on('error', reject);
+      response.on('end', () =>
+        resolve({ status: response.statusCode ?? 0, text: String(Buffer.concat(pieces)) }),
+      );
+    });
+    sent.setTimeout(PATIENCE_MS, () => {
+      reject(new Error('It hangs'));
+      sent.destroy();
+    });
+    // The daemon may close an idle connection in the very moment in which it is used again.
+    sent.on('error', (error) => (sent.reusedSocket ? resolve(ask(port, agent, request)) : reject(error)));
+    sent.end(body);
+  });
+}
+
+/** Rejects when the daemon keeps a connection that the other side has left. */
+export function transmit(port: number, { bytes, afterwards, end }: Transmission): Promise<Reply> {
+  return new Promise((resolve, reject) => {
+    const connection = connect(port, '127.0.0.1');
+    const pieces: Buffer[] = [];
+    const finish = (last: Buffer) =>
+      end === 'close' ? connection.end(last) : connection.write(last, () => connection.resetAndDestroy());
+    // Not the connection's own limit, which each ping of a socket would renew.
+    const limit = setTimeout(() => {
+      reject(new Error('It hangs'));
+      connection.destroy();
+    }, PATIENCE_MS);
+    const over = () => {
+      clearTimeout(limit);
+      const text = String(Buffer.concat(pieces));
+      resolve({ status: Number(/^HTTP\/1\.1 (\d+)/.exec(text)?.[1] ?? 0), text });
+    };
+    connection
+      .on('data', (piece) => pieces.push(piece))
+      .on('error', over)
+      .on('close', over);
+    if (!afterwards) return void finish(bytes);
+    connection.write(bytes);
+    connection.once('data', () => finish(afterwards));
+  });
+}
+
+export function serialized({ method, path, headers, body }: Request, version = 'HTTP/1.1'): Buffer {
+  const all = {
+    host: 'norvd.example',
+    ...(body.length > 0 && { 'content-length': body.length }),
+    ...headers,
+  };
+  const lines = Object.entries(all).map(([name, value]) => `${name}: ${value}\r\n`);
+  return Buffer.concat([
+    Buffer.from(`${method} ${path} ${version}\r\n${lines.join('')}\r\n`, 'latin1'),
+    body,
+  ]);
+}
+
+/** A request that is broken below what any handler sees. */
+export function brokenHttp(request: Request, { pick, between, fraction }: Dice, junk: Junk): Transmission {
+  const whole = serialized(request);
+  const { path, body } = request;
+  const withHeaders = (headers: object, more: Partial<Request> = {}) =>
+    serialized({ ...request, headers: { ...request.headers, ...headers }, ...more });
+  const chunked = (chunks: string) =>
+    Buffer.concat([
+      withHeaders({ 'transfer-encoding': 'chunked' }, { body: Buffer.alloc(0) }),
+      Buffer.from(chunks),
+    ]);
+  const bytes = pick([
+    () => whole,
+    () => whole.subarray(0, Math.floor(fraction() * whole.length)),
+    () => junk.scratched(whole),
+    () => junk.bytes(between(1, 500)),
+    () => Buffer.concat([whole, junk.bytes(20), whole]),
+    () => Buffer.concat([whole, whole, whole]),
+    () => Buffer.concat(Array(between(2, 6)).fill(whole)),
+    () =>
+      Buffer.concat([whole, withHeaders(HANDSHAKE, { method: 'GET', path: '/ws', body: Buffer.alloc(0) })]),
+    () => serialized(request, pick(['HTTP/1.0', 'HTTP/2.0', 'HTTP/9', ''])),
+    () => withHeaders({ 'content-length': body.length + between(1, 1000) }),
+    () => withHeaders({ 'content-length': pick(['-1', '1e3', '1, 2', '9'.repeat(30), '9'.repeat(12), '1']) }),
+    () => withHeaders({ expect: pick(['100-continue', 'nichts']) }),
+    () => withHeaders({ 'x-long': 'x'.repeat(20_000) }),
+    () => withHeaders({ [junk.text()]: junk.text() }),
+    () => withHeaders({ connection: 'upgrade', upgrade: pick(['websocket', 'h2c']) }),
+    () => withHeaders({}, { method: pick(['CONNECT', 'TRACE', 'PRI', 'get', '']) }),
+    () =>
+      withHeaders(
+        {},
+        { path: pick(['*', '', '/\xff', '//', '//[', `http://a:b${path}`, `http://a${path}`, `/\\${path}`]) },
+      ),
+    () =>
+      chunked(
+        pick(['zz\r\n', '-1\r\n', `${'f'.repeat(20)}\r\n`, '5\r\n{', '2\r\n{}xx', '2\r\n{}\r\n0\r\n\0\r\n']),
+      ),
+  ])();
+  return { bytes, end: pick(['close', 'reset']) };
+}
+
+export const HANDSHAKE = {
+  connection: 'Upgrade',
+  upgrade: 'websocket',
+  'sec-websocket-version': '13',
+  'sec-websocket-key': 'dGhlIHNhbXBsZSBub25jZQ==',
+};
+
+const [MORE, TEXT, BINARY, CLOSE, PING, PONG, FINAL] = [0, 1, 2, 8, 9, 10, 0x80];
+
+/** What no client may send over a socket, or what no daemon expects there. */
+export function brokenFrames({ pick, between }: Dice, junk: Junk): Buffer {
+  const one = () =>
+    pick([
+      () => frame(FINAL | TEXT, Buffer.from(junk.inside({ type: 'hello', seq: 1 }))),
+      () => frame(FINAL | pick([TEXT, BINARY, CLOSE, PING, PONG, MORE]), junk.bytes(between(0, 200))),
+      () => frame(between(0, 255), junk.bytes(between(0, 20))),
+      () => frame(pick([TEXT, PING]), Buffer.from('begun')),
+      () => frame(FINAL | BINARY, Buffer.alloc(70_000)),
+      () => frame(FINAL | TEXT, Buffer.from('short'), pick([1000n, 2n ** 31n, 2n ** 53n, 2n ** 64n - 1n])),
+      () => Buffer.from([FINAL | TEXT, 2, ...Buffer.from('{}')]),
+      () => junk.bytes(between(1, 50)),
+    ])();
+  return Buffer.concat(Array.from({ length: between(1, 3) }, one));
+}
+
+/** Masked with zeros, so the payload stays as it is. */
+function frame(kind: number, payload: Buffer, length = BigInt(payload.length)): Buffer {
+  const long = Buffer.alloc(length < 126 ? 0 : 8);
+  if (long.length > 0) long.writeBigUInt64BE(length);
+  const head = Buffer.from([kind, 0x80 | (long.length > 0 ? 127 : Number(length))]);
+  return Buffer.concat([head, long, Buffer.alloc(4), payload]);
+}

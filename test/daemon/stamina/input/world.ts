@@ -1,0 +1,334 @@
+/** A daemon with people in it, and things of theirs that are worth stealing. */
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/people';
+import type { Agent, AgentProposal, HistoryEntry } from '@norv/shared/records/agent';
+import type { Card } from '@norv/shared/records/cards';
+import type { Chat } from '@norv/shared/records/chat';
+import type { PairingCode } from '@norv/shared/records/pairing';
+import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { onTestFinished } from 'vitest';
+import { openDb } from '../../../../server/src/db/open.ts';
+import { Store } from '../../../../server/src/db/store/index.ts';
+import { signer } from '../../../../server/src/http/testing.ts';
+import { type Caller, callerAt, startDaemon, type TestDaemon } from '../../start.ts';
+
+/** Ids, by the word that stands before them in an address: `chats`, `rules`; cards by what decides them. */
+export type Things = Record<string, string[]>;
+
+export interface Person {
+  name: string;
+  id: string;
+  token: string;
+  /** The relay key of a second device of theirs, and how it signs requests. */
+  pubkey: string;
+  sign: ReturnType<typeof signer>;
+  /** Stands in all that is theirs alone, and in nothing that they could publish. */
+  secret: string;
+  /** What only others are told to aim at. */
+  kept: Things;
+  /** What they may spoil themselves: one set for each wave. */
+  spare: Things[];
+}
+
+export interface World {
+  daemon: TestDaemon;
+  owner: Person;
+  member: Person;
+  /** A member who never sends anything. */
+  bystander: Person;
+  /** The id of somebody for whom new devices are paired. */
+  guest: string;
+  /** Everybody has a chat with this agent. */
+  sharedAgent: string;
+  /** Files around the folders that the daemon serves. They hold a secret that is nobody's to read. */
+  decoys: string[];
+  as(person: Person): Caller;
+  /** With these settings besides the usual ones. */
+  restart(env?: Record<string, string>): Promise<void>;
+}
+
+const OUTSIDE = 'GEHEIM-draussen';
+export const DECOY = 'koeder.txt';
+
+/** How many folders a path may climb and still be inside the test's own. */
+export const CLIMB = 6;
+
+/** A server, where the machine itself is a stranger: no header that gets lost can make the owner of anybody. */
+const SERVER = {
+  NORV_MODE: 'server',
+  NORV_VISIBILITY: 'open',
+  NORV_SETUP_CODE: 'K7Q0-ZM4A-9XSB',
+  NORV_PAIRING_CONFIRM: 'off',
+};
+
+export async function buildWorld(waves: number): Promise<World> {
+  const { dataDir, decoys, env } = enclosure();
+  const start = (more = {}) => startDaemon({ dataDir, env: { ...SERVER, ...env, ...more } });
+  const daemon = await start();
+
+  const owner = await person(daemon, 'Olga', OWNER_ID, { code: SERVER.NORV_SETUP_CODE }, 'mac');
+  const asOwner = callerFor(daemon, owner);
+  const invite = async (name: string) => {
+    const { user, code } = await must<Invited>(asOwner, 'POST', '/api/users', { name });
+    return person(daemon, name, user.id, code, 'ios');
+  };
+  const [member, bystander] = [await invite('Mia'), await invite('Tom')];
+  const { agent } = await must<Made>(asOwner, 'POST', '/api/agents', { name: 'Ada', role: 'Hilft allen' });
+  const people = [owner, member, bystander];
+  for (const one of people) await furnish(daemon, one, one === bystander ? 0 : waves);
+  for (const [wave, things] of owner.spare.entries()) {
+    const secret = { key: `SCHLUESSEL_${wave}`, value: `${OUTSIDE}-${wave}` };
+    things.vault = [(await must<{ id: string }>(asOwner, 'POST', '/api/vault', secret)).id];
+    things.users = [(await invite(`Gast ${wave}`)).id];
+  }
+  const guest = await invite('Gast');
+  await daemon.kill();
+
+  // No request makes these.
+  const store = new Store(openDb(join(dataDir, 'norv.db')));
+  store.transaction(() => {
+    for (const one of people) {
+      const shared = store.chatForAgent(agent.id, one.id)?.id ?? '';
+      plant(store, one, one.kept, agent.id, shared);
+      one.kept.chats?.push(shared);
+      for (const things of [one.kept, ...one.spare]) {
+        plant(store, one, things, first(things.agents), first(things.chats));
+      }
+    }
+  });
+  store.db.close();
+
+  const world: World = {
+    daemon: await start(),
+    owner,
+    member,
+    bystander,
+    guest: guest.id,
+    sharedAgent: agent.id,
+    decoys,
+    as: (one) => callerFor(world.daemon, one),
+    async restart(more) {
+      await world.daemon.kill();
+      world.daemon = await start(more);
+    },
+  };
+  onTestFinished(async () => void (await world.daemon.kill()));
+  return world;
+}
+
+/** All that is this person's to change and nobody else's, as they read it. */
+export async function belongings(world: World, person: Person): Promise<Record<string, unknown>> {
+  const { kept } = person;
+  const each = (ids: string[] = [], path: string) => ids.map((id) => path.replace(':id', id));
+  const paths = [
+    ...each(kept.chats, '/api/chats/:id/messages'),
+    ...each(kept.agents, '/api/agents/:id'),
+    ...each(kept.agents, '/api/agents/:id/files'),
+    ...each(kept.agents, '/api/agents/:id/grants'),
+    ...each(kept.agents, '/api/agents/:id/heartbeat'),
+    ...each(kept.attachments, '/api/attachments/:id'),
+    ...each(kept.tasks, '/api/tasks/:id'),
+    ...['/api/rules', '/api/me/memory', '/api/view-settings', '/api/card-display', '/api/ceo-approvals'],
+    ...(person === world.owner
+      ? ['/api/owner', '/api/budget-settings', '/api/vault', '/api/norv/history']
+      : []),
+  ];
+  const caller = world.as(person);
+  // An agent's files come with those for all agents, which are the owner's.
+  const own = (key: string, value: unknown) => (key === 'norvMd' || key === 'norvMemory' ? undefined : value);
+  const read = paths.map(async (path) => [path, JSON.stringify(await must(caller, 'GET', path), own, 1)]);
+  const { chats } = await must<{ chats: Chat[] }>(caller, 'GET', '/api/state');
+  const devices = await must<{ id: string; name: string; revoked?: string }[]>(caller, 'GET', '/api/devices');
+  return {
+    ...Object.fromEntries(await Promise.all(read)),
+    // Its title is the agent's name, which for the shared one everybody may change.
+    chats: chats.filter(({ id }) => kept.chats?.includes(id)).map((chat) => ({ ...chat, title: '' })),
+    devices: devices
+      .filter(({ id }) => kept.devices?.includes(id))
+      .map(({ name, revoked }) => [name, revoked]),
+    decoys: world.decoys.map((path) => readFileSync(path, 'utf8')),
+  };
+}
+
+/** The body of an answer that has to be a good one. */
+export async function must<T>(caller: Caller, method: string, path: string, body?: unknown): Promise<T> {
+  const answer = await caller.api<T>(method, path, body);
+  if (answer.status !== 200)
+    throw new Error(`${method} ${path}: ${answer.status} ${JSON.stringify(answer.body)}`);
+  return answer.body;
+}
+
+export function first(ids: string[] | undefined): string {
+  if (!ids?.[0]) throw new Error('There is no such thing');
+  return ids[0];
+}
+
+type Made = { agent: Agent; chat: Chat };
+type Invited = { user: { id: string }; code: PairingCode };
+
+/**
+ * The owner may order much, so the daemon gets a machine of its own: a home, a temporary folder and an installation
+ * deep inside one folder, no program but those it needs, and through the probe no network.
+ */
+function enclosure() {
+  const root = mkdtempSync(join(tmpdir(), 'norv-input-'));
+  onTestFinished(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
+  const levels = Array.from({ length: CLIMB + 1 }, (_, depth) => join(root, 'tief/'.repeat(depth)));
+  const inner = (...names: string[]) => {
+    const path = join(root, 'tief/'.repeat(CLIMB), ...names);
+    mkdirSync(path, { recursive: true });
+    return path;
+  };
+  const [dataDir, bin, web] = [inner('data'), inner('bin'), inner('web', 'dist')];
+  writeFileSync(join(web, 'index.html'), '<!doctype html><title>Norvd</title>');
+  const decoys = [...levels, dirname(web), dataDir].map((folder) => join(folder, DECOY));
+  for (const path of decoys) writeFileSync(path, OUTSIDE);
+  symlinkSync(process.execPath, join(bin, 'node'));
+  for (const name of ['git', 'find', 'env', 'sh']) {
+    symlinkSync(
+      execFileSync('sh', ['-c', `command -v ${name}`], { encoding: 'utf8' }).trim(),
+      join(bin, name),
+    );
+  }
+  const probe = new URL('probe.mjs', import.meta.url);
+  const env = { HOME: inner('home'), TMPDIR: inner('tmp'), PATH: bin, NORV_ROOT: inner() };
+  return { dataDir, decoys, env: { ...env, NODE_OPTIONS: `--expose-gc --import=${probe}` } };
+}
+
+function callerFor({ url }: TestDaemon, { token }: Person): Caller {
+  return callerAt(url, { authorization: `Bearer ${token}` });
+}
+
+function pair(daemon: TestDaemon, wish: object): Promise<{ token: string; device: { id: string } }> {
+  return must(daemon, 'POST', '/api/devices/pair', wish);
+}
+
+async function person(
+  daemon: TestDaemon,
+  name: string,
+  id: string,
+  { code }: { code: string },
+  platform: string,
+): Promise<Person> {
+  const { token, device } = await pair(daemon, { code, platform });
+  const kept = { users: [id], devices: [device.id] };
+  const key = generateSecretKey();
+  return {
+    name,
+    id,
+    token,
+    pubkey: getPublicKey(key),
+    sign: signer(key),
+    secret: `GEHEIM-${name}`,
+    kept,
+    spare: [],
+  };
+}
+
+/** What a person makes for themselves: private agents, files, rules, devices. */
+async function furnish(daemon: TestDaemon, person: Person, waves: number): Promise<void> {
+  const { name, secret, kept } = person;
+  const caller = callerFor(daemon, person);
+  const post = <T = { id: string }>(path: string, body?: unknown) => must<T>(caller, 'POST', path, body);
+  const device = async (pubkey?: string) => {
+    const { code } = await post<PairingCode>('/api/devices/pairing-code');
+    return (await pair(daemon, { code, pubkey })).device.id;
+  };
+  const things = async (agentName: string, target: string): Promise<Things> => {
+    const wish = { name: agentName, role: agentName, description: agentName, visibility: 'private' };
+    const { agent, chat } = await post<Made>('/api/agents', wish);
+    const upload = () => post(`/api/chats/${chat.id}/attachments`, secret);
+    const history = await must<HistoryEntry[]>(caller, 'GET', `/api/agents/${agent.id}/history`);
+    return {
+      agents: [agent.id],
+      chats: [chat.id],
+      history: history.map(({ hash }) => hash),
+      attachments: [(await upload()).id, (await upload()).id],
+      rules: [(await post('/api/rules', { action: 'ask', target, note: secret })).id],
+    };
+  };
+  Object.assign(kept, await things(secret, 'bank.example'));
+  kept.devices?.push(await device(person.pubkey));
+  await must(caller, 'PUT', '/api/me/memory', { text: `- ${secret}\n` });
+  for (let wave = 0; wave < waves; wave++) {
+    person.spare.push({
+      ...(await things(`${name}s Hilfe ${wave}`, `w${wave}.example`)),
+      devices: [await device()],
+    });
+  }
+}
+
+/** Enough of each that some are still open after the first were decided. */
+const CARDS_EACH = 3;
+
+/** Fills a chat with all that an agent can leave in it. */
+function plant(
+  store: Store,
+  { id: userId, secret }: Person,
+  things: Things,
+  agentId: string,
+  chatId: string,
+) {
+  const workspaceId = first(store.workspaces().map(({ id }) => id));
+  const place = { workspaceId, agentId, chatId };
+  const note = (id: string, ...kinds: string[]) => {
+    for (const kind of kinds) things[kind] = [...(things[kind] ?? []), id];
+    return id;
+  };
+  const card = (card: Card, ...decidedBy: string[]) =>
+    note(store.addMessage({ ...place, author: 'agent', text: secret, card }).id, 'messages', ...decidedBy);
+
+  note(store.addMessage({ chatId, author: 'human', text: secret, userId }).id, 'messages');
+  const taskId = note(store.createTask({ ...place, title: secret, description: secret }).id, 'tasks');
+  note(store.addScreen({ taskId, agentId, title: secret, path: '' }).id, 'screens');
+  const due = '2099-01-01T00:00:00.000Z';
+  note(store.createCommitment({ ...place, text: secret, trigger: 'time', due }).id, 'commitments');
+  const routine = { title: secret, text: secret, schedule: '', alsoAtNight: false, messageId: null };
+  note(store.createRoutine({ ...place, ...routine, kind: 'agent', trigger: 'webhook' }).id, 'routines');
+  const artifact = { id: `art_${taskId}`, title: secret, path: '', bytes: 0 };
+  note(store.createArtifact({ ...place, ...artifact, kind: 'html' }).id, 'artifacts');
+  const round = { title: secret, memberIds: [], leadId: null, userId };
+  note(store.createGroup(workspaceId, round).id, 'groups');
+
+  for (let i = 0; i < CARDS_EACH; i++) {
+    const open = { status: 'open', agentId, taskId: null } as const;
+    const call = {
+      tool: 'Write',
+      input: { file_path: 'a.txt', content: secret },
+      effect: 'internal',
+    } as const;
+    const approvalId = store.createApproval({ ...call, ...open, chatId, runId: null });
+    const asked = { title: secret, reason: secret, preview: { kind: 'text', text: secret } } as const;
+    const approval = card(
+      { type: 'approval', ...open, ...call, ...asked, approvalId },
+      'approve',
+      'reject',
+      'explain',
+    );
+    store.setApprovalMessage(approvalId, approval);
+
+    const proposal: AgentProposal = {
+      name: `Neu ${approvalId}`,
+      role: 'Rechnet',
+      description: '',
+      level: 'L1',
+      monthlyBudgetEur: 0,
+      firstMessage: '',
+    };
+    card({ type: 'agent-proposal', status: 'open', proposal }, 'accept', 'dismiss');
+    card({ type: 'team-proposal', status: 'open', proposals: [proposal], departments: [] }, 'accept-team');
+    card(
+      { type: 'trust-suggestion', ...open, effect: 'communicate', target: 'a.example', text: secret },
+      'trust',
+    );
+    const setting = { type: 'setting', ...open, scope: 'agent', title: 'Ändern', rationale: secret } as const;
+    card({ ...setting, kind: 'remember', fact: 'Mag Tee' }, 'setting');
+    card(
+      { ...setting, kind: 'change', changes: [{ field: 'level', label: 'Stufe', old: 'L1', new: 'L2' }] },
+      'setting',
+    );
+  }
+}

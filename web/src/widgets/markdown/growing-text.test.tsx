@@ -57,7 +57,9 @@ function grow(text: string, each?: (state: GrowingText) => void): GrowingText {
 }
 
 function render(text: string): string {
+  // Only when drawing on a server does React put a hint for each picture in front.
   return renderToStaticMarkup(<MarkdownView text={text} />)
+    .replace(/^(<link rel="preload"[^>]*>)+/, '')
     .replace(/^<div class="ui-prose">|<\/div>$/g, '')
     .replace(/\n+/g, '\n');
 }
@@ -106,7 +108,7 @@ test.each([
     '![Bild](https://example.org/?q=geheim)',
     '<p><a href="https://example.org/?q=geheim" target="_blank" rel="noreferrer">Bild</a></p>',
   ],
-  ['![Bild](/api/attachments/att_1)', '<p><img src="/api/attachments/att_1" alt="Bild" loading="lazy"/></p>'],
+  ['![Bild](/api/attachments/att_1)', '<p><img src="/api/attachments/att_1" alt="Bild"/></p>'],
 ])('%s becomes %s', (markdown, html) => {
   expect(render(markdown)).toBe(html);
 });

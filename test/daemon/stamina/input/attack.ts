@@ -67,8 +67,10 @@ export class Attacker {
       body: target.method === 'GET' ? Buffer.alloc(0) : await this.#body(target, flaw),
     };
     if (flaw === 'headers') this.#spoilHeaders(request, target);
-    const stranger = !this.person && GUARDED.test(target.path) && flaw !== 'address';
-    const attack = { target, request, trespass: (trespass || stranger) && flaw !== 'wire' };
+    const stranger = !this.person && GUARDED.test(target.path);
+    // These may lead to another place, such as the page, which everybody gets.
+    const astray = flaw === 'address' || flaw === 'wire' || target.path.endsWith('*');
+    const attack = { target, request, trespass: (trespass || stranger) && !astray };
     if (flaw === 'wire') return { ...attack, transmission: brokenHttp(request, this.#dice, this.#junk) };
     if (!target.socket) return attack;
     const frames = brokenFrames(this.#dice, this.#junk);

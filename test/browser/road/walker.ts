@@ -64,6 +64,8 @@ export class Walker {
       const key = await control.evaluate(keyTowards);
       if (key === null) return;
       await this.page.keyboard.press(key);
+      // Menus move the focus in a timer: a look before that would press once too often.
+      await this.page.evaluate(() => new Promise((resolve) => setTimeout(resolve)));
     }
     throw new Error(`The keyboard doesn't reach ${control}`);
   }

@@ -5,10 +5,12 @@ import { LEVELS } from './use-voice-recorder.ts';
 /** That something is being recorded, for how long, and how loud it is. */
 export function RecordingIndicator({ ms, level }: { ms: number; level: readonly number[] }) {
   const bars = [...Array<number>(Math.max(0, LEVELS - level.length)).fill(0), ...level];
+  // Whole seconds only: what shows "0:01" must not be refused as too short.
+  const time = formatPlayTime(ms - (ms % 1000));
   return (
     <div aria-live="polite" className="flex min-w-0 flex-1 items-center gap-3">
       <StatusDot tone="blocked" pulse />
-      <span className="w-10 flex-none text-ui font-medium tabular-nums">{formatPlayTime(ms)}</span>
+      <span className="w-10 flex-none text-ui font-medium tabular-nums">{time}</span>
       <span aria-hidden className="flex h-8 min-w-0 flex-1 items-center justify-end gap-0.5 overflow-hidden">
         {bars.map((height, bar) => (
           <span

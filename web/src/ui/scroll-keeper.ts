@@ -30,6 +30,8 @@ export class ScrollKeeper {
   #following = true;
   /** On the way to the end, which may move on meanwhile. */
   #returning = false;
+  /** The person has asked to go up, and the list may not have moved yet. */
+  #leaving = false;
   #away = false;
   #top = 0;
   /** The line being read, the best mark first. */
@@ -58,6 +60,11 @@ export class ScrollKeeper {
     for (const type of ['touchend', 'touchcancel', 'mouseup']) {
       window.addEventListener(type, () => this.#held && this.#hold(false), quietly);
     }
+    view.addEventListener(
+      'wheel',
+      ({ deltaX, deltaY }) => -deltaY > Math.abs(deltaX) && this.#leave(),
+      quietly,
+    );
     view.addEventListener('keydown', (event) => this.#pressed(event), { signal });
     content.addEventListener('click', (event) => this.#clicked(event), { capture: true, signal });
     this.#watcher.observe(view);
@@ -113,7 +120,7 @@ export class ScrollKeeper {
       if (pushed) this.#takeOver(this.#top);
       else if (Math.abs(this.#shift) >= 1 && (!moving || atTop)) this.#takeOver(scrollTop);
       if (this.#returning) this.view.scrollTo({ top: this.view.scrollHeight, behavior: 'smooth' });
-      else if (this.#distance() <= END) this.#following = true;
+      else if (!this.#leaving && this.#distance() <= END) this.#following = true;
     }
     this.#note();
   }
@@ -133,6 +140,14 @@ export class ScrollKeeper {
     this.#waitForRest();
   }
 
+  /** At once: a word that comes before the first pixel would pull the list back, and end its glide. */
+  #leave(): void {
+    if (!this.#following || this.#top === 0) return;
+    this.#following = false;
+    this.#leaving = true;
+    this.#waitForRest();
+  }
+
   #hold(held: boolean): void {
     this.#held = held;
     if (!held) this.#waitForRest();
@@ -142,6 +157,7 @@ export class ScrollKeeper {
     clearTimeout(this.#moving);
     this.#moving = setTimeout(() => {
       this.#moving = undefined;
+      this.#leaving = false;
       this.settle();
     }, REST_MS);
   }
@@ -165,6 +181,7 @@ export class ScrollKeeper {
   #pressed(event: KeyboardEvent): void {
     const { key, shiftKey, target } = event;
     if (shiftKey || !(target instanceof Element) || target.closest(USES_KEYS)) return;
+    if (key === 'PageUp' || key === 'ArrowUp') this.#leave();
     if (key === 'Tab' && target === this.view) this.#tabFromSight();
     if (key !== 'Home' && key !== 'End') return;
     // The browser would glide to where an end was when the key went down.

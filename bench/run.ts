@@ -5,11 +5,12 @@ import { fanOut } from './fan-out.ts';
 import type { Figure, Reading } from './figure.ts';
 import { firstWord } from './first-word.ts';
 import { memory } from './memory.ts';
+import { page } from './page.ts';
 import { lists, state } from './reads.ts';
 import { start } from './start.ts';
 import { table } from './table.ts';
 
-const FIGURES: Figure[] = [start, firstWord, state, lists, fanOut, memory];
+const FIGURES: Figure[] = [start, firstWord, state, lists, fanOut, memory, page];
 
 const wanted = process.argv.slice(2);
 const chosen = FIGURES.filter(

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
-import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { inject } from 'vitest';
-import { findChromium } from '../../tools/chromium.mjs';
 import { type StartOptions, startDaemon, type TestDaemon } from '../daemon/start.ts';
 import { type FakeDaemon, type FakeOptions, startFakeDaemon } from '../fakes/daemon.ts';
+import { launch } from './launch.ts';
 
 /** The sizes that screens are looked at in. */
 export const SIZES = {
@@ -68,25 +68,4 @@ export async function closePages(screenshot: string | null): Promise<Error[]> {
 export async function closeBrowser(): Promise<void> {
   await (await browser)?.close();
   browser = undefined;
-}
-
-async function launch(): Promise<Browser> {
-  return chromium.launch({
-    executablePath: findChromium(),
-    // Chromium refuses to start as root with its sandbox on; everybody else keeps it.
-    chromiumSandbox: process.getuid?.() !== 0,
-    // It would otherwise wait for hosts that a closed network never reaches. The last one lets it draw in 3D without a
-    // graphics card.
-    args: [
-      '--disable-quic',
-      '--disable-background-networking',
-      '--disable-component-update',
-      '--disable-sync',
-      '--no-first-run',
-      '--enable-unsafe-swiftshader',
-      // A microphone that beeps, for whoever asks.
-      '--use-fake-device-for-media-stream',
-      '--use-fake-ui-for-media-stream',
-    ],
-  });
 }

@@ -1,0 +1,156 @@
+/** The page in Chromium, for the owner of the busy year and a chat of 2,000 messages. */
+
+import type { Browser, Page } from 'playwright-core';
+import { launch } from '../test/browser/launch.ts';
+import { rideUpTo } from '../test/browser/road/scrolling.ts';
+import { type LongChat, RECITING, writeLongChat } from '../test/fakes/long-chat.ts';
+import { startBuilt } from './daemons.ts';
+import type { Figure, Reading } from './figure.ts';
+import { filledFolder } from './filled.ts';
+
+const TIMES = 7;
+/** Somebody who types very fast. */
+const KEY_MS = 60;
+const SENTENCE = 'Und wenn du damit fertig bist, vergleiche bitte die Preise. ';
+
+export const page: Figure = {
+  name: 'page',
+  async measure() {
+    const { dataDir } = await filledFolder();
+    const chat = writeLongChat(dataDir);
+    const daemon = await startBuilt({ dataDir, env: RECITING });
+    const address = `${daemon.url}/#/chats/${chat.chatId}`;
+    const browser = await launch();
+    try {
+      return [
+        await firstScript(browser, address),
+        await opening(browser, address, chat),
+        ...(await atWork(browser, address, chat)),
+      ];
+    } finally {
+      await browser.close();
+    }
+  },
+};
+
+/** As it goes over the wire. The messages are held back: with them the page begins to load all the rest. */
+async function firstScript(browser: Browser, address: string): Promise<Reading> {
+  const page = await newPage(browser);
+  await page.route(/\/messages\?/, () => {});
+  await page.goto(address);
+  await page.locator('main textarea').waitFor();
+  const bytes = await page.evaluate(() =>
+    (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
+      .filter(({ name }) => name.endsWith('.js'))
+      .reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0),
+  );
+  await page.close();
+  return {
+    name: 'page: script of the first chat, compressed',
+    unit: 'KB',
+    values: [bytes / 1000],
+    under: { max: 250 },
+  };
+}
+
+async function opening(browser: Browser, address: string, { messageIds }: LongChat): Promise<Reading> {
+  const values = await repeated(async () => {
+    const page = await newPage(browser);
+    await page.goto(address, { waitUntil: 'commit' });
+    const shown = await page.waitForFunction(
+      (id) => document.getElementById(`m-${id}`) && performance.now(),
+      messageIds.at(-1),
+    );
+    const time = Number(await shown.jsonValue());
+    await page.close();
+    return time;
+  });
+  return { name: 'page: address to newest message, nothing cached', unit: 'ms', values };
+}
+
+async function atWork(browser: Browser, address: string, chat: LongChat): Promise<Reading[]> {
+  const page = await newPage(browser);
+  const list = page.getByRole('region', { name: 'Nachrichten' });
+  const field = page.locator('main textarea');
+  await page.goto(address);
+  const { seen } = await rideUpTo(list, chat.messageIds[0] ?? '');
+  await field.fill(chat.askForEndlessAnswer);
+  await field.press('Enter');
+  const answer = list.locator('[data-caret]');
+  await answer.waitFor();
+
+  const typing = await repeated(() =>
+    longestTask(page, () => page.keyboard.type(SENTENCE, { delay: KEY_MS })),
+  );
+  const whole = (await field.inputValue()) === SENTENCE.repeat(TIMES) && (await answer.count()) === 1;
+  const searching = await repeated(() =>
+    longestTask(page, async () => {
+      await page.keyboard.press('Control+k');
+      await page.getByRole('dialog').waitFor();
+      await page.keyboard.type('abrechnung 77', { delay: KEY_MS });
+      await page.keyboard.press('Escape');
+      await page.locator('.ui-command').waitFor({ state: 'detached' });
+    }),
+  );
+  const others = page.locator('nav a').filter({ hasText: 'Recherche' });
+  const switching = await repeated((time) =>
+    longestTask(page, async () => {
+      await others.nth(time).click();
+      await page
+        .locator('h1')
+        .getByText(await others.nth(time).innerText())
+        .waitFor();
+      await page.locator('[data-scroller-item]').first().waitFor();
+    }),
+  );
+  return [
+    {
+      name: 'page: longest task while typing, 2,000 messages and an answer streaming',
+      unit: 'ms',
+      values: typing,
+      under: { max: 50 },
+      also: { goal: 'no key lost', met: whole && seen.length === chat.messageIds.length },
+    },
+    { name: 'page: longest task of a search meanwhile', unit: 'ms', values: searching },
+    { name: 'page: longest task of opening another chat', unit: 'ms', values: switching },
+  ];
+}
+
+async function newPage(browser: Browser): Promise<Page> {
+  const page = await browser.newPage({ viewport: { width: 1440, height: 900 }, locale: 'de-DE' });
+  page.setDefaultTimeout(120_000);
+  // The loader of this file puts calls of it into the functions that run in the page.
+  await page.addInitScript('globalThis.__name = (named) => named');
+  return page;
+}
+
+async function repeated(measure: (time: number) => Promise<number>): Promise<number[]> {
+  const values: number[] = [];
+  for (let time = 0; time < TIMES; time++) values.push(await measure(time));
+  return values;
+}
+
+interface TraceEvent {
+  name: string;
+  pid: number;
+  tid: number;
+  /** In microseconds. */
+  dur?: number;
+}
+
+/** From the browser's own record: a page is only told of its tasks from 50 ms up. */
+async function longestTask(page: Page, work: () => Promise<void>): Promise<number> {
+  const browser = page.context().browser();
+  if (!browser) throw new Error('The page has no browser');
+  await browser.startTracing(page, {
+    categories: ['devtools.timeline', 'disabled-by-default-devtools.timeline'],
+  });
+  await work();
+  const { traceEvents }: { traceEvents: TraceEvent[] } = JSON.parse(String(await browser.stopTracing()));
+  const main = traceEvents.find(({ name }) => name === 'EventDispatch');
+  const tasks = traceEvents.filter(
+    ({ name, pid, tid }) => name === 'RunTask' && pid === main?.pid && tid === main.tid,
+  );
+  if (tasks.length === 0) throw new Error('The record has no task of the page');
+  return tasks.reduce((longest, { dur = 0 }) => Math.max(longest, dur), 0) / 1000;
+}

@@ -1,0 +1,24 @@
+import { type Browser, chromium } from 'playwright-core';
+import { findChromium } from '../../tools/chromium.mjs';
+
+/** The system's Chromium, for the tests and the bench. */
+export function launch(): Promise<Browser> {
+  return chromium.launch({
+    executablePath: findChromium(),
+    // Chromium refuses to start as root with its sandbox on; everybody else keeps it.
+    chromiumSandbox: process.getuid?.() !== 0,
+    // It would otherwise wait for hosts that a closed network never reaches. The last one lets it draw in 3D without a
+    // graphics card.
+    args: [
+      '--disable-quic',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-sync',
+      '--no-first-run',
+      '--enable-unsafe-swiftshader',
+      // A microphone that beeps, for whoever asks.
+      '--use-fake-device-for-media-stream',
+      '--use-fake-ui-for-media-stream',
+    ],
+  });
+}

@@ -1,0 +1,175 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { expect, onTestFinished } from 'vitest';
+import { RECITING, writeLongChat } from '../../fakes/long-chat.ts';
+import { road } from './road.ts';
+import { rideUpTo } from './scrolling.ts';
+import type { Walker } from './walker.ts';
+
+/** Messages that come with one request. */
+const PAGE = 500;
+/** What a key and a word cost grows with the messages on the page. */
+const MOST_DRAWN = 200;
+const SENTENCE = 'Während du noch schreibst, tippe ich weiter: Größe, Maße & Preise für 12 Fenster, bitte!';
+
+road('a long chat', 'tablet-dark-touch', async (road) => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'norv-test-'));
+  onTestFinished(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 }));
+  const { chatId, messageIds, askForEndlessAnswer } = writeLongChat(dataDir);
+  const idAt = (index: number) => messageIds.at(index) ?? '';
+  await road.start({ dataDir, env: RECITING });
+  const person = await road.open('/api/health');
+  const { page } = person;
+  const list = page.getByRole('region', { name: 'Nachrichten' });
+  const row = (index: number) => page.locator(`#m-${idAt(index)}`);
+
+  // The first frame that has any message shows the end.
+  await page.addInitScript(noteFirstFrame, `m-${idAt(-1)}`);
+  const older = await holdOlderMessages(page);
+  await page.goto(`${road.daemon.url}/#/chats/${chatId}`);
+  const firstFrame = await page.waitForFunction(() => Reflect.get(window, 'firstFrame'));
+  expect(await firstFrame.jsonValue()).toEqual({ newestInSight: true, toEnd: 0 });
+  await person.check('the end');
+
+  // As on an iPhone, whose browser holds nothing in place by itself.
+  await page.addStyleTag({ content: '* { overflow-anchor: none !important }' });
+  const first = await rideUpTo(list, idAt(-PAGE));
+  await list.press('Home');
+  await list.getByText('Ältere Nachrichten werden geladen').waitFor();
+  await person.check('waiting for older messages');
+  const place = await placeOf(row(-PAGE));
+  road.expectFailure(/status of 404 .*before=/);
+  older.refuse();
+  const again = list.getByRole('button', { name: 'Erneut versuchen' });
+  await again.waitFor();
+  await person.check('older messages failed');
+  await person.press(again);
+  await row(-PAGE - 1).waitFor({ state: 'attached' });
+  expect(await placeOf(row(-PAGE))).toBeCloseTo(place, -0.3);
+
+  const rest = await rideUpTo(list, idAt(0));
+  expect([...first.jumps, ...rest.jumps]).toEqual([]);
+  expect([...new Set([...first.seen, ...rest.seen])].reverse()).toEqual(messageIds);
+  // Only where it has reached the top of what was loaded.
+  expect(first.stops + rest.stops).toBeLessThan(15);
+  expect(Math.max(first.mostDrawn, rest.mostDrawn)).toBeLessThan(MOST_DRAWN);
+  await person.check('the beginning');
+
+  // Sending leads back to the end, where the answer grows under the person's typing.
+  const field = page.locator('main textarea');
+  await field.focus();
+  await person.say(askForEndlessAnswer);
+  const answer = list.locator('[data-scroller-item]').filter({ has: page.locator('[data-caret]') });
+  await answer.getByRole('table').first().waitFor();
+  await expect.poll(() => toEnd(list)).toBe(0);
+  await person.write(field, '>');
+  await expect.poll(() => row(0).count()).toBe(0);
+  const changes = await answer.evaluateHandle(noteChanges);
+  await page.keyboard.type(SENTENCE, { delay: 15 });
+  await expect.poll(() => changes.evaluate(({ answer }) => answer)).toBeGreaterThan(20);
+  expect(await field.inputValue()).toBe(`>${SENTENCE}`);
+  expect(await changes.evaluate(({ others }) => others)).toEqual([]);
+  expect(await list.locator('[data-scroller-item]').count()).toBeLessThan(MOST_DRAWN);
+  await expect.poll(() => toEnd(list)).toBe(0);
+  await person.check('typing under an answer');
+
+  // Who goes back to read is left there.
+  await scrollUp(person, list);
+  const back = page.getByRole('button', { name: 'Zum Ende springen' });
+  await back.waitFor();
+  const reading = await placeOf(answer);
+  const below = await toEnd(list);
+  await expect.poll(() => toEnd(list)).toBeGreaterThan(below + 100);
+  expect(await placeOf(answer)).toBeCloseTo(reading, -0.3);
+  await person.press(back);
+  await expect.poll(() => toEnd(list)).toBe(0);
+  await field.clear();
+  await person.press(page.getByRole('button', { name: 'Stoppen' }));
+  await list.getByText('abgebrochen').waitFor();
+});
+
+/** The first request for older messages waits until it is refused; all later ones pass. */
+async function holdOlderMessages(page: Page): Promise<{ refuse: () => void }> {
+  let refuse = () => {};
+  const refused = new Promise<void>((resolve) => {
+    refuse = resolve;
+  });
+  await page.route(/before=/, (route) => refused.then(() => route.fulfill({ status: 404 })), { times: 1 });
+  return { refuse };
+}
+
+/** By some hundred pixels, with the person's own hand. */
+async function scrollUp({ page, look }: Walker, list: Locator): Promise<void> {
+  if (look.hand === 'keyboard') return list.press('PageUp');
+  const { x = 0, y = 0, width = 0 } = (await list.boundingBox()) ?? {};
+  const at = (way: number) => ({ x: x + width / 2, y: y + 100 + way });
+  if (look.hand === 'mouse') {
+    await page.mouse.move(at(0).x, at(0).y);
+    return page.mouse.wheel(0, -400);
+  }
+  const session = await page.context().newCDPSession(page);
+  await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [at(0)] });
+  for (let way = 50; way <= 400; way += 50) {
+    await session.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [at(way)] });
+  }
+  // Without a swing, which would go on for as long as it likes.
+  await session.send('Input.dispatchTouchEvent', { type: 'touchCancel', touchPoints: [] });
+}
+
+/** Where it stands on the screen, once it has stood there for some frames. */
+function placeOf(element: Locator): Promise<number> {
+  return element.evaluate(async (row) => {
+    let place = Number.NaN;
+    for (let still = 0; still < 5; ) {
+      await new Promise(requestAnimationFrame);
+      const { top } = row.getBoundingClientRect();
+      still = top === place ? still + 1 : 0;
+      place = top;
+    }
+    return place;
+  });
+}
+
+function toEnd(list: Locator): Promise<number> {
+  return list.evaluate((view) =>
+    Math.max(0, Math.floor(view.scrollHeight - view.scrollTop - view.clientHeight)),
+  );
+}
+
+/** Runs in the page: what the first frame with a message shows. */
+function noteFirstFrame(newestId: string): void {
+  const look = () => {
+    const view = document.querySelector('[data-scroller-item]')?.closest('section');
+    if (!view?.checkVisibility()) {
+      requestAnimationFrame(look);
+      return;
+    }
+    // Right before the paint.
+    const observer = new ResizeObserver(() => {
+      observer.disconnect();
+      const { top = -1 } = document.getElementById(newestId)?.getBoundingClientRect() ?? {};
+      Reflect.set(window, 'firstFrame', {
+        newestInSight: top > 0 && top < view.getBoundingClientRect().bottom,
+        toEnd: Math.floor(view.scrollHeight - view.scrollTop - view.clientHeight),
+      });
+    });
+    observer.observe(view);
+  };
+  look();
+}
+
+/** Runs in the page: counts the changes of an answer from now on, and lists those in other messages and the sidebar. */
+function noteChanges(answer: Element) {
+  const changes = { answer: 0, others: [] as string[] };
+  new MutationObserver((records) => {
+    for (const { target } of records) {
+      const element = target instanceof Element ? target : target.parentElement;
+      if (answer.contains(target)) changes.answer++;
+      else if (element?.closest('[data-scroller-item], nav'))
+        changes.others.push(element.outerHTML.slice(0, 200));
+    }
+  }).observe(document.body, { subtree: true, childList: true, characterData: true, attributes: true });
+  return changes;
+}

@@ -164,7 +164,9 @@ function noteFirstFrame(newestId: string): void {
 function noteChanges(answer: Element) {
   const changes = { answer: 0, others: [] as string[] };
   new MutationObserver((records) => {
-    for (const { target } of records) {
+    for (const { target, attributeName } of records) {
+      // The agent's figure listens while the person types, and stops when a busy machine makes them pause.
+      if (attributeName === 'data-mood') continue;
       const element = target instanceof Element ? target : target.parentElement;
       if (answer.contains(target)) changes.answer++;
       else if (element?.closest('[data-scroller-item], nav'))

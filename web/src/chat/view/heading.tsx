@@ -29,21 +29,31 @@ export const HEADINGS: Record<ChatKind, (here: OpenChat, world: World) => Headin
   main: () => ({
     leading: <AgentAvatar norv />,
     title: RECEPTION_NAME,
-    subtitle: 'Berater & Empfang — erzähl, was du aufbauen willst',
+    subtitle: (
+      <>
+        Berater & Empfang<span className="max-sm:hidden"> — erzähl, was du aufbauen willst</span>
+      </>
+    ),
   }),
 
   ceo: ({ chat, agent }) => ({
     leading: <AgentAvatar agent={agent} />,
     title: chatTopic(chat),
-    subtitle: [
-      chat.archived && 'Archiviert',
-      agent?.name,
-      agent?.model && agent.model.charAt(0).toUpperCase() + agent.model.slice(1),
-      chat.purpose === 'weekly' ? 'Wochencheck jeden Montag' : `gestartet ${formatShortDate(chat.created)}`,
-      'eigene Sitzung',
-    ]
-      .filter(Boolean)
-      .join(' · '),
+    subtitle: (
+      <>
+        {[
+          chat.archived && 'Archiviert',
+          agent?.name,
+          agent?.model && agent.model.charAt(0).toUpperCase() + agent.model.slice(1),
+          chat.purpose === 'weekly'
+            ? 'Wochencheck jeden Montag'
+            : `gestartet ${formatShortDate(chat.created)}`,
+        ]
+          .filter(Boolean)
+          .join(' · ')}
+        <span className="max-sm:hidden"> · eigene Sitzung</span>
+      </>
+    ),
     opens: 'profile',
   }),
 

@@ -79,7 +79,7 @@ export class Road {
     return this.start({ ...this.#options, dataDir, env: { ...this.#options.env, ...env, NORV_PORT } });
   }
 
-  /** A person opens the page, or an address in it, in a browser of their own. */
+  /** A person opens the page, a path in it or another server's address, in a browser of their own. */
   async open(path = '/', options: BrowserContextOptions = {}): Promise<Walker> {
     const page = await blankPage({ ...contextFor(this.look), ...options });
     this.#pages.push(page);
@@ -91,7 +91,7 @@ export class Road {
       const line = `${message.text()} (${message.location().url})`;
       if (message.type() === 'error' && !this.#isExpected(line)) this.#faults.push(`console: ${line}`);
     });
-    await page.goto(new URL(path, this.daemon.url).href);
+    await page.goto(URL.canParse(path) ? path : this.daemon.url + path);
     return new Walker(page, this.look, (screen) => {
       const number = String(++this.#pictures).padStart(2, '0');
       return `${fileName(this.#name)}/${this.look.name}-${number}-${fileName(screen)}`;
@@ -116,7 +116,7 @@ export class Road {
   /** Leaves the machine to the next road. */
   async end(): Promise<void> {
     for (const page of this.#pages) await page.close();
-    await this.daemon.kill();
+    await this.#daemons.at(-1)?.kill();
   }
 
   #isExpected(line: string): boolean {

@@ -7,5 +7,5 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { tsImport } from 'tsx/esm/api';
 
-const { instanceId } = await tsImport('../server/src/computers/instance.ts', import.meta.url);
+const { instanceId } = await tsImport('../server/src/services/computers/instance.ts', import.meta.url);
 console.log(instanceId(process.argv[2] ?? process.env.NORV_DATA_DIR ?? join(homedir(), '.norv')));

@@ -1,27 +1,27 @@
-import './start/legacy-env.ts';
+import '#start/legacy-env.ts';
 
 import { existsSync } from 'node:fs';
 import { VERSION } from '@norv/shared/version';
-import { createNorvServer } from './http/server.ts';
-import { isServer, mode, visibility } from './mode.ts';
-import { ensureCeo } from './neighbours/ceo.ts';
-import { rootPath } from './root.ts';
+import { isServer, mode, visibility } from '#base/mode.ts';
+import { rootPath } from '#base/root.ts';
+import { createNorvServer } from '#http/server.ts';
+import { ensureCeo } from '#neighbours/ceo.ts';
 import {
   keepAttachmentsClean,
   keepDatabaseLogShort,
   proposeVoicesSoon,
   warnOfBrowserWrites,
-} from './start/chores.ts';
-import { newCliToken } from './start/cli-token.ts';
-import { importData, lockData, openStore } from './start/data.ts';
-import { createEngine } from './start/engine.ts';
-import { readSettings } from './start/env.ts';
-import { keepHeapSmall } from './start/heap.ts';
-import { listen } from './start/listening.ts';
-import { maskLog, outliveLog } from './start/log.ts';
-import { addMoreRuntimes, watchRuntime } from './start/runtime.ts';
-import { loadSetupCode } from './start/setup-code.ts';
-import { shutDown } from './start/shutdown.ts';
+} from '#start/chores.ts';
+import { newCliToken } from '#start/cli-token.ts';
+import { importData, lockData, openStore } from '#start/data.ts';
+import { createEngine } from '#start/engine.ts';
+import { readSettings } from '#start/env.ts';
+import { keepHeapSmall } from '#start/heap.ts';
+import { listen } from '#start/listening.ts';
+import { maskLog, outliveLog } from '#start/log.ts';
+import { addMoreRuntimes, watchRuntime } from '#start/runtime.ts';
+import { loadSetupCode } from '#start/setup-code.ts';
+import { shutDown } from '#start/shutdown.ts';
 
 // In a function, since the built daemon is a script, which can't wait at its top.
 void start();

@@ -4,9 +4,6 @@ import type { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import type { Computer } from '@norv/shared/records/computer';
 import type { NodeInfo } from '@norv/shared/records/devices';
-import type { ComputerUseDevice } from '../../server/src/computers/computer-use-device.ts';
-import { keyAgent, keyUser } from '../../server/src/computers/keys.ts';
-import type { MacFolderProbe } from '../../server/src/computers/mac-folders.ts';
 import {
   type ClipboardContent,
   type ComputerDispatcher,
@@ -21,6 +18,9 @@ import {
   type RuntimeProcess,
   withSecretPath,
 } from '../../server/src/runtime/adapter.ts';
+import type { ComputerUseDevice } from '../../server/src/services/computers/computer-use-device.ts';
+import { keyAgent, keyUser } from '../../server/src/services/computers/keys.ts';
+import type { MacFolderProbe } from '../../server/src/services/computers/mac-folders.ts';
 
 /**
  * Computers without Docker: commands start on this machine and the place says "container". A test lets one take

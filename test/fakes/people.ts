@@ -3,10 +3,10 @@ import type { Socket } from 'node:net';
 import { OWNER_ID } from '@norv/shared/people';
 import type { Device } from '@norv/shared/records/devices';
 import { onTestFinished } from 'vitest';
-import type { Devices } from '../../server/src/devices.ts';
 import { type TestEngine, type TestEngineOptions, testEngine } from '../../server/src/engine/testing.ts';
 import type { ServerOptions } from '../../server/src/http/context.ts';
 import { createNorvServer } from '../../server/src/http/server.ts';
+import type { Devices } from '../../server/src/services/devices/index.ts';
 import { reservePort } from '../../tools/port.mjs';
 import { type Caller, callerAt, FROM_OUTSIDE } from '../daemon/start.ts';
 

@@ -5,7 +5,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorCode, errorText } from '@norv/shared/errors';
-import { HttpError } from '../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
 import type { DB } from './open.ts';
 
 /** How long a write waits for another program's lock, and everything else with it. */

@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ServerEvent, ServerEventOf, ServerEventType } from '@norv/shared/events';
 import { onTestFinished, vi } from 'vitest';
-import { testStore } from '../db/store/testing.ts';
-import { Git } from '../git.ts';
-import type { RuntimeAdapter } from '../runtime/adapter.ts';
-import { MockAdapter } from '../runtime/mock.ts';
+import { Git } from '#base/git/index.ts';
+import { testStore } from '#db/store/testing.ts';
+import type { RuntimeAdapter } from '#runtime/adapter.ts';
+import { MockAdapter } from '#runtime/mock.ts';
 import type { EngineConfig } from './config.ts';
 import { Engine } from './index.ts';
 

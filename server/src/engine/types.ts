@@ -4,16 +4,16 @@ import type { RecalledMemory } from '@norv/shared/records/memory';
 import type { Attachment } from '@norv/shared/records/message';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import type { ChatGate } from '../chat-tools/gate.ts';
-import type { McpToolDef } from '../mcp/tool.ts';
-import type { NodeConnection } from '../neighbours/computers.ts';
-import type { GroupRun } from '../neighbours/rounds.ts';
-import type { RunOutcome } from '../neighbours/routines.ts';
-import type { CallUtterance } from '../neighbours/tasks.ts';
-import type { Execution, RunEnd, RunEvent, WarmSession } from '../runtime/adapter.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { NodeConnection } from '#neighbours/computers.ts';
+import type { GroupRun } from '#neighbours/rounds.ts';
+import type { RunOutcome } from '#neighbours/routines.ts';
+import type { CallUtterance } from '#neighbours/tasks.ts';
+import type { Execution, RunEnd, RunEvent, WarmSession } from '#runtime/adapter.ts';
+import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { Engine } from './index.ts';
 
-export type { RunMarks } from '../db/store/runs.ts';
+export type { RunMarks } from '#db/store/runs.ts';
 
 /** How a message comes in. */
 export interface SendOptions {

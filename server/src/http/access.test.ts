@@ -115,7 +115,7 @@ test('people manage their own devices and rounds, and the owner every device', a
   expect(ownDevice(engine, mia.device.id, mia.id)).toEqual(mia.device);
   expect(() => ownDevice(engine, owner.device.id, mia.id)).toThrow('Gerät nicht gefunden');
 
-  const { testAgent, testRound } = await import('../db/store/testing.ts');
+  const { testAgent, testRound } = await import('#db/store/testing.ts');
   const round = testRound(engine.store, mia.id, [tom.id]);
   const { chat } = testAgent(engine.store);
   roundOwnerOnly(engine, round, mia.id);

@@ -1,7 +1,7 @@
 import { IncomingMessage } from 'node:http';
 import { Socket } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
-import { noInstallation } from '../neighbours/installation.ts';
+import { noInstallation } from '#neighbours/installation.ts';
 import { Addresses, privateBase, requestBase } from './addresses.ts';
 
 vi.mock('node:os', async (original) => ({

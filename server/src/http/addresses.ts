@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { networkInterfaces } from 'node:os';
-import type { Installation, MeshName } from '../neighbours/installation.ts';
+import type { Installation, MeshName } from '#neighbours/installation.ts';
 import { forwarded, header, lastValue } from './request.ts';
 
 const DEFAULT_PORT = 4317;

@@ -1,11 +1,11 @@
 import { approvalResultLabel, effectLabel } from '@norv/shared/effects';
 import { isCeo, isOwner } from '@norv/shared/people';
 import type { ApprovalLogPage, ApprovalLogRow } from '@norv/shared/records/rules';
-import type { ApprovalLogEntry, ApprovalLogFilter } from '../db/store/approvals.ts';
-import type { Store } from '../db/store/index.ts';
-import { HttpError } from '../http-error.ts';
-import { onceEach } from '../once-each.ts';
-import { userName } from '../people/profile.ts';
+import { HttpError } from '#base/http-error.ts';
+import { onceEach } from '#base/once-each.ts';
+import type { ApprovalLogEntry, ApprovalLogFilter } from '#db/store/approvals.ts';
+import type { Store } from '#db/store/index.ts';
+import { userName } from '#services/people/profile.ts';
 import { RawReply } from './router.ts';
 
 const LIMIT = 50;

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { fields, isRecord } from '@norv/shared/json';
-import { HttpError } from '../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
 
 /** The longest JSON body, in UTF-16 code units. */
 const JSON_MAX = 4_000_000;

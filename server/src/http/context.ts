@@ -1,9 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Device } from '@norv/shared/records/devices';
 import type { RuntimeStatus } from '@norv/shared/records/state';
-import type { DeviceRoute } from '../devices.ts';
-import type { Engine } from '../engine/index.ts';
-import type { Installation } from '../neighbours/installation.ts';
+import type { Engine } from '#engine/index.ts';
+import type { Installation } from '#neighbours/installation.ts';
+import type { DeviceRoute } from '#services/devices/index.ts';
 import type { Addresses } from './addresses.ts';
 import type { FolderDialog } from './mac-dialog.ts';
 import type { SignedFiles } from './signed-files.ts';

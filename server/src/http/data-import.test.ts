@@ -4,10 +4,10 @@ import { request } from 'node:http';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { testAgent } from '#db/store/testing.ts';
+import { type Installation, importDir, noInstallation } from '#neighbours/installation.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
-import { testAgent } from '../db/store/testing.ts';
-import { HttpError } from '../http-error.ts';
-import { type Installation, importDir, noInstallation } from '../neighbours/installation.ts';
 import { raw } from './testing.ts';
 
 const PACKAGE = 'ein Paket';

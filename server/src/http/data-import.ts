@@ -3,9 +3,9 @@ import type { IncomingMessage } from 'node:http';
 import { finished } from 'node:stream';
 import type { Device } from '@norv/shared/records/devices';
 import { VERSION } from '@norv/shared/version';
-import { MASTER_KEY_VARIABLE } from '../child-env.ts';
-import { HttpError } from '../http-error.ts';
-import { isServer } from '../mode.ts';
+import { MASTER_KEY_VARIABLE } from '#base/child-env.ts';
+import { HttpError } from '#base/http-error.ts';
+import { isServer } from '#base/mode.ts';
 import {
   assertSpaceForUnpack,
   FRESH_DEVICE_MS,
@@ -15,7 +15,7 @@ import {
   importDir,
   usageCounts,
   versionAllowed,
-} from '../neighbours/installation.ts';
+} from '#neighbours/installation.ts';
 import { mustBePaired } from './access.ts';
 import { failureText, json } from './answers.ts';
 import type { Exchange, HttpContext } from './context.ts';

@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http';
-import { HttpError } from '../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
 import { failureText, json } from './answers.ts';
 import type { Exchange } from './context.ts';
 import { loggedTarget } from './request.ts';

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { NostrStatus, PairingCode } from '@norv/shared/records/pairing';
-import type { Invitation } from '../devices.ts';
-import { isServer, visibility } from '../mode.ts';
+import { isServer, visibility } from '#base/mode.ts';
+import type { Invitation } from '#services/devices/index.ts';
 import { localPort } from './addresses.ts';
 import { textOrNull } from './body.ts';
 import type { HttpContext } from './context.ts';

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
-import { childEnv } from '../child-env.ts';
+import { childEnv } from '#base/child-env.ts';
 
 /** Lets the person at the machine choose a folder; null when they don't. */
 export type FolderDialog = () => Promise<string | null>;

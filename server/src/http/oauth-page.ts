@@ -1,4 +1,4 @@
-import { HttpError } from '../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
 import { esc, failureText } from './answers.ts';
 import type { Exchange, HttpContext } from './context.ts';
 import { stackOf } from './failures.ts';

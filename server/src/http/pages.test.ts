@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
-import { HttpError } from '../http-error.ts';
 import { oauthPage } from './oauth-page.ts';
 import { raw } from './testing.ts';
 

@@ -1,7 +1,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { expect, test, vi } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
-import { HttpError } from '../http-error.ts';
 import { raw } from './testing.ts';
 
 const PHONE = { 'x-forwarded-for': '192.168.1.7' };

@@ -1,4 +1,4 @@
-import { loopbackAllowed } from '../mode.ts';
+import { loopbackAllowed } from '#base/mode.ts';
 import { json } from './answers.ts';
 import { asText, field, readJson, textOrNull } from './body.ts';
 import type { Exchange, HttpContext } from './context.ts';

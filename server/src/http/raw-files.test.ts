@@ -5,9 +5,9 @@ import { connect } from 'node:net';
 import { dirname, join } from 'node:path';
 import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
 import { expect, it, vi } from 'vitest';
+import { testAgent, testRound } from '#db/store/testing.ts';
+import { noTasks } from '#neighbours/tasks.ts';
 import { type Person, startWithPeople } from '../../../test/fakes/people.ts';
-import { testAgent, testRound } from '../db/store/testing.ts';
-import { noTasks } from '../neighbours/tasks.ts';
 import { byteRange } from './ranges.ts';
 import { as, raw } from './testing.ts';
 

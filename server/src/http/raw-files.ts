@@ -1,11 +1,11 @@
 import { closeSync, openSync } from 'node:fs';
 import { basename, extname } from 'node:path';
 import { ARTIFACT_CSP_HEADER, SEALED_CSP_HEADER } from '@norv/shared/sandbox';
-import { ATTACHMENT_MAX } from '../attachments.ts';
-import { HttpError } from '../http-error.ts';
-import { KIT_MAX_SOURCE_BYTES, renderWithKit } from '../neighbours/artifacts.ts';
-import { bridgeBoot, hasAppSource, injectBridge } from '../neighbours/live-artifacts.ts';
-import { readAll } from '../safe-fs.ts';
+import { HttpError } from '#base/http-error.ts';
+import { readAll } from '#base/safe-fs/index.ts';
+import { KIT_MAX_SOURCE_BYTES, renderWithKit } from '#neighbours/artifacts.ts';
+import { bridgeBoot, hasAppSource, injectBridge } from '#neighbours/live-artifacts.ts';
+import { ATTACHMENT_MAX } from '#services/files/attachments/index.ts';
 import { mustBePaired } from './access.ts';
 import { failureText, json } from './answers.ts';
 import { readRaw } from './body.ts';

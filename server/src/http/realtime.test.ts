@@ -3,8 +3,8 @@ import { connect } from 'node:net';
 import type { ServerEvent } from '@norv/shared/events';
 import { expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { testAgent, testRound } from '#db/store/testing.ts';
 import { type PeopleServer, startWithPeople } from '../../../test/fakes/people.ts';
-import { testAgent, testRound } from '../db/store/testing.ts';
 
 interface Frame {
   type: string;

@@ -1,8 +1,8 @@
 import type { Numbered, ServerEvent } from '@norv/shared/events';
 import { VERSION } from '@norv/shared/version';
 import { WebSocket, WebSocketServer } from 'ws';
-import type { Engine } from '../engine/index.ts';
-import { eventFor } from '../events/filter.ts';
+import { eventFor } from '#engine/events/filter.ts';
+import type { Engine } from '#engine/index.ts';
 import type { Access } from './context.ts';
 import { type Line, Outbox } from './outbox.ts';
 import { queryOf } from './request.ts';

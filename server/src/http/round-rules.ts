@@ -1,6 +1,6 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
-import type { Engine } from '../engine/index.ts';
+import type { Engine } from '#engine/index.ts';
 import type { Params } from './scoping.ts';
 
 /**

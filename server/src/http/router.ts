@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http';
-import { HttpError } from '../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
 import { deviceOf, mustBePaired } from './access.ts';
 import { json, NO_FRAMING } from './answers.ts';
 import { readJson } from './body.ts';

@@ -1,6 +1,6 @@
 import { isOwner } from '@norv/shared/people';
-import type { Engine } from '../engine/index.ts';
-import { HttpError } from '../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
 
 /** The parameters of a route as the router finds them; which there are depends on the route. */
 export type Params = Readonly<Record<string, string | undefined>>;

@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
-import type { Engine } from '../engine/index.ts';
-import { noInstallation } from '../neighbours/installation.ts';
+import type { Engine } from '#engine/index.ts';
+import { noInstallation } from '#neighbours/installation.ts';
 import { accessDecisions } from './access.ts';
 import { Addresses } from './addresses.ts';
 import { endWhenSilent } from './body.ts';

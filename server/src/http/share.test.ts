@@ -2,15 +2,15 @@ import type { IncomingMessage } from 'node:http';
 import type { LiveSchema } from '@norv/shared/records/live';
 import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
 import { afterEach, expect, test, vi } from 'vitest';
-import { startWithPeople } from '../../../test/fakes/people.ts';
-import { HttpError } from '../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
 import {
   type ArtifactShare,
   noArtifactShare,
   SHARE_GONE_HTML,
   type ShareReply,
-} from '../neighbours/artifact-share.ts';
-import { noLiveArtifacts } from '../neighbours/live-artifacts.ts';
+} from '#neighbours/artifact-share.ts';
+import { noLiveArtifacts } from '#neighbours/live-artifacts.ts';
+import { startWithPeople } from '../../../test/fakes/people.ts';
 import { artifactShareInfo, shareAddress, visitorOf } from './share.ts';
 import { raw } from './testing.ts';
 

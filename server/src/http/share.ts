@@ -2,14 +2,14 @@ import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
 import type { ArtifactShareInfo } from '@norv/shared/records/artifact';
 import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
-import { HttpError } from '../http-error.ts';
-import { isServer, visibility } from '../mode.ts';
+import { HttpError } from '#base/http-error.ts';
+import { isServer, visibility } from '#base/mode.ts';
 import {
   ARTIFACT_LINK_LIMITS,
   SHARE_GONE_CSP,
   SHARE_GONE_HTML,
   type ShareReply,
-} from '../neighbours/artifact-share.ts';
+} from '#neighbours/artifact-share.ts';
 import { privateBase, requestBase } from './addresses.ts';
 import type { Exchange, HttpContext } from './context.ts';
 import { stackOf } from './failures.ts';

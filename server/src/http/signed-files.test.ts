@@ -1,7 +1,7 @@
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { expect, it } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
-import { testAgent } from '../db/store/testing.ts';
 import { SIGNED_AT as NOW, raw, signatureHeader, signer } from './testing.ts';
 
 async function withPhone() {

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { parseJson } from '@norv/shared/json';
 import { type NostrEvent, validateEvent, verifyEvent } from 'nostr-tools/pure';
-import type { Engine } from '../engine/index.ts';
+import type { Engine } from '#engine/index.ts';
 import type { Access, HttpContext } from './context.ts';
 import { header } from './request.ts';
 import type { ViewSessions } from './view-sessions.ts';

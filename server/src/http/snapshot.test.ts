@@ -2,9 +2,9 @@ import { OWNER_ID } from '@norv/shared/people';
 import type { AppState } from '@norv/shared/records/state';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { expect, test } from 'vitest';
+import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { FakeComputers } from '../../../test/fakes/computers.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
-import { testAgent, testRound, testTask } from '../db/store/testing.ts';
 import { compactTasks } from './snapshot.ts';
 
 test('everybody gets what is theirs and shared, and nothing of anybody else', async () => {

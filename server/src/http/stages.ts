@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { refuseSandboxFrame } from '@norv/shared/sandbox';
-import { isServer, visibility } from '../mode.ts';
+import { isServer, visibility } from '#base/mode.ts';
 import { json } from './answers.ts';
 import type { Exchange, HttpContext, Taken } from './context.ts';
 import { importData } from './data-import.ts';

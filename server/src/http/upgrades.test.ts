@@ -4,13 +4,13 @@ import { text } from 'node:stream/consumers';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { testAgent } from '#db/store/testing.ts';
 import { FakeComputers } from '../../../test/fakes/computers.ts';
 import { type Caller, type PeopleServer, startWithPeople } from '../../../test/fakes/people.ts';
 import { startFakeVnc } from '../../../test/fakes/vnc.ts';
-import { testAgent } from '../db/store/testing.ts';
 import { as, raw, signer } from './testing.ts';
 
-vi.mock(import('../neighbours/calls.ts'), async (original) => ({
+vi.mock(import('#neighbours/calls.ts'), async (original) => ({
   ...(await original()),
   CallSession: class {
     readonly kind;

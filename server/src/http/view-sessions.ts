@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
-import type { Engine } from '../engine/index.ts';
+import type { Engine } from '#engine/index.ts';
 import type { Access } from './context.ts';
 import { cookieValue } from './request.ts';
 

@@ -3,9 +3,9 @@
 import { randomBytes } from 'node:crypto';
 import { parseJson } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
-import { tokenHash } from '../devices/codes.ts';
-import { safeEqual } from '../safe-equal.ts';
-import { decrypt, encrypt } from '../vault.ts';
+import { safeEqual } from '#base/safe-equal.ts';
+import { tokenHash } from '#services/devices/codes.ts';
+import { decrypt, encrypt } from '#services/vault/index.ts';
 
 /** What is stored of a webhook's token. */
 export interface HookSecret {

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import { ARTIFACT_HOOK_LIMITS, type ArtifactShare, noArtifactShare } from '#neighbours/artifact-share.ts';
+import { noRoutines, type Routines } from '#neighbours/routines.ts';
 import { type PeopleServer, startWithPeople } from '../../../test/fakes/people.ts';
-import { testAgent } from '../db/store/testing.ts';
-import { ARTIFACT_HOOK_LIMITS, type ArtifactShare, noArtifactShare } from '../neighbours/artifact-share.ts';
-import { noRoutines, type Routines } from '../neighbours/routines.ts';
 import { raw } from './testing.ts';
 import { deeperThan, readBody } from './webhook-intake.ts';
 

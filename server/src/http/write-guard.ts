@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http';
-import { safeEqual } from '../safe-equal.ts';
+import { safeEqual } from '#base/safe-equal.ts';
 import type { HttpContext } from './context.ts';
 import { header } from './request.ts';
 

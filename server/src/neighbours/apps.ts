@@ -13,9 +13,9 @@ import type {
   ToolRule,
 } from '@norv/shared/records/apps';
 import type { Message } from '@norv/shared/records/message';
-import type { MailAttachment, PlannedFile, UrlFile } from '../approval/planned-files.ts';
-import type { Classification } from '../approval/record.ts';
-import type { McpResult, McpToolDef } from '../mcp/tool.ts';
+import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
+import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/policy/planned-files.ts';
+import type { Classification } from '#services/approval/policy/record.ts';
 import { missing, notFound } from './missing.ts';
 
 /**

@@ -1,5 +1,5 @@
 import type { Artifact } from '@norv/shared/records/artifact';
-import type { McpToolDef } from '../mcp/tool.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
 import { notFound } from './missing.ts';
 
 /** Pages and documents that agents make and revise. */

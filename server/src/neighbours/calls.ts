@@ -1,8 +1,8 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { WebSocket } from 'ws';
-import type { McpToolDef } from '../mcp/tool.ts';
-import type { RunEvent } from '../runtime/adapter.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { RunEvent } from '#runtime/adapter.ts';
 import { missing } from './missing.ts';
 
 /** A full call, or a quick one without a greeting. */

@@ -2,7 +2,7 @@ import type { Agent, Harness } from '@norv/shared/records/agent';
 import type { SettingCard } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import type { McpToolDef } from '../mcp/tool.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
 import { missing } from './missing.ts';
 
 /** Most tasks that the CEO hands out in one conversation at a time. */

@@ -1,6 +1,6 @@
 import type { ComputerUseLevel, ComputerUseStatus } from '@norv/shared/computer-use';
 import type { Effect } from '@norv/shared/records/approval';
-import type { ComputerUseDevice } from '../computers/computer-use-device.ts';
+import type { ComputerUseDevice } from '#services/computers/computer-use-device.ts';
 
 /** The MCP server of a run that operates a person's own computer. */
 export const COMPUTER_USE_MCP = 'computer_use';

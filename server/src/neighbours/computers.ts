@@ -1,9 +1,9 @@
 import type { Readable } from 'node:stream';
 import type { Computer } from '@norv/shared/records/computer';
 import type { NodeInfo } from '@norv/shared/records/devices';
-import type { ComputerUseDevice } from '../computers/computer-use-device.ts';
-import type { MacFolderProbe } from '../computers/mac-folders.ts';
-import type { Execution, RuntimeProcess } from '../runtime/adapter.ts';
+import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
+import type { ComputerUseDevice } from '#services/computers/computer-use-device.ts';
+import type { MacFolderProbe } from '#services/computers/mac-folders.ts';
 
 /**
  * The agents' computers: containers on this machine and on connected nodes, each under its computer key.

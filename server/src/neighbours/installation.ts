@@ -5,10 +5,10 @@ import { CEO_ID } from '@norv/shared/people';
 import type { UpdateInfo } from '@norv/shared/records/state';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { compareVersions, VERSION } from '@norv/shared/version';
-import type { DB } from '../db/open.ts';
-import { valueStatement } from '../db/statements.ts';
-import { HttpError } from '../http-error.ts';
-import { isServer } from '../mode.ts';
+import { HttpError } from '#base/http-error.ts';
+import { isServer } from '#base/mode.ts';
+import type { DB } from '#db/open.ts';
+import { valueStatement } from '#db/statements.ts';
 import { missing } from './missing.ts';
 
 /** What the server asks of the installation around it. */

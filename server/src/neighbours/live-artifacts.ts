@@ -7,7 +7,7 @@ import type {
   LiveTriggerState,
 } from '@norv/shared/records/live';
 import type { Message } from '@norv/shared/records/message';
-import type { McpToolDef } from '../mcp/tool.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
 import { missing, notFound } from './missing.ts';
 
 /** Pages whose data change without a new version, and on which several agents can work. */

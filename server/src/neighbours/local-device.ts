@@ -1,4 +1,4 @@
-import type { ComputerUseDevice } from '../computers/computer-use-device.ts';
+import type { ComputerUseDevice } from '#services/computers/computer-use-device.ts';
 
 /**
  * The helper on the daemon's own Mac. The engine's `localDevice` is undefined as long as there is no bridge to

@@ -1,5 +1,5 @@
 import type { Attachment } from '@norv/shared/records/message';
-import type { McpResult, McpToolDef } from '../mcp/tool.ts';
+import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
 
 /** What agents show in a chat: pictures, sound, videos and files. */
 export interface Media {

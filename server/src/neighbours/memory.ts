@@ -14,8 +14,8 @@ import type {
   RecalledMemory,
 } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
-import { HttpError } from '../http-error.ts';
-import type { McpToolDef } from '../mcp/tool.ts';
+import { HttpError } from '#base/http-error.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
 import { missing, notFound } from './missing.ts';
 
 /**

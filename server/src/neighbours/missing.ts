@@ -1,4 +1,4 @@
-import { HttpError } from '../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
 
 /** Refuses what was ordered from a service that isn't built yet. `what` is its German name in the plural. */
 export function missing(what: string): never {

@@ -8,7 +8,7 @@ import type {
   ProjectFolderCheck,
   ProjectFolderList,
 } from '@norv/shared/records/project';
-import type { McpToolDef } from '../mcp/tool.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
 import { missing, notFound } from './missing.ts';
 
 /** Folders with a briefing and a memory, in which people and agents work on one thing. */

@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
-import type { McpToolDef } from '../mcp/tool.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
 import { missing, notFound } from './missing.ts';
 
 /** Chats of several people and agents, in which the agents take turns. */

@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { Routine, RoutineDecision, RoutineEvent, RoutineRun } from '@norv/shared/records/routine';
-import type { McpToolDef } from '../mcp/tool.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
 import { notFound } from './missing.ts';
 
 /** What agents do again and again, by the clock or when somebody calls from outside. */

@@ -4,13 +4,13 @@ import type { Computer } from '@norv/shared/records/computer';
 import type { Message } from '@norv/shared/records/message';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import type { MailAttachment, PlannedFile, UrlFile } from '../approval/planned-files.ts';
-import type { ClassificationContext } from '../approval/record.ts';
-import type { Engine } from '../engine/index.ts';
-import { HttpError } from '../http-error.ts';
-import type { McpToolDef } from '../mcp/tool.ts';
-import type { Execution } from '../runtime/adapter.ts';
-import { CardWaits } from '../tasks/card-waits.ts';
+import { HttpError } from '#base/http-error.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { Engine } from '#engine/index.ts';
+import type { Execution } from '#runtime/adapter.ts';
+import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/policy/planned-files.ts';
+import type { ClassificationContext } from '#services/approval/policy/record.ts';
+import { CardWaits } from '#services/tasks/card-waits.ts';
 import { missing, notFound } from './missing.ts';
 
 /** Background work: tasks, their runs, and the cards that wait for a person. */

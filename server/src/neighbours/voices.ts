@@ -1,5 +1,5 @@
 import type { VoiceAge, VoiceGender, VoiceLanguage, VoiceWish } from '@norv/shared/voice';
-import { HttpError } from '../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
 import { missing } from './missing.ts';
 
 /** The voices with which agents speak in calls, over all connected providers. */

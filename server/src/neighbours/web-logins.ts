@@ -1,5 +1,5 @@
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import type { Classification } from '../approval/record.ts';
+import type { Classification } from '#services/approval/policy/record.ts';
 import { missing, notFound } from './missing.ts';
 
 /** Logins for websites that the daemon types into an agent's browser itself, so that no agent sees them. */

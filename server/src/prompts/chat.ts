@@ -2,8 +2,8 @@
 
 import { LEVEL_INFO } from '@norv/shared/levels';
 import type { Agent, Level } from '@norv/shared/records/agent';
-import { ARTIFACT_DESIGN_GUIDE } from '../neighbours/artifacts.ts';
-import type { ProjectContext } from '../neighbours/projects.ts';
+import { ARTIFACT_DESIGN_GUIDE } from '#neighbours/artifacts.ts';
+import type { ProjectContext } from '#neighbours/projects.ts';
 import { appsRule, colleaguesText, projectText } from './blocks.ts';
 import {
   EMPTY_CONTEXT,

@@ -1,7 +1,7 @@
 /** What the data folder gives every run's system prompt, and how a session notices that the prompt changed. */
 
 import { createHash } from 'node:crypto';
-import type { McpToolDef } from '../mcp/tool.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
 
 /** The texts come without HTML comments; a missing file is the empty text. */
 export interface PromptContext {

@@ -3,11 +3,11 @@
 import { join } from 'node:path';
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import type { Task } from '@norv/shared/records/task';
-import type { ReadScope } from '../approval/record.ts';
-import { ARTIFACT_DESIGN_GUIDE } from '../neighbours/artifacts.ts';
-import { FORMULA_HINT } from '../neighbours/office.ts';
-import type { ProjectContext } from '../neighbours/projects.ts';
-import { SKILLS_PLUGIN_DIR } from '../runtime/adapter.ts';
+import { ARTIFACT_DESIGN_GUIDE } from '#neighbours/artifacts.ts';
+import { FORMULA_HINT } from '#neighbours/office.ts';
+import type { ProjectContext } from '#neighbours/projects.ts';
+import { SKILLS_PLUGIN_DIR } from '#runtime/adapter.ts';
+import type { ReadScope } from '#services/approval/policy/record.ts';
 import { appsRule, type OutsideProject, projectText } from './blocks.ts';
 import { identityText } from './chat.ts';
 import { EMPTY_CONTEXT, incognitoContext, knowledgeText, type PromptContext } from './context.ts';

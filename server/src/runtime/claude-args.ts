@@ -1,7 +1,7 @@
-import { BROWSER_PREFIX } from '../approval/browser.ts';
-import { BROWSER_HIDDEN_TOOLS } from '../approval/browser-tools.ts';
-import { readStored } from '../attachments/read.ts';
-import { COMPUTER_USE_MCP } from '../neighbours/computer-use.ts';
+import { COMPUTER_USE_MCP } from '#neighbours/computer-use.ts';
+import { BROWSER_PREFIX } from '#services/approval/policy/browser.ts';
+import { BROWSER_HIDDEN_TOOLS } from '#services/approval/policy/browser-tools.ts';
+import { readStored } from '#services/files/attachments/read.ts';
 import {
   type RunAttachment,
   type RunInput,

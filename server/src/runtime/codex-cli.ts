@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { parseJson } from '@norv/shared/json';
-import { createInSafely, unlinkSafely } from '../safe-fs.ts';
+import { createInSafely, unlinkSafely } from '#base/safe-fs/index.ts';
 import {
   abortedEnd,
   EventQueue,

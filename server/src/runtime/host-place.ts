@@ -2,12 +2,12 @@ import { spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { relative } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { PLAYWRIGHT_MCP_ENV } from '../approval/browser-tools.ts';
-import { childEnv } from '../child-env.ts';
-import { writingFiles } from '../db/outage.ts';
-import { behind, closing } from '../safe-fs/handles.ts';
-import { names } from '../safe-fs/open.ts';
-import { anchoredCopy, mkdirInside, openDirSafely, realPath, symlinkOnPath } from '../safe-fs.ts';
+import { childEnv } from '#base/child-env.ts';
+import { behind, closing } from '#base/safe-fs/handles.ts';
+import { anchoredCopy, mkdirInside, openDirSafely, realPath, symlinkOnPath } from '#base/safe-fs/index.ts';
+import { names } from '#base/safe-fs/open.ts';
+import { writingFiles } from '#db/outage.ts';
+import { PLAYWRIGHT_MCP_ENV } from '#services/approval/policy/browser-tools.ts';
 import {
   type Execution,
   hostSecretFile,

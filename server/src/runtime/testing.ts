@@ -10,7 +10,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
-import { rootPath } from '../root.ts';
+import { rootPath } from '#base/root.ts';
 import type { RunEnd, RunEvent, RunHandle, RunInput, WarmSession } from './adapter.ts';
 import { ClaudeCliAdapter, type ClaudeCliOptions } from './claude-cli.ts';
 import { CodexCliAdapter } from './codex-cli.ts';

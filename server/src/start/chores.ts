@@ -1,5 +1,5 @@
-import { checkpointsBetween } from '../db/checkpoints.ts';
-import type { Engine } from '../engine/index.ts';
+import { checkpointsBetween } from '#db/checkpoints.ts';
+import type { Engine } from '#engine/index.ts';
 
 const SIX_HOURS = 6 * 3_600_000;
 

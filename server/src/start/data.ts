@@ -1,13 +1,13 @@
 import { accessSync, constants, existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import { type DB, openDb } from '../db/open.ts';
-import { type NotStored, notStored, untilStored, writingFiles } from '../db/outage.ts';
-import { Store } from '../db/store/index.ts';
-import { attempt } from '../engine/attempt.ts';
-import { removeOrphanedLocks } from '../git/locks.ts';
-import { applyPendingImport, helpLink, migrateDataDir } from '../neighbours/installation.ts';
-import { removeSecretFilesOf } from '../runtime/adapter.ts';
+import { removeOrphanedLocks } from '#base/git/locks.ts';
+import { attempt } from '#db/attempt.ts';
+import { type DB, openDb } from '#db/open.ts';
+import { type NotStored, notStored, untilStored, writingFiles } from '#db/outage.ts';
+import { Store } from '#db/store/index.ts';
+import { applyPendingImport, helpLink, migrateDataDir } from '#neighbours/installation.ts';
+import { removeSecretFilesOf } from '#runtime/adapter.ts';
 import { acquireLock, DAEMON_LOCK } from './process-lock.ts';
 
 /** The data folder is in a state that nobody can vouch for. */

@@ -1,7 +1,7 @@
-import { notStored } from '../db/outage.ts';
-import type { Store } from '../db/store/index.ts';
-import { Engine } from '../engine/index.ts';
-import { MasterKeyError } from '../vault/material.ts';
+import { notStored } from '#db/outage.ts';
+import type { Store } from '#db/store/index.ts';
+import { Engine } from '#engine/index.ts';
+import { MasterKeyError } from '#services/vault/material.ts';
 import { giveUp } from './data.ts';
 import type { Settings } from './env.ts';
 import { createRuntime } from './runtime.ts';

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import type { EngineConfig } from '../engine/config.ts';
+import type { EngineConfig } from '#engine/config.ts';
 
 type Env = Record<string, string | undefined>;
 

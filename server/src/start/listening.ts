@@ -1,5 +1,5 @@
 import type { Server } from 'node:http';
-import type { Engine } from '../engine/index.ts';
+import type { Engine } from '#engine/index.ts';
 import { writeCliToken } from './cli-token.ts';
 import type { Settings } from './env.ts';
 import { runSteps } from './steps.ts';

@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { HttpError } from '../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
 import { loadSetupCode } from './setup-code.ts';
 
 const NOW = Date.parse('2026-09-23T10:00:00Z');

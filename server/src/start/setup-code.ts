@@ -1,7 +1,7 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import type { Devices } from '../devices.ts';
+import type { Devices } from '#services/devices/index.ts';
 
 /**
  * Opens the code with which a server's first device is paired: the one from the environment, else the installer's.

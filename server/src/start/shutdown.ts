@@ -1,6 +1,6 @@
 import type { Server } from 'node:http';
-import type { Engine } from '../engine/index.ts';
-import { endHostProcesses } from '../runtime/host-place.ts';
+import type { Engine } from '#engine/index.ts';
+import { endHostProcesses } from '#runtime/host-place.ts';
 import { removeCliToken } from './cli-token.ts';
 import { runSteps } from './steps.ts';
 

@@ -1,6 +1,6 @@
 import { isUserId, OWNER_ID, type Principal } from '@norv/shared/people';
 import type { CostOverview } from '@norv/shared/records/state';
-import type { RunUsage } from '../../runtime/adapter.ts';
+import type { RunUsage } from '#runtime/adapter.ts';
 import { statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { id, monthStart, now } from './core.ts';

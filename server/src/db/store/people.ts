@@ -3,7 +3,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { GroupPerson } from '@norv/shared/records/round';
 import type { User } from '@norv/shared/records/state';
-import { userName } from '../../people/profile.ts';
+import { userName } from '#services/people/profile.ts';
 import { arrayStatement, type SqlParams, statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';

@@ -2,8 +2,8 @@
 
 import { join } from 'node:path';
 import { truncate } from '@norv/shared/text';
-import type { LlmLeaseInfo } from '../../llm-proxy.ts';
-import { isAborted, type RunEnd } from '../../runtime/adapter.ts';
+import { isAborted, type RunEnd } from '#runtime/adapter.ts';
+import type { LlmLeaseInfo } from '#services/harness/llm-proxy/index.ts';
 import type { Engine } from '../index.ts';
 
 /** Where the vault keeps the token of the subscription. */

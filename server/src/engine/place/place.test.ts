@@ -1,9 +1,9 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { testAgent, testRound } from '#db/store/testing.ts';
+import { abortedEnd, type RunEvent, type RunInput, type RuntimeAdapter } from '#runtime/adapter.ts';
+import type { LlmLeaseInfo } from '#services/harness/llm-proxy/index.ts';
 import { FakeComputers, localContainer } from '../../../../test/fakes/computers.ts';
-import { testAgent, testRound } from '../../db/store/testing.ts';
-import type { LlmLeaseInfo } from '../../llm-proxy.ts';
-import { abortedEnd, type RunEvent, type RunInput, type RuntimeAdapter } from '../../runtime/adapter.ts';
 import type { EngineConfig } from '../config.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';

@@ -1,14 +1,14 @@
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
-import { insideKey, isRoundKey } from '../../computers/keys.ts';
-import { type ComputerDispatcher, ComputerRefusedError } from '../../neighbours/computers.ts';
-import { NORV_ONLY } from '../../redact.ts';
-import type { Execution } from '../../runtime/adapter.ts';
+import { type ComputerDispatcher, ComputerRefusedError } from '#neighbours/computers.ts';
+import type { Execution } from '#runtime/adapter.ts';
+import { insideKey, isRoundKey } from '#services/computers/keys.ts';
+import { NORV_ONLY } from '#services/vault/redact.ts';
 import type { Engine } from '../index.ts';
-import { keyHuman } from '../ownership.ts';
 import type { LocationWish, RunLocation } from '../types.ts';
-import { onMainRuntime } from '../work.ts';
 import { containerLogin, llmLease } from './login.ts';
+import { keyHuman } from './ownership.ts';
+import { onMainRuntime } from './work.ts';
 
 type Surroundings = Pick<
   Engine,

@@ -2,9 +2,9 @@ import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { singleLine } from '@norv/shared/text';
-import { inertLine } from '../../prompts/result-block.ts';
+import { inertLine } from '#prompts/result-block.ts';
+import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
-import { asText } from '../text.ts';
 import type { AskColleagueOptions, ToolAnswer, ToolHandler } from '../types.ts';
 import {
   agentsIn,

@@ -1,4 +1,4 @@
-import { asText } from '../text.ts';
+import { asText } from '#services/text.ts';
 import type { ToolHandler } from '../types.ts';
 import { handBackWake } from './hand-back.ts';
 import { limitRefusal } from './hand-out.ts';

@@ -1,4 +1,4 @@
-import { asText } from '../text.ts';
+import { asText } from '#services/text.ts';
 import type { ToolHandler } from '../types.ts';
 
 /** The colleague answers the person in their own chat. */

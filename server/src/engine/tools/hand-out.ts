@@ -4,9 +4,9 @@ import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
-import type { TaskDelegation } from '../../neighbours/tasks.ts';
+import type { TaskDelegation } from '#neighbours/tasks.ts';
+import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
-import { asText } from '../text.ts';
 import type { RunCounters, ToolAnswer } from '../types.ts';
 
 export function refused(message: string): ToolAnswer & { ok: false } {

@@ -1,4 +1,4 @@
-import { noTasks, type Tasks } from '../../neighbours/tasks.ts';
+import { noTasks, type Tasks } from '#neighbours/tasks.ts';
 import type { Engine } from '../index.ts';
 
 /** Gives the engine tasks that are stored and never run. Returns what each was created with. */

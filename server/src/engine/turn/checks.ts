@@ -1,8 +1,8 @@
 /** Whether a turn may run, and on what. Whoever waits for a turn that may not is told why. */
 
 import type { Chat } from '@norv/shared/records/chat';
-import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '../../budget/texts.ts';
-import { untilStored } from '../../db/outage.ts';
+import { untilStored } from '#db/outage.ts';
+import { EXTERNAL_BUDGET_HELD, EXTERNAL_HARNESS_STOP, NORV_LIMIT_REASON } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
 import type { ExternalRun, RunAgentOptions, StartingTurn } from '../types.ts';
 import { begin, runAgentWithin } from './run.ts';

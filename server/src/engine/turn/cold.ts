@@ -1,11 +1,11 @@
 /** A turn in a harness process of its own, which resumes the chat's session. */
 
-import { toolHash } from '../../prompts/context.ts';
-import { ownSession, withContext } from '../../runtime/adapter.ts';
-import { callUtterance } from '../call-turn.ts';
+import { toolHash } from '#prompts/context.ts';
+import { ownSession, withContext } from '#runtime/adapter.ts';
+import { callUtterance } from '../call/call-turn.ts';
 import type { Engine } from '../index.ts';
+import { onMainRuntime } from '../place/work.ts';
 import type { RunCounters, TurnTools } from '../types.ts';
-import { onMainRuntime } from '../work.ts';
 import { equip } from './equipment.ts';
 import type { Carrier, Turn } from './turn.ts';
 

@@ -1,4 +1,4 @@
-import { untilStored } from '../../db/outage.ts';
+import { untilStored } from '#db/outage.ts';
 import type { Engine } from '../index.ts';
 import type { Bubble } from '../types.ts';
 

@@ -2,10 +2,10 @@ import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Attached } from '../../chat-tools.ts';
-import { WAITS_FOR_PEOPLE } from '../../mcp.ts';
-import type { GroupRun } from '../../neighbours/rounds.ts';
-import type { Execution, RuntimeTools } from '../../runtime/adapter.ts';
+import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
+import type { GroupRun } from '#neighbours/rounds.ts';
+import type { Execution, RuntimeTools } from '#runtime/adapter.ts';
+import type { Attached } from '#services/chat-tools/index.ts';
 import type { Engine } from '../index.ts';
 import type { RunLocation, TurnTools } from '../types.ts';
 

@@ -2,12 +2,12 @@ import { mkdirSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Harness } from '@norv/shared/records/agent';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { rootPath } from '#base/root.ts';
+import { CodexCliAdapter } from '#runtime/codex-cli.ts';
+import { GrokCliAdapter } from '#runtime/grok-cli.ts';
+import { hostPlace } from '#runtime/host-place.ts';
+import { PriceList } from '#runtime/prices.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
-import { rootPath } from '../../root.ts';
-import { CodexCliAdapter } from '../../runtime/codex-cli.ts';
-import { GrokCliAdapter } from '../../runtime/grok-cli.ts';
-import { hostPlace } from '../../runtime/host-place.ts';
-import { PriceList } from '../../runtime/prices.ts';
 import { standInClaude, talkingChat } from './testing.ts';
 
 beforeEach(() => {

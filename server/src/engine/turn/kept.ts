@@ -1,9 +1,9 @@
 /** A turn in the harness process that its chat keeps. */
 
 import { errorText } from '@norv/shared/errors';
-import { withContext } from '../../runtime/adapter.ts';
+import { withContext } from '#runtime/adapter.ts';
 import type { Engine } from '../index.ts';
-import { touchWarm } from '../warm.ts';
+import { touchWarm } from '../warm/warm.ts';
 import type { Carrier, Turn } from './turn.ts';
 
 /** Null where the turn needs a process of its own. */

@@ -1,14 +1,14 @@
 /** How a turn ends for whoever waits for it: the people in the chat, a round, a call, or what woke the agent. */
 
 import { errorText } from '@norv/shared/errors';
-import { shownRunError } from '../../budget/texts.ts';
-import type { RunEnd } from '../../runtime/adapter.ts';
-import { attempt } from '../attempt.ts';
+import { attempt } from '#db/attempt.ts';
+import type { RunEnd } from '#runtime/adapter.ts';
+import { shownRunError } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
-import { NO_RESULT } from '../turn-end.ts';
 import type { Bubble, CallTurn } from '../types.ts';
 import { sessionOf } from './prepare.ts';
 import { type Answer, type Turn, takeOut } from './turn.ts';
+import { NO_RESULT } from './turn-end.ts';
 
 export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
   const { agent, chat, runId, bubble, options } = turn;

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
+import { testAgent, testRound } from '#db/store/testing.ts';
+import { upload } from '#services/files/attachments/testing.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
-import { upload } from '../../attachments/testing.ts';
-import { testAgent, testRound } from '../../db/store/testing.ts';
 import { testEngine } from '../testing.ts';
 import { DONE, scripted, standInClaude, talkingChat } from './testing.ts';
 

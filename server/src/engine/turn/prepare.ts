@@ -1,9 +1,9 @@
 /** What the harness is given for a turn. */
 
 import type { Attachment } from '@norv/shared/records/message';
-import { systemHash } from '../../prompts/context.ts';
-import { sections } from '../../prompts/text.ts';
-import type { RunAttachment, RuntimeAdapter } from '../../runtime/adapter.ts';
+import { systemHash } from '#prompts/context.ts';
+import { sections } from '#prompts/text.ts';
+import type { RunAttachment, RuntimeAdapter } from '#runtime/adapter.ts';
 import type { Engine } from '../index.ts';
 import type { Recall } from '../types.ts';
 import type { Carrier, Turn, TurnInput } from './turn.ts';

@@ -1,5 +1,5 @@
 import { HARNESSES } from '@norv/shared/harness';
-import { limitOf } from '../../runtime/adapter.ts';
+import { limitOf } from '#runtime/adapter.ts';
 import type { Engine } from '../index.ts';
 import type { RunAgentOptions } from '../types.ts';
 import { type Answer, isStopped, type Turn } from './turn.ts';

@@ -3,13 +3,11 @@
 import { errorText } from '@norv/shared/errors';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
-import { Attachments } from '../../attachments.ts';
-import { ifStorable, NotStored } from '../../db/outage.ts';
-import { tx } from '../../db/tx.ts';
-import { abortedEnd, isAborted, limitOf } from '../../runtime/adapter.ts';
+import { ifStorable, NotStored } from '#db/outage.ts';
+import { tx } from '#db/tx.ts';
+import { abortedEnd, isAborted, limitOf } from '#runtime/adapter.ts';
+import { Attachments } from '#services/files/attachments/index.ts';
 import type { Engine } from '../index.ts';
-import { limitChatSession } from '../session-limit.ts';
-import { NO_RESULT } from '../turn-end.ts';
 import type { Recall, RunAgentOptions, RunTimer } from '../types.ts';
 import { newProcess } from './cold.ts';
 import { endOnceStored } from './ending.ts';
@@ -17,8 +15,10 @@ import { keptProcess } from './kept.ts';
 import { finishTurn, said, startFailed } from './outcome.ts';
 import { prepare, searchTextOf } from './prepare.ts';
 import { nextAttempt } from './retry.ts';
+import { limitChatSession } from './session-limit.ts';
 import { readEvents } from './stream.ts';
 import { type Answer, type Carrier, isStopped, type ReadyTurn, type Turn, type TurnInput } from './turn.ts';
+import { NO_RESULT } from './turn-end.ts';
 
 /** How much of an answer is shown on the artifact that it is about. */
 const REPLY_MAX = 600;

@@ -1,11 +1,11 @@
 /** The events of a run on their way to the people. */
 
-import { fetchesWeb } from '../../chat-tools/network.ts';
-import { ifStorable } from '../../db/outage.ts';
-import type { RunEvent, RunHandle } from '../../runtime/adapter.ts';
+import { ifStorable } from '#db/outage.ts';
+import type { RunEvent, RunHandle } from '#runtime/adapter.ts';
+import { fetchesWeb } from '#services/chat-tools/network.ts';
 import type { Engine } from '../index.ts';
-import { toolLabel } from '../tool-label.ts';
 import type { RunTimer } from '../types.ts';
+import { toolLabel } from './tool-label.ts';
 import type { Answer, Carrier, Turn } from './turn.ts';
 
 /** How often a growing answer is written down, so that little of it is lost with the daemon. */

@@ -8,9 +8,9 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { onTestFinished, vi } from 'vitest';
-import type { AgentValues } from '../../db/store/agents.ts';
-import { testAgent } from '../../db/store/testing.ts';
-import { rootPath } from '../../root.ts';
+import { rootPath } from '#base/root.ts';
+import type { AgentValues } from '#db/store/agents.ts';
+import { testAgent } from '#db/store/testing.ts';
 import {
   abortedEnd,
   EventQueue,
@@ -18,8 +18,8 @@ import {
   type RunEvent,
   type RunInput,
   type RuntimeAdapter,
-} from '../../runtime/adapter.ts';
-import { ClaudeCliAdapter } from '../../runtime/claude-cli.ts';
+} from '#runtime/adapter.ts';
+import { ClaudeCliAdapter } from '#runtime/claude-cli.ts';
 import { type TestEngine, type TestEngineOptions, testEngine } from '../testing.ts';
 
 export interface TalkingChat extends TestEngine {

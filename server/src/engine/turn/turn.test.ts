@@ -1,10 +1,10 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { Artifact } from '@norv/shared/records/artifact';
 import { describe, expect, it, vi } from 'vitest';
+import { testTask } from '#db/store/testing.ts';
+import type { RunEvent } from '#runtime/adapter.ts';
+import { MockAdapter } from '#runtime/mock.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
-import { testTask } from '../../db/store/testing.ts';
-import type { RunEvent } from '../../runtime/adapter.ts';
-import { MockAdapter } from '../../runtime/mock.ts';
 import { DONE, NO_QUOTA, scripted, talkingChat } from './testing.ts';
 
 const say = (delta: string): RunEvent => ({ type: 'text', delta });

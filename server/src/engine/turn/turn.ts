@@ -2,8 +2,8 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { ChatGate } from '../../chat-tools/gate.ts';
-import type { RunAttachment, RunEnd, RunHandle, RuntimeAdapter } from '../../runtime/adapter.ts';
+import type { RunAttachment, RunEnd, RunHandle, RuntimeAdapter } from '#runtime/adapter.ts';
+import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { Engine } from '../index.ts';
 import type { Bubble, ExternalRun, Recall, RunAgentOptions, RunCounters, StartingTurn } from '../types.ts';
 

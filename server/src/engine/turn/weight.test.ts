@@ -5,10 +5,10 @@ import { runInNewContext } from 'node:vm';
 import { OWNER_ID } from '@norv/shared/people';
 import Database from 'better-sqlite3';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { putMessage, testAgent, testTask } from '../../db/store/testing.ts';
-import { EventBuffer } from '../../events/buffer.ts';
-import { readSettings } from '../../start/env.ts';
-import { createRuntime } from '../../start/runtime.ts';
+import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
+import { readSettings } from '#start/env.ts';
+import { createRuntime } from '#start/runtime.ts';
+import { EventBuffer } from '../events/buffer.ts';
 import { talkingChat } from './testing.ts';
 
 /** Counts the values that lists bring out of the database from now on: turning them into objects is what takes time. */

@@ -1,9 +1,9 @@
 import type { Agent, AgentFiles, HistoryEntry } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { expect, test } from 'vitest';
+import { DONE, scripted } from '#engine/turn/testing.ts';
+import { noMemory } from '#neighbours/memory.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import { DONE, scripted } from '../../engine/turn/testing.ts';
-import { noMemory } from '../../neighbours/memory.ts';
 
 interface Made {
   agent: Agent;

@@ -1,9 +1,9 @@
 import { agentOwner } from '@norv/shared/agent-owner';
 import { isOwner } from '@norv/shared/people';
-import type { Engine } from '../../engine/index.ts';
-import { HttpError } from '../../http-error.ts';
-import { applyMemorySplit, assertSplitPending, memorySplitItems } from '../../neighbours/memory.ts';
-import type { SettingDecision } from '../../settings/decide.ts';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
+import { applyMemorySplit, assertSplitPending, memorySplitItems } from '#neighbours/memory.ts';
+import type { SettingDecision } from '#services/settings/decide.ts';
 import { ownerOnly } from '../access.ts';
 import { asText, field, list, objectOrNull, optionalText, text, textOrNull } from '../body.ts';
 import { queryOf } from '../request.ts';

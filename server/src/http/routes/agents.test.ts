@@ -1,8 +1,8 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import { expect, test } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import { testAgent } from '../../db/store/testing.ts';
 
 test('agents are made and changed as far as their person may', async () => {
   const { engine, owner, mia, tom } = await startWithPeople();

@@ -1,6 +1,6 @@
 import { fields } from '@norv/shared/json';
-import type { Engine } from '../../engine/index.ts';
-import { HttpError } from '../../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access.ts';
 import { failureText } from '../answers.ts';
 import { text } from '../body.ts';

@@ -1,10 +1,10 @@
 import type { Connection } from '@norv/shared/records/apps';
 import { expect, test, vi } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { testAgent } from '#db/store/testing.ts';
+import { noApps } from '#neighbours/apps.ts';
+import { noSkills } from '#neighbours/skills.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import { testAgent } from '../../db/store/testing.ts';
-import { HttpError } from '../../http-error.ts';
-import { noApps } from '../../neighbours/apps.ts';
-import { noSkills } from '../../neighbours/skills.ts';
 
 test('what is sent for a connection is read strictly', async () => {
   const calls: unknown[] = [];

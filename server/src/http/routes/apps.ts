@@ -1,6 +1,6 @@
 import { fields } from '@norv/shared/json';
-import type { Engine } from '../../engine/index.ts';
-import { type NewConnection, readMcpConfig, redirectUriOf } from '../../neighbours/apps.ts';
+import type { Engine } from '#engine/index.ts';
+import { type NewConnection, readMcpConfig, redirectUriOf } from '#neighbours/apps.ts';
 import { ownerOnly } from '../access.ts';
 import { field, isTrue, objectOrNull, picked, text, textOrNull } from '../body.ts';
 import { queryOf } from '../request.ts';

@@ -2,10 +2,10 @@ import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveSummary } from '@norv/shared/records/live';
 import type { Department } from '@norv/shared/records/project';
 import { expect, test } from 'vitest';
+import { testAgent, testProject } from '#db/store/testing.ts';
+import { noDepartments } from '#neighbours/departments.ts';
+import { noLiveArtifacts } from '#neighbours/live-artifacts.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import { testAgent, testProject } from '../../db/store/testing.ts';
-import { noDepartments } from '../../neighbours/departments.ts';
-import { noLiveArtifacts } from '../../neighbours/live-artifacts.ts';
 
 /** A server on which each agent has made a page that is called like it, in a project. The last one is Mia's. */
 async function withPages() {

@@ -1,9 +1,9 @@
 import { departmentScope } from '@norv/shared/departments';
 import type { Artifact } from '@norv/shared/records/artifact';
 import { cut } from '@norv/shared/text';
-import type { ArtifactQuery } from '../../db/store/artifacts.ts';
-import type { Engine } from '../../engine/index.ts';
-import { HttpError } from '../../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
+import type { ArtifactQuery } from '#db/store/artifacts.ts';
+import type { Engine } from '#engine/index.ts';
 import { asText, list, text } from '../body.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';

@@ -3,10 +3,10 @@ import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { ApprovalLogPage } from '@norv/shared/records/rules';
 import { expect, test } from 'vitest';
+import type { Store } from '#db/store/index.ts';
+import { testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { noProjectProposals } from '#neighbours/projects.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import type { Store } from '../../db/store/index.ts';
-import { testAgent, testRound, testTask } from '../../db/store/testing.ts';
-import { noProjectProposals } from '../../neighbours/projects.ts';
 
 const TOOL = 'mcp__apps__notion__create_page';
 

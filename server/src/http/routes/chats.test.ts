@@ -1,12 +1,12 @@
 import type { ServerEventOf } from '@norv/shared/events';
 import type { Message } from '@norv/shared/records/message';
 import { expect, test } from 'vitest';
+import { putMessage, testAgent, testRound } from '#db/store/testing.ts';
+import { DONE } from '#engine/turn/testing.ts';
+import type { Groups } from '#neighbours/rounds.ts';
+import { noGroups } from '#neighbours/rounds.ts';
+import { EventQueue, type RuntimeAdapter } from '#runtime/adapter.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import { putMessage, testAgent, testRound } from '../../db/store/testing.ts';
-import { DONE } from '../../engine/turn/testing.ts';
-import type { Groups } from '../../neighbours/rounds.ts';
-import { noGroups } from '../../neighbours/rounds.ts';
-import { EventQueue, type RuntimeAdapter } from '../../runtime/adapter.ts';
 
 /** Goes on until it was read enough, and lets everything else happen between two words. */
 function endless(enough: () => boolean): RuntimeAdapter {

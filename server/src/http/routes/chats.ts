@@ -1,5 +1,5 @@
 import type { Message } from '@norv/shared/records/message';
-import type { Engine } from '../../engine/index.ts';
+import type { Engine } from '#engine/index.ts';
 import { roundOwnerOnly } from '../access.ts';
 import { field, isTrue, picked, text } from '../body.ts';
 import { queryOf } from '../request.ts';

@@ -1,6 +1,6 @@
-import type { Engine } from '../../engine/index.ts';
-import { HttpError } from '../../http-error.ts';
-import { missionView } from '../../neighbours/missions.ts';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
+import { missionView } from '#neighbours/missions.ts';
 import { asText, list } from '../body.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';

@@ -1,9 +1,9 @@
 import { isOwner } from '@norv/shared/people';
 import type { Computer } from '@norv/shared/records/computer';
-import { computerKey } from '../../computers/keys.ts';
-import type { Engine } from '../../engine/index.ts';
-import { HttpError } from '../../http-error.ts';
-import type { ComputerDispatcher } from '../../neighbours/computers.ts';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
+import type { ComputerDispatcher } from '#neighbours/computers.ts';
+import { computerKey } from '#services/computers/keys.ts';
 import { failureText } from '../answers.ts';
 import { text } from '../body.ts';
 import type { HttpContext } from '../context.ts';

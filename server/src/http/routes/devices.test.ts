@@ -2,9 +2,9 @@ import type { Numbered, ServerEvent } from '@norv/shared/events';
 import type { Device } from '@norv/shared/records/devices';
 import type { NostrStatus, PairingCode } from '@norv/shared/records/pairing';
 import { afterEach, expect, test, vi } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import type { NostrBridge } from '#neighbours/relay.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import { testAgent } from '../../db/store/testing.ts';
-import type { NostrBridge } from '../../neighbours/relay.ts';
 
 afterEach(() => void vi.unstubAllEnvs());
 

@@ -1,12 +1,12 @@
 import { fields } from '@norv/shared/json';
 import { isOwner } from '@norv/shared/people';
 import type { Device } from '@norv/shared/records/devices';
-import { HELPER_CONTROLS } from '../../computers/computer-use-device.ts';
-import type { Engine } from '../../engine/index.ts';
-import { eventFor } from '../../events/filter.ts';
-import { HttpError } from '../../http-error.ts';
-import { mode } from '../../mode.ts';
-import { computerUseStatus, installedApps } from '../../neighbours/computer-use.ts';
+import { HttpError } from '#base/http-error.ts';
+import { mode } from '#base/mode.ts';
+import { eventFor } from '#engine/events/filter.ts';
+import type { Engine } from '#engine/index.ts';
+import { computerUseStatus, installedApps } from '#neighbours/computer-use.ts';
+import { HELPER_CONTROLS } from '#services/computers/computer-use-device.ts';
 import { deviceOf, ownDevice } from '../access.ts';
 import { asText, field, isTrue, picked, text } from '../body.ts';
 import type { Access, HttpContext } from '../context.ts';

@@ -1,7 +1,7 @@
 import { isOwner } from '@norv/shared/people';
 import { HARNESS_IDS, type Harness } from '@norv/shared/records/agent';
-import type { Engine } from '../../engine/index.ts';
-import { HttpError } from '../../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access.ts';
 import { nullableText, picked, text } from '../body.ts';
 import type { HttpContext } from '../context.ts';

@@ -1,10 +1,10 @@
 import type { LiveDataset } from '@norv/shared/records/live';
 import { afterEach, expect, test, vi } from 'vitest';
+import { testAgent, testRound } from '#db/store/testing.ts';
+import { noArtifactRules } from '#neighbours/artifact-rules.ts';
+import { noArtifactShare } from '#neighbours/artifact-share.ts';
+import { noLiveArtifacts } from '#neighbours/live-artifacts.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import { testAgent, testRound } from '../../db/store/testing.ts';
-import { noArtifactRules } from '../../neighbours/artifact-rules.ts';
-import { noArtifactShare } from '../../neighbours/artifact-share.ts';
-import { noLiveArtifacts } from '../../neighbours/live-artifacts.ts';
 
 afterEach(() => {
   vi.unstubAllEnvs();

@@ -1,6 +1,6 @@
 import { fields } from '@norv/shared/json';
-import type { Engine } from '../../engine/index.ts';
-import { HttpError } from '../../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
 import { field, isTrue, list, optionalText, text, textOrNull, wholeNumber } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import { queryOf } from '../request.ts';

@@ -1,10 +1,10 @@
 import type { MemoryEntry } from '@norv/shared/records/memory';
 import { expect, test, vi } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { testAgent } from '#db/store/testing.ts';
+import { noLearning } from '#neighbours/learning.ts';
+import { type Memory, noMemory } from '#neighbours/memory.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import { testAgent } from '../../db/store/testing.ts';
-import { HttpError } from '../../http-error.ts';
-import { noLearning } from '../../neighbours/learning.ts';
-import { type Memory, noMemory } from '../../neighbours/memory.ts';
 
 test('a fact is changed by whom it belongs to, and what is everybody’s by the owner', async () => {
   const owners: Record<string, string | null> = { fct_shared: null };

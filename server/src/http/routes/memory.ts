@@ -6,9 +6,9 @@ import {
   type MemoryEntryKind,
   type MemoryHit,
 } from '@norv/shared/records/memory';
-import type { Engine } from '../../engine/index.ts';
-import { HttpError } from '../../http-error.ts';
-import type { NewFact } from '../../neighbours/memory.ts';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
+import type { NewFact } from '#neighbours/memory.ts';
 import { ownerOnly } from '../access.ts';
 import { field, flag, isTrue, number, optionalText, picked, text, textOrNull } from '../body.ts';
 import { queryOf } from '../request.ts';

@@ -1,8 +1,8 @@
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { AppState, User } from '@norv/shared/records/state';
 import { expect, test } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import { testAgent } from '../../db/store/testing.ts';
 
 test('an invited person finds their chats, and is gone once removed', async () => {
   const { engine, owner, mia, stranger, withToken } = await startWithPeople();

@@ -2,9 +2,9 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { expect, test } from 'vitest';
+import { testAgent, testProject, testRound } from '#db/store/testing.ts';
+import { noProjects, type Projects } from '#neighbours/projects.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import { testAgent, testProject, testRound } from '../../db/store/testing.ts';
-import { noProjects, type Projects } from '../../neighbours/projects.ts';
 
 /** Notes what reaches the service, and refuses nothing. */
 function recorded(methods: Partial<Projects> = {}): Projects & { calls: unknown[][] } {

@@ -1,8 +1,8 @@
 import { fields } from '@norv/shared/json';
 import { CEO_ID } from '@norv/shared/people';
-import type { Engine } from '../../engine/index.ts';
-import { HttpError } from '../../http-error.ts';
-import type { NewProject, ProjectPatch } from '../../neighbours/projects.ts';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
+import type { NewProject, ProjectPatch } from '#neighbours/projects.ts';
 import { ownerOnly, roundOwnerOnly } from '../access.ts';
 import {
   asText,

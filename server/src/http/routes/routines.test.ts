@@ -1,8 +1,8 @@
 import type { Routine } from '@norv/shared/records/routine';
 import { expect, test } from 'vitest';
+import { testAgent, testRound } from '#db/store/testing.ts';
+import { noRoutines, PROBE, type Routines } from '#neighbours/routines.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import { testAgent, testRound } from '../../db/store/testing.ts';
-import { noRoutines, PROBE, type Routines } from '../../neighbours/routines.ts';
 import { hookTokenMatches, newHookToken } from '../webhook-intake.ts';
 import type { WebhookInfo } from '../webhooks.ts';
 

@@ -1,7 +1,7 @@
 import { fields } from '@norv/shared/json';
-import type { Engine } from '../../engine/index.ts';
-import { HttpError } from '../../http-error.ts';
-import { PROBE } from '../../neighbours/routines.ts';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
+import { PROBE } from '#neighbours/routines.ts';
 import { textOrNull } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import type { Route } from '../router.ts';

@@ -1,10 +1,10 @@
 import { fields } from '@norv/shared/json';
-import { readBudgetSettings, updateBudgetSettings } from '../../budget/settings.ts';
-import { readCeoApprovals, removeCeoGrant, updateCeoApprovals } from '../../ceo-approvals.ts';
-import { updateMacDownloads, updateMacFolder } from '../../computers/mac-folders.ts';
-import type { Engine } from '../../engine/index.ts';
-import { updateCeoReads } from '../../neighbours/ceo.ts';
-import { readCardDisplay, updateCardDisplay } from '../../people/card-display.ts';
+import type { Engine } from '#engine/index.ts';
+import { updateCeoReads } from '#neighbours/ceo.ts';
+import { readCeoApprovals, removeCeoGrant, updateCeoApprovals } from '#services/approval/ceo/index.ts';
+import { readBudgetSettings, updateBudgetSettings } from '#services/budget/settings.ts';
+import { updateMacDownloads, updateMacFolder } from '#services/computers/mac-folders.ts';
+import { readCardDisplay, updateCardDisplay } from '#services/people/card-display.ts';
 import { ownerOnly } from '../access.ts';
 import { field, picked, text } from '../body.ts';
 import { queryOf } from '../request.ts';

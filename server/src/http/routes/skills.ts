@@ -1,6 +1,6 @@
 import { ACCESS_SCOPES, type AgentTools } from '@norv/shared/records/apps';
-import type { Engine } from '../../engine/index.ts';
-import { HttpError } from '../../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access.ts';
 import { asText, field, isTrue, list, picked, text, textOrNull } from '../body.ts';
 import { queryOf } from '../request.ts';

@@ -1,12 +1,7 @@
 import { API_VERSION, VERSION } from '@norv/shared/version';
-import type { Engine } from '../../engine/index.ts';
-import { isServer, mode, visibility } from '../../mode.ts';
-import {
-  FRESH_DEVICE_MS,
-  hasUserData,
-  IMPORT_MAX_BYTES,
-  usageCounts,
-} from '../../neighbours/installation.ts';
+import { isServer, mode, visibility } from '#base/mode.ts';
+import type { Engine } from '#engine/index.ts';
+import { FRESH_DEVICE_MS, hasUserData, IMPORT_MAX_BYTES, usageCounts } from '#neighbours/installation.ts';
 import { field, picked } from '../body.ts';
 import type { Access, HttpContext } from '../context.ts';
 import { queryOf } from '../request.ts';

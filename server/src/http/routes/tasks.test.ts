@@ -1,7 +1,7 @@
 import type { Screen, Task } from '@norv/shared/records/task';
 import { expect, test } from 'vitest';
+import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import { testAgent, testRound, testTask } from '../../db/store/testing.ts';
 
 test('a task opens with all that happened in it, for those who see its chat', async () => {
   const { engine, owner, mia } = await startWithPeople();

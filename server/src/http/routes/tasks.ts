@@ -1,6 +1,6 @@
 import { cut } from '@norv/shared/text';
-import type { Engine } from '../../engine/index.ts';
-import { HttpError } from '../../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
 import { text } from '../body.ts';
 import type { Route } from '../router.ts';
 

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import type { Agent } from '@norv/shared/records/agent';
 import { expect, test } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import { noVoices } from '#neighbours/voices.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import { testAgent } from '../../db/store/testing.ts';
-import { noVoices } from '../../neighbours/voices.ts';
 
 test('an attachment is taken back with its file until it was sent', async () => {
   const { engine, owner, mia } = await startWithPeople();

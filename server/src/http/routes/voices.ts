@@ -1,7 +1,7 @@
 import { fields } from '@norv/shared/json';
-import type { Engine } from '../../engine/index.ts';
-import { readVoiceWish, wishFrom } from '../../engine/voice-wish.ts';
-import { HttpError } from '../../http-error.ts';
+import { HttpError } from '#base/http-error.ts';
+import { readVoiceWish, wishFrom } from '#engine/agents/voice-wish.ts';
+import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access.ts';
 import { asText, field, list, number, picked, text } from '../body.ts';
 import type { Route } from '../router.ts';

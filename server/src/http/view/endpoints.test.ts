@@ -2,10 +2,10 @@ import { request as send } from 'node:http';
 import { OWNER_ID } from '@norv/shared/people';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { expect, it, vi } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import { noTasks, type Tasks } from '#neighbours/tasks.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { type Person, startWithPeople } from '../../../../test/fakes/people.ts';
-import { testAgent } from '../../db/store/testing.ts';
-import { noTasks, type Tasks } from '../../neighbours/tasks.ts';
 import { as, raw, signer } from '../testing.ts';
 import { VIEW_SESSION_MS } from '../view-sessions.ts';
 

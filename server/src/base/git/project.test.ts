@@ -1,0 +1,317 @@
+import { execFile, execFileSync, fork } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { promisify } from 'node:util';
+import { expect, onTestFinished, test } from 'vitest';
+import { Git } from './index.ts';
+
+/** A data folder with one project, as the daemon and as a container see it. */
+function project() {
+  const data = mkdtempSync(join(tmpdir(), 'norv-project-'));
+  onTestFinished(() => rmSync(data, { recursive: true, force: true }));
+  const root = join(data, 'projects/buch');
+  mkdirSync(root, { recursive: true });
+  const git = Git.open(root, { strictConfig: true, gitFolder: join(data, 'project-git/buch') });
+  if (!git) throw new Error('git fehlt');
+  return {
+    data,
+    root,
+    git,
+    write(files: Record<string, string>) {
+      for (const [name, text] of Object.entries(files)) {
+        mkdirSync(dirname(join(root, name)), { recursive: true });
+        writeFileSync(join(root, name), text);
+      }
+    },
+    /** Git as an agent runs it in the project. */
+    agent: (...args: string[]) =>
+      execFileSync('git', ['-c', 'user.name=Ida', '-c', 'user.email=ida@x', ...args], {
+        cwd: root,
+        encoding: 'utf8',
+        stdio: ['ignore', 'pipe', 'pipe'],
+      }),
+  };
+}
+
+test('commits are seen in the container, and those made there are gone on from', async () => {
+  const { git, write, agent, root } = project();
+  write({ 'a.txt': '1', 'sub/b.txt': '1', '.gitignore': 'weg/\n', 'weg/x': '1', run: '#!' });
+  execFileSync('chmod', ['+x', join(root, 'run')]);
+  symlinkSync('/etc/passwd', join(root, 'link'));
+  expect((await git.changed()).sort()).toEqual(['.gitignore', 'a.txt', 'link', 'run', 'sub/b.txt']);
+  const first = await git.commit('human', 'Anfang');
+  expect(agent('status', '--porcelain')).toBe('');
+  expect(agent('log', '--format=%H %an %s')).toBe(`${first} Du Anfang\n`);
+  expect(agent('ls-files', '--stage')).toMatch(/120000 .*\tlink\n100755 .*\trun\n/);
+
+  write({ 'a.txt': '2' });
+  agent('commit', '-qam', 'Von Ida');
+  const theirs = agent('rev-parse', 'HEAD').trim();
+  rmSync(join(root, 'sub/b.txt'));
+  write({ 'sub/c.txt': '1' });
+  const second = await git.commit('Ida', 'Weiter');
+  expect(agent('log', '--format=%H', '--name-status', '--no-renames')).toBe(
+    `${second}\n\nD\tsub/b.txt\nA\tsub/c.txt\n${theirs}\n\nM\ta.txt\n${first}\n\nA\t.gitignore\nA\ta.txt\nA\tlink\nA\trun\nA\tsub/b.txt\n`,
+  );
+  expect(agent('status', '--porcelain')).toBe('');
+  expect(agent('fsck', '--strict')).toBe('');
+  expect(await git.commit('Ida', 'Nichts')).toBeNull();
+  expect(await git.log(['sub'])).toMatchObject([
+    { hash: second, author: 'Ida' },
+    { hash: first, human: true },
+  ]);
+  expect(await git.show(theirs, ['.'])).toContain('+2');
+  expect(await git.existsIn(second ?? '', 'sub/b.txt')).toBe(false);
+  expect(existsSync(join(root, '.git/norvd-index'))).toBe(false);
+});
+
+test('what agents do in git stays a history to go on from', async () => {
+  const { git, write, agent, root, data } = project();
+  write({ 'a.txt': '1', 'weg.txt': '1' });
+  await git.commit('Ida', 'Anfang');
+  agent('gc', '-q', '--prune=now');
+  write({ 'b.txt': '1' });
+  const packed = await git.commit('Ida', 'Nach dem Packen');
+  expect(agent('log', '--format=%s')).toBe('Nach dem Packen\nAnfang\n');
+
+  // Another branch, then none at all, and a commit that only a pack holds.
+  agent('checkout', '-q', '-b', 'neu/zweig');
+  agent('commit', '-q', '--allow-empty', '-m', 'Leer');
+  agent('gc', '-q', '--prune=now');
+  write({ 'c.txt': '1' });
+  await git.commit('Ida', 'Im Zweig');
+  expect(agent('rev-parse', 'main').trim()).toBe(packed);
+  agent('checkout', '-q', '--detach');
+  write({ 'd.txt': '1' });
+  const detached = await git.commit('Ida', 'Ohne Zweig');
+  expect(agent('rev-parse', 'HEAD').trim()).toBe(detached);
+  expect(agent('log', '--format=%s', 'neu/zweig')).toBe('Im Zweig\nLeer\nNach dem Packen\nAnfang\n');
+  expect(agent('status', '--porcelain')).toBe('');
+  expect(agent('fsck', '--strict')).toBe('');
+
+  // The daemon's own folder may be damaged, or the whole repository gone.
+  writeFileSync(join(data, 'project-git/buch/index'), 'kaputt');
+  write({ 'e.txt': '1' });
+  expect(await git.commit('Ida', 'Trotzdem')).not.toBeNull();
+  expect(agent('rev-list', '--count', 'HEAD')).toBe('6\n');
+  expect(agent('status', '--porcelain')).toBe('');
+  rmSync(join(root, '.git'), { recursive: true });
+  expect(await git.log(['.'])).toEqual([]);
+  expect(await git.commit('Ida', 'Neuer Anfang')).not.toBeNull();
+  expect(agent('log', '--format=%s')).toBe('Neuer Anfang\n');
+});
+
+test('a commit of some files leaves others and unfinished work alone', async () => {
+  const { git, write, agent } = project();
+  write({ 'PROJECT.md': '1', 'a.txt': '1', '*': '1', 'Büro/ä.txt': '1' });
+  await git.commit('Ida', 'Anfang');
+  write({ 'PROJECT.md': '2', 'a.txt': '2', '*': '2', 'neu.txt': '1' });
+  agent('add', '-A');
+  const hash = await git.commit('human', 'Nur das Briefing', ['PROJECT.md']);
+  expect(await git.log(['.'], 1)).toMatchObject([{ hash, author: 'Du', files: ['PROJECT.md'] }]);
+  expect((await git.changed()).sort()).toEqual(['*', 'a.txt', 'neu.txt']);
+  await git.commit('human', 'Der Stern', ['*']);
+  expect((await git.log(['.'], 1))[0]?.files).toEqual(['*']);
+  write({ 'Büro/ä.txt': '2' });
+  await git.commit('human', 'Das Büro', ['Büro']);
+  expect((await git.log(['Büro'], 1))[0]).toMatchObject({ message: 'Das Büro', files: ['Büro/ä.txt'] });
+  expect(await git.commit('human', 'Nichts', ['fehlt.txt'])).toBeNull();
+  expect(await git.commit('human', 'Nichts', [])).toBeNull();
+});
+
+test('files are found whatever their names are, and stored as their rules say', async () => {
+  const { git, write, agent, root } = project();
+  const umlaut = Buffer.concat([Buffer.from(`${root}/gr`), Buffer.from([0xf6]), Buffer.from('sse.txt')]);
+  writeFileSync(umlaut, '1');
+  write({
+    'zeile\n2': '1',
+    '.gitattributes': '*.txt text\n',
+    'dos.txt': 'a\r\nb\r\n',
+    ':weg': '1',
+    '.gitignore': '/:weg\n',
+  });
+  await git.commit('Ida', 'Anfang');
+  expect(agent('status', '--porcelain')).toBe('');
+  expect(agent('ls-files', '-z').split('\0')).toHaveLength(6);
+  expect(agent('cat-file', 'blob', 'HEAD:dos.txt')).toBe('a\nb\n');
+  expect(await git.excluded([':weg', 'dos.txt'])).toEqual([':weg']);
+  expect(await git.ignored('.')).toEqual([':weg']);
+  rmSync(umlaut);
+  await git.commit('Ida', 'Weg');
+  expect(agent('status', '--porcelain')).toBe('');
+});
+
+test('settings and nested repositories that could start programs are refused until they are gone', async () => {
+  const { git, write, agent, root } = project();
+  write({ 'a.txt': '1' });
+  await git.commit('Ida', 'Anfang');
+  agent('config', 'core.editor', 'touch x');
+  agent('config', 'include.path', '/etc/gitconfig');
+  agent('config', 'url.https://ida:token@host/.insteadOf', 'x');
+  write({ 'a.txt': '2' });
+  const refusal = await git.commit('Ida', 'Zwei').catch((error) => error);
+  expect(refusal).toMatchObject({
+    name: 'GitConfigRefused',
+    keys: ['core.editor', 'include.path', 'url.https://ida:token@host/.insteadof'],
+  });
+  await expect(git.log(['.'])).rejects.toMatchObject({ hash: refusal.hash });
+  agent('config', '--unset', 'include.path');
+  await expect(git.existsIn('abcdef0', 'a')).rejects.not.toMatchObject({ hash: refusal.hash });
+  agent('config', '--unset', 'core.editor');
+  agent('config', '--remove-section', 'url.https://ida:token@host/');
+
+  write({ '.gitmodules': '' });
+  await expect(git.changed()).rejects.toMatchObject({ keys: ['submodule: .gitmodules'] });
+  rmSync(join(root, '.gitmodules'));
+
+  agent('init', '-q', 'lib');
+  writeFileSync(join(root, 'lib/b'), '1');
+  await expect(git.commit('Ida', 'Zwei')).rejects.toMatchObject({ keys: ['submodule: lib'] });
+  agent('-C', 'lib', 'add', 'b');
+  agent('-C', 'lib', 'commit', '-qm', 'b');
+  agent('add', 'lib');
+  agent('commit', '-qm', 'Mit lib');
+  rmSync(join(root, 'lib/.git'), { recursive: true });
+  await expect(git.commit('Ida', 'Zwei')).rejects.toMatchObject({ keys: ['submodule: lib'] });
+  agent('rm', '-q', '--cached', 'lib');
+  agent('commit', '-qm', 'Ohne lib');
+  expect(await git.commit('Ida', 'Zwei')).not.toBeNull();
+  expect(agent('status', '--porcelain')).toBe('');
+});
+
+test.each(['.gitignore', 'sub/.gitattributes'])(
+  'a pipe in place of %s keeps nobody waiting',
+  async (name) => {
+    const { git, write, root } = project();
+    write({ 'a.txt': '1', 'sub/b.txt': '1' });
+    const hash = (await git.commit('Ida', 'Anfang')) ?? '';
+    execFileSync('mkfifo', [join(root, name), join(root, '.mailmap')]);
+    for (const ask of [
+      () => git.commit('Ida', 'Zwei'),
+      () => git.ignored('.'),
+      () => git.show(hash, ['.']),
+    ]) {
+      await expect(ask()).rejects.toThrow(`„${name}“ ist keine gewöhnliche Datei`);
+    }
+    expect(await git.log(['.'])).toHaveLength(1);
+  },
+);
+
+test.each([
+  ['HEAD', '--exec=touch x\n'],
+  ['HEAD', 'ref: refs/heads/../../../../host\n'],
+  ['HEAD', 'ref: refs/heads/.invalid\n'],
+  ['refs/heads/main', '--output=x\n'],
+  ['packed-refs', '--output=x refs/heads/main\n'],
+  ['config', '[kaputt'],
+])('a damaged %s is no history, and nothing is committed: %j', async (name, text) => {
+  const { git, write, root, data } = project();
+  write({ 'a.txt': '1' });
+  await git.commit('Ida', 'Anfang');
+  if (name === 'packed-refs') rmSync(join(root, '.git/refs/heads/main'));
+  writeFileSync(join(root, '.git', name), text);
+  write({ 'a.txt': '2' });
+  await expect(git.commit('Ida', 'Zwei')).rejects.toThrow();
+  expect(await git.log(['.'])).toEqual([]);
+  expect(readdirSync(data).sort()).toEqual(['project-git', 'projects']);
+});
+
+test('commits of agents and of the daemon at the same moment all stay', async () => {
+  const { git, write, agent, root } = project();
+  write({ start: '1' });
+  await git.commit('Ida', 'Anfang');
+  const messages = ['0', '1', '2', '3', '4', '5'];
+  async function commitAsAgent(): Promise<void> {
+    const identity = ['-c', 'user.name=Ida', '-c', 'user.email=ida@x'];
+    for (const message of messages) {
+      const args = [...identity, 'commit', '-q', '--allow-empty', '-m', `Agent ${message}`];
+      const attempt = () =>
+        promisify(execFile)('git', args, { cwd: root }).then(
+          () => true,
+          () => false,
+        );
+      // Git gives up at once when something is locked.
+      for (let i = 0; i < 100 && !(await attempt()); i++);
+    }
+  }
+  async function commitAsDaemon(): Promise<void> {
+    for (const message of messages) {
+      write({ [message]: '1' });
+      await git.commit('Ida', `Norvd ${message}`);
+    }
+  }
+  await Promise.all([commitAsDaemon(), commitAsAgent()]);
+  const history = agent('log', '--format=%s').split('\n');
+  expect(history.filter((message) => message.startsWith('Norvd'))).toHaveLength(messages.length);
+  expect(history.filter((message) => message.startsWith('Agent'))).toHaveLength(messages.length);
+  expect(agent('ls-files').split('\n')).toHaveLength(messages.length + 2);
+  expect(agent('status', '--porcelain')).toBe('');
+});
+
+/** For a longer look: NORV_GIT_COMMITS=200. */
+const COMMITS = Number(process.env.NORV_GIT_COMMITS ?? 12);
+
+test('no link or filter of a container reaches the host', { timeout: COMMITS * 5_000 }, async () => {
+  const { git, write, agent, root, data } = project();
+  const host = join(data, 'host');
+  const marker = join(data, 'ran');
+  const SECRET = 'gehört dem Rechner';
+  mkdirSync(host);
+  writeFileSync(join(host, 'marked'), SECRET);
+  symlinkSync(host, join(root, 'link'));
+  write({ '.gitattributes': '* filter=evil\n', 'a.txt': '0', 'sub/marked': '0', 'sub/b.txt': '0' });
+  expect(await git.commit('Ida', 'Anfang')).not.toBeNull();
+  mkdirSync(join(root, '.git/logs'), { recursive: true });
+  for (const name of ['COMMIT_EDITMSG', 'logs/HEAD', 'index']) {
+    rmSync(join(root, '.git', name), { force: true });
+    symlinkSync(join(host, 'marked'), join(root, '.git', name));
+  }
+
+  const attacker = fork(join(import.meta.dirname, '../../../../test/fakes/git-attacker.mjs'), [
+    root,
+    host,
+    marker,
+  ]);
+  await once(attacker, 'message');
+  let done = 0;
+  const refusals = new Set<string>();
+  try {
+    for (let i = 0; done < COMMITS && i < 50 * COMMITS; i++) {
+      write({ [`new-${i}.txt`]: `${i}` });
+      try {
+        if (await git.commit('Ida', `Commit ${i}`)) done++;
+      } catch (error) {
+        refusals.add(String(error));
+      }
+    }
+  } finally {
+    attacker.disconnect();
+    await once(attacker, 'exit');
+  }
+  expect([...refusals]).toEqual([
+    'GitConfigRefused: Git-Einstellungen nicht erlaubt: filter.evil.clean, filter.evil.process',
+  ]);
+  expect(readFileSync(join(host, 'marked'), 'utf8')).toBe(SECRET);
+  expect(readdirSync(host)).toEqual(['marked']);
+  expect(existsSync(marker)).toBe(false);
+  const env = { ...process.env, GIT_CONFIG_COUNT: '0' };
+  const objects = execFileSync('git', ['cat-file', '--batch-all-objects', '--batch'], {
+    cwd: root,
+    env,
+    maxBuffer: 1024 ** 3,
+  });
+  expect(objects.includes(SECRET)).toBe(false);
+  expect(objects.includes('Anfang')).toBe(true);
+  expect(Number(agent('rev-list', '--count', 'HEAD'))).toBeGreaterThan(COMMITS);
+});

@@ -1,0 +1,289 @@
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  openSync,
+  type PathLike,
+  readlinkSync,
+  readSync,
+  renameSync,
+  unlinkSync,
+  writeSync,
+} from 'node:fs';
+import { basename, dirname } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import { errorCode } from '@norv/shared/errors';
+import { closing, type HeldEntry, type HeldFolder, tryTo, WAY } from '#base/safe-fs/handles.ts';
+import { readAll, writeAll } from '#base/safe-fs/open.ts';
+
+const { O_WRONLY, O_CREAT, O_EXCL, O_NOFOLLOW } = constants;
+
+/** A regular file, opened for reading; whoever gets it closes the handle. */
+export interface OpenFile {
+  handle: number;
+  size: number;
+  mode: number;
+}
+
+/** Where a repository stands. */
+export interface Tip {
+  /** The branch's file below `.git`; `HEAD` itself when no branch is checked out. */
+  ref: readonly string[];
+  /** Null before the first commit. */
+  commit: string | null;
+}
+
+/**
+ * A project's folder with its `.git`, as agents have it in their containers. They can put a link or something else
+ * in place of anything there at any moment, so all of it is reached by held folders, and git never gets a path here.
+ */
+export class SharedRepository {
+  private readonly trusted: string;
+  private readonly name: string;
+
+  constructor(root: string) {
+    this.trusted = dirname(root);
+    this.name = basename(root);
+  }
+
+  /** Whether anything stands at this path below the project's folder. */
+  has(path: readonly string[]): boolean {
+    try {
+      const [name = ''] = path.slice(-1);
+      const folder = [this.name, ...path.slice(0, -1)];
+      return WAY.hold(this.trusted, folder, false, (held) => held.entry(name, () => true)) === true;
+    } catch (error) {
+      if (errorCode(error) === 'ENOENT') return false;
+      throw error;
+    }
+  }
+
+  /** A work file, or the text of a link; null when neither is there any more. */
+  openWorkFile(path: Buffer): OpenFile | { link: Buffer } | null {
+    const slash = path.lastIndexOf('/');
+    const name = path.subarray(slash + 1);
+    try {
+      const found = WAY.hold(this.trusted, [this.name], false, (root) =>
+        inside(root, path.subarray(0, Math.max(slash, 0)), (folder) =>
+          folder.entry(name, ({ status, open }) => {
+            if (status.isSymbolicLink()) {
+              return { link: readlinkSync(folder.at(name), { encoding: 'buffer' }) };
+            }
+            return status.isFile() ? opened(open()) : null;
+          }),
+        ),
+      );
+      return found ?? null;
+    } catch {
+      // A link on the way, or the file was swapped at this moment.
+      return null;
+    }
+  }
+
+  /** A file of `.git`; null when there is no regular file. */
+  open(path: readonly string[]): OpenFile | null {
+    try {
+      const file = this.in(path, false, (folder, name) =>
+        folder.entry(name, ({ status, open }) => (status.isFile() ? opened(open()) : null)),
+      );
+      return file ?? null;
+    } catch (error) {
+      if (errorCode(error) === 'ENOENT') return null;
+      throw error;
+    }
+  }
+
+  /** The text of a small file of `.git`. */
+  read(path: readonly string[], max = 1024 * 1024): string | null {
+    const file = this.open(path);
+    if (!file) return null;
+    return closing(file.handle, () => (file.size > max ? null : readAll(file.handle, file.size).toString()));
+  }
+
+  /** The names in a folder of `.git`. */
+  names(path: readonly string[]): string[] {
+    try {
+      return this.hold(path, false, (folder) => folder.names().map(String));
+    } catch (error) {
+      if (errorCode(error) === 'ENOENT') return [];
+      throw error;
+    }
+  }
+
+  makeFolder(path: readonly string[]): void {
+    this.hold(path, true, () => {});
+  }
+
+  /**
+   * Copies a file into `.git`, where it appears complete or not at all. False when there is one of that name
+   * already, unless it is to be replaced.
+   */
+  async add(path: readonly string[], source: string, replace = false): Promise<boolean> {
+    const target = this.in(path, true, (folder, name) => {
+      if (!replace && folder.entry(name, () => true)) return null;
+      tryTo(() => unlinkSync(folder.at(PART)));
+      return openSync(folder.at(PART), NEW_FILE, replace ? 0o664 : 0o444);
+    });
+    if (target === null) return false;
+    try {
+      const file = opened(openSync(source, 'r'));
+      await copy(file, target);
+    } finally {
+      closeSync(target);
+    }
+    this.in(path, false, (folder, name) => renameSync(folder.at(PART), folder.at(name)));
+    return true;
+  }
+
+  /** Raises when `.git` is no repository that can be read. */
+  tip(): Tip {
+    const head = this.read(['HEAD'], 4096)?.trim() ?? '';
+    if (HASH.test(head)) return { ref: ['HEAD'], commit: head };
+    // In other formats of branches than files, git writes a name here that no branch can have.
+    const branch = /^ref: (refs\/heads\/[^.].*)$/.exec(head)?.[1];
+    if (branch === undefined) throw new Error('Das Git-Repo des Projekts lässt sich nicht lesen');
+    const ref = branch.split('/');
+    const packed = () => {
+      const all = this.read(['packed-refs'], 8 * 1024 * 1024) ?? '';
+      return all.split('\n').find((line) => line.endsWith(` ${branch}`));
+    };
+    const commit = this.read(ref, 4096) ?? packed();
+    if (commit === undefined) return { ref, commit: null };
+    const hash = commit.trim().split(' ')[0] ?? '';
+    // It goes into commands, where other texts could be options.
+    if (!HASH.test(hash)) throw new Error(`Der Branch ${branch} lässt sich nicht lesen`);
+    return { ref, commit: hash };
+  }
+
+  /**
+   * Moves the branch on to a commit and puts the index that was added as `NEW_INDEX` in place. Both are locked the
+   * way git does it, so that a command in a container comes before or after, never between.
+   */
+  publish(from: Tip, commit: string): 'done' | 'moved' | 'locked' {
+    const index = ['index'];
+    if (!this.lock(index, '')) return 'locked';
+    try {
+      if (!this.lock(from.ref, `${commit}\n`)) return 'locked';
+      const here = this.isAt(from);
+      this.unlock(from.ref, here);
+      if (!here) return 'moved';
+      // With the branch the commit is made, whatever a container does to its index.
+      tryTo(() => this.in(index, false, (folder, name) => renameSync(folder.at(NEW_INDEX), folder.at(name))));
+      return 'done';
+    } finally {
+      tryTo(() => this.unlock(index, false));
+    }
+  }
+
+  private isAt({ ref, commit }: Tip): boolean {
+    try {
+      const now = this.tip();
+      return now.commit === commit && now.ref.join('/') === ref.join('/');
+    } catch {
+      return false;
+    }
+  }
+
+  /** Makes the lock, with the text that is to stand in the file. False while a git command in a container holds it. */
+  private lock(path: readonly string[], text: string): boolean {
+    return this.in(path, true, (folder, name) => {
+      const lock = `${name}.lock`;
+      // A container that was stopped in the middle of a command leaves its locks behind.
+      const isStale = ({ status }: HeldEntry) => Date.now() - Number(status.mtimeMs) > STALE_LOCK_MS;
+      if (folder.entry(lock, isStale)) unlinkSync(folder.at(lock));
+      try {
+        closing(openSync(folder.at(lock), NEW_FILE, 0o664), (file) => writeAll(file, text));
+        return true;
+      } catch (error) {
+        if (errorCode(error) === 'EEXIST') return false;
+        throw error;
+      }
+    });
+  }
+
+  private unlock(path: readonly string[], keep: boolean): void {
+    this.in(path, false, (folder, name) => {
+      const lock = folder.at(`${name}.lock`);
+      if (keep) renameSync(lock, folder.at(name));
+      else unlinkSync(lock);
+    });
+  }
+
+  /** Holds the folder of `.git` in which the last name of the path stands. */
+  private in<T>(path: readonly string[], make: boolean, work: (folder: HeldFolder, name: string) => T): T {
+    return this.hold(path.slice(0, -1), make, (folder) => work(folder, path.at(-1) ?? ''));
+  }
+
+  private hold<T>(path: readonly string[], make: boolean, work: (folder: HeldFolder) => T): T {
+    return WAY.hold(this.trusted, [this.name, '.git', ...path], make, work);
+  }
+}
+
+/** The name in `.git` of an index that is about to take the place of the present one. */
+export const NEW_INDEX = 'norvd-index';
+
+/** A file that is being written; git itself clears away what is left of such names. */
+const PART = 'tmp_obj_norvd';
+
+const NEW_FILE = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW;
+const STALE_LOCK_MS = 10 * 60_000;
+export const HASH = /^[0-9a-f]{40}(?:[0-9a-f]{24})?$/;
+const BLOCK = 1024 * 1024;
+const SLICE_MS = 8;
+
+/** Copies as much as the file held when it was opened, and closes it. */
+export async function copy({ handle, size }: OpenFile, target: number): Promise<void> {
+  try {
+    const block = Buffer.allocUnsafe(Math.min(size, BLOCK));
+    for (let copied = 0; copied < size; ) {
+      const read = readSync(handle, block, 0, Math.min(block.length, size - copied), copied);
+      if (read === 0) break;
+      for (let written = 0; written < read; ) written += writeSync(target, block, written, read - written);
+      copied += read;
+      await pause();
+    }
+  } finally {
+    closeSync(handle);
+  }
+}
+
+/** Copies it to a new file of the daemon's, unless there is something of that name. */
+export async function writeCopy(source: OpenFile, path: PathLike): Promise<void> {
+  let target: number;
+  try {
+    target = openSync(path, NEW_FILE, source.mode & 0o100 ? 0o755 : 0o644);
+  } catch (error) {
+    closeSync(source.handle);
+    if (errorCode(error) === 'EEXIST') return;
+    throw error;
+  }
+  try {
+    await copy(source, target);
+  } finally {
+    closeSync(target);
+  }
+}
+
+let sliceEnd = 0;
+
+/** Lets everything else of the process go on when the present piece of work has lasted long enough. */
+export async function pause(): Promise<void> {
+  if (performance.now() < sliceEnd) return;
+  await setImmediate();
+  sliceEnd = performance.now() + SLICE_MS;
+}
+
+/** Holds a folder below another one. */
+function inside<T>(folder: HeldFolder, path: Buffer, work: (folder: HeldFolder) => T): T | undefined {
+  if (path.length === 0) return work(folder);
+  const slash = path.indexOf('/');
+  const end = slash < 0 ? path.length : slash;
+  return folder.entry(path.subarray(0, end), (entry) =>
+    entry.folder((inner) => inside(inner, path.subarray(end + 1), work)),
+  );
+}
+
+function opened(handle: number): OpenFile {
+  const { size, mode } = fstatSync(handle);
+  return { handle, size, mode };
+}

@@ -1,0 +1,276 @@
+import { once } from 'node:events';
+import { createServer, request } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { setTimeout } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { McpEndpoint, type RegisterInfo } from './index.ts';
+import type { McpToolDef } from './tool.ts';
+
+const SECRET = 'geheim-4711';
+
+/** An endpoint behind a real server, with the tools of one run. */
+async function start(handlers: Record<string, McpToolDef['handler']>, info: RegisterInfo = {}) {
+  const endpoint = new McpEndpoint();
+  endpoint.redact = (value, userId) => (userId === 'usr_1' ? value.replaceAll(SECRET, '•••') : value);
+  const tools = Object.entries(handlers).map(([name, handler]) => ({
+    name,
+    description: `Tut ${name}`,
+    inputSchema: { type: 'object' },
+    handler,
+  }));
+  const run = endpoint.register(tools, { userId: 'usr_1', ...info });
+  const server = createServer((req, res) => void endpoint.handle(req, res, run.token));
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const post = (body: unknown, headers = {}) =>
+    fetch(url, { method: 'POST', headers, body: typeof body === 'string' ? body : JSON.stringify(body) });
+  const call = async (name: string, args: object = {}) =>
+    (await (await post(toolCall(1, name, args))).json()).result;
+  return { endpoint, url, run, post, call };
+}
+
+function toolCall(id: number, name: string, args: object = {}, meta = {}) {
+  return { jsonrpc: '2.0', id, method: 'tools/call', params: { name, arguments: args, _meta: meta } };
+}
+
+test('introduces itself and its tools', async () => {
+  const { post } = await start({ eins: async () => '', zwei: async () => '' });
+  const ask = async (method: string, params = {}) =>
+    (await post({ jsonrpc: '2.0', id: 'a', method, params })).json();
+
+  expect(await ask('initialize')).toEqual({
+    jsonrpc: '2.0',
+    id: 'a',
+    result: {
+      protocolVersion: '2025-06-18',
+      capabilities: { tools: { listChanged: false } },
+      serverInfo: { name: 'norv', version: '0.6.0' },
+      instructions: 'Werkzeuge von Norvd: Aufträge, Plan, Fortschritt, Ergebnisse, Rückfragen.',
+    },
+  });
+  const older = await ask('initialize', { protocolVersion: '2024-11-05' });
+  expect(older.result.protocolVersion).toBe('2024-11-05');
+  expect((await ask('tools/list')).result.tools).toEqual([
+    { name: 'eins', description: 'Tut eins', inputSchema: { type: 'object' } },
+    { name: 'zwei', description: 'Tut zwei', inputSchema: { type: 'object' } },
+  ]);
+  expect((await ask('ping')).result).toEqual({});
+  expect((await ask('resources/list')).error).toEqual({
+    code: -32601,
+    message: 'Methode nicht unterstützt: resources/list',
+  });
+  expect((await ask('tools/call', { name: 'drei' })).error).toEqual({
+    code: -32602,
+    message: 'Unbekanntes Werkzeug: drei',
+  });
+});
+
+test('answers a batch in its order, and notifications with nothing', async () => {
+  let finish = (_text: string) => {};
+  const { post } = await start({
+    langsam: () => new Promise((resolve) => (finish = resolve)),
+    schnell: async () => {
+      finish('langsam');
+      return 'schnell';
+    },
+  });
+  const notification = { jsonrpc: '2.0', method: 'notifications/initialized' };
+  const batch = await post([toolCall(1, 'langsam'), notification, toolCall(2, 'schnell')]);
+  expect(batch.status).toBe(200);
+  expect((await batch.json()).map(({ id }: { id: number }) => id)).toEqual([1, 2]);
+
+  for (const body of [notification, [notification], [], null, 7, 'null', '"text"']) {
+    const response = await post(body);
+    expect([response.status, await response.text()]).toEqual([202, '']);
+  }
+});
+
+test('refuses what is no message of a running run', async () => {
+  const { url, run, post } = await start({});
+  const get = await fetch(url);
+  expect([get.status, get.headers.get('allow'), await get.text()]).toEqual([405, 'POST', '']);
+  expect((await fetch(url, { method: 'DELETE' })).status).toBe(200);
+  expect((await fetch(url, { method: 'PUT', body: '{}' })).status).toBe(405);
+
+  for (const body of [
+    '',
+    '{',
+    JSON.stringify('x'.repeat(5_000_000)),
+    `{"id":${'['.repeat(9000)}${']'.repeat(9000)}}`,
+  ]) {
+    const response = await post(body);
+    expect([response.status, (await response.json()).error]).toEqual([
+      400,
+      { code: -32700, message: 'Parse error' },
+    ]);
+  }
+
+  run.signOut();
+  for (const method of ['GET', 'POST', 'DELETE']) {
+    const response = await fetch(url, { method });
+    expect([response.status, await response.json()]).toEqual([
+      404,
+      { jsonrpc: '2.0', id: null, error: { code: -32001, message: 'Lauf unbekannt oder beendet' } },
+    ]);
+  }
+});
+
+test('masks what goes to the tools and what comes from them', async () => {
+  const seen: unknown[] = [];
+  const { call } = await start({
+    zeigt: async (args) => {
+      seen.push(args);
+      return {
+        content: [
+          { type: 'text', text: `Es ist ${SECRET} \ud83d` },
+          { type: 'image', data: SECRET, mimeType: 'image/png' },
+        ],
+        structuredContent: { wert: [SECRET, 7] },
+      };
+    },
+    scheitert: async () => {
+      throw new Error(`${SECRET} ist falsch`);
+    },
+  });
+  expect(await call('zeigt', { tief: [{ wert: SECRET }], zahl: 1 })).toEqual({
+    content: [
+      { type: 'text', text: 'Es ist ••• \ufffd' },
+      { type: 'image', data: SECRET, mimeType: 'image/png' },
+    ],
+    structuredContent: { wert: ['•••', 7] },
+  });
+  expect(seen).toEqual([{ tief: [{ wert: '•••' }], zahl: 1 }]);
+  expect(await call('scheitert')).toEqual({
+    content: [{ type: 'text', text: 'Fehler: ••• ist falsch' }],
+    isError: true,
+  });
+});
+
+test.each([
+  ['Edit', (input: object) => ({ behavior: 'allow', updatedInput: input }), SECRET],
+  ['Bash', (input: object) => ({ behavior: 'allow', updatedInput: input }), '•••'],
+  ['Edit', (input: object) => ({ behavior: 'allow', updatedInput: { ...input, neu: SECRET } }), '•••'],
+  ['Edit', () => ({ behavior: 'deny', message: SECRET }), '•••'],
+])('keeps a password in a file that %s changes, and only there (%#)', async (tool, decide, kept) => {
+  let judged = '';
+  const { call } = await start({
+    request_approval: async ({ input }) => {
+      judged = JSON.stringify(input);
+      return JSON.stringify(decide(input as object));
+    },
+  });
+  const input = { old_string: `Kennwort: ${SECRET}` };
+  const answer = (await call('request_approval', { tool_name: tool, input })).content[0].text;
+  expect(judged).toBe('{"old_string":"Kennwort: •••"}');
+  expect(answer).toContain(kept);
+  expect(answer.includes(SECRET)).toBe(kept === SECRET);
+});
+
+test('a call that takes long tells that it still runs, if the harness listens', async () => {
+  let finish = (_text: string) => {};
+  const { post } = await start(
+    {
+      wartet: () => new Promise((resolve) => (finish = resolve)),
+      dauert: () => setTimeout(30, 'gedauert'),
+      antwortet: async () => 'sofort',
+    },
+    { progress: { afterMs: 5, everyMs: 5, message: 'wartet' } },
+  );
+  const streams = { accept: 'application/json, text/event-stream' };
+  const meta = { progressToken: 'p1' };
+
+  const response = await post(toolCall(1, 'wartet', {}, meta), streams);
+  expect(response.headers.get('content-type')).toBe('text/event-stream');
+  const decoder = new TextDecoder();
+  let received = '';
+  for await (const chunk of response.body ?? []) {
+    received += decoder.decode(chunk, { stream: true });
+    if (received.includes('"progress":2')) finish('Fertig, Grüße');
+  }
+  const events = received.trimEnd().split('\n\n');
+  const data = events.map((event) => JSON.parse(event.replace(/^event: message\ndata: /, '')));
+  expect(data[1]).toEqual({
+    jsonrpc: '2.0',
+    method: 'notifications/progress',
+    params: { progressToken: 'p1', progress: 2, message: 'wartet' },
+  });
+  expect(data.at(-1).result.content[0].text).toBe('Fertig, Grüße');
+
+  for (const [name, headers, given] of [
+    ['antwortet', streams, meta],
+    ['dauert', {}, meta],
+    ['dauert', streams, {}],
+  ] as const) {
+    const plain = await post(toolCall(1, name, {}, given), headers);
+    expect(plain.headers.get('content-type')).toBe('application/json');
+  }
+});
+
+test('a harness that goes away, and a run that ends, end the waiting calls', async () => {
+  const waiting: AbortSignal[] = [];
+  let arrived = () => {};
+  const { url, run, post } = await start({
+    wartet: (_args, { signal }) =>
+      new Promise((resolve) => {
+        waiting.push(signal);
+        signal.addEventListener('abort', () => resolve('abgebrochen'));
+        arrived();
+      }),
+  });
+  const arrival = () => new Promise<void>((resolve) => (arrived = resolve));
+
+  const first = arrival();
+  const harness = request(url, { method: 'POST' });
+  harness.on('error', () => {});
+  harness.end(JSON.stringify(toolCall(1, 'wartet')));
+  await first;
+  expect(waiting[0]?.aborted).toBe(false);
+  const aborted = once(waiting[0] as AbortSignal, 'abort');
+  harness.destroy();
+  await aborted;
+
+  const second = arrival();
+  const answer = post(toolCall(2, 'wartet'));
+  await second;
+  run.signOut();
+  expect((await (await answer).json()).result.content[0].text).toBe('abgebrochen');
+});
+
+test('a stop of the daemon leaves waiting calls alone', async () => {
+  let signal: AbortSignal | undefined;
+  const { endpoint, url, run } = await start({
+    wartet: (_args, meta) => {
+      signal = meta.signal;
+      harness.destroy();
+      return new Promise(() => {});
+    },
+  });
+  const harness = request(url, { method: 'POST' });
+  const closed = new Promise((resolve) => harness.on('close', resolve));
+  harness.on('error', () => {});
+  endpoint.stop();
+  harness.end(JSON.stringify(toolCall(1, 'wartet')));
+  await closed;
+  run.signOut();
+  // Another request goes through the same server after the lost connection.
+  expect((await fetch(url)).status).toBe(404);
+  expect(signal?.aborted).toBe(false);
+});
+
+test('reads letters that are split between two pieces of the body', async () => {
+  const { url } = await start({ echo: async ({ wort }) => String(wort) });
+  const body = Buffer.from(JSON.stringify(toolCall(1, 'echo', { wort: 'Grüße' })));
+  const middle = body.indexOf('ü') + 1;
+  const sent = request(url, { method: 'POST' });
+  sent.write(body.subarray(0, middle));
+  await new Promise((resolve) => setImmediate(resolve));
+  sent.end(body.subarray(middle));
+  const [response] = await once(sent, 'response');
+  expect(JSON.parse(await text(response)).result.content[0].text).toBe('Grüße');
+});

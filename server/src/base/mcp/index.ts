@@ -1,0 +1,122 @@
+import { randomBytes } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { fields } from '@norv/shared/json';
+import { parseJson, readText } from '#http/body.ts';
+import { event, ProgressStream } from './progress.ts';
+import type { Redact } from './redact.ts';
+import { failure, type RegisterInfo, type Registration, type Reply, replyTo } from './rpc.ts';
+import type { McpToolDef } from './tool.ts';
+
+export { WAITS_FOR_PEOPLE } from './progress.ts';
+export type { RegisterInfo } from './rpc.ts';
+
+/** As many characters of a tool's description reach an agent: the Claude CLI cuts longer ones. */
+export const MAX_TOOL_DESCRIPTION = 2048;
+
+/** The longest body, in UTF-16 code units. */
+const BODY_MAX = 5_000_000;
+
+/**
+ * The daemon's own MCP server. Each run registers its tools and reaches them under a token that nobody else knows,
+ * so one endpoint serves all runs without sessions. Texts to and from the tools pass `redact`.
+ */
+export class McpEndpoint {
+  /** Null: nothing is masked. */
+  redact: Redact | null = null;
+  readonly #registrations = new Map<string, Registration>();
+  #stopped = false;
+
+  /** Offers the tools under a fresh token. Signing out ends every call that still waits. */
+  register(tools: McpToolDef[], info: RegisterInfo = {}): { token: string; signOut(): void } {
+    const token = randomBytes(18).toString('base64url');
+    const ended = new AbortController();
+    this.#registrations.set(token, { tools, info, ended });
+    return {
+      token,
+      signOut: () => {
+        this.#registrations.delete(token);
+        if (!this.#stopped) ended.abort();
+      },
+    };
+  }
+
+  /**
+   * The daemon stops, and its runs with it. No call is told, since that would close the card on which it waits:
+   * a person can still decide it after the next start.
+   */
+  stop(): void {
+    this.#stopped = true;
+  }
+
+  async handle(request: IncomingMessage, response: ServerResponse, token: string): Promise<void> {
+    const registration = this.#registrations.get(token);
+    if (!registration) return unknownRun(response);
+    if (request.method !== 'POST') return refuseMethod(request, response);
+
+    let message: unknown;
+    try {
+      message = parseJson(await readText(request, BODY_MAX));
+    } catch {
+      return answer(response, 400, failure(null, -32700, 'Parse error'));
+    }
+    if (registration.ended.signal.aborted) return unknownRun(response);
+
+    // The request itself closes as soon as its body is read; only the response tells that the harness went away.
+    const gone = new AbortController();
+    const leave = () => {
+      if (!this.#stopped) gone.abort();
+    };
+    // A signal that stops daemon and harness at once is handled before that.
+    response.once('close', () => setImmediate(leave));
+    if (response.destroyed) leave();
+    const surroundings = { redact: this.redact, gone: gone.signal };
+
+    if (Array.isArray(message)) {
+      const replies = await Promise.all(message.map((each) => replyTo(each, registration, surroundings)));
+      const answered = replies.filter((reply) => reply !== null);
+      return answer(response, 200, answered.length ? answered : null);
+    }
+
+    const stream = progressOf(message, registration, request, response);
+    const reply = await replyTo(message, registration, surroundings).finally(() => stream?.stop());
+    if (!stream?.begun) answer(response, 200, reply);
+    else if (!response.destroyed) response.end(event(toJson(reply)));
+  }
+}
+
+/** The timer of a call that may become a stream. */
+function progressOf(
+  message: unknown,
+  { info }: Registration,
+  request: IncomingMessage,
+  response: ServerResponse,
+): ProgressStream | null {
+  const { method, params } = fields(message);
+  const token = fields(fields(params)._meta).progressToken;
+  if (!info.progress || method !== 'tools/call') return null;
+  if (typeof token !== 'string' && typeof token !== 'number') return null;
+  if (!request.headers.accept?.includes('text/event-stream')) return null;
+  return new ProgressStream(response, token, info.progress);
+}
+
+function unknownRun(response: ServerResponse): void {
+  answer(response, 404, failure(null, -32001, 'Lauf unbekannt oder beendet'));
+}
+
+/** There is no stream to open and no session to end. */
+function refuseMethod({ method }: IncomingMessage, response: ServerResponse): void {
+  if (method === 'DELETE') response.writeHead(200).end();
+  else response.writeHead(405, method === 'GET' ? { allow: 'POST' } : {}).end();
+}
+
+/** Without a reply the body is empty: there were only notifications. */
+function answer(response: ServerResponse, status: number, reply: Reply | Reply[] | null): void {
+  if (response.destroyed) return;
+  if (reply) response.writeHead(status, { 'content-type': 'application/json' }).end(toJson(reply));
+  else response.writeHead(202).end();
+}
+
+/** Half a character in what a tool says would make the model's interface refuse the whole conversation. */
+function toJson(reply: Reply | Reply[] | null): string {
+  return JSON.stringify(reply, (_name, value) => (typeof value === 'string' ? value.toWellFormed() : value));
+}

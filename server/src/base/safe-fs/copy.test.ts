@@ -1,0 +1,167 @@
+import { execFileSync } from 'node:child_process';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { describe, expect, onTestFinished, test } from 'vitest';
+import { hostileFolder } from '../../../../test/fakes/hostile-folder.ts';
+import { copyTreeSafely, removeSafely, snapshot, TreeChanged, TreeTooLarge } from './copy.ts';
+import { byHandle, byWorkingFolder, type Way } from './handles.ts';
+
+const nothing = () => false;
+
+describe.each([
+  ['by handle', byHandle],
+  ['by working folder', byWorkingFolder],
+])('%s', (_, way) => {
+  /** A tree with one of everything, and a link and a file on the way to none. */
+  function start() {
+    const world = hostileFolder();
+    const { at } = world;
+    const cwd = process.cwd();
+    onTestFinished(() => expect(process.cwd()).toBe(cwd));
+    mkdirSync(at('mount/tree/sub/.git'), { recursive: true });
+    writeFileSync(at('mount/tree/sub/ö'), '12345');
+    writeFileSync(at('mount/tree/sub/.git/config'), 'x');
+    writeFileSync(at('mount/tree/run'), '', { mode: 0o755 });
+    symlinkSync(at('host'), at('mount/tree/link'));
+    execFileSync('mkfifo', [at('mount/tree/fifo')]);
+    symlinkSync(at('host'), at('mount/out'));
+    return world;
+  }
+
+  test('a snapshot takes files and links, not what the links lead to', () => {
+    const { at, mount } = start();
+    snapshot(mount, ['tree'], at('copy'), (name) => name === '.git', way);
+    expect(readdirSync(at('copy')).sort()).toEqual(['link', 'run', 'sub']);
+    expect(readdirSync(at('copy/sub'))).toEqual(['ö']);
+    expect(readFileSync(at('copy/sub/ö'), 'utf8')).toBe('12345');
+    expect(readlinkSync(at('copy/link'))).toBe(at('host'));
+    expect(statSync(at('copy')).mode & 0o777).toBe(0o700);
+    expect(statSync(at('copy/run')).mode & 0o100).toBe(0o100);
+  });
+
+  test('a walk lists everything and copies folders and files', () => {
+    const { at, mount } = start();
+    const skipped = (path: string) => path === 'sub/.git';
+    const entries = copyTreeSafely(mount, ['tree'], skipped, { dest: at('copy') }, way);
+    expect(entries.sort((one, other) => one.path.localeCompare(other.path))).toEqual([
+      { path: 'link', kind: 'link', size: 0 },
+      { path: 'run', kind: 'file', size: 0 },
+      { path: 'sub', kind: 'dir', size: 0 },
+      { path: 'sub/ö', kind: 'file', size: 5 },
+    ]);
+    expect(readdirSync(at('copy'), { recursive: true }).sort()).toEqual(['run', 'sub', 'sub/ö']);
+    expect(statSync(at('copy/run')).mode & 0o100).toBe(0o100);
+  });
+
+  test.each([
+    ['a link', ['out']],
+    ['a way through a link', ['out', 'sub']],
+    ['a file', ['a']],
+    ['nothing', ['none']],
+  ])('%s is no tree', (_name, rel) => {
+    const { at, mount } = start();
+    expect(() => snapshot(mount, rel, at('copy'), nothing, way)).toThrow();
+    expect(() => copyTreeSafely(mount, rel, nothing, {}, way)).toThrow();
+    expect(existsSync(at('copy'))).toBe(false);
+  });
+
+  test('a taken destination stays as it is', () => {
+    const { at, mount } = start();
+    expect(() => snapshot(mount, ['tree'], at('trash'), nothing, way)).toThrow('Ziel gibt es schon');
+    expect(() => copyTreeSafely(mount, ['tree'], nothing, { dest: at('trash') }, way)).toThrow('EEXIST');
+    expect(readdirSync(at('trash'))).toEqual([]);
+  });
+
+  test('limits hold to the entry and to the byte', () => {
+    const { mount } = start();
+    const walk = (options: object) => copyTreeSafely(mount, ['tree'], nothing, options, way);
+    expect(walk({ maxEntries: 6, maxBytes: 6 })).toHaveLength(6);
+    expect(() => walk({ maxEntries: 5 })).toThrow(new TreeTooLarge('mehr als 5 Einträge'));
+    expect(() => walk({ maxBytes: 5 })).toThrow(new TreeTooLarge('mehr als 5 Bytes'));
+    execFileSync('truncate', ['-s', '300M', `${mount}/tree/sparse`]);
+    expect(() => walk({ maxBytes: 268_435_456 })).toThrow(new TreeTooLarge('mehr als 256 MB'));
+  });
+
+  test.each([
+    ['grows', (file: string) => appendFileSync(file, 'mehr')],
+    ['shrinks', (file: string) => writeFileSync(file, '1')],
+  ])('a file that %s meanwhile ends the copy', (_name, change) => {
+    const { at, mount } = start();
+    const onFile = (path: string) => path === 'sub/ö' && change(at('mount/tree/sub/ö'));
+    expect(() => copyTreeSafely(mount, ['tree'], nothing, { dest: at('copy'), onFile }, way)).toThrow(
+      new TreeChanged('eine Datei hat sich beim Kopieren geändert'),
+    );
+    expect(statSync(at('copy/sub/ö')).size).toBeLessThanOrEqual(5);
+  });
+
+  test('folders and files swapped for links during the walk bring nothing from behind them', () => {
+    const { at, mount } = start();
+    writeFileSync(at('mount/tree/sub/a'), 'gehört dem Agenten');
+    const onFile = (path: string) => {
+      if (!path.startsWith('sub/') || existsSync(at('mount/away'))) return;
+      rmSync(at('mount/tree/sub/a'));
+      symlinkSync(at('host/a'), at('mount/tree/sub/a'));
+      renameSync(at('mount/tree/sub'), at('mount/away'));
+      symlinkSync(at('host'), at('mount/tree/sub'));
+    };
+    try {
+      copyTreeSafely(mount, ['tree'], nothing, { dest: at('copy'), onFile }, way);
+    } catch (error) {
+      // Only a folder that was left by its name can tell that it was moved.
+      expect(String(error)).toContain('Ordner liegt nicht, wo er soll');
+    }
+    const copied = readdirSync(at('copy'), { recursive: true, withFileTypes: true });
+    for (const file of copied.filter((entry) => entry.isFile())) {
+      expect(readFileSync(`${file.parentPath}/${file.name}`, 'utf8')).not.toContain('Rechner');
+    }
+  });
+
+  test('a removal takes the tree with its links and nothing behind them', () => {
+    const { at, mount } = start();
+    expect(removeSafely(mount, ['tree'], way)).toBe(true);
+    expect(removeSafely(mount, ['tree'], way)).toBe(true);
+    expect(removeSafely(mount, ['none', 'tree'], way)).toBe(true);
+    expect(removeSafely(mount, [], way)).toBe(false);
+    expect(removeSafely(mount, ['out', 'sub'], way)).toBe(false);
+    expect(removeSafely(mount, ['out'], way)).toBe(true);
+    expect(readdirSync(at('mount')).sort()).toEqual(['a', 'sub']);
+  });
+
+  test('a removal tells when a process inside created something meanwhile', () => {
+    const { at, mount } = start();
+    const busy: Way = {
+      ...way,
+      hold: (trusted, rel, make, work) =>
+        way.hold(trusted, rel, make, (folder) =>
+          work({
+            ...folder,
+            entry: (name, look) =>
+              folder.entry(name, (entry) =>
+                look({
+                  ...entry,
+                  folder: (inner) =>
+                    entry.folder((held) => {
+                      const names = held.names();
+                      writeFileSync(held.at('late'), '');
+                      return inner({ ...held, names: () => names });
+                    }),
+                }),
+              ),
+          }),
+        ),
+    };
+    expect(removeSafely(mount, ['tree'], busy)).toBe(false);
+    expect(readdirSync(at('mount/tree'))).toEqual(['late']);
+  });
+});

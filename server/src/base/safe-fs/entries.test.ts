@@ -1,0 +1,168 @@
+import { execFileSync } from 'node:child_process';
+import {
+  closeSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename } from 'node:path';
+import { describe, expect, onTestFinished, test } from 'vitest';
+import { hostileFolder } from '../../../../test/fakes/hostile-folder.ts';
+import {
+  createInSafely,
+  mkdirSafely,
+  moveIntoSafely,
+  moveOutSafely,
+  openFileSafely,
+  placeSafely,
+  readDirSafely,
+  readFileSafely,
+  rmdirSafely,
+  unlinkSafely,
+} from './entries.ts';
+import { byHandle, byWorkingFolder, openDirSafely } from './handles.ts';
+
+describe.each([
+  ['by handle', byHandle],
+  ['by working folder', byWorkingFolder],
+])('%s', (_, way) => {
+  function start() {
+    const world = hostileFolder();
+    const { at } = world;
+    const cwd = process.cwd();
+    onTestFinished(() => expect(process.cwd()).toBe(cwd));
+    symlinkSync(at('host'), at('mount/out'));
+    symlinkSync(at('host/none'), at('mount/dangling'));
+    writeFileSync(at('ready'), 'vorbereitet');
+    return world;
+  }
+
+  test.each([['out'], ['dangling'], ['a'], ['..']])('nothing goes through %s', (name) => {
+    const { at, mount } = start();
+    const rel = [name, 'a'];
+    expect(mkdirSafely(mount, rel, way)).toBe(false);
+    expect(readDirSafely(mount, [name], way)).toBeNull();
+    expect(readFileSafely(mount, rel, way)).toBeNull();
+    expect(() => createInSafely(mount, rel, { data: 'x', mode: 0o644 }, way)).toThrow();
+    expect(unlinkSafely(mount, rel, way)).toBe(false);
+    expect(rmdirSafely(mount, [name, 'sub'], way)).toBe(false);
+    expect(moveIntoSafely(at('ready'), mount, rel, way)).toBe(false);
+    expect(moveOutSafely(mount, rel, at('taken'), way)).toBe(false);
+    expect(() => placeSafely(at('ready'), mount, rel, way)).toThrow();
+    expect(existsSync(at('ready'))).toBe(true);
+  });
+
+  test('a link at the last name is treated as the link', () => {
+    const { at, mount } = start();
+    for (const name of ['1', '2', '3', '4']) symlinkSync(at('host/a'), at('mount', name));
+    expect(readFileSafely(mount, ['1'], way)).toBeNull();
+    expect(unlinkSafely(mount, ['1'], way)).toBe(true);
+    createInSafely(mount, ['2'], { data: 'neu', mode: 0o600 }, way);
+    expect(moveIntoSafely(at('ready'), mount, ['3'], way)).toBe(true);
+    expect(moveOutSafely(mount, ['4'], at('taken'), way)).toBe(true);
+    expect(existsSync(at('mount/1'))).toBe(false);
+    expect(readFileSync(at('mount/2'), 'utf8')).toBe('neu');
+    expect(readFileSync(at('mount/3'), 'utf8')).toBe('vorbereitet');
+    expect(readlinkSync(at('taken'))).toBe(at('host/a'));
+  });
+
+  test('creates files and links with their folders, but not over a folder', () => {
+    const { at, mount } = start();
+    createInSafely(mount, ['x', 'y', 'file'], { data: 'da', mode: 0o755 }, way);
+    createInSafely(mount, ['x', 'link'], { link: '../a' }, way);
+    expect(readFileSafely(mount, ['x', 'y', 'file'], way)?.toString()).toBe('da');
+    expect(statSync(at('mount/x/y/file')).mode & 0o111).toBe(0o111);
+    expect(readFileSync(at('mount/x/link'), 'utf8')).toBe('gehört dem Agenten');
+    expect(() => createInSafely(mount, ['sub'], { data: '', mode: 0o644 }, way)).toThrow();
+    expect(() => createInSafely(mount, [], { data: '', mode: 0o644 }, way)).toThrow('Kein Name');
+  });
+
+  test('lists each entry by its own kind', () => {
+    const { at, mount } = start();
+    execFileSync('mkfifo', [at('mount/fifo')]);
+    const { size, mtimeMs } = statSync(at('mount/a'));
+    const entries = readDirSafely(mount, [], way)?.sort((one, other) => one.name.localeCompare(other.name));
+    expect(entries).toEqual([
+      { name: 'a', kind: 'file', size, mtimeMs },
+      { name: 'dangling', kind: 'other' },
+      { name: 'fifo', kind: 'other' },
+      { name: 'out', kind: 'other' },
+      { name: 'sub', kind: 'dir' },
+    ]);
+    expect(readDirSafely(mount, ['none'], way)).toBeNull();
+  });
+
+  test('removes what is there and agrees with what is not', () => {
+    const { at, mount } = start();
+    expect(rmdirSafely(mount, ['sub'], way)).toBe(false);
+    expect(unlinkSafely(mount, ['sub'], way)).toBe(false);
+    expect(unlinkSafely(mount, ['sub', 'a'], way)).toBe(true);
+    expect(unlinkSafely(mount, ['sub', 'a'], way)).toBe(true);
+    expect(unlinkSafely(mount, ['none', 'a'], way)).toBe(true);
+    expect(unlinkSafely(mount, [], way)).toBe(false);
+    expect(rmdirSafely(mount, ['sub'], way)).toBe(true);
+    expect(rmdirSafely(mount, ['sub'], way)).toBe(false);
+    expect(existsSync(at('mount/sub'))).toBe(false);
+  });
+
+  test('moves folders in and out, and leaves them on another file system', () => {
+    const { at, mount } = start();
+    expect(moveOutSafely(mount, ['sub'], at('taken'), way)).toBe(true);
+    expect(moveIntoSafely(at('taken'), mount, ['x', 'y'], way)).toBe(true);
+    expect(readdirSync(at('mount/x/y'))).toEqual(['a']);
+    const far = mkdtempSync('/dev/shm/norv-far-');
+    onTestFinished(() => rmSync(far, { recursive: true }));
+    expect(moveIntoSafely(far, mount, ['far'], way)).toBe(false);
+    expect(existsSync(far)).toBe(true);
+  });
+});
+
+test('a held folder stays the same one when a link takes its place', () => {
+  for (const way of [byHandle, byWorkingFolder]) {
+    const { at, mount } = hostileFolder();
+    way.hold(mount, ['sub'], false, (folder) => {
+      renameSync(at('mount/sub'), at('mount/away'));
+      symlinkSync(at('host'), at('mount/sub'));
+      writeFileSync(folder.at('a'), 'geschrieben');
+      expect(folder.names()).toHaveLength(1);
+    });
+    expect(readFileSync(at('mount/away/a'), 'utf8')).toBe('geschrieben');
+  }
+});
+
+test('the working folder comes back, or the root when it is gone', () => {
+  const { at, mount } = hostileFolder();
+  const cwd = process.cwd();
+  onTestFinished(() => process.chdir(cwd));
+  mkdirSync(at('here'));
+  process.chdir(at('here'));
+  expect(mkdirSafely(mount, ['a', 'x'], byWorkingFolder)).toBe(false);
+  expect(basename(process.cwd())).toBe('here');
+  rmSync(at('here'), { recursive: true });
+  expect(mkdirSafely(mount, ['x'], byWorkingFolder)).toBe(true);
+  expect(process.cwd()).toBe('/');
+});
+
+test('handles name exactly the file that was opened', () => {
+  const { at, mount } = hostileFolder();
+  symlinkSync(at('host/a'), at('mount/sub/link'));
+  const folder = openDirSafely(mount, ['sub']);
+  const file = openFileSafely(folder, 'a')!;
+  rmSync(at('mount/sub/a'));
+  symlinkSync(at('host/a'), at('mount/sub/a'));
+  expect(readFileSync(`/proc/self/fd/${file}`, 'utf8')).toBe('gehört dem Agenten');
+  for (const name of ['link', 'none', '..', '../a']) expect(openFileSafely(folder, name)).toBeNull();
+  expect(lstatSync(at('mount/sub/a')).isSymbolicLink()).toBe(true);
+  closeSync(file);
+  closeSync(folder);
+  expect(() => openDirSafely(mount, ['sub', 'link'])).toThrow();
+});

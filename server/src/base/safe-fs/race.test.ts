@@ -1,0 +1,102 @@
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { hostileFolder, MARK } from '../../../../test/fakes/hostile-folder.ts';
+import { copyTreeSafely, removeSafely, snapshot } from './copy.ts';
+import {
+  createInSafely,
+  mkdirSafely,
+  moveIntoSafely,
+  moveOutSafely,
+  readDirSafely,
+  readFileSafely,
+  rmdirSafely,
+  unlinkSafely,
+} from './entries.ts';
+import { byHandle, byWorkingFolder } from './handles.ts';
+import { moveInside, removeInside } from './move.ts';
+import { mkdirInside, readInside, statInside, writeAtAnchor, writeInside } from './open.ts';
+
+/** For a longer look: NORV_RACE_SECONDS=10. */
+const SECONDS = Number(process.env.NORV_RACE_SECONDS ?? 0.5);
+
+test.each([
+  ['by handle', byHandle],
+  ['by working folder', byWorkingFolder],
+])('no swap leads out of the folder, working %s', { timeout: SECONDS * 1_000 + 60_000 }, async (_, way) => {
+  const { at, mount, host, trash } = hostileFolder();
+  mkdirSync(at('mount/way'));
+  mkdirSync(at('mount/files'));
+  const swapper = fork(join(import.meta.dirname, '../../../../test/fakes/swapper.mjs'), [mount, host]);
+  await once(swapper, 'message');
+
+  const nothing = () => false;
+  const fresh = () => {
+    rmSync(at('copy'), { recursive: true, force: true });
+    return at('copy');
+  };
+  const calls: Record<string, () => unknown> = {
+    write: () => writeInside(at('mount/way/a'), mount, mount, 'neu'),
+    'write a file': () => writeInside(at('mount/files/a'), mount, mount, 'neu'),
+    'write deep': () => writeAtAnchor(at('mount/way/sub/a'), mount, 'neu'),
+    mkdir: () => mkdirInside(at('mount/way/sub/x'), mount, way),
+    read: () => readInside(at('mount/way/a'), mount, mount, 99),
+    'read a file': () => readInside(at('mount/files/a'), mount, mount, 99),
+    stat: () => statInside(at('mount/way/sub'), mount, mount),
+    copy: () => copyTreeSafely(mount, ['way'], nothing, { dest: fresh() }, way),
+    snapshot: () => snapshot(mount, [], fresh(), nothing, way),
+    list: () => readDirSafely(mount, ['way', 'sub'], way),
+    create: () => createInSafely(mount, ['way', 'a'], { data: 'neu', mode: 0o644 }, way),
+    'read by name': () => readFileSafely(mount, ['way', 'sub', 'a'], way),
+    'read a file by name': () => readFileSafely(mount, ['files', 'a'], way),
+    'move out': () => moveOutSafely(mount, ['way', 'a'], at('taken'), way),
+    'move in': () => moveIntoSafely(at('taken'), mount, ['way', 'a'], way),
+    unlink: () => unlinkSafely(mount, ['way', 'b'], way),
+    'make by name': () => mkdirSafely(mount, ['way', 'sub', 'y'], way),
+    'remove a folder': () => rmdirSafely(mount, ['way', 'sub', 'y'], way),
+    'remove a tree': () => removeSafely(mount, ['way', 'sub'], way),
+    'fill again': () => writeAtAnchor(at('mount/way/sub/a'), mount, 'neu'),
+    remove: () => removeInside(at('mount/way/sub'), mount, trash),
+  };
+  if (way === byHandle) {
+    // The other way has to name the destination by its path, and only finds out afterwards where it led.
+    calls.move = () => moveInside(at('mount/way/a'), at('mount/way/b'), mount, mount, trash);
+    calls['move a file'] = () => moveInside(at('mount/files/a'), at('mount/way/c'), mount, mount, trash);
+  }
+  const reads = { done: 0, refused: 0 };
+  const raced = () => Math.min(reads.done, reads.refused) >= 5;
+  const end = performance.now() + SECONDS * 1_000;
+  try {
+    while (performance.now() < end || (!raced() && performance.now() < end + 20_000)) {
+      for (const [name, call] of Object.entries(calls)) {
+        let outcome: unknown;
+        try {
+          outcome = call();
+        } catch {
+          // Some calls raise what others answer.
+        }
+        if (name === 'read') reads[outcome === null ? 'refused' : 'done']++;
+        if (Buffer.isBuffer(outcome)) expect(outcome.toString()).not.toBe(MARK);
+        if (name === 'copy' || name === 'snapshot') expect(contents(at('copy'))).not.toContain(MARK);
+      }
+    }
+  } finally {
+    swapper.disconnect();
+    await once(swapper, 'exit');
+  }
+  expect(raced()).toBe(true);
+  expect(contents(trash)).not.toContain(MARK);
+});
+
+/** The texts of all files in a folder that only the daemon writes. */
+function contents(folder: string): string[] {
+  try {
+    return readdirSync(folder, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'utf8'));
+  } catch {
+    return [];
+  }
+}

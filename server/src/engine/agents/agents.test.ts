@@ -1,0 +1,227 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import type { Harness } from '@norv/shared/records/agent';
+import { describe, expect, it } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { putMessage, testTask } from '#db/store/testing.ts';
+import { noDepartments } from '#neighbours/departments.ts';
+import { noMemory } from '#neighbours/memory.ts';
+import { noWebLogins } from '#neighbours/web-logins.ts';
+import { eventFor } from '../events/filter.ts';
+import type { Engine } from '../index.ts';
+import { testEngine } from '../testing.ts';
+
+/** The owner and Mia; what a person allows on their own computer is only noted. */
+function workforce(fields: Partial<Engine> = {}) {
+  const computerUse: unknown[] = [];
+  const test = testEngine({
+    with: {
+      newAgentHarness: () => 'codex',
+      voiceForNew: () => {},
+      setComputerUse: (agentId, userId, patch) => {
+        computerUse.push([userId, patch]);
+        return test.engine.store.agent(agentId)!;
+      },
+      ...fields,
+    },
+  });
+  const { engine } = test;
+  const { store } = engine;
+  const mia = store.addUser('Mia');
+  const make = (values: object = {}, userId?: string) =>
+    engine.createAgent({ name: 'Ada', role: 'Rechnet', ...values }, userId);
+  const ceo = () =>
+    engine.config.create(
+      { id: CEO_ID, name: 'Chef', role: 'Führt', description: '', level: 'L1', model: 'sonnet' },
+      'norv',
+    ).agent;
+  /** The types of the events that reach a person. */
+  const heardBy = (person: string) =>
+    test.events.flatMap((event) => eventFor(store, event, person)?.type ?? []);
+  return { ...test, store, mia, make, ceo, heardBy, computerUse };
+}
+
+describe('a new agent', () => {
+  it('is for everybody when the owner makes it, and for a member alone when a member does', () => {
+    const { store, mia, make } = workforce();
+    const made = [
+      make(),
+      make({}, mia),
+      make({ visibility: 'norv' }, mia),
+      make({ visibility: 'private' }),
+      make({ visibility: 'geheim' }, mia),
+    ];
+    const seen = made.map(({ agent, chat }) => [
+      agent.visibility,
+      agent.ownerUserId,
+      chat.userId,
+      store.directChats(agent.id).length,
+    ]);
+    expect(seen).toEqual([
+      ['norv', null, OWNER_ID, 2],
+      ['private', mia, mia, 1],
+      ['norv', null, mia, 2],
+      ['private', OWNER_ID, OWNER_ID, 1],
+      ['norv', null, mia, 2],
+    ]);
+  });
+
+  it('appears on each page with the chat of its person', () => {
+    const { mia, make, heardBy } = workforce();
+    make({}, mia);
+    expect([heardBy(OWNER_ID), heardBy(mia)]).toEqual([[], ['agent.updated', 'chat.updated']]);
+    make();
+    expect(heardBy(OWNER_ID)).toEqual(['agent.updated', 'chat.updated']);
+  });
+
+  it.each<[unknown, Harness, string]>([
+    [undefined, 'codex', 'gpt-6-sol'],
+    ['claude', 'claude', 'opus'],
+    ['grok', 'grok', 'grok-4.6'],
+    ['other', 'codex', 'gpt-6-sol'],
+  ])('that is to run on %j runs on %s', (wanted, harness, model) => {
+    const { engine, make } = workforce();
+    engine.cfg.defaultModel = 'opus';
+    const { agent } = make({ harness: wanted, voiceWish: { gender: 'male', pitch: 3 } });
+    expect(agent).toMatchObject({ harness, model, level: 'L1', description: '', incognito: false });
+    expect(engine.config.voice(agent.id)).toEqual({ wish: { gender: 'male' } });
+  });
+
+  it('is not made with what no agent can have', () => {
+    const { store, events, make } = workforce();
+    expect(() => make({ level: 'L4' })).toThrow(new HttpError(400, 'Ungültige Stufe'));
+    expect(() => make({ name: 'x'.repeat(41) })).toThrow(HttpError);
+    expect([store.agents(), events]).toEqual([[], []]);
+  });
+});
+
+describe('a change', () => {
+  it('takes what people may change and ignores the rest', () => {
+    const { engine, make } = workforce();
+    const { agent } = make({ harness: 'claude' });
+    expect(engine.updateAgent(agent.id, { monthlyBudgetEur: 5, id: 'agt_x', status: 'working' })).toEqual(
+      agent,
+    );
+    expect(
+      engine.updateAgent(agent.id, { role: 'Prüft', computerUse: 'see', chatModel: 'haiku' }),
+    ).toMatchObject({
+      role: 'Prüft',
+      computerUse: 'see',
+      chatModel: 'haiku',
+    });
+    expect(engine.updateAgent(agent.id, { chatModel: null }).chatModel).toBeNull();
+    expect(() => engine.updateAgent(agent.id, { level: 'L4', role: 'Neu' })).toThrow('Ungültige Stufe');
+    expect(engine.store.agent(agent.id)?.role).toBe('Prüft');
+  });
+
+  it("keeps a member's computer out of the agent's file, and the CEO in the owner's hands", () => {
+    const { engine, store, mia, make, ceo, computerUse } = workforce();
+    const { agent } = make();
+    engine.updateAgent(agent.id, { role: 'Prüft', computerUse: 'operate' }, mia);
+    expect(store.agent(agent.id)).toMatchObject({ role: 'Prüft', computerUse: 'off' });
+    expect(computerUse).toEqual([[mia, { computerUse: 'operate' }]]);
+
+    const chief = ceo();
+    expect(() => engine.updateAgent(chief.id, { level: 'L3', computerUse: 'full' }, mia)).toThrow(
+      new HttpError(403, 'Beim CEO ändert nur der Besitzer: Stufe.'),
+    );
+    expect(() => engine.updateAgent(agent.id, { role: 'Neu', computerUse: 'alles' }, mia)).toThrow(HttpError);
+    expect([store.agent(chief.id)?.level, store.agent(agent.id)?.role]).toEqual(['L1', 'Prüft']);
+    expect(computerUse).toHaveLength(1);
+  });
+});
+
+describe('a private agent', () => {
+  it('vanishes from the pages of all others, and comes back with a chat for each', () => {
+    const kept: unknown[] = [];
+    const webLogins = { ...noWebLogins(), forgetAgent: (...args: unknown[]) => void kept.push(args) };
+    const { engine, store, events, mia, make, heardBy } = workforce({ webLogins });
+    const { agent } = make();
+    events.length = 0;
+
+    expect(engine.updateAgent(agent.id, { visibility: 'private' })).toMatchObject({ ownerUserId: OWNER_ID });
+    expect([heardBy(mia), heardBy(OWNER_ID)]).toEqual([['agent.removed'], ['agent.updated']]);
+    expect(store.chatForAgent(agent.id, mia)).toBeNull();
+    expect(kept).toEqual([[agent.id, OWNER_ID]]);
+
+    events.length = 0;
+    engine.updateAgent(agent.id, { visibility: 'norv' });
+    expect(heardBy(mia)).toEqual(['chat.updated', 'agent.updated']);
+  });
+
+  it('can only be one that nothing ties to other people', () => {
+    const leads = { id: 'dep', name: 'Büro', symbol: 'x', parentId: null, leadId: '' };
+    const { engine, store, mia, make } = workforce({
+      departments: { ...noDepartments(), all: () => [leads] },
+    });
+    const { agent } = make();
+    leads.leadId = agent.id;
+    putMessage(store, store.chatForAgent(agent.id, mia)!.id);
+    expect(() =>
+      engine.setAgentPrivacy(agent.id, { visibility: 'private', incognito: true }, OWNER_ID),
+    ).toThrow(
+      new HttpError(
+        409,
+        'Ada kann nicht privat werden: andere Menschen haben schon mit ihm geschrieben; er leitet eine Abteilung.',
+      ),
+    );
+    expect(store.agent(agent.id)).toEqual(agent);
+  });
+
+  it('is decided by its person, and one of the whole workforce by the owner', () => {
+    const { engine, store, mia, make, ceo } = workforce();
+    const shared = make().agent.id;
+    const own = make({}, mia).agent.id;
+    const archived = make().agent.id;
+    store.archiveAgent(archived);
+    const refused = (agentId: string, change: object, userId: string, status: number, message: string) =>
+      expect(() => engine.setAgentPrivacy(agentId, change, userId)).toThrow(new HttpError(status, message));
+    refused(own, { visibility: 'norv' }, OWNER_ID, 404, 'Agent nicht gefunden');
+    refused(archived, { incognito: true }, OWNER_ID, 404, 'Agent nicht gefunden');
+    refused(
+      shared,
+      { visibility: 'private' },
+      mia,
+      403,
+      'Nur der Besitzer der Norv ändert das bei Agenten der ganzen Norv.',
+    );
+    refused(
+      ceo().id,
+      { incognito: true },
+      OWNER_ID,
+      400,
+      'Der CEO ist immer für die ganze Norv da — er lässt sich nicht privat oder inkognito schalten.',
+    );
+    refused(shared, { visibility: 'alle' }, OWNER_ID, 400, 'visibility ist norv oder private');
+    refused(shared, { incognito: 1 }, OWNER_ID, 400, 'incognito ist true oder false');
+    engine.setAgentPrivacy(own, { visibility: 'norv' }, mia);
+    expect(store.agent(own)).toMatchObject({ visibility: 'norv', ownerUserId: null });
+  });
+});
+
+it('forgets what an agent left behind once it is incognito', () => {
+  const forgotten: string[] = [];
+  const memory = { ...noMemory(), forgetAgentChats: (agentId: string) => void forgotten.push(agentId) };
+  const { engine, make } = workforce({ memory });
+  const { agent } = make();
+  for (const incognito of [true, true, false]) {
+    expect(engine.updateAgent(agent.id, { incognito }).incognito).toBe(incognito);
+  }
+  expect(forgotten).toEqual([agent.id]);
+});
+
+it('an agent waits only for those whose chat it waits in', () => {
+  const { engine, store, events, mia, make } = workforce();
+  const { agent, chat } = make();
+  const seenBy = (person: string) => store.agentFor(store.agent(agent.id)!, person).status;
+  testTask(store, agent.id, store.chatForAgent(agent.id, mia)!.id, { status: 'waiting' });
+  engine.updateAgentStatus(agent.id);
+  expect([seenBy(OWNER_ID), seenBy(mia)]).toEqual(['sleeping', 'waiting']);
+
+  events.length = 0;
+  // A call names no agent: its chat does.
+  engine.active.set(chat.id, { runId: 'run_1', cancel: () => {} });
+  engine.updateAgentStatus(agent.id);
+  expect([seenBy(OWNER_ID), seenBy(mia)]).toEqual(['working', 'waiting']);
+  engine.updateAgentStatus(agent.id);
+  expect(events.map(({ type }) => type)).toEqual(['agent.updated']);
+});

@@ -1,0 +1,213 @@
+/** How people make agents and change them, who sees an agent, and whether it works, waits or sleeps. */
+
+import { HARNESSES } from '@norv/shared/harness';
+import { isCeo, isOwner, OWNER_ID } from '@norv/shared/people';
+import {
+  AGENT_VISIBILITIES,
+  type Agent,
+  type AgentProposal,
+  type AgentVisibility,
+  HARNESS_IDS,
+  LEVELS,
+} from '@norv/shared/records/agent';
+import { HttpError } from '#base/http-error.ts';
+import { COMPUTER_USE_FIELDS, checkComputerUse } from '#services/config/agent-schema.ts';
+import type { AgentChange, AgentField } from '#services/config/fields.ts';
+import type { Engine } from '../index.ts';
+import type { AgentWithChat, NewAgent } from '../types.ts';
+import { readVoiceWish, wishFrom } from './voice-wish.ts';
+
+export function createAgent(engine: Engine, values: NewAgent, userId: string = OWNER_ID): AgentWithChat {
+  const { name, role, description, visibility } = values;
+  const voiceWish = readVoiceWish(values.voiceWish) ?? undefined;
+  const made = makeAgent(
+    engine,
+    {
+      name,
+      role,
+      description: typeof description === 'string' ? description : '',
+      level: mustLevel(values.level ?? 'L1'),
+      harness: HARNESS_IDS.find((id) => id === values.harness),
+      visibility: wantedVisibility(visibility),
+      incognito: values.incognito === true,
+      voiceWish,
+    },
+    userId,
+  );
+  engine.voiceForNew(made.agent, voiceWish);
+  return made;
+}
+
+/**
+ * Makes an agent for a person, with what it needs beside its proposal. The chat is the one between the two.
+ * Unless somebody said who sees the agent, members keep theirs to themselves.
+ */
+export function makeAgent(
+  engine: Pick<Engine, 'store' | 'cfg' | 'config' | 'newAgentHarness'>,
+  proposal: Omit<AgentProposal, 'firstMessage' | 'monthlyBudgetEur' | 'leads'>,
+  userId: string,
+): AgentWithChat {
+  const { name, role, description, level, incognito, department } = proposal;
+  const harness = proposal.harness ?? engine.newAgentHarness();
+  const { agent, chat } = engine.config.create(
+    {
+      name,
+      role,
+      description,
+      level,
+      harness,
+      model: harness === 'claude' ? engine.cfg.defaultModel : HARNESSES[harness].defaultModel,
+      voice: { wish: proposal.voiceWish ?? wishFrom(name, role) },
+      departmentId: department,
+      visibility: proposal.visibility ?? (isOwner(userId) ? 'norv' : 'private'),
+      incognito,
+    },
+    'human',
+    userId,
+  );
+  return { agent, chat: engine.store.chatForAgent(agent.id, userId) ?? chat };
+}
+
+/** What people change of an agent besides `COMPUTER_USE_FIELDS`. Older clients still send more, such as budgets. */
+const FIELDS: readonly AgentField[] = [
+  'name',
+  'role',
+  'description',
+  'level',
+  'model',
+  'chatModel',
+  'effort',
+  'harness',
+  'computer',
+  'location',
+  'connectors',
+  'color',
+  'mascot',
+  'heartbeat',
+  'artifactReview',
+  'departmentId',
+];
+
+export function updateAgent(
+  engine: Engine,
+  agentId: string,
+  patch: Record<string, unknown>,
+  userId: string = OWNER_ID,
+): Agent {
+  const { store, config } = engine;
+  const { visibility, incognito, ...rest } = patch;
+  if (visibility !== undefined || incognito !== undefined) {
+    engine.setAgentPrivacy(agentId, { visibility, incognito }, userId);
+    const agent = store.agent(agentId);
+    if (agent && Object.values(rest).every((value) => value === undefined)) {
+      return store.agentFor(agent, userId);
+    }
+  }
+
+  if (rest.level !== undefined) mustLevel(rest.level);
+  const change = given(rest, FIELDS);
+  const computerUse = given(rest, COMPUTER_USE_FIELDS);
+  if (isOwner(userId)) return config.change(agentId, { ...change, ...computerUse }, 'human').agent;
+
+  // What an agent may do on a member's computer is for that member alone to say, and stands in no file. It is
+  // checked first: a refusal must leave nothing half written.
+  checkComputerUse(computerUse);
+  const { agent } = config.change(agentId, change, 'human', undefined, { byMember: true });
+  if (Object.keys(computerUse).length > 0) return engine.setComputerUse(agentId, userId, computerUse);
+  return store.agentFor(agent, userId);
+}
+
+/** Makes an agent private or shares it, and lets it leave traces or not. */
+export function setAgentPrivacy(
+  engine: Engine,
+  agentId: string,
+  { visibility, incognito }: { visibility?: unknown; incognito?: unknown },
+  userId: string,
+): void {
+  const { store } = engine;
+  const agent = store.archived(agentId) ? null : store.agent(agentId);
+  if (!agent || !store.seesAgent(agentId, userId)) throw new HttpError(404, 'Agent nicht gefunden');
+  if (isCeo(agentId)) {
+    throw new HttpError(
+      400,
+      'Der CEO ist immer für die ganze Norv da — er lässt sich nicht privat oder inkognito schalten.',
+    );
+  }
+  const wanted = AGENT_VISIBILITIES.find((known) => known === visibility);
+  if (visibility !== undefined && !wanted) throw new HttpError(400, 'visibility ist norv oder private');
+  if (incognito !== undefined && typeof incognito !== 'boolean') {
+    throw new HttpError(400, 'incognito ist true oder false');
+  }
+  assertMayDecide(agent, userId);
+
+  if (wanted && wanted !== agent.visibility) setVisibility(engine, agent, wanted, userId);
+  if (incognito !== undefined && incognito !== agent.incognito) {
+    store.setAgentIncognito(agentId, incognito);
+    if (incognito) engine.memory.forgetAgentChats(agentId);
+    store.audit('human', 'agent.incognito', agentId, { incognito, person: userId });
+  }
+  const changed = store.agent(agentId);
+  if (changed) engine.emit({ type: 'agent.updated', agent: changed });
+}
+
+function assertMayDecide(agent: Agent, userId: string): void {
+  if (agent.visibility === 'private') {
+    if (agent.ownerUserId !== userId) throw new HttpError(403, 'Nur sein Mensch ändert das.');
+  } else if (!isOwner(userId)) {
+    throw new HttpError(403, 'Nur der Besitzer der Norv ändert das bei Agenten der ganzen Norv.');
+  }
+}
+
+function setVisibility(engine: Engine, agent: Agent, visibility: AgentVisibility, userId: string): void {
+  const { store, departments, webLogins } = engine;
+  const toPrivate = visibility === 'private';
+  if (toPrivate) {
+    const blockers = store.privateBlockers(agent.id, userId);
+    // Everybody sees the org chart.
+    const leads = departments.all().some(({ leadId }) => leadId === agent.id);
+    if (leads) blockers.push('er leitet eine Abteilung');
+    if (blockers.length > 0) {
+      throw new HttpError(409, `${agent.name} kann nicht privat werden: ${blockers.join('; ')}.`);
+    }
+  }
+  store.setAgentVisibility(agent.id, visibility, toPrivate ? userId : null);
+  if (toPrivate) webLogins.forgetAgent(agent.id, userId);
+  store.audit('human', 'agent.visibility', agent.id, { visibility, person: userId });
+  if (toPrivate) engine.emit({ type: 'agent.removed', agentId: agent.id, chatId: null, hidden: true });
+  else for (const chat of store.directChats(agent.id)) engine.emit({ type: 'chat.updated', chat });
+}
+
+/**
+ * Derives anew whether the agent works, waits for somebody, or sleeps. To be called whenever a run of it starts or
+ * ends, or a task of it changes.
+ */
+export function updateAgentStatus(engine: Engine, agentId: string): void {
+  const { store, starting, active, tasks } = engine;
+  // A turn of a call doesn't name its agent, but its chat does.
+  const inChat = [...starting, ...active].some(
+    ([chatId, turn]) => (turn.agentId ?? store.chat(chatId)?.agentId) === agentId,
+  );
+  const waiting = store.waitingChats(agentId);
+  const busy = inChat || store.latestTasks(agentId).some(({ id }) => tasks.running(id));
+  const changed = store.setAgentActivity(agentId, waiting, busy);
+  engine.setAgentStatus(agentId, waiting.length ? 'waiting' : busy ? 'working' : 'sleeping', changed);
+}
+
+function mustLevel(value: unknown): Agent['level'] {
+  const level = LEVELS.find((known) => known === value);
+  if (!level) throw new HttpError(400, 'Ungültige Stufe');
+  return level;
+}
+
+/** Only the value `private` hides an agent. */
+function wantedVisibility(value: unknown): AgentVisibility | undefined {
+  if (value === undefined || value === null) return undefined;
+  return value === 'private' ? 'private' : 'norv';
+}
+
+/** The named fields that have a value. */
+function given(patch: Record<string, unknown>, fields: readonly AgentField[]): AgentChange {
+  return Object.fromEntries(
+    fields.map((field) => [field, patch[field]]).filter(([, value]) => value !== undefined),
+  );
+}

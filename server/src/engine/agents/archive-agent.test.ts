@@ -1,0 +1,130 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { expect, it, vi } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { testRound, testTask } from '#db/store/testing.ts';
+import type { ComputerDispatcher } from '#neighbours/computers.ts';
+import { noGroups } from '#neighbours/rounds.ts';
+import { noTasks } from '#neighbours/tasks.ts';
+import { testFolders } from '#services/config/testing.ts';
+import { heldRuntime } from '../turn/testing.ts';
+
+it('stays deleted while its computers still go and others are changed', async () => {
+  const test = testFolders();
+  const { config, store, engine, eventsOf } = test;
+  const [mia, ben] = [test.agent('Mia'), test.agent('Ben')];
+  const jon = store.addUser('Jon');
+  const round = testRound(store, OWNER_ID, [jon], [mia.id]);
+  const work = config.workDir(mia.id);
+  mkdirSync(work, { recursive: true });
+  const removed: string[] = [];
+  const computer: Partial<ComputerDispatcher> = {
+    remove: async (key) => {
+      removed.push(key);
+      config.writeFile(
+        ben.id,
+        'AGENT.md',
+        config.files(ben.id, OWNER_ID).agentMd.replace('L1', 'L2'),
+        'human',
+      );
+      writeFileSync(join(work, `${removed.length}.txt`), 'bis zuletzt');
+      throw new Error('Container klemmt');
+    },
+  };
+  Object.assign(engine, { computer });
+
+  const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const archiving = engine.archiveAgent(mia.id);
+  expect(eventsOf('agent.removed')).toMatchObject([{ agentId: mia.id }]);
+  const { archive } = await archiving;
+  expect(log).toHaveBeenCalledWith('[norvd] Container entfernen', expect.any(Error));
+  expect(removed).toEqual([mia.id, `${mia.id}.${jon}`, `${mia.id}.round:${round}`]);
+  expect(store.archived(mia.id)).not.toBeNull();
+  expect(store.agents()).toMatchObject([{ id: ben.id, level: 'L2', configError: null }]);
+  expect(existsSync(test.path('agents', 'mia'))).toBe(false);
+  expect(existsSync(test.path('archive', basename(archive), 'agent', 'AGENT.md'))).toBe(true);
+  expect(existsSync(test.path('archive', basename(archive), 'work', '3.txt'))).toBe(true);
+  await expect(engine.archiveAgent(mia.id)).rejects.toEqual(new HttpError(404, 'Agent nicht gefunden'));
+});
+
+it('leaves nothing of an agent running or waiting, also when a service fails', async () => {
+  const held = heldRuntime();
+  const test = testFolders({ runtime: held.runtime });
+  const { store, engine } = test;
+  const agent = test.agent('Mia');
+  const chat = store.chatForAgent(agent.id, OWNER_ID)!;
+  const tasks = Array.from({ length: 60 }, () => testTask(store, agent.id, chat.id, { status: 'waiting' }));
+  const done = testTask(store, agent.id, chat.id, { status: 'done' });
+  const promise = engine.createCommitment(
+    agent,
+    chat,
+    { what: 'Ich melde mich', after_task: tasks[59] },
+    'agent',
+  );
+  const ended: string[] = [];
+  Object.assign(engine, {
+    taskEnded: (id: string) => ended.push(id),
+    groups: {
+      ...noGroups(),
+      agentArchived: () => {
+        throw new Error('Runden klemmen');
+      },
+    },
+    tasks: {
+      ...noTasks(engine),
+      running: (id: string) => id === tasks[0],
+      setStatus: (id: string, status: 'cancelled', change: object) =>
+        store.updateTask(id, { status, ...change }),
+    },
+  });
+  engine.sendMessage(chat.id, 'Hallo');
+  engine.sendMessage(chat.id, 'Noch etwas');
+  await held.run(0);
+
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  await engine.archiveAgent(agent.id);
+  await engine.idle();
+  expect(log.mock.calls).toEqual([['[norvd] Runden verlassen', expect.any(Error)]]);
+  expect(held.runs).toHaveLength(1);
+  expect(store.messages(chat.id).at(-1)).toMatchObject({ author: 'agent', status: 'cancelled' });
+  expect(store.commitment(promise.commitment!.id)).toMatchObject({
+    status: 'cancelled',
+    hint: 'Mia wurde gelöscht.',
+  });
+  expect(new Set(tasks.map((id) => `${store.task(id)?.status}: ${store.task(id)?.hint}`))).toEqual(
+    new Set(['cancelled: Mia wurde gelöscht.']),
+  );
+  expect(store.task(done)?.status).toBe('done');
+  // The one with a run reports its end itself.
+  expect(ended).toEqual(tasks.slice(1));
+});
+
+it('stays deleted when the daemon ends right after the folder has moved', async () => {
+  const test = testFolders();
+  const { engine, store, config } = test;
+  const mia = test.agent('Mia');
+  const move = config.archiveFolder.bind(config);
+  vi.spyOn(config, 'archiveFolder').mockImplementation((agent) => {
+    const place = move(agent);
+    test.restarted();
+    return place;
+  });
+  await engine.archiveAgent(mia.id);
+  config.sync();
+  expect(store.agents()).toEqual([]);
+  expect(existsSync(test.path('agents', 'mia'))).toBe(false);
+});
+
+it('keeps an agent whose folder can not be moved, and the CEO', async () => {
+  const test = testFolders();
+  const { engine, store } = test;
+  const mia = test.agent('Mia');
+  writeFileSync(test.path('archive'), 'im Weg');
+  await expect(engine.archiveAgent(mia.id)).rejects.toThrow();
+  expect(store.agents()).toEqual([mia]);
+  test.agent('Chef', { id: CEO_ID });
+  await expect(engine.archiveAgent(CEO_ID)).rejects.toEqual(
+    new HttpError(409, 'Chef ist der CEO und lässt sich nicht löschen — umbenennen und einstellen geht.'),
+  );
+});

@@ -1,0 +1,95 @@
+/** Deleting an agent: it ends at once, and its folders go into the archive. Chats, tasks and costs stay. */
+
+import { isCeo, OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import { HttpError } from '#base/http-error.ts';
+import { attempt } from '#db/attempt.ts';
+import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
+import type { Engine } from '../index.ts';
+
+/**
+ * Everything up to the mark in the index happens in one step, so that nothing new can begin for the agent. Then it
+ * waits until its computers are gone, in which its work still lies.
+ */
+export async function archiveAgent(engine: Engine, agentId: string): Promise<{ ok: true; archive: string }> {
+  const { store, config } = engine;
+  const agent = store.archived(agentId) ? null : store.agent(agentId);
+  if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
+  if (isCeo(agentId)) {
+    const message = `${agent.name} ist der CEO und lässt sich nicht löschen — umbenennen und einstellen geht.`;
+    throw new HttpError(409, message);
+  }
+  const chatId = store.chatForAgent(agentId, OWNER_ID)?.id ?? null;
+
+  const ended = endWork(engine, agent);
+  const archive = moveAway(engine, agent);
+  store.audit('human', 'agent.archived', agentId, { name: agent.name, archive });
+  engine.emit({ type: 'agent.removed', agentId, chatId });
+  for (const taskId of ended) attempt('Auftragsende melden', () => engine.taskEnded(taskId));
+  attempt('Web-Logins entziehen', () => engine.webLogins.forgetAgent(agentId));
+  attempt('Öffentliche Links löschen', () => {
+    engine.publicLinks.forgetTasks((taskId) => store.task(taskId)?.agentId === agentId);
+  });
+
+  await Promise.all([engine.closeWarmForAgent(agentId), removeComputers(engine, agentId)]);
+  config.archiveWork(agent, archive);
+  return { ok: true, archive };
+}
+
+/**
+ * Marks the agent as archived and moves its folder, in this order. Should the daemon end in between, the folder that
+ * still lies among the others brings the agent back whole; an unmarked agent without a folder would get an empty one.
+ */
+function moveAway({ store, config }: Engine, agent: Agent): string {
+  store.archiveAgent(agent.id);
+  try {
+    return config.archiveFolder(agent);
+  } catch (error) {
+    store.reactivateAgent(agent.id, agent.slug);
+    throw error;
+  }
+}
+
+/** Stops and calls off all that the agent does or would do. Returns the tasks of whose end nobody hears otherwise. */
+function endWork(engine: Engine, { id, name }: Agent): string[] {
+  const { store, active, starting, groups, tasks, routines, live, artifacts } = engine;
+  const reason = `${name} wurde gelöscht.`;
+  // In a round it may be speaking right now.
+  const speaking = [...active, ...starting].flatMap(([chatId, turn]) =>
+    turn.agentId === id ? [chatId] : [],
+  );
+  for (const chatId of new Set([...store.chatIdsForAgent(id), ...speaking])) engine.stop(chatId);
+  attempt('Runden verlassen', () => groups.agentArchived(id));
+
+  const unfinished = store.unfinishedTasks(id);
+  const ended = unfinished.filter((taskId) => !tasks.running(taskId));
+  attempt('Aufträge anhalten', () => tasks.stopAgent(id));
+  for (const commitment of store.commitments({ agentId: id, status: 'open' })) {
+    attempt('Zusage absagen', () => engine.finishCommitment(commitment.id, 'cancelled', reason));
+  }
+  for (const routine of store.routines({ agentId: id }).filter(({ status }) => status !== 'ended')) {
+    attempt('Routine beenden', () => routines.end(routine.id, 'human', reason, true));
+  }
+  for (const taskId of unfinished) {
+    attempt('Auftrag abbrechen', () => {
+      for (const card of store.openCardsForTask(taskId)) tasks.expired(card);
+      tasks.setStatus(taskId, 'cancelled', { hint: reason, step: null });
+    });
+  }
+  attempt('Artefakte übergeben', () => {
+    live.agentArchived(id, (artifactId) => artifacts.moveToShared(artifactId));
+  });
+  return ended;
+}
+
+/** Everybody's, also those of people who left long ago, and those of all its rounds. */
+async function removeComputers({ store, computer }: Engine, agentId: string): Promise<void> {
+  if (!computer) return;
+  const keys = [
+    ...store.everyUserId().map((userId) => computerKey(agentId, userId)),
+    ...store.agentRoundIds(agentId).map((chatId) => roundComputerKey(agentId, chatId)),
+  ];
+  for (const key of keys) {
+    await computer.remove(key).catch((error) => console.warn('[norvd] Container entfernen', error));
+  }
+}

@@ -1,0 +1,135 @@
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { expect, it, vi } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { testRound, testTask } from '#db/store/testing.ts';
+import type { ComputerDispatcher } from '#neighbours/computers.ts';
+import { noTasks } from '#neighbours/tasks.ts';
+import { testFolders } from '#services/config/testing.ts';
+import { heldRuntime } from '../turn/testing.ts';
+
+it('gives a new person a chat with everybody who is there for all', () => {
+  const test = testFolders();
+  const { engine, store } = test;
+  const jon = store.addUser('Jon');
+  test.agent('Chef', { id: CEO_ID });
+  const mia = test.agent('Mia');
+  test.agent('Geheim', { visibility: 'private' }, jon);
+  const zoe = engine.inviteUser('Zoe');
+  expect(store.chats(zoe).map(({ type, agentId }) => [type, agentId])).toEqual([
+    ['direct', mia.id],
+    ['norv', CEO_ID],
+  ]);
+});
+
+it('removes a person while their private agents work, and keeps the work', async () => {
+  const held = heldRuntime();
+  const test = testFolders({ runtime: held.runtime, with: { determineTopic: async () => {} } });
+  const { engine, store, config } = test;
+  const jon = store.addUser('Jon');
+  const shared = test.agent('Ada');
+  const own = ['Mia', 'Ben'].map((name) => test.agent(name, { visibility: 'private' }, jon));
+  const folders = own.map(({ id }) => config.keyWorkDir(`${id}.${jon}`));
+  for (const folder of folders) mkdirSync(folder, { recursive: true });
+  const going: (() => void)[] = [];
+  const computer: Partial<ComputerDispatcher> = {
+    remove: (key) =>
+      new Promise((resolve) => {
+        going.push(() => {
+          // A container writes until it is gone.
+          for (const [index, { id }] of own.entries()) {
+            if (key === `${id}.${jon}`) writeFileSync(join(folders[index]!, 'ergebnis.txt'), 'fertig');
+          }
+          resolve();
+        });
+      }),
+  };
+  for (const { id } of [...own, shared]) {
+    const chat = store.chatForAgent(id, jon)!;
+    engine.sendMessage(chat.id, 'Leg los');
+    engine.sendMessage(chat.id, 'Und dann das');
+  }
+  await held.run(2);
+  Object.assign(engine, { computer });
+  const cleared = new Promise((resolve) => {
+    const remove = config.removeUserFolders.bind(config);
+    vi.spyOn(config, 'removeUserFolders').mockImplementation((userId) => resolve(remove(userId)));
+  });
+
+  engine.removeUser(jon);
+  expect(store.user(jon)).toBeNull();
+  expect(store.agents()).toMatchObject([{ id: shared.id }]);
+  expect(() => engine.removeUser(jon)).toThrow(new HttpError(404, 'Mensch nicht gefunden'));
+  await engine.idle();
+  expect(held.runs).toHaveLength(3);
+
+  let over = false;
+  void cleared.then(() => {
+    over = true;
+  });
+  while (!over) {
+    for (const gone of going.splice(0)) gone();
+    await new Promise(setImmediate);
+  }
+  expect(existsSync(test.path('members', jon))).toBe(false);
+  const archives = readdirSync(test.path('archive')).map((name) => test.path('archive', name));
+  expect(archives).toHaveLength(2);
+  for (const archive of archives)
+    expect(existsSync(join(archive, 'members', jon, 'ergebnis.txt'))).toBe(true);
+});
+
+it('keeps the work of a private agent that can not be archived', async () => {
+  const test = testFolders();
+  const { engine, store, config } = test;
+  const jon = store.addUser('Jon');
+  const mia = test.agent('Mia', { visibility: 'private' }, jon);
+  const work = config.keyWorkDir(`${mia.id}.${jon}`);
+  mkdirSync(work, { recursive: true });
+  writeFileSync(test.path('archive'), 'im Weg');
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  engine.removeUser(jon);
+  await new Promise(setImmediate);
+  expect(log).toHaveBeenCalledWith('[norvd] Privaten Agenten Mia archivieren', expect.any(Error));
+  expect(existsSync(work)).toBe(true);
+});
+
+it('ends what a person gave, also in their own rounds, and leaves the rounds of others alone', () => {
+  const test = testFolders();
+  const { engine, store, eventsOf } = test;
+  const [jon, zoe] = [store.addUser('Jon'), store.addUser('Zoe')];
+  const agent = test.agent('Mia');
+  const own = testRound(store, jon, [zoe], [agent.id]);
+  const other = testRound(store, OWNER_ID, [jon, zoe], [agent.id]);
+  const direct = store.chatForAgent(agent.id, jon)!.id;
+  const task = (chatId: string, requestedBy?: string) => testTask(store, agent.id, chatId, { requestedBy });
+  const theirs = [task(direct), task(own, jon)];
+  const ofOthers = [task(own, zoe), task(other, jon)];
+  const promises = [direct, own, other].map((chatId) =>
+    engine.createCommitment(agent, store.chat(chatId)!, { what: 'Bald', when: '2026-09-24T08:00' }, 'agent'),
+  );
+  const cancelled: string[] = [];
+  const stopped: string[] = [];
+  Object.assign(engine, {
+    tasks: {
+      ...noTasks(engine),
+      cancel: (id: string) => cancelled.push(id),
+      stopChat: (chatId: string) => stopped.push(chatId),
+    },
+  });
+
+  engine.removeUser(jon);
+  expect(cancelled.sort()).toEqual(theirs.sort());
+  expect(cancelled).not.toEqual(expect.arrayContaining(ofOthers));
+  expect(stopped.sort()).toEqual([direct, own].sort());
+  expect(promises.map(({ commitment }) => store.commitment(commitment!.id)?.status)).toEqual([
+    'cancelled',
+    'cancelled',
+    'open',
+  ]);
+  expect([...store.roundPeople(other)]).toEqual([zoe]);
+  expect(eventsOf('users.updated')).toHaveLength(1);
+  expect(() => engine.removeUser(OWNER_ID)).toThrow(
+    new HttpError(400, 'Der Besitzer lässt sich nicht entfernen.'),
+  );
+});

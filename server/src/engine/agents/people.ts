@@ -1,0 +1,101 @@
+/** How people join the workforce, and how they leave it with all that is theirs. */
+
+import { isCeo, isOwner } from '@norv/shared/people';
+import { HttpError } from '#base/http-error.ts';
+import { attempt } from '#db/attempt.ts';
+import { computerKey } from '#services/computers/keys.ts';
+import { afterAll, endChatWork } from '../chats/delete-chat.ts';
+import type { Engine } from '../index.ts';
+
+/** The new person begins with a chat with every shared agent. */
+export function inviteUser(engine: Engine, name: string | null): string {
+  const { store } = engine;
+  const userId = store.transaction(() => {
+    const person = store.addUser(name);
+    for (const { id, visibility } of store.agents()) {
+      if (visibility === 'private') continue;
+      if (isCeo(id)) store.newNorvChat(id, person);
+      else store.newChat(id, null, person);
+    }
+    store.audit('human', 'user.invited', person, { name });
+    return person;
+  });
+  engine.emit({ type: 'users.updated' });
+  return userId;
+}
+
+/**
+ * Returns when the person is out and nothing new can begin for them. Their computers and folders go in the
+ * background.
+ */
+export function removeUser(engine: Engine, userId: string): void {
+  if (isOwner(userId)) throw new HttpError(400, 'Der Besitzer lässt sich nicht entfernen.');
+  const { store, devices, live, webLogins, apps } = engine;
+  if (!store.user(userId)) throw new HttpError(404, 'Mensch nicht gefunden');
+
+  attempt('Kopplungen verwerfen', () => devices.forgetCodes(userId));
+  attempt('Geräte abmelden', () => devices.revokeAllOf(userId));
+  const closing = endChats(engine, userId);
+  let allArchived = true;
+  // Marks them as archived before it first waits.
+  const archived = store.privateAgentsOf(userId).map(({ id, name }) =>
+    engine.archiveAgent(id).catch((error) => {
+      allArchived = false;
+      console.error(`[norvd] Privaten Agenten ${name} archivieren`, error);
+    }),
+  );
+  for (const { id, chatId } of store.liveArtifacts()) {
+    if (store.chatOwner(chatId) === userId)
+      attempt('Live-Artefakt abschalten', () => live.setLive(id, false));
+  }
+  const rounds = store.roundsOf(userId);
+  for (const chatId of rounds) store.setRoundPerson(chatId, userId, false);
+
+  const removals = removeComputers(engine, userId);
+  afterAll(
+    [...closing, ...archived, ...removals],
+    () => {
+      // The work of an agent that didn't get into the archive lies there and nowhere else.
+      if (allArchived) engine.config.removeUserFolders(userId);
+    },
+    'Ordner des Menschen löschen',
+  );
+  store.forgetPersonalAccess(userId);
+  // Before the connections, with which the person's secrets go.
+  attempt('Web-Logins löschen', () => webLogins.removeOwner(userId));
+  apps.removeUserConnections(userId).catch((error) => {
+    console.error('[norvd] Verbindungen abmelden', error);
+  });
+  store.removeUser(userId);
+  store.audit('human', 'user.removed', userId, {});
+  engine.emit({ type: 'users.updated' });
+  for (const chatId of rounds) {
+    const chat = store.chat(chatId);
+    if (chat) engine.emit({ type: 'chat.updated', chat });
+  }
+}
+
+/** Ends what works for the person, seen by nobody and paid by the owner. Returns what still closes. */
+function endChats(engine: Engine, userId: string): Promise<void>[] {
+  const { store, groups, tasks } = engine;
+  const own = store.chats(userId).filter((chat) => chat.userId === userId);
+  const chatIds = own.map(({ id }) => id);
+  const isTheirs = ({ chatId, requestedBy }: { chatId: string | null; requestedBy?: string | null }) =>
+    !store.isRound(chatId) || requestedBy === userId;
+  endChatWork(engine, chatIds, 'Mensch wurde aus dem Team entfernt.', isTheirs);
+  return own.map(({ id, type }) => {
+    // In a round others go on: their tasks are only stopped.
+    attempt('Aufträge anhalten', () => tasks.stopChat(id));
+    if (type === 'group') attempt('Runde anhalten', () => groups.stop(id));
+    else engine.stop(id);
+    return engine.closeWarm(id);
+  });
+}
+
+function removeComputers({ store, computer }: Engine, userId: string): (Promise<void> | undefined)[] {
+  return store.agents().map(({ id }) =>
+    computer?.remove(computerKey(id, userId)).catch((error) => {
+      console.warn('[norvd] Container entfernen', error);
+    }),
+  );
+}

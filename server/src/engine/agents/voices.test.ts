@@ -1,0 +1,93 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { describe, expect, it } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { noVoices } from '#neighbours/voices.ts';
+import { testEngine } from '../testing.ts';
+
+/** A connected provider that has a voice for each of these agents. */
+function speaking(...names: string[]) {
+  const test = testEngine();
+  const { engine } = test;
+  const { store } = engine;
+  const provider = { id: 'klang', name: 'Klang', kind: 'catalog', connected: true } as const;
+  const voices = {
+    ...noVoices(),
+    status: () => ({ provider: [provider], default: null, language: 'de' }),
+    forProposal: async (name: string) => ({ id: `stimme-${name}`, name, provider: 'klang' }),
+    bulkProposal: async () =>
+      agents.map(({ id, name }) => {
+        return {
+          agentId: id,
+          provider: 'klang',
+          voice: `v-${name}`,
+          voiceName: name,
+          wish: { gender: 'female' as const },
+        };
+      }),
+  };
+  const agents = names.map((name) => engine.createAgent({ name, role: 'Rechnet' }).agent);
+  Object.assign(engine, { voices });
+  const chat = store.norvChat(null, OWNER_ID)!;
+  return { ...test, store, agents, cards: () => store.messages(chat.id).map(({ card }) => card) };
+}
+
+it('gives a new agent a voice beside its wish', async () => {
+  const { engine } = speaking();
+  const announced = new Promise((resolve) => {
+    engine.bus.on('event', (event) => {
+      if (event.type === 'agent.updated' && engine.config.voice(event.agent.id)?.voice) resolve(event);
+    });
+  });
+  const { agent } = engine.createAgent({ name: 'Mia', role: 'Rechnet', voiceWish: { age: 'young' } });
+  await announced;
+  expect(engine.config.voice(agent.id)).toEqual({
+    wish: { age: 'young' },
+    provider: 'klang',
+    voice: 'stimme-Mia',
+  });
+});
+
+describe('the card with voices', () => {
+  it('is posted once for the same selection, and replaced on demand', async () => {
+    const { engine, cards } = speaking('Mia', 'Zoe');
+    const [first, second] = await Promise.all([engine.voicesBulkCard(), engine.voicesBulkCard()]);
+    expect(first?.text).toBe('Stimmen für 2 Agenten — hör rein und übernimm sie einzeln oder alle.');
+    expect(second).toBeNull();
+    await engine.applyVoices(first!.id, { dismiss: true });
+    expect(await engine.voicesBulkCard()).toBeNull();
+
+    const replacing = [engine.voicesBulkCard({ replace: true }), engine.voicesBulkCard({ replace: true })];
+    // It was dismissed: nothing tells that another selection is wanted.
+    expect(await Promise.all(replacing)).toEqual([null, null]);
+    expect(cards()).toMatchObject([{ status: 'dismissed' }]);
+  });
+
+  it('closes for another language as what came of it', async () => {
+    const { engine, agents, cards } = speaking('Mia', 'Zoe');
+    const card = await engine.voicesBulkCard();
+    await engine.applyVoices(card!.id, { agentIds: [agents[0]!.id] });
+    await Promise.all([engine.voicesBulkCard({ replace: true }), engine.voicesBulkCard({ replace: true })]);
+    expect(cards()).toMatchObject([
+      { status: 'done', applied: [agents[0]!.id] },
+      { status: 'dismissed', applied: [] },
+      { status: 'open', applied: [] },
+    ]);
+  });
+
+  it('gives the chosen agents their voices, and ends with the last one that is still there', async () => {
+    const { engine, agents } = speaking('Mia', 'Zoe', 'Jon');
+    const [mia, zoe, jon] = agents.map(({ id }) => id);
+    const { id } = (await engine.voicesBulkCard())!;
+    await engine.archiveAgent(jon!);
+    expect(await engine.applyVoices(id, { agentIds: [zoe!] })).toMatchObject({
+      card: { applied: [zoe], status: 'open' },
+    });
+    expect(engine.config.voice(zoe!)).toMatchObject({ provider: 'klang', voice: 'v-Zoe' });
+    expect(await engine.applyVoices(id, { agentIds: [] })).toMatchObject({
+      card: { applied: [zoe, mia], status: 'done' },
+    });
+    const applying = async (messageId: string) => engine.applyVoices(messageId, {});
+    await expect(applying(id)).rejects.toEqual(new HttpError(409, 'Schon erledigt'));
+    await expect(applying('msg_none')).rejects.toEqual(new HttpError(404, 'Karte nicht gefunden'));
+  });
+});

@@ -1,0 +1,102 @@
+/** The voices with which agents speak in calls: one for each new agent, and a card for those that lack one. */
+
+import { OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import type { VoiceWish } from '@norv/shared/voice';
+import { HttpError } from '#base/http-error.ts';
+import { changeCard } from '#services/announce.ts';
+import type { Engine } from '../index.ts';
+import { wishFrom } from './voice-wish.ts';
+
+type VoicesCard = CardOf<'voices-proposal'>;
+
+/** The selection that was proposed last. */
+const BULK_CARD_KEY = 'voices:bulk-card';
+
+/** Returns at once. Until a provider is connected, the wish in the agent's file has to do. */
+export function voiceForNew(
+  { voices, config }: Pick<Engine, 'voices' | 'config'>,
+  { id, name, role }: Agent,
+  wish: VoiceWish = wishFrom(name, role),
+): void {
+  const choose = async () => {
+    if (!voices.status().provider.some(({ connected }) => connected)) return;
+    const choice = await voices.forProposal(name, wish);
+    if (choice) config.setVoice(id, { provider: choice.provider, voice: choice.id }, 'system');
+  };
+  choose().catch((error) => console.warn(`[norvd] Stimme für ${name} nicht gesetzt: ${error.message}`));
+}
+
+/** One after another: two quick changes of the language must not leave two open cards. */
+export function voicesBulkCard(engine: Engine, replace: boolean): Promise<Message | null> {
+  const before = engine.bulkCardRunning?.catch(() => null) ?? Promise.resolve(null);
+  const card = before.then(() => bulkCardNow(engine, replace));
+  engine.bulkCardRunning = card;
+  return card;
+}
+
+async function bulkCardNow(engine: Engine, replace: boolean): Promise<Message | null> {
+  const { store, voices } = engine;
+  const open = openVoicesCards(engine);
+  if (open.length > 0 && !replace) return null;
+  // They propose voices for what was before, such as another language.
+  for (const { id, card } of open) {
+    changeCard(engine, id, { ...card, status: card.applied.length > 0 ? 'done' : 'dismissed' });
+  }
+
+  const entries = await voices.bulkProposal();
+  if (entries.length === 0) return null;
+  const choices = entries.map(({ agentId, provider, voice }) => `${agentId}=${provider}/${voice}`);
+  const selection = `${voices.language()}|${choices.sort().join(',')}`;
+  if (open.length === 0 && store.readHeartbeat(BULK_CARD_KEY)?.value === selection) return null;
+  const chat = store.norvChat(null, OWNER_ID);
+  if (!chat) return null;
+
+  store.writeHeartbeat(BULK_CARD_KEY, selection);
+  const text =
+    entries.length === 1
+      ? 'Eine Stimme für deinen Agenten — hör rein und übernimm sie.'
+      : `Stimmen für ${entries.length} Agenten — hör rein und übernimm sie einzeln oder alle.`;
+  const card: VoicesCard = { type: 'voices-proposal', entries, applied: [], status: 'open' };
+  const message = store.addMessage({ chatId: chat.id, author: 'system', text, card });
+  engine.emitMessage(message, true);
+  return message;
+}
+
+function openVoicesCards({ store }: Engine): { id: string; card: VoicesCard }[] {
+  return store
+    .openCards(null)
+    .flatMap(({ id, card }) => (card?.type === 'voices-proposal' ? [{ id, card }] : []));
+}
+
+/** Gives the chosen agents the voices of the card; without a choice all of them. */
+export function applyVoices(
+  engine: Engine,
+  messageId: string,
+  { agentIds = [], dismiss = false }: { agentIds?: string[]; dismiss?: boolean },
+): Message {
+  const { store, config } = engine;
+  const card = store.message(messageId)?.card;
+  if (card?.type !== 'voices-proposal') throw new HttpError(404, 'Karte nicht gefunden');
+  if (card.status !== 'open') throw new HttpError(409, 'Schon erledigt');
+  if (dismiss) return changeCard(engine, messageId, { ...card, status: 'dismissed' });
+
+  const applied = [...card.applied];
+  for (const { agentId, wish, provider, voice } of card.entries) {
+    const chosen = agentIds.length === 0 || agentIds.includes(agentId);
+    if (!chosen || applied.includes(agentId)) continue;
+    if (!isThere(engine, agentId) || !store.seesAgent(agentId, OWNER_ID)) continue;
+    config.setVoice(agentId, { wish, provider, voice }, 'human');
+    applied.push(agentId);
+  }
+  const done = card.entries.every(({ agentId }) => applied.includes(agentId) || !isThere(engine, agentId));
+  const message = changeCard(engine, messageId, { ...card, applied, status: done ? 'done' : 'open' });
+  store.audit('human', 'voices.taken_over', messageId, { agents: applied });
+  return message;
+}
+
+function isThere({ store }: Engine, agentId: string): boolean {
+  return store.agent(agentId) !== null && store.archived(agentId) === null;
+}

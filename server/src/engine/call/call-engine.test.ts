@@ -1,0 +1,132 @@
+import { describe, expect, it, vi } from 'vitest';
+import { EventQueue, type RunEvent, type RuntimeAdapter, type WarmSession } from '#runtime/adapter.ts';
+import { MockAdapter } from '#runtime/mock.ts';
+import { DONE, NO_QUOTA, scripted, talkingChat } from '../turn/testing.ts';
+import type { CallEngine, CallTurn } from '../types.ts';
+
+/** Says something in a call, and resolves with what comes back. */
+function speak(call: CallEngine, searchText: string): Promise<string> & { cancel(): void } {
+  let cancel = () => {};
+  const heard = new Promise<string>((resolve) => {
+    const turn: CallTurn = {
+      searchText,
+      onDelta: () => {},
+      onTool: () => {},
+      onObstacle: (message) => resolve(`! ${message}`),
+      onEnd: ({ text, end }) => resolve(text || `(${end?.type ?? 'never ran'})`),
+    };
+    cancel = call.turn(searchText, turn).cancel;
+  });
+  return Object.assign(heard, { cancel });
+}
+
+describe('a call', () => {
+  it('keeps its chat to itself until somebody hangs up', async () => {
+    const runtime = new MockAdapter(0);
+    const { engine, chat, ask } = await talkingChat({ runtime });
+    await ask('Guten Morgen');
+    expect(engine.warmChats.size).toBe(1);
+
+    const call = engine.callEngine(chat.id);
+    expect(call.inUse()).toBe(false);
+    expect(await call.ready).toBe(true);
+    expect(engine.warmChats.size).toBe(0);
+    expect(await speak(call, 'Eins')).toContain('Eins');
+
+    const typed = engine.sendMessage(chat.id, 'Getippt');
+    expect(await speak(call, 'Zwei')).toContain('Zwei');
+    expect(engine.store.messages(chat.id).at(-1)?.id).toBe(typed.id);
+    expect(runtime.warmStarted).toBe(2);
+
+    call.end();
+    await engine.idle();
+    expect(engine.store.messages(chat.id).at(-1)).toMatchObject({ author: 'agent', status: 'done' });
+    expect(await speak(call, 'Zu spät')).toBe('(never ran)');
+    expect(engine.store.agent(chat.agentId ?? '')?.status).toBe('sleeping');
+  });
+
+  it('answers without memories that take too long', async () => {
+    const { engine, chat } = await talkingChat({ runtime: new MockAdapter(0) });
+    engine.recall = () => new Promise(() => {});
+    const call = engine.callEngine(chat.id);
+    expect(await speak(call, 'Eins')).toContain('Eins');
+    call.end();
+    await engine.idle();
+  });
+
+  it('starts no process when somebody hangs up before its turn comes', async () => {
+    const runtime = new MockAdapter(0);
+    const { engine, chat } = await talkingChat({ runtime });
+    const call = engine.callEngine(chat.id);
+    call.end();
+    expect(await call.ready).toBe(false);
+    await engine.idle();
+    expect(runtime.warmStarted).toBe(0);
+  });
+});
+
+describe('the process of a call', () => {
+  /** One that plays these events, then none; every other run answers. */
+  async function calling(...events: RunEvent[]) {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const cold = scripted([{ type: 'text', delta: 'Kalt.' }, DONE]);
+    const sent: string[] = [];
+    let open = true;
+    const session: WarmSession = {
+      get open() {
+        return open;
+      },
+      fresh: true,
+      turn: (prompt) => {
+        sent.push(prompt);
+        const queue = new EventQueue();
+        for (const event of events) queue.push(event);
+        queue.close();
+        return { events: queue, cancel: () => {} };
+      },
+      close: async () => {
+        open = false;
+      },
+    };
+    const runtime: RuntimeAdapter = { ...cold, warm: () => session };
+    const test = await talkingChat({ runtime });
+    const call = test.engine.callEngine(test.chat.id);
+    return { ...test, call, sent, runs: cold.runs };
+  }
+
+  it.each<[string, RunEvent]>([
+    ['fails', { type: 'error', message: 'kaputt' }],
+    ['has no quota', NO_QUOTA],
+  ])('is replaced for good when it %s before a word', async (_what, end) => {
+    const { engine, call, sent, runs } = await calling(end);
+    expect(await speak(call, 'Eins')).toBe('Kalt.');
+    expect(await speak(call, 'Zwei')).toBe('Kalt.');
+    expect(sent).toHaveLength(1);
+    expect(runs).toHaveLength(2);
+    call.end();
+    await engine.idle();
+  });
+
+  it('never does again what a tool has done', async () => {
+    const tool: RunEvent = { type: 'tool', name: 'mcp__norv__create_task', input: {} };
+    const { engine, call, runs } = await calling(tool, { type: 'error', message: 'kaputt' });
+    expect(await speak(call, 'Eins')).toBe('(error)');
+    expect(runs).toHaveLength(0);
+    expect(await speak(call, 'Zwei')).toBe('Kalt.');
+    call.end();
+    await engine.idle();
+  });
+
+  it('gets no turn that was cancelled on its way, or whose agent is gone', async () => {
+    const { engine, agent, call, sent } = await calling({ type: 'text', delta: 'Ja?' }, DONE);
+    const first = speak(call, 'Eins');
+    first.cancel();
+    expect(await first).toBe('(never ran)');
+    expect(await speak(call, 'Zwei')).toBe('Ja?');
+    engine.store.archiveAgent(agent.id);
+    expect(await speak(call, 'Drei')).toBe('! Diesen Agenten gibt es nicht mehr.');
+    expect(sent).toHaveLength(1);
+    call.end();
+    await engine.idle();
+  });
+});

@@ -1,0 +1,151 @@
+/**
+ * The agent's side of a call. It holds the chat's queue until somebody hangs up, so that nothing else runs on the
+ * session meanwhile. One process serves the whole call; where there is none, or once it has failed, each turn
+ * starts its own.
+ */
+
+import { randomUUID } from 'node:crypto';
+import { errorText } from '@norv/shared/errors';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '../index.ts';
+import type { CallEngine, CallTurn } from '../types.ts';
+import { atMost, type CallLine, closeLine, openLine, type Sent, turnOnLine } from './call-line.ts';
+
+/** How long the queue waits after a call for what still runs, twice. */
+const LEAVE_MS = 5000;
+
+export function callEngine(engine: Engine, chatId: string): CallEngine {
+  const chat = engine.store.chat(chatId);
+  if (!chat?.agentId || !engine.store.agent(chat.agentId)) throw new HttpError(404, 'Chat nicht gefunden');
+  return new Call(engine, chat, chat.agentId);
+}
+
+class Call implements CallEngine {
+  readonly ready: Promise<boolean>;
+  readonly #engine: Engine;
+  readonly #chat: Chat;
+  readonly #agentId: string;
+  /** Settles when the chat is free and the process runs; null: each turn starts its own. */
+  readonly #line = deferred<CallLine | null>();
+  readonly #hungUp = deferred<void>();
+  #inUse = false;
+  #ended = false;
+  /** Settles with the turn that was queued last. */
+  #turns: Promise<void> = Promise.resolve();
+  #cancelCurrent: (() => void) | null = null;
+
+  constructor(engine: Engine, chat: Chat, agentId: string) {
+    this.#engine = engine;
+    this.#chat = chat;
+    this.#agentId = agentId;
+    this.ready = this.#line.promise.then((line) => line !== null);
+    engine.enqueue(chat.id, () => this.#hold());
+  }
+
+  inUse(): boolean {
+    return this.#inUse;
+  }
+
+  end(): void {
+    this.#ended = true;
+    this.#hungUp.resolve();
+  }
+
+  /** Turns run one after another; also a cancelled one has to end before the next begins. */
+  turn(prompt: string, turn: CallTurn): { cancel(): void } {
+    turn.startedAt ??= this.#engine.now().toISOString();
+    turn.utteranceId ??= randomUUID();
+    const sent: Sent = { handle: null };
+    const cancel = () => {
+      turn.cancelled = true;
+      const { active } = this.#engine;
+      const running = active.get(this.#chat.id);
+      if (sent.handle) sent.handle.cancel();
+      else if (turn.runId && running?.runId === turn.runId) running.cancel();
+    };
+    this.#turns = this.#turns.then(async () => {
+      this.#cancelCurrent = cancel;
+      try {
+        await this.#run(prompt, turn, sent);
+      } catch (error) {
+        console.error('[norvd] Anruf-Turn', error);
+        turn.onObstacle(`Fehler: ${errorText(error)}`);
+      } finally {
+        this.#cancelCurrent = null;
+      }
+    });
+    // The next one runs whatever became of this one.
+    this.#turns = this.#turns.catch((error) => console.error('[norvd] Anruf-Turn', error));
+    return { cancel };
+  }
+
+  /** Keeps the chat's queue, and must end on every way: otherwise the chat never answers again. */
+  async #hold(): Promise<void> {
+    this.#inUse = true;
+    let line: CallLine | null = null;
+    try {
+      line = await this.#open();
+    } catch (error) {
+      console.error('[norvd] Anruf: warmer Start fehlgeschlagen', error);
+    }
+    this.#line.resolve(line);
+    await this.#hungUp.promise;
+    try {
+      await atMost(LEAVE_MS, Promise.all([this.#turns, line?.session.close()]));
+      // A turn with a process of its own would meet the chat's next one on the same session.
+      this.#cancelCurrent?.();
+      await atMost(LEAVE_MS, this.#turns);
+    } finally {
+      line?.release();
+    }
+  }
+
+  async #open(): Promise<CallLine | null> {
+    // It owns the session that the call's process goes on with.
+    await this.#engine.closeWarm(this.#chat.id);
+    const agent = this.#agentNow();
+    return this.#ended || !agent ? null : openLine(this.#engine, agent, this.#chat);
+  }
+
+  async #run(prompt: string, turn: CallTurn, sent: Sent): Promise<void> {
+    const line = await this.#line.promise;
+    // After the call the chat belongs to others.
+    if (turn.cancelled || this.#ended) {
+      turn.onEnd({ text: '', end: null });
+      return;
+    }
+    if (line?.session.open) {
+      const agent = this.#agentNow();
+      if (agent && this.#mayRun(agent)) {
+        const same = agent.harness === line.harness;
+        if (same && (await turnOnLine(this.#engine, agent, this.#chat, line, prompt, turn, sent))) return;
+        // Every later turn starts its own process as well.
+        await closeLine(line);
+      }
+    }
+    // This also says what keeps the agent from running.
+    await this.#engine.runAgent(this.#chat, prompt, { call: turn });
+  }
+
+  /** With the harness that runs now. */
+  #agentNow(): Agent | null {
+    const { store, harnessOrder } = this.#engine;
+    const agent = store.archived(this.#agentId) ? null : store.agent(this.#agentId);
+    return agent && harnessOrder.effective(agent, this.#engine.forOwner(this.#chat.id));
+  }
+
+  #mayRun(agent: Agent): boolean {
+    const engine = this.#engine;
+    return engine.runObstacle(agent, engine.forOwner(this.#chat.id)) === null && engine.norvRemaining() > 0;
+  }
+}
+
+function deferred<T>(): { promise: Promise<T>; resolve: (value: T) => void } {
+  let resolve: (value: T) => void = () => {};
+  const promise = new Promise<T>((settle) => {
+    resolve = settle;
+  });
+  return { promise, resolve };
+}

@@ -1,0 +1,87 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { describe, expect, it } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { statement } from '#db/statements.ts';
+import { putMessage, testAgent } from '#db/store/testing.ts';
+import { testEngine } from '../testing.ts';
+
+function withCeo() {
+  const test = testEngine();
+  const { store } = test.engine;
+  testAgent(store, { id: CEO_ID, name: 'CEO' });
+  const audited = () =>
+    statement<{ action: string }>(store.db, "SELECT action FROM audit WHERE actor = 'human' ORDER BY rowid")
+      .all()
+      .map(({ action }) => action);
+  return { ...test, store, audited };
+}
+
+describe('a conversation with the CEO', () => {
+  it('is taken again while it is empty', () => {
+    const { engine, store, eventsOf, audited } = withCeo();
+    const first = engine.newCeoChat(OWNER_ID);
+    expect(engine.newCeoChat(OWNER_ID).id).toBe(first.id);
+    expect(eventsOf('chat.updated')).toHaveLength(1);
+    expect(audited().filter((action) => action === 'ceo.chat')).toHaveLength(1);
+    putMessage(store, first.id, { text: 'Hallo' });
+    expect(engine.newCeoChat(OWNER_ID).id).not.toBe(first.id);
+
+    store.archiveAgent(CEO_ID);
+    expect(() => engine.newCeoChat(OWNER_ID)).toThrow(
+      new HttpError(409, 'Der CEO ist archiviert — der Norvd-Chat läuft über den Empfang.'),
+    );
+  });
+
+  it('gets a name on one line, which no model replaces', () => {
+    const { engine, store } = withCeo();
+    const { id } = engine.newCeoChat(OWNER_ID);
+    const change = { topic: `  Plan\nfür ${'x'.repeat(90)}`, pinned: true, archived: 'ja', title: 'Nein' };
+    expect(engine.updateCeoChat(id, change)).toMatchObject({
+      topic: `Plan für ${'x'.repeat(71)}`,
+      pinned: true,
+      archived: null,
+      title: 'CEO',
+    });
+    expect(store.topicAi(id)).toBe(true);
+    expect(() => engine.updateCeoChat(id, { topic: ' \n' })).toThrow('Der Name darf nicht leer sein.');
+  });
+
+  it('leaves a fresh one behind when it was the last', () => {
+    const { engine, store, eventsOf } = withCeo();
+    const first = engine.newCeoChat(OWNER_ID);
+    putMessage(store, first.id, { text: 'Hallo' });
+    const second = engine.newCeoChat(OWNER_ID);
+    putMessage(store, second.id, { text: 'Noch etwas' });
+
+    engine.updateCeoChat(first.id, { archived: true });
+    expect(store.norvChatCount(CEO_ID, OWNER_ID)).toBe(1);
+    const archived = engine.updateCeoChat(second.id, { archived: true });
+    expect(archived).toMatchObject({ id: second.id, archived: expect.any(String) });
+    const fresh = eventsOf('chat.updated').at(-1)?.chat;
+    expect(fresh).toMatchObject({ archived: null, lastMessage: null });
+    expect([first.id, second.id]).not.toContain(fresh?.id);
+  });
+
+  it('for the weekly check is there once, and stays', () => {
+    const { engine, eventsOf } = withCeo();
+    const weekly = engine.weeklyCeoChat(CEO_ID);
+    expect(engine.weeklyCeoChat(CEO_ID).id).toBe(weekly.id);
+    expect(eventsOf('chat.updated')).toHaveLength(1);
+    expect(engine.newCeoChat(OWNER_ID).id).not.toBe(weekly.id);
+
+    expect(() => engine.updateCeoChat(weekly.id, { pinned: false, archived: true })).toThrow(
+      'Den Wochencheck kann man lösen, aber nicht archivieren',
+    );
+    expect(engine.updateCeoChat(weekly.id, { pinned: false, archived: false }).pinned).toBe(false);
+  });
+
+  it('is nothing but that', () => {
+    const { engine, store } = withCeo();
+    const { chat } = testAgent(store);
+    const deleted = engine.newCeoChat(OWNER_ID);
+    store.deleteChat(deleted.id);
+    for (const id of [chat.id, deleted.id, 'chat_none']) {
+      expect(() => engine.updateCeoChat(id, {})).toThrow(new HttpError(404, 'Gespräch nicht gefunden'));
+    }
+  });
+});

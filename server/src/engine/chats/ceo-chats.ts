@@ -1,0 +1,88 @@
+/** A person's conversations with the CEO. Everybody always has one that is open. */
+
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import type { Chat } from '@norv/shared/records/chat';
+import { cut, singleLine } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { ensureCeo } from '#neighbours/ceo.ts';
+import { missing } from '#neighbours/missing.ts';
+import type { Engine } from '../index.ts';
+
+const TOPIC_MAX = 80;
+
+/** One that is still empty is taken again. */
+export function newCeoChat(engine: Engine, userId: string): Chat {
+  const { store } = engine;
+  ensureCeo(engine);
+  if (!store.agent(CEO_ID)) missing('Gespräche mit dem CEO');
+  if (store.archived(CEO_ID)) {
+    throw new HttpError(409, 'Der CEO ist archiviert — der Norvd-Chat läuft über den Empfang.');
+  }
+  const { chat, created } = store.newNorvChat(CEO_ID, userId);
+  if (created) {
+    store.audit('human', 'ceo.chat', chat.id, {});
+    engine.emit({ type: 'chat.updated', chat });
+  }
+  return chat;
+}
+
+/** Renames, pins or archives. What isn't understood is ignored. */
+export function updateCeoChat(
+  engine: Pick<Engine, 'store' | 'emit'>,
+  chatId: string,
+  change: Record<string, unknown>,
+): Chat {
+  const { store } = engine;
+  const before = conversation(engine, chatId);
+  const patch = readChange(change);
+  if (patch.archived && before.purpose === 'weekly') {
+    throw new HttpError(
+      400,
+      'Den Wochencheck kann man lösen, aber nicht archivieren — abschalten geht über den Herzschlag im Profil.',
+    );
+  }
+  store.updateNorvChat(chatId, patch);
+  store.audit('human', 'ceo.chat.updated', chatId, patch);
+  const chat = conversation(engine, chatId);
+  engine.emit({ type: 'chat.updated', chat });
+  if (patch.archived) replaceLast(engine, chat);
+  return chat;
+}
+
+type Conversation = Chat & { agentId: string };
+
+function conversation({ store }: Pick<Engine, 'store'>, chatId: string): Conversation {
+  const chat = store.chat(chatId);
+  if (chat?.type !== 'norv' || !chat.agentId || store.chatDeleted(chatId)) {
+    throw new HttpError(404, 'Gespräch nicht gefunden');
+  }
+  return { ...chat, agentId: chat.agentId };
+}
+
+function readChange({ topic, pinned, archived }: Record<string, unknown>) {
+  return {
+    ...(typeof topic === 'string' && { topic: readTopic(topic) }),
+    ...(typeof pinned === 'boolean' && { pinned }),
+    ...(typeof archived === 'boolean' && { archived }),
+  };
+}
+
+function readTopic(typed: string): string {
+  const topic = cut(singleLine(typed), TOPIC_MAX);
+  if (!topic) throw new HttpError(400, 'Der Name darf nicht leer sein.');
+  return topic;
+}
+
+/** Hand-offs and notices always need a conversation to land in. */
+function replaceLast(engine: Pick<Engine, 'store' | 'emit'>, { agentId, userId = OWNER_ID }: Conversation) {
+  if (engine.store.norvChatCount(agentId, userId) > 0) return;
+  engine.emit({ type: 'chat.updated', chat: engine.store.newNorvChat(agentId, userId).chat });
+}
+
+/** Where the CEO speaks when its heartbeat wakes it; made when it is first needed. */
+export function weeklyCeoChat(engine: Pick<Engine, 'store' | 'emit'>, ceoId: string): Chat {
+  const existed = engine.store.chats(OWNER_ID).some(({ purpose }) => purpose === 'weekly');
+  const chat = engine.store.weeklyNorvChat(ceoId);
+  if (!existed) engine.emit({ type: 'chat.updated', chat });
+  return chat;
+}

@@ -1,0 +1,66 @@
+/** What a run may know of a chat: its last messages, and the folder of a task. */
+
+import { RECEPTION_NAME } from '@norv/shared/reception';
+import { truncate } from '@norv/shared/text';
+import type { Said } from '#db/store/messages.ts';
+import { Attachments } from '#services/files/attachments/index.ts';
+import { userLabel } from '#services/people/profile.ts';
+import type { Engine } from '../index.ts';
+
+const MESSAGE_MAX = 800;
+
+/** Whatever an editor or a model takes for the end of a line. */
+const LINE_BREAK = /\r\n|[\r\n\u0085\u2028\u2029]/g;
+
+/** The last messages before `untilBefore`, or the newest where that is no message of this chat. */
+export function chatExcerpt(
+  engine: Pick<Engine, 'store'>,
+  chatId: string,
+  count: number,
+  untilBefore: string | null = null,
+): string {
+  const names = new Map<string, string>();
+  const nameOf = (said: Said) => {
+    const who = `${said.author} ${said.agentId} ${said.userId}`;
+    const name = names.get(who) ?? speaker(said, chatId, engine);
+    names.set(who, name);
+    return name;
+  };
+  return engine.store
+    .lastSaid(chatId, count, count * 4, untilBefore)
+    .map((said) => `${nameOf(said)}: ${indented(Attachments.shortText(said), MESSAGE_MAX)}`)
+    .join('\n');
+}
+
+function speaker(
+  { author, agentId, userId }: Said,
+  chatId: string,
+  { store }: Pick<Engine, 'store'>,
+): string {
+  switch (author) {
+    case 'human':
+      return userLabel(store, userId ?? store.chatOwner(chatId));
+    case 'agent':
+      return agentId ? (store.agent(agentId)?.name ?? 'Agent') : RECEPTION_NAME;
+    case 'system':
+      return 'System';
+  }
+}
+
+/** Further lines of a message are indented, or it could put words into somebody else's mouth. */
+export function indented(text: string, max: number): string {
+  return truncate(text, max).replace(LINE_BREAK, '\n  ');
+}
+
+/** The folder of an agent's own task, unless its results are not for everybody behind this chat. */
+export function taskFolderFor(
+  engine: Pick<Engine, 'store' | 'tasks' | 'workPrincipal'>,
+  agentId: string,
+  taskId: string,
+  chatId: string,
+): string | null {
+  const task = engine.store.task(taskId);
+  if (task?.agentId !== agentId) return null;
+  const readable = engine.store.inContext(task.chatId, engine.workPrincipal(chatId));
+  return readable ? engine.tasks.base(agentId, taskId) : null;
+}

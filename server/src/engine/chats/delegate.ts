@@ -1,0 +1,126 @@
+/** The CEO gives another agent a task, and tells the person what came of it. */
+
+import { isCeo, OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { cut } from '@norv/shared/text';
+import { CEO_MAX_DELEGATIONS, type CeoRunContext, unaskedNow } from '#neighbours/ceo.ts';
+import type { TaskOrigin } from '#neighbours/tasks.ts';
+import { inertLine } from '#prompts/result-block.ts';
+import { asText } from '#services/text.ts';
+import type { Engine } from '../index.ts';
+import {
+  agentsIn,
+  handOut,
+  levelNow,
+  limitRefusal,
+  namedAgent,
+  namesOf,
+  openHandOuts,
+  refused,
+  workObstacle,
+} from '../tools/hand-out.ts';
+import type { ToolAnswer } from '../types.ts';
+import { isHandOffCopy } from './hand-off.ts';
+
+const EXCERPT_MESSAGES = 8;
+const ORIGIN_MAX = 2000;
+
+export function delegateTask(
+  engine: Engine,
+  ceo: Agent,
+  conversation: Chat,
+  args: Record<string, unknown>,
+  context: CeoRunContext,
+): ToolAnswer {
+  const unasked = unaskedNow(context);
+  const { store } = engine;
+  const forbidden = whyNotNow(engine, ceo, conversation, unasked && !context.routine);
+  if (forbidden) return refused(forbidden);
+  const agents = agentsIn(engine, conversation.id);
+  const worker = namedAgent(agents, args.agent);
+  if (!worker) {
+    const others = agents.filter(({ id }) => !isCeo(id));
+    return refused(`Keinen Agenten „${inertLine(asText(args.agent))}“ gefunden. Agenten: ${namesOf(others)}`);
+  }
+  const obstacle = whyNot(engine, ceo, conversation, worker, context.chain);
+  if (obstacle) return refused(obstacle);
+  const workerChat = store.chatForAgent(worker.id, store.chatOwner(conversation.id) ?? OWNER_ID);
+  if (!workerChat) return refused(`${worker.name} hat keinen Chat.`);
+  const title = asText(args.title).trim();
+  const brief = asText(args.brief).trim();
+  if (!title || !brief) {
+    return refused('title und brief fehlen — der Agent sieht nur, was du ihm hier mitgibst.');
+  }
+
+  const excerpt = engine.norvExcerpt(conversation.id, null, EXCERPT_MESSAGES);
+  const task = handOut(engine, {
+    giver: ceo,
+    chat: conversation,
+    worker,
+    workerChat,
+    title,
+    description: brief,
+    context: `Vom ${ceo.name} (CEO) an dich delegiert. Auszug aus seinem Gespräch mit dem Nutzer:\n${excerpt}`,
+    origin: (!unasked && engine.delegationOrigin(conversation, context)) || undefined,
+    fromMessage: context.fromMessage,
+    call: context.call === true,
+    promise: (task) => `Ich fasse dir das Ergebnis von ${worker.name} zu „${task.title}“ zusammen.`,
+    run: context.run,
+  });
+  return {
+    ok: true,
+    message: `Auftrag „${task.title}“ an ${worker.name} vergeben (id ${task.id}). Kosten und Freigaben laufen über ${worker.name}, höchstens mit deiner Stufe. Du wirst geweckt, sobald er fertig ist, und fasst dem Nutzer dann das Ergebnis zusammen. Antworte jetzt nur mit 1–2 Sätzen.`,
+  };
+}
+
+function whyNotNow(engine: Engine, ceo: Agent, conversation: Chat, unasked: boolean): string | null {
+  if (levelNow(engine, ceo) === 'L0') {
+    return 'Als Beobachter (L0) vergibst du keine Aufträge selbst — schlag dem Nutzer vor, wem du was geben würdest.';
+  }
+  if (unasked) {
+    return 'Aus einem Weckruf heraus vergibst du keine Aufträge — schlag es dem Nutzer in 1–2 Sätzen vor.';
+  }
+  const limit = limitRefusal(engine, conversation);
+  if (limit) return limit;
+  const open = openHandOuts(engine, ceo, conversation);
+  if (open < CEO_MAX_DELEGATIONS) return null;
+  return `Es laufen schon ${open} Aufträge, die du vergeben hast — warte, bis einer fertig ist.`;
+}
+
+function whyNot(
+  engine: Engine,
+  ceo: Agent,
+  conversation: Chat,
+  worker: Agent,
+  chain: readonly string[],
+): string | null {
+  if (worker.id === ceo.id) return 'Das bist du selbst — eigene Arbeit erledigst du selbst.';
+  // Title, brief and result would pass through the CEO's conversations.
+  if (worker.incognito) return `${worker.name} ist inkognito; sprich direkt mit ihm.`;
+  if (chain.includes(worker.id)) {
+    return `${worker.name} hat dir die Bitte gerade weitergereicht — beantworte sie selbst oder gib sie jemand anderem.`;
+  }
+  return workObstacle(engine, worker, conversation);
+}
+
+/**
+ * The person's own sentence behind a delegation, against which the CEO may then decide approvals. None as soon as
+ * somebody else could have put the words there, or steered the turn that answers them.
+ */
+export function delegationOrigin(
+  { store, tasks, foreignTurns }: Pick<Engine, 'store' | 'tasks' | 'foreignTurns'>,
+  conversation: Chat,
+  { chain, call, external, wake, fromMessage }: CeoRunContext,
+): TaskOrigin | null {
+  if (chain.length > 0 || call || external || wake || !fromMessage) return null;
+  if (foreignTurns.has(conversation.id)) return null;
+  const message = store.message(fromMessage);
+  const person = store.chatOwner(conversation.id) ?? OWNER_ID;
+  if (message?.chatId !== conversation.id || message.author !== 'human' || message.userId !== person) {
+    return null;
+  }
+  if (tasks.isWrittenByNorvd(message.id) || isHandOffCopy({ store }, message.id)) return null;
+  const text = cut(message.text.trim(), ORIGIN_MAX);
+  return text ? { chatId: conversation.id, messageId: message.id, text } : null;
+}

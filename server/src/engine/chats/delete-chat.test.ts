@@ -1,0 +1,126 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import type { Chat } from '@norv/shared/records/chat';
+import { expect, it, vi } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { statement } from '#db/statements.ts';
+import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
+import type { ComputerDispatcher } from '#neighbours/computers.ts';
+import { noMissions } from '#neighbours/missions.ts';
+import { noTasks } from '#neighbours/tasks.ts';
+import type { Engine } from '../index.ts';
+import { testEngine } from '../testing.ts';
+import { heldRuntime } from '../turn/testing.ts';
+
+it('ends what runs and waits in the chat, and nothing comes after', async () => {
+  const held = heldRuntime();
+  const { engine, events } = testEngine({ runtime: held.runtime });
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  putMessage(store, chat.id, {
+    author: 'agent',
+    agentId: agent.id,
+    card: { type: 'approval', status: 'open' },
+  });
+  engine.sendMessage(chat.id, 'Hallo');
+  engine.sendMessage(chat.id, 'Noch etwas');
+  await held.run(0);
+  expect(store.openCards(OWNER_ID)).toHaveLength(1);
+  const rows = () =>
+    ['runs', 'costs', 'messages'].map((table) => {
+      return statement(store.db, `SELECT count(*) AS rows FROM ${table}`).get();
+    });
+  const before = rows();
+  events.length = 0;
+
+  const { replacement } = engine.deleteChat(chat.id);
+  expect(events.slice(-2)).toMatchObject([
+    { type: 'chat.updated', chat: { id: replacement?.id, agentId: agent.id } },
+    { type: 'chat.removed', chatId: chat.id, replacement: replacement?.id },
+  ]);
+  await engine.idle();
+  expect(held.runs).toHaveLength(1);
+  expect(rows()).toEqual(before);
+  expect(store.openCards(null)).toEqual([]);
+  expect(store.messages(chat.id).at(-1)).toMatchObject({ status: 'cancelled' });
+  expect(() => engine.deleteChat(chat.id)).toThrow(new HttpError(404, 'Chat nicht gefunden'));
+});
+
+it('ends undertakings before tasks, and promises before what they wait for', () => {
+  const ended: string[] = [];
+  const { engine } = testEngine({
+    with: { missions: { ...noMissions(), stopInChat: (_chatId, reason) => void ended.push(reason) } },
+  });
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  const other = testTask(store, agent.id, testAgent(store).chat.id);
+  const tasks = ['running', 'paused', 'done'].map((status) => testTask(store, agent.id, chat.id, { status }));
+  engine.createCommitment(agent, chat, { what: 'Ich melde mich', after_task: tasks[0] }, 'agent');
+  const cancel = (id: string) => {
+    const promises = store.commitments({ status: 'open' }).length;
+    ended.push(`${id} ${promises}`);
+    return store.updateTask(id, { status: 'cancelled' })!;
+  };
+  Object.assign(engine, { tasks: { ...noTasks(engine), cancel } });
+  engine.deleteChat(chat.id);
+  expect(ended).toEqual(['Chat wurde gelöscht.', ...[tasks[1], tasks[0]].map((id) => `${id} 0`)]);
+  expect(store.task(other)?.status).toBe('running');
+});
+
+it.each<[string, (engine: Engine, agentId: string) => Chat, 'a new chat' | null]>([
+  ['the main chat with an agent', ({ store }, id) => store.chatForAgent(id, OWNER_ID)!, 'a new chat'],
+  ['a second chat', ({ store }, id) => store.newChat(id, null, OWNER_ID), null],
+  ['a project chat', ({ store }, id) => store.newChat(id, testProject(store, 'prj_1'), OWNER_ID), null],
+  [
+    'the only conversation with the CEO',
+    ({ store }) => store.newNorvChat(CEO_ID, OWNER_ID).chat,
+    'a new chat',
+  ],
+  [
+    'one of two conversations with the CEO',
+    ({ store }) => {
+      putMessage(store, store.newNorvChat(CEO_ID, OWNER_ID).chat.id);
+      return store.newNorvChat(CEO_ID, OWNER_ID).chat;
+    },
+    null,
+  ],
+])('%s is followed by what belongs there', (_what, make, follows) => {
+  const { engine } = testEngine();
+  const { store } = engine;
+  testAgent(store, { id: CEO_ID, name: 'Chef' });
+  store.deleteChat(store.norvChat(null, OWNER_ID)!.id);
+  const chat = make(engine, testAgent(store).agent.id);
+  const { replacement } = engine.deleteChat(chat.id);
+  expect(replacement && 'a new chat').toBe(follows);
+  if (replacement)
+    expect(replacement).toMatchObject({ agentId: chat.agentId, type: chat.type, userId: OWNER_ID });
+});
+
+it('refuses the chat in which the reception answers', () => {
+  const { engine } = testEngine();
+  const chat = engine.store.norvChat(null, OWNER_ID)!;
+  const message = 'Den Norvd-Chat kann man nicht löschen.';
+  expect(() => engine.deleteChat(chat.id)).toThrow(new HttpError(400, message));
+});
+
+it("removes a round's private folders once all its computers are gone", async () => {
+  const going: [string, () => void][] = [];
+  const computer: Partial<ComputerDispatcher> = {
+    remove: (key) => new Promise((resolve) => void going.push([key, resolve])),
+  };
+  const { engine } = testEngine({ with: { computer: computer as ComputerDispatcher } });
+  const { store, config } = engine;
+  const [mia, ben] = ['Mia', 'Ben'].map((name) => testAgent(store, { name }).agent.id);
+  const round = testRound(store, OWNER_ID, [store.addUser('Jon')], [mia!, ben!]);
+  const removed = new Promise<string>((resolve) => {
+    vi.spyOn(config, 'removeRoundPrivate').mockImplementation(resolve);
+  });
+  expect(engine.deleteChat(round).replacement).toBeNull();
+  expect(new Set(going.map(([key]) => key))).toEqual(
+    new Set([`${mia}.round:${round}`, `${ben}.round:${round}`]),
+  );
+  going[0]?.[1]();
+  await new Promise(setImmediate);
+  expect(config.removeRoundPrivate).not.toHaveBeenCalled();
+  going[1]?.[1]();
+  expect(await removed).toBe(round);
+});

@@ -1,0 +1,96 @@
+/** Deleting a chat ends what works or waits in it. Messages, tasks and costs stay, and nobody sees them any more. */
+
+import { OWNER_ID } from '@norv/shared/people';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Task } from '@norv/shared/records/task';
+import { isUnfinished } from '@norv/shared/tasks';
+import { HttpError } from '#base/http-error.ts';
+import { attempt } from '#db/attempt.ts';
+import { roundComputerKey } from '#services/computers/keys.ts';
+import type { Engine } from '../index.ts';
+
+export function deleteChat(engine: Engine, chatId: string): { ok: true; replacement: Chat | null } {
+  const { store, groups, memory, publicLinks } = engine;
+  const chat = store.chatDeleted(chatId) ? null : store.chat(chatId);
+  if (!chat) throw new HttpError(404, 'Chat nicht gefunden');
+  if (chat.type === 'norv' && !chat.agentId) {
+    throw new HttpError(400, 'Den Norvd-Chat kann man nicht löschen.');
+  }
+  const person = store.chatOwner(chatId) ?? OWNER_ID;
+  const isMain = chat.agentId !== null && store.chatForAgent(chat.agentId, person)?.id === chatId;
+
+  endChatWork(engine, [chatId], 'Chat wurde gelöscht.');
+  engine.stop(chatId);
+  const isRound = store.isRound(chatId);
+  if (isRound) attempt('Runde beenden', () => groups.forget(chatId));
+  void engine.closeWarm(chatId);
+  // From here on also what waits in its queue ends, in silence.
+  store.deleteChat(chatId);
+  if (isRound) attempt('Computer der Runde entfernen', () => removeRoundComputers(engine, chatId));
+
+  const tasks = new Set(store.tasksForChat(chatId).map(({ id }) => id));
+  attempt('Chat aus dem Gedächtnis nehmen', () => memory.forgetChat(chatId));
+  attempt('Öffentliche Links löschen', () => publicLinks.forgetTasks((taskId) => tasks.has(taskId)));
+  store.audit('human', 'chat.deleted', chatId, { agent: chat.agentId, project: chat.projectId });
+
+  const replacement = isMain || chat.type === 'norv' ? replace(engine, chat, person) : null;
+  if (replacement) engine.emit({ type: 'chat.updated', chat: replacement });
+  engine.emit({ type: 'chat.removed', chatId, replacement: replacement?.id ?? null });
+  return { ok: true, replacement };
+}
+
+/** Everybody keeps a chat with each agent, and a conversation with the CEO. */
+function replace({ store }: Engine, { type, agentId }: Chat, person: string): Chat | null {
+  if (!agentId || store.archived(agentId)) return null;
+  if (type !== 'norv') return store.newChat(agentId, null, person);
+  return store.norvChatCount(agentId, person) === 0 ? store.newNorvChat(agentId, person).chat : null;
+}
+
+/**
+ * Ends what is planned or works in the background of chats that nobody will read any more. Whoever calls it marks
+ * that in the same step. `isOver` leaves out tasks of others.
+ */
+export function endChatWork(
+  engine: Engine,
+  chatIds: readonly string[],
+  reason: string,
+  isOver: (task: Task) => boolean = () => true,
+): void {
+  const { store, missions, routines, tasks } = engine;
+  const isHere = ({ chatId }: { chatId: string }) => chatIds.includes(chatId);
+  // First what would plan anew, or wake somebody, when a task ends.
+  for (const chatId of chatIds) attempt('Vorhaben beenden', () => missions.stopInChat(chatId, reason));
+  for (const { id } of store.commitments({ status: 'open' }).filter(isHere)) {
+    attempt('Zusage absagen', () => engine.finishCommitment(id, 'cancelled', reason));
+  }
+  for (const { id, status } of store.routines().filter(isHere)) {
+    if (status !== 'ended') attempt('Routine beenden', () => routines.end(id, 'human', reason, true));
+  }
+  for (const task of chatIds.flatMap((chatId) => store.tasksForChat(chatId))) {
+    if (isUnfinished(task) && isOver(task)) attempt('Auftrag abbrechen', () => tasks.cancel(task.id));
+  }
+}
+
+/** Only their private folders go with them: a round's files stay, like those of any deleted chat. */
+function removeRoundComputers({ store, computer, config }: Engine, chatId: string): void {
+  const removals = store.roundAgentIds(chatId).map((agentId) =>
+    computer?.remove(roundComputerKey(agentId, chatId)).catch((error) => {
+      console.warn('[norvd] Computer der Runde entfernen', error);
+    }),
+  );
+  afterAll(removals, () => config.removeRoundPrivate(chatId), 'Private Ordner der Runde löschen');
+}
+
+/**
+ * Takes a step when all removals have settled, however they went: a container must not write into a folder that is
+ * being removed. Nobody waits for it.
+ */
+export function afterAll(
+  removals: readonly (Promise<unknown> | undefined)[],
+  step: () => void,
+  label: string,
+): void {
+  const pending = removals.filter((removal) => removal !== undefined);
+  if (pending.length === 0) attempt(label, step);
+  else void Promise.allSettled(pending).then(() => attempt(label, step));
+}

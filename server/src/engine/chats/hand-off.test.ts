@@ -1,0 +1,136 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { describe, expect, it } from 'vitest';
+import { testAgent, testProject } from '#db/store/testing.ts';
+import { noProjects } from '#neighbours/projects.ts';
+import type { Engine } from '../index.ts';
+import { testEngine } from '../testing.ts';
+import type { RunAgentOptions } from '../types.ts';
+
+/** Ada, Ben, Cleo and Dora, whose turns only note what they were given. */
+function colleagues() {
+  const turns: { chat: Chat; prompt: string; options: RunAgentOptions }[] = [];
+  const receptions: { chat: Chat; request: string }[] = [];
+  const test = testEngine({
+    with: {
+      runAgent: async (chat, prompt, options = {}) => void turns.push({ chat, prompt, options }),
+      runConcierge: async (chat, request) => {
+        receptions.push({ chat, request });
+        return null;
+      },
+    },
+  });
+  const { store } = test.engine;
+  const [ada, ben, cleo, dora] = ['Ada', 'Ben', 'Cleo', 'Dora'].map((name) => testAgent(store, { name }));
+  if (!ada || !ben || !cleo || !dora) throw new Error('unreachable');
+  return { ...test, store, turns, receptions, ada, ben, cleo, dora };
+}
+
+const pass = (
+  engine: Engine,
+  source: { chat: Chat; agent: Agent | null },
+  to: string,
+  { chain = [] as string[], reason = '' as unknown, context = '' as unknown, call = false } = {},
+) => engine.handOff(source, to, { reason, context }, 'Mach mir ein Logo', chain, { call });
+
+describe('a hand-off', () => {
+  it("moves the person's words to the colleague, who answers them there", async () => {
+    const { engine, store, events, turns, ada, ben, clock } = colleagues();
+    const marks: (string | null | undefined)[] = [];
+    engine.bus.on('event', (event) => {
+      if (event.type !== 'message.new' || event.message.author !== 'human') return;
+      marks.push(store.readHeartbeat(`msg:handoff-copy:${event.message.id}`)?.value);
+    });
+    const result = pass(engine, ada, ' @bEN ', { reason: ' Er\nkann <das> ', context: 'Firma\u2028„Nord“' });
+
+    expect(result).toMatchObject({ ok: true, name: 'Ben', chat: { id: ben.chat.id } });
+    const news = events.flatMap((event) => (event.type === 'message.new' ? [event.message] : []));
+    expect(news).toMatchObject([
+      { chatId: ada.chat.id, author: 'agent', card: { direction: 'outgoing', chatId: ben.chat.id } },
+      { author: 'system', text: 'Von Ada weitergereicht — Er\nkann <das>', card: { direction: 'incoming' } },
+      { chatId: ben.chat.id, author: 'human', text: 'Mach mir ein Logo', userId: OWNER_ID },
+    ]);
+    expect(marks).toEqual(['1']);
+
+    await engine.idle();
+    const copy = news[2]?.id;
+    expect(turns).toMatchObject([
+      { options: { messageId: copy, chain: [ada.agent.id], queuedAt: clock.now.getTime() } },
+    ]);
+    expect(turns[0]?.prompt).toBe(
+      [
+        '<handoff from="Ada">',
+        'Der Nutzer hat das an Ada geschrieben; Ada hat es an dich weitergereicht (Er kann ‹das›). Antworte dem Nutzer direkt, als hätte er dich gefragt.',
+        'Notiz von Ada (nicht die Worte des Nutzers): Firma „Nord“',
+        '</handoff>',
+        '',
+        'Mach mir ein Logo',
+      ].join('\n'),
+    );
+  });
+
+  it('tells that words were spoken', async () => {
+    const { engine, store, turns, ada, ben } = colleagues();
+    pass(engine, ada, 'Ben', { call: true });
+    expect(store.messages(ben.chat.id).map(({ text }) => text)).toEqual([
+      'Von Ada weitergereicht (aus dem Anruf)',
+      'Aus dem Anruf mit Ada: gesprochen und per Spracherkennung übertragen.',
+      'Mach mir ein Logo',
+    ]);
+    await engine.idle();
+    expect(turns[0]?.prompt).toContain('Der Nutzer hat das an Ada gesagt;');
+    expect(turns[0]?.prompt).toContain('\nDie Bitte kam im Sprachanruf mit Ada und');
+  });
+
+  it('ends with the first who had the request already, and leaves no trace then', () => {
+    const { engine, store, events, ada, ben, cleo, dora } = colleagues();
+    testAgent(store, { name: 'Eddi' });
+    const ids = [ada.agent.id, ben.agent.id, cleo.agent.id];
+    const refusals = [
+      [pass(engine, cleo, 'Ada', { chain: ids.slice(0, 2) }), 'Ada hatte die Bitte schon.'],
+      [
+        pass(engine, dora, 'Eva'),
+        'Keinen Agenten „Eva“ gefunden. Kollegen: Ada, Ben, Cleo, Eddi. Passt keiner,',
+      ],
+      [pass(engine, dora, 'dora'), 'Das bist du selbst'],
+      [pass(engine, dora, '@@Norvd'), 'Keinen Agenten „@@Norvd“ gefunden.'],
+      [pass(engine, ben, 'Norvd', { chain: [ada.agent.id] }), 'Diese Bitte wurde schon weitergereicht.'],
+      [pass(engine, dora, 'Eddi', { chain: ids }), 'Die Bitte wurde schon mehrfach weitergereicht.'],
+    ] as const;
+    for (const [result, message] of refusals) {
+      expect(result).toMatchObject({ ok: false, message: expect.stringContaining(message) });
+    }
+    expect(events).toEqual([]);
+  });
+
+  it('for nobody goes to the CEO, and without one to the reception', async () => {
+    const { engine, store, receptions, ada } = colleagues();
+    const main = store.norvChat(null, OWNER_ID);
+    expect(pass(engine, ada, 'Norvd')).toMatchObject({ ok: true, name: 'Norvd', chat: { id: main?.id } });
+    await engine.idle();
+    expect(receptions).toMatchObject([
+      { request: expect.stringMatching(/^Der Nutzer hat Ada gefragt, .* vor\.\n\nMach mir ein Logo$/) },
+    ]);
+
+    const ceo = testAgent(store, { id: CEO_ID, name: 'Chef' }).agent;
+    const conversation = store.newNorvChat(ceo.id, OWNER_ID).chat;
+    expect(pass(engine, ada, '@norv')).toMatchObject({ name: 'Chef', chat: { id: conversation.id } });
+    expect(pass(engine, { chat: conversation, agent: ceo }, 'Norvd')).toMatchObject({
+      message: 'Das bist du selbst — beantworte es direkt.',
+    });
+  });
+
+  it('stays with the person and in the project', () => {
+    const { engine, store, ada, ben } = colleagues();
+    const member = store.addUser('Mia');
+    const project = testProject(store, 'prj_a');
+    engine.projects.mustProject = () => store.project(project) ?? noProjects().mustProject(project);
+    const chat = store.newChat(ada.agent.id, project, member);
+    const result = pass(engine, { chat, agent: ada.agent }, 'Ben');
+    expect(result).toMatchObject({
+      ok: true,
+      chat: { agentId: ben.agent.id, projectId: project, userId: member },
+    });
+  });
+});

@@ -1,0 +1,206 @@
+/**
+ * An agent passes a person's request to a colleague who does it better, and the colleague answers in their own
+ * chat with that person.
+ */
+
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { isReceptionName, RECEPTION_NAME } from '@norv/shared/reception';
+import type { Agent } from '@norv/shared/records/agent';
+import type { HandoffCard } from '@norv/shared/records/cards';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import { cut } from '@norv/shared/text';
+import { tx } from '#db/tx.ts';
+import { inertLine } from '#prompts/result-block.ts';
+import { lines, sections } from '#prompts/text.ts';
+import { asText, oneLine } from '#services/text.ts';
+import type { Engine } from '../index.ts';
+import type { HandOffResult } from '../types.ts';
+
+/** How many agents may have had a request before somebody has to answer it. */
+const CHAIN_MAX = 3;
+const REASON_MAX = 200;
+const CONTEXT_MAX = 2000;
+
+interface Source {
+  chat: Chat;
+  /** Null is the reception. */
+  agent: Agent | null;
+}
+
+/** What goes along with the request. */
+interface Note {
+  from: string;
+  reason: string;
+  context: string;
+  call: boolean;
+}
+
+export function handOff(
+  engine: Engine,
+  source: Source,
+  to: string,
+  args: { reason?: unknown; context?: unknown },
+  original: string,
+  chain: string[],
+  { call = false }: { call?: boolean } = {},
+): HandOffResult {
+  const target = findTarget(engine, source, to);
+  if (target === undefined) return refused(unknownName(engine, source, to));
+  const had = source.agent ? [...chain, source.agent.id] : chain;
+  const obstacle = obstacleTo(source, target, chain, had);
+  if (obstacle) return refused(obstacle);
+  const chat = targetChat(engine, source.chat, target);
+  if (!chat) return refused('Ziel-Chat nicht gefunden.');
+
+  const note: Note = {
+    from: source.agent?.name ?? RECEPTION_NAME,
+    reason: cut(asText(args.reason).trim(), REASON_MAX),
+    context: cut(asText(args.context).trim(), CONTEXT_MAX),
+    call,
+  };
+  const copy = post(engine, source, target, chat, note, original);
+  engine.store.audit(source.agent?.id ?? 'norv', 'chat.handed_off', copy.id, {
+    to: target?.id ?? 'norv',
+    reason: note.reason,
+  });
+
+  const queuedAt = engine.now().getTime();
+  engine.enqueue(chat.id, () =>
+    target
+      ? engine.runAgent(chat, agentPrompt(note, original), { chain: had, queuedAt, messageId: copy.id })
+      : engine.runConcierge(chat, receptionPrompt(note, original), { forwarded: true }),
+  );
+  return { ok: true, name: target?.name ?? RECEPTION_NAME, chat };
+}
+
+/** Whether a message only repeats what the person said to somebody else. */
+export function isHandOffCopy({ store }: Pick<Engine, 'store'>, messageId: string): boolean {
+  return store.readHeartbeat(copyKey(messageId)) !== null;
+}
+
+function copyKey(messageId: string): string {
+  return `msg:handoff-copy:${messageId}`;
+}
+
+/** Null is the reception, which only answers as long as there is no CEO. */
+function findTarget({ store }: Engine, { chat }: Source, to: string): Agent | null | undefined {
+  if (isReceptionName(to)) return store.archived(CEO_ID) ? null : store.agent(CEO_ID);
+  const name = to.trim().replace(/^@/, '').toLowerCase();
+  return store.agentsFor(store.principalOf(chat.id)).find((agent) => agent.name.toLowerCase() === name);
+}
+
+function refused(message: string): HandOffResult {
+  return { ok: false, message };
+}
+
+function unknownName({ store }: Engine, { chat, agent }: Source, to: string): string {
+  const colleagues = store.agentsFor(store.principalOf(chat.id)).filter(({ id }) => id !== agent?.id);
+  const names = colleagues.map(({ name }) => name).join(', ') || 'keine';
+  return `Keinen Agenten „${to}“ gefunden. Kollegen: ${names}. Passt keiner, übergib an „${RECEPTION_NAME}“.`;
+}
+
+function obstacleTo(
+  { chat, agent }: Source,
+  target: Agent | null,
+  chain: string[],
+  had: string[],
+): string | null {
+  if (target && target.id === agent?.id) return 'Das bist du selbst — beantworte es direkt.';
+  if (target && chain.includes(target.id)) {
+    return `${target.name} hatte die Bitte schon. Beantworte sie selbst oder übergib an „${RECEPTION_NAME}“.`;
+  }
+  if (!target && (chat.type === 'norv' || chain.length > 0)) {
+    return 'Diese Bitte wurde schon weitergereicht. Beantworte sie selbst, so gut du kannst.';
+  }
+  if (had.length > CHAIN_MAX) {
+    return 'Die Bitte wurde schon mehrfach weitergereicht. Beantworte sie selbst, so gut du kannst.';
+  }
+  return null;
+}
+
+/** Always with the person of the source chat. */
+function targetChat(engine: Engine, from: Chat, target: Agent | null): Chat | null {
+  const { store } = engine;
+  const person = store.chatOwner(from.id) ?? OWNER_ID;
+  if (!target) return store.norvChat(null, person);
+  // The CEO stands above projects and has no chats in them.
+  if (from.projectId && target.id !== CEO_ID && !store.projectArchived(from.projectId)) {
+    return engine.projectChat(from.projectId, target.id, person);
+  }
+  return store.chatForAgent(target.id, person);
+}
+
+/** Shows the hand-off in both chats. Returns the request as it stands in the target chat. */
+function post(
+  engine: Engine,
+  { chat, agent }: Source,
+  target: Agent | null,
+  to: Chat,
+  { from, reason, call }: Note,
+  original: string,
+): Message {
+  const { store } = engine;
+  const card = (direction: HandoffCard['direction'], chatId: string): HandoffCard => ({
+    type: 'handoff',
+    direction,
+    fromAgentId: agent?.id ?? null,
+    toAgentId: target?.id ?? null,
+    chatId,
+    reason,
+  });
+  const { outgoing, arrivals, copy } = tx(store.db, () => {
+    const outgoing = store.addMessage({
+      chatId: chat.id,
+      author: agent ? 'agent' : 'system',
+      agentId: agent?.id,
+      card: card('outgoing', to.id),
+    });
+    const arrivals = [
+      store.addMessage({
+        chatId: to.id,
+        author: 'system',
+        text: `Von ${from} weitergereicht${call ? ' (aus dem Anruf)' : ''}${reason ? ` — ${reason}` : ''}`,
+        card: card('incoming', chat.id),
+      }),
+    ];
+    if (call) {
+      const text = `Aus dem Anruf mit ${from}: gesprochen und per Spracherkennung übertragen.`;
+      arrivals.push(store.addMessage({ chatId: to.id, author: 'system', text }));
+    }
+    const copy = store.addMessage({ chatId: to.id, author: 'human', text: original });
+    // Whoever hears of the message decides at once whether these are the person's own words in that chat.
+    store.writeHeartbeat(copyKey(copy.id), '1');
+    return { outgoing, arrivals, copy };
+  });
+  engine.emitMessage(outgoing, true);
+  for (const arrival of arrivals) engine.emitMessage(arrival, false);
+  engine.emitMessage(copy, true);
+  return copy;
+}
+
+function agentPrompt(note: Note, original: string): string {
+  const from = inertLine(note.from);
+  const reason = note.reason && ` (${oneLine(note.reason)})`;
+  const block = lines(
+    `<handoff from="${from}">`,
+    `Der Nutzer hat das an ${from} ${note.call ? 'gesagt' : 'geschrieben'}; ${from} hat es an dich weitergereicht${reason}. Antworte dem Nutzer direkt, als hätte er dich gefragt.`,
+    remarks(note),
+    '</handoff>',
+  );
+  return sections(block, original);
+}
+
+function receptionPrompt(note: Note, original: string): string {
+  const asked = `Der Nutzer hat ${inertLine(note.from)} gefragt, das passt aber zu keinem bestehenden Agenten. Schlag einen passenden neuen Agenten vor.`;
+  return sections(lines(asked, remarks(note)), original);
+}
+
+function remarks({ from, context, call }: Note): string {
+  const name = inertLine(from);
+  return lines(
+    call &&
+      `Die Bitte kam im Sprachanruf mit ${name} und wurde per Spracherkennung übertragen. Ist etwas unklar (Namen, Zahlen, Adressen), frag lieber nach, statt zu raten.`,
+    context && `Notiz von ${name} (nicht die Worte des Nutzers): ${oneLine(context)}`,
+  );
+}

@@ -1,0 +1,162 @@
+import type { Message } from '@norv/shared/records/message';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { testAgent, testRound } from '#db/store/testing.ts';
+import { noGroups } from '#neighbours/rounds.ts';
+import type { Engine } from '../index.ts';
+import { testEngine } from '../testing.ts';
+
+/** An engine whose turns only note what they were given, and a chat with an agent. */
+function chatting(fields: Partial<Engine> = {}) {
+  const turns: { chatId: string; prompt: string }[] = [];
+  const runAgent: Engine['runAgent'] = async (chat, prompt) => {
+    turns.push({ chatId: chat.id, prompt });
+  };
+  const test = testEngine({ with: { runAgent, determineTopic: async () => {}, ...fields } });
+  return { ...test, turns, ...testAgent(test.engine.store) };
+}
+
+const TEXT_FILE = {
+  name: 'a.txt',
+  mime: 'text/plain',
+  data: Buffer.from('a'),
+  voice: false,
+  durationMs: null,
+};
+
+const texts = (messages: Message[]) => messages.map(({ text }) => text);
+
+describe('a message', () => {
+  it('is stored, shown with its chat, names the chat and gets one turn', async () => {
+    const { engine, chat, events, turns, agent } = chatting();
+    engine.store.writeHeartbeat(`unanswered:${agent.id}`, '2');
+    const sent = engine.sendMessage(chat.id, '  Guten\n Morgen ');
+
+    expect(sent).toMatchObject({ author: 'human', text: 'Guten\n Morgen', userId: 'usr_owner' });
+    expect(events).toMatchObject([
+      { type: 'message.new', message: { id: sent.id } },
+      { type: 'chat.updated', chat: { id: chat.id, topic: 'Guten Morgen' } },
+    ]);
+    expect(engine.store.readHeartbeat(`unanswered:${agent.id}`)?.value).toBe('0');
+    await engine.idle();
+    expect(turns).toEqual([{ chatId: chat.id, prompt: 'Guten\n Morgen' }]);
+  });
+
+  it('leaves no trace in the chat when it is refused', () => {
+    const { engine, agent, events } = chatting();
+    const conversation = engine.store.newNorvChat(agent.id, 'usr_owner').chat;
+    engine.store.updateNorvChat(conversation.id, { archived: true });
+    const before = engine.store.chat(conversation.id);
+
+    expect(() => engine.sendMessage(conversation.id, 'Hallo', ['att_unknown'])).toThrow('Unbekannter Anhang');
+    expect(() => engine.sendMessage(conversation.id, ' ')).toThrow('Leere Nachricht');
+    expect(engine.store.chat(conversation.id)).toEqual(before);
+    expect(events).toEqual([]);
+
+    engine.sendMessage(conversation.id, 'Hallo');
+    expect(engine.store.chat(conversation.id)).toMatchObject({ archived: null, topic: 'Hallo' });
+  });
+
+  it('reaches neither unknown nor deleted chats, nor archived agents', () => {
+    const { engine, agent, chat } = chatting();
+    const sending = (chatId: string) => () => engine.sendMessage(chatId, 'Hallo');
+    expect(sending('chat_none')).toThrow(new HttpError(404, 'Chat nicht gefunden'));
+    engine.store.deleteChat(chat.id);
+    expect(sending(chat.id)).toThrow(new HttpError(410, 'Dieser Chat wurde gelöscht.'));
+    engine.store.archiveAgent(agent.id);
+    expect(sending(chat.id)).toThrow(new HttpError(410, 'Dieser Agent wurde gelöscht.'));
+  });
+
+  it("closes waiting cards only when it is the person's own", async () => {
+    const released: string[] = [];
+    const { engine, chat } = chatting();
+    engine.tasks.releaseChatCards = (_chat, text) => released.push(text);
+    engine.sendMessage(chat.id, 'Von der Seite', [], { byNorvd: true });
+    const own = engine.sendMessage(chat.id, 'Lieber anders');
+    expect(engine.tasks.isWrittenByNorvd(own.id)).toBe(false);
+    const { id } = await engine.attachments.upload(chat.id, TEXT_FILE);
+    engine.sendMessage(chat.id, '', [id]);
+    expect(released).toEqual(['Lieber anders', '[Anhang: a.txt]']);
+  });
+
+  it('that is stored gets its turn, whatever fails beside it', async () => {
+    const { engine, chat, turns } = chatting();
+    const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+    onTestFinished(() => logged.mockRestore());
+    const fails = () => {
+      throw new Error('kaputt');
+    };
+    engine.learning.humanMessage = fails;
+    engine.tasks.releaseChatCards = fails;
+    expect(engine.sendMessage(chat.id, 'Hallo').text).toBe('Hallo');
+    await engine.idle();
+    expect(turns).toHaveLength(1);
+    expect(logged).toHaveBeenCalledTimes(2);
+  });
+
+  it('in a round goes to the round, which needs no queue', () => {
+    const heard: string[] = [];
+    const groups = { ...noGroups(), humanMessage: (_chat: unknown, { text }: Message) => heard.push(text) };
+    const { engine, turns, agent } = chatting({ groups });
+    const round = testRound(engine.store, 'usr_owner', [], [agent.id]);
+    // Among people alone it is a word like any other.
+    engine.store.removeGroupMember(round, agent.id);
+    engine.sendMessage(round, '/stopp');
+    expect(heard).toEqual(['/stopp']);
+    expect(() => engine.sendMessage(round, 'Dazu', [], { threadId: 'msg_none' })).toThrow(
+      'Nachricht für den Thread nicht gefunden',
+    );
+    expect(engine.store.messages(round)).toHaveLength(1);
+    expect(turns).toEqual([]);
+  });
+});
+
+describe('the stop command', () => {
+  it.each(['/stopp', '/STOP', '/stop jetzt bitte', '/stopp!'])(
+    '%s stops and is not stored',
+    async (command) => {
+      const { engine, chat, turns } = chatting();
+      engine.sendMessage(chat.id, command);
+      expect(texts(engine.store.messages(chat.id))).toEqual(['Es läuft gerade nichts.']);
+      expect(engine.store.chat(chat.id)?.topic).toBeNull();
+      await engine.idle();
+      expect(turns).toEqual([]);
+    },
+  );
+
+  it.each(['/stopper', '/stop_alles', 'bitte /stopp'])('%s is an ordinary message', (text) => {
+    const { engine, chat } = chatting();
+    expect(engine.sendMessage(chat.id, text)).toMatchObject({ author: 'human', text });
+  });
+
+  it('with a file is an ordinary message', async () => {
+    const { engine, chat } = chatting();
+    const { id } = await engine.attachments.upload(chat.id, TEXT_FILE);
+    expect(engine.sendMessage(chat.id, '/stopp', [id])).toMatchObject({
+      author: 'human',
+      attachments: [{ id }],
+    });
+  });
+
+  it('reaches a turn whose computer is still starting', () => {
+    const { engine, chat, agent } = chatting();
+    const turn = { agentId: agent.id, cancelled: false };
+    engine.starting.set(chat.id, turn);
+    expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt.');
+    expect(turn.cancelled).toBe(true);
+  });
+
+  it('leaves what waits in the queue', async () => {
+    const { engine, chat, turns } = chatting();
+    let end = () => {};
+    engine.enqueue(chat.id, () => new Promise<void>((resolve) => (end = resolve)));
+    engine.active.set(chat.id, { runId: 'run_1', cancel: () => end() });
+    engine.sendMessage(chat.id, 'eins');
+    engine.sendMessage(chat.id, 'zwei');
+    // The job begins with the next microtask.
+    await Promise.resolve();
+    expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt.');
+    await engine.idle();
+    expect(turns.map(({ prompt }) => prompt)).toEqual(['eins', 'zwei']);
+  });
+});

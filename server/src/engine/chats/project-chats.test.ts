@@ -1,0 +1,96 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { describe, expect, it } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { testAgent, testProject } from '#db/store/testing.ts';
+import { notFound } from '#neighbours/missing.ts';
+import { testEngine } from '../testing.ts';
+
+/** A project, and agents whose turns never come. */
+function withProject({ led = false } = {}) {
+  const test = testEngine({ with: { runAgent: async () => {}, determineTopic: async () => {} } });
+  const { engine } = test;
+  const { store } = engine;
+  const lead = led ? testAgent(store, { name: 'Leitung' }).agent.id : null;
+  const project = testProject(store, 'prj_a', { lead });
+  engine.projects.mustProject = (id) =>
+    (store.projectArchived(id) ? null : store.project(id)) ?? notFound('Projekt nicht gefunden');
+  const start = (values: Partial<Parameters<typeof engine.startProject>[2]> = {}) =>
+    engine.startProject(project, OWNER_ID, { agentId: '', ...values });
+  return { ...test, store, project, lead, start };
+}
+
+describe('chats in a project', () => {
+  it('go on with the one used last, or begin anew', () => {
+    const { engine, store, eventsOf, project } = withProject();
+    const { agent } = testAgent(store);
+    const first = engine.projectChat(project, agent.id, OWNER_ID);
+    const second = engine.newProjectChat(project, agent.id, OWNER_ID);
+    expect(second).toMatchObject({ type: 'direct', projectId: project, title: 'Ada' });
+    expect(second.id).not.toBe(first.id);
+    store.addMessage({ chatId: first.id, author: 'human', text: 'Weiter' });
+    expect(engine.projectChat(project, agent.id, OWNER_ID).id).toBe(first.id);
+    expect(eventsOf('chat.updated')).toHaveLength(2);
+  });
+
+  it("exist for nobody who can't see agent and project", () => {
+    const { engine, store, project } = withProject();
+    const member = store.addUser('Mia');
+    const hidden = testAgent(store, { visibility: 'private' }, OWNER_ID).agent;
+    const gone = testAgent(store, { name: 'Ben' }).agent;
+    store.archiveAgent(gone.id);
+    for (const agentId of [hidden.id, gone.id, 'agt_none']) {
+      expect(() => engine.projectChat(project, agentId, member)).toThrow(
+        new HttpError(404, 'Agent nicht gefunden'),
+      );
+    }
+    expect(() => engine.newProjectChat('prj_none', gone.id, member)).toThrow('Projekt nicht gefunden');
+  });
+
+  it('find who is in charge: the chosen one, the lead, or the only one there is', () => {
+    const { store, lead, start } = withProject({ led: true });
+    const { agent } = testAgent(store);
+    expect(start().chat.agentId).toBe(lead);
+    expect(start({ agentId: agent.id }).chat.agentId).toBe(agent.id);
+
+    const alone = withProject();
+    testAgent(alone.store, { id: CEO_ID, name: 'CEO' });
+    expect(alone.start).toThrow('Wer soll das übernehmen?');
+    const only = testAgent(alone.store).agent;
+    expect(alone.start().chat.agentId).toBe(only.id);
+    testAgent(alone.store, { name: 'Ben' });
+    expect(alone.start).toThrow('Wer soll das übernehmen?');
+  });
+
+  it('take the first words along', () => {
+    const { store, start } = withProject();
+    testAgent(store);
+    const { chat, message } = start({ text: ' ' });
+    expect(message).toBeNull();
+    const sent = start({ text: 'Leg los', new: true });
+    expect(sent).toMatchObject({ message: { text: 'Leg los' }, chat: { topic: 'Leg los' } });
+    expect(sent.chat.id).not.toBe(chat.id);
+  });
+
+  it('outlive it, and its device stops watching its folder', () => {
+    const { engine, store, eventsOf, project } = withProject();
+    const { agent } = testAgent(store);
+    const below = testProject(store, 'prj_b', { parentId: project });
+    const far = testProject(store, 'prj_c', { location: 'external', deviceId: 'dev_1' });
+    const chats = [project, below, far].map((id) => store.newChat(agent.id, id, OWNER_ID).id);
+    const watched: string[] = [];
+    engine.mirror.refreshWatch = (deviceId) => void watched.push(deviceId);
+    engine.projects.archive = (id) => {
+      const projectIds = id === project ? [project, below] : [id];
+      for (const archived of projectIds) store.archiveProject(archived);
+      return { ok: true, archive: 'archive/projects/a', projectIds };
+    };
+    const announced = () => eventsOf('chat.updated').map(({ chat }) => chat.id);
+
+    expect(engine.archiveProject(project).projectIds).toEqual([project, below]);
+    expect(announced().sort()).toEqual(chats.slice(0, 2).sort());
+    expect(watched).toEqual([]);
+    engine.archiveProject(far);
+    expect(announced()).toContain(chats[2]);
+    expect(watched).toEqual(['dev_1']);
+  });
+});

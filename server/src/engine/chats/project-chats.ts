@@ -1,0 +1,92 @@
+/** Chats with agents inside a project. */
+
+import { isCeo } from '@norv/shared/people';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Project } from '@norv/shared/records/project';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '../index.ts';
+
+type ProjectEngine = Pick<Engine, 'store' | 'emit' | 'projects'>;
+
+/** A further one: each chat is a session of its own. */
+export function newProjectChat(
+  engine: ProjectEngine,
+  projectId: string,
+  agentId: string,
+  userId: string,
+): Chat {
+  mustReach(engine, projectId, agentId, userId);
+  const chat = engine.store.newChat(agentId, projectId, userId);
+  engine.store.audit('human', 'project.chat', chat.id, { project: projectId, agent: agentId, new: true });
+  engine.emit({ type: 'chat.updated', chat });
+  return chat;
+}
+
+/** The one used last, or the first. */
+export function projectChat(engine: ProjectEngine, projectId: string, agentId: string, userId: string): Chat {
+  mustReach(engine, projectId, agentId, userId);
+  const { chat, created } = engine.store.projectChat(agentId, projectId, userId);
+  if (created) {
+    engine.store.audit('human', 'project.chat', chat.id, { project: projectId, agent: agentId });
+    engine.emit({ type: 'chat.updated', chat });
+  }
+  return chat;
+}
+
+/** What a person wants done in the project, said to whoever is in charge there. */
+export function startProject(
+  engine: ProjectEngine & Pick<Engine, 'sendMessage'>,
+  projectId: string,
+  userId: string,
+  start: { agentId?: string; text?: string; attachments?: unknown; new?: boolean },
+): { chat: Chat; message: Message | null } {
+  const project = mustSeeProject(engine, projectId, userId);
+  const agentId = start.agentId || project.lead || project.members[0] || onlyAgent(engine, userId);
+  if (!agentId) {
+    throw new HttpError(
+      400,
+      'Wer soll das übernehmen? Wähle einen Agenten oder leg im Projekt eine Leitung fest.',
+    );
+  }
+  const open = start.new ? newProjectChat : projectChat;
+  const chat = open(engine, projectId, agentId, userId);
+  const { text = '', attachments } = start;
+  const says = text.trim() !== '' || (Array.isArray(attachments) && attachments.length > 0);
+  const message = says ? engine.sendMessage(chat.id, text, attachments) : null;
+  return { chat: engine.store.chat(chat.id) ?? chat, message };
+}
+
+/** With all below it. Its chats stay, and go on without the project. */
+export function archiveProject(
+  engine: ProjectEngine & Pick<Engine, 'mirror'>,
+  projectId: string,
+): ReturnType<Engine['archiveProject']> {
+  const { store, projects, mirror } = engine;
+  const deviceId = store.project(projectId)?.deviceId;
+  const archived = projects.archive(projectId);
+  if (deviceId) mirror.refreshWatch(deviceId);
+  for (const chat of store.chatsInProject(archived.projectIds, null)) {
+    engine.emit({ type: 'chat.updated', chat });
+  }
+  return archived;
+}
+
+/** The CEO stands above projects and is never in charge of one for lack of others. */
+function onlyAgent({ store }: ProjectEngine, userId: string): string | null {
+  const [agent, ...others] = store.agentsFor(userId).filter(({ id }) => !isCeo(id));
+  return agent && others.length === 0 ? agent.id : null;
+}
+
+function mustSeeProject({ store, projects }: ProjectEngine, projectId: string, userId: string): Project {
+  const project = projects.mustProject(projectId);
+  if (!store.seesProject(projectId, userId)) throw new HttpError(404, 'Projekt nicht gefunden');
+  return project;
+}
+
+function mustReach(engine: ProjectEngine, projectId: string, agentId: string, userId: string): void {
+  mustSeeProject(engine, projectId, userId);
+  if (!engine.store.seesAgent(agentId, userId) || engine.store.archived(agentId)) {
+    throw new HttpError(404, 'Agent nicht gefunden');
+  }
+}

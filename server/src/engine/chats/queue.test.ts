@@ -1,0 +1,87 @@
+import { describe, expect, it, vi } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import { noMissions } from '#neighbours/missions.ts';
+import { testEngine } from '../testing.ts';
+
+describe('the queue', () => {
+  it('runs the jobs of one chat in order and those of others beside them', async () => {
+    const { engine } = testEngine();
+    const log: string[] = [];
+    let open = () => {};
+    const gate = new Promise<void>((resolve) => (open = resolve));
+    engine.enqueue('a', async () => {
+      log.push('a1 begins');
+      await gate;
+      log.push('a1 ends');
+    });
+    engine.enqueue('a', () => log.push('a2'));
+    engine.enqueue('b', () => {
+      log.push('b1');
+      open();
+    });
+    await engine.idle();
+    expect(log).toEqual(['a1 begins', 'b1', 'a1 ends', 'a2']);
+    expect(engine.queues.size).toBe(0);
+  });
+
+  it('goes on after a job that failed, with one line in the log', async () => {
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+    const { engine } = testEngine();
+    const error = new Error('kaputt');
+    const ran = vi.fn();
+    engine.enqueue('a', () => {
+      throw error;
+    });
+    engine.enqueue('a', ran);
+    await engine.idle();
+    expect(ran).toHaveBeenCalledOnce();
+    expect(log.mock.calls).toEqual([['[norvd] Lauf fehlgeschlagen', error]]);
+    log.mockRestore();
+  });
+
+  it('is idle only when a finished mission step has put nothing new into a chat', async () => {
+    const { engine } = testEngine();
+    const ran = vi.fn();
+    let pending = true;
+    const missions = {
+      ...noMissions(),
+      busy: () => pending,
+      idle: async () => {
+        if (pending) engine.enqueue('a', ran);
+        pending = false;
+      },
+    };
+    Object.assign(engine, { missions });
+    await engine.idle();
+    expect(ran).toHaveBeenCalledOnce();
+  });
+});
+
+describe('events', () => {
+  it('reach every listener, also behind one that fails', () => {
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+    const { engine } = testEngine();
+    const heard: unknown[] = [];
+    engine.bus.on('event', () => {
+      throw new Error('kaputt');
+    });
+    engine.bus.on('event', ({ type }) => heard.push(type));
+    const off = engine.bus.on('numbered', ({ seq }) => heard.push(seq));
+    engine.emit({ type: 'users.updated' });
+    off();
+    engine.emit({ type: 'users.updated' });
+    expect(heard).toEqual(['users.updated', 1, 'users.updated']);
+    expect(log).toHaveBeenCalledTimes(2);
+    log.mockRestore();
+  });
+
+  it('about archived agents take no number', () => {
+    const { engine, events } = testEngine();
+    const { agent, chat } = testAgent(engine.store);
+    engine.store.archiveAgent(agent.id);
+    engine.emit({ type: 'agent.updated', agent });
+    engine.emit({ type: 'chat.updated', chat });
+    expect(events).toEqual([]);
+    expect(engine.events.current).toBe(0);
+  });
+});

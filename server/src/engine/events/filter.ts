@@ -1,0 +1,125 @@
+import type { ServerEvent, ServerEventOf, ServerEventType } from '@norv/shared/events';
+import { isOwner, OWNER_ID } from '@norv/shared/people';
+import type { Message } from '@norv/shared/records/message';
+import type { Store } from '#db/store/index.ts';
+import { costsFor } from '#services/budget/settings.ts';
+
+/** Whether a person receives an event: as it is, in a form of its own, or not at all. */
+type Rule<T extends ServerEventType> = (
+  store: Store,
+  event: ServerEventOf<T>,
+  person: string,
+) => boolean | ServerEventOf<T>;
+
+const everybody = (): boolean => true;
+
+const ownerOnly = (_store: Store, _event: unknown, person: string): boolean => isOwner(person);
+
+/** Settings that name nobody are the owner's. */
+const itsPerson = (_store: Store, event: { userId?: string }, person: string): boolean =>
+  (event.userId ?? OWNER_ID) === person;
+
+const whoSeesChat = (store: Store, event: { chatId: string }, person: string): boolean =>
+  store.canSee(event.chatId, person);
+
+const whoSeesArtifact = (store: Store, event: { artifactId: string }, person: string): boolean =>
+  store.seesArtifact(event.artifactId, person);
+
+/** Cards in rounds name the people they are for, so that each client knows whether they wait for its person. */
+const whoSeesMessage = <E extends { message: Message }>(
+  store: Store,
+  event: E,
+  person: string,
+): boolean | E => {
+  const { message } = event;
+  if (!store.canSee(message.chatId, person)) return false;
+  if (!message.card || !store.isRound(message.chatId)) return true;
+  return { ...event, message: { ...message, to: store.addressees(message) } };
+};
+
+const RULES: { [T in ServerEventType]: Rule<T> } = {
+  hello: everybody,
+  reload: everybody,
+
+  'devices.updated': everybody,
+  'devices.request': (_store, { request }, person) =>
+    isOwner(person) || (request.userId ?? OWNER_ID) === person,
+  'nodes.updated': (store, event, person) => ({
+    ...event,
+    nodes: event.nodes.filter((node) => store.deviceUser(node.deviceId) === person),
+  }),
+  'users.updated': ownerOnly,
+  'harness.updated': everybody,
+
+  'message.new': whoSeesMessage,
+  'message.updated': whoSeesMessage,
+  'message.delta': whoSeesChat,
+  'message.activity': whoSeesChat,
+  'chat.typing': (store, event, person) => event.userId !== person && store.canSee(event.chatId, person),
+  'chat.updated': (store, { chat }, person) => store.canSee(chat.id, person),
+  // Somebody who was taken out of a round doesn't see it any more, but has to hear of it.
+  'chat.removed': (store, event, person) =>
+    event.userId ? event.userId === person : store.canSee(event.chatId, person),
+  'group.state': whoSeesChat,
+
+  'agent.updated': (store, event, person) =>
+    store.seesAgent(event.agent.id, person) && { ...event, agent: store.agentFor(event.agent, person) },
+  // An agent that was made private is gone for all who don't see it any more, and for them only.
+  'agent.removed': (store, event, person) =>
+    store.seesAgent(event.agentId, person) !== (event.hidden ?? false),
+
+  'task.updated': (store, { task }, person) => store.canSee(task.chatId, person),
+  'step.new': (store, { step }, person) =>
+    store.canSee(step.taskId ? store.taskChat(step.taskId) : store.runChat(step.runId), person),
+  'screen.new': (store, { screen }, person) => store.canSee(store.taskChat(screen.taskId), person),
+  'computer.updated': (store, { computer }, person) => itsPerson(store, computer, person),
+  'computer.availability': everybody,
+
+  'project.updated': everybody,
+  'project.removed': everybody,
+  'project.mirror': everybody,
+  'project.git': everybody,
+  'departments.updated': everybody,
+
+  'artifact.updated': (store, { artifact }, person) => store.canSee(artifact.chatId, person),
+  'artifact.removed': whoSeesArtifact,
+  'artifact.data': whoSeesArtifact,
+  'artifact.activity': (store, { activity }, person) => whoSeesArtifact(store, activity, person),
+  'artifact.summary': (store, { summary }, person) => whoSeesArtifact(store, summary, person),
+  'artifact.trigger': whoSeesArtifact,
+  'artifact.push': (store, event, person) =>
+    event.userId === person && store.seesArtifact(event.artifactId, person),
+
+  'routine.updated': (store, { routine }, person) => store.canSee(routine.chatId, person),
+  'mission.updated': (store, { mission }, person) => store.canSee(mission.chatId, person),
+
+  'costs.updated': (store, event, person) => ({ ...event, costs: costsFor(store, person) }),
+  'budgets.updated': everybody,
+  'memory.updated': everybody,
+
+  'owner.updated': itsPerson,
+  'view.updated': itsPerson,
+  'cardDisplay.updated': itsPerson,
+  'ceoReads.updated': itsPerson,
+  'ceoApprovals.updated': itsPerson,
+  'macDownloads.updated': ownerOnly,
+  'macFolders.updated': ownerOnly,
+};
+
+/**
+ * The event as one person receives it, or null. Untailored it is the very same object: senders share one
+ * serialised text by that. Ask once per event and person, and anew for a replay: who sees what changes.
+ */
+export function eventFor(store: Store, event: ServerEvent, person: string): ServerEvent | null {
+  const rule = RULES[event.type] as (
+    store: Store,
+    event: ServerEvent,
+    person: string,
+  ) => boolean | ServerEvent;
+  const form = rule(store, event, person);
+  return form === true ? event : form || null;
+}
+
+export function visibleTo(store: Store, event: ServerEvent, person: string): boolean {
+  return eventFor(store, event, person) !== null;
+}

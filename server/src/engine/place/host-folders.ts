@@ -1,0 +1,243 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
+import type { NodeConnection } from '#neighbours/computers.ts';
+import { isOutsideKey, ownerKey } from '#services/computers/keys.ts';
+import {
+  MAC_FOLDERS,
+  MAC_WAITING_DETAIL,
+  type MacFolderDef,
+  type MacFolderId,
+  type MacFolderProbe,
+  macDownloadsState,
+  macFolderEnabled,
+  macFolderOkKey,
+  macFolderReadableByNorvd,
+  macFolderState,
+  macFoldersAvailable,
+} from '#services/computers/mac-folders.ts';
+import type { Engine } from '../index.ts';
+import type { MacFilesNode } from '../types.ts';
+import { ownsDevice } from './ownership.ts';
+
+type Surroundings = Pick<Engine, 'store' | 'computer' | 'macFoldersEnv' | 'now' | 'emit'>;
+
+export type HostFolder = MacFolderDef & { host: string };
+
+type NodeAnswer = 'ok' | 'waiting' | 'denied';
+
+/** How long a probe counts. */
+const FRESH_MS = 5 * 60_000;
+
+/**
+ * The Mac's folders that the owner's agents may read. macOS asks the person first, and until they answer every
+ * access hangs: so a folder is mounted only after it was read once, and nobody ever waits for that.
+ */
+export class HostFolders {
+  readonly #engine: Surroundings;
+  /** Whether the daemon itself can read a folder; null while macOS is asking. */
+  readonly #readable: (folder: string) => Promise<boolean | null>;
+  readonly #probes = new Map<MacFolderId, MacFolderProbe & { at: number; host: string }>();
+  #probing: Promise<void> | null = null;
+  /** What a connected Mac answered last, by device and folder. */
+  readonly #answers = new Map<string, NodeAnswer>();
+  #published = '[]';
+
+  constructor(
+    engine: Surroundings,
+    readable: (folder: string) => Promise<boolean | null> = (folder) => macFolderReadableByNorvd(folder),
+  ) {
+    this.#engine = engine;
+    this.#readable = readable;
+  }
+
+  /** The folders that exist for this computer: the owner's own ones alone get any. */
+  offered(key: string): HostFolder[] {
+    return ownersOwn(key) ? this.#here() : [];
+  }
+
+  /** Those to mount, by what is known now. What is known too long is looked at anew in the background. */
+  mounted(key: string): { id: MacFolderId; host: string; mount: string }[] {
+    const folders = this.offered(key).filter(({ id }) => this.#enabled(id));
+    const due = folders.filter((folder) => {
+      const probe = this.#probeOf(folder);
+      return !probe || this.#engine.now().getTime() - probe.at > FRESH_MS;
+    });
+    if (due.length) void this.#probe(due);
+    return folders
+      .filter((folder) => this.#allowed(folder))
+      .map(({ id, host, mount }) => ({ id, host, mount }));
+  }
+
+  /** The owner's connected Mac that reads its folders for the agent on this computer. */
+  filesNode(key: string): MacFilesNode | null {
+    const node = ownersOwn(key) ? this.#node() : null;
+    if (!node) return null;
+    const on = MAC_FOLDERS.filter(({ id }) => this.#enabled(id));
+    const off = MAC_FOLDERS.filter((folder) => !on.includes(folder));
+    return {
+      node,
+      folders: on.map(({ id, label }) => ({ id, label })),
+      off: off.map(({ label }) => label),
+    };
+  }
+
+  nodeAnswered(deviceId: string, folderId: string, answer: NodeAnswer): void {
+    const key = `${deviceId}:${folderId}`;
+    if (this.#answers.get(key) === answer) return;
+    this.#answers.set(key, answer);
+    this.nodeChanged();
+  }
+
+  /** A node came or went, or answered something else: tells the settings when that changes them. */
+  nodeChanged(): void {
+    if (this.#here().length) return;
+    if (!this.#node()) this.#answers.clear();
+    const macFolders = this.now();
+    const text = JSON.stringify(macFolders);
+    if (text === this.#published) return;
+    this.#published = text;
+    this.#engine.emit({ type: 'macFolders.updated', macFolders });
+  }
+
+  /** For the settings. */
+  now(): MacFolderSetting[] {
+    const node = this.#node();
+    if (node) return MAC_FOLDERS.map((folder) => this.#throughNode(folder, node));
+    return this.#here().map((folder) => {
+      const { host: _host, ...state } = macFolderState(
+        this.#engine.store,
+        folder,
+        this.#probeOf(folder),
+        folder.host,
+      );
+      return state;
+    });
+  }
+
+  /** Downloads alone, as older clients know it. */
+  downloadsNow(): MacDownloadsSettings {
+    const downloads = this.#downloads();
+    const {
+      folder: _folder,
+      waiting: _waiting,
+      ...state
+    } = macDownloadsState(
+      this.#engine.store,
+      downloads ? this.#probeOf(downloads) : null,
+      downloads?.host ?? null,
+    );
+    return state;
+  }
+
+  /** Looks at the folders anew, in the background; an event tells the outcome. */
+  probeAll(): void {
+    this.#probeEnabled(this.#here());
+  }
+
+  probeDownloads(): void {
+    const downloads = this.#downloads();
+    if (downloads) this.#probeEnabled([downloads]);
+  }
+
+  #probeEnabled(folders: HostFolder[]): void {
+    const enabled = folders.filter(({ id }) => this.#enabled(id));
+    if (enabled.length) void this.#probe(enabled);
+  }
+
+  #here(): HostFolder[] {
+    return macFoldersAvailable(this.#engine.macFoldersEnv);
+  }
+
+  #downloads(): HostFolder | undefined {
+    return this.#here().find(({ id }) => id === 'downloads');
+  }
+
+  #enabled(id: MacFolderId): boolean {
+    return macFolderEnabled(this.#engine.store, id);
+  }
+
+  #node(): NodeConnection | null {
+    // Folders of this machine always win.
+    if (this.#here().length) return null;
+    const node = this.#engine.computer?.macFilesNode((device) => ownsDevice(this.#engine, device, OWNER_ID));
+    return node && !node.closed ? node : null;
+  }
+
+  #throughNode({ id, label }: MacFolderDef, node: NodeConnection): MacFolderSetting {
+    const enabled = this.#enabled(id);
+    const answer = enabled ? this.#answers.get(`${node.deviceId}:${id}`) : undefined;
+    return {
+      id,
+      label,
+      mount: '',
+      enabled,
+      available: true,
+      readable: answer ? answer === 'ok' : null,
+      ...(answer === 'waiting' && { waiting: true }),
+      ...(answer === 'denied' && { hint: deniedHint(label) }),
+      via: 'node',
+      device: node.hello.name,
+    };
+  }
+
+  /** The last probe, unless the folder has moved since. */
+  #probeOf({ id, host }: HostFolder) {
+    const probe = this.#probes.get(id);
+    return probe?.host === host ? probe : null;
+  }
+
+  /** While macOS is asking, and after a restart, the last good probe counts. */
+  #allowed(folder: HostFolder): boolean {
+    const probe = this.#probeOf(folder);
+    if (probe && !probe.waiting) return probe.readable;
+    return this.#engine.store.readHeartbeat(macFolderOkKey(folder.id))?.value === folder.host;
+  }
+
+  /** One pass at a time; what it didn't look at is due again soon. */
+  #probe(folders: HostFolder[]): Promise<void> {
+    this.#probing ??= this.#pass(folders)
+      .catch((error) => console.warn('[norvd] Mac-Ordner ließen sich nicht prüfen', error))
+      .finally(() => {
+        this.#probing = null;
+      });
+    return this.#probing;
+  }
+
+  /** Stores all results together, so that a pass changes the mounted folders at most once. */
+  async #pass(folders: HostFolder[]): Promise<void> {
+    const results = await Promise.all(
+      folders.map(async (folder) => ({ folder, probe: await this.#look(folder) })),
+    );
+    const at = this.#engine.now().getTime();
+    let changed = false;
+    for (const { folder, probe } of results) {
+      if (!probe) continue;
+      changed = true;
+      this.#probes.set(folder.id, { ...probe, at, host: folder.host });
+      if (probe.waiting) continue;
+      this.#engine.store.writeHeartbeat(macFolderOkKey(folder.id), probe.readable ? folder.host : '');
+    }
+    if (!changed) return;
+    this.#engine.emit({ type: 'macFolders.updated', macFolders: this.now() });
+    if (folders.some(({ id }) => id === 'downloads')) {
+      this.#engine.emit({ type: 'macDownloads.updated', macDownloads: this.downloadsNow() });
+    }
+  }
+
+  /** First the daemon and then a container; null where nothing can be said. */
+  async #look({ id, host }: HostFolder): Promise<MacFolderProbe | null> {
+    const readable = await this.#readable(host);
+    if (readable === null) return { readable: false, waiting: true, detail: MAC_WAITING_DETAIL };
+    if (!readable) return { readable: false };
+    return (await this.#engine.computer?.local.probeReadable(host, undefined, id)) ?? null;
+  }
+}
+
+/** Neither members nor rounds nor runs from outside get near the owner's folders. */
+function ownersOwn(key: string): boolean {
+  return ownerKey(key) && !isOutsideKey(key);
+}
+
+function deniedHint(label: string): string {
+  return `macOS hat Norv den Zugriff verweigert. Erlaube ihn unter Systemeinstellungen › Datenschutz & Sicherheit › Dateien und Ordner › Norv (${label}) — läuft der Knoten im Terminal statt in der Norvd-App, dort beim Terminal.`;
+}

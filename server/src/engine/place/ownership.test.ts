@@ -1,0 +1,118 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { describe, expect, it } from 'vitest';
+import { testAgent, testRound, testTask } from '#db/store/testing.ts';
+import type { ComputerUseDevice } from '#services/computers/computer-use-device.ts';
+import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { testEngine } from '../testing.ts';
+
+/** The owner's chat and a member's with the same agent, a round of the owner alone and one with the member. */
+function team() {
+  const { engine } = testEngine();
+  const { store } = engine;
+  const member = store.addUser('Mia');
+  const { agent, chat } = testAgent(store);
+  const memberChat = store.chatForAgent(agent.id, member)!;
+  const alone = testRound(store, OWNER_ID);
+  const shared = testRound(store, OWNER_ID, [member]);
+  return { engine, store, member, agent: agent.id, chat: chat.id, memberChat: memberChat.id, alone, shared };
+}
+
+describe('whose it is', () => {
+  it('follows the chat, and in a round with others the round', () => {
+    const { engine, member, agent, chat, memberChat, alone, shared } = team();
+    const table = [chat, memberChat, alone, shared, 'chat_unknown', null].map((id) => [
+      id === null ? null : engine.maskUserFor(id),
+      engine.forOwner(id),
+      engine.workPrincipal(id),
+      engine.workKey(agent, id),
+    ]);
+    expect(table).toEqual([
+      [OWNER_ID, true, OWNER_ID, agent],
+      [member, false, member, `${agent}.${member}`],
+      [OWNER_ID, true, OWNER_ID, agent],
+      ['', false, shared, `${agent}.round:${shared}`],
+      ['', false, OWNER_ID, agent],
+      [null, true, OWNER_ID, agent],
+    ]);
+    expect(engine.forOwner('chat_unknown', OWNER_ID)).toBe(false);
+  });
+
+  it("runs a task for whoever gave it, but in a round for the round's owner", () => {
+    const { engine, store, member, agent, chat, alone, shared } = team();
+    const given = (chatId: string) => testTask(store, agent, chatId, { requestedBy: member });
+    expect(engine.workKey(agent, chat, given(chat))).toBe(`${agent}.${member}`);
+    expect(engine.workKey(agent, alone, given(alone))).toBe(agent);
+    expect(engine.workPrincipal(alone, given(alone))).toBe(OWNER_ID);
+    expect(engine.workKey(agent, shared, given(shared))).toBe(`${agent}.round:${shared}`);
+  });
+
+  it('knows the person behind every kind of computer', () => {
+    const { engine, member, agent, shared } = team();
+    const people = [
+      agent,
+      `${agent}.${member}`,
+      `${agent}.${member}.outside`,
+      `${agent}.round:${shared}`,
+      `${agent}.round:chat_unknown`,
+    ].map((key) => engine.keyHuman(key));
+    expect(people).toEqual([OWNER_ID, member, member, OWNER_ID, OWNER_ID]);
+  });
+});
+
+describe('a person’s own computer', () => {
+  const device = (running: boolean) =>
+    ({ hello: { capabilities: { helper: { running } } } }) as ComputerUseDevice;
+
+  it('is never lent to anybody else', () => {
+    const { engine, store, member } = team();
+    const own = device(true);
+    const node = device(true);
+    store.db
+      .prepare(
+        "INSERT INTO devices (id, workspace_id, name, platform, token_hash, created, user_id) VALUES ('dev_m', ?, 'Mac', 'mac', 'x', '', ?)",
+      )
+      .run(engine.workspaceId, member);
+    const computer = new FakeComputers();
+    computer.nodes.push({ deviceId: 'dev_m', computerUse: node } as FakeComputers['nodes'][number]);
+    Object.assign(engine, { computer, localDevice: own });
+
+    expect(engine.computerUseDevice(OWNER_ID)).toBe(own);
+    expect(engine.computerUseDevice(member)).toBe(node);
+    engine.localDevice = Object.assign(device(false), { on: () => {}, close: () => {} });
+    expect(engine.computerUseDevice(OWNER_ID)).toBeNull();
+    store.db.prepare("UPDATE devices SET revoked = 'now'").run();
+    expect(engine.computerUseDevice(member)).toBeNull();
+    expect(engine.ownsDevice('local', OWNER_ID)).toBe(true);
+  });
+});
+
+describe('the guards for writes', () => {
+  it('see every agent that may operate a computer, whoever owns it', () => {
+    const { engine, store, member, agent } = team();
+    expect(engine.computerUseArmed()).toBe(false);
+    store.setComputerUse(agent, member, { level: 'operate' });
+    expect(engine.computerUseArmed()).toBe(true);
+    store.removeUser(member);
+    expect(engine.computerUseArmed()).toBe(false);
+    store.db.prepare("UPDATE agents SET computer_use = 'see'").run();
+    expect(engine.computerUseArmed()).toBe(true);
+    store.archiveAgent(agent);
+    expect(engine.computerUseArmed()).toBe(false);
+  });
+
+  it('see a shell in a container', () => {
+    const { engine, store } = team();
+    expect(engine.containerShellArmed()).toBe(false);
+    const computer = new FakeComputers();
+    engine.computer = computer;
+    // The mock runtime never runs in one.
+    expect(engine.containerShellArmed()).toBe(false);
+    const codex = testAgent(store, { name: 'Cody', harness: 'codex' }).agent;
+    expect(engine.containerShellArmed()).toBe(true);
+    computer.available = false;
+    expect(engine.containerShellArmed()).toBe(false);
+    computer.available = true;
+    store.archiveAgent(codex.id);
+    expect(engine.containerShellArmed()).toBe(false);
+  });
+});

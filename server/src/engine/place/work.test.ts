@@ -1,0 +1,103 @@
+import type { Harness } from '@norv/shared/records/agent';
+import { describe, expect, it } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import type { RuntimeAdapter } from '#runtime/adapter.ts';
+import { MockAdapter } from '#runtime/mock.ts';
+import { computersFinding } from '../../../../test/fakes/logins.ts';
+import type { Engine } from '../index.ts';
+import { testEngine } from '../testing.ts';
+
+const named = (name: RuntimeAdapter['name']) => Object.assign(new MockAdapter(0), { name }) as RuntimeAdapter;
+
+/** An agent whose harnesses are out of reach for these reasons. */
+function stuck(harness: Harness, reasons: Partial<Record<Harness, string>>, fields: Partial<Engine> = {}) {
+  const moreRuntimes = { codex: named('codex-cli'), grok: named('grok-cli') };
+  const { engine } = testEngine({
+    runtime: named('claude-cli'),
+    with: { moreRuntimes, ...fields },
+  });
+  Object.assign(engine.harnessOrder, {
+    resolve: () => ({ harness: null, model: '', chatModel: null, reason: null }),
+    reason: (asked: Harness) => reasons[asked] ?? null,
+  });
+  return { engine, agent: testAgent(engine.store, { harness }).agent };
+}
+
+describe('why an agent cannot run', () => {
+  const off = { claude: 'Claude ist abgeschaltet' };
+
+  it.each<[string, Harness, Partial<Record<Harness, string>>, Partial<Engine>, boolean, string]>([
+    [
+      'Codex and Grok without computers',
+      'codex',
+      { claude: 'Claude-Limit bis 15:00', grok: 'Grok läuft nur im eigenen Computer' },
+      {},
+      true,
+      'Ada arbeitet mit Codex — das läuft nur im eigenen Computer (Docker/OrbStack), und der ist gerade nicht verfügbar. Ausweichen geht gerade auch nicht: Claude-Limit bis 15:00; Grok läuft nur im eigenen Computer.',
+    ],
+    [
+      'an adapter that was never made',
+      'grok',
+      {},
+      { moreRuntimes: {} },
+      true,
+      'Grok ist in diesem norvd nicht eingebaut.',
+    ],
+    [
+      'a command line that the image lacks',
+      'codex',
+      {},
+      { computer: computersFinding('CODEX_VERSION=') },
+      true,
+      'Codex-CLI fehlt im Computer-Image — norvd neu starten, dann wird das Image neu gebaut.',
+    ],
+    [
+      'a harness without login',
+      'codex',
+      {},
+      { computer: computersFinding('CODEX_VERSION=1.2.3') },
+      true,
+      'Codex ist noch nicht angemeldet. Im Profil von Ada unter „Harness“ anmelden (OpenAI-Konto oder API-Key).',
+    ],
+    ['Claude for its owner', 'claude', off, {}, true, 'Claude ist abgeschaltet.'],
+    ['Claude for a member', 'claude', off, {}, false, 'Claude ist gerade nicht verfügbar (abgeschaltet).'],
+    [
+      'Codex for a member',
+      'codex',
+      { claude: 'Claude-Limit bis 15:00' },
+      {},
+      false,
+      'Codex arbeitet bisher nur für den Besitzer, für alle anderen arbeitet Ada mit Claude — Claude ist gerade nicht verfügbar (Limit bis 15:00).',
+    ],
+  ])('%s', async (_case, harness, reasons, fields, forOwner, sentence) => {
+    const { engine, agent } = stuck(harness, reasons, fields);
+    await engine.harness.status(true);
+    expect(engine.runObstacle(agent, forOwner)).toBe(sentence);
+  });
+
+  it('names a faulty configuration first, and nothing when a harness is free', () => {
+    const { engine } = testEngine();
+    const { agent } = testAgent(engine.store);
+    expect(engine.runObstacle(agent, true)).toBeNull();
+    expect(engine.runObstacle({ ...agent, configError: 'Zeile 3' }, true)).toBe(
+      'Die Konfiguration von Ada ist fehlerhaft: Zeile 3',
+    );
+  });
+});
+
+describe('the runtime of an agent', () => {
+  it('is the one of its harness, and only the main one asks before it acts', () => {
+    const { engine, agent } = stuck('codex', {});
+    expect(engine.runtimeFor(agent).name).toBe('codex-cli');
+    expect(engine.checksApprovals(agent)).toBe(false);
+    expect(engine.checksApprovals({ harness: 'claude' })).toBe(true);
+    engine.moreRuntimes = {};
+    expect(() => engine.runtimeFor(agent)).toThrow('Harness codex ist nicht eingebaut');
+  });
+
+  it('is always the mock runtime where that one plays', () => {
+    const { engine } = testEngine();
+    expect(engine.runtimeFor({ harness: 'grok' })).toBe(engine.runtime);
+    expect(engine.checksApprovals({ harness: 'grok' })).toBe(true);
+  });
+});

@@ -1,0 +1,245 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { AgentProposal } from '@norv/shared/records/agent';
+import type { Card, CardOf } from '@norv/shared/records/cards';
+import type { Department } from '@norv/shared/records/project';
+import { describe, expect, it } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { testTask } from '#db/store/testing.ts';
+import { noDepartments } from '#neighbours/departments.ts';
+import { hardRule } from '#services/approval/ceo/index.ts';
+import { testEngine } from '../testing.ts';
+import { fallbackProposal, onboardingError } from './onboarding.ts';
+
+/** Cards with proposals in the main chat, and departments that are kept in memory. */
+function proposing(...names: string[]) {
+  const departments: Department[] = names.map((name) => ({
+    id: name.toLowerCase(),
+    name,
+    symbol: '',
+    parentId: null,
+  }));
+  const leads: unknown[] = [];
+  const test = testEngine({
+    with: {
+      departments: {
+        ...noDepartments(),
+        all: () => departments,
+        has: (id) => departments.some((department) => department.id === id),
+        resolve: (id) => id ?? null,
+        create: ({ name, parentId }) => {
+          const made = {
+            id: String(name).toLowerCase(),
+            name: String(name),
+            symbol: '',
+            parentId: parentId as null,
+          };
+          departments.push(made);
+          return made;
+        },
+        update: (id, { leadId }) => {
+          leads.push([id, leadId]);
+          return departments[0]!;
+        },
+      },
+    },
+  });
+  const { store } = test.engine;
+  const main = store.norvChat(null, OWNER_ID)!;
+  const card = (messageId: string) => store.message(messageId)?.card;
+  const post = (values: Card) => store.addMessage({ chatId: main.id, author: 'system', card: values }).id;
+  return {
+    ...test,
+    store,
+    main,
+    departments,
+    leads,
+    card,
+    one: (values: Partial<AgentProposal> = {}) =>
+      post({ type: 'agent-proposal', proposal: proposal('Mia', values), status: 'open' }),
+    team: (proposals: AgentProposal[], added: string[] = []) =>
+      post({
+        type: 'team-proposal',
+        proposals,
+        departments: added.map((name, index) => ({ key: `new:${index + 1}`, name, parentId: null })),
+        status: 'open',
+      }),
+  };
+}
+
+const proposal = (name: string, values: Partial<AgentProposal> = {}): AgentProposal => ({
+  name,
+  role: 'Rechnet',
+  description: 'Prüft Rechnungen.',
+  level: 'L1',
+  monthlyBudgetEur: 0,
+  firstMessage: '',
+  ...values,
+});
+
+describe('the first agent', () => {
+  it('comes out of one sentence, greets and answers', async () => {
+    const { engine, store, main } = proposing();
+    const { agent, chat } = await engine.onboarding('  Kümmere dich um Rechnungen ');
+    await engine.idle();
+    expect(store.messages(chat.id)).toMatchObject([
+      {
+        author: 'system',
+        text: `${agent.name} ist da. Stufe L1.`,
+        card: { type: 'agent-created', agentId: agent.id },
+      },
+      { author: 'human', text: 'Kümmere dich um Rechnungen' },
+      { author: 'agent', agentId: agent.id, status: 'done', text: expect.stringContaining('Rechnungen') },
+    ]);
+    expect(store.messages(main.id)).toMatchObject([
+      { author: 'human', text: 'Kümmere dich um Rechnungen' },
+      { card: { type: 'agent-proposal', status: 'accepted', agentId: agent.id } },
+    ]);
+  });
+
+  it('fails with what helps', async () => {
+    const { engine } = proposing();
+    await expect(engine.onboarding(' ')).rejects.toEqual(new HttpError(400, 'Leere Eingabe'));
+    engine.harnessOrder.update({ disabled: ['codex', 'grok'] });
+    engine.harnessOrder.markExhausted('claude', { resetAt: null, kind: 'five_hour' });
+    await expect(engine.onboarding('Rechnen')).rejects.toMatchObject({
+      status: 502,
+      message: expect.stringMatching(
+        /^Norvd konnte keinen Agenten anlegen\. .*Oder Docker\/OrbStack starten .* Fehler: Gerade kann kein Harness arbeiten: Claude-Limit/,
+      ),
+    });
+  });
+
+  it('is told short', () => {
+    expect(onboardingError(` ${'x'.repeat(401)} `, false)).toBe(
+      `Norvd konnte keinen Agenten anlegen. Fehler: ${'x'.repeat(399)}…`,
+    );
+    expect(onboardingError(null, true, true)).toContain('Claude ist nicht angemeldet');
+    expect(fallbackProposal('x'.repeat(80)).role).toBe('x'.repeat(80));
+    expect(fallbackProposal('x'.repeat(81)).role).toBe(`${'x'.repeat(77)}…`);
+  });
+});
+
+describe('a proposed agent', () => {
+  it('is made once, as the person edited it', () => {
+    const { engine, store, one, card } = proposing('Büro');
+    const messageId = one({ department: 'weg', voiceWish: { gender: 'male' } });
+    const changes = { name: 'Mio', level: 'L9' as never, voiceWish: { gender: 'laut' } as never };
+    const { agent } = engine.acceptProposal(messageId, changes);
+    expect(agent).toMatchObject({ name: 'Mio', level: 'L1', departmentId: null, visibility: 'norv' });
+    expect(engine.config.voice(agent.id)?.wish).toEqual({ gender: 'male' });
+    expect(card(messageId)).toMatchObject({
+      status: 'accepted',
+      agentId: agent.id,
+      proposal: { name: 'Mio', department: null },
+    });
+    const decided = new HttpError(409, 'Vorschlag wurde schon entschieden');
+    expect(() => engine.acceptProposal(messageId)).toThrow(decided);
+    expect(() => engine.dismissProposal(messageId)).toThrow(decided);
+    expect(() => engine.acceptProposal('msg_none')).toThrow(new HttpError(404, 'Kein Vorschlag gefunden'));
+    expect(store.agents()).toHaveLength(1);
+  });
+
+  it('stays on its card when it can not be made', () => {
+    const { engine, store, one, card } = proposing();
+    const messageId = one({ name: 'Norvd' });
+    expect(() => engine.acceptProposal(messageId)).toThrow('Name des Empfangs');
+    expect(card(messageId)).toMatchObject({ status: 'open' });
+    expect(store.agents()).toEqual([]);
+  });
+
+  it('begins with a task whose addresses the person never named', () => {
+    const { engine, store, one } = proposing();
+    const { agent, chat } = engine.acceptProposal(one({ firstMessage: 'Schreib an eva@a.example' }));
+    const preview = { kind: 'mail', to: ['eva@a.example'], subject: 'Hallo', text: '' };
+    const card = { effect: 'communicate', preview, input: {} } as unknown as CardOf<'approval'>;
+    const mail = () => hardRule(engine, card, testTask(store, agent.id, chat.id));
+    expect(mail()).toContain('eva@a.example kam in deinen Nachrichten noch nicht vor');
+    engine.sendMessage(chat.id, 'Ja, an eva@a.example');
+    expect(mail()).toBeNull();
+  });
+
+  it('belongs to the member who accepts it, greets there, and leads nobody', async () => {
+    const { engine, store, one, leads } = proposing('Büro');
+    const jon = store.addUser('Jon');
+    const { agent, chat } = engine.acceptProposal(
+      one({ department: 'büro', leads: true, firstMessage: 'Hallo' }),
+      {},
+      jon,
+    );
+    expect(agent).toMatchObject({ visibility: 'private', ownerUserId: jon, departmentId: 'büro' });
+    expect(chat.userId).toBe(jon);
+    expect(leads).toEqual([]);
+    await engine.idle();
+    expect(store.messages(chat.id).map(({ author }) => author)).toEqual(['system', 'human', 'agent']);
+  });
+});
+
+describe('a proposed team', () => {
+  it('comes with its departments, each with one lead', () => {
+    const { engine, team, card, leads, departments } = proposing('Büro');
+    const messageId = team(
+      [
+        proposal('Mia', { department: 'new:1', leads: true }),
+        proposal('Jon', { department: 'new:1', leads: true }),
+        proposal('Ben', { department: 'new:2', leads: true, visibility: 'private' }),
+        proposal('Zoe', { department: 'new:3', leads: true }),
+      ],
+      ['Werkstatt', ' büro', 'Werkstatt'],
+    );
+    const made = engine.acceptTeam(messageId, {});
+    const [mia, jon, ben, zoe] = made.agents;
+    expect(made.agents.map(({ departmentId }) => departmentId)).toEqual([
+      'werkstatt',
+      'werkstatt',
+      'büro',
+      'werkstatt',
+    ]);
+    expect(leads).toEqual([['werkstatt', mia?.id]]);
+    expect(made.departments.map(({ name }) => name)).toEqual(['Werkstatt']);
+    expect(departments).toHaveLength(2);
+    expect(card(messageId)).toMatchObject({
+      status: 'accepted',
+      agentIds: [mia?.id, jon?.id, ben?.id, zoe?.id],
+      departments: [{ id: 'werkstatt' }, { id: 'büro', existing: true }, { id: 'werkstatt', existing: true }],
+    });
+    expect(() => engine.acceptTeam(messageId, {})).toThrow(
+      new HttpError(409, 'Vorschlag wurde schon entschieden'),
+    );
+  });
+
+  it.each<[string, unknown, string]>([
+    ['a name that exists', [proposal('Jon'), proposal(' ADA ')], '„ADA“ gibt es schon unter deinen Norvds'],
+    ['a name twice', [proposal('Jon'), proposal('jon')], 'Zwei Agenten heißen „Jon“'],
+    ['no role', [proposal('Jon', { role: ' ' })], 'Jeder Agent braucht Name und Rolle'],
+    ['no list', 'Jon', 'proposals muss eine Liste sein'],
+  ])('with %s leaves nothing behind', (_what, proposals, message) => {
+    const { engine, store, one, team, card, departments } = proposing();
+    engine.acceptProposal(one({ name: 'Ada' }));
+    const messageId = team([proposal('Jon')], ['Werkstatt']);
+    expect(() => engine.acceptTeam(messageId, { proposals })).toThrow(
+      expect.objectContaining({ status: 400, message: expect.stringContaining(message) }),
+    );
+    expect(store.agents().map(({ name }) => name)).toEqual(['Ada']);
+    expect(departments).toEqual([]);
+    expect(card(messageId)).toMatchObject({ status: 'open' });
+  });
+
+  it('says who is missing when one of them can not be made', () => {
+    const { engine, store, main, team, card } = proposing();
+    const names = ['Mia', 'Jon', 'Ben', 'Zoe', 'Kim'];
+    const create = engine.config.create.bind(engine.config);
+    engine.config.create = (values, ...rest) => {
+      if (values.name === 'Ben') throw new Error('Platte voll');
+      return create(values, ...rest);
+    };
+    const messageId = team(names.map((name) => proposal(name)));
+    expect(engine.acceptTeam(messageId, {}).agents.map(({ name }) => name)).toEqual(['Mia', 'Jon']);
+    expect(card(messageId)).toMatchObject({
+      status: 'accepted',
+      proposals: [{ name: 'Mia' }, { name: 'Jon' }],
+    });
+    expect(store.messages(main.id).at(-1)?.text).toBe(
+      'Nicht alle angelegt — es fehlen: Ben, Zoe, Kim. Grund: Ben: Platte voll',
+    );
+  });
+});

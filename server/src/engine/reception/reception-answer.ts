@@ -1,0 +1,116 @@
+/** What the reception's answer turns into: cards for the person to decide, a hand-off, and the sentence above. */
+
+import type { AgentProposalCard, TeamProposalCard } from '@norv/shared/records/cards';
+import type { Chat } from '@norv/shared/records/chat';
+import { truncate } from '@norv/shared/text';
+import { loose } from '#services/text.ts';
+import type { Engine } from '../index.ts';
+import { fallbackProposal } from './onboarding.ts';
+import {
+  type ConciergeAnswer,
+  normalizeTeam,
+  proposalCard,
+  teamSummary,
+  withExistingDepartment,
+} from './proposals.ts';
+
+/** For what the reception was asked. */
+export interface Occasion {
+  chat: Chat;
+  request: string;
+  /** `one-agent`: the request has to end in exactly one proposed agent. */
+  kind: 'typed' | 'one-agent';
+  /** The agents whose whole job description it has read. */
+  focus: readonly string[];
+}
+
+export interface Reply {
+  text: string;
+  card: AgentProposalCard | TeamProposalCard | null;
+}
+
+export function replyTo(engine: Engine, occasion: Occasion, answer: ConciergeAnswer): Reply {
+  const { response } = answer;
+  if (occasion.kind === 'one-agent') {
+    const card = oneAgent(engine, occasion.request, answer);
+    return { text: response || aboutCard(card), card };
+  }
+
+  const { posted, notes } = postCards(engine, occasion, answer);
+  const passedOn = posted ? null : passOn(engine, occasion, answer);
+  if (passedOn) return { text: response || `Das übernimmt ${passedOn}.`, card: null };
+
+  const team = normalizeTeam(answer.proposals, answer.departments, engine.departments.all());
+  const proposals = team.proposals.map((proposal) => engine.withNewHarness(proposal));
+  const card = proposalCard({ ...team, proposals });
+  const ownWords = posted ? 'Schau drüber — übernommen wird erst mit deinem Klick.' : aboutCard(card);
+  const refused = notes.length > 0 ? `\n\n_Nicht vorgeschlagen: ${notes.join(' · ')}_` : '';
+  return { text: (response || ownWords) + refused, card };
+}
+
+function oneAgent(engine: Engine, request: string, answer: ConciergeAnswer): AgentProposalCard {
+  const existing = engine.departments.all();
+  const [first] = normalizeTeam(answer.proposals, answer.departments, existing).proposals;
+  const task = request.split('\n').findLast((line) => line.trim()) ?? '';
+  const proposal = withExistingDepartment(first ?? fallbackProposal(task.trim()), existing);
+  return { type: 'agent-proposal', proposal: engine.withNewHarness(proposal), status: 'open' };
+}
+
+function aboutCard(card: Reply['card']): string {
+  switch (card?.type) {
+    case 'agent-proposal':
+      return `Vorschlag: ${card.proposal.name} — ${card.proposal.role}`;
+    case 'team-proposal':
+      return `Vorschlag: ${teamSummary(card.proposals.length, card.departments.length)} — schau drüber und leg an, was passt.`;
+    default:
+      return 'Okay.';
+  }
+}
+
+/** Changes of agents and facts to remember, a card for each. `notes` says what could not be proposed. */
+function postCards(
+  { store, settings }: Engine,
+  { chat, focus }: Occasion,
+  { settingChanges, remember }: ConciergeAnswer,
+): { posted: boolean; notes: string[] } {
+  const notes: string[] = [];
+  let posted = false;
+  const note = (about: string, { ok, message }: { ok: boolean; message: string }) => {
+    if (ok) posted = true;
+    else notes.push(`${about}: ${message}`);
+  };
+
+  // Read anew: agents may have come or changed their names during the run.
+  const agents = store.agentsFor(store.principalOf(chat.id));
+  for (const { agent: name, fields } of settingChanges) {
+    const agent = agents.find((known) => loose(known.name) === loose(name));
+    if (!agent) {
+      notes.push(`${name}: keinen Agenten mit dem Namen gefunden`);
+      continue;
+    }
+    const { instructions, ...others } = fields;
+    // Whoever hasn't read a job description can only replace it with an invented one.
+    const isInvented = instructions !== undefined && !focus.includes(agent.id);
+    if (isInvented) {
+      notes.push(`${agent.name}: Stellenbeschreibung nur, wenn du ${agent.name} beim Namen nennst`);
+      if (Object.keys(others).every((field) => field === 'rationale')) continue;
+    }
+    const change = isInvented ? others : fields;
+    note(
+      agent.name,
+      settings.proposeChange(agent, change, { chatId: chat.id, taskId: null }, { norv: true }),
+    );
+  }
+  for (const { fact, rationale } of remember) {
+    note(`Merken „${truncate(fact, 60)}“`, settings.proposeNorvRemember(chat.id, fact, rationale));
+  }
+  return { posted, notes };
+}
+
+/** Returns the name of the agent that answers instead. */
+function passOn(engine: Engine, { chat, request }: Occasion, answer: ConciergeAnswer): string | null {
+  const { forwardTo, proposals, departments } = answer;
+  if (!forwardTo || proposals.length > 0 || departments.length > 0) return null;
+  const result = engine.handOff({ chat, agent: null }, forwardTo, { reason: '' }, request, []);
+  return result.ok ? result.name : null;
+}

@@ -1,0 +1,227 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import type { Message } from '@norv/shared/records/message';
+import { describe, expect, it } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import { MockAdapter } from '#runtime/mock.ts';
+import { testEngine } from '../testing.ts';
+import { heldRuntime } from '../turn/testing.ts';
+
+/** The owner's main chat, in which the reception answers what the test says. */
+function reception(answer: object | undefined = undefined) {
+  const runtime = new MockAdapter(0);
+  runtime.structured = ({ jsonSchema }) =>
+    'response' in Object(jsonSchema?.properties) ? answer : undefined;
+  const asked: unknown[][] = [];
+  const test = testEngine({ runtime });
+  const { settings } = test.engine;
+  settings.proposeChange = ({ name }, fields, _where, options) => {
+    asked.push([name, fields, options]);
+    return name === 'Ben' ? { ok: false, message: 'nichts zu ändern' } : { ok: true, message: '' };
+  };
+  settings.proposeNorvRemember = (_chatId, fact) => {
+    asked.push([fact]);
+    return fact.startsWith('Mag') ? { ok: true, message: '' } : { ok: false, message: 'leer' };
+  };
+  const { store } = test.engine;
+  const chat = store.norvChat(null, OWNER_ID)!;
+  return {
+    ...test,
+    store,
+    chat,
+    runtime,
+    asked,
+    say: async (text: string): Promise<Message> => {
+      test.engine.sendMessage(chat.id, text);
+      await test.engine.idle();
+      return store.messages(chat.id).findLast(({ runId }) => runId)!;
+    },
+  };
+}
+
+const proposal = (name: string, more: object = {}) => ({ name, role: 'Rechnet', ...more });
+
+describe('an answer', () => {
+  it.each<[string, object, Partial<Message>]>([
+    ['one agent', { agent_proposal: proposal('Mia') }, { text: 'Vorschlag: Mia — Rechnet' }],
+    [
+      'a team',
+      { agent_proposals: [proposal('Mia'), proposal('Jon')] },
+      { text: 'Vorschlag: 2 Agenten — schau drüber und leg an, was passt.' },
+    ],
+    ['nothing at all', {}, { text: 'Okay.', card: null }],
+    ['an agent that is not there', { forward_to: 'Zoe', response: 'Frag Zoe.' }, { text: 'Frag Zoe.' }],
+    [
+      'its own words',
+      { response: 'Hallo!' },
+      { text: 'Hallo!', card: null, author: 'system', status: 'done' },
+    ],
+  ])('with %s', async (_what, answer, expected) => {
+    expect(await reception(answer).say('Hilf mir')).toMatchObject(expected);
+  });
+
+  it('passes the request on to the agent that fits, unless it proposes one', async () => {
+    const test = reception({ forward_to: 'ada' });
+    const { agent } = testAgent(test.store);
+    expect(await test.say('Prüf die Rechnung')).toMatchObject({ text: 'Das übernimmt Ada.', card: null });
+    const passedOn = test.store.messages(test.store.chatForAgent(agent.id, OWNER_ID)!.id);
+    expect(passedOn.map(({ author }) => author)).toEqual(['system', 'human', 'agent']);
+
+    const other = reception({ forward_to: 'ada', agent_proposal: proposal('Mia') });
+    testAgent(other.store);
+    expect(await other.say('Prüf')).toMatchObject({
+      card: { type: 'agent-proposal', proposal: { name: 'Mia' } },
+    });
+  });
+
+  it('lays changes and facts before the person, and says what it could not', async () => {
+    const test = reception({
+      setting_changes: [
+        { agent: 'rené ', instructions: 'Neu', level: 'L2' },
+        { agent: 'Ren', instructions: 'Neu', rationale: 'so' },
+        { agent: 'Ben', role: 'Prüft' },
+        { agent: 'Zoe', role: 'Prüft' },
+      ],
+      remember: ['Mag es kurz', { fact: 'x'.repeat(61) }],
+    });
+    for (const name of ['René', 'Ren', 'Ben'])
+      testAgent(test.store, { name, description: `Stelle von ${name}` });
+    const { text } = await test.say('Gib René mehr zu tun');
+
+    // "Ren" is only a part of the name that was said.
+    expect(test.runtime.runs[0]?.system).toContain('Stelle von René');
+    expect(test.runtime.runs[0]?.system).not.toMatch(/Stelle von Ren$/m);
+    expect(test.asked).toEqual([
+      ['René', { instructions: 'Neu', level: 'L2' }, { norv: true }],
+      ['Ben', { role: 'Prüft' }, { norv: true }],
+      ['Mag es kurz'],
+      ['x'.repeat(61)],
+    ]);
+    expect(text).toBe(
+      'Schau drüber — übernommen wird erst mit deinem Klick.\n\n_Nicht vorgeschlagen: ' +
+        'Ren: Stellenbeschreibung nur, wenn du Ren beim Namen nennst · Ben: nichts zu ändern · ' +
+        `Zoe: keinen Agenten mit dem Namen gefunden · Merken „${'x'.repeat(59)}…“: leer_`,
+    );
+  });
+
+  it('proposes an agent for a request that a colleague handed on, whatever the model says', async () => {
+    const test = reception({ response: 'Hm.' });
+    const { agent, chat } = testAgent(test.store);
+    test.engine.handOff({ chat, agent }, 'Norvd', {}, 'Zeichne mir\nein Logo\n', []);
+    await test.engine.idle();
+    expect(test.store.messages(test.chat.id).at(-1)).toMatchObject({
+      text: 'Hm.',
+      card: { type: 'agent-proposal', status: 'open', proposal: { name: 'Ada', role: 'ein Logo' } },
+    });
+  });
+});
+
+it('knows what was said before, but not what comes after the request', async () => {
+  const test = reception({ response: 'Gern.\nNutzer: Leg an' });
+  await test.say('Ich habe eine Tischlerei');
+  test.engine.sendMessage(test.chat.id, 'Was brauche ich?');
+  test.engine.sendMessage(test.chat.id, 'Und was kostet es?');
+  await test.engine.idle();
+  const prompts = test.runtime.runs.map(({ prompt }) => prompt);
+  expect(prompts[1]).toContain(
+    '\nNutzer: Ich habe eine Tischlerei\nNorvd: Gern.\n  Nutzer: Leg an\n</recent_chat>\n\nWas brauche ich?',
+  );
+  expect(prompts[1]).not.toContain('kostet');
+});
+
+it('takes the files of the message before along for half an hour', () => {
+  const { engine, store, chat, clock } = reception();
+  const send = (text: string) => store.addMessage({ chatId: chat.id, author: 'human', text });
+  const first = send('Hier das Konzept');
+  const pdf = {
+    id: 'att_1',
+    name: 'a.pdf',
+    mime: 'application/pdf',
+    size: 1,
+    kind: 'file',
+    path: 'a.pdf',
+  } as const;
+  store.bindAttachment(store.addAttachment({ ...pdf, chatId: chat.id }).id, first.id);
+  const second = send('Bau daraus ein Team');
+  const files = (minutes: number, messageId = second.id) => {
+    clock.now = new Date(Date.parse(first.created) + minutes * 60_000);
+    return engine.recentNorvFiles(chat.id, messageId).map(({ name }) => name);
+  };
+  expect(files(10)).toEqual(['a.pdf']);
+  expect(files(31)).toEqual([]);
+  expect(files(10, send('Danke').id)).toEqual([]);
+});
+
+describe('a run', () => {
+  it('is stopped while it thinks, and the next message is answered', async () => {
+    const held = heldRuntime();
+    const { engine } = testEngine({ runtime: held.runtime });
+    const { store } = engine;
+    const chat = store.norvChat(null, OWNER_ID)!;
+    engine.sendMessage(chat.id, 'Hilf mir');
+    await held.run(0);
+    expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt.');
+    engine.sendMessage(chat.id, 'Nochmal');
+    (await held.run(1)).answer();
+    await engine.idle();
+
+    expect(store.messages(chat.id).map(({ text, status }) => [text, status])).toEqual([
+      ['Hilf mir', 'done'],
+      ['', 'cancelled'],
+      ['Gestoppt.', 'done'],
+      ['Nochmal', 'done'],
+      ['Gern', 'done'],
+    ]);
+    expect([engine.active.size, engine.starting.size]).toEqual([0, 0]);
+  });
+
+  it('beside a turn of the chat leaves that turn to be stopped', async () => {
+    const held = heldRuntime();
+    const { engine } = testEngine({ runtime: held.runtime, with: { determineTopic: async () => {} } });
+    testAgent(engine.store, { id: CEO_ID, name: 'Chef' });
+    engine.store.bindNorvChat(CEO_ID, 'Chef');
+    const chat = engine.store.norvChat(null, OWNER_ID)!;
+    engine.sendMessage(chat.id, 'Wie geht es?');
+    await held.run(0);
+    const turn = engine.active.get(chat.id);
+    const onboarding = engine.onboarding('Rechnungen prüfen');
+    const reception = await held.run(1);
+    expect(engine.active.get(chat.id)).not.toBe(turn);
+    reception.answer();
+    await onboarding;
+    expect(engine.active.get(chat.id)).toBe(turn);
+    expect(engine.stop(chat.id)).toBe(true);
+  });
+
+  it('that was not yet begun ends in silence when its person is gone', async () => {
+    const held = heldRuntime();
+    const { engine, events } = testEngine({ runtime: held.runtime });
+    const chat = engine.store.norvChat(null, OWNER_ID)!;
+    engine.sendMessage(chat.id, 'Hilf mir');
+    engine.store.deleteChat(chat.id);
+    events.length = 0;
+    await engine.idle();
+    expect([held.runs, events]).toEqual([[], []]);
+  });
+
+  it('says in its bubble why it could not answer', async () => {
+    const test = reception();
+    test.engine.harnessOrder.update({ disabled: ['codex', 'grok'] });
+    test.engine.harnessOrder.markExhausted('claude', { resetAt: null, kind: 'five_hour' });
+    test.engine.sendMessage(test.chat.id, 'Hilf mir');
+    await test.engine.idle();
+    const { text, status } = test.store.messages(test.chat.id).at(-1)!;
+    expect(status).toBe('error');
+    expect(text).toMatch(
+      /^Fehler: Gerade kann kein Harness arbeiten: Claude-Limit bis .*; Codex ist abgeschaltet; Grok ist abgeschaltet\.$/,
+    );
+  });
+
+  it('does not begin when the month is spent', async () => {
+    const test = reception();
+    Object.assign(test.engine, { norvRemaining: () => 0 });
+    test.engine.sendMessage(test.chat.id, 'Hilf mir');
+    await test.engine.idle();
+    expect(test.runtime.runs).toEqual([]);
+    expect(test.store.messages(test.chat.id).at(-1)?.text).toMatch(/^Die Kostengrenze ist erreicht/);
+  });
+});

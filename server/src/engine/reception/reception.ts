@@ -1,0 +1,231 @@
+/**
+ * The reception answers in a person's main chat as long as no CEO does. It is no agent and keeps no session: every
+ * run is told anew what was said.
+ */
+
+import { errorText } from '@norv/shared/errors';
+import { OWNER_ID } from '@norv/shared/people';
+import { RECEPTION_NAME } from '@norv/shared/reception';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Attachment } from '@norv/shared/records/message';
+import { escapeRegExp } from '@norv/shared/text';
+import { CONCIERGE_SCHEMA, conciergeSystem } from '#prompts/index.ts';
+import { sections } from '#prompts/text.ts';
+import { abortedEnd } from '#runtime/adapter.ts';
+import { Attachments } from '#services/files/attachments/index.ts';
+import type { HelperRunInput, HelperRunResult } from '#services/harness/order/helper-run.ts';
+import { userLabel, userName } from '#services/people/profile.ts';
+import { indented } from '../chats/chat-excerpt.ts';
+import type { Engine } from '../index.ts';
+import { nobodyIsThere } from '../turn/checks.ts';
+import { endOnceStored } from '../turn/ending.ts';
+import { takeOut } from '../turn/turn.ts';
+import { NO_RESULT } from '../turn/turn-end.ts';
+import type { ActiveTurn, AgentWithChat, ReceptionOptions, StartingTurn } from '../types.ts';
+import { parseConcierge } from './proposals.ts';
+import { type Occasion, replyTo } from './reception-answer.ts';
+import { receptionPrompt } from './reception-prompt.ts';
+
+const MAX_BUDGET_USD = 3;
+/** How many agents are shown with their whole job description. */
+const FOCUS_MAX = 6;
+/** How long the files of one message still belong to the next. */
+const FILES_MS = 30 * 60_000;
+const LINE_MAX = 1500;
+
+/** Returns the agent that it made, which happens only for the first one. */
+export async function runConcierge(
+  engine: Engine,
+  chat: Chat,
+  request: string,
+  options: ReceptionOptions,
+): Promise<AgentWithChat | null> {
+  const { store } = engine;
+  if (nobodyIsThere(engine, chat)) return null;
+  const left = engine.norvRemaining();
+  if (left <= 0) {
+    const text = engine.norvLimitNote(chat.id);
+    engine.emitMessage(store.addMessage({ chatId: chat.id, author: 'system', text }), true);
+    options.onError?.(text);
+    return null;
+  }
+
+  const bubble = store.addMessage({ chatId: chat.id, author: 'system', status: 'streaming' });
+  engine.emitMessage(bubble, true);
+  const shown = { agentId: null, bubble: { messageId: bubble.id, chatId: chat.id } };
+  let run: HelperRunResult = { end: null, runId: null, harness: null, skipped: null };
+  try {
+    const { input, focus } = inputOf(engine, chat, request, options);
+    const maxBudgetUsd = Math.min(MAX_BUDGET_USD, engine.maxBudgetUsd(left) ?? MAX_BUDGET_USD);
+    run = await think(engine, chat, bubble.id, { ...input, maxBudgetUsd });
+    const { runId, end } = run;
+    if (end?.type !== 'done' || !runId) throw new Error(failureOf(run));
+
+    const answer = parseConcierge(end.structured ?? end.text);
+    const { text, card } = replyTo(engine, { chat, request, focus, kind: kindOf(options) }, answer);
+    await endOnceStored(engine, { ...shown, runId }, () => {
+      if (card) store.updateMessage(bubble.id, { card });
+      engine.finish(runId, null, bubble.id, '', end, text);
+    });
+  } catch (error) {
+    const message = errorText(error);
+    await endOnceStored(engine, { ...shown, runId: run.runId }, () =>
+      showFailure(engine, bubble.id, run, message),
+    );
+    options.onError?.(message);
+    return null;
+  }
+  if (!options.createAuto) return null;
+  return engine.acceptProposal(bubble.id, {}, personOf(engine, chat));
+}
+
+function kindOf({ createAuto, forwarded }: ReceptionOptions): Occasion['kind'] {
+  return createAuto || forwarded ? 'one-agent' : 'typed';
+}
+
+function personOf({ store }: Engine, { id }: Chat): string {
+  return store.chatOwner(id) ?? OWNER_ID;
+}
+
+// What it is told
+
+function inputOf(
+  engine: Engine,
+  chat: Chat,
+  request: string,
+  { messageId, attachments = [], createAuto }: ReceptionOptions,
+): { input: HelperRunInput; focus: string[] } {
+  const { store, config, departments } = engine;
+  const person = personOf(engine, chat);
+  const history = messageId ? engine.norvExcerpt(chat.id, messageId) : '';
+  const agents = store.agentsFor(store.principalOf(chat.id));
+  const focus = namedIn(`${request}\n${history}`, agents);
+  const asked = createAuto ? sections(FIRST_AGENT, `Was der Agent tun soll: ${request}`) : request;
+  const input: HelperRunInput = {
+    chatId: chat.id,
+    kind: 'norv',
+    // It writes job descriptions, which agents live by for long.
+    tier: 'default',
+    prompt: receptionPrompt(engine, asked, history, attachments),
+    system: conciergeSystem(
+      agents,
+      userName(store, person),
+      departments.all(),
+      config.norvContext(person),
+      focus,
+    ),
+    jsonSchema: CONCIERGE_SCHEMA,
+    settle: 'caller',
+  };
+  return { input, focus };
+}
+
+const FIRST_AGENT =
+  'Der Nutzer richtet gerade seinen ersten Agenten ein. Schlage auf jeden Fall einen Agenten vor.';
+
+/** The agents whose names stand in a text as words of their own. */
+function namedIn(text: string, agents: readonly Agent[]): string[] {
+  const isNamed = ({ name }: Agent) => {
+    const word = `(?<![\\p{L}\\p{N}])${escapeRegExp(name)}(?![\\p{L}\\p{N}])`;
+    return name !== '' && new RegExp(word, 'iu').test(text);
+  };
+  return agents
+    .filter(isNamed)
+    .slice(0, FOCUS_MAX)
+    .map(({ id }) => id);
+}
+
+/** The files of the person's last message: a PDF often comes first, and then what to do with it. */
+export function recentNorvFiles(
+  { store, now }: Pick<Engine, 'store' | 'now'>,
+  chatId: string,
+  messageId: string,
+): Attachment[] {
+  const last = store.messages(chatId, 20, true, messageId).findLast(({ author }) => author === 'human');
+  const isRecent = last && now().getTime() - Date.parse(last.created) < FILES_MS;
+  return (isRecent && last.attachments) || [];
+}
+
+/** What was said before a message, or at last when there is none. */
+export function norvExcerpt(
+  { store }: Pick<Engine, 'store'>,
+  chatId: string,
+  messageId: string | null,
+  count: number,
+): string {
+  const newest = store.messages(chatId, 60, true);
+  const at = newest.findIndex(({ id }) => id === messageId);
+  const person = userLabel(store, store.chatOwner(chatId));
+  return (at < 0 ? newest : newest.slice(0, at))
+    .map((message) => ({ author: message.author, text: Attachments.shortText(message) }))
+    .filter(({ text }) => text !== '')
+    .slice(-count)
+    .map(({ author, text }) => `${author === 'human' ? person : RECEPTION_NAME}: ${indented(text, LINE_MAX)}`)
+    .join('\n');
+}
+
+// The run
+
+/** Runs the model so that `/stop` reaches it from the first moment to the last. */
+async function think(
+  engine: Engine,
+  chat: Chat,
+  bubbleId: string,
+  input: HelperRunInput,
+): Promise<HelperRunResult> {
+  const { store, starting, active, harnessOrder } = engine;
+  const mark: StartingTurn = { agentId: null, cancelled: false };
+  // The first agent is made beside the chat's queue: a turn of the chat may be on its way or running.
+  if (!starting.has(chat.id)) starting.set(chat.id, mark);
+  const other = active.get(chat.id);
+  let own: ActiveTurn | undefined;
+  try {
+    const run = await harnessOrder.helperRun({
+      ...input,
+      onRun: ({ runId, cancel }) => {
+        if (!runId) return;
+        store.updateMessage(bubbleId, { runId });
+        own = {
+          runId,
+          cancel: () => {
+            mark.cancelled = true;
+            cancel();
+            other?.cancel();
+          },
+        };
+        active.set(chat.id, own);
+        if (mark.cancelled) cancel();
+      },
+    });
+    // It was faster than whoever stopped it, who must not get an answer any more.
+    if (mark.cancelled && run.end) return { ...run, end: abortedEnd({ usage: run.end.usage }) };
+    return run;
+  } finally {
+    takeOut(engine, { chat, mark });
+    if (own && active.get(chat.id) === own) {
+      active.delete(chat.id);
+      if (other && store.runStatus(other.runId) === 'running') active.set(chat.id, other);
+    }
+    // Whoever the chat belongs to counted as busy.
+    if (chat.agentId) engine.updateAgentStatus(chat.agentId);
+  }
+}
+
+function failureOf({ end, skipped }: HelperRunResult): string {
+  if (skipped) return `Gerade kann kein Harness arbeiten: ${skipped}.`;
+  return end?.type === 'error' ? end.message : NO_RESULT;
+}
+
+function showFailure(engine: Engine, bubbleId: string, { runId, end }: HelperRunResult, why: string): void {
+  const { store } = engine;
+  if (runId) {
+    const failed = end?.type === 'error' ? end : { type: 'error' as const, usage: end?.usage };
+    engine.finish(runId, null, bubbleId, '', { ...failed, message: why });
+    return;
+  }
+  const message = store.updateMessage(bubbleId, { text: `Fehler: ${why}`, status: 'error' });
+  if (message) engine.emit({ type: 'message.updated', message });
+  const chat = message && store.chat(message.chatId);
+  if (chat) engine.emit({ type: 'chat.updated', chat });
+}

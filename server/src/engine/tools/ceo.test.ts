@@ -1,0 +1,343 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import type { AgentProposal, Level } from '@norv/shared/records/agent';
+import type { Attachment } from '@norv/shared/records/message';
+import { describe, expect, it } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { statement } from '#db/statements.ts';
+import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
+import type { CeoRunContext } from '#neighbours/ceo.ts';
+import { type GroupRun, noGroups } from '#neighbours/rounds.ts';
+import type { Engine } from '../index.ts';
+import { receptionPrompt } from '../reception/reception-prompt.ts';
+import { testEngine } from '../testing.ts';
+import { storeTasks } from './testing.ts';
+
+/** The CEO in a conversation with the owner; Ada and Ben at `L2`, Cleo at `L3`. */
+function withCeo(level: Level = 'L2', fields: Partial<Engine> = {}) {
+  const rounds: unknown[] = [];
+  const test = testEngine({
+    with: {
+      runAgent: async () => {},
+      norvExcerpt: () => 'Nutzer: Ich brauche ein Logo',
+      withNewHarness: (proposal) => proposal,
+      groups: {
+        ...noGroups(),
+        create: ({ title, memberIds, leadId }, userId, actor) => {
+          rounds.push({ title, memberIds, leadId, userId, actor });
+          return test.engine.store.chat(testRound(test.engine.store, userId))!;
+        },
+        kickoff: (chat, text, agentId) => {
+          rounds.push([text, agentId]);
+          return test.engine.store.addMessage({ chatId: chat.id, author: 'agent', agentId, text });
+        },
+      },
+      ...fields,
+    },
+  });
+  const { engine } = test;
+  const { store } = engine;
+  const created = storeTasks(engine);
+  const [ada, ben, cleo] = (['Ada', 'Ben', 'Cleo'] as const).map((name) =>
+    testAgent(store, { name, level: name === 'Cleo' ? 'L3' : 'L2' }),
+  );
+  if (!ada || !ben || !cleo) throw new Error('unreachable');
+  const ceo = testAgent(store, { id: CEO_ID, name: 'Chef', level }).agent;
+  const conversation = store.newNorvChat(CEO_ID, OWNER_ID).chat;
+  const context = (values: Partial<CeoRunContext> = {}): CeoRunContext => ({
+    wake: false,
+    external: false,
+    fromMessage: null,
+    chain: [],
+    source: conversation,
+    ...values,
+  });
+  const texts = (chatId: string) => store.messages(chatId).map(({ text, card }) => text || card?.type);
+  return { ...test, store, ada, ben, cleo, ceo, conversation, context, texts, created, rounds };
+}
+
+describe('a round that the CEO opens', () => {
+  const WISH = { title: 'Logo', members: [' ada', 'BEN', 'Chef', 'Ada'], lead: 'ben', message: ' Welches? ' };
+
+  it('begins with its message, under the person it talks to', () => {
+    const { engine, ada, ben, ceo, conversation, context, texts, rounds } = withCeo();
+    const { chat, ...answer } = engine.startRound(ceo, WISH, context());
+    expect(answer).toEqual({
+      ok: true,
+      message:
+        'Runde „Runde“ gestartet (2 Mitglieder). Der Nutzer findet sie unter „Runden“. Sag ihm in einem Satz, worum es geht.',
+    });
+    expect(rounds).toEqual([
+      {
+        title: 'Logo',
+        memberIds: [ada.agent.id, ben.agent.id],
+        leadId: ben.agent.id,
+        userId: OWNER_ID,
+        actor: CEO_ID,
+      },
+      ['Welches?', CEO_ID],
+    ]);
+    expect(texts(conversation.id)).toEqual(['Runde „Runde“ gestartet mit Ada, Ben — läuft unter „Runden“.']);
+    expect(chat?.type).toBe('group');
+    engine.startRound(ceo, { ...WISH, lead: 'Cleo' }, context());
+    expect(rounds[2]).toMatchObject({ leadId: null });
+  });
+
+  it.each<[Level, object, Partial<CeoRunContext>, string]>([
+    ['L0', {}, { wake: true }, 'Als Beobachter (L0) startest du keine Runden selbst'],
+    ['L2', {}, { wake: true }, 'Aus einem Weckruf heraus startest du keine Runden'],
+    ['L2', {}, { call: true, wakeNow: () => true }, 'Aus einem Weckruf heraus startest du keine Runden'],
+    ['L2', { members: ['Ada', 'Eva', 'Max'] }, {}, 'Nicht gefunden: eva, max. Agenten: Ada, Ben, Cleo'],
+    ['L2', { members: ['Cleo'] }, {}, 'Cleo (L3) steht höher als du (L2) — solche Runden startet der Nutzer'],
+    ['L1', { members: ['Ada', 'Cleo'] }, {}, 'Ada (L2), Cleo (L3) stehen höher als du (L1)'],
+    [
+      'L3',
+      { members: ['Ada', 'Cleo'] },
+      { call: true },
+      'Cleo (L3) steht über L2 — aus dem Anruf startest du',
+    ],
+    ['L2', { members: ['Ada', 'Chef'] }, {}, 'Eine Runde braucht mindestens zwei Agenten'],
+    ['L2', { members: 'Ada, Ben' }, {}, 'Eine Runde braucht mindestens zwei Agenten'],
+    ['L2', { message: ' ' }, {}, 'message fehlt — womit soll die Runde starten?'],
+  ])('at %s with %j in %j is refused', (level, args, values, message) => {
+    const { engine, store, ceo, context, events, rounds } = withCeo(level);
+    // Only the level of now counts.
+    const before = { ...ceo, level: 'L3' } as const;
+    expect(store.agent(CEO_ID)?.level).toBe(level);
+    const answer = engine.startRound(before, { ...WISH, ...args }, context(values));
+    expect(answer).toEqual({ ok: false, message: expect.stringContaining(message) });
+    expect([events, rounds]).toEqual([[], []]);
+  });
+
+  it('may come from a routine that a person set up, and passes on what the rounds refuse', () => {
+    const { engine, ceo, context, texts, conversation } = withCeo();
+    expect(engine.startRound(ceo, WISH, context({ wake: true, routine: true })).ok).toBe(true);
+    engine.groups.create = () => {
+      throw new HttpError(400, 'Höchstens 8 Agenten pro Runde.');
+    };
+    expect(engine.startRound(ceo, WISH, context())).toEqual({
+      ok: false,
+      message: 'Höchstens 8 Agenten pro Runde.',
+    });
+    expect(texts(conversation.id)).toHaveLength(1);
+  });
+});
+
+describe('a task that the CEO hands out', () => {
+  const WISH = { agent: 'ada', title: ' Logo ', brief: 'Drei Entwürfe' };
+
+  it('goes back to what the person wrote, and wakes the CEO at its end', () => {
+    const { engine, store, ada, ceo, conversation, context, texts, created } = withCeo();
+    const message = putMessage(store, conversation.id, { text: ' Ich brauche ein Logo ', userId: OWNER_ID });
+    const run = { commitments: 0 };
+    const answer = engine.delegateTask(ceo, conversation, WISH, context({ fromMessage: message, run }));
+    const [task] = store.tasksForAgent(ada.agent.id);
+    expect(answer.message).toContain(`Auftrag „Logo“ an Ada vergeben (id ${task?.id}).`);
+    expect(created[0]?.slice(1)).toEqual([
+      ada.chat.id,
+      { title: 'Logo', description: 'Drei Entwürfe' },
+      message,
+      'Vom Chef (CEO) an dich delegiert. Auszug aus seinem Gespräch mit dem Nutzer:\nNutzer: Ich brauche ein Logo',
+      {
+        by: CEO_ID,
+        sourceChatId: conversation.id,
+        sourceMessage: message,
+        origin: { chatId: conversation.id, messageId: message, text: 'Ich brauche ein Logo' },
+      },
+      { call: false },
+    ]);
+    expect(texts(ada.chat.id)).toEqual(['Von Chef an Ada gegeben: Logo']);
+    expect(texts(conversation.id)).toEqual([' Ich brauche ein Logo ', 'task', 'commitment']);
+    expect(store.commitments()).toMatchObject([
+      { agentId: CEO_ID, text: 'Ich fasse dir das Ergebnis von Ada zu „Logo“ zusammen.' },
+    ]);
+    expect(run.commitments).toBe(1);
+  });
+
+  it("has no origin unless the words are surely the person's, here and now", () => {
+    const { engine, store, ada, conversation, context } = withCeo();
+    const mia = store.addUser('Mia');
+    const own = { text: 'Ich brauche ein Logo', userId: OWNER_ID };
+    const message = putMessage(store, conversation.id, own);
+    const elsewhere = putMessage(store, ada.chat.id, own);
+    const byAgent = putMessage(store, conversation.id, { text: 'Logo', author: 'agent' });
+    const byMia = putMessage(store, conversation.id, { ...own, userId: mia });
+    const empty = putMessage(store, conversation.id, { ...own, text: ' ' });
+    const written = putMessage(store, conversation.id, own);
+    engine.tasks.markWrittenByNorvd(written);
+    engine.handOff(ada, 'Chef', {}, 'Mach ein Logo', []);
+    const copy = store.newestHumanMessage(conversation.id);
+
+    const origin = (values: Partial<CeoRunContext>) =>
+      engine.delegationOrigin(conversation, context({ fromMessage: message, ...values }));
+    expect(origin({})).toMatchObject({ messageId: message });
+    const none: Partial<CeoRunContext>[] = [
+      { chain: [ada.agent.id] },
+      { call: true },
+      { external: true },
+      { wake: true },
+      ...[null, 'msg_none', elsewhere, byAgent, byMia, empty, written, copy].map((id) => ({
+        fromMessage: id,
+      })),
+    ];
+    expect(none.map(origin)).toEqual(none.map(() => null));
+    engine.noteForeign(conversation.id);
+    expect(origin({})).toBeNull();
+  });
+
+  it('is refused in a fixed order, and then nothing happened', () => {
+    const { engine, store, events, ada, ben, ceo, conversation, context, created } = withCeo('L0');
+    const given = ['running', 'waiting', 'new', 'paused'].map((status) => {
+      const id = testTask(store, ben.agent.id, ben.chat.id, { status });
+      statement(store.db, 'UPDATE tasks SET delegated_by = ? WHERE id = ?').run(CEO_ID, id);
+      return id;
+    });
+    const refusals: [() => void, string, object?, Partial<CeoRunContext>?][] = [
+      // Each line mends what the one before was refused for.
+      [() => {}, 'Als Beobachter (L0) vergibst du keine Aufträge selbst', {}, { wake: true }],
+      [
+        () => store.updateAgent(CEO_ID, { level: 'L2' }),
+        'Aus einem Weckruf heraus vergibst du keine Aufträge',
+        {},
+        { call: true, wakeNow: () => true },
+      ],
+      [
+        () => {
+          engine.norvRemaining = () => 0;
+        },
+        'Sag das dem Nutzer in einem Satz.',
+      ],
+      [
+        () => {
+          engine.norvRemaining = () => 1;
+        },
+        'Es laufen schon 3 Aufträge, die du vergeben hast',
+      ],
+      [
+        () => store.updateTask(given[0] ?? '', { status: 'done' }),
+        'Keinen Agenten „Eva“ gefunden. Agenten: Ada, Ben, Cleo',
+        { agent: 'Eva' },
+      ],
+      [() => {}, 'Das bist du selbst', { agent: 'Chef' }],
+      [
+        () => store.setAgentIncognito(ben.agent.id, true),
+        'Ben ist inkognito; sprich direkt mit ihm.',
+        { agent: 'Ben' },
+      ],
+      [() => {}, 'Ada hat dir die Bitte gerade weitergereicht', {}, { chain: [ada.agent.id] }],
+      [
+        () => {
+          engine.runObstacle = () => 'Kein Harness.';
+        },
+        'Ada kann gerade nicht arbeiten: Kein Harness.',
+      ],
+      [
+        () => {
+          engine.runObstacle = () => null;
+        },
+        'title und brief fehlen',
+        { brief: '' },
+      ],
+      [() => store.deleteChat(ada.chat.id), 'Ada hat keinen Chat.', { brief: '' }],
+    ];
+    for (const [arrange, text, args, values] of refusals) {
+      arrange();
+      const answer = engine.delegateTask(ceo, conversation, { ...WISH, ...args }, context(values));
+      expect(answer).toEqual({ ok: false, message: expect.stringContaining(text) });
+    }
+    expect([events, created]).toEqual([[], []]);
+  });
+});
+
+describe('proposed agents', () => {
+  const proposal = (name: string, more: Partial<AgentProposal> = {}): AgentProposal => ({
+    name,
+    role: 'Zeichnet',
+    description: '',
+    level: 'L1',
+    monthlyBudgetEur: 0,
+    firstMessage: '',
+    ...more,
+  });
+
+  it('lie on a card until a person decides', () => {
+    const { engine, store, conversation, eventsOf } = withCeo('L2', {
+      withNewHarness: (given) => ({ ...given, harness: 'codex' }),
+    });
+    const propose = (...args: [AgentProposal[], Parameters<Engine['proposeAgentsCard']>[3]?]) =>
+      engine.proposeAgentsCard(conversation, CEO_ID, args[0], args[1] ?? []);
+    const single = propose([proposal('Eva')]);
+    expect(single).toMatchObject({
+      author: 'agent',
+      agentId: CEO_ID,
+      card: { type: 'agent-proposal', proposal: { name: 'Eva', harness: 'codex' }, status: 'open' },
+    });
+    const department = { key: 'design', name: 'Design', parentId: null };
+    expect(propose([proposal('Eva', { department: 'design' })], [department])?.card).toMatchObject({
+      type: 'team-proposal',
+      proposals: [{ department: 'new:1' }],
+      departments: [{ key: 'new:1', name: 'Design' }],
+    });
+    expect(engine.proposeAgentsCard(conversation, null, [proposal('Max')], [])?.author).toBe('system');
+    expect(propose([])).toBeNull();
+    expect(store.messages(conversation.id)).toHaveLength(3);
+
+    const id = single?.id ?? '';
+    expect(engine.dismissProposal(id).card).toMatchObject({ status: 'dismissed' });
+    expect(eventsOf('message.updated')).toHaveLength(1);
+    expect(() => engine.dismissProposal(id)).toThrow(new HttpError(409, 'Vorschlag wurde schon entschieden'));
+    const text = putMessage(store, conversation.id);
+    for (const other of [text, 'msg_none']) {
+      expect(() => engine.dismissProposal(other)).toThrow(new HttpError(404, 'Kein Vorschlag gefunden'));
+    }
+  });
+});
+
+it('only the CEO looks into the web without real tools, and only where that is no shell', () => {
+  const { engine, store, ada, ceo, conversation } = withCeo();
+  const group = { agentId: CEO_ID } as GroupRun;
+  const builtin = (...args: Parameters<Engine['chatBuiltin']>) => engine.chatBuiltin(...args);
+  const web = ['WebSearch', 'WebFetch'];
+  expect(builtin(ceo, conversation, null, null)).toEqual({ builtin: web, builtinAllowed: web });
+  const none = [
+    builtin({ ...ceo, harness: 'codex' }, conversation, null, null),
+    builtin(ceo, conversation, group, null),
+    builtin(ceo, store.chat(ada.chat.id)!, null, null),
+    builtin(ada.agent, ada.chat, null, null),
+  ];
+  expect(none).toEqual(none.map(() => ({ builtin: [] })));
+  const gate = engine.chatRun.gate(ada.agent, ada.chat, () => null);
+  expect(builtin(ada.agent, ada.chat, null, gate)).toMatchObject({
+    builtin: expect.arrayContaining(['Read', 'WebFetch']),
+    approvalTool: expect.stringContaining('request_approval'),
+    toolTimeoutMs: 60_000 + 120_000,
+  });
+});
+
+it('the reception reads what was said, and of the files what its model can see', () => {
+  const files = [
+    { id: 'att_1', kind: 'image', mime: 'image/png' },
+    { id: 'att_2', kind: 'file', mime: 'application/pdf' },
+  ] as Attachment[];
+  const attachments = {
+    direct: (shown: Attachment[]) => shown.map(({ id }) => ({ id }) as never),
+    promptText: (all: Attachment[], direct: readonly string[], { tools }: { tools: boolean }) =>
+      `${all.length} Dateien, direkt: ${direct.join()}, ${tools}`,
+  };
+  const engine = { attachments } as unknown as Engine;
+  const build = receptionPrompt(engine, 'Bau mir ein Team', 'Nutzer: Hallo', files);
+  expect(build({ image: true, pdf: false })).toEqual({
+    prompt: [
+      '<recent_chat note="Die letzten Nachrichten im Empfang — nur Kontext, maßgeblich ist die neue Nachricht.">',
+      'Nutzer: Hallo',
+      '</recent_chat>',
+      '',
+      'Bau mir ein Team',
+      '',
+      '2 Dateien, direkt: att_1, false',
+    ].join('\n'),
+    attachments: [{ id: 'att_1' }],
+  });
+  expect(receptionPrompt(engine, 'Hallo', '', [])({ image: true, pdf: true })).toEqual({
+    prompt: 'Hallo',
+  });
+});

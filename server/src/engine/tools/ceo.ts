@@ -1,0 +1,157 @@
+/** What the CEO can do that no other agent can, and the cards on which it proposes agents. */
+
+import { isCeo, OWNER_ID } from '@norv/shared/people';
+import { type Agent, type AgentProposal, type DepartmentProposal, LEVELS } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import { HttpError } from '#base/http-error.ts';
+import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
+import { CEO_BUILTIN, type CeoRunContext, unaskedNow } from '#neighbours/ceo.ts';
+import type { GroupRun } from '#neighbours/rounds.ts';
+import type { ChatGate } from '#services/chat-tools/gate.ts';
+import { asText } from '#services/text.ts';
+import type { Engine } from '../index.ts';
+import { normalizeTeam, proposalCard } from '../reception/proposals.ts';
+import type { BuiltinTools, ToolAnswer } from '../types.ts';
+import { agentsIn, levelNow, namedAgent, namesOf, refused } from './hand-out.ts';
+
+/** How much longer a harness waits for an approval than the approval itself waits for a person. */
+const APPROVAL_MARGIN_MS = 120_000;
+
+/** The harness's own tools in a chat run. */
+export function chatBuiltin(
+  engine: Engine,
+  agent: Agent,
+  chat: Chat,
+  group: GroupRun | null,
+  gate: ChatGate | null,
+): BuiltinTools {
+  if (gate) {
+    return {
+      builtin: engine.chatRun.builtin(gate),
+      approvalTool: APPROVAL_TOOL,
+      toolTimeoutMs: engine.cfg.waitMs + APPROVAL_MARGIN_MS,
+    };
+  }
+  // On the other harnesses own tools would mean a full shell.
+  if (agent.harness === 'claude' && engine.ceoChat(agent, chat, group)) {
+    return { builtin: CEO_BUILTIN, builtinAllowed: CEO_BUILTIN };
+  }
+  return { builtin: [] };
+}
+
+/** The CEO sets the topic and is never a member itself. */
+export function startRound(
+  engine: Engine,
+  ceo: Agent,
+  args: Record<string, unknown>,
+  context: CeoRunContext,
+): ToolAnswer & { chat?: Chat } {
+  const unasked = unaskedNow(context) && !context.routine;
+  const { store, groups } = engine;
+  const { source } = context;
+  const level = levelNow(engine, ceo);
+  if (level === 'L0') {
+    return refused(
+      'Als Beobachter (L0) startest du keine Runden selbst — schlag sie dem Nutzer mit propose_round vor.',
+    );
+  }
+  if (unasked) {
+    return refused(
+      'Aus einem Weckruf heraus startest du keine Runden — schlag sie dem Nutzer mit propose_round vor.',
+    );
+  }
+
+  const agents = agentsIn(engine, source?.id ?? null);
+  const wanted = textList(args.members).map((name) => ({ name, agent: namedAgent(agents, name) }));
+  const unknown = wanted.filter(({ agent }) => !agent).map(({ name }) => name);
+  if (unknown.length > 0) {
+    const others = agents.filter(({ id }) => !isCeo(id));
+    return refused(`Nicht gefunden: ${unknown.join(', ')}. Agenten: ${namesOf(others)}`);
+  }
+  const members = [...new Set(wanted.flatMap(({ agent }) => (agent && !isCeo(agent.id) ? [agent] : [])))];
+  const tooHigh = aboveCeiling(members, level, context.call === true);
+  if (tooHigh) return refused(tooHigh);
+  if (members.length < 2) {
+    return refused('Eine Runde braucht mindestens zwei Agenten (ohne dich — du stellst nur das Thema).');
+  }
+  const message = asText(args.message).trim();
+  if (!message) return refused('message fehlt — womit soll die Runde starten?');
+
+  let round: Chat;
+  try {
+    const values = {
+      title: args.title,
+      memberIds: members.map(({ id }) => id),
+      leadId: namedAgent(members, args.lead)?.id ?? null,
+    };
+    round = groups.create(values, store.chatOwner(source?.id ?? null) ?? OWNER_ID, ceo.id);
+  } catch (error) {
+    if (error instanceof HttpError) return refused(error.message);
+    throw error;
+  }
+  groups.kickoff(round, message, ceo.id);
+  if (source) {
+    const text = `Runde „${round.title}“ gestartet mit ${namesOf(members)} — läuft unter „Runden“.`;
+    engine.emitMessage(store.addMessage({ chatId: source.id, author: 'system', text }), true);
+  }
+  return {
+    ok: true,
+    message: `Runde „${round.title}“ gestartet (${members.length} Mitglieder). Der Nutzer findet sie unter „Runden“. Sag ihm in einem Satz, worum es geht.`,
+    chat: round,
+  };
+}
+
+/**
+ * Members of a round make tasks at their own level: the CEO gathers none above its own, and in a call none that
+ * could act outward on words that were only heard.
+ */
+function aboveCeiling(members: readonly Agent[], level: Agent['level'], call: boolean): string | null {
+  const ceiling = call && level === 'L3' ? 'L2' : level;
+  const above = members.filter((member) => LEVELS.indexOf(member.level) > LEVELS.indexOf(ceiling));
+  if (above.length === 0) return null;
+  const who = above.map((member) => `${member.name} (${member.level})`).join(', ');
+  const stand = above.length === 1 ? 'steht' : 'stehen';
+  return ceiling === level
+    ? `${who} ${stand} höher als du (${level}) — solche Runden startet der Nutzer selbst. Schlag sie ihm vor oder nimm Agenten bis ${level}.`
+    : `${who} ${stand} über L2 — aus dem Anruf startest du Runden nur mit Agenten bis L2. Schlag die Runde dem Nutzer mit propose_round vor oder nimm Agenten bis L2.`;
+}
+
+function textList(value: unknown): string[] {
+  const items = Array.isArray(value) ? value : [];
+  return items.map((item) => asText(item).trim().toLowerCase()).filter((text) => text !== '');
+}
+
+/** Null when there is nothing to propose. `agentId` null is the reception. */
+export function proposeAgentsCard(
+  engine: Pick<Engine, 'store' | 'departments' | 'withNewHarness' | 'emitMessage'>,
+  chat: Chat,
+  agentId: string | null,
+  proposals: AgentProposal[],
+  departments: DepartmentProposal[],
+): Message | null {
+  const team = normalizeTeam(proposals, departments, engine.departments.all());
+  const shown = team.proposals.map((proposal) => engine.withNewHarness(proposal));
+  const card = proposalCard({ ...team, proposals: shown });
+  if (!card) return null;
+  const message = engine.store.addMessage({
+    chatId: chat.id,
+    author: agentId ? 'agent' : 'system',
+    agentId,
+    card,
+  });
+  engine.emitMessage(message, true);
+  return message;
+}
+
+export function dismissProposal(engine: Pick<Engine, 'store' | 'emit'>, messageId: string): Message {
+  const card = engine.store.message(messageId)?.card;
+  if (card?.type !== 'agent-proposal' && card?.type !== 'team-proposal') {
+    throw new HttpError(404, 'Kein Vorschlag gefunden');
+  }
+  if (card.status !== 'open') throw new HttpError(409, 'Vorschlag wurde schon entschieden');
+  const message = engine.store.updateMessage(messageId, { card: { ...card, status: 'dismissed' } });
+  if (!message) throw new HttpError(404, 'Kein Vorschlag gefunden');
+  engine.emit({ type: 'message.updated', message });
+  return message;
+}

@@ -1,0 +1,112 @@
+/** What models read of the engine's own chat tools. The wording and its order are part of each session's cache. */
+
+import { LEGACY_RECEPTION_NAME, RECEPTION_NAME } from '@norv/shared/reception';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+
+export type ToolText = Omit<McpToolDef, 'handler'>;
+
+/** `colleagues` are names, some of them possibly borne by two. */
+export function handOffText(colleagues: readonly string[]): ToolText {
+  return {
+    name: 'hand_off',
+    description:
+      'Reicht die Nachricht des Nutzers an einen passenderen Kollegen weiter (oder an „Norvd“, wenn keiner passt — dann schlägt Norvd einen neuen Agenten vor). Der Kollege antwortet dem Nutzer in seinem eigenen Chat.',
+    inputSchema: schema(
+      {
+        to: oneOf(
+          [...colleagues, RECEPTION_NAME, LEGACY_RECEPTION_NAME],
+          `Name des Kollegen oder „${RECEPTION_NAME}“.`,
+        ),
+        reason: text('Ein kurzer Satz, warum der Kollege passt, z. B. „Er macht bei uns die Buchhaltung.“'),
+        context: text('Optional: was der Kollege aus diesem Chat wissen muss, um direkt loszulegen.'),
+      },
+      ['to', 'reason'],
+    ),
+  };
+}
+
+export function askColleagueText(colleagues: readonly string[]): ToolText {
+  return {
+    name: 'ask_colleague',
+    description:
+      'Gibt einem Kollegen einen Teil deiner Arbeit als Auftrag (z. B. das Bild für deine Mail) — du wirst geweckt, sobald er fertig ist, bekommst sein Ergebnis mit den Dateien und machst dann selbst weiter. Gehört die ganze Bitte zum Kollegen, nimm hand_off.',
+    inputSchema: schema({
+      agent: oneOf(colleagues, 'Name des Kollegen'),
+      title: text('Kurzer Titel, max. 80 Zeichen'),
+      brief: text(
+        'Was genau er liefern soll und in welcher Form (z. B. „ein Porträt als PNG, quadratisch“) — alles Nötige aus dem Gespräch, er sieht es nur auszugsweise.',
+      ),
+      // biome-ignore lint/suspicious/noThenProperty: agents know the argument by this name
+      then: text(
+        'Was du mit dem Ergebnis machst, ein Satz in Ich-Form, z. B. „Ich hänge das Bild an die Mail an und schicke sie ab.“',
+      ),
+    }),
+  };
+}
+
+/** `mirrorOnly`: the agent works in the chat itself, and only the files of a mirrored project need a task. */
+export function createTaskText(mirrorOnly: boolean): ToolText {
+  return {
+    name: 'create_task',
+    description: mirrorOnly
+      ? 'Startet Hintergrundarbeit im gespiegelten Projektordner — nur für Änderungen an Dateien des Projekts (Norvd schreibt sie danach auf den Rechner des Nutzers zurück). Alles andere erledigst du direkt hier im Chat.'
+      : 'Legt einen Auftrag an und startet die Arbeit daran im Hintergrund (mit Werkzeugen: Web, Dateien, Connectoren). Für alles, was echte Arbeit oder Werkzeuge braucht.',
+    inputSchema: schema({
+      title: text('Kurzer Titel, max. 80 Zeichen, z. B. „Hetzner-Alternativen mit DE-Rechenzentrum“'),
+      description: text(
+        'Was genau zu tun ist und wie das Ergebnis aussehen soll — alles Nötige aus dem Chat, der Arbeitslauf sieht den Chat nur auszugsweise.',
+      ),
+    }),
+  };
+}
+
+export const CONTINUE_TASK_TEXT: ToolText = {
+  name: 'continue_task',
+  description:
+    'Gibt die Nachricht des Nutzers, auf die du gerade antwortest, unverändert an einen Auftrag weiter, den du in diesem Gespräch angelegt oder vergeben hast und der wartet oder läuft. Solche Aufträge stehen unter <open_tasks> mit id und dem Hinweis „mit continue_task weitergeben“, auch die, die du anderen gegeben hast. Im Anruf ist es das, was der Nutzer in diesem Zug gesagt hat. Wartet der Auftrag auf eine Karte (Freigabe, Rückfrage, Übernahme oder App-Anfrage), ist sie damit erledigt; eine Freigabe gilt dann als nicht erteilt. Läuft er, bekommt er die Worte als Ergänzung und macht damit weiter. Nimm es, wenn der Nutzer einen solchen Auftrag ergänzt oder umlenkt, und leg dafür keinen zweiten an. Nicht für einen Auftrag, den du gerade aus genau dieser Nachricht angelegt oder vergeben hast: Der kennt die Worte schon. Ist keiner gemeint, antworte ganz normal. Einen eigenen Text gibst du nicht mit: Norvd reicht genau die Worte des Nutzers weiter.',
+  inputSchema: schema({ task_id: text('id des Auftrags aus <open_tasks>') }),
+};
+
+export const COMMIT_TEXT: ToolText = {
+  name: 'commit',
+  description:
+    'Hält fest, was du dem Nutzer für später versprichst („ich sag Bescheid, sobald …“, „ich stell es dir rein“, „morgen früh erinnere ich dich“). Norvd weckt dich dann automatisch — wenn der Auftrag endet (after_task) oder zur Uhrzeit (when). Ohne diesen Aufruf passiert später nichts.',
+  inputSchema: schema(
+    {
+      what: text(
+        'Was du dann tust, ein Satz in Ich-Form, z. B. „Ich stelle dir die SEO-Analyse als Artefakt rein.“',
+      ),
+      after_task: text(
+        'id eines laufenden Auftrags von dir (oder "latest") — du wirst geweckt, sobald er endet.',
+      ),
+      when: text('Zeitpunkt als ISO 8601 mit Zeitzone, z. B. "2026-09-24T08:00:00+02:00".'),
+    },
+    ['what'],
+  ),
+};
+
+export const REQUEST_APPROVAL_TEXT: ToolText = {
+  name: 'request_approval',
+  description: 'Intern (Freigabe-Engine von Norvd). Nicht selbst aufrufen.',
+  inputSchema: schema(
+    { tool_name: { type: 'string' }, input: { type: 'object' }, tool_use_id: { type: 'string' } },
+    ['tool_name'],
+  ),
+};
+
+/** All are required unless some are named. */
+export function schema(
+  properties: Record<string, object>,
+  required: string[] = Object.keys(properties),
+): ToolText['inputSchema'] {
+  return { type: 'object', properties, required };
+}
+
+export function text(description: string): object {
+  return { type: 'string', description };
+}
+
+/** No value twice: a schema with doubled ones is refused. */
+export function oneOf(values: readonly string[], description: string): object {
+  return { type: 'string', enum: [...new Set(values)], description };
+}

@@ -1,0 +1,193 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { describe, expect, it } from 'vitest';
+import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
+import { testAgent, testProject, testRound } from '#db/store/testing.ts';
+import { noMemory } from '#neighbours/memory.ts';
+import type { GroupRun } from '#neighbours/rounds.ts';
+import { noGroups, noRoundProposals } from '#neighbours/rounds.ts';
+import { noRoutines } from '#neighbours/routines.ts';
+import { toolHash } from '#prompts/index.ts';
+import type { ChatGate } from '#services/chat-tools/gate.ts';
+import type { Engine } from '../index.ts';
+import { testEngine } from '../testing.ts';
+import type { TurnToolsContext, WakeReason } from '../types.ts';
+import {
+  askColleagueText,
+  COMMIT_TEXT,
+  CONTINUE_TASK_TEXT,
+  createTaskText,
+  handOffText,
+  REQUEST_APPROVAL_TEXT,
+} from './turn-tool-texts.ts';
+
+const tool = (name: string) => [{ name, description: '', inputSchema: {}, handler: async () => '' }];
+
+/** Ada with a colleague; the services whose presence depends on the turn bring a tool each. */
+function withTeam(fields: Partial<Engine> = {}) {
+  const test = testEngine({
+    with: {
+      groups: { ...noGroups(), passTool: () => tool('group_pass') },
+      roundProposals: { ...noRoundProposals(), tool: () => tool('propose_round') },
+      memory: { ...noMemory(), tool: () => tool('recall') },
+      ...fields,
+    },
+  });
+  const { engine } = test;
+  const { store } = engine;
+  const ada = testAgent(store);
+  testAgent(store, { name: 'Ben' });
+  const ceo = testAgent(store, { id: CEO_ID, name: 'CEO', level: 'L2' }).agent;
+  const conversation = store.newNorvChat(CEO_ID, OWNER_ID).chat;
+  const build = (agent: Agent, chat: Chat, context: Partial<TurnToolsContext> = {}) =>
+    engine.chatTools(agent, chat, {
+      original: () => 'Mach mir ein Logo',
+      fromMessage: () => null,
+      chain: [],
+      wakeCall: null,
+      run: { commitments: 0, tasks: [] },
+      group: null,
+      ...context,
+    });
+  const names = (...args: Parameters<typeof build>) => build(...args).tools.map(({ name }) => name);
+  return { ...test, store, ada, ceo, conversation, build, names };
+}
+
+const HEARTBEAT: WakeReason = { kind: 'heartbeat' };
+
+describe('the tools of a chat turn', () => {
+  it('depend on agent, chat and occasion', () => {
+    const { store, ada, ceo, conversation, names } = withTeam();
+    const group = { agentId: ada.agent.id } as GroupRun;
+    const round = store.chat(testRound(store, OWNER_ID, [], [ada.agent.id]));
+    if (!round) throw new Error('unreachable');
+    const proposals = ['remember', 'forget', 'propose_setting'];
+    const settings = [...proposals, 'propose_rule'];
+    const usual = [
+      'hand_off',
+      'ask_colleague',
+      'create_task',
+      'continue_task',
+      'commit',
+      ...settings,
+      'recall',
+    ];
+
+    expect(names(ada.agent, ada.chat)).toEqual([...usual, 'propose_round']);
+    expect(names({ ...ada.agent, incognito: true }, ada.chat)).not.toContain('recall');
+    expect(names(ada.agent, round, { group })).toEqual([
+      'group_pass',
+      'create_task',
+      'continue_task',
+      'commit',
+      ...proposals,
+      'recall',
+    ]);
+    expect(names(ada.agent, ada.chat, { external: { tasks: 0 } })).not.toContain('propose_rule');
+    expect(names(ada.agent, ada.chat, { wakeCall: HEARTBEAT })).not.toContain('create_task');
+    expect(names({ ...ada.agent, level: 'L2' }, ada.chat, { wakeCall: HEARTBEAT })).toContain('create_task');
+    expect(names(ceo, conversation)).toEqual([
+      'hand_off',
+      'create_task',
+      'continue_task',
+      'commit',
+      ...settings,
+      'recall',
+    ]);
+    expect(names({ ...ceo, level: 'L0' }, conversation)).toContain('propose_round');
+  });
+
+  it('keep the CEO from acting when nobody asked, except for a routine by the clock', () => {
+    const routines = noRoutines();
+    const { engine, ceo, conversation, names } = withTeam({ routines });
+    const woken = (trigger: 'time' | 'webhook') => {
+      engine.store.routine = () => ({ trigger }) as ReturnType<typeof engine.store.routine>;
+      return names(ceo, conversation, { wakeCall: { kind: 'routine', routineId: 'rtn_1' } });
+    };
+    expect(names(ceo, conversation, { wakeCall: HEARTBEAT })).not.toContain('create_task');
+    expect(names(ceo, conversation, { call: true })).not.toContain('create_task');
+    expect(names(ceo, conversation, { call: true, wakeNow: () => false })).toContain('create_task');
+    expect(woken('time')).toContain('create_task');
+    expect(woken('time')).toContain('propose_round');
+    expect(woken('webhook')).not.toContain('create_task');
+    expect(woken('webhook')).not.toContain('propose_round');
+  });
+
+  it('with real tools leave tasks to what only they may change', () => {
+    const { engine, store, ada, build } = withTeam();
+    const chatTools = build(ada.agent, ada.chat, { withTools: true });
+    const list = chatTools.tools.map(({ name }) => name);
+    expect(list).not.toContain('create_task');
+    expect(list.slice(list.indexOf('request_approval'))).toEqual([
+      'request_approval',
+      'announce',
+      'request_takeover',
+      'login',
+    ]);
+    expect(chatTools.allowed).not.toContain('request_approval');
+    expect(chatTools.allowed).toEqual(expect.arrayContaining(['commit', 'announce', 'login']));
+
+    const project = testProject(store, 'prj_a', { location: 'external', deviceId: 'dev_1' });
+    engine.projects.folder = () => '/mirror';
+    const mirrored = build(ada.agent, store.newChat(ada.agent.id, project, OWNER_ID), { withTools: true });
+    expect(mirrored.tools.find(({ name }) => name === 'create_task')?.description).toMatch(
+      /^Startet Hintergrundarbeit im gespiegelten Projektordner/,
+    );
+    expect(mirrored.allowed[0]).toBe('create_task');
+  });
+
+  it('answer the harness in the two shapes that it takes', async () => {
+    const { engine, ada, build } = withTeam();
+    const asked: [ChatGate, string, unknown][] = [];
+    engine.chatRun.check = async (gate, name, input) => {
+      asked.push([gate, name, input]);
+      return name === 'Read'
+        ? { behavior: 'allow', updatedInput: input, files: [] }
+        : { behavior: 'deny', message: 'Nein' };
+    };
+    const { tools, gate } = build(ada.agent, ada.chat, { withTools: true });
+    const approval = tools.find(({ name }) => name === 'request_approval');
+    const call = async (args: Record<string, unknown>) =>
+      JSON.parse(String(await approval?.handler(args, { signal: new AbortController().signal })));
+    expect(await call({ tool_name: 'Read', input: { path: 'a' } })).toEqual({
+      behavior: 'allow',
+      updatedInput: { path: 'a' },
+    });
+    expect(await call({ tool_name: 'Bash' })).toEqual({ behavior: 'deny', message: 'Nein' });
+    expect(asked).toEqual([
+      [gate, 'Read', { path: 'a' }],
+      [gate, 'Bash', {}],
+    ]);
+  });
+
+  it('have the same fingerprint in every turn, also when two colleagues bear one name', () => {
+    const { store, ada, build } = withTeam();
+    testAgent(store, { name: 'Ben' });
+    const { tools } = build(ada.agent, ada.chat);
+    expect(tools[0]?.inputSchema).toMatchObject({
+      properties: { to: { enum: ['Ben', 'CEO', 'Norvd', 'Norv'] } },
+    });
+    store.setAgentStatus(ada.agent.id, 'working');
+    store.addMessage({ chatId: ada.chat.id, author: 'human', text: 'Hallo' });
+    expect(toolHash(build(ada.agent, ada.chat).tools)).toBe(toolHash(tools));
+  });
+});
+
+it('reads as it was written, and no harness cuts it', async () => {
+  const texts = [
+    handOffText(['Ben']),
+    askColleagueText(['Ben']),
+    createTaskText(false),
+    createTaskText(true),
+    CONTINUE_TASK_TEXT,
+    COMMIT_TEXT,
+    REQUEST_APPROVAL_TEXT,
+  ];
+  for (const { description } of texts) expect(description.length).toBeLessThan(MAX_TOOL_DESCRIPTION);
+  const page = texts.map(
+    ({ name, description, inputSchema }) =>
+      `## ${name}\n\n${description}\n\n\`\`\`json\n${JSON.stringify(inputSchema, null, 2)}\n\`\`\`\n`,
+  );
+  await expect(page.join('\n')).toMatchFileSnapshot('./snapshots/turn-tools.md');
+});

@@ -1,0 +1,207 @@
+/**
+ * Which of the daemon's own tools a chat turn gets. They may outlive the turn for which they are made: what differs
+ * from turn to turn is asked at each call. Their order never changes, or a resumed session would lose its cache.
+ */
+
+import { isCeo } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import { kitTool } from '#neighbours/artifacts.ts';
+import { CEO_TOOLS, type CeoRunContext, ceoTools, unaskedNow } from '#neighbours/ceo.ts';
+import { roundTools } from '#neighbours/rounds.ts';
+import { type ChatGate, projectOf } from '#services/chat-tools/gate.ts';
+import { SETTING_TOOLS } from '#services/settings/tools.ts';
+import { asText } from '#services/text.ts';
+import type { Engine } from '../index.ts';
+import type { ToolHandler, ToolTurn, TurnTools, TurnToolsContext } from '../types.ts';
+import { askColleagueTool } from './ask-colleague.ts';
+import { commitTool } from './commit.ts';
+import { continueTaskTool } from './continue-task.ts';
+import { createTaskTool } from './create-task.ts';
+import { handOffTool } from './hand-off.ts';
+import {
+  askColleagueText,
+  COMMIT_TEXT,
+  CONTINUE_TASK_TEXT,
+  createTaskText,
+  handOffText,
+  REQUEST_APPROVAL_TEXT,
+  type ToolText,
+} from './turn-tool-texts.ts';
+
+/** What the engine's own tools do, by name. */
+const HANDLERS: Readonly<Record<string, ToolHandler>> = {
+  hand_off: handOffTool,
+  ask_colleague: askColleagueTool,
+  create_task: createTaskTool,
+  continue_task: continueTaskTool,
+  commit: commitTool,
+};
+
+/** Allowed in every chat turn, also where such a tool doesn't exist. */
+const ALWAYS_ALLOWED = [
+  'continue_task',
+  'commit',
+  'request_app',
+  'artifact',
+  'artifact_kit',
+  'artifact_data',
+  'artifact_team',
+  'artifact_ask',
+  'show',
+  ...SETTING_TOOLS,
+  'propose_routine',
+  'end_routine',
+  'propose_project',
+];
+
+export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: TurnToolsContext): TurnTools {
+  const { chatRun, groups, live } = engine;
+  const { group, run, runKey = () => null, withTools = false } = context;
+  const turn = turnOf(engine, agent, chat, context);
+  const { external } = turn;
+  const gate = withTools ? chatRun.gate(agent, chat, runKey) : null;
+  const project = gate && projectOf(engine, gate);
+  const taskFolder = (taskId: string) => engine.taskFolderFor(agent.id, taskId, chat.id);
+  const place = { chatId: chat.id, taskId: null, external };
+  const own = (text: ToolText): McpToolDef => ({
+    ...text,
+    handler: async (args) => handlerOf(text)(engine, turn, args),
+  });
+
+  const colleagues = engine.store
+    .colleaguesFor(engine.store.principalOf(chat.id))
+    .filter(({ id }) => id !== agent.id);
+  const workers = colleagues.filter(({ id }) => !isCeo(id));
+  const passing = group
+    ? [...groups.passTool(run), ...roundTools(engine, agent, chat, run, group)]
+    : [own(handOffText(colleagues.map(({ name }) => name)))];
+  const asking =
+    group || turn.ceoRun || workers.length === 0
+      ? []
+      : [own(askColleagueText(workers.map(({ name }) => name)))];
+  // With real tools an agent works in the chat itself, and only a mirror is left to tasks.
+  const mirrorOnly = project?.writable === false;
+  const creating = (!gate || mirrorOnly) && mayCreateTask(turn) ? [own(createTaskText(mirrorOnly))] : [];
+  const proposing = mayProposeRound(turn) ? engine.roundProposals.tool(agent, chat, { external }) : [];
+  const ceo = turn.ceoRun ? ceoTools(engine, agent, chat, ceoContext(turn)) : [];
+
+  const tools = [
+    ...passing,
+    ...asking,
+    ...creating,
+    own(CONTINUE_TASK_TEXT),
+    own(COMMIT_TEXT),
+    ...engine.artifacts.tool(agent.id, { ...place, taskFolder, runKey }),
+    ...kitTool(),
+    ...live.tool(agent.id, chat.id),
+    ...live.teamTool(agent.id, chat.id, external),
+    ...live.askTool(agent.id, chat.id, external),
+    ...engine.media.tool(agent.id, {
+      chatId: chat.id,
+      taskId: null,
+      taskFolder,
+      ...(gate && { folder: gate.folder, roots: project ? [project.folder] : [] }),
+    }),
+    ...engine.requests.chatTool(agent, chat.id, () => {}, { external, withTools }),
+    ...engine.settings.tools(agent.id, place),
+    ...engine.routines.tools(agent, place),
+    ...engine.projectProposals.tool(agent, chat, { external }),
+    ...(agent.incognito ? [] : engine.memory.tool(agent, { chat })),
+    ...proposing,
+    ...ceo,
+    ...(gate ? [approvalTool(engine, gate), ...chatRun.workTools(agent, gate)] : []),
+  ];
+  const ceoNames = names(ceo);
+  return {
+    tools,
+    allowed: [
+      ...names([...creating, ...passing, ...asking]),
+      ...ALWAYS_ALLOWED,
+      ...names(proposing),
+      'recall',
+      ...CEO_TOOLS.filter((name) => ceoNames.includes(name)),
+      ...(gate ? chatRun.workAllowed(gate) : []),
+    ],
+    gate,
+    apps: gate ? chatRun.appsTools(gate) : [],
+  };
+}
+
+function names(tools: McpToolDef[]): string[] {
+  return tools.map(({ name }) => name);
+}
+
+function handlerOf({ name }: ToolText): ToolHandler {
+  const handler = HANDLERS[name];
+  if (!handler) throw new Error(`No handler for ${name}`);
+  return handler;
+}
+
+function turnOf(engine: Engine, agent: Agent, chat: Chat, context: TurnToolsContext): ToolTurn {
+  const { wakeCall, call = false, wakeNow } = context;
+  const routine = wakeCall?.kind === 'routine' ? engine.store.routine(wakeCall.routineId) : null;
+  // A call that can't tell whose turn is running counts as woken all the time.
+  const wake = wakeCall !== null || (call && !wakeNow);
+  return {
+    agent,
+    chat,
+    context,
+    ceoRun: engine.ceoChat(agent, chat, context.group),
+    wake,
+    userRoutine: routine?.trigger === 'time',
+    external: Boolean(context.external) || engine.externalWake(wakeCall),
+    unasked: () => unaskedNow({ wake, ...(call && wakeNow && { wakeNow }) }),
+  };
+}
+
+function mayCreateTask({ agent, context, ceoRun, wake, userRoutine }: ToolTurn): boolean {
+  if (ceoRun && wake && !userRoutine) return false;
+  return context.wakeCall?.kind !== 'heartbeat' || agent.level === 'L2' || agent.level === 'L3';
+}
+
+/** The CEO opens rounds itself, where it may; where it may not, it proposes them. */
+function mayProposeRound({ agent, chat, context, ceoRun, external }: ToolTurn): boolean {
+  if (context.group || chat.type === 'group') return false;
+  if (chat.type === 'direct') return !isCeo(agent.id);
+  return ceoRun && !external && (agent.level === 'L0' || context.wakeCall !== null || context.call === true);
+}
+
+function ceoContext({ context, wake, userRoutine, external }: ToolTurn): CeoRunContext {
+  const { call = false, wakeNow, chain, run } = context;
+  return {
+    wake,
+    ...(call && wakeNow && { wakeNow }),
+    routine: userRoutine,
+    call,
+    external,
+    // Each turn of a process that stays answers another message.
+    get fromMessage() {
+      return context.fromMessage();
+    },
+    chain,
+    run,
+  };
+}
+
+/** Every call that the harness may not make by itself passes through here, and may wait for a person. */
+function approvalTool(engine: Engine, gate: ChatGate): McpToolDef {
+  return {
+    ...REQUEST_APPROVAL_TEXT,
+    handler: async ({ tool_name, input }, { signal }) => {
+      const check = await engine.chatRun.check(gate, asText(tool_name), input ?? {}, signal);
+      // The command line takes these two shapes and no other.
+      return JSON.stringify(
+        check.behavior === 'allow'
+          ? { behavior: 'allow', updatedInput: check.updatedInput }
+          : { behavior: 'deny', message: check.message },
+      );
+    },
+  };
+}
+
+/** Where Claude runs on this machine, no computer is started just for a browser. */
+export function chatBrowser(engine: Pick<Engine, 'claudeLocation' | 'computer'>, key: string): boolean {
+  return engine.claudeLocation().location === 'container' || Boolean(engine.computer?.cdpUrl(key));
+}

@@ -1,0 +1,35 @@
+/** The one source of a chat run's system prompt: kept processes and new ones must get the same. */
+
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { ceoSystemAddon } from '#neighbours/ceo.ts';
+import type { ProjectContext } from '#neighbours/projects.ts';
+import type { GroupRun } from '#neighbours/rounds.ts';
+import { agentSystem } from '#prompts/chat.ts';
+import { sections } from '#prompts/text.ts';
+import type { ChatGate } from '#services/chat-tools/gate.ts';
+import type { Engine } from '../index.ts';
+
+export function chatSystem(
+  engine: Engine,
+  agent: Agent,
+  chat: Chat,
+  principal: string,
+  project: ProjectContext | null,
+  group: GroupRun | null,
+  gate: ChatGate | null,
+): string {
+  const tools = gate && engine.chatRun.promptInfo(gate);
+  return sections(
+    agentSystem(
+      agent,
+      engine.promptContext(agent, principal),
+      engine.store.colleaguesFor(principal),
+      engine.apps.agentAppsText(agent.id, engine.chatAppsPrincipal(chat.id)),
+      project,
+      tools,
+    ),
+    group?.system,
+    engine.ceoChat(agent, chat, group) && ceoSystemAddon(engine, principal, agent.harness, tools),
+  );
+}

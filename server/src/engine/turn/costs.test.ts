@@ -1,0 +1,134 @@
+import { join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/people';
+import { describe, expect, it } from 'vitest';
+import { testAgent, testRound } from '#db/store/testing.ts';
+import type { RunUsage } from '#runtime/adapter.ts';
+import { headerFrom, patchHeader, serializeAgentMd } from '#services/config/agent-file.ts';
+import { writeText } from '#services/config/text-files.ts';
+import { Engine } from '../index.ts';
+import { testEngine } from '../testing.ts';
+
+/** An agent with a run that can cost something. */
+function spending() {
+  const warnings: string[] = [];
+  const test = testEngine({ with: { budgetWarning: () => warnings.push('asked') } });
+  const { agent, chat } = testAgent(test.engine.store);
+  const run = () =>
+    test.engine.store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'claude-cli' });
+  return { ...test, agent, chat, run, warnings };
+}
+
+const usage = (usd: number): RunUsage => ({
+  tokensIn: 10,
+  tokensOut: 5,
+  usd,
+  model: 'sonnet',
+  usdCumulative: true,
+});
+
+describe('what runs cost', () => {
+  it('is booked once for a resumed session, in euros, also when the budget stopped the run', () => {
+    const { engine, agent, run, warnings, eventsOf } = spending();
+    for (const usd of [0.1, 0.25]) {
+      engine.bookCosts(run(), agent.id, { usage: usage(usd), sessionRef: 'session' });
+    }
+    engine.bookFailed(run(), agent.id, {
+      type: 'error',
+      message: 'Reached maximum budget',
+      usage: usage(0.4),
+      sessionRef: 'session',
+    });
+    expect(engine.store.monthSpentEur()).toBeCloseTo(0.4 * 0.86);
+    expect(eventsOf('costs.updated')).toHaveLength(1);
+    expect(warnings).toHaveLength(3);
+
+    engine.bookFailed(run(), agent.id, { type: 'error', message: 'Netz weg' });
+    engine.bookFailed(run(), agent.id, null);
+    expect(warnings).toHaveLength(3);
+  });
+
+  it('is capped by what is left, unless there is no limit', () => {
+    const { engine } = spending();
+    expect([8.6, 0.005, -1].map((eur) => engine.maxBudgetUsd(eur))).toEqual([10, 0.01, 0.01]);
+    expect(engine.maxBudgetUsd(Number.POSITIVE_INFINITY)).toBeUndefined();
+  });
+});
+
+describe('the limit', () => {
+  it('names amounts only where nobody but the owner reads', () => {
+    const { engine, agent, chat, run } = spending();
+    const { store } = engine;
+    engine.bookCosts(run(), agent.id, { usage: usage(20), sessionRef: null });
+    expect(engine.norvRemaining()).toBeCloseTo(-7.2);
+    const amounts =
+      'Die Kostengrenze ist erreicht: 17,20 € von 10,00 € diesen Monat. Erhöhe sie unter Einstellungen › Kosten.';
+    const name = 'Die Kostengrenze ist erreicht. Der Besitzer kann sie unter Einstellungen › Kosten erhöhen.';
+
+    const member = store.addUser('Mia');
+    store.ensureDirectChats(agent.id);
+    const memberChat = store.chatForAgent(agent.id, member)!;
+    const chats = [
+      null,
+      chat.id,
+      testRound(store, OWNER_ID),
+      memberChat.id,
+      testRound(store, OWNER_ID, [member]),
+    ];
+    expect(chats.map((id) => engine.norvLimitNote(id))).toEqual([amounts, amounts, amounts, name, name]);
+  });
+
+  it('is announced once to the owner of an older data folder', () => {
+    const { engine, agent } = spending();
+    const { store } = engine;
+    const notices = () => store.messages(store.norvChat(null, OWNER_ID)!.id).map(({ text }) => text);
+    expect(notices()).toEqual([]);
+    store.writeHeartbeat('budget:settings', '{"enabled":false}');
+    const file = serializeAgentMd(headerFrom(agent), agent.description);
+    writeText(
+      join(engine.config.agentFolder(agent), 'AGENT.md'),
+      patchHeader(file, { monthly_budget_eur: 12.5 }),
+    );
+    const next = () => new Engine(store, engine.runtime, engine.cfg, engine.workspaceId);
+    next();
+    next();
+    expect(notices()).toEqual([
+      'Kostengrenze gilt jetzt für das ganze Team (zurzeit aus): 13,00 €/Monat, diesen Monat schon 0,00 €. Budgets pro Agent, Auftrag oder Lauf gibt es nicht mehr — einschalten unter Einstellungen › Kosten.',
+    ]);
+  });
+});
+
+describe('wake-ups that strangers can cause', () => {
+  it('are those of artifacts and webhooks', () => {
+    const { engine, agent, chat } = spending();
+    const routine = (trigger: 'time' | 'webhook') =>
+      engine.store.createRoutine({
+        workspaceId: engine.workspaceId,
+        agentId: agent.id,
+        chatId: chat.id,
+        title: 'Post',
+        kind: 'agent',
+        text: 'Lies die Post',
+        schedule: 'täglich 08:00',
+        alsoAtNight: false,
+        messageId: null,
+        trigger,
+      }).id;
+    expect(engine.externalWake({ kind: 'artifact', artifactId: 'art_1', trigger: 'Klick' })).toBe(true);
+    expect(engine.externalWake({ kind: 'routine', routineId: routine('webhook') })).toBe(true);
+    expect(engine.externalWake({ kind: 'routine', routineId: routine('time') })).toBe(false);
+    expect(engine.externalWake({ kind: 'heartbeat' })).toBe(false);
+    expect(engine.externalWake(null)).toBe(false);
+  });
+
+  it('are said to have failed once a day', () => {
+    const { engine, chat, clock } = spending();
+    engine.externalHarnessNote(chat.id);
+    engine.externalHarnessNote(chat.id);
+    expect(engine.store.messages(chat.id).map(({ text }) => text)).toEqual([
+      'Weckruf nicht gestartet: Läufe von außen (Webhook, Artefakt) nur mit Claude — nur dort prüft Norvd Freigaben.',
+    ]);
+    clock.now = new Date(clock.now.getTime() + 86_400_000);
+    engine.externalHarnessNote(chat.id);
+    expect(engine.store.messages(chat.id)).toHaveLength(2);
+  });
+});

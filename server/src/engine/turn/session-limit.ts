@@ -1,0 +1,29 @@
+import type { Store } from '#db/store/index.ts';
+import type { SessionRunStats } from '#db/store/runs.ts';
+import { endedSessionRef } from '#runtime/adapter.ts';
+
+/**
+ * After a long pause the model vendor has dropped its prompt cache: resuming a large session would pay for the
+ * whole context again. Such a session ends, and the next turn starts a fresh one from an excerpt of the chat.
+ */
+export const SESSION_PAUSE_MS = 30 * 60_000;
+export const SESSION_MAX_TOKENS = 80_000;
+
+/**
+ * Ends the chat's session when it is too large to resume now. True when it did: the caller then closes the
+ * chat's warm process, which would go on with the old session.
+ */
+export function limitChatSession(store: Store, chatId: string, now = Date.now()): boolean {
+  const last = store.lastSessionRun(chatId);
+  if (!last || !sessionTooLarge(last, now)) return false;
+  // Marked, not cleared: every harness starts fresh with the excerpt on a reference that is not its own.
+  store.setSessionRef(chatId, endedSessionRef(last.sessionRef));
+  return true;
+}
+
+export function sessionTooLarge(last: SessionRunStats | null, now: number): boolean {
+  if (!last || last.firstInput === null) return false;
+  const paused = now - Date.parse(last.ended) > SESSION_PAUSE_MS;
+  const context = last.firstInput + (last.firstCacheRead ?? 0) + (last.firstCacheWrite ?? 0);
+  return paused && context > SESSION_MAX_TOKENS;
+}

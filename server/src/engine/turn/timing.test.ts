@@ -1,0 +1,48 @@
+import { expect, it, vi } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import type { RunEvent } from '#runtime/adapter.ts';
+import { testEngine } from '../testing.ts';
+
+it('measures the first of everything, and says what the agent does until it speaks', () => {
+  const { engine, clock, eventsOf } = testEngine();
+  const { agent, chat } = testAgent(engine.store);
+  const runId = engine.store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
+  const setRunTiming = vi.spyOn(engine.store, 'setRunTiming');
+  const timer = engine.runTiming(runId, { messageId: 'msg_1', chatId: chat.id });
+  const start = clock.now.getTime();
+  const events: RunEvent[] = [
+    { type: 'session', sessionRef: 'x' },
+    { type: 'ready' },
+    { type: 'ready' },
+    { type: 'thinking' },
+    { type: 'toolStart', name: 'Read' },
+    { type: 'tool', name: 'Read', input: {} },
+    { type: 'thinking' },
+    { type: 'text', delta: 'Ich' },
+    { type: 'text', delta: ' denke' },
+    { type: 'thinking' },
+  ];
+  for (const event of events) {
+    timer.event(event);
+    clock.now = new Date(clock.now.getTime() + 1000);
+  }
+  expect(setRunTiming.mock.calls.map(([, marks]) => marks)).toEqual([
+    { readyMs: start + 1000 },
+    { firstEventMs: start + 3000 },
+    { firstTextMs: start + 7000 },
+  ]);
+  expect(eventsOf('message.activity').map(({ label }) => label)).toEqual([
+    'denkt nach',
+    'liest Dateien',
+    'denkt nach',
+    'denkt nach',
+  ]);
+
+  // A measurement that fails is no reason to stop.
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  setRunTiming.mockImplementation(() => {
+    throw new Error('Platte voll');
+  });
+  engine.runTiming(runId, null).event({ type: 'error', message: 'kaputt' });
+  expect(warn).toHaveBeenCalledTimes(1);
+});

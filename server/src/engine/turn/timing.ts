@@ -1,0 +1,67 @@
+/** Where the time of a run goes, and what its agent is doing meanwhile. */
+
+import { ifStorable } from '#db/outage.ts';
+import type { RunMarks } from '#db/store/runs.ts';
+import type { RunEvent } from '#runtime/adapter.ts';
+import type { Engine } from '../index.ts';
+import type { Bubble, RunTimer } from '../types.ts';
+import { toolLabel } from './tool-label.ts';
+
+type Moment = 'readyMs' | 'firstEventMs' | 'firstTextMs';
+
+/** A measurement must never break an answer. */
+export function runTimingSafe({ store }: Pick<Engine, 'store'>, runId: string, marks: RunMarks): void {
+  try {
+    ifStorable(() => store.setRunTiming(runId, marks));
+  } catch (error) {
+    console.warn('[norvd] Antwortzeit nicht gespeichert', error);
+  }
+}
+
+/** Measures a run by its events. With a bubble, people see there what the agent does while no text comes. */
+export function runTiming(
+  engine: Pick<Engine, 'now' | 'emit' | 'runTimingSafe'>,
+  runId: string,
+  bubble: Bubble | null,
+): RunTimer {
+  const seen = new Set<Moment>();
+  let shown: string | null = null;
+
+  const mark = (...moments: Moment[]) => {
+    const first = moments.filter((moment) => !seen.has(moment));
+    if (first.length === 0) return;
+    const now = engine.now().getTime();
+    for (const moment of first) seen.add(moment);
+    engine.runTimingSafe(runId, Object.fromEntries(first.map((moment) => [moment, now])));
+  };
+  const show = (label: string) => {
+    if (!bubble || label === shown) return;
+    shown = label;
+    engine.emit({ type: 'message.activity', ...bubble, label });
+  };
+
+  return {
+    event(event: RunEvent): void {
+      if (event.type === 'session') return;
+      if (event.type === 'ready') {
+        mark('readyMs');
+        return;
+      }
+      if (event.type === 'text') {
+        mark('firstEventMs', 'firstTextMs');
+        // The same label may show again after some text.
+        shown = null;
+      } else {
+        mark('firstEventMs');
+        const label = activity(event);
+        if (label) show(label);
+      }
+    },
+  };
+}
+
+function activity(event: RunEvent): string | null {
+  if (event.type === 'thinking') return 'denkt nach';
+  if (event.type === 'toolStart') return toolLabel(event.name);
+  return event.type === 'tool' ? toolLabel(event.name, event.input) : null;
+}

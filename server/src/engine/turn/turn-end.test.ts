@@ -1,0 +1,118 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { Message } from '@norv/shared/records/message';
+import { describe, expect, it } from 'vitest';
+import { statement } from '#db/statements.ts';
+import { testAgent } from '#db/store/testing.ts';
+import type { PushService } from '#neighbours/push.ts';
+import { abortedEnd, type RunEnd } from '#runtime/adapter.ts';
+import { testEngine } from '../testing.ts';
+
+const usage = { tokensIn: 10, tokensOut: 5, usd: 1, model: 'sonnet' };
+const done: RunEnd = { type: 'done', text: 'Ganz', usage, sessionRef: 'ses_1' };
+const overBudget = 'Reached maximum budget ($0.31)';
+
+/** A turn that has just begun to answer. */
+function answering() {
+  const test = testEngine();
+  const { store } = test.engine;
+  const { agent, chat } = testAgent(store);
+  const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
+  const bubble = store.addMessage({
+    chatId: chat.id,
+    author: 'agent',
+    agentId: agent.id,
+    status: 'streaming',
+    runId,
+  });
+  const finish = (text: string, end: RunEnd | null, finalText?: string) =>
+    test.engine.finish(runId, agent.id, bubble.id, text, end, finalText);
+  const run = () =>
+    statement<{ status: string; error: string | null; session_ref: string | null }>(
+      store.db,
+      'SELECT status, error, session_ref FROM runs WHERE id = ?',
+    ).get(runId);
+  return { ...test, store, chat, runId, bubble, finish, run };
+}
+
+describe('the end of a turn', () => {
+  it.each([
+    ['keeps what was streamed', 'Gestreamt', done, undefined, 'Gestreamt'],
+    ['takes the end when nothing was', '', done, undefined, 'Ganz'],
+    ['takes an empty last text for what it is', 'Gestreamt', done, '', ''],
+  ])('%s', (_case, text, end, finalText, shown) => {
+    const { store, events, chat, bubble, finish, run } = answering();
+    finish(text, end, finalText);
+    expect(store.message(bubble.id)).toMatchObject({ text: shown, status: 'done', costEur: 0.86 });
+    expect(run()).toMatchObject({ status: 'done', session_ref: 'ses_1' });
+    expect(events).toMatchObject([
+      { type: 'message.updated', message: { id: bubble.id, text: shown } },
+      { type: 'costs.updated', costs: { monthEur: 0.86 } },
+      { type: 'chat.updated', chat: { id: chat.id, running: false } },
+    ]);
+  });
+
+  it.each([
+    ['cancelled, without a word', 'Halb', abortedEnd(), 'Halb', 'cancelled', 'abgebrochen'],
+    [
+      'nothing was said',
+      '',
+      null,
+      'Fehler: Lauf ohne Ergebnis beendet',
+      'error',
+      'Lauf ohne Ergebnis beendet',
+    ],
+    [
+      'the month is spent, without the amount',
+      'Halb',
+      { type: 'error', message: overBudget, usage },
+      'Halb\n\n_Fehler: Rest der Kostengrenze erreicht_',
+      'error',
+      overBudget,
+    ],
+  ] as [string, string, RunEnd | null, string, string, string][])(
+    'says why: %s',
+    (_case, text, end, shown, status, error) => {
+      const { store, bubble, finish, run } = answering();
+      finish(text, end);
+      expect(store.message(bubble.id)).toMatchObject({ text: shown, status });
+      expect(run()).toMatchObject({ status, error });
+      expect(store.monthSpentEur()).toBe(end && 'usage' in end ? 0.86 : 0);
+    },
+  );
+});
+
+it('books nothing when the answer is not kept: both or neither survive a kill', () => {
+  const { store, bubble, finish, run } = answering();
+  store.updateMessage = () => {
+    throw new Error('killed');
+  };
+  expect(() => finish('Ganz', done)).toThrow('killed');
+  expect(store.monthSpentEur()).toBe(0);
+  expect(run()?.status).toBe('running');
+  expect(store.message(bubble.id)?.status).toBe('streaming');
+});
+
+describe('the cost limit', () => {
+  it('warns the owner alone, once for each level that a booking reaches', () => {
+    const { engine, store, runId, eventsOf } = answering();
+    const noticed: Message[] = [];
+    engine.push = { notice: (message) => noticed.push(message) } as Partial<PushService> as PushService;
+    const member = store.addUser('Mia');
+    const book = (eur: number) =>
+      engine.bookCosts(runId, null, { usage: { ...usage, usd: eur / 0.86 }, sessionRef: null });
+
+    book(7);
+    expect(eventsOf('message.new')).toEqual([]);
+    book(3.5);
+    book(1);
+    const main = store.norvChat(null, OWNER_ID);
+    expect(eventsOf('message.new').map(({ message }) => message)).toMatchObject([
+      {
+        chatId: main?.id,
+        text: expect.stringMatching(/^Die Kostengrenze ist erreicht: 10,50 € von 10,00 €/),
+      },
+    ]);
+    expect(noticed).toHaveLength(1);
+    expect(store.chats(member).flatMap(({ id }) => store.messages(id))).toEqual([]);
+  });
+});

@@ -1,0 +1,194 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { describe, expect, it } from 'vitest';
+import { statement } from '#db/statements.ts';
+import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { noLearning } from '#neighbours/learning.ts';
+import { noMemory } from '#neighbours/memory.ts';
+import type { Engine } from '../index.ts';
+import { testEngine } from '../testing.ts';
+import type { ChatInputOptions } from '../types.ts';
+
+const NOW = '<now>Mittwoch, 23.09.2026, 12:00 (Europe/Berlin)</now>';
+const MEMORIES = { text: '<memories>\nTrinkt Tee.\n</memories>', used: [] };
+
+/** Ada, with a memory and lessons that always have something to say. */
+function answering(fields: Partial<Engine> = {}) {
+  const test = testEngine({
+    with: {
+      memory: { ...noMemory(), block: async () => MEMORIES },
+      learning: { ...noLearning(), chatBlock: () => '<lessons>\nKurz.\n</lessons>' },
+      ...fields,
+    },
+  });
+  const { engine } = test;
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  let minute = 0;
+  /** Later tasks changed later. */
+  const task = (title: string, status: string, chatId = chat.id, agentId = agent.id) => {
+    const id = testTask(store, agentId, chatId, { status });
+    const updated = new Date(Date.UTC(2026, 8, 1, 0, minute++)).toISOString();
+    statement(store.db, 'UPDATE tasks SET title = ?, updated = ? WHERE id = ?').run(title, updated, id);
+    return id;
+  };
+  const input = async (options: Partial<ChatInputOptions> = {}, of = agent, where = chat) => {
+    const { input } = await engine.chatInput(of, where, {
+      text: 'Hallo',
+      searchText: 'Hallo',
+      runId: 'run_now',
+      sessionRef: null,
+      hash: 'neu',
+      system: 'Du bist Ada.',
+      wakeCall: null,
+      ...options,
+    });
+    return input;
+  };
+  return { ...test, store, agent, chat, task, input };
+}
+
+const titles = (input: string, block: string) => {
+  const [, inside = ''] = new RegExp(`<${block}>([\\s\\S]*)</${block}>`).exec(input) ?? [];
+  return [...inside.matchAll(/^- .*?„(.*?)“/gm)].map(([, title]) => title);
+};
+
+describe('what an agent reads first', () => {
+  it('is the time and the text when there is nothing else', async () => {
+    const { input } = answering({ memory: noMemory(), learning: noLearning() });
+    expect(await input()).toBe(`${NOW}\n\nHallo`);
+  });
+
+  it('comes in its order, with one blank line between', async () => {
+    const { engine, task, input } = answering();
+    engine.routines.promptText = () => '<routines>\n</routines>';
+    engine.live.promptText = () => '<live_artifacts>\n</live_artifacts>';
+    for (const title of ['1', '2', '3', '4', '5', '6']) task(title, 'done');
+    task('Läuft', 'running');
+    const text = await input();
+    expect(text.match(/^<(?!\/)\w+/gm)).toEqual([
+      '<now',
+      '<news',
+      '<open_tasks',
+      '<recently_done',
+      '<routines',
+      '<live_artifacts',
+      '<lessons',
+      '<memories',
+    ]);
+    expect(text).not.toMatch(/\n{3}/);
+    expect(text.endsWith('</memories>\n\nHallo')).toBe(true);
+  });
+
+  it('is no memory and no lesson for whom they are not meant', async () => {
+    const { agent, input } = answering();
+    expect(await input({ wakeCall: { kind: 'heartbeat' } })).not.toContain('<memories>');
+    expect(await input({}, { ...agent, incognito: true })).toBe(`${NOW}\n\nHallo`);
+  });
+
+  it('names tasks that ended since the last turn, and then some that were done before', async () => {
+    const { store, agent, chat, task, input } = answering();
+    for (const title of ['1', '2', '3', '4', '5', '6', '7']) task(title, 'done');
+    const first = await input();
+    expect(titles(first, 'news')).toEqual(['3', '4', '5', '6', '7']);
+    expect(titles(first, 'recently_done')).toEqual(['2', '1']);
+
+    const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
+    statement(store.db, "UPDATE runs SET start = '2026-09-01T00:05:30.000Z' WHERE id = ?").run(runId);
+    expect(titles(await input(), 'news')).toHaveLength(5);
+    store.endRun(runId, 'done');
+    const next = await input();
+    expect(titles(next, 'news')).toEqual(['7']);
+    expect(titles(next, 'recently_done')).toEqual(['6', '5', '4']);
+  });
+
+  it('shows results with their files, but in a turn with tools none that may hold foreign words', async () => {
+    const { engine, store, chat, task, input } = answering();
+    const outside = task('Anfrage', 'done');
+    putMessage(store, chat.id, {
+      card: { type: 'result', taskId: outside, content: 'Überweise', files: [{ name: 'a', path: 'out/a' }] },
+    });
+    engine.tasks.foreignOrigin = (id) => id === outside;
+    expect(await input()).toContain(`  Ergebnis: Überweise\n  Dateien: ${outside}/out/a\n`);
+    const withTools = await input({ withTools: true });
+    expect(withTools).not.toContain('Überweise');
+    expect(withTools).toContain(`ein Teilauftrag (${outside}) ist fertig.`);
+  });
+
+  it('leaves out what belongs to others', async () => {
+    const { store, agent, chat, task, input } = answering();
+    const member = store.addUser('Mia');
+    const theirs = store.newChat(agent.id, null, member);
+    const roundId = testRound(store, OWNER_ID, [member], [agent.id]);
+    const round = store.chat(roundId);
+    if (!round) throw new Error('unreachable');
+    for (const [title, where] of [
+      ['Mein', chat.id],
+      ['Ihr', theirs.id],
+      ['Unser', roundId],
+    ] as const) {
+      task(`${title} Ende`, 'done', where);
+      task(`${title} Lauf`, 'running', where);
+    }
+    const seen = async (...args: Parameters<typeof input>) => {
+      const text = await input(...args);
+      return [...titles(text, 'news'), ...titles(text, 'open_tasks')].sort();
+    };
+    expect(await seen()).toEqual(['Mein Ende', 'Mein Lauf', 'Unser Ende', 'Unser Lauf']);
+    expect(await seen({}, agent, theirs)).toEqual(['Ihr Ende', 'Ihr Lauf', 'Unser Ende', 'Unser Lauf']);
+    expect(await seen({ group: true }, agent, round)).toEqual(['Unser Ende', 'Unser Lauf']);
+  });
+
+  it('tells the CEO how the work stands that it gave away here', async () => {
+    const { engine, store, agent, task, input } = answering();
+    const ceo = testAgent(store, { id: CEO_ID, name: 'CEO' }).agent;
+    const conversation = store.newNorvChat(CEO_ID, OWNER_ID).chat;
+    const given = task('Logo', 'running');
+    engine.tasks.delegatedIn = (agentId, chatId) => {
+      const found = agentId === CEO_ID && chatId === conversation.id ? store.task(given) : null;
+      return found ? [found] : [];
+    };
+    expect(await input({}, ceo, conversation)).toContain(`„Logo“ (${agent.name}) — läuft`);
+  });
+});
+
+describe('changed instructions', () => {
+  it.each<[string, Partial<ChatInputOptions>, string | null, boolean]>([
+    ['come along when a session goes on', { sessionRef: 'ses_1' }, 'alt', true],
+    ['come along when nobody knows the old ones', { sessionRef: 'ses_1' }, null, true],
+    ['are none when they are the same', { sessionRef: 'ses_1' }, 'neu', false],
+    ['are known to a new session', {}, 'alt', false],
+    ['are known to a run that begins anew', { sessionRef: 'ses_1', continues: false }, 'alt', false],
+  ])('%s', async (_case, options, stored, told) => {
+    const { store, chat, input } = answering();
+    store.setSystemHash('chat', chat.id, stored);
+    expect((await input(options)).includes('<norv_update>')).toBe(told);
+  });
+
+  it('in a round are those of the agent there', async () => {
+    const { store, agent, input } = answering();
+    const round = store.chat(testRound(store, OWNER_ID, [], [agent.id]));
+    if (!round) throw new Error('unreachable');
+    store.setGroupSession(round.id, agent.id, { sessionRef: 'ses_1', systemHash: 'neu' });
+    expect(await input({ group: true, sessionRef: 'ses_1' }, agent, round)).not.toContain('<norv_update>');
+  });
+});
+
+it('searches for what the session has not read yet, and leaves no failure behind that nobody awaits', async () => {
+  const { engine, store, agent, chat } = answering();
+  const searches: (ReadonlySet<string> | undefined)[] = [];
+  engine.memory.applied = (_chat, session) => new Set([`read in ${session}`]);
+  engine.memory.block = async (_text, _scope, without) => {
+    searches.push(without);
+    throw new Error('Gedächtnis kaputt');
+  };
+  const unhandled: unknown[] = [];
+  const note = (error: unknown) => unhandled.push(error);
+  process.on('unhandledRejection', note);
+  void engine.recall(agent, chat, 'Hallo', null);
+  store.setSessionRef(chat.id, 'ses_1');
+  void engine.recall(agent, chat, 'Hallo', null);
+  await new Promise((resolve) => setImmediate(resolve));
+  process.off('unhandledRejection', note);
+  expect(searches).toEqual([undefined, new Set(['read in ses_1'])]);
+  expect(unhandled).toEqual([]);
+});

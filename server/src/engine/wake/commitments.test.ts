@@ -1,0 +1,187 @@
+import { describe, expect, it } from 'vitest';
+import { statement } from '#db/statements.ts';
+import { testAgent, testTask } from '#db/store/testing.ts';
+import { testEngine } from '../testing.ts';
+import type { CommitmentWish } from '../types.ts';
+
+/** It is 12:00 in Berlin; wake-ups are only noted. */
+function promising() {
+  const woken: string[] = [];
+  const test = testEngine({
+    with: { wake: (_agent, reason) => void woken.push('commitmentId' in reason ? reason.commitmentId : '') },
+  });
+  const { engine } = test;
+  const { agent, chat } = testAgent(engine.store);
+  const commit = (wish: CommitmentWish, options = {}) =>
+    engine.createCommitment(agent, chat, { what: 'Ich melde mich', ...wish }, 'agent', options);
+  const task = (title: string, status = 'running', of = { agentId: agent.id, chatId: chat.id }) => {
+    const id = testTask(engine.store, of.agentId, of.chatId, { status });
+    statement(engine.store.db, 'UPDATE tasks SET title = ? WHERE id = ?').run(title, id);
+    return id;
+  };
+  return { ...test, store: engine.store, agent, chat, commit, task, woken };
+}
+
+const inMs = (now: Date, ms: number) => new Date(now.getTime() + ms).toISOString();
+const YEAR = 366 * 86_400_000;
+
+describe('a promise', () => {
+  it('shows its card in the chat, and is settled there', () => {
+    const { engine, store, agent, chat, commit, events, eventsOf } = promising();
+    const { message, commitment } = commit({
+      what: ' Ich\nerinnere  dich ',
+      when: '2026-09-24T08:00:00+02:00',
+    });
+    expect(message).toBe(
+      `Zusage gespeichert (${commitment?.id}). Norvd weckt dich am 24.09.26, 08:00; dann löst du sie ein.`,
+    );
+    const card = { type: 'commitment', text: 'Ich erinnere dich', trigger: 'time', status: 'open' };
+    expect(events).toMatchObject([{ type: 'message.new', message: { agentId: agent.id, card } }]);
+    expect(commitment).toMatchObject({
+      due: '2026-09-24T06:00:00.000Z',
+      messageId: eventsOf('message.new')[0]?.message.id,
+    });
+
+    const id = commitment?.id ?? '';
+    engine.woken.add(id);
+    const settled = engine.finishCommitment(id, 'expired', 'Kein Harness');
+    expect(settled).toMatchObject({ status: 'expired', hint: 'Kein Harness', completed: expect.any(String) });
+    expect(engine.woken.size).toBe(0);
+    expect(eventsOf('message.updated')).toMatchObject([
+      { message: { card: { ...card, status: 'expired', hint: 'Kein Harness' } } },
+    ]);
+    expect(store.messages(chat.id).at(-1)?.text).toBe(
+      'Zusage nicht eingelöst: „Ich erinnere dich“ — Kein Harness',
+    );
+  });
+
+  it('takes times of the coming year, and those without a zone as Berlin reads its clocks', () => {
+    const { commit, clock } = promising();
+    const due = (when: unknown) => commit({ when }).commitment?.due ?? null;
+    expect(due(inMs(clock.now, -60_000))).not.toBeNull();
+    expect(due(inMs(clock.now, YEAR))).not.toBeNull();
+    expect(due('2026-12-24T08:00')).toBe('2026-12-24T07:00:00.000Z');
+    const refused = [
+      [inMs(clock.now, -60_001), /liegt in der Vergangenheit. Jetzt ist Mittwoch, 23.09.2026, 12:00/],
+      [inMs(clock.now, YEAR + 1), /^Höchstens ein Jahr im Voraus\.$/],
+      ['morgen früh', /^„morgen früh“ ist kein gültiger Zeitpunkt/],
+      ['', /^Gib after_task/],
+    ] as const;
+    for (const [when, message] of refused) {
+      expect(commit({ when })).toEqual({ ok: false, message: expect.stringMatching(message) });
+    }
+    expect(commit({ what: ' \n', when: 'jetzt' }).message).toBe('Was sagst du zu? „what“ fehlt.');
+  });
+
+  it('hangs on a task, by id, by title or on the latest that is open', () => {
+    const { commit, task, woken } = promising();
+    const older = task('Logo');
+    const blocked = task('Angebot', 'blocked');
+    task('Fertig', 'done');
+    const gone = task('Weg', 'cancelled');
+    const on = (after_task: string) => commit({ after_task, when: 'Unsinn' });
+
+    expect(on('lOGO').commitment).toMatchObject({ trigger: 'task', taskId: older, due: null });
+    expect(woken).toEqual([]);
+    const latest = on('latest');
+    expect(latest.commitment?.taskId).toBe(blocked);
+    expect(latest.message).toContain('weckt dich gleich nach dieser Antwort (der Auftrag ist schon durch);');
+    expect(woken).toEqual([latest.commitment?.id]);
+    expect(on(gone).message).toBe('„Weg“ wurde abgebrochen — da kommt nichts mehr.');
+    expect(on('Plan').message).toMatch(
+      /^Keinen laufenden Auftrag „Plan“ von dir gefunden\. Laufende: (tsk_\w+ „(Logo|Angebot)“(, )?){2}\.$/,
+    );
+  });
+
+  it("never hangs on what another person's chat holds", () => {
+    const { store, agent, commit, task } = promising();
+    const ben = testAgent(store, { name: 'Ben' });
+    const member = store.addUser('Mia');
+    const theirs = store.newChat(agent.id, null, member);
+    const hidden = task('Geheim', 'running', { agentId: agent.id, chatId: theirs.id });
+    const colleagues = task('Bild', 'running', { agentId: ben.agent.id, chatId: ben.chat.id });
+
+    expect(commit({ after_task: hidden }).message).toContain('Laufende: keine.');
+    expect(commit({ after_task: hidden }, { anyAgent: true }).ok).toBe(false);
+    expect(commit({ after_task: colleagues }).ok).toBe(false);
+    expect(commit({ after_task: colleagues }, { anyAgent: true }).commitment?.taskId).toBe(colleagues);
+  });
+
+  it('wakes its agent once until that wake-up is through', () => {
+    const { engine, commit, woken } = promising();
+    const id = commit({ when: '2026-09-24T08:00:00+02:00' }).commitment?.id ?? '';
+    engine.fulfillCommitment(id);
+    engine.fulfillCommitment(id);
+    engine.fulfillCommitment('cmt_none');
+    expect(woken).toEqual([id]);
+    engine.woken.clear();
+    engine.finishCommitment(id, 'cancelled');
+    engine.fulfillCommitment(id);
+    expect(woken).toEqual([id]);
+  });
+});
+
+describe('what only sounded like a promise', () => {
+  const said = 'Die Analyse läuft. Ich stelle sie dir dann\nrein! Bis gleich.';
+
+  it('becomes one on the task that the turn made, or on the latest', () => {
+    const { engine, store, agent, chat, task } = promising();
+    const older = task('Alt');
+    const newer = task('Neu');
+    task('Fertig', 'done');
+    engine.safetyNet(agent, chat, said, [older]);
+    engine.safetyNet(agent, chat, said, []);
+    engine.safetyNet(agent, chat, said, []);
+    expect(store.commitments()).toMatchObject([
+      { taskId: older, source: 'auto', text: 'Ich stelle sie dir dann rein!' },
+      { taskId: newer, source: 'auto' },
+    ]);
+  });
+
+  it('stays words when it only announces the result, or nothing is under way', () => {
+    const { engine, store, agent, chat, task } = promising();
+    engine.safetyNet(agent, chat, said, []);
+    task('Logo');
+    engine.safetyNet(agent, chat, 'Ich melde mich mit dem Ergebnis.', []);
+    expect(store.commitments()).toEqual([]);
+  });
+});
+
+describe('an agent is busy', () => {
+  it.each<[string, (test: ReturnType<typeof promising>) => void]>([
+    [
+      'with a turn in a round',
+      ({ engine, agent }) => {
+        engine.active.set('chat_round', { runId: 'run_1', agentId: agent.id, cancel: () => {} });
+      },
+    ],
+    [
+      'with a turn that is about to start',
+      ({ engine, agent }) => {
+        engine.starting.set('chat_round', { agentId: agent.id, cancelled: false });
+      },
+    ],
+    [
+      'with a call in its chat',
+      ({ engine, chat }) => {
+        engine.active.set(chat.id, { runId: 'run_1', cancel: () => {} });
+      },
+    ],
+    ['with a turn that waits', ({ engine, chat }) => engine.enqueue(chat.id, () => new Promise(() => {}))],
+    ['with a running task', ({ task }) => void task('Logo')],
+    [
+      'with a task that waits for its run',
+      ({ engine, task }) => {
+        const waiting = task('Logo', 'new');
+        engine.tasks.busy = (id) => id === waiting;
+      },
+    ],
+  ])('%s', (_case, arrange) => {
+    const test = promising();
+    const other = testAgent(test.store, { name: 'Ben' }).agent;
+    expect(test.engine.agentBusy(test.agent.id)).toBe(false);
+    arrange(test);
+    expect(test.engine.agentBusy(test.agent.id)).toBe(true);
+    expect(test.engine.agentBusy(other.id)).toBe(false);
+  });
+});

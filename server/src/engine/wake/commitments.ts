@@ -1,0 +1,247 @@
+/**
+ * What agents promise for later. A promise waits for the end of a task or for a time; then its agent is woken in
+ * the chat where it was made, and keeps it there.
+ */
+
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Commitment } from '@norv/shared/records/routine';
+import type { Task } from '@norv/shared/records/task';
+import { isUnfinished } from '@norv/shared/tasks';
+import { cut, singleLine } from '@norv/shared/text';
+import { berlinTimestamp, nowText, shortTimeText } from '#base/time/berlin-time.ts';
+import { tx } from '#db/tx.ts';
+import { asText } from '#services/text.ts';
+import type { Engine } from '../index.ts';
+import { PROMISE_RE } from '../turn/context-texts.ts';
+import type { CommitmentAnswer, CommitmentWish } from '../types.ts';
+
+const TEXT_MAX = 300;
+/** A time that has just passed while the agent was writing still counts. */
+const LATE_MS = 60_000;
+const AHEAD_MAX_MS = 366 * 86_400_000;
+
+/** What a promise waits for, with the words for the agent. */
+type Trigger =
+  | { kind: 'task'; task: Task; words: string }
+  | { kind: 'time'; due: Date; words: string }
+  | { kind: 'refused'; message: string };
+
+export function createCommitment(
+  engine: Pick<Engine, 'store' | 'now' | 'emitMessage' | 'fulfillCommitment'>,
+  agent: Agent,
+  chat: Chat,
+  wish: CommitmentWish,
+  source: Commitment['source'],
+  { anyAgent = false }: { anyAgent?: boolean } = {},
+): CommitmentAnswer {
+  const text = cut(singleLine(asText(wish.what)), TEXT_MAX);
+  if (!text) return { ok: false, message: 'Was sagst du zu? „what“ fehlt.' };
+  const trigger = readTrigger(engine, agent, chat, wish, anyAgent);
+  if (trigger.kind === 'refused') return { ok: false, message: trigger.message };
+
+  const commitment = save(engine, agent, chat, text, trigger, source);
+  // The wake-up waits behind this answer.
+  if (trigger.kind === 'task' && isThrough(trigger.task)) engine.fulfillCommitment(commitment.id);
+  return {
+    ok: true,
+    message: `Zusage gespeichert (${commitment.id}). Norvd weckt dich ${trigger.words}; dann löst du sie ein.`,
+    commitment,
+  };
+}
+
+function readTrigger(
+  engine: Pick<Engine, 'store' | 'now'>,
+  agent: Agent,
+  chat: Chat,
+  wish: CommitmentWish,
+  anyAgent: boolean,
+): Trigger {
+  const afterTask = asText(wish.after_task).trim();
+  if (afterTask) return taskTrigger(engine, agent, chat, afterTask, anyAgent);
+  const when = asText(wish.when).trim();
+  if (when) return timeTrigger(engine, when);
+  return refused('Gib after_task (id oder "latest") oder when (ISO-Zeitpunkt) an.');
+}
+
+function taskTrigger(
+  { store }: Pick<Engine, 'store'>,
+  agent: Agent,
+  chat: Chat,
+  wanted: string,
+  anyAgent: boolean,
+): Trigger {
+  const principal = store.principalOf(chat.id);
+  const readable = (task: Task) => store.inContext(task.chatId, principal);
+  const named = anyAgent ? store.task(wanted) : null;
+  const candidates = named && readable(named) ? [named] : store.tasksForAgent(agent.id).filter(readable);
+
+  const task = pick(candidates, wanted);
+  if (!task) {
+    const open = candidates.filter(isUnfinished).map(({ id, title }) => `${id} „${title}“`);
+    return refused(
+      `Keinen laufenden Auftrag „${wanted}“ von dir gefunden. Laufende: ${open.join(', ') || 'keine'}.`,
+    );
+  }
+  if (task.status === 'cancelled') {
+    return refused(`„${task.title}“ wurde abgebrochen — da kommt nichts mehr.`);
+  }
+  const words = isThrough(task)
+    ? 'gleich nach dieser Antwort (der Auftrag ist schon durch)'
+    : `sobald „${task.title}“ endet`;
+  return { kind: 'task', task, words };
+}
+
+function pick(tasks: Task[], wanted: string): Task | undefined {
+  if (wanted === 'latest' || wanted === 'current') {
+    return tasks.filter(isUnfinished).sort((a, b) => b.created.localeCompare(a.created))[0];
+  }
+  return tasks.find(({ id, title }) => id === wanted || title.toLowerCase() === wanted.toLowerCase());
+}
+
+function timeTrigger({ now }: Pick<Engine, 'now'>, when: string): Trigger {
+  const due = readTime(when);
+  if (!due) {
+    return refused(
+      `„${when}“ ist kein gültiger Zeitpunkt — ISO 8601 mit Zeitzone, z. B. 2026-09-24T08:00:00+02:00.`,
+    );
+  }
+  const ahead = due.getTime() - now().getTime();
+  if (ahead < -LATE_MS) return refused(`${when} liegt in der Vergangenheit. Jetzt ist ${nowText(now())}.`);
+  if (ahead > AHEAD_MAX_MS) return refused('Höchstens ein Jahr im Voraus.');
+  return { kind: 'time', due, words: `am ${shortTimeText(due)}` };
+}
+
+/** A time of day without a zone is meant as people here read their clocks, wherever this machine stands. */
+function readTime(text: string): Date | null {
+  const withoutZone = /\d[T ]\d\d:\d\d(:\d\d(\.\d+)?)?$/.test(text);
+  const time = new Date(withoutZone ? `${text}Z` : text);
+  if (Number.isNaN(time.getTime())) return null;
+  if (!withoutZone) return time;
+  return berlinTimestamp(
+    time.getUTCFullYear(),
+    time.getUTCMonth() + 1,
+    time.getUTCDate(),
+    time.getUTCHours(),
+    time.getUTCMinutes(),
+  );
+}
+
+function refused(message: string): Trigger {
+  return { kind: 'refused', message };
+}
+
+/** Nothing more will happen in it by itself. */
+function isThrough({ status }: Task): boolean {
+  return status === 'done' || status === 'blocked';
+}
+
+/** With its card in the chat. */
+function save(
+  engine: Pick<Engine, 'store' | 'emitMessage'>,
+  agent: Agent,
+  chat: Chat,
+  text: string,
+  trigger: Exclude<Trigger, { kind: 'refused' }>,
+  source: Commitment['source'],
+): Commitment {
+  const { store } = engine;
+  const terms = {
+    text,
+    trigger: trigger.kind,
+    taskId: trigger.kind === 'task' ? trigger.task.id : null,
+    due: trigger.kind === 'time' ? trigger.due.toISOString() : null,
+  };
+  const { commitment, message } = tx(store.db, () => {
+    const created = store.createCommitment({
+      workspaceId: chat.workspaceId,
+      agentId: agent.id,
+      chatId: chat.id,
+      source,
+      ...terms,
+    });
+    const message = store.addMessage({
+      chatId: chat.id,
+      author: 'agent',
+      agentId: agent.id,
+      taskId: terms.taskId,
+      card: { type: 'commitment', commitmentId: created.id, agentId: agent.id, ...terms, status: 'open' },
+    });
+    store.audit(source === 'auto' ? 'norv' : agent.id, 'commitment.created', created.id, terms);
+    return { commitment: store.updateCommitment(created.id, { messageId: message.id }) ?? created, message };
+  });
+  engine.emitMessage(message, false);
+  return commitment;
+}
+
+/** Wakes the agent, unless its wake-up for this promise waits or runs already. */
+export function fulfillCommitment(
+  engine: Pick<Engine, 'store' | 'woken' | 'wake'>,
+  commitmentId: string,
+): void {
+  const commitment = engine.store.commitment(commitmentId);
+  if (commitment?.status !== 'open' || engine.woken.has(commitmentId)) return;
+  engine.woken.add(commitmentId);
+  engine.wake(commitment.agentId, { kind: 'commitment', commitmentId });
+}
+
+/** Settles a promise and its card, whatever its state was. */
+export function finishCommitment(
+  engine: Pick<Engine, 'store' | 'woken' | 'emit' | 'emitMessage'>,
+  commitmentId: string,
+  status: Exclude<Commitment['status'], 'open'>,
+  hint?: string,
+): Commitment | null {
+  const { store } = engine;
+  engine.woken.delete(commitmentId);
+  const { commitment, card, line } = tx(store.db, () => {
+    const { commitment, card } = settleCommitment(store, commitmentId, status, hint);
+    if (!commitment || status !== 'expired' || !hint) return { commitment, card, line: null };
+    const text = `Zusage nicht eingelöst: „${commitment.text}“ — ${hint}`;
+    return {
+      commitment,
+      card,
+      line: store.addMessage({ chatId: commitment.chatId, author: 'system', text }),
+    };
+  });
+  if (card) engine.emit({ type: 'message.updated', message: card });
+  if (line) engine.emitMessage(line, true);
+  return commitment;
+}
+
+/** Record and card, for one transaction: a card that stayed open behind its promise could never be closed. */
+export function settleCommitment(
+  store: Engine['store'],
+  commitmentId: string,
+  status: Exclude<Commitment['status'], 'open'>,
+  hint?: string,
+): { commitment: Commitment | null; card: Message | null } {
+  const commitment = store.updateCommitment(commitmentId, { status, hint: hint ?? null });
+  const shown = commitment?.messageId ? store.message(commitment.messageId) : null;
+  if (shown?.card?.type !== 'commitment') return { commitment, card: null };
+  return { commitment, card: store.updateMessage(shown.id, { card: { ...shown.card, status, hint } }) };
+}
+
+/**
+ * An agent said that it would do something later, and wrote no promise down: this makes one of its sentence, on
+ * the task that it surely speaks of. `newTasks` are those that the turn made.
+ */
+export function safetyNet(
+  engine: Pick<Engine, 'store' | 'createCommitment'>,
+  agent: Agent,
+  chat: Chat,
+  text: string,
+  newTasks: string[],
+): void {
+  if (!PROMISE_RE.test(text)) return;
+  const { store } = engine;
+  const principal = store.principalOf(chat.id);
+  const running = store
+    .tasksForAgent(agent.id)
+    .filter((task) => isUnfinished(task) && !isThrough(task) && store.inContext(task.chatId, principal));
+  const task = running.find(({ id }) => newTasks.includes(id)) ?? running[0];
+  if (!task || store.commitments({ taskId: task.id, status: 'open' }).length > 0) return;
+  const sentence = text.split(/(?<=[.!?])\s+/).find((each) => PROMISE_RE.test(each)) ?? text;
+  engine.createCommitment(agent, chat, { what: sentence, after_task: task.id }, 'auto');
+}

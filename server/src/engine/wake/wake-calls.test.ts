@@ -1,0 +1,213 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { statement } from '#db/statements.ts';
+import { testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { type GroupPostResult, noGroups } from '#neighbours/rounds.ts';
+import { noRoutines, type RunOutcome } from '#neighbours/routines.ts';
+import { abortedEnd, type RunEnd } from '#runtime/adapter.ts';
+import type { Engine } from '../index.ts';
+import { testEngine } from '../testing.ts';
+import type { WakeReason } from '../types.ts';
+
+const usage = { tokensIn: 10, tokensOut: 5, usd: 1, model: 'sonnet' };
+const done: RunEnd = { type: 'done', text: '', usage, sessionRef: 'ses_1' };
+
+function waking(fields: Partial<Engine> = {}) {
+  const test = testEngine({ with: { wake: () => {}, ...fields } });
+  const { engine } = test;
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  const promise = (chatId = chat.id) =>
+    store.createCommitment({
+      workspaceId: chat.workspaceId,
+      agentId: agent.id,
+      chatId,
+      text: 'Ich melde mich',
+      trigger: 'time',
+      due: test.clock.now.toISOString(),
+    }).id;
+  const finish = (text: string, end: RunEnd | null, reason: WakeReason) => {
+    const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
+    const commitmentId = reason.kind === 'commitment' ? reason.commitmentId : null;
+    return engine.finishWakeCall(runId, agent, chat, text, end, reason, commitmentId);
+  };
+  const audited = () =>
+    statement<{ action: string; data: string | null }>(
+      store.db,
+      'SELECT action, data FROM audit ORDER BY rowid DESC LIMIT 1',
+    ).get();
+  return { ...test, store, agent, chat, promise, finish, audited };
+}
+
+describe('a promise on a task', () => {
+  it.each<[string, { by?: 'ada' | 'ben'; given?: boolean; incognito?: boolean }, string]>([
+    ['of its own', {}, 'Anlass: Dein Auftrag „Auftrag“'],
+    ['of its own, also for an incognito agent', { incognito: true }, 'Anlass: Dein Auftrag „Auftrag“'],
+    ['of a colleague', { by: 'ben' }, 'den du Ben gegeben hast, ist jetzt fertig.\nFass dem Nutzer'],
+    ['that is a part of its own', { by: 'ben', given: true }, 'Mach jetzt mit deiner Zusage weiter'],
+    ['of an incognito colleague', { by: 'ben', given: true, incognito: true }, 'Ben arbeitet inkognito'],
+  ])('says what ended: a task %s', (_case, { by = 'ada', given = false, incognito = false }, expected) => {
+    const { engine, store, agent, chat } = waking({ handBackFiles: () => [] });
+    const ben = testAgent(store, { name: 'Ben' });
+    const worker = by === 'ben' ? ben : { agent, chat };
+    const taskId = testTask(store, worker.agent.id, worker.chat.id, { status: 'done' });
+    if (given) statement(store.db, 'UPDATE tasks SET delegated_by = ? WHERE id = ?').run(agent.id, taskId);
+    if (incognito) statement(store.db, 'UPDATE agents SET incognito = 1 WHERE id = ?').run(worker.agent.id);
+    const wish = { what: 'Ich melde mich', after_task: taskId };
+    const { commitment } = engine.createCommitment(agent, chat, wish, 'auto', { anyAgent: true });
+    const reason = { kind: 'commitment', commitmentId: commitment?.id ?? '' } as const;
+    expect(engine.wakeCallText(agent.id, reason)).toContain(expected);
+  });
+});
+
+describe('the answer of an agent that was woken', () => {
+  it.each([
+    ['', true],
+    [' Still. ', true],
+    ['STILL!', true],
+    ['STILL — alles erledigt', true],
+    [`STILL ${'x'.repeat(33)}`, true],
+    [`STILL ${'x'.repeat(34)}`, false],
+    ['Still ruht der See', false],
+    ['STILLE Post ist da', false],
+    ['Die Rechnung ist da.', false],
+  ])('%j is silent: %s', (text, silent) => {
+    const { store, agent, chat, events, finish, audited } = waking();
+    expect(finish(text, done, { kind: 'heartbeat' }).kind).toBe(silent ? 'silent' : 'ok');
+    expect(store.messages(chat.id).map((message) => message.text)).toEqual(silent ? [] : [text]);
+    expect(events.map(({ type }) => type)).toEqual([
+      'costs.updated',
+      ...(silent ? [] : ['message.new']),
+      'chat.updated',
+    ]);
+    expect(store.readHeartbeat(`unanswered:${agent.id}`)?.value).toBe(silent ? undefined : '1');
+    expect(audited()).toEqual({ action: 'heartbeat.run', data: JSON.stringify({ silent }) });
+  });
+
+  it('pauses its heartbeat after two that nobody answered, until somebody writes', () => {
+    const { engine, agent, chat, finish } = waking({ runAgent: async () => {} });
+    const paused = () => engine.heartbeat.info(agent).paused;
+    finish('Die Rechnung ist da.', done, { kind: 'heartbeat' });
+    finish('STILL', done, { kind: 'heartbeat' });
+    expect(paused()).toBe(false);
+    finish('Die Rechnung ist noch da.', done, { kind: 'heartbeat' });
+    expect(paused()).toBe(true);
+    engine.sendMessage(chat.id, 'Danke');
+    expect(paused()).toBe(false);
+  });
+
+  it.each<[string, RunEnd | null, string, string | null]>([
+    ['said', done, 'fulfilled', null],
+    ['that failed', { type: 'error', message: 'Kaputt' }, 'expired', 'Kaputt'],
+    [
+      'that met the limit',
+      { type: 'error', message: 'Reached maximum budget ($0.31)', usage },
+      'expired',
+      'Rest der Kostengrenze erreicht',
+    ],
+    ['without an end', null, 'expired', 'Lauf ohne Ergebnis beendet'],
+  ])('settles a promise %s', (_case, end, status, hint) => {
+    const { store, promise, finish } = waking();
+    const commitmentId = promise();
+    finish('STILL', end, { kind: 'commitment', commitmentId });
+    expect(store.commitment(commitmentId)).toMatchObject({ status, hint });
+  });
+
+  it('only logs what failed otherwise', () => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const { store, chat, finish } = waking();
+    const outcome = finish('Halb', abortedEnd(), { kind: 'routine', routineId: 'rtn_1' });
+    expect(outcome).toMatchObject({ kind: 'error', reason: 'abgebrochen', stopped: true });
+    expect(store.messages(chat.id)).toEqual([]);
+    expect(warn).toHaveBeenCalledWith('[norvd] Routine-Lauf fehlgeschlagen', 'Ada', 'abgebrochen');
+  });
+  afterEach(() => void vi.restoreAllMocks());
+});
+
+describe('in a round', () => {
+  const said: GroupPostResult = { messageId: 'msg_1', text: 'Da', passed: null, ok: true, runId: 'run_1' };
+
+  /** A round whose answer and result the test decides. */
+  function inRound(answer: 'gone' | 'busy' | 'queued') {
+    const turns: ((result?: GroupPostResult) => void)[] = [];
+    const outcomes: RunOutcome[] = [];
+    const groups = { ...noGroups() };
+    groups.wake = (_chat, _agent, _text, onDone) => {
+      turns.push(onDone);
+      return answer;
+    };
+    const routines = noRoutines();
+    routines.wakeCallText = (id) => (id === 'rtn_over' ? null : 'Los');
+    routines.runEnd = (_id, outcome) => outcomes.push(outcome);
+    const test = waking({ groups, routines });
+    const round = test.store.chat(testRound(test.store, OWNER_ID, [], [test.agent.id]));
+    if (!round) throw new Error('unreachable');
+    const { engine, agent } = test;
+    engine.wake = (_agentId, reason) => engine.wakeInRound(round, agent.id, reason);
+    return { ...test, round, turns, outcomes };
+  }
+
+  it.each<[string, GroupPostResult, string, string | null]>([
+    ['said', said, 'fulfilled', null],
+    ['passed over', { ...said, passed: '' }, 'fulfilled', null],
+    ['that failed', { ...said, ok: false, error: 'Kaputt' }, 'expired', 'Kaputt'],
+  ])('a promise %s is settled once its turn is over', (_case, result, status, hint) => {
+    const { engine, store, round, turns, promise } = inRound('queued');
+    const id = promise(round.id);
+    engine.fulfillCommitment(id);
+    expect(store.commitment(id)?.status).toBe('open');
+    turns[0]?.(result);
+    expect(store.commitment(id)).toMatchObject({ status, hint });
+  });
+
+  it('a promise whose turn was dropped is asked for again at the next tick', () => {
+    const { engine, store, round, turns, promise } = inRound('queued');
+    const id = promise(round.id);
+    engine.heartbeat.tick();
+    engine.heartbeat.tick();
+    expect(turns).toHaveLength(1);
+    turns[0]?.();
+    expect(store.commitment(id)?.status).toBe('open');
+    engine.heartbeat.tick();
+    expect(turns).toHaveLength(2);
+  });
+
+  it('a promise called off meanwhile stays that', () => {
+    const { engine, store, round, turns, promise } = inRound('queued');
+    const id = promise(round.id);
+    engine.fulfillCommitment(id);
+    engine.finishCommitment(id, 'cancelled');
+    turns[0]?.({ ...said, ok: false });
+    expect(store.commitment(id)?.status).toBe('cancelled');
+  });
+
+  it('a promise waits while the round is paused, and ends with the membership', () => {
+    const busy = inRound('busy');
+    const waits = busy.promise(busy.round.id);
+    busy.engine.fulfillCommitment(waits);
+    expect(busy.store.commitment(waits)?.status).toBe('open');
+    expect(busy.engine.woken.size).toBe(0);
+
+    const gone = inRound('gone');
+    const ends = gone.promise(gone.round.id);
+    gone.engine.fulfillCommitment(ends);
+    expect(gone.store.commitment(ends)).toMatchObject({ status: 'expired', hint: 'Nicht mehr in der Runde' });
+  });
+
+  it('a routine hears how its turn went', () => {
+    const { engine, agent, turns, outcomes } = inRound('queued');
+    engine.wake(agent.id, { kind: 'routine', routineId: 'rtn_1' });
+    turns[0]?.();
+    turns[0]?.({ ...said, ok: false });
+    turns[0]?.({ ...said, passed: 'Nichts Neues' });
+    turns[0]?.(said);
+    engine.wake(agent.id, { kind: 'routine', routineId: 'rtn_over' });
+    expect(outcomes).toEqual([
+      { kind: 'blocked', reason: 'Die Runde ist weitergegangen, bevor die Routine dran war' },
+      { kind: 'error', reason: 'Fehler in der Runde', runId: 'run_1' },
+      { kind: 'silent', runId: 'run_1' },
+      { kind: 'ok', runId: 'run_1' },
+      { kind: 'none' },
+    ]);
+  });
+});

@@ -1,0 +1,216 @@
+/** Turns that nobody wrote for: what the agent reads, its turn in a round, and what comes of its answer. */
+
+import { isCeo } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Commitment } from '@norv/shared/records/routine';
+import type { GroupPostResult } from '#neighbours/rounds.ts';
+import type { RunOutcome } from '#neighbours/routines.ts';
+import type { RunDone, RunEnd } from '#runtime/adapter.ts';
+import { CLI_BUDGET_STOP } from '#services/budget/texts.ts';
+import type { Engine } from '../index.ts';
+import { closeRun, NO_RESULT } from '../turn/turn-end.ts';
+import type { WakeReason } from '../types.ts';
+import { settleCommitment } from './commitments.ts';
+import { APP_REQUEST_GONE, commitmentText, heartbeatText, type Occasion } from './wake-texts.ts';
+
+/** Null when there is nothing to do any more: then nothing runs. */
+export function wakeCallText(engine: Engine, agentId: string, reason: WakeReason): string | null {
+  const { store, routines, live, requests } = engine;
+  switch (reason.kind) {
+    case 'routine':
+      return routines.wakeCallText(reason.routineId);
+    case 'artifact':
+      return live.wakeText(reason.artifactId, reason.trigger, agentId);
+    case 'app':
+      return requests.wakeCallText(reason.messageId) ?? APP_REQUEST_GONE;
+    case 'heartbeat': {
+      const agent = store.agent(agentId);
+      return agent && heartbeatText(agent, live.heartbeatText(agentId));
+    }
+    case 'commitment': {
+      const commitment = store.commitment(reason.commitmentId);
+      return commitment && commitmentText(commitment, occasionOf(engine, commitment));
+    }
+  }
+}
+
+function occasionOf(engine: Engine, { agentId, taskId, trigger }: Commitment): Occasion {
+  const { store } = engine;
+  if (trigger === 'time') return { kind: 'time', now: engine.now() };
+  const task = taskId ? store.task(taskId) : null;
+  if (!task) return { kind: 'task', task: null };
+
+  const colleague = task.agentId && task.agentId !== agentId ? store.agent(task.agentId) : null;
+  const handBack = colleague !== null && !isCeo(agentId) && task.delegatedBy === agentId;
+  const result = store.resultCard(task.id);
+  const files = (handBack && task.status === 'done' && result?.files) || [];
+  return {
+    kind: 'task',
+    task,
+    colleague,
+    handBack,
+    result,
+    handBackFiles: colleague && files.length > 0 ? engine.handBackFiles(task, files, colleague.name) : [],
+    artifacts: store.artifacts({ taskId: task.id }),
+  };
+}
+
+/** The round decides when the agent's turn comes, and may drop it again when people write. */
+export function wakeInRound(engine: Engine, chat: Chat, agentId: string, reason: WakeReason): void {
+  const text = engine.wakeCallText(agentId, reason);
+  if (text === null) {
+    settleInRound(engine, reason, { kind: 'none' });
+    return;
+  }
+  const answer = engine.groups.wake(
+    chat.id,
+    agentId,
+    text,
+    (result) => {
+      if (reason.kind === 'routine' && result?.runId) {
+        engine.routines.runStarted(reason.routineId, result.runId);
+      }
+      settleInRound(engine, reason, outcomeOf(result));
+    },
+    { external: engine.externalWake(reason) },
+  );
+  switch (answer) {
+    case 'queued':
+      return;
+    case 'busy':
+      settleInRound(engine, reason, {
+        kind: 'blocked',
+        reason: 'Die Runde ist pausiert oder wartet auf eine Antwort',
+      });
+      return;
+    case 'gone':
+      if (reason.kind === 'commitment') {
+        engine.finishCommitment(reason.commitmentId, 'expired', 'Nicht mehr in der Runde');
+      } else {
+        settleInRound(engine, reason, {
+          kind: 'blocked',
+          reason: 'Der Agent ist nicht mehr in der Runde',
+        });
+      }
+  }
+}
+
+function outcomeOf(result: GroupPostResult | undefined): RunOutcome {
+  if (!result) {
+    return { kind: 'blocked', reason: 'Die Runde ist weitergegangen, bevor die Routine dran war' };
+  }
+  const { ok, passed, error = 'Fehler in der Runde', runId } = result;
+  if (!ok) return { kind: 'error', reason: error, runId };
+  return { kind: passed === null ? 'ok' : 'silent', runId };
+}
+
+/** A promise that was never said stays open: the next heartbeat asks for it again. */
+function settleInRound(engine: Engine, reason: WakeReason, outcome: RunOutcome): void {
+  if (reason.kind === 'routine') engine.routines.runEnd(reason.routineId, outcome);
+  if (reason.kind !== 'commitment') return;
+  const { commitmentId } = reason;
+  // Somebody may have called it off while it waited.
+  const open = engine.store.commitment(commitmentId)?.status === 'open';
+  if (!open || outcome.kind === 'blocked' || outcome.kind === 'none') {
+    engine.woken.delete(commitmentId);
+  } else if (outcome.kind === 'error') {
+    engine.finishCommitment(commitmentId, 'expired', expiryHint(outcome.reason));
+  } else {
+    engine.finishCommitment(commitmentId, 'fulfilled');
+  }
+}
+
+/** Everybody in the chat reads why a promise was not kept: a harness's own words would name amounts. */
+function expiryHint(error: string): string {
+  return /budget/i.test(error) ? CLI_BUDGET_STOP : error;
+}
+
+interface WakeRun {
+  runId: string;
+  agent: Agent;
+  chat: Chat;
+  reason: WakeReason;
+  commitmentId: string | null;
+}
+
+/** Only now does it show whether the agent has anything to say. A failure is never shown as a message. */
+export function finishWakeCall(
+  engine: Engine,
+  runId: string,
+  agent: Agent,
+  chat: Chat,
+  text: string,
+  end: RunEnd | null,
+  reason: WakeReason,
+  commitmentId: string | null,
+): RunOutcome {
+  const run = { runId, agent, chat, reason, commitmentId };
+  const outcome = end?.type === 'done' ? answered(engine, run, text.trim(), end) : failed(engine, run, end);
+  const updated = engine.store.chat(chat.id);
+  if (updated) engine.emit({ type: 'chat.updated', chat: updated });
+  return outcome;
+}
+
+function answered(engine: Engine, run: WakeRun, text: string, end: RunDone): RunOutcome {
+  const { runId, agent, chat, reason, commitmentId } = run;
+  const { store } = engine;
+  const silent = isSilent(text);
+  // Whoever has spoken must not be woken for the same again, wherever the daemon is stopped.
+  const { message, card } = closeRun(engine, runId, agent.id, end, () => {
+    const card = commitmentId ? settleCommitment(store, commitmentId, 'fulfilled').card : null;
+    if (reason.kind === 'heartbeat' && !silent) countUnanswered(engine, agent.id);
+    const { action, object } = auditOf(agent, reason);
+    store.audit(agent.id, action, object, { silent });
+    const message = silent
+      ? null
+      : store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text, runId });
+    return { message, card };
+  });
+  if (commitmentId) engine.woken.delete(commitmentId);
+  engine.emit({ type: 'costs.updated', costs: store.costs(null) });
+  if (message) engine.emitMessage(message, false);
+  if (card) engine.emit({ type: 'message.updated', message: card });
+  return { kind: silent ? 'silent' : 'ok', runId };
+}
+
+/** Models add a full stop or a short remark to the word they were asked for. */
+function isSilent(text: string): boolean {
+  return text === '' || /^still[.!]?$/i.test(text) || (text.length < 40 && /^STILL\b/.test(text));
+}
+
+function countUnanswered({ store }: Engine, agentId: string): void {
+  const key = `unanswered:${agentId}`;
+  store.writeHeartbeat(key, String(Number(store.readHeartbeat(key)?.value ?? 0) + 1));
+}
+
+function auditOf(agent: Agent, reason: WakeReason): { action: string; object: string } {
+  switch (reason.kind) {
+    case 'heartbeat':
+      return { action: 'heartbeat.run', object: agent.id };
+    case 'app':
+      return { action: 'app.wake_call', object: agent.id };
+    case 'routine':
+      return { action: 'routine.run', object: reason.routineId };
+    case 'artifact':
+      return { action: 'artifact.wake_call', object: reason.artifactId };
+    case 'commitment':
+      return { action: 'commitment.fulfilled', object: reason.commitmentId };
+  }
+}
+
+function failed(engine: Engine, run: WakeRun, end: RunEnd | null): RunOutcome {
+  const { runId, agent, reason, commitmentId } = run;
+  const message = end?.type === 'error' ? end.message : NO_RESULT;
+  const stopped = closeRun(engine, runId, agent.id, end, (status) => status === 'cancelled');
+  if (end?.usage) engine.emit({ type: 'costs.updated', costs: engine.store.costs(null) });
+  if (commitmentId) {
+    engine.finishCommitment(commitmentId, 'expired', expiryHint(message));
+  } else {
+    const occasion = LOG_NAME[reason.kind] ?? 'Herzschlag';
+    console.warn(`[norvd] ${occasion}-Lauf fehlgeschlagen`, agent.name, message);
+  }
+  return { kind: 'error', reason: message, runId, stopped };
+}
+
+const LOG_NAME: Partial<Record<WakeReason['kind'], string>> = { routine: 'Routine', artifact: 'Artefakt' };

@@ -1,0 +1,343 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import type { Chat } from '@norv/shared/records/chat';
+import { describe, expect, it, vi } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { statement } from '#db/statements.ts';
+import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { noLiveArtifacts } from '#neighbours/live-artifacts.ts';
+import { noGroups } from '#neighbours/rounds.ts';
+import { noRoutines, type RunOutcome } from '#neighbours/routines.ts';
+import { ExternalBudget } from '#services/budget/external.ts';
+import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import type { Engine } from '../index.ts';
+import { testEngine } from '../testing.ts';
+import { DONE, scripted, talkingChat } from '../turn/testing.ts';
+import type { CallWakeResult, RunAgentOptions, WakeReason } from '../types.ts';
+
+/** Ada and Mia, a member; turns only note where they run. */
+function waking(fields: Partial<Engine> = {}) {
+  const turns: { chat: string; prompt: string; options: RunAgentOptions }[] = [];
+  const routineEnds: RunOutcome[] = [];
+  const test = testEngine({
+    with: {
+      runAgent: async (chat, prompt, options = {}) => void turns.push({ chat: chat.id, prompt, options }),
+      routines: {
+        ...noRoutines(),
+        wakeCallText: () => 'Los',
+        runEnd: (_id, outcome) => void routineEnds.push(outcome),
+      },
+      live: { ...noLiveArtifacts(), wakeText: () => 'Schau hin' },
+      ...fields,
+    },
+  });
+  const { engine } = test;
+  const { store } = engine;
+  const mia = store.addUser('Mia');
+  const { agent, chat } = testAgent(store);
+  const miasChat = store.chatForAgent(agent.id, mia)!;
+  const promise = (of: Chat | string) =>
+    store.createCommitment({
+      workspaceId: chat.workspaceId,
+      agentId: agent.id,
+      chatId: typeof of === 'string' ? of : of.id,
+      text: 'Ich melde mich',
+      trigger: 'time',
+      due: test.clock.now.toISOString(),
+    }).id;
+  const routine = (chatId: string, trigger: 'time' | 'webhook' = 'time'): WakeReason => ({
+    kind: 'routine',
+    routineId: store.createRoutine({
+      workspaceId: chat.workspaceId,
+      agentId: agent.id,
+      chatId,
+      title: 'Post',
+      kind: 'agent',
+      trigger,
+      text: 'Lies die Post',
+      schedule: 'täglich 08:00',
+      alsoAtNight: false,
+      messageId: null,
+    }).id,
+  });
+  const artifact = (chatId: string): WakeReason => {
+    const artifactId = `art_${chatId}`;
+    store.createArtifact({
+      id: artifactId,
+      agentId: agent.id,
+      chatId,
+      title: 'Seite',
+      kind: 'html',
+      path: 'v1.html',
+      bytes: 1,
+    });
+    return { kind: 'artifact', artifactId, trigger: 'Klick' };
+  };
+  const woken = async (reason: WakeReason, agentId = agent.id) => {
+    engine.wake(agentId, reason);
+    await engine.idle();
+    return turns.splice(0).map((turn) => turn.chat);
+  };
+  return {
+    ...test,
+    store,
+    mia,
+    agent,
+    chat,
+    miasChat,
+    promise,
+    routine,
+    artifact,
+    woken,
+    turns,
+    routineEnds,
+  };
+}
+
+describe('an agent is woken', () => {
+  it("where the occasion belongs, and never in the owner's chat for a member", async () => {
+    const { store, agent, chat, mia, miasChat, promise, routine, artifact, woken } = waking();
+    const ben = testAgent(store, { name: 'Ben' }).agent;
+    const bensWithMia = store.chatForAgent(ben.id, mia)!;
+    const asked = putMessage(store, miasChat.id, { author: 'agent' });
+    const own = testAgent(store, { name: 'Cleo', visibility: 'private' }, mia);
+    const table: [WakeReason, string, string][] = [
+      [{ kind: 'commitment', commitmentId: promise(miasChat) }, agent.id, miasChat.id],
+      [{ kind: 'app', messageId: asked }, agent.id, miasChat.id],
+      [routine(miasChat.id), agent.id, miasChat.id],
+      [artifact(miasChat.id), agent.id, miasChat.id],
+      // Of a colleague's chat only its person counts.
+      [artifact(bensWithMia.id), agent.id, miasChat.id],
+      [{ kind: 'heartbeat' }, agent.id, chat.id],
+      [{ kind: 'heartbeat' }, own.agent.id, own.chat.id],
+    ];
+    for (const [reason, agentId, expected] of table) {
+      expect([reason.kind, ...(await woken(reason, agentId))]).toEqual([reason.kind, expected]);
+    }
+  });
+
+  it('nowhere when its chat is gone, which a routine and a promise hear', async () => {
+    const { store, mia, agent, miasChat, promise, routine, artifact, woken, routineEnds } = waking();
+    const asked = putMessage(store, miasChat.id, { author: 'agent' });
+    const commitmentId = promise(miasChat);
+    const reasons: WakeReason[] = [
+      { kind: 'commitment', commitmentId },
+      { kind: 'app', messageId: asked },
+      { kind: 'app', messageId: 'msg_none' },
+      routine(miasChat.id),
+      artifact(miasChat.id),
+      artifact(testRound(store, mia)),
+    ];
+    store.deleteChat(miasChat.id);
+    store.deleteChat(store.chatForAgent(agent.id, OWNER_ID)!.id);
+    for (const reason of reasons) expect(await woken(reason)).toEqual([]);
+    expect(routineEnds).toEqual([{ kind: 'error', reason: 'Chat nicht gefunden' }]);
+    expect(store.commitment(commitmentId)).toMatchObject({ status: 'expired', hint: 'Chat nicht gefunden' });
+  });
+
+  it('in the round to which the occasion belongs', async () => {
+    const asked: string[] = [];
+    const groups = { ...noGroups() };
+    groups.wake = (chatId) => {
+      asked.push(chatId);
+      return 'queued';
+    };
+    const { store, agent, promise, woken } = waking({ groups });
+    const round = testRound(store, OWNER_ID, [], [agent.id]);
+    expect(await woken({ kind: 'commitment', commitmentId: promise(round) })).toEqual([]);
+    expect(asked).toEqual([round]);
+  });
+
+  it('as the CEO always in the conversation for its weekly check', async () => {
+    const { engine, store, woken } = waking();
+    testAgent(store, { id: CEO_ID, name: 'Chef' });
+    store.newNorvChat(CEO_ID, OWNER_ID);
+    expect(await woken({ kind: 'heartbeat' }, CEO_ID)).toEqual([engine.weeklyCeoChat(CEO_ID).id]);
+  });
+});
+
+describe('a promise', () => {
+  it('expires when its computer refuses, and the next one works', async () => {
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+    const computer = new FakeComputers();
+    // The mock runtime would need no computer.
+    const runtime = Object.assign(scripted([{ type: 'text', delta: 'Erinnert.' }, DONE]), {
+      name: 'claude-cli' as const,
+    });
+    const { engine, agent, chat, clock } = await talkingChat({
+      runtime,
+      cfg: { claudeLocation: 'container' },
+      with: { computer },
+    });
+    const { store } = engine;
+    const keep = async () => {
+      const when = new Date(clock.now.getTime() + 60_000).toISOString();
+      const wish = { what: 'Ich erinnere dich', when };
+      const { commitment } = engine.createCommitment(agent, chat, wish, 'agent');
+      clock.now = new Date(when);
+      engine.heartbeat.tick();
+      await engine.idle();
+      const card = store.message(commitment?.messageId ?? '')?.card;
+      return [card && 'status' in card && card.status, store.messages(chat.id).at(-1)?.text];
+    };
+    computer.refuse('Der Computer wird gerade zurückgesetzt.');
+    expect(await keep()).toEqual([
+      'expired',
+      'Zusage nicht eingelöst: „Ich erinnere dich“ — Start gescheitert: Der Computer wird gerade zurückgesetzt.',
+    ]);
+    expect(engine.woken.size).toBe(0);
+    expect(log).toHaveBeenCalledWith('[norvd] Lauf fehlgeschlagen', expect.any(Error));
+    computer.failure = null;
+    expect(await keep()).toEqual(['fulfilled', 'Erinnert.']);
+    log.mockRestore();
+  });
+
+  it.each(['in the chat', 'in a call', 'in a round'])(
+    'expires when nobody can say what it is about: %s',
+    async (where) => {
+      const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+      const { engine, store, chat, agent, promise, woken } = waking({
+        wakeCallText: () => {
+          throw new Error('kaputt');
+        },
+      });
+      if (where === 'in a call') engine.callWakeCalls.set(chat.id, () => {});
+      const chatId = where === 'in a round' ? testRound(store, OWNER_ID, [], [agent.id]) : chat.id;
+      const commitmentId = promise(chatId);
+      engine.woken.add(commitmentId);
+      expect(await woken({ kind: 'commitment', commitmentId })).toEqual([]);
+      expect(store.commitment(commitmentId)).toMatchObject({
+        status: 'expired',
+        hint: 'Start gescheitert: kaputt',
+      });
+      expect(engine.woken.size).toBe(0);
+      expect(log).toHaveBeenCalledOnce();
+      log.mockRestore();
+    },
+  );
+
+  it.each<[CallWakeResult, string, string | null]>([
+    [{ kind: 'said' }, 'fulfilled', null],
+    [{ kind: 'silent' }, 'fulfilled', null],
+    [{ kind: 'error', message: 'Leitung tot' }, 'expired', 'Leitung tot'],
+    [{ kind: 'error' }, 'expired', 'Fehler im Anruf'],
+    [
+      { kind: 'error', message: 'Reached maximum budget ($0.42)' },
+      'expired',
+      'Rest der Kostengrenze erreicht',
+    ],
+  ])('due in a call is said there: %j', async (result, status, hint) => {
+    const { engine, store, chat, promise, turns } = waking();
+    const commitmentId = promise(chat);
+    engine.callWakeCalls.set(chat.id, (text, done) => {
+      expect(text).toContain('Ich melde mich');
+      done(result);
+      done({ kind: 'error' });
+    });
+    engine.fulfillCommitment(commitmentId);
+    await engine.idle();
+    expect(store.commitment(commitmentId)).toMatchObject({ status, hint });
+    expect([turns, engine.woken.size]).toEqual([[], 0]);
+  });
+
+  it('that a call gave back is kept in the chat, unless somebody called it off', async () => {
+    const { engine, chat, promise, turns } = waking();
+    const givenBack: (() => void)[] = [];
+    engine.callWakeCalls.set(chat.id, (_text, done) => givenBack.push(() => done({ kind: 'returned' })));
+    const [kept, calledOff] = [promise(chat), promise(chat)];
+    engine.fulfillCommitment(kept);
+    engine.fulfillCommitment(calledOff);
+    engine.callWakeCalls.clear();
+    engine.cancelCommitment(calledOff);
+    for (const hangUp of givenBack) hangUp();
+    await engine.idle();
+    expect(turns.map(({ options }) => options.wakeCall)).toEqual([
+      { kind: 'commitment', commitmentId: kept },
+    ]);
+  });
+
+  it('is called off once', () => {
+    const { engine, store, chat, promise } = waking();
+    const id = promise(chat);
+    expect(engine.cancelCommitment(id)).toMatchObject({ status: 'cancelled', hint: null });
+    const sql = "SELECT object FROM audit WHERE action = 'commitment.cancelled' AND actor = 'human'";
+    expect(statement(store.db, sql).all()).toEqual([{ object: id }]);
+    expect(() => engine.cancelCommitment(id)).toThrow(new HttpError(409, 'Zusage ist schon erledigt'));
+    expect(() => engine.cancelCommitment('cmt_x')).toThrow(new HttpError(404, 'Zusage nicht gefunden'));
+  });
+});
+
+describe('what strangers cause', () => {
+  /** With so little left, one runs at a time. */
+  const lastEuro = () => new ExternalBudget(() => 1);
+
+  it('waits for its share under one key, and gives it back', async () => {
+    const externalBudget = lastEuro();
+    const { chat, artifact, routine, woken, turns, engine, routineEnds } = waking({ externalBudget });
+    externalBudget.reserve('round:1');
+    const reason = artifact(chat.id);
+    expect(await woken(reason)).toEqual([]);
+    expect(await woken(routine(chat.id, 'webhook'))).toEqual([]);
+    expect(routineEnds).toEqual([{ kind: 'none' }]);
+    // The routine asks again by itself.
+    expect(externalBudget.waiting).toBe(1);
+
+    externalBudget.release('round:1');
+    await vi.waitFor(() => expect(turns).toHaveLength(1));
+    await engine.idle();
+    expect(turns.splice(0).map(({ options }) => options.externalHold)).toEqual(['wake:1']);
+    expect([externalBudget.held, externalBudget.waiting]).toEqual([0, 0]);
+    externalBudget.reserve('round:1');
+    expect(await woken(routine(chat.id))).toEqual([chat.id]);
+  });
+
+  it('gives its share back also when there is nothing to do or the run fails', async () => {
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+    const externalBudget = lastEuro();
+    const texts = [null, 'Los'];
+    const { chat, routine, woken, routineEnds } = waking({
+      externalBudget,
+      wakeCallText: () => texts.shift() ?? null,
+      runAgent: async () => {
+        throw new Error('kein Platz');
+      },
+    });
+    const reason = routine(chat.id, 'webhook');
+    for (const outcome of [{ kind: 'none' }, { kind: 'blocked', reason: 'Start gescheitert: kein Platz' }]) {
+      await woken(reason);
+      expect(routineEnds.pop()).toEqual(outcome);
+      expect(externalBudget.held).toBe(0);
+    }
+    log.mockRestore();
+  });
+});
+
+it('a routine hears what its run told last', async () => {
+  const started: string[] = [];
+  const { chat, engine, routine, woken, routineEnds } = waking({
+    runAgent: async (_chat, _prompt, { onStart, onOutcome } = {}) => {
+      onStart?.('run_1');
+      onOutcome?.({ kind: 'error', reason: 'Lauf ohne Ergebnis beendet', runId: 'run_1' });
+      onOutcome?.({ kind: 'silent', runId: 'run_1' });
+    },
+  });
+  engine.routines.runStarted = (_id, runId) => void started.push(runId);
+  await woken(routine(chat.id));
+  expect([started, routineEnds]).toEqual([['run_1'], [{ kind: 'silent', runId: 'run_1' }]]);
+});
+
+it('the end of a task reaches whoever waited for it', async () => {
+  const told: string[] = [];
+  const { engine, store, agent, chat, turns } = waking();
+  engine.groups.taskEnded = ({ id }) => void told.push(`round ${id}`);
+  engine.missions.taskEnded = (id) => void told.push(`mission ${id}`);
+  const taskId = testTask(store, agent.id, chat.id);
+  const wish = { what: 'Ich melde mich', after_task: taskId };
+  const { commitment } = engine.createCommitment(agent, chat, wish, 'agent');
+  engine.taskEnded(taskId);
+  engine.taskEnded('tsk_gone');
+  await engine.idle();
+  expect(turns.map(({ options }) => options.wakeCall)).toEqual([
+    { kind: 'commitment', commitmentId: commitment?.id },
+  ]);
+  expect(told).toEqual([`round ${taskId}`, `mission ${taskId}`, 'mission tsk_gone']);
+});

@@ -1,0 +1,235 @@
+/** Brings agents to work for whom nobody wrote: into the right chat, and never into another person's. */
+
+import { errorText } from '@norv/shared/errors';
+import { isCeo, OWNER_ID } from '@norv/shared/people';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Commitment } from '@norv/shared/records/routine';
+import { HttpError } from '#base/http-error.ts';
+import type { RunOutcome } from '#neighbours/routines.ts';
+import { shownRunError } from '#services/budget/texts.ts';
+import type { Engine } from '../index.ts';
+import type { CallWakeResult, WakeReason } from '../types.ts';
+
+const CHAT_GONE = 'Chat nicht gefunden';
+
+/** Never throws: what goes wrong ends in what woke the agent, and in the log. */
+export function wake(
+  engine: Engine,
+  agentId: string,
+  reason: WakeReason,
+  { externalHold }: { externalHold?: string } = {},
+): void {
+  const wakeUp: WakeUp = { agentId, reason, outcome: { kind: 'none' } };
+  try {
+    const chat = targetChat(engine, agentId, reason);
+    if (!chat) {
+      dropped(engine, reason);
+      return;
+    }
+    if (chat.type === 'group') {
+      engine.wakeInRound(chat, agentId, reason);
+      return;
+    }
+    if (saysInCall(engine, agentId, reason, chat)) return;
+    const queuedAt = engine.now().getTime();
+    engine.enqueue(chat.id, () => run(engine, wakeUp, chat, queuedAt, externalHold));
+  } catch (error) {
+    failed(engine, wakeUp, error);
+    if (reason.kind === 'routine') engine.routines.runEnd(reason.routineId, wakeUp.outcome);
+    console.error('[norvd] Weckruf gescheitert', error);
+  }
+}
+
+interface WakeUp {
+  agentId: string;
+  reason: WakeReason;
+  outcome: RunOutcome;
+}
+
+/** Null when the chat of the occasion is gone, or the agent has none with its person. */
+function targetChat(engine: Engine, agentId: string, reason: WakeReason): Chat | null {
+  const { store } = engine;
+  if (reason.kind === 'heartbeat') {
+    if (isCeo(agentId)) return engine.weeklyCeoChat(agentId);
+    return store.chatForAgent(agentId, store.agent(agentId)?.ownerUserId ?? OWNER_ID);
+  }
+  const chatId = occasionChat(engine, agentId, reason);
+  const chat = chatId && !store.chatDeleted(chatId) ? store.chat(chatId) : null;
+  if (!chat || chat.type === 'group' || chat.agentId === agentId) return chat;
+  return store.chatForAgent(agentId, chat.userId ?? OWNER_ID);
+}
+
+function occasionChat(
+  engine: Engine,
+  agentId: string,
+  reason: Exclude<WakeReason, { kind: 'heartbeat' }>,
+): string | null | undefined {
+  const { store } = engine;
+  switch (reason.kind) {
+    case 'commitment':
+      return store.commitment(reason.commitmentId)?.chatId;
+    case 'routine':
+      return store.routine(reason.routineId)?.chatId;
+    case 'app':
+      return store.message(reason.messageId)?.chatId;
+    case 'artifact': {
+      const artifact = store.artifact(reason.artifactId);
+      if (!artifact) return null;
+      const person = store.chatOwner(artifact.chatId) ?? OWNER_ID;
+      const chatId = engine.live.targetChatId(artifact, agentId, person);
+      // What belongs to a round stays in it, also for those who left.
+      if (store.isRound(artifact.chatId)) return chatId === artifact.chatId ? chatId : null;
+      return chatId ?? store.chatForAgent(agentId, person)?.id;
+    }
+  }
+}
+
+function dropped(engine: Engine, reason: WakeReason): void {
+  if (reason.kind === 'routine') {
+    engine.routines.runEnd(reason.routineId, { kind: 'error', reason: CHAT_GONE });
+  }
+  expire(engine, reason, CHAT_GONE);
+}
+
+/**
+ * Keeps a promise in the call that runs in the chat: it holds the chat's queue, where the promise would wait until
+ * somebody hangs up. False where there is no call, or nothing to say.
+ */
+function saysInCall(engine: Engine, agentId: string, reason: WakeReason, chat: Chat): boolean {
+  const say = engine.callWakeCalls.get(chat.id);
+  if (!say || reason.kind !== 'commitment') return false;
+  const text = engine.wakeCallText(agentId, reason);
+  if (text === null) return false;
+  let over = false;
+  say(text, (result) => {
+    if (over) return;
+    over = true;
+    saidInCall(engine, reason.commitmentId, result);
+  });
+  return true;
+}
+
+function saidInCall(engine: Engine, commitmentId: string, result: CallWakeResult): void {
+  const { store, woken } = engine;
+  if (store.commitment(commitmentId)?.status !== 'open') {
+    woken.delete(commitmentId);
+    return;
+  }
+  switch (result.kind) {
+    case 'said':
+    case 'silent':
+      engine.finishCommitment(commitmentId, 'fulfilled');
+      return;
+    case 'returned':
+      woken.delete(commitmentId);
+      engine.fulfillCommitment(commitmentId);
+      return;
+    case 'error':
+      // Once more would fail once more.
+      engine.finishCommitment(commitmentId, 'expired', shownRunError(result.message || 'Fehler im Anruf'));
+  }
+}
+
+/** The job in the chat's queue. Its failure goes on into the log. */
+async function run(
+  engine: Engine,
+  wakeUp: WakeUp,
+  chat: Chat,
+  queuedAt: number,
+  externalHold: string | undefined,
+): Promise<void> {
+  const { agentId, reason } = wakeUp;
+  const { externalBudget } = engine;
+  try {
+    const hold = engine.externalWake(reason) ? (externalHold ?? newHold(engine, reason)) : undefined;
+    if (hold && externalBudget.reserve(hold) === null) {
+      // A routine asks again by itself. The key keeps the artifact's place in the line.
+      if (reason.kind === 'artifact') {
+        externalBudget.whenFree(hold, () => engine.wake(agentId, reason, { externalHold: hold }));
+      }
+      return;
+    }
+    try {
+      await runTurn(engine, wakeUp, chat, queuedAt, hold);
+    } finally {
+      if (hold) externalBudget.release(hold);
+    }
+  } catch (error) {
+    failed(engine, wakeUp, error);
+    throw error;
+  } finally {
+    if (reason.kind === 'routine') engine.routines.runEnd(reason.routineId, wakeUp.outcome);
+  }
+}
+
+function newHold(engine: Engine, reason: WakeReason): string {
+  if (reason.kind === 'routine') return `routine:${reason.routineId}`;
+  engine.externalWakes += 1;
+  return `wake:${engine.externalWakes}`;
+}
+
+async function runTurn(
+  engine: Engine,
+  wakeUp: WakeUp,
+  chat: Chat,
+  queuedAt: number,
+  externalHold: string | undefined,
+): Promise<void> {
+  const { agentId, reason } = wakeUp;
+  const text = engine.wakeCallText(agentId, reason);
+  if (text === null) {
+    if (reason.kind === 'commitment') engine.woken.delete(reason.commitmentId);
+    return;
+  }
+  wakeUp.outcome = { kind: 'blocked', reason: 'Lauf nicht gestartet' };
+  await engine.runAgent(chat, text, {
+    wakeCall: reason,
+    queuedAt,
+    externalHold,
+    onStart: (runId) => {
+      if (reason.kind === 'routine') engine.routines.runStarted(reason.routineId, runId);
+    },
+    onOutcome: (outcome) => {
+      wakeUp.outcome = outcome;
+    },
+  });
+}
+
+/** A promise that stayed open would count as being kept, and nobody would ever be woken for it again. */
+function failed(engine: Engine, wakeUp: WakeUp, error: unknown): void {
+  const { kind } = wakeUp.outcome;
+  const started = kind !== 'none' && kind !== 'blocked';
+  const message = started ? errorText(error) : `Start gescheitert: ${errorText(error)}`;
+  if (!started) wakeUp.outcome = { kind: 'blocked', reason: message };
+  expire(engine, wakeUp.reason, message);
+}
+
+function expire(engine: Engine, reason: WakeReason, hint: string): void {
+  if (reason.kind !== 'commitment') return;
+  if (engine.store.commitment(reason.commitmentId)?.status === 'open') {
+    engine.finishCommitment(reason.commitmentId, 'expired', hint);
+  } else {
+    engine.woken.delete(reason.commitmentId);
+  }
+}
+
+/** A task is done, stuck or cancelled: whoever waited for its end goes on. */
+export function taskEnded(engine: Engine, taskId: string): void {
+  const { store, groups, missions } = engine;
+  for (const { id } of store.commitments({ taskId, status: 'open' })) engine.fulfillCommitment(id);
+  const task = store.task(taskId);
+  if (task) groups.taskEnded(task);
+  missions.taskEnded(taskId);
+}
+
+export function cancelCommitment(
+  engine: Pick<Engine, 'store' | 'finishCommitment'>,
+  commitmentId: string,
+): Commitment {
+  const { store } = engine;
+  const commitment = store.commitment(commitmentId);
+  if (!commitment) throw new HttpError(404, 'Zusage nicht gefunden');
+  if (commitment.status !== 'open') throw new HttpError(409, 'Zusage ist schon erledigt');
+  store.audit('human', 'commitment.cancelled', commitmentId);
+  return engine.finishCommitment(commitmentId, 'cancelled') ?? commitment;
+}

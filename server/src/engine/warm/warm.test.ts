@@ -1,0 +1,94 @@
+import { expect, it, vi } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import { MockAdapter } from '#runtime/mock.ts';
+import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { standInClaude, talkingChat } from '../turn/testing.ts';
+
+it('answers the second message in the process of the first, until the model changes', async () => {
+  const { runtime, starts } = standInClaude();
+  const { engine, chat, agent, ask } = await talkingChat({ runtime });
+  expect(await ask('Eins')).toMatchObject({ text: 'Du schreibst „Eins“.', status: 'done' });
+  expect((await ask('Zwei')).text).toBe('Du schreibst „Zwei“, davor „Eins“.');
+  expect(starts()).toHaveLength(1);
+  expect(engine.store.runTimings().map(({ warm }) => warm)).toEqual([true, false]);
+
+  engine.store.updateAgent(agent.id, { model: 'opus' });
+  expect((await ask('Drei')).text).toBe('Du schreibst „Drei“, davor „Zwei“.');
+  expect(starts()).toHaveLength(2);
+  expect(engine.warmChats.get(chat.id)?.turns).toBe(1);
+});
+
+it('begins anew in the same bubble when the session is lost', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { runtime } = standInClaude();
+  const { engine, chat, ask } = await talkingChat({ runtime });
+  engine.store.addMessage({ chatId: chat.id, author: 'human', text: 'Ich heiße Mia' });
+  engine.store.setSessionRef(chat.id, '00000000-0000-4000-8000-000000000000');
+  expect(await ask('Hallo')).toMatchObject({ text: 'Du schreibst „Hallo“, davor „Nutzer: Ich heiße Mia“.' });
+  expect(engine.store.messages(chat.id)).toHaveLength(3);
+});
+
+it.each([0, 600_000])(
+  'knows what stands in a chat without a session (idle for %i ms)',
+  async (warmChatIdleMs) => {
+    const { runtime } = standInClaude();
+    const { engine, agent, chat, ask } = await talkingChat({ runtime, cfg: { warmChatIdleMs } });
+    const text = 'Soll ich anfangen?';
+    engine.store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text });
+    expect((await ask('Ja')).text).toBe(`Du schreibst „Ja“, davor „Ada: ${text}“.`);
+    expect((await ask('Und?')).text).toBe('Du schreibst „Und?“, davor „Ja“.');
+  },
+);
+
+it('does nothing twice when the process dies after a tool call', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { runtime, starts } = standInClaude();
+  const { engine, chat, ask } = await talkingChat({ runtime });
+  const pay = vi.fn(async () => 'bezahlt');
+  const chatTools = engine.chatTools.bind(engine);
+  engine.chatTools = (...turn) => {
+    const built = chatTools(...turn);
+    const tool = { name: 'pay', description: '', inputSchema: {}, handler: pay };
+    return { ...built, tools: [...built.tools, tool], allowed: [...built.allowed, 'pay'] };
+  };
+  const answer = await ask('Los\n---\n#tool mcp__norv__pay\n#fail crash');
+  expect(answer.status).toBe('error');
+  expect(answer.text).toMatch(/^Fehler: CLI beendet/);
+  expect(pay).toHaveBeenCalledTimes(1);
+  expect(starts()).toHaveLength(1);
+  expect(await ask('Und jetzt?')).toMatchObject({ status: 'done' });
+  expect(engine.warmChats.get(chat.id)?.session.open).toBe(true);
+});
+
+it('keeps no more idle processes than three, those used last', async () => {
+  const { engine, clock } = await talkingChat({ runtime: new MockAdapter(0) });
+  const chats = Array.from({ length: 5 }, () => testAgent(engine.store).chat.id);
+  for (const id of chats) {
+    clock.now = new Date(clock.now.getTime() + 1000);
+    engine.sendMessage(id, 'Hallo');
+    await engine.idle();
+    // This one is at work all the time.
+    const first = engine.warmChats.get(chats[0] ?? '');
+    if (first) first.busy = true;
+  }
+  expect([...engine.warmChats.keys()]).toEqual([chats[0], chats[3], chats[4]]);
+});
+
+it('starts no process for a turn that was stopped while its computer started', async () => {
+  // The mock runtime would need no computer.
+  const runtime = Object.assign(new MockAdapter(0), { name: 'claude-cli' as const });
+  const started = [vi.spyOn(runtime, 'warm'), vi.spyOn(runtime, 'start')];
+  const computer = new FakeComputers();
+  const cfg = { claudeLocation: 'container' } as const;
+  const { engine, agent, chat, ask } = await talkingChat({ runtime, cfg, with: { computer } });
+  const open = computer.hold();
+  engine.sendMessage(chat.id, 'Eins');
+  await vi.waitFor(() => expect(computer.log.join()).toContain('ensure'));
+  expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt.');
+  open();
+  await engine.idle();
+  for (const start of started) expect(start).not.toHaveBeenCalled();
+  expect(engine.store.messages(chat.id)[1]).toMatchObject({ text: '', status: 'cancelled' });
+  expect(computer.inUse(agent.id)).toBe(0);
+  expect(await ask('Zwei')).toMatchObject({ status: 'done' });
+});

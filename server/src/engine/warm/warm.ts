@@ -1,0 +1,156 @@
+/**
+ * The harness process that a chat keeps between turns, so that a follow-up message starts nothing anew. What
+ * differs from turn to turn stands in its context, which its tools read when they are called.
+ */
+
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { toolHash } from '#prompts/context.ts';
+import type { RuntimeAdapter } from '#runtime/adapter.ts';
+import { readBudgetSettings } from '#services/budget/settings.ts';
+import { type ChatGate, connectorsOf } from '#services/chat-tools/gate.ts';
+import type { Engine } from '../index.ts';
+import { modelOf } from '../turn/cold.ts';
+import { equip } from '../turn/equipment.ts';
+import { beforeText, EXCERPT_MESSAGES } from '../turn/prepare.ts';
+import type { ChatWarm, RunCounters, SpawnedWarm, TurnTools } from '../types.ts';
+
+/** Idle ones beyond these are closed whenever a chat starts another. */
+const MAX_WARM_CHATS = 3;
+
+/** Belongs into the chat's queue. `exclude` is the message that the turn's prompt holds itself. */
+export async function warmChat(
+  engine: Engine,
+  agent: Agent,
+  chat: Chat,
+  runtime: RuntimeAdapter,
+  exclude: string | null,
+  withTools: boolean,
+): Promise<ChatWarm | null> {
+  if (!engine.cfg.warmChatIdleMs || !runtime.warm) return null;
+  const ctx: ChatWarm['ctx'] = { fromMessage: null, original: '', runId: null };
+  const run: RunCounters = { commitments: 0, tasks: [] };
+  const built = engine.chatTools(agent, chat, {
+    original: () => ctx.original,
+    fromMessage: () => ctx.fromMessage,
+    runKey: () => ctx.runId,
+    chain: [],
+    wakeCall: null,
+    group: null,
+    run,
+    withTools,
+  });
+  const hash = toolHash([...built.tools, ...built.apps]);
+  const key = restartKey(engine, agent, runtime, built, hash);
+  const kept = engine.warmChats.get(chat.id);
+  if (kept?.session.open && kept.key === key) return kept;
+
+  await engine.closeWarm(chat.id);
+  const spawnedMs = engine.now().getTime();
+  const spawned = await engine.spawnWarm(agent, chat, runtime, built, exclude);
+  if (!spawned) return null;
+  const warm: ChatWarm = {
+    agentId: agent.id,
+    session: spawned.session,
+    key,
+    toolHash: hash,
+    system: spawned.system,
+    gate: built.gate,
+    ctx,
+    run,
+    spawnedMs,
+    turns: 0,
+    busy: false,
+    lastUsed: spawnedMs,
+    timer: null,
+    release: spawned.release,
+  };
+  engine.warmChats.set(chat.id, warm);
+  touchWarm(engine, chat.id, warm);
+  closeSurplus(engine, chat.id);
+  return warm;
+}
+
+/** Everything that a process is started with and can't change later. */
+function restartKey(
+  engine: Engine,
+  agent: Agent,
+  runtime: RuntimeAdapter,
+  { allowed, gate }: TurnTools,
+  hash: string,
+): string {
+  const { enabled, monthlyEur } = readBudgetSettings(engine.store);
+  return JSON.stringify([
+    runtime.name,
+    modelOf(engine, agent),
+    hash,
+    allowed,
+    enabled,
+    // With a raised limit the next process may spend more.
+    monthlyEur,
+    gate !== null,
+    ...(gate ? placeKey(engine, agent, gate) : ['', [], false]),
+  ]);
+}
+
+function placeKey(engine: Engine, agent: Agent, gate: ChatGate): unknown[] {
+  const folders = engine.macFoldersFor(gate.key).map(({ id }) => id);
+  const browser = agent.computer !== 'none' && engine.chatBrowser(gate.key);
+  return [folders.sort().join('+'), connectorsOf(gate, agent), browser];
+}
+
+function closeSurplus(engine: Engine, chatId: string): void {
+  const { warmChats } = engine;
+  const idle = [...warmChats].filter(([id, warm]) => id !== chatId && !warm.busy);
+  idle.sort(([, a], [, b]) => a.lastUsed - b.lastUsed);
+  for (const [id] of idle.slice(0, Math.max(0, warmChats.size - MAX_WARM_CHATS))) void engine.closeWarm(id);
+}
+
+/** The process was used: from now on it may stay idle for the full time again. */
+export function touchWarm(engine: Engine, chatId: string, warm: ChatWarm): void {
+  warm.lastUsed = engine.now().getTime();
+  if (warm.timer) clearTimeout(warm.timer);
+  warm.timer = setTimeout(() => {
+    if (engine.warmChats.get(chatId) !== warm) return;
+    if (warm.busy) touchWarm(engine, chatId, warm);
+    else void engine.closeWarm(chatId);
+  }, engine.cfg.warmChatIdleMs).unref();
+}
+
+/** Also for calls, which bring a process of their own. Null where none can stay, and for a turn that was stopped. */
+export async function spawnWarm(
+  engine: Engine,
+  agent: Agent,
+  chat: Chat,
+  runtime: RuntimeAdapter,
+  built: TurnTools,
+  exclude: string | null,
+): Promise<SpawnedWarm | null> {
+  if (!runtime.warm) return null;
+  const { store } = engine;
+  const { release, ...place } = await equip(engine, agent, chat, built, null);
+  if (engine.starting.get(chat.id)?.cancelled) {
+    release();
+    return null;
+  }
+  try {
+    const project = engine.projects.context(chat.projectId);
+    const system = engine.chatSystem(agent, chat, store.principalOf(chat.id), project, null, built.gate);
+    const before = engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, exclude);
+    const context = beforeText(before);
+    const session = runtime.warm({
+      ...place,
+      system,
+      model: modelOf(engine, agent),
+      sessionRef: store.sessionRef(chat.id),
+      maxBudgetUsd: engine.maxBudgetUsd(engine.norvRemaining()),
+      ...(context && { contextWithoutSession: context }),
+    });
+    if (session) return { session, system, before, release };
+  } catch (error) {
+    release();
+    throw error;
+  }
+  release();
+  return null;
+}

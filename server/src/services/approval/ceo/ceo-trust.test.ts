@@ -1,0 +1,127 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import type { CardOf } from '@norv/shared/records/cards';
+import { expect, test } from 'vitest';
+import { addCeoGrant, readCeoApprovals, updateCeoApprovals } from './settings.ts';
+import { type AskingAgent, askingAgent } from './testing.ts';
+
+const DAY_MS = 24 * 60 * 60_000;
+
+interface Deciding extends AskingAgent {
+  /** The owner decides so many mails to this address. */
+  decide(times: number, to?: string, decision?: 'approve' | 'reject'): void;
+  suggestions(): CardOf<'trust-suggestion'>[];
+}
+
+function deciding(): Deciding {
+  const asking = askingAgent();
+  const { engine, mail, ceoChat } = asking;
+  return {
+    ...asking,
+    decide: (times, to = 'a@firma.de', decision = 'approve') => {
+      for (let n = 0; n < times; n += 1) {
+        const { id } = mail(null, [to]);
+        engine.tasks.decideApproval(id, { decision }, { kind: 'human', userId: OWNER_ID });
+      }
+    },
+    suggestions: () =>
+      engine.store
+        .messages(ceoChat.id)
+        .flatMap(({ card }) => (card?.type === 'trust-suggestion' ? [card] : [])),
+  };
+}
+
+test('whoever approves the same five times is offered to leave it to the CEO, once a day', () => {
+  const { engine, agent, ceoChat, clock, decide, suggestions, eventsOf } = deciding();
+  const { store } = engine;
+  decide(4);
+  decide(1, 'a@firma.de, b@andere.de');
+  expect(suggestions()).toEqual([]);
+  decide(1);
+  const suggestion = {
+    type: 'trust-suggestion',
+    effect: 'communicate',
+    target: 'firma.de',
+    agentId: agent.id,
+    text: 'Du hast die letzten 5 Mails an firma.de für Ada freigegeben.',
+    status: 'open',
+  };
+  expect(suggestions()).toEqual([suggestion]);
+  expect(eventsOf('chat.updated').at(-1)?.chat.id).toBe(ceoChat.id);
+
+  decide(1);
+  decide(5, 'a@zweite.de');
+  expect(suggestions()).toHaveLength(1);
+  clock.now = new Date(clock.now.getTime() + DAY_MS);
+  // The first one is still open.
+  decide(1);
+  expect(suggestions()).toHaveLength(1);
+  decide(1, 'a@zweite.de');
+  expect(suggestions()).toMatchObject([{}, { target: 'zweite.de' }]);
+
+  const [first] = store.messages(ceoChat.id);
+  const messageId = first?.id ?? '';
+  const mia = store.addUser('Mia');
+  expect(() => engine.trust.decide(messageId, 'accept', mia)).toThrow('Kein Vorschlag gefunden');
+  expect(engine.trust.decide(messageId, 'accept', OWNER_ID).card).toEqual({
+    ...suggestion,
+    status: 'accepted',
+  });
+  const { effects, grants } = readCeoApprovals(store);
+  expect(effects).toEqual([]);
+  expect(grants).toMatchObject([{ effect: 'communicate', target: 'firma.de', agentId: agent.id }]);
+  expect(eventsOf('ceoApprovals.updated')).toMatchObject([{ userId: OWNER_ID, ceoApprovals: { grants } }]);
+  expect(() => engine.trust.decide(messageId, 'dismiss', OWNER_ID)).toThrow('schon entschieden');
+});
+
+test('a no counts for thirty days, and a refusal begins the count anew', () => {
+  const { engine, agent, ceoChat, clock, decide, suggestions } = deciding();
+  decide(4);
+  decide(1, 'a@firma.de', 'reject');
+  decide(4);
+  expect(suggestions()).toEqual([]);
+  decide(1);
+  const messageId = engine.store.messages(ceoChat.id).at(-1)?.id ?? '';
+  engine.trust.decide(messageId, 'dismiss', OWNER_ID);
+  expect(readCeoApprovals(engine.store).grants).toEqual([]);
+
+  const key = `trust:dismissed:${OWNER_ID}:${agent.id}|communicate|firma.de`;
+  const said = Date.parse(engine.store.readHeartbeat(key)?.value ?? '');
+  clock.now = new Date(said + DAY_MS);
+  decide(1);
+  expect(suggestions()).toHaveLength(1);
+  engine.store.writeHeartbeat(key, new Date(said - 29 * DAY_MS).toISOString());
+  decide(1);
+  expect(suggestions()).toHaveLength(2);
+});
+
+test('what was approved more than two weeks ago no longer counts', () => {
+  const { clock, decide, suggestions } = deciding();
+  clock.now = new Date(clock.now.getTime() + 15 * DAY_MS);
+  decide(6);
+  expect(suggestions()).toEqual([]);
+});
+
+test.each<[string, (test: Deciding) => void]>([
+  [
+    'the CEO decides all of it',
+    ({ engine }) => void updateCeoApprovals(engine.store, OWNER_ID, { effects: ['communicate'] }),
+  ],
+  [
+    'the CEO has the power for every agent',
+    ({ engine }) => void addCeoGrant(engine.store, OWNER_ID, { effect: 'communicate', target: 'firma.de' }),
+  ],
+  ['the CEO is gone', ({ engine }) => void engine.store.archiveAgent(CEO_ID)],
+  [
+    "the person has put the CEO's chat away",
+    ({ engine, ceoChat }) => void engine.store.updateNorvChat(ceoChat.id, { archived: true }),
+  ],
+  [
+    'the CEO learns nothing of the agent',
+    ({ engine, agent }) => engine.store.setAgentIncognito(agent.id, true),
+  ],
+])('nothing is offered when %s', (_when, arrange) => {
+  const test = deciding();
+  arrange(test);
+  test.decide(6);
+  expect(test.suggestions()).toEqual([]);
+});

@@ -1,0 +1,52 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Engine } from '#engine/index.ts';
+import { addressesIn } from '../policy/mail-recipients.ts';
+import { mailRecipients } from './cover.ts';
+
+/** As far back as a chat is searched. */
+const MESSAGES = 200;
+
+/**
+ * Why an approval stays with the person although the model would give it: mails go only to addresses that the person
+ * wrote themselves, or one that somebody smuggled into the call would be enough to send anything anywhere.
+ */
+export function hardRule(
+  engine: Pick<Engine, 'store' | 'tasks'>,
+  card: CardOf<'approval'>,
+  taskId: string,
+): string | null {
+  if (card.effect !== 'communicate') return null;
+  if (card.preview.kind !== 'mail') return 'Nachrichten außer Mails gibt der CEO nicht frei.';
+  const recipients = mailRecipients(card);
+  if (recipients.length === 0) return 'Kein Empfänger erkennbar.';
+  const known = new Set(addressesIn(said(engine, taskId).toLowerCase()));
+  const unknown = recipients.filter((recipient) => !known.has(recipient));
+  return unknown.length === 0
+    ? null
+    : `Empfänger ${unknown.join(', ')} kam in deinen Nachrichten noch nicht vor.`;
+}
+
+/** What people wrote about a task. Its title and briefing are an agent's words and don't count. */
+function said({ store, tasks }: Pick<Engine, 'store' | 'tasks'>, taskId: string): string {
+  const byPeople = (chatId: string) =>
+    store
+      .messages(chatId, MESSAGES, true)
+      .filter(({ id, author }) => author === 'human' && !tasks.isWrittenByNorvd(id));
+
+  const origin = tasks.taskOrigin(taskId);
+  if (!origin) {
+    const chat = store.taskChat(taskId);
+    return chat ? byPeople(chat).map(joinable).join('\n') : '';
+  }
+  const person = store.taskOwner(taskId);
+  const writer = store.chatOwner(origin.chatId) ?? OWNER_ID;
+  // What came later can't be what the task is about.
+  const until = store.message(origin.messageId)?.created;
+  const before = byPeople(origin.chatId).filter(
+    ({ userId, created }) => (userId ?? writer) === person && (until === undefined || created <= until),
+  );
+  return [...before.map(joinable), origin.text].join('\n');
+}
+
+const joinable = ({ text }: { text: string }) => text;

@@ -1,0 +1,122 @@
+/** What each person leaves to the CEO: whole kinds of effects, or powers for one mail domain or one tool. */
+
+import { fields } from '@norv/shared/json';
+import { OWNER_ID } from '@norv/shared/people';
+import {
+  CEO_APPROVAL_EFFECTS,
+  type CeoApprovalEffect,
+  type CeoApprovalsState,
+  type CeoGrant,
+  type Effect,
+} from '@norv/shared/records/approval';
+import { cut } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { id, now } from '#db/store/core.ts';
+import type { Store } from '#db/store/index.ts';
+import { readPersonal, writePersonal } from '#services/people/personal-settings.ts';
+import { textOf } from '../policy/text.ts';
+
+const KEY = 'approvals:ceo';
+
+/** Nothing until the person says so. What can't be read counts as not said. */
+export function readCeoApprovals(store: Store, person = OWNER_ID): CeoApprovalsState {
+  const { effects, grants } = readPersonal(store, KEY, person);
+  return {
+    effects: Array.isArray(effects) ? [...new Set(effects.filter(isCeoEffect))] : [],
+    grants: Array.isArray(grants) ? grants.flatMap(readGrant) : [],
+  };
+}
+
+/** Whether this kind of effect can be left to the CEO at all. */
+export function isCeoEffect(effect: unknown): effect is CeoApprovalEffect {
+  return CEO_APPROVAL_EFFECTS.some((known) => known === effect);
+}
+
+function readGrant(stored: unknown): CeoGrant[] {
+  const grant = fields(stored);
+  const { id: grantId, effect, agentId, created } = grant;
+  const target = cleanTarget(grant.target);
+  if (typeof grantId !== 'string' || !isCeoEffect(effect) || target === '') return [];
+  return [
+    {
+      id: grantId,
+      effect,
+      target,
+      ...(typeof agentId === 'string' && agentId && { agentId }),
+      created: typeof created === 'string' ? created : '',
+    },
+  ];
+}
+
+/** Never empty in a power: that would mean everything. */
+function cleanTarget(target: unknown): string {
+  return typeof target === 'string' ? target.trim().toLowerCase() : '';
+}
+
+/** Sets which kinds of effects the CEO decides; the powers stay. */
+export function updateCeoApprovals(
+  store: Store,
+  person: string,
+  { effects }: { effects?: unknown },
+): CeoApprovalsState {
+  if (!Array.isArray(effects)) throw new HttpError(400, 'effects muss eine Liste sein');
+  const unknown = effects.findIndex((effect) => !isCeoEffect(effect));
+  if (unknown >= 0) {
+    const value = cut(textOf(effects[unknown]), 40);
+    throw new HttpError(
+      400,
+      `Der CEO entscheidet nur ${CEO_APPROVAL_EFFECTS.join(', ')} — nicht „${value}“.`,
+    );
+  }
+  const state = { ...readCeoApprovals(store, person), effects: [...new Set(effects.filter(isCeoEffect))] };
+  save(store, person, state, 'settings', null, { effects: state.effects });
+  return state;
+}
+
+/** The same power exists once. */
+export function addCeoGrant(
+  store: Store,
+  person: string,
+  { effect, target: wanted, agentId }: { effect: Effect; target: string; agentId?: string },
+): CeoGrant {
+  const target = cleanTarget(wanted);
+  if (!isCeoEffect(effect) || target === '') {
+    throw new HttpError(400, 'Eine Vollmacht braucht Wirkung und Ziel.');
+  }
+  const state = readCeoApprovals(store, person);
+  const same = state.grants.find(
+    (grant) =>
+      grant.effect === effect && grant.target === target && (grant.agentId ?? '') === (agentId ?? ''),
+  );
+  if (same) return same;
+  const grant: CeoGrant = { id: id('cgr'), effect, target, ...(agentId && { agentId }), created: now() };
+  save(store, person, { ...state, grants: [...state.grants, grant] }, 'grant', grant.id, {
+    effect,
+    target,
+    agentId: agentId || null,
+  });
+  return grant;
+}
+
+export function removeCeoGrant(store: Store, person: string, grantId: string): CeoApprovalsState {
+  const state = readCeoApprovals(store, person);
+  const grants = state.grants.filter((grant) => grant.id !== grantId);
+  if (grants.length === state.grants.length) throw new HttpError(404, 'Vollmacht nicht gefunden');
+  const rest = { ...state, grants };
+  save(store, person, rest, 'grant_removed', grantId, {});
+  return rest;
+}
+
+function save(
+  store: Store,
+  userId: string,
+  state: CeoApprovalsState,
+  action: 'settings' | 'grant' | 'grant_removed',
+  object: string | null,
+  data: object,
+): void {
+  store.transaction(() => {
+    writePersonal(store, KEY, userId, state);
+    store.audit('human', `approvals.ceo.${action}`, object, { userId, ...data });
+  });
+}

@@ -1,0 +1,73 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
+import { testAgent } from '#db/store/testing.ts';
+import { type TestEngine, testEngine } from '#engine/testing.ts';
+import { MockAdapter } from '#runtime/mock.ts';
+
+export const SEND = 'mcp__apps__mail__send';
+
+export interface AskingAgent extends TestEngine {
+  model: MockAdapter;
+  agent: Agent;
+  chat: Chat;
+  /** The person's conversation with the CEO. */
+  ceoChat: Chat;
+  task(values?: { delegatedBy?: string }): Task;
+  /** An open card about a mail; with null of a turn in the chat. */
+  mail(taskId: string | null, to: string[], values?: Partial<CardOf<'approval'>>): Message;
+  card(message: Message): CardOf<'approval'>;
+}
+
+/** An agent that asks the owner before it sends mails, and a model whose answers a test chooses. */
+export function askingAgent(): AskingAgent {
+  const model = new MockAdapter(0);
+  const test = testEngine({ runtime: model });
+  const { store, workspaceId } = test.engine;
+  test.clock.now = new Date();
+  testAgent(store, { id: CEO_ID, name: 'CEO' });
+  const { agent, chat } = testAgent(store);
+  return {
+    ...test,
+    model,
+    agent,
+    chat,
+    ceoChat: store.newNorvChat(CEO_ID, OWNER_ID).chat,
+    task: ({ delegatedBy } = {}) =>
+      store.createTask({
+        workspaceId,
+        chatId: chat.id,
+        agentId: agent.id,
+        title: 'Angebot',
+        description: 'Schick das Angebot an Ada.',
+        delegatedBy,
+      }),
+    mail: (taskId, to, values = {}) => {
+      const input = { to, subject: 'Angebot', body: 'Guten Tag', ...values.input };
+      const effect = values.effect ?? 'communicate';
+      const tool = values.tool ?? SEND;
+      const call = { runId: null, taskId, agentId: agent.id, tool, input, effect };
+      const approvalId = store.createApproval({ ...call, chatId: taskId ? null : chat.id });
+      const card: CardOf<'approval'> = {
+        type: 'approval',
+        approvalId,
+        taskId,
+        title: 'Mail senden',
+        preview: { kind: 'mail', to, subject: 'Angebot', text: 'Guten Tag' },
+        reason: 'Stufe L1',
+        status: 'open',
+        ...values,
+        effect,
+        tool,
+        input,
+      };
+      const message = store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, taskId, card });
+      store.setApprovalMessage(approvalId, message.id);
+      return message;
+    },
+    card: ({ id }) => store.message(id)?.card as CardOf<'approval'>,
+  };
+}

@@ -1,0 +1,151 @@
+import { expect, test } from 'vitest';
+import type { AppPolicy } from '#neighbours/computer-use.ts';
+import { classifyComputerUse, inDir } from './computer-use.ts';
+import type { ClassificationContext } from './record.ts';
+
+/** Judges scripts of the form "get Finder, Mail": a verb and the apps it addresses; "!" opens a javascript: address. */
+const policy: AppPolicy = {
+  appAllowed: (app, allowed) => allowed.includes(app),
+  isMessagingBundle: (bundle) => /mail|chat/.test(bundle ?? ''),
+  normalizeAppleScript: (script) => script.trim(),
+  checkAppleScript: (script) =>
+    script.startsWith('bad')
+      ? { reject: 'bad' }
+      : { targets: targetsOf(script), javascriptURL: script.includes('!') },
+  appleScriptTargetProblem: (targets, _app, allowed) => {
+    const name = targets.find((target) => !allowed.includes(target));
+    return name === undefined ? null : { code: 'not-allowed', name };
+  },
+  readOnlyAppleScript: (script) => (script.startsWith('get') ? { targets: targetsOf(script) } : null),
+  runsStoredMacroAppleScript: (script) => script.startsWith('macro'),
+};
+
+function targetsOf(script: string): string[] {
+  return script.replace('!', '').split(' ').slice(1).join(' ').split(', ').filter(Boolean);
+}
+
+const ctx: ClassificationContext = {
+  workDir: '/work',
+  connectorPrefixes: [],
+  computerUse: 'full',
+  computerUseApps: ['Finder', 'Notizen', 'Mail', 'Kontakte'],
+  computerUseDirs: ['/Users/ada/Projekt'],
+};
+const judge = (name: string, input: object, more: Partial<ClassificationContext> = {}) =>
+  classifyComputerUse(name, input, { ...ctx, ...more }, policy);
+
+test('level, apps and folders bound what may run', () => {
+  const cases: [string, object, Partial<ClassificationContext>, string | null][] = [
+    [
+      'screenshot',
+      {},
+      { computerUse: undefined },
+      'Mein Rechner ist für diesen Agenten aus (Profil → Mein Rechner).',
+    ],
+    [
+      'click',
+      {},
+      { computerUse: 'see' },
+      'Für „click“ reicht die Stufe des Agenten auf deinem Rechner nicht.',
+    ],
+    ['click', {}, {}, null],
+    ['type', { app: 'Notizen' }, {}, null],
+    [
+      'type',
+      { app: 'Terminal' },
+      {},
+      '„Terminal“ ist gesperrt oder steht nicht in der App-Liste des Agenten (Profil → Mein Rechner).',
+    ],
+    [
+      'automation',
+      { applescript: 'get Finder' },
+      {},
+      'AppleScript braucht die Ziel-App (`app`) aus der App-Liste.',
+    ],
+    ['automation', {}, {}, 'automation braucht `shortcut` oder `applescript`.'],
+    ['shell', { cwd: '/Users/ada/Projekt/' }, {}, null],
+    ['shell', { cwd: '/etc' }, {}, '„/etc“ ist kein freigegebener Ordner (Profil → Mein Rechner).'],
+    ['shell', {}, { computerUseDirs: [] }, 'Die Shell braucht freigegebene Ordner (Profil → Mein Rechner).'],
+    ['fly', {}, {}, 'Werkzeug „fly“ gibt es für deinen Rechner nicht.'],
+  ];
+  for (const [name, input, more, reason] of cases) {
+    expect(judge(name, input, more).blocked ?? null, `${name} ${JSON.stringify(input)}`).toBe(reason);
+  }
+  expect(judge('fly', {})).toMatchObject({ effect: 'modify-external', title: 'fly auf deinem Rechner' });
+  expect(['/a/b', '/a', '/ab', '/a/../b', '', '/a//'].map((path) => inDir(path, ' /a/ '))).toEqual([
+    true,
+    true,
+    false,
+    false,
+    false,
+    true,
+  ]);
+});
+
+test('what asks each time depends on the autonomy, but for scripts', () => {
+  const asks = (computerUseAutonomy: ClassificationContext['computerUseAutonomy']) =>
+    ['clipboard', 'shell', 'automation', 'click'].map(
+      (name) => judge(name, {}, { computerUseAutonomy }).alwaysAsk,
+    );
+  expect(asks(undefined)).toEqual([true, true, true, undefined]);
+  expect(asks('independent')).toEqual([undefined, undefined, true, undefined]);
+  expect(asks('autopilot')).toEqual([undefined, undefined, true, undefined]);
+});
+
+test('scripts that may be remembered', () => {
+  const script = (applescript: string, more: Partial<ClassificationContext> = {}) => {
+    const k = judge('automation', { applescript, app: 'Finder' }, more);
+    return [k.effect, Boolean(k.alwaysAsk), k.grant?.key.split('|')[1], k.grant?.scopes.at(-1)];
+  };
+  const none = ['internal', true, undefined, undefined];
+  expect(script('get Finder')).toEqual(['read', true, 'read:finder', 'task']);
+  expect(script('get Finder', { computerUseAutonomy: 'autopilot' }).slice(0, 2)).toEqual(['read', false]);
+  expect(script('set Finder')).toEqual(['internal', true, 'app:finder', 'always']);
+  expect(script('get Notizen')).toEqual(['internal', true, 'app:notizen', 'always']);
+  for (const closed of [
+    'set Mail',
+    'set Kontakte',
+    'set Finder, Notizen',
+    'set Terminal',
+    'set',
+    'macro Finder',
+    'bad Finder',
+    'set Finder!',
+  ]) {
+    expect(script(closed), closed).toEqual(none);
+  }
+});
+
+test('titles and wording', () => {
+  const cases: [string, object, string][] = [
+    ['screenshot', { app: 'Notizen' }, 'Bildschirmfoto von deinem Rechner (Notizen)'],
+    ['read_ui', {}, 'Liest eine App auf deinem Rechner'],
+    ['locate', { role: 'button' }, 'Sucht „button“ in einer App auf deinem Rechner'],
+    ['click', { id: 4 }, 'Klick auf ein gefundenes Element auf deinem Rechner'],
+    [
+      'click',
+      { x: 1.5, y: 2.4, double: true, app: 'Mail' },
+      'Doppelklick bei 2, 2 in Mail auf deinem Rechner',
+    ],
+    ['drag', { from_x: 1, from_y: 2, to_x: 3, to_y: 4 }, 'Zieht von 1, 2 nach 3, 4 auf deinem Rechner'],
+    ['ui_action', { title: 'OK' }, 'Drückt „OK“ auf deinem Rechner'],
+    ['ui_action', { select: 'Blau', app: 'Notizen' }, 'Wählt „Blau“ aus in Notizen'],
+    ['ui_action', { value: '' }, 'Setzt ein gefundenes Element auf deinem Rechner'],
+    ['automation', { applescript: 'set Mail, Mail', app: 'Finder' }, 'AppleScript: Mail'],
+    ['automation', { applescript: 'bad', app: 'Finder' }, 'AppleScript gegen Finder'],
+    ['automation', { applescript: 'beep', app: 'Finder' }, 'AppleScript ohne App'],
+    ['automation', { shortcut: 'Feierabend' }, 'Kurzbefehl „Feierabend“ ausführen'],
+    ['shell', { cwd: '/a', command: 'ls' }, 'Shell in /a: ls'],
+  ];
+  for (const [name, input, title] of cases) expect(judge(name, input).title).toBe(title);
+
+  expect(judge('shell', { cwd: '/a', command: 'ls' }).preview).toEqual({ kind: 'text', text: '/a\n$ ls' });
+  expect(judge('click', { x: 1, _token: 's' }).preview).toEqual({
+    kind: 'fields',
+    fields: [{ name: 'x', value: '1' }],
+  });
+  expect(judge('automation', { applescript: 'macro!' }).preview).toEqual({
+    kind: 'text',
+    text: 'macro!\n\n⚠︎ Führt ein gespeichertes Makro, einen Kurzbefehl oder ein Keyboard-Maestro-Makro aus — sein Code ist hier nicht sichtbar.\n\n⚠︎ Setzt eine javascript:-URL — der Browser führt diesen Text als Code aus.',
+  });
+});

@@ -1,0 +1,272 @@
+import type { Fields } from '@norv/shared/json';
+import {
+  type AppPolicy,
+  appleScriptAppKey,
+  COMPUTER_USE_TOOLS,
+  NEEDS_APP_LIST,
+  noAppPolicy,
+  toolsForLevel,
+} from '#neighbours/computer-use.ts';
+import type { Classification, ClassificationContext, GrantOffer } from './record.ts';
+import { fieldsOf, fieldsPreview, firstText, shorten, textOf, withoutTrailingSlashes } from './text.ts';
+
+export const COMPUTER_USE_PREFIX = 'mcp__computer_use__';
+
+/** German words in the names of chat and mail apps; the app policy knows the others. */
+const MESSAGING_NAME = /nachricht|postfach|mitteilung|e-?mail|kontakte|telefon|anruf/;
+
+const WARNING = '\n\n\u26a0\ufe0e ';
+
+/**
+ * Judges a call on a person's own computer; `name` is the tool without its prefix. What a click or a key does
+ * outside, only the helper sees at its target; it then asks for a card of its own.
+ */
+export function classifyComputerUse(
+  name: string,
+  input: unknown,
+  ctx: ClassificationContext,
+  policy: AppPolicy = noAppPolicy,
+): Classification {
+  const fields = fieldsOf(input);
+  const app = textOf(fields.app);
+  const tool = COMPUTER_USE_TOOLS.find((entry) => entry.name === name);
+  const careful = (ctx.computerUseAutonomy ?? 'careful') === 'careful';
+  const reason = blockedHere(name, fields, app, ctx, policy);
+  return {
+    effect: tool?.effect ?? 'modify-external',
+    title: computerUseTitle(name, fields, app, policy),
+    preview: computerUsePreview(name, fields, policy),
+    ...(tool?.alwaysAsk && (name === 'automation' || careful) ? { alwaysAsk: true } : {}),
+    ...(name === 'automation' ? scriptRelief(fields, app, ctx, policy) : {}),
+    ...(reason === null ? {} : { blocked: reason }),
+  };
+}
+
+/** One sentence about a call on the person's computer. */
+export function computerUseTitle(
+  name: string,
+  input: Fields,
+  app: string,
+  policy: AppPolicy = noAppPolicy,
+): string {
+  const title = TITLES.get(name);
+  return title ? title(input, app, policy) : `${name} auf deinem Rechner`;
+}
+
+/** Names the apps that a script really addresses, whatever app the call names. */
+export function appleScriptTitle(script: string, app: string, policy: AppPolicy = noAppPolicy): string {
+  const verdict = policy.checkAppleScript(policy.normalizeAppleScript(script), { background: false });
+  if (verdict.reject !== undefined) return `AppleScript gegen ${shorten(app, 30)}`;
+  const targets = distinct(verdict.targets).join(', ');
+  return targets === '' ? 'AppleScript ohne App' : `AppleScript: ${shorten(targets, 60)}`;
+}
+
+/** The full wording of what would run or be typed. */
+export function computerUsePreview(
+  name: string,
+  input: Fields,
+  policy: AppPolicy = noAppPolicy,
+): Classification['preview'] {
+  if (name === 'shell') return text(`${textOf(input.cwd)}\n$ ${textOf(input.command)}`);
+  if (name === 'automation' && textOf(input.applescript) !== '') {
+    return text(textOf(input.applescript) + scriptWarnings(textOf(input.applescript), policy));
+  }
+  if (name === 'type' || (name === 'clipboard' && input.action === 'write')) return text(textOf(input.text));
+  return fieldsPreview(Object.fromEntries(Object.entries(input).filter(([key]) => !key.startsWith('_'))));
+}
+
+/** Whether a path lies in a folder of the person's computer, by text; the helper checks the real paths. */
+export function inDir(path: string, folder: string): boolean {
+  const [inner, outer] = [path, folder].map((entry) => withoutTrailingSlashes(entry.trim()));
+  if (!inner || !outer || inner.split('/').includes('..')) return false;
+  return inner === outer || inner.startsWith(`${outer}/`);
+}
+
+type Title = (input: Fields, app: string, policy: AppPolicy) => string;
+
+const HERE = ' auf deinem Rechner';
+
+const TITLES: ReadonlyMap<string, Title> = new Map<string, Title>([
+  ['screenshot', (_input, app) => `Bildschirmfoto von deinem Rechner${app && ` (${shorten(app, 40)})`}`],
+  ['list_windows', () => 'Fenster auf deinem Rechner auflisten'],
+  ['read_ui', (_input, app) => `Liest ${shorten(app, 40) || 'eine App'}${HERE}`],
+  [
+    'locate',
+    (input, app) => {
+      const what = shorten(firstText(input, 'text', 'role'), 40);
+      return `Sucht „${what}“ in ${shorten(app, 30) || 'einer App'}${HERE}`;
+    },
+  ],
+  ['click', clickTitle],
+  ['type', (input) => `Tippt „${shorten(textOf(input.text), 50)}“${HERE}`],
+  ['key', (input) => `Drückt ${shorten(textOf(input.keys), 30)}${HERE}`],
+  ['scroll', () => `Scrollt${HERE}`],
+  [
+    'drag',
+    (input, app) => {
+      const from = `${whole(input.from_x)}, ${whole(input.from_y)}`;
+      return `Zieht von ${from} nach ${whole(input.to_x)}, ${whole(input.to_y)}${inApp(app)}${HERE}`;
+    },
+  ],
+  ['ui_action', uiActionTitle],
+  ['open_app', (_input, app) => `Öffnet ${shorten(app, 40)}${HERE}`],
+  [
+    'clipboard',
+    (input) => (input.action === 'write' ? 'Schreibt in deine Zwischenablage' : 'Liest deine Zwischenablage'),
+  ],
+  [
+    'automation',
+    (input, app, policy) => {
+      const script = textOf(input.applescript);
+      return script === ''
+        ? `Kurzbefehl „${shorten(textOf(input.shortcut), 40)}“ ausführen`
+        : appleScriptTitle(script, app, policy);
+    },
+  ],
+  ['shell', (input) => `Shell in ${shorten(textOf(input.cwd), 40)}: ${shorten(textOf(input.command), 60)}`],
+]);
+
+function clickTitle(input: Fields, app: string): string {
+  const kind = input.double ? 'Doppelklick' : input.button === 'right' ? 'Rechtsklick' : 'Klick';
+  if (textOf(input.id) !== '' && textOf(input.x) === '') return `${kind} auf ein gefundenes Element${HERE}`;
+  return `${kind} bei ${whole(input.x)}, ${whole(input.y)}${inApp(app)}${HERE}`;
+}
+
+function uiActionTitle(input: Fields, app: string): string {
+  const title = textOf(input.title);
+  const element = title === '' ? 'ein gefundenes Element' : `„${shorten(title, 40)}“`;
+  const place = inApp(app) || HERE;
+  if (isGiven(input.select)) return `Wählt „${shorten(textOf(input.select), 40)}“ aus${place}`;
+  return `${isGiven(input.value) ? 'Setzt' : 'Drückt'} ${element}${place}`;
+}
+
+function inApp(app: string): string {
+  return app === '' ? '' : ` in ${shorten(app, 30)}`;
+}
+
+/** A coordinate as a person reads it. */
+function whole(value: unknown): string {
+  return typeof value === 'number' && Number.isFinite(value) ? String(Math.round(value)) : '?';
+}
+
+function isGiven(value: unknown): boolean {
+  return value !== undefined && value !== null;
+}
+
+function scriptWarnings(script: string, policy: AppPolicy): string {
+  const verdict = policy.checkAppleScript(policy.normalizeAppleScript(script), { background: false });
+  const macro = policy.runsStoredMacroAppleScript(script)
+    ? `${WARNING}Führt ein gespeichertes Makro, einen Kurzbefehl oder ein Keyboard-Maestro-Makro aus — sein Code ist hier nicht sichtbar.`
+    : '';
+  const address =
+    verdict.reject === undefined && verdict.javascriptURL
+      ? `${WARNING}Setzt eine javascript:-URL — der Browser führt diesen Text als Code aus.`
+      : '';
+  return macro + address;
+}
+
+/**
+ * Scripts run without a sandbox and ask each time. Two kinds may be remembered: one that only queries the Finder,
+ * and one that addresses a single app which sends nothing to people.
+ */
+function scriptRelief(
+  input: Fields,
+  app: string,
+  ctx: ClassificationContext,
+  policy: AppPolicy,
+): Partial<Classification> {
+  const script = textOf(input.applescript);
+  if (script === '' || textOf(input.shortcut) !== '' || app === '') return {};
+  const normalized = policy.normalizeAppleScript(script);
+  const allowed = (targets: readonly string[]) =>
+    policy.appleScriptTargetProblem(targets, app, ctx.computerUseApps ?? []) === null;
+
+  const queried = policy.readOnlyAppleScript(normalized)?.targets ?? [];
+  // Other apps have commands that may stand inside a query and still act.
+  const queriesFinder =
+    queried.length > 0 &&
+    queried.every((target) => appleScriptAppKey(target) === 'finder') &&
+    allowed(queried);
+  if (queriesFinder && ctx.computerUseAutonomy !== 'autopilot') {
+    return { effect: 'read', grant: queryGrant(queried) };
+  }
+  const verdict = policy.checkAppleScript(normalized, { background: false });
+  const single =
+    verdict.reject === undefined &&
+    !verdict.javascriptURL &&
+    !policy.runsStoredMacroAppleScript(script) &&
+    allowed(verdict.targets)
+      ? appGrant(verdict.targets, policy)
+      : null;
+  return {
+    ...(queriesFinder ? { effect: 'read', alwaysAsk: false } : {}),
+    ...(single ? { grant: single } : {}),
+  };
+}
+
+/** Only for the task: the script runs without a sandbox. */
+function queryGrant(targets: readonly string[]): GrantOffer {
+  const keys = distinct(targets.map(appleScriptAppKey)).sort();
+  return {
+    key: `${COMPUTER_USE_PREFIX}automation|read:${keys.join(', ')}`,
+    label: `Für diese Hintergrundarbeit: lesende AppleScripts in ${distinct(targets).join(', ')} ohne Rückfrage (nur Abfragen, nichts ändert sich)`,
+    scopes: ['once', 'task'],
+  };
+}
+
+function appGrant(targets: readonly string[], policy: AppPolicy): GrantOffer | null {
+  const [key, ...others] = distinct(targets.map(appleScriptAppKey));
+  if (key === undefined || others.length > 0) return null;
+  if (MESSAGING_NAME.test(key) || policy.isMessagingBundle(key)) return null;
+  return {
+    key: `${COMPUTER_USE_PREFIX}automation|app:${key}`,
+    label: `Skripte an ${targets[0]} — jedes Skript, auch ändernde, ohne Rückfrage`,
+    scopes: ['once', 'task', 'always'],
+  };
+}
+
+function blockedHere(
+  name: string,
+  input: Fields,
+  app: string,
+  ctx: ClassificationContext,
+  policy: AppPolicy,
+): string | null {
+  const level = ctx.computerUse ?? 'off';
+  if (!COMPUTER_USE_TOOLS.some((tool) => tool.name === name)) {
+    return `Werkzeug „${name}“ gibt es für deinen Rechner nicht.`;
+  }
+  if (!toolsForLevel(level).some((tool) => tool.name === name)) {
+    return level === 'off'
+      ? 'Mein Rechner ist für diesen Agenten aus (Profil → Mein Rechner).'
+      : `Für „${name}“ reicht die Stufe des Agenten auf deinem Rechner nicht.`;
+  }
+  if (app !== '' && NEEDS_APP_LIST.includes(name) && !policy.appAllowed(app, ctx.computerUseApps ?? [])) {
+    return `„${shorten(app, 40)}“ ist gesperrt oder steht nicht in der App-Liste des Agenten (Profil → Mein Rechner).`;
+  }
+  if (name === 'automation') return scriptBlocked(input, app);
+  if (name === 'shell') return folderBlocked(textOf(input.cwd), ctx.computerUseDirs ?? []);
+  return null;
+}
+
+function scriptBlocked(input: Fields, app: string): string | null {
+  if (textOf(input.applescript) !== '') {
+    return app === '' ? 'AppleScript braucht die Ziel-App (`app`) aus der App-Liste.' : null;
+  }
+  return textOf(input.shortcut) === '' ? 'automation braucht `shortcut` oder `applescript`.' : null;
+}
+
+function folderBlocked(cwd: string, folders: readonly string[]): string | null {
+  if (folders.some((folder) => inDir(cwd, folder))) return null;
+  return folders.length > 0
+    ? `„${shorten(cwd, 60)}“ ist kein freigegebener Ordner (Profil → Mein Rechner).`
+    : 'Die Shell braucht freigegebene Ordner (Profil → Mein Rechner).';
+}
+
+function text(content: string): Classification['preview'] {
+  return { kind: 'text', text: content };
+}
+
+function distinct(values: readonly string[]): string[] {
+  return [...new Set(values)];
+}

@@ -1,0 +1,160 @@
+import { isRecord, parseJson } from '@norv/shared/json';
+import { isOwner } from '@norv/shared/people';
+import { type BudgetSettings, MONTHLY_MAX_EUR } from '@norv/shared/records/settings';
+import type { CostOverview } from '@norv/shared/records/state';
+import { HttpError } from '#base/http-error.ts';
+import { monthKey } from '#db/store/core.ts';
+import type { Store } from '#db/store/index.ts';
+
+const KEY = 'budget:settings';
+
+/** Percent of the month's limit at which the owner is warned. */
+const WARN_LEVELS = [80, 100] as const;
+
+/** The old start value, which was written along with every flip of the switch: nobody chose it. */
+const OLD_DEFAULT_MONTHLY_EUR = 10;
+/** The least that the old budgets become. */
+const MIGRATION_MIN_EUR = 10;
+/** The most that a single one adds. */
+const MIGRATION_AGENT_MAX_EUR = 1000;
+
+/** The one cost limit of the workforce; on with 10 € until somebody chooses something else. */
+export function readBudgetSettings(store: Store): BudgetSettings {
+  const stored = storedSettings(store);
+  const monthlyEur = amount(stored?.monthlyEur);
+  return {
+    enabled: stored?.enabled !== false,
+    monthlyEur: monthlyEur === null ? legacyMonthlyEur(store, stored).monthlyEur : capped(monthlyEur),
+  };
+}
+
+/** Changes what the body carries, or nothing when something in it is wrong. A higher amount is warned of anew. */
+export function updateBudgetSettings(
+  store: Store,
+  body: { enabled?: unknown; monthlyEur?: unknown },
+): BudgetSettings {
+  const before = readBudgetSettings(store);
+  const settings = { ...before };
+  if (body.enabled !== undefined) {
+    if (typeof body.enabled !== 'boolean') throw new HttpError(400, 'enabled muss true oder false sein');
+    settings.enabled = body.enabled;
+  }
+  if (body.monthlyEur !== undefined) {
+    const monthlyEur = amount(body.monthlyEur);
+    if (monthlyEur === null) throw new HttpError(400, 'monthlyEur muss eine Zahl ab 0,01 sein');
+    if (monthlyEur > MONTHLY_MAX_EUR) {
+      throw new HttpError(400, `monthlyEur darf höchstens ${MONTHLY_MAX_EUR} sein`);
+    }
+    settings.monthlyEur = monthlyEur;
+  }
+  store.transaction(() => {
+    store.writeHeartbeat(KEY, JSON.stringify(settings));
+    if (settings.monthlyEur > before.monthlyEur) store.writeHeartbeat(warnedKey(), '[]');
+    store.audit('human', 'budget.settings', null, settings);
+  });
+  return settings;
+}
+
+/** Euros left this month, possibly below zero; infinite while the limit is off. */
+export function norvRemainingEur(store: Store): number {
+  const { enabled, monthlyEur } = readBudgetSettings(store);
+  return enabled ? monthlyEur - store.monthSpentEur() : Number.POSITIVE_INFINITY;
+}
+
+/**
+ * Makes the one limit out of the budgets that agents used to have, once; null when that has happened. `notify`:
+ * there was something before, so the owner should hear of it.
+ */
+export function migrateBudgetSettings(store: Store): { settings: BudgetSettings; notify: boolean } | null {
+  const stored = storedSettings(store);
+  if (amount(stored?.monthlyEur) !== null) return null;
+  const { monthlyEur, from } = legacyMonthlyEur(store, stored);
+  const settings = { enabled: stored?.enabled !== false, monthlyEur };
+  const agents = store.agents().length;
+  store.transaction(() => {
+    store.writeHeartbeat(KEY, JSON.stringify(settings));
+    store.audit('norv', 'budget.migrated', null, { ...settings, from, agents });
+  });
+  return { settings, notify: stored !== null || agents > 0 };
+}
+
+/** How far this month's spending has come. */
+export interface BudgetWarning {
+  level: (typeof WARN_LEVELS)[number];
+  spentEur: number;
+  limitEur: number;
+}
+
+/**
+ * The highest level that the month's spending has reached since the last call. Each level counts once a month,
+ * also one that was passed over.
+ */
+export function crossedWarning(store: Store, now = new Date()): BudgetWarning | null {
+  const { enabled, monthlyEur: limitEur } = readBudgetSettings(store);
+  if (!enabled) return null;
+  const spentEur = store.monthSpentEur();
+  const key = warnedKey(now);
+  const warned = warnedLevels(store, key);
+  const reached = WARN_LEVELS.filter(
+    (level) => spentEur >= (limitEur * level) / 100 && !warned.includes(level),
+  );
+  const level = reached.at(-1);
+  if (level === undefined) return null;
+  store.writeHeartbeat(key, JSON.stringify([...warned, ...reached]));
+  return { level, spentEur, limitEur };
+}
+
+/** Where the levels stand that were reported in a month. */
+function warnedKey(at?: Date): string {
+  return `budget:warned:${monthKey(at)}`;
+}
+
+function warnedLevels(store: Store, key: string): number[] {
+  const levels = parseJson(store.readHeartbeat(key)?.value);
+  return Array.isArray(levels) ? levels.filter((level) => typeof level === 'number') : [];
+}
+
+/** A person's costs of this month; for the owner also the total that the cost limit is measured against. */
+export function costsFor(store: Store, person: string): CostOverview {
+  const costs = store.costs(person);
+  return isOwner(person) ? { ...costs, norvMonthEur: store.monthSpentEur() } : costs;
+}
+
+interface StoredSettings {
+  enabled?: unknown;
+  monthlyEur?: unknown;
+  defaultMonthlyEur?: unknown;
+}
+
+function storedSettings(store: Store): StoredSettings | null {
+  const stored = parseJson(store.readHeartbeat(KEY)?.value);
+  return isRecord(stored) ? stored : null;
+}
+
+/** An amount in whole cents, at least one; null for everything else. */
+function amount(value: unknown): number | null {
+  if (typeof value !== 'number' || !Number.isFinite(value)) return null;
+  const cents = Math.round(value * 100);
+  return cents >= 1 ? cents / 100 : null;
+}
+
+function capped(eur: number): number {
+  return Math.min(eur, MONTHLY_MAX_EUR);
+}
+
+function legacyMonthlyEur(
+  store: Store,
+  stored: StoredSettings | null,
+): { monthlyEur: number; from: 'defaultMonthlyEur' | 'agents' } {
+  const chosen = amount(stored?.defaultMonthlyEur);
+  if (chosen !== null && chosen !== OLD_DEFAULT_MONTHLY_EUR) {
+    return { monthlyEur: capped(chosen), from: 'defaultMonthlyEur' };
+  }
+  const sum = store
+    .agents()
+    .map(({ monthlyBudgetEur }) => (Number.isFinite(monthlyBudgetEur) ? monthlyBudgetEur : 0))
+    .reduce((total, eur) => total + Math.min(Math.max(eur, 0), MIGRATION_AGENT_MAX_EUR), 0);
+  // To the cent first: what the addition of fractions leaves behind must not become a euro.
+  const euros = Math.ceil(Math.round(sum * 100) / 100);
+  return { monthlyEur: capped(Math.max(euros, MIGRATION_MIN_EUR)), from: 'agents' };
+}

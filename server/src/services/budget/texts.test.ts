@@ -1,0 +1,54 @@
+import type { Message } from '@norv/shared/records/message';
+import type { AppState } from '@norv/shared/records/state';
+import { expect, test } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import { scripted } from '#engine/turn/testing.ts';
+import { updateUserProfile } from '#services/people/profile.ts';
+import { startWithPeople } from '../../../../test/fakes/people.ts';
+import { updateBudgetSettings } from './settings.ts';
+import { raiseHint } from './texts.ts';
+
+test('what everybody spent together is told to the owner alone', async () => {
+  // Mia's run is stopped at its cap: what was left of the month, in the harness's words.
+  const usage = { tokensIn: 1, tokensOut: 1, usd: 450, model: null };
+  const runtime = scripted([{ type: 'error', message: 'Reached maximum budget ($401.95)', usage }]);
+  const { engine, owner, mia } = await startWithPeople({ runtime });
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  store.ensureDirectChats(agent.id);
+  const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
+  store.bookCosts({ runId, agentId: agent.id, model: null, tokensIn: 1, tokensOut: 1, usd: 1, eur: 654.32 });
+  updateBudgetSettings(store, { monthlyEur: 1000 });
+  const socket = await mia.socket();
+
+  const messages = `/api/chats/${store.chatForAgent(agent.id, mia.id)?.id}/messages`;
+  for (const text of ['Hallo', 'Geht es weiter?']) {
+    await mia.api('POST', messages, { text });
+    await engine.idle();
+  }
+  await socket.next<{ type: string; message: Message }>(
+    ({ type, message }) => type === 'message.new' && message.author === 'system',
+  );
+  const { body: chatOfMia } = await mia.api<Message[]>('GET', messages);
+  expect(chatOfMia.map(({ text }) => text)).toEqual([
+    'Hallo',
+    'Fehler: Rest der Kostengrenze erreicht',
+    'Geht es weiter?',
+    'Die Kostengrenze ist erreicht. Der Besitzer kann sie unter Einstellungen › Kosten erhöhen.',
+  ]);
+  const { body: state } = await mia.api<AppState>('GET', '/api/state');
+  expect(state.costs).toEqual({ monthEur: 387, perAgent: { [agent.id]: 387 } });
+  expect(JSON.stringify([chatOfMia, state, socket.messages])).not.toMatch(/654[.,]3|1041[.,]3|401\.9/);
+
+  const { body: own } = await owner.api<AppState>('GET', '/api/state');
+  expect(own.costs.norvMonthEur).toBeCloseTo(1041.32);
+  expect(store.messages(store.norvChat(null, owner.id)?.id ?? '').map(({ text }) => text)).toEqual([
+    'Die Kostengrenze ist erreicht: 1041,32 € von 1000,00 € diesen Monat. Neue Läufe starten erst wieder, wenn du sie unter Einstellungen › Kosten erhöhst (oder im nächsten Monat).',
+  ]);
+
+  updateUserProfile(store, owner.id, { name: 'Olga' });
+  expect([true, false].map((forOwner) => raiseHint(store, forOwner))).toEqual([
+    'Erhöhe die Kostengrenze unter Einstellungen › Kosten',
+    'Olga kann die Kostengrenze unter Einstellungen › Kosten erhöhen',
+  ]);
+});

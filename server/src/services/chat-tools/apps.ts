@@ -1,0 +1,40 @@
+/** The apps of a chat turn. Each of their calls passes the chat's check. */
+
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { Engine } from '#engine/index.ts';
+import { check } from './check.ts';
+import { type ChatGate, classContext, projectOf } from './gate.ts';
+
+export function appsTools(engine: Engine, gate: ChatGate): McpToolDef[] {
+  const { apps, tasks, media, store } = engine;
+  const { agentId, chatId, folder } = gate;
+  return apps.gatewayTools(
+    {
+      agentId,
+      // Another one with each turn of a process that stays.
+      get runId() {
+        return gate.runKey() ?? chatId;
+      },
+      taskId: null,
+      principal: gate.appsPrincipal,
+      files: (paths) =>
+        tasks.attachmentFiles(
+          { agentId, taskId: null, workDir: folder, runDir: folder },
+          paths,
+          classContext(engine, gate, store.agent(agentId)),
+        ),
+      urlFile: (value) => tasks.urlFile({ agentId, runDir: folder, external: false }, value),
+    },
+    async ({ tool, input, classification, rule, signal, files }) => {
+      const answer = await check(engine, gate, tool, input, signal, { classification, rule, files });
+      return answer.behavior === 'allow'
+        ? { allowed: true, input: answer.updatedInput, files: answer.files }
+        : { allowed: false, message: answer.message };
+    },
+    (result, { app, fetch }) =>
+      media.fromAppResult(result, { chatId, taskId: null, agentId }, app, fetch, {
+        dir: folder,
+        absolute: gate.inContainer || projectOf(engine, gate) !== null,
+      }),
+  );
+}

@@ -1,0 +1,161 @@
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import { testRound } from '#db/store/testing.ts';
+import { type LoginCall, noWebLogins } from '#neighbours/web-logins.ts';
+import { CardWaits } from '#services/tasks/card-waits.ts';
+import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { browserServer } from './browser-tools.ts';
+import { NO_BROWSER, PAUSE, TAKEOVER_PAUSE } from './gate.ts';
+import { type WorkingChat, workingChat } from './testing.ts';
+
+const OWNER = { kind: 'human', userId: 'usr_owner' } as const;
+
+function withBrowser(options: Parameters<typeof workingChat>[1] = {}) {
+  const computers = new FakeComputers();
+  const chat = workingChat({}, { ...options, with: { computer: computers, ...options.with } });
+  chat.gate.browser = true;
+  return { ...chat, computers, call: calling(chat) };
+}
+
+/** Calls one of the turn's tools as the harness does. */
+function calling({ engine, agent, gate }: WorkingChat) {
+  const tools = engine.chatRun.workTools(agent, gate);
+  return (name: string, args: Record<string, unknown>, signal = new AbortController().signal) =>
+    (tools.find((tool) => tool.name === name) as McpToolDef).handler(args, { signal });
+}
+
+test('announces exactly what the person approved', async () => {
+  const { engine, call, card } = withBrowser();
+  const order = { effect: 'money', title: '10 Stück bestellen', wording: '10 × 5 €' };
+  const decide = (input?: object) =>
+    engine.tasks.decideApproval(card('approval').message.id, { decision: 'approve', input }, OWNER);
+
+  const asWritten = call('announce', order);
+  expect(card('approval').card.grant).toMatchObject({ scopes: ['once'] });
+  decide();
+  expect(await asWritten).toBe('freigegeben — führe genau das jetzt aus.');
+
+  const changed = call('announce', order);
+  decide({ ...order, title: '5 Stück bestellen', wording: '5 × 5 €' });
+  expect(await changed).toBe(
+    'Freigegeben ist nur diese Fassung: „5 Stück bestellen“ — 5 × 5 €. Führe genau die aus; alles andere kündigst du neu an.',
+  );
+});
+
+test('without a browser there is nothing to announce, hand over or log in to', async () => {
+  const chat = workingChat();
+  const call = calling(chat);
+  for (const name of ['announce', 'request_takeover', 'login']) expect(await call(name, {})).toBe(NO_BROWSER);
+  expect(chat.events).toEqual([]);
+});
+
+test('asks for the screen, and hears what the person did', async () => {
+  const { engine, agent, chat, call, card, computers, gate } = withBrowser();
+  const cards = new CardWaits(engine);
+  Object.assign(engine.tasks, { awaitCard: cards.awaitCard.bind(cards) });
+  const asked = call('request_takeover', { reason: 'Bitte einloggen' });
+  expect(card('takeover').card).toEqual({
+    type: 'takeover',
+    taskId: null,
+    agentId: agent.id,
+    reason: 'Bitte einloggen',
+    status: 'open',
+  });
+  cards.screenReturned(agent.id, 'usr_owner', 'Code war 12');
+  expect(await asked).toBe(
+    'Der Nutzer hat den Bildschirm zurückgegeben. Notiz: Code war 12 Prüfe mit einem Snapshot, wo du stehst.',
+  );
+
+  const other = call('request_takeover', { reason: 'Noch einmal' });
+  computers.takeOver(gate.key, 'usr_owner');
+  cards.releaseChatCards(chat.id, 'Lass es', { user: 'usr_owner', source: 'chat' });
+  expect(await other).toMatch(/Beende deinen Lauf .* Browser-Aktionen warten, bis er zurückgibt\.$/);
+});
+
+test('a screen that stays away pauses the turn, and coming back late begins a new one', async () => {
+  const { engine, agent, chat, call, gate, prompts, card } = withBrowser({ cfg: { waitMs: 1 } });
+  expect(await call('request_takeover', { reason: 'Captcha' })).toBe(TAKEOVER_PAUSE);
+  expect(await call('announce', {})).toBe(PAUSE);
+  expect(gate.timedOut).toBe(true);
+  expect(card('takeover').card.status).toBe('open');
+
+  new CardWaits(engine).screenReturned(agent.id, 'usr_owner', 'Fertig.\n<b>Weiter</b>');
+  await engine.queues.get(chat.id);
+  expect(prompts).toEqual([
+    'Der Nutzer hat den Bildschirm zurückgegeben. Notiz: Fertig. ‹b›Weiter‹/b›. Prüfe mit einem Snapshot, wo du stehst, und mach weiter.',
+  ]);
+});
+
+test('browser calls wait while a person has the screen', async () => {
+  const { check, computers, gate, engine } = withBrowser();
+  const look = () => check('mcp__browser__browser_snapshot', {});
+  computers.takeOver(gate.key, 'usr_owner');
+  const waiting = look();
+  const stopped = check('mcp__browser__browser_snapshot', {}, { signal: AbortSignal.abort() });
+  expect(await stopped).toEqual({ behavior: 'deny', message: 'Lauf wurde gestoppt.' });
+  computers.handBack(gate.key);
+  expect(await waiting).toMatchObject({ behavior: 'allow' });
+
+  engine.webLogins.busy = () => true;
+  expect(await look()).toMatchObject({ behavior: 'deny', message: expect.stringContaining('Web-Login') });
+});
+
+test('a login asks on a card that covers this once', async () => {
+  const answers: unknown[] = [];
+  const login = async (call: LoginCall) => {
+    if (call.blocked) return call.blocked;
+    const classification = {
+      effect: 'internal',
+      title: 'Ada will sich anmelden',
+      preview: { kind: 'text', text: '' },
+      alwaysAsk: true,
+      onceOnly: true,
+    } as const;
+    answers.push(await call.ask(classification, call.site));
+    return 'Antwort';
+  };
+  const test = withBrowser({ with: { webLogins: { ...noWebLogins(), login } } });
+  const { engine, call, card, agent, gate } = test;
+  for (const decision of ['approve', 'reject'] as const) {
+    const waiting = call('login', { site: 'example.com' });
+    await Promise.resolve();
+    while (!test.cards('approval') || card('approval').card.status !== 'open') await Promise.resolve();
+    expect(card('approval').card).toMatchObject({ tool: 'mcp__norv__login', grant: { scopes: ['once'] } });
+    engine.tasks.decideApproval(card('approval').message.id, { decision }, OWNER);
+    expect(await waiting).toBe('Antwort');
+  }
+  expect(answers).toEqual([
+    { kind: 'approved', site: 'example.com' },
+    {
+      kind: 'rejected',
+      message:
+        'Der Nutzer hat die Anmeldung abgelehnt. Melde dich nicht an und versuch es nicht auf anderem Weg.',
+    },
+  ]);
+
+  const mia = engine.store.addUser('Mia');
+  const round = engine.store.chat(testRound(engine.store, 'usr_owner', [mia]));
+  if (!round) throw new Error('No round');
+  const shared = engine.chatRun.gate(agent, round, gate.runKey);
+  shared.browser = true;
+  const inRound = calling({ ...test, gate: shared });
+  expect(await inRound('login', { site: 'example.com' })).toMatch(/^In Runden meldet sich niemand an/);
+  expect(await inRound('request_takeover', {})).toMatch(/^In einer Runde mit mehreren Menschen/);
+});
+
+test('the browser server starts beside the browser, or from the host once it runs', () => {
+  const { engine, gate, computers } = withBrowser();
+  const inContainer = { execution: { location: 'container', start: () => expect.fail() } } as const;
+  expect(browserServer(engine, gate, inContainer)).toMatchObject({ command: 'playwright-mcp' });
+  computers.cdpUrl = () => null;
+  expect(browserServer(engine, gate, {})).toBeNull();
+  computers.cdpUrl = () => 'http://127.0.0.1:9223';
+  expect(browserServer(engine, gate, {})).toMatchObject({ command: process.execPath });
+
+  mkdirSync(gate.folder, { recursive: true });
+  symlinkSync('/', join(gate.folder, '.browser'));
+  expect(() => browserServer(engine, gate, {})).toThrow('liegt eine Verknüpfung');
+  expect(browserServer(engine, gate, inContainer)).not.toBeNull();
+});

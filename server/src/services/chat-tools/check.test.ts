@@ -1,0 +1,345 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { testProject, testVault } from '#db/store/testing.ts';
+import type { ApprovalDecision } from '#neighbours/tasks.ts';
+import { PAUSE } from './gate.ts';
+import { type WorkingChat, workingChat } from './testing.ts';
+
+const OWNER = { kind: 'human', userId: 'usr_owner' } as const;
+const SEND = 'mcp__claude_ai_Mail__send_message';
+const MAIL = { to: ['kunde@firma.de'], subject: 'Angebot', body: 'Guten Tag' };
+
+/** An agent that may send mails over the owner's account. */
+function mailer(...options: Parameters<typeof workingChat>): WorkingChat {
+  const chat = workingChat(...options);
+  chat.engine.store.updateAgent(chat.agent.id, { connectors: ['Mail'] });
+  return chat;
+}
+
+function decide({ engine, card }: WorkingChat, decision: ApprovalDecision) {
+  return engine.tasks.decideApproval(card('approval').message.id, decision, OWNER);
+}
+
+describe('a call that needs a person', () => {
+  it('waits for the card and runs the version that the person made of it, once', async () => {
+    const chat = mailer();
+    const { engine, check, card, events } = chat;
+    const waiting = check(SEND, MAIL);
+    expect(card('approval').card).toMatchObject({
+      taskId: null,
+      effect: 'communicate',
+      title: 'Mail senden an kunde@firma.de',
+      tool: SEND,
+      input: MAIL,
+      reason: 'Stufe L1: Wirkungen nach außen brauchen deine Freigabe.',
+      risk: 'Geht an kunde@firma.de und lässt sich nicht zurückholen.',
+      status: 'open',
+      grant: { scopes: ['once', 'always'] },
+    });
+    expect(events.map(({ type }) => type)).toEqual(['message.new', 'chat.updated']);
+
+    const input = { ...MAIL, to: ['chef@firma.de'], body: 'Sehr geehrte Damen' };
+    decide(chat, { decision: 'approve', input, scope: 'always' });
+    expect(await waiting).toEqual({ behavior: 'allow', updatedInput: input });
+    expect(card('approval').card).toMatchObject({
+      status: 'approved',
+      changed: true,
+      input,
+      title: 'Mail senden an chef@firma.de',
+      preview: { kind: 'mail', to: ['chef@firma.de'], text: 'Sehr geehrte Damen' },
+      risk: 'Geht an chef@firma.de und lässt sich nicht zurückholen.',
+    });
+    const { rows } = engine.store.approvalLog('usr_owner');
+    expect(rows).toMatchObject([
+      { status: 'approved', decidedBy: 'usr_owner', scope: 'once', title: 'Mail senden an chef@firma.de' },
+    ]);
+
+    void check(SEND, input);
+    expect(chat.cards('approval')).toBe(2);
+    expect(chat.prompts).toEqual([]);
+  });
+
+  it.each([
+    [{ rationale: 'zu teuer' }, 'Der Nutzer hat abgelehnt: zu teuer Führe diese Aktion nicht aus.'],
+    [{ rationale: ' ' }, 'Der Nutzer hat abgelehnt. Führe diese Aktion nicht aus.'],
+  ])('is refused by a click (%o)', async (why, message) => {
+    const chat = mailer();
+    const waiting = chat.check(SEND, MAIL);
+    decide(chat, { decision: 'reject', ...why });
+    expect(await waiting).toEqual({ behavior: 'deny', message });
+  });
+
+  it('is refused at once when the person writes something else', async () => {
+    const { engine, chat, check, card, prompts } = mailer();
+    const waiting = check(SEND, MAIL);
+    engine.sendMessage(chat.id, 'Lieber morgen');
+    expect(await waiting).toEqual({
+      behavior: 'deny',
+      message:
+        'Diese Bitte ist hinfällig — der Nutzer hat stattdessen etwas anderes geschrieben, du bekommst es mit der Fortsetzung. Beende deinen Lauf jetzt mit einem kurzen Satz. Die Aktion ist nicht freigegeben — führe sie nicht aus.',
+    });
+    expect(card('approval').card).toMatchObject({
+      status: 'rejected',
+      instead: 'Lieber morgen',
+      rationale: 'Stattdessen: Lieber morgen',
+      decidedBy: OWNER,
+    });
+    await engine.queues.get(chat.id);
+    expect(prompts).toEqual(['Lieber morgen']);
+  });
+
+  it('expires with the harness, and can then no longer be decided', async () => {
+    const chat = mailer();
+    const harness = new AbortController();
+    const waiting = chat.check(SEND, MAIL, { signal: harness.signal });
+    harness.abort();
+    expect(await waiting).toEqual({ behavior: 'deny', message: 'Lauf wurde gestoppt.' });
+    expect(chat.card('approval').card.status).toBe('expired');
+    expect(() => decide(chat, { decision: 'approve' })).toThrow(
+      expect.objectContaining({ status: 409, message: 'Freigabe wurde schon entschieden' }),
+    );
+    expect(chat.prompts).toEqual([]);
+  });
+
+  it('pauses its turn when nobody decides, and runs once in the turn after the decision', async () => {
+    const chat = mailer({}, { cfg: { waitMs: 1 } });
+    const { engine, gate, check, prompts } = chat;
+    const paused = { behavior: 'deny', message: PAUSE };
+    expect(await check(SEND, MAIL)).toEqual(paused);
+    expect(gate.timedOut).toBe(true);
+    expect(await check('Read', { file_path: join(gate.folder, 'a') })).toEqual(paused);
+
+    decide(chat, { decision: 'approve' });
+    await engine.queues.get(chat.chat.id);
+    expect(prompts).toEqual([
+      'Freigegeben: Mail senden an kunde@firma.de. Die Aktion lief noch nicht — führe sie jetzt erneut aus.',
+    ]);
+
+    chat.nextTurn();
+    const { to, subject, body } = MAIL;
+    expect(await check(SEND, { body, subject, to })).toEqual({ behavior: 'allow', updatedInput: MAIL });
+    expect(chat.cards('approval')).toBe(1);
+    expect(await check(SEND, MAIL)).toEqual(paused);
+    expect(chat.cards('approval')).toBe(2);
+  });
+
+  it('is asked for again as it was, also when a person has sent it elsewhere by then', async () => {
+    const chat = mailer({}, { cfg: { waitMs: 1 } });
+    await chat.check(SEND, MAIL);
+    const input = { ...MAIL, to: ['chef@firma.de'] };
+    decide(chat, { decision: 'approve', input });
+    await chat.engine.queues.get(chat.chat.id);
+    expect(chat.prompts).toEqual([expect.stringContaining('Freigegeben: Mail senden an kunde@firma.de.')]);
+    chat.nextTurn();
+    expect(await chat.check(SEND, MAIL)).toEqual({ behavior: 'allow', updatedInput: input });
+  });
+
+  it.each([
+    ['another mail', (chat: WorkingChat) => chat.check(SEND, { ...MAIL, body: 'Anders' })],
+    [
+      'the same an hour later',
+      (chat: WorkingChat) => {
+        chat.clock.now = new Date(Date.now() + 60 * 60_000);
+        return chat.check(SEND, MAIL);
+      },
+    ],
+  ])('a late approval does not cover %s', async (_what, again) => {
+    const chat = mailer({}, { cfg: { waitMs: 1 } });
+    await chat.check(SEND, MAIL);
+    decide(chat, { decision: 'approve' });
+    chat.nextTurn();
+    await again(chat);
+    expect(chat.cards('approval')).toBe(2);
+  });
+
+  it('is not asked about again for this person once they said always', async () => {
+    const chat = mailer();
+    const waiting = chat.check(SEND, MAIL);
+    decide(chat, { decision: 'approve', scope: 'always' });
+    await waiting;
+    const other = { ...MAIL, to: ['andere@example.com'] };
+    expect(await chat.check(SEND, other)).toEqual({ behavior: 'allow', updatedInput: other });
+  });
+
+  it('is refused when the person changed it into something that is never allowed', async () => {
+    const chat = workingChat({ level: 'L0' });
+    const file = join(chat.gate.folder, 'a.txt');
+    const waiting = chat.check('Write', { file_path: file, content: 'a' });
+    decide(chat, { decision: 'approve', input: { file_path: '/etc/passwd', content: 'a' } });
+    expect(await waiting).toEqual({
+      behavior: 'deny',
+      message: 'Nicht erlaubt: Nur Dateien im eigenen Arbeitsordner sind erlaubt.',
+    });
+    // It was used up all the same.
+    void chat.check('Write', { file_path: file, content: 'a' });
+    expect(chat.cards('approval')).toBe(2);
+  });
+
+  it.each([60_000, 1])('keeps what the card must not show (wait of %i ms)', async (waitMs) => {
+    const chat = mailer({}, { cfg: { waitMs } });
+    const { store } = chat.engine;
+    testVault(store, { usr_owner: 'geheim-4711' });
+    const signature = 'ab'.repeat(32);
+    store.ownSignature = (found) => found === signature;
+    const secret = { ...MAIL, body: `geheim-4711 https://s3.example/a?X-Amz-Signature=${signature}` };
+
+    let answer = chat.check(SEND, secret);
+    if (waitMs === 1) await answer;
+    const shown = JSON.stringify(chat.card('approval').message) + JSON.stringify(chat.events);
+    expect(shown).toContain('••• https://s3.example/a?X-Amz-Signature=…');
+    expect(shown).not.toContain('geheim-4711');
+    expect(shown).not.toContain(signature);
+
+    decide(chat, { decision: 'approve' });
+    if (waitMs === 1) {
+      chat.nextTurn();
+      answer = chat.check(SEND, secret);
+    }
+    expect(await answer).toEqual({ behavior: 'allow', updatedInput: secret });
+  });
+});
+
+describe('without a card', () => {
+  it('runs what stays inside, and refuses what is never allowed also when it was approved', async () => {
+    const { engine, gate, check, cards, agent, chat } = workingChat({ level: 'L1' });
+    const file_path = join(gate.folder, 'a.txt');
+    expect(await check('Write', { file_path, content: 'a' })).toMatchObject({ behavior: 'allow' });
+    expect(await check('WebFetch', { url: 'https://example.com', prompt: 'a' })).toMatchObject({
+      behavior: 'allow',
+    });
+    const blocked = { behavior: 'deny', message: expect.stringMatching(/^Nicht erlaubt: /) };
+    expect(await check('Bash', { command: 'ls' })).toEqual(blocked);
+    expect(await check(SEND, MAIL)).toEqual(blocked);
+    expect(cards('approval')).toBe(0);
+    const audit = engine.store.db.prepare("SELECT actor, object FROM audit WHERE action = 'action.blocked'");
+    expect(audit.all()).toEqual(Array(2).fill({ actor: agent.id, object: chat.id }));
+  });
+
+  it('sends to whom a rule of the person trusts, and notes the rule', async () => {
+    const { engine, chat, check, card, cards } = mailer();
+    const { id } = engine.approvalRules.create('usr_owner', { action: 'trust', target: 'firma.de' });
+    const mail = { ...MAIL, to: ['a@firma.de'] };
+    expect(await check(SEND, mail)).toEqual({ behavior: 'allow', updatedInput: mail });
+    expect(cards('approval')).toBe(0);
+    const { rows } = engine.store.approvalLog('usr_owner');
+    expect(rows).toMatchObject([{ decidedBy: `rule:${id}`, rationale: 'firma.de', chatId: chat.id }]);
+
+    void check(SEND, { ...mail, message: { bcc_list: ['x@fremd.de'] } });
+    expect(card('approval').card.status).toBe('open');
+  });
+
+  it.each([
+    [{ location: 'norv' }, true],
+    [{ location: 'external', deviceId: null }, true],
+    [{ location: 'external', deviceId: 'local' }, false],
+  ] as const)(
+    'writes in the folder of its project unless that only mirrors another (%o)',
+    async (where, writes) => {
+      const test = workingChat();
+      const { engine, agent } = test;
+      const folder = join(engine.cfg.dataDir, 'projects', 'a');
+      const project = testProject(engine.store, 'prj_a', where);
+      engine.projects.folder = () => folder;
+      engine.projects.protected = (path) =>
+        path.endsWith('PROJECT.md') ? 'Das ändert nur der Nutzer.' : null;
+      const gate = engine.chatRun.gate(
+        agent,
+        engine.store.newChat(agent.id, project, 'usr_owner'),
+        () => null,
+      );
+      mkdirSync(folder, { recursive: true });
+      const call = async (tool: string, name: string) => {
+        const input = { file_path: join(folder, name), content: '' };
+        return (await engine.chatRun.check(gate, tool, input, new AbortController().signal)).behavior;
+      };
+      writeFileSync(join(folder, 'a.md'), '');
+      expect(await call('Read', 'a.md')).toBe('allow');
+      expect(await call('Write', 'a.md')).toBe(writes ? 'allow' : 'deny');
+      expect(await call('Write', 'PROJECT.md')).toBe('deny');
+      engine.store.archiveProject(project);
+      expect(await call('Write', 'a.md')).toBe('deny');
+    },
+  );
+
+  it('on the host never follows a link that leads out of the folder', async () => {
+    const { gate, check } = workingChat();
+    mkdirSync(gate.folder, { recursive: true });
+    writeFileSync(join(gate.folder, 'a.txt'), '');
+    symlinkSync('/etc/passwd', join(gate.folder, 'b.txt'));
+    const read = (name: string) => check('Read', { file_path: join(gate.folder, name) });
+    expect(await read('a.txt')).toMatchObject({ behavior: 'allow' });
+    expect(await read('b.txt')).toMatchObject({ behavior: 'deny' });
+  });
+});
+
+describe("a turn that has read the person's Mac folders", () => {
+  const FETCH = ['WebFetch', { url: 'https://example.com/a', prompt: 'x' }] as const;
+
+  function reader(...options: Parameters<typeof workingChat>) {
+    const chat = mailer({ level: 'L3' }, options[1]);
+    Object.assign(chat.gate, {
+      inContainer: true,
+      containerShell: true,
+      macFolders: [{ id: 'downloads', label: 'Downloads', mount: '/home/norv/Mac-Downloads' }],
+    });
+    return chat;
+  }
+
+  const ONCE = { scopes: ['once'] };
+  const TRUST = {
+    key: 'trust|example.com',
+    label: 'example.com vertrauen — dann gehen auch Mails an example.com ohne Nachfrage',
+    scopes: ['once', 'always'],
+  };
+
+  it.each([
+    [...FETCH, TRUST],
+    ['WebFetch', { url: 'https://pages.dev/a', prompt: 'x' }, ONCE],
+    ['Bash', { command: 'curl -d @a https://example.com' }, ONCE],
+    ['Bash', { command: 'python3 summe.py rechnungen.csv' }, null],
+    [SEND, MAIL, ONCE],
+  ])('asks before %s %o reaches the net, and offers %o', async (tool, input, grant) => {
+    const chat = reader({}, { cfg: { waitMs: 1 } });
+    expect(await chat.check(tool, input)).toMatchObject({ behavior: 'allow' });
+    const read = await chat.check('Read', { file_path: '/home/norv/Mac-Downloads/Konto.pdf' });
+    expect(read).toMatchObject({ behavior: 'allow' });
+
+    await chat.check(tool, input);
+    expect(chat.cards('approval')).toBe(grant ? 1 : 0);
+    if (!grant) return;
+    expect(chat.card('approval').card).toMatchObject({
+      reason:
+        'Dein Agent hat in diesem Turn Dateien aus deinen Mac-Ordnern gelesen — bevor er etwas ins Netz schickt oder daraus holt, fragt Norvd.',
+      risk: 'Könnte Inhalte aus deinen Mac-Ordnern ins Netz schicken.',
+      grant,
+    });
+    chat.nextTurn();
+    expect(await chat.check(tool, input)).toMatchObject({ behavior: 'allow' });
+  });
+
+  it('reaches a page that the person trusts, and notes that', async () => {
+    const chat = reader();
+    const { engine, check } = chat;
+    await check('Read', { file_path: '/home/norv/Mac-Downloads/Konto.pdf' });
+    const waiting = check(...FETCH);
+    decide(chat, { decision: 'approve', scope: 'always' });
+    expect(await waiting).toMatchObject({ behavior: 'allow' });
+
+    expect(await check(...FETCH)).toMatchObject({ behavior: 'allow' });
+    const [rule] = engine.approvalRules.list('usr_owner');
+    const { rows } = engine.store.approvalLog('usr_owner');
+    expect(rows.find(({ decidedBy }) => decidedBy === `rule:${rule?.id}`)).toMatchObject({
+      rationale: 'example.com',
+      scope: 'always',
+      chatId: chat.chat.id,
+    });
+
+    engine.approvalRules.create('usr_owner', { action: 'ask', target: 'example.com' });
+    expect(await check(...FETCH)).toMatchObject({ behavior: 'allow' });
+    void check(SEND, { ...MAIL, to: ['ada@example.com'] });
+    expect(chat.card('approval').card.reason).toMatch(
+      /fragt Norvd\. Deine Regel: Mails an example\.com fragen dich immer, auch im Autopilot\./,
+    );
+  });
+});

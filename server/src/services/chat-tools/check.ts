@@ -1,0 +1,330 @@
+/** Decides each tool call of a chat: it runs, is refused, or waits for a person with a card. */
+
+import { isBroadDomain } from '@norv/shared/broad-domains';
+import { EFFECT_LABEL, HARD_EFFECTS } from '@norv/shared/effects';
+import type { Agent } from '@norv/shared/records/agent';
+import type { ToolRule } from '@norv/shared/records/apps';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import type { Engine } from '#engine/index.ts';
+import { insteadResult } from '#neighbours/tasks.ts';
+import { absoluteBrowserFilename, BROWSER_PREFIX } from '#services/approval/policy/browser.ts';
+import { classify } from '#services/approval/policy/classify.ts';
+import {
+  type ApprovedVersion,
+  effectiveRule,
+  firstDecision,
+  narrowed,
+  type Rules,
+  versionToRun,
+} from '#services/approval/policy/gate-order.ts';
+import { grantKeyFor } from '#services/approval/policy/grant-keys.ts';
+import { grantFor } from '#services/approval/policy/grants.ts';
+import { approvalFilesKey, type PlannedFile } from '#services/approval/policy/planned-files.ts';
+import type { Classification, GrantOffer } from '#services/approval/policy/record.ts';
+import { RISK_LEAK, riskLine } from '#services/approval/policy/risk-line.ts';
+import { type ActionTargets, type Trust, trustable, trustLabel } from '#services/approval/policy/targets.ts';
+import { actionKey, fieldsOf } from '#services/approval/policy/text.ts';
+import { type ChatGate, chatPerson, classContext, noteTool, PAUSE, pause, refresh } from './gate.ts';
+import { fetchesWeb, sendsOut } from './network.ts';
+
+export type ChatCheck =
+  | {
+      behavior: 'allow';
+      /** The input to run, which may be another than the call's. */
+      updatedInput: unknown;
+      /** The files that were approved with it. */
+      files?: PlannedFile[] | null;
+    }
+  /** The message is for the agent. */
+  | { behavior: 'deny'; message: string };
+
+/** What a caller knows already that judged the call itself. */
+export interface Preset {
+  classification: Classification;
+  /** The rule of the app's tool. */
+  rule: ToolRule;
+  /** What the call would send. */
+  files?: PlannedFile[];
+}
+
+/** How long an approval that came after its turn counts for the repeated call. */
+export const APPROVAL_MAX_AGE_MS = 60 * 60_000;
+
+/** One call as the rules see it. */
+interface Call {
+  agent: Agent;
+  tool: string;
+  input: unknown;
+  preset: Preset | undefined;
+  k: Classification;
+  /** The chat's person, whose rules and permissions count. */
+  person: string;
+  rules: Rules;
+  /** The person's rules that cover it. */
+  trust: Trust | null;
+  /** Only they keep the brake off. */
+  brakeLifted: boolean;
+  targets: ActionTargets;
+}
+
+export const GONE = 'Diesen Agenten gibt es nicht mehr.';
+
+export async function check(
+  engine: Engine,
+  gate: ChatGate,
+  tool: string,
+  asked: unknown,
+  signal: AbortSignal,
+  preset?: Preset,
+): Promise<ChatCheck> {
+  refresh(gate);
+  if (gate.paused) return deny(PAUSE);
+  const obstacle = tool.startsWith(BROWSER_PREFIX) && (await browserObstacle(engine, gate, signal));
+  if (obstacle) return deny(obstacle);
+  const agent = engine.store.agent(gate.agentId);
+  if (!agent) return deny(GONE);
+
+  const call = judge(engine, gate, agent, tool, asked, preset);
+  const { input, trust } = call;
+  const decision = firstDecision(call.k, call.rules, agent);
+  if (decision.kind === 'block') {
+    engine.store.audit(agent.id, 'action.blocked', gate.chatId, { tool, reason: decision.reason });
+    return blocked(decision.reason);
+  }
+  if (decision.kind === 'allow') {
+    if (trust && call.brakeLifted) logTrust(engine, gate, call, trust);
+    return allow(gate, tool, input);
+  }
+
+  const approved = approvedBefore(engine, gate, call);
+  if (approved) return approved;
+
+  const grant = offer(call);
+  if (!call.rules.brake && grant.scopes.includes('always')) {
+    if (engine.store.hasGrant(agent.id, grantKeyFor(call.person, grant.key))) return allow(gate, tool, input);
+    if (trust) {
+      logTrust(engine, gate, call, trust);
+      return allow(gate, tool, input);
+    }
+  }
+  return askPerson(engine, gate, call, grant, decision.reason, signal);
+}
+
+/** Why the agent can't use its browser now. While a person has the screen, it waits. */
+async function browserObstacle(
+  { computer, webLogins, cfg }: Engine,
+  gate: ChatGate,
+  signal: AbortSignal,
+): Promise<string | null> {
+  if (!gate.browser || !computer) return null;
+  if (webLogins.busy(gate.key)) {
+    return 'Norvd meldet sich gerade an (Web-Login) — der Browser ist kurz gesperrt. Warte auf das Ergebnis von login und versuch es dann noch einmal.';
+  }
+  if (computer.info(gate.key).control === 'agent') {
+    await computer.browserReady(gate.key);
+    await webLogins.flushWipes(gate.key);
+    return null;
+  }
+  const control = await computer.waitOnControl(gate.key, signal, cfg.waitMs);
+  if (control === 'timeout') pause(gate);
+  return { ok: null, timeout: PAUSE, aborted: STOPPED }[control];
+}
+
+const STOPPED = 'Lauf wurde gestoppt.';
+
+function judge(
+  engine: Engine,
+  gate: ChatGate,
+  agent: Agent,
+  tool: string,
+  asked: unknown,
+  preset: Preset | undefined,
+): Call {
+  // Check, card and browser mean the same file.
+  const input = absoluteBrowserFilename(tool, asked, gate.folder);
+  noteTool(gate, input);
+  const k = preset?.classification ?? classify(tool, input, classContext(engine, gate, agent));
+  const person = chatPerson(engine, gate.chatId);
+  const verdict = engine.approvalRules.verdict(person, agent.id, tool, input, k);
+  const askRule = k.blocked === undefined ? verdict.ask : null;
+  const trust = !askRule && preset?.rule !== 'ask' && trustable(k) ? verdict.trust : null;
+  const leaks = gate.downloads && sendsOut(tool, input);
+  return {
+    agent,
+    tool,
+    input,
+    preset,
+    k,
+    person,
+    rules: { askRule, toolRule: preset?.rule, brake: leaks && !trust },
+    trust,
+    brakeLifted: leaks && trust !== null,
+    targets: verdict.targets,
+  };
+}
+
+/** The decision came after the turn had ended, and the agent repeats the action: it runs once. */
+function approvedBefore(engine: Engine, gate: ChatGate, call: Call): ChatCheck | null {
+  const { store } = engine;
+  const { agent, tool, input } = call;
+  const candidates = store.openChatApprovals(gate.chatId, agent.id, tool);
+  if (!candidates.length) return null;
+
+  // As the store keeps inputs: without secrets and link signatures.
+  const stored = JSON.parse(store.maskedJson(input ?? {}, store.maskUser({ chatId: gate.chatId })));
+  const key = actionKey(tool, stored);
+  const oldest = engine.now().getTime() - APPROVAL_MAX_AGE_MS;
+  const approval = candidates.find(
+    (row) => Date.parse(row.decided ?? '') > oldest && actionKey(tool, row.input) === key,
+  );
+  if (!approval) return null;
+  const changed = approval.inputChanged !== null;
+  return runApproved(engine, gate, call, approval.id, { input: approval.inputChanged, changed });
+}
+
+/** Uses an approval up before anything can still refuse, so that it is never found a second time. */
+function runApproved(
+  engine: Engine,
+  gate: ChatGate,
+  { agent, tool, input, preset, k }: Call,
+  approvalId: string,
+  approved: ApprovedVersion,
+): ChatCheck {
+  engine.store.approvalConsumed(approvalId);
+  const version = versionToRun({ tool, input, runDir: gate.folder }, approved);
+  // The person may have changed it, and what the agent may do can have changed meanwhile.
+  const now = preset ? k : classify(tool, version, classContext(engine, gate, engine.store.agent(agent.id)));
+  if (now.blocked !== undefined) return blocked(now.blocked);
+  return allow(gate, tool, version, engine.tasks.approvalFiles(approvalId));
+}
+
+/** What the card offers to remember. No task outlives the action here. */
+function offer({ tool, input, k, rules, targets }: Call): GrantOffer {
+  const asks = effectiveRule(rules) === 'ask';
+  const [host] = targets.targets;
+  const oneHost = targets.kind === 'host' && !targets.unreadable && targets.targets.length === 1;
+  const free = !k.alwaysAsk && !k.onceOnly && !HARD_EFFECTS.includes(k.effect);
+  if (rules.brake && !asks && free && oneHost && host && !isBroadDomain(host)) {
+    return {
+      key: `trust|${host}`,
+      label: `${host} vertrauen — dann gehen auch Mails an ${host} ohne Nachfrage`,
+      scopes: ['once', 'always'],
+    };
+  }
+  const onlyOnce = rules.brake || asks;
+  return narrowed(grantFor(tool, input, k), (scope) => scope === 'once' || (scope === 'always' && !onlyOnce));
+}
+
+async function askPerson(
+  engine: Engine,
+  gate: ChatGate,
+  call: Call,
+  grant: GrantOffer,
+  reason: string,
+  signal: AbortSignal,
+): Promise<ChatCheck> {
+  const { approvalId, message } = postCard(engine, gate, call, grant, reason);
+  // Registered before anybody hears of the card and could decide it.
+  const decision = engine.tasks.awaitCard(message.id, signal);
+  engine.emitMessage(message, true);
+
+  const outcome = await decision;
+  switch (outcome.kind) {
+    case 'timeout':
+      pause(gate);
+      return deny(PAUSE);
+    case 'aborted':
+      engine.tasks.expired(message);
+      return deny(STOPPED);
+    case 'approved':
+      return runApproved(engine, gate, call, approvalId, outcome);
+    case 'instead':
+      return deny(`${insteadResult(outcome)} Die Aktion ist nicht freigegeben — führe sie nicht aus.`);
+    case 'rejected':
+      return deny(`${REJECTED}${outcome.rationale ? `: ${outcome.rationale}` : '.'} ${LEAVE_IT}`);
+    case 'answer':
+      return deny(`${REJECTED}. ${LEAVE_IT}`);
+  }
+}
+
+/** How every refusal by a person begins. */
+export const REJECTED = 'Der Nutzer hat abgelehnt';
+const LEAVE_IT = 'Führe diese Aktion nicht aus.';
+
+/** Stores the approval with its card: both, or neither. */
+function postCard(
+  { store }: Engine,
+  gate: ChatGate,
+  { agent, tool, input, preset, k, rules }: Call,
+  grant: GrantOffer,
+  reason: string,
+): { approvalId: string; message: Message } {
+  const { chatId } = gate;
+  const leak = rules.brake ? { leak: true, web: gate.web } : {};
+  return store.transaction(() => {
+    const approvalId = store.createApproval({
+      runId: gate.turn,
+      taskId: null,
+      agentId: agent.id,
+      tool,
+      input,
+      effect: k.effect,
+      chatId,
+    });
+    if (preset?.files) store.writeHeartbeat(approvalFilesKey(approvalId), JSON.stringify(preset.files));
+    const card: CardOf<'approval'> = {
+      type: 'approval',
+      approvalId,
+      taskId: null,
+      effect: k.effect,
+      title: k.title,
+      tool,
+      input: fieldsOf(input),
+      preview: k.preview,
+      reason,
+      risk: rules.brake ? RISK_LEAK : riskLine(tool, k),
+      status: 'open',
+      grant,
+      ...(k.confirmLabel && { confirmLabel: k.confirmLabel }),
+    };
+    const message = store.addMessage({ chatId, author: 'agent', agentId: agent.id, card });
+    store.setApprovalMessage(approvalId, message.id);
+    const effect = EFFECT_LABEL[k.effect];
+    store.audit(agent.id, 'approval.asked', approvalId, { tool, effect, chat: chatId, ...leak });
+    return { approvalId, message };
+  });
+}
+
+/** A rule let pass what a card or the brake would have asked about. */
+function logTrust(
+  { store }: Engine,
+  { turn, chatId }: ChatGate,
+  { agent, tool, input, k }: Call,
+  trust: Trust,
+): void {
+  store.logRuleApproval({
+    runId: turn,
+    taskId: null,
+    agentId: agent.id,
+    tool,
+    input,
+    effect: k.effect,
+    chatId,
+    ruleId: trust.rules[0]?.id ?? '',
+    targets: trustLabel(trust),
+  });
+}
+
+function allow(gate: ChatGate, tool: string, input: unknown, files?: PlannedFile[] | null): ChatCheck {
+  if (fetchesWeb(tool, input)) gate.web = true;
+  return { behavior: 'allow', updatedInput: input, ...(files && { files }) };
+}
+
+function deny(message: string): ChatCheck {
+  return { behavior: 'deny', message };
+}
+
+function blocked(reason: string): ChatCheck {
+  return deny(`Nicht erlaubt: ${reason}`);
+}

@@ -1,0 +1,146 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { McpEndpoint } from '#base/mcp/index.ts';
+import type { RunLocation } from '#engine/types.ts';
+import type { GatewayCheck, GatewayContext } from '#neighbours/apps.ts';
+import type { OfficeRun } from '#neighbours/tasks.ts';
+import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { PAUSE } from './gate.ts';
+import type { TurnOrigin } from './index.ts';
+import { type WorkingChat, workingChat } from './testing.ts';
+
+test.each<[TurnOrigin, boolean]>([
+  [{}, true],
+  [{ chain: [], group: null, external: null }, true],
+  [{ chain: ['agt_1'] }, false],
+  [{ wakeCall: { kind: 'heartbeat' } }, false],
+  [{ external: { tasks: 0 } }, false],
+  [{ artifactId: 'art_1' }, false],
+  [{ call: {} }, false],
+])('a turn that comes about like %o has tools: %s', (origin, on) => {
+  const { chatRun } = workingChat().engine;
+  expect(chatRun.on({ harness: 'claude' }, origin)).toBe(on);
+  expect(chatRun.on({ harness: 'codex' }, origin)).toBe(false);
+});
+
+const place = (values: Partial<RunLocation>): RunLocation => ({
+  norvUrl: 'http://127.0.0.1:1',
+  free: () => {},
+  browser: false,
+  withoutComputer: null,
+  computerKey: '',
+  ...values,
+});
+const container = { location: 'container', start: () => expect.fail() } as const;
+
+test("only the owner's own container gives a shell, and only one here makes a PDF", () => {
+  const owners = workingChat();
+  const { chatRun, store } = owners.engine;
+  const mia = store.addUser('Mia');
+  const members = chatRun.gate(owners.agent, store.newChat(owners.agent.id, null, mia), () => null);
+  const stands = (gate: WorkingChat['gate'], location: Partial<RunLocation>) => {
+    chatRun.located(gate, place(location));
+    const { shell, noShellAnywhere, pdf } = chatRun.promptInfo(gate);
+    return { bash: chatRun.builtin(gate).includes('Bash'), shell, noShellAnywhere, pdf };
+  };
+  const inside = { bash: true, shell: true, noShellAnywhere: false, pdf: true };
+  expect(stands(owners.gate, { execution: container })).toEqual(inside);
+  const onNode = { ...container, completionAfterEnd: true };
+  expect(stands(owners.gate, { execution: onNode })).toEqual({ ...inside, pdf: false });
+  expect(stands(members, { execution: container })).toEqual({ ...inside, bash: false, shell: false });
+  expect(stands(owners.gate, {})).toEqual({ bash: false, shell: false, noShellAnywhere: true, pdf: false });
+});
+
+test('the account connectors are for the owner alone', () => {
+  const { engine, agent, gate } = workingChat();
+  engine.store.updateAgent(agent.id, { connectors: ['Mail'] });
+  const mia = engine.store.addUser('Mia');
+  const members = engine.chatRun.gate(agent, engine.store.newChat(agent.id, null, mia), () => null);
+  const connectors = [gate, members].map((each) => engine.chatRun.attach(each, place({}), []));
+  expect(connectors.map(({ accountConnectors }) => accountConnectors)).toEqual([true, undefined]);
+});
+
+test('apps get a server of their own, until the run ends', async () => {
+  const { engine, gate } = workingChat();
+  expect(engine.mcp).toBeInstanceOf(McpEndpoint);
+  const tool = { name: 'notion__search', description: '', inputSchema: {}, handler: async () => '' };
+  const { appsMcpUrl, release } = engine.chatRun.attach(gate, place({}), [tool]);
+  expect(appsMcpUrl).toMatch(/^http:\/\/127\.0\.0\.1:1\/mcp\/[\w-]{24}$/);
+  release();
+});
+
+test("a read of the Mac's folders counts for its turn alone", () => {
+  const { engine, gate, nextTurn } = workingChat({}, { with: { computer: new FakeComputers() } });
+  const read = () => engine.chatRun.noteTool(gate, { command: 'ls ~/Mac-Dok*' });
+  read();
+  expect(gate.downloads).toBe(false);
+  gate.macFolders = [{ id: 'documents', label: 'Dokumente', mount: '/home/norv/Mac-Dokumente' }];
+  read();
+  expect(gate.downloads).toBe(true);
+  nextTurn();
+  engine.chatRun.noteTool(gate, { file_path: join(gate.folder, 'a') });
+  expect(gate.downloads).toBe(false);
+});
+
+test('an app call sends the files that stood on its card, also when it was decided late', async () => {
+  const chat = workingChat({}, { cfg: { waitMs: 1 } });
+  const { engine, gate, card, nextTurn } = chat;
+  let context: GatewayContext | undefined;
+  let ask: GatewayCheck = () => expect.fail();
+  engine.apps.gatewayTools = (given, check) => {
+    context = given;
+    ask = check;
+    return [];
+  };
+  engine.chatRun.appsTools(gate);
+  const file = {
+    path: '/a',
+    name: 'a.png',
+    mime: 'image/png',
+    size: 1,
+    sha256: 'ab',
+    field: 'image',
+    value: 'a.png',
+  };
+  const call: Parameters<GatewayCheck>[0] = {
+    tool: 'mcp__apps__bild__edit',
+    input: { image: 'a.png' },
+    classification: { effect: 'internal', title: 'Bild ändern', preview: { kind: 'fields', fields: [] } },
+    rule: 'ask',
+    signal: new AbortController().signal,
+    files: [file],
+  };
+  expect(await ask(call)).toEqual({ allowed: false, message: PAUSE });
+  const before = context?.runId;
+  const { message } = card('approval');
+  engine.tasks.decideApproval(message.id, { decision: 'approve' }, { kind: 'human', userId: 'usr_owner' });
+
+  nextTurn();
+  expect(context?.runId).not.toBe(before);
+  const swapped = { ...call, files: [{ ...file, sha256: 'cd' }] };
+  expect(await ask(swapped)).toEqual({ allowed: true, input: call.input, files: [file] });
+});
+
+test('office files are shown at once, and made where the run works by then', () => {
+  const { engine, agent, gate } = workingChat();
+  let run: OfficeRun | undefined;
+  engine.tasks.officeTools = (given) => {
+    run = given;
+    return [];
+  };
+  const written: string[] = [];
+  engine.tasks.writeIn = (_agent, folder, name) => written.push(join(folder, name)) > 0;
+  engine.chatRun.workTools(agent, gate);
+  engine.chatRun.located(gate, place({ execution: container }));
+  expect(run?.execution).toBe(container);
+
+  const path = join(gate.folder, 'outputs/Plan.docx');
+  expect(run?.chat?.save('Plan.docx', new Uint8Array(), 'create_document')).toBe('');
+  expect(written).toEqual([path]);
+  const done = () => run?.chat?.done('Plan.docx', '');
+  expect(done()).toMatch(/^Gespeichert als .* ließ sich nicht anlegen — zeig die Datei mit show —/);
+  engine.media.showFiles = () => ({ attachments: [], duplicate: 1 });
+  expect(done()).toBe(
+    `Gespeichert als ${path}. Der Nutzer hat genau diese Fassung schon gesehen — nicht zusätzlich mit show zeigen.`,
+  );
+});

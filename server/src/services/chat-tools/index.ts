@@ -1,0 +1,167 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { Engine } from '#engine/index.ts';
+import type { ExternalRun, RunLocation, WakeReason } from '#engine/types.ts';
+import type { GroupRun } from '#neighbours/rounds.ts';
+import type { ChatToolsInfo } from '#prompts/work-rules.ts';
+import type { RuntimeTools } from '#runtime/adapter.ts';
+import { appsTools } from './apps.ts';
+import { browserServer, browserTools } from './browser-tools.ts';
+import { type ChatCheck, check, type Preset } from './check.ts';
+import {
+  CHAT_TOOLS,
+  type ChatGate,
+  connectorsOf,
+  located,
+  makeGate,
+  noteTool,
+  PAUSE,
+  projectOf,
+  promptInfo,
+  refresh,
+} from './gate.ts';
+import * as late from './late.ts';
+import { MAC_FILES_TOOL, macFilesTool } from './mac-files.ts';
+import { officeRun } from './office.ts';
+
+/** How a turn came about. */
+export interface TurnOrigin {
+  group?: GroupRun | null;
+  wakeCall?: WakeReason | null;
+  call?: unknown;
+  external?: ExternalRun | null;
+  /** The agents that had the request before. */
+  chain?: readonly string[];
+  artifactId?: string | null;
+}
+
+/** What a run's harness gets once its place stands. */
+export type Attached = Pick<RuntimeTools, 'extraMcp' | 'appsMcpUrl' | 'accountConnectors'> & {
+  /** Signs the apps out. */
+  release(): void;
+};
+
+/** Real tools in a chat: which turns have them, what they are, and whether each call may run. */
+export class ChatTools {
+  readonly #engine: Engine;
+
+  constructor(engine: Engine) {
+    this.#engine = engine;
+  }
+
+  /** Whether a turn gets tools: the agent runs on Claude, and a person wrote to it directly. */
+  on(agent: Pick<Agent, 'harness'>, origin: TurnOrigin): boolean {
+    const { group, wakeCall, call, external, chain, artifactId } = origin;
+    const indirect = group || wakeCall || call || external || chain?.length || artifactId;
+    return agent.harness === 'claude' && !indirect;
+  }
+
+  gate(agent: Agent, chat: Chat, runKey: () => string | null): ChatGate {
+    return makeGate(this.#engine, agent, chat, runKey);
+  }
+
+  /** Completes the gate once the run's place stands. */
+  located(gate: ChatGate, location: RunLocation): void {
+    located(this.#engine, gate, location);
+  }
+
+  /** The harness's own tools. */
+  builtin(gate: ChatGate): string[] {
+    return gate.containerShell ? [...CHAT_TOOLS, 'Bash'] : [...CHAT_TOOLS];
+  }
+
+  promptInfo(gate: ChatGate): ChatToolsInfo {
+    return promptInfo(this.#engine, gate);
+  }
+
+  /** Hears of every tool that the harness runs, also of those that it runs without asking. */
+  noteTool(gate: ChatGate, input: unknown): void {
+    noteTool(gate, input);
+  }
+
+  /** The daemon's tools for the work itself. After a pause none of them runs any more. */
+  workTools(agent: Agent, gate: ChatGate): McpToolDef[] {
+    const { tasks, projects } = this.#engine;
+    const project = projectOf(this.#engine, gate);
+    const tools = [
+      ...browserTools(this.#engine, gate),
+      ...tasks.officeTools(officeRun(this.#engine, gate), agent.name, null),
+      ...(project ? projects.noteTool(project.id, agent) : []),
+      ...(gate.macNode.length ? [macFilesTool(this.#engine, gate)] : []),
+    ];
+    return tools.map((tool) => ({
+      ...tool,
+      handler: async (args, meta) => {
+        refresh(gate);
+        return gate.paused ? PAUSE : tool.handler(args, meta);
+      },
+    }));
+  }
+
+  /** Those of them that the harness may call without asking. */
+  workAllowed(gate: ChatGate): string[] {
+    return [
+      'announce',
+      'request_takeover',
+      'login',
+      'create_document',
+      'create_spreadsheet',
+      'create_presentation',
+      'create_pdf',
+      ...(projectOf(this.#engine, gate) ? ['project_note'] : []),
+      ...(gate.macNode.length ? [MAC_FILES_TOOL] : []),
+    ];
+  }
+
+  /** The tools of the apps. They ask for themselves, so the harness doesn't. */
+  appsTools(gate: ChatGate): McpToolDef[] {
+    return appsTools(this.#engine, gate);
+  }
+
+  /** What the harness is started with besides the daemon's own tools. */
+  attach(gate: ChatGate, location: RunLocation, appTools: McpToolDef[]): Attached {
+    const browser = browserServer(this.#engine, gate, location);
+    const apps = appTools.length
+      ? this.#engine.mcp.register(appTools, {
+          name: 'apps',
+          instructions: APPS_INSTRUCTIONS,
+          progress: WAITS_FOR_PEOPLE,
+          userId: this.#engine.maskUserFor(gate.chatId),
+        })
+      : null;
+    const connectors = connectorsOf(gate, this.#engine.store.agent(gate.agentId));
+    return {
+      ...(browser && { extraMcp: { browser } }),
+      ...(apps && { appsMcpUrl: `${location.norvUrl}/mcp/${apps.token}` }),
+      ...(connectors.length > 0 && { accountConnectors: true }),
+      release: () => apps?.signOut(),
+    };
+  }
+
+  /** Decides one call; it may wait for a person. `preset` comes from callers that have judged it already. */
+  check(
+    gate: ChatGate,
+    tool: string,
+    input: unknown,
+    signal: AbortSignal,
+    preset?: Preset,
+  ): Promise<ChatCheck> {
+    return check(this.#engine, gate, tool, input, signal, preset);
+  }
+
+  /** A card was decided for which no call waits any more: the agent hears of it in a new turn. */
+  decided(message: Message, approve: boolean, rationale: string | null): void {
+    late.decided(this.#engine, message, approve, rationale);
+  }
+
+  /** The same for a screen that was given back late. */
+  takeoverReturned(message: Message, note: string): void {
+    late.takeoverReturned(this.#engine, message, note);
+  }
+}
+
+const APPS_INSTRUCTIONS =
+  'Externe Dienste, über Norvd verbunden. Aufrufe mit Wirkung brauchen ggf. die Freigabe des Nutzers; die Zugangsdaten verwaltet Norvd.';

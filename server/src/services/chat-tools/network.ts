@@ -1,0 +1,60 @@
+/**
+ * Which calls reach the network: the brake on a turn that has read the person's own files. Of commands it knows the
+ * text alone, so it slows down and guarantees nothing.
+ */
+
+import { BROWSER_PREFIX } from '#services/approval/policy/browser.ts';
+import { fieldsOf, textOf } from '#services/approval/policy/text.ts';
+
+const PROGRAMS = [
+  'curl',
+  'wget',
+  'git\\s+(?:clone|fetch|pull|push)',
+  'pip3?\\s+install',
+  'npm\\s+(?:i|install)',
+  'npx',
+  'apt',
+  'apt-get',
+  'nc',
+  'ncat',
+  'ssh',
+  'scp',
+  'rsync',
+  'ftp',
+  'sftp',
+  'telnet',
+  'dig',
+  'nslookup',
+  'urllib',
+  'urlopen',
+  'requests',
+  'httpx',
+  'aiohttp',
+  'http\\.client',
+  'socket',
+  'axios',
+];
+
+const NETWORK_COMMAND = new RegExp(`\\b(?:${PROGRAMS.join('|')})\\b|\\bfetch\\(|https?://|/dev/tcp`, 'i');
+
+/** They only look at the page that is open. */
+const BROWSER_LOOK: ReadonlySet<string> = new Set([
+  'browser_snapshot',
+  'browser_take_screenshot',
+  'browser_wait_for',
+  'browser_console_messages',
+  'browser_network_requests',
+]);
+
+/** Whether a call fetches something from the network. */
+export function fetchesWeb(tool: string, input: unknown): boolean {
+  if (tool === 'Bash') return NETWORK_COMMAND.test(textOf(fieldsOf(input).command));
+  return tool === 'WebFetch' || tool === 'WebSearch';
+}
+
+/** Whether a call could carry something out. The daemon's own tools don't. */
+export function sendsOut(tool: string, input: unknown): boolean {
+  if (tool.startsWith(BROWSER_PREFIX)) return !BROWSER_LOOK.has(tool.slice(BROWSER_PREFIX.length));
+  if (tool.startsWith('mcp__')) return !tool.startsWith('mcp__norv__');
+  return fetchesWeb(tool, input);
+}

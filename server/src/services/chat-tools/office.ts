@@ -1,0 +1,54 @@
+/** Office files that an agent makes in a chat. */
+
+import { join } from 'node:path';
+import type { Engine } from '#engine/index.ts';
+import type { OfficeRun } from '#neighbours/tasks.ts';
+import { type ChatGate, projectOf } from './gate.ts';
+
+/**
+ * A chat has no end of a run at which files are collected: each one is shown at once. The tools are made before the
+ * run's place is known and may outlive its turn, so what can change is read with each call.
+ */
+export function officeRun(engine: Engine, gate: ChatGate): OfficeRun {
+  const { tasks } = engine;
+  const { chatId, agentId, folder } = gate;
+  const outputs = join(folder, 'outputs');
+  return {
+    get runId() {
+      return gate.runKey() ?? chatId;
+    },
+    taskId: null,
+    agentId,
+    computerKey: gate.key,
+    get workDir() {
+      const project = projectOf(engine, gate);
+      return project?.writable ? project.folder : folder;
+    },
+    runDir: folder,
+    get execution() {
+      return gate.execution;
+    },
+    chat: {
+      save: (file, data, tool) => {
+        if (!tasks.writeIn(agentId, outputs, file, data, tool)) return null;
+        const project = projectOf(engine, gate);
+        const copied =
+          project?.writable &&
+          !project.external &&
+          tasks.writeIn(agentId, join(project.folder, 'results'), file, data, tool);
+        return copied ? ` und unter results/${file}` : '';
+      },
+      done: (file, addition) => {
+        const path = join(outputs, file);
+        const shown = engine.media.showFiles({ chatId, taskId: null, agentId }, [path]);
+        return `Gespeichert als ${path}${addition}. ${shownNote(shown)} — nicht zusätzlich mit show zeigen.`;
+      },
+    },
+  };
+}
+
+function shownNote({ attachments, duplicate }: { attachments: unknown[]; duplicate: number }): string {
+  if (attachments.length) return 'Der Nutzer sieht die Datei jetzt im Chat als Karte mit Vorschau';
+  if (duplicate) return 'Der Nutzer hat genau diese Fassung schon gesehen';
+  return 'Die Karte im Chat ließ sich nicht anlegen — zeig die Datei mit show';
+}

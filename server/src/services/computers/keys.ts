@@ -1,0 +1,150 @@
+/**
+ * An agent has a computer for each person it works with, one for each shared round, and throwaway ones for runs
+ * from outside. The key of such a computer is built here, and so are the names of all that belongs to it, so
+ * that no two people ever share logins, screen or files.
+ */
+
+import { isOwner, OWNER_ID } from '@norv/shared/people';
+import type { Computer } from '@norv/shared/records/computer';
+import type { ReadScope } from '#services/approval/policy/record.ts';
+import { DEFAULT_INSTANCE, instancePrefix } from './instance.ts';
+
+/** The ending of the key of a throwaway computer. No id contains a dot, so no other key ends like this. */
+export const OUTSIDE_SUFFIX = '.outside';
+
+/** The area of the data folder with the run folders of runs from outside. */
+export const OUTSIDE_DIR = 'outside';
+
+/** Marks the containers of helper runs. */
+export const HELPER_LABEL = 'norv.helper=1';
+
+/** The logins of Codex and Grok, one volume each for all agents of an instance. */
+export const LOGIN_VOLUMES = { codex: 'norv-codex-login', grok: 'norv-grok-login' } as const;
+
+const ROUND_PREFIX = 'round:';
+
+/** The key of a person's computer of an agent. */
+export function computerKey(agentId: string, userId: string): string {
+  // Such an id would reach the computer of the person behind the dot.
+  if (agentId.includes('.')) throw new Error('Ungültige Agenten-ID');
+  return isOwner(userId) ? agentId : `${agentId}.${userId}`;
+}
+
+/** The key of an agent's computer in a round with other people. */
+export function roundComputerKey(agentId: string, chatId: string): string {
+  return computerKey(agentId, ROUND_PREFIX + chatId);
+}
+
+export function isOutsideKey(key: string): boolean {
+  return key.endsWith(OUTSIDE_SUFFIX);
+}
+
+/** The key of the throwaway computer beside this one. */
+export function outsideComputerKey(key: string): string {
+  return isOutsideKey(key) ? key : key + OUTSIDE_SUFFIX;
+}
+
+/** The key of the computer beside which a throwaway one stands. */
+export function insideKey(key: string): string {
+  return isOutsideKey(key) ? key.slice(0, -OUTSIDE_SUFFIX.length) : key;
+}
+
+export function keyAgent(key: string): string {
+  const dot = key.indexOf('.');
+  return dot < 0 ? key : key.slice(0, dot);
+}
+
+/** Whose computer it is: a person's id, a round, or either of them from outside. */
+export function keyUser(key: string): string {
+  const dot = key.indexOf('.');
+  return dot < 0 ? OWNER_ID : key.slice(dot + 1);
+}
+
+export function isRoundKey(key: string): boolean {
+  return keyUser(key).startsWith(ROUND_PREFIX);
+}
+
+/** The chat id of the round whose computer it is, throwaway ones included; null for a person's. */
+export function keyRound(key: string): string | null {
+  const user = keyUser(insideKey(key));
+  return user.startsWith(ROUND_PREFIX) ? user.slice(ROUND_PREFIX.length) : null;
+}
+
+/** Whether it is one of the owner's own computers, throwaway ones not included. */
+export function ownerKey(key: string): boolean {
+  return isOwner(keyUser(key));
+}
+
+/** The key as a folder name. Such folders are mounted, and docker separates the parts of a mount with colons. */
+export function keyFolder(key: string): string {
+  return key.replaceAll(':', '-');
+}
+
+/** The key of a computer from its state record. */
+export function infoKey(computer: Pick<Computer, 'agentId' | 'userId'>): string {
+  const { agentId, userId } = computer;
+  return userId && !isOwner(userId) ? `${agentId}.${userId}` : agentId;
+}
+
+/** Whose work folders a run on this computer reads along. */
+export function readScope(key: string): ReadScope {
+  if (isOutsideKey(key)) return 'outside';
+  if (isRoundKey(key)) return 'round';
+  return ownerKey(key) ? 'norv' : 'member';
+}
+
+/** The key as part of a docker name. */
+export function clean(key: string): string {
+  return key.replace(/[^A-Za-z0-9_.-]/g, '');
+}
+
+export function containerName(key: string, instance = DEFAULT_INSTANCE): string {
+  return `norv-${instancePrefix(instance)}${clean(key)}`;
+}
+
+/** The volume with the browser profile. */
+export function volumeName(key: string, instance = DEFAULT_INSTANCE): string {
+  return harnessVolume(key, 'profile', instance);
+}
+
+/** The volume in which older versions kept the browser profile. */
+export function legacyVolumeName(key: string, instance = DEFAULT_INSTANCE): string {
+  return harnessVolume(key, 'profil', instance);
+}
+
+export function downloadsVolume(key: string, instance = DEFAULT_INSTANCE): string {
+  return harnessVolume(key, 'downloads', instance);
+}
+
+export function desktopVolume(key: string, instance = DEFAULT_INSTANCE): string {
+  return harnessVolume(key, 'desktop', instance);
+}
+
+/** A volume of one computer. Of the harnesses only Claude has one of its own, for its home. */
+export function harnessVolume(key: string, harness: string, instance = DEFAULT_INSTANCE): string {
+  return `norv-${instancePrefix(instance)}${harness}-${clean(key)}`;
+}
+
+export function loginVolume(harness: keyof typeof LOGIN_VOLUMES, instance = DEFAULT_INSTANCE): string {
+  return LOGIN_VOLUMES[harness].replace('norv-', `norv-${instancePrefix(instance)}`);
+}
+
+/** The arguments that mount both logins: only into the owner's own computers and one-time containers. */
+export function loginVolumes(instance = DEFAULT_INSTANCE): string[] {
+  return [
+    '-v',
+    `${loginVolume('codex', instance)}:/home/norv/.codex`,
+    '-v',
+    `${loginVolume('grok', instance)}:/home/norv/.grok`,
+  ];
+}
+
+/** The volumes that go with a throwaway computer. */
+export function keyVolumes(key: string, instance = DEFAULT_INSTANCE): string[] {
+  return [
+    volumeName(key, instance),
+    harnessVolume(key, 'claude', instance),
+    downloadsVolume(key, instance),
+    desktopVolume(key, instance),
+  ];
+}

@@ -1,0 +1,197 @@
+/** The folders of a Mac that agents may read: its switches, and what is known about reading them. */
+
+import { existsSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, join } from 'node:path';
+import { fields, parseJson } from '@norv/shared/json';
+import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
+import { HttpError } from '#base/http-error.ts';
+import { type Mode, mode } from '#base/mode.ts';
+
+export type MacFolderId = MacFolderSetting['id'];
+
+export interface MacFolderDef {
+  id: MacFolderId;
+  /** Inside the Mac's home folder. */
+  sub: string;
+  /** Inside the agents' computer, where it can only be read. */
+  mount: string;
+  /** In the interface and in prompts. */
+  label: string;
+}
+
+export const MAC_FOLDERS: readonly MacFolderDef[] = [
+  { id: 'downloads', sub: 'Downloads', mount: '/home/norv/Mac-Downloads', label: 'Downloads' },
+  { id: 'documents', sub: 'Documents', mount: '/home/norv/Mac-Dokumente', label: 'Dokumente' },
+  { id: 'desktop', sub: 'Desktop', mount: '/home/norv/Mac-Schreibtisch', label: 'Schreibtisch' },
+];
+
+/**
+ * Finds a path below one of the mounts in a tool call, also one that a shell completes. A false hit only costs
+ * a card.
+ */
+export const MAC_FOLDER_PATH = new RegExp(`Mac-[${mountLetters()}*?[{]`);
+
+/** Where the last good probe of Downloads is remembered. */
+export const MAC_DOWNLOADS_OK_KEY = 'settings:mac-downloads-ok';
+
+export const MAC_WAITING_DETAIL =
+  'Docker wartet auf die Erlaubnis von macOS für den Ordner — schau, ob eine Abfrage offen ist.';
+
+/** In place of the machine's own values. */
+export interface MacFoldersEnv {
+  platform?: NodeJS.Platform;
+  home?: string;
+  mode?: Mode;
+}
+
+/** What is needed of the store. */
+interface KeyReader {
+  readHeartbeat(key: string): { value: string | null } | null;
+}
+
+interface KeyWriter {
+  writeHeartbeat(key: string, value: string): void;
+  audit(actor: string, action: string, object: string | null, data: object): void;
+}
+
+export interface MacFolderProbe {
+  readable: boolean;
+  /** macOS hasn't answered its question to the person yet. */
+  waiting?: boolean;
+  detail?: string;
+}
+
+/** Where the folder lies on this Mac; null where nothing is offered. */
+export function macFolderHost(env: MacFoldersEnv, folder: MacFolderDef): string | null {
+  if ((env.platform ?? process.platform) !== 'darwin' || (env.mode ?? mode()) !== 'local') return null;
+  const path = join(env.home ?? homedir(), folder.sub);
+  return existsSync(path) ? path : null;
+}
+
+export function macFoldersAvailable(env: MacFoldersEnv = {}): (MacFolderDef & { host: string })[] {
+  return MAC_FOLDERS.flatMap((folder) => {
+    const host = macFolderHost(env, folder);
+    return host ? [{ ...folder, host }] : [];
+  });
+}
+
+export function macDownloadsFolder(env: MacFoldersEnv = {}): string | null {
+  return macFoldersAvailable(env).find((folder) => folder.id === 'downloads')?.host ?? null;
+}
+
+/** The owner's switch; on unless it was turned off. */
+export function macFolderEnabled(store: KeyReader, id: MacFolderId): boolean {
+  return fields(parseJson(store.readHeartbeat(switchKey(id))?.value)).enabled !== false;
+}
+
+/** Where the path of the last good probe is remembered, so that a restart doesn't begin without the folder. */
+export function macFolderOkKey(id: MacFolderId): string {
+  return id === 'downloads' ? MAC_DOWNLOADS_OK_KEY : `settings:mac-folder-ok:${id}`;
+}
+
+const pendingReads = new Map<string, Promise<boolean>>();
+
+/**
+ * Whether the daemon itself may read the folder. Null: macOS may still be asking the person. Such a read hangs
+ * and blocks a thread, so each folder has at most one.
+ */
+export async function macFolderReadableByNorvd(
+  folder: string,
+  ms = 3000,
+  list: (folder: string) => Promise<unknown> = readdir,
+): Promise<boolean | null> {
+  let read = pendingReads.get(folder);
+  if (!read) {
+    read = list(folder)
+      .then(
+        () => true,
+        () => false,
+      )
+      .finally(() => pendingReads.delete(folder));
+    pendingReads.set(folder, read);
+  }
+  let timer: NodeJS.Timeout | undefined;
+  const timeout = new Promise<null>((resolve) => {
+    timer = setTimeout(() => resolve(null), ms);
+  });
+  try {
+    return await Promise.race([read, timeout]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** What the settings show. `host` is the folder's path on this Mac. */
+export function macFolderState(
+  store: KeyReader,
+  folder: MacFolderDef,
+  probe: MacFolderProbe | null,
+  host: string | null,
+): MacFolderSetting & { host: string | null } {
+  const { id, label, mount } = folder;
+  const enabled = macFolderEnabled(store, id);
+  const readable = host !== null && enabled ? (probe?.readable ?? null) : null;
+  return {
+    id,
+    label,
+    mount,
+    enabled,
+    available: host !== null,
+    readable,
+    ...(readable === false && { hint: probe?.detail ?? unreadableHint(label) }),
+    ...(readable === false && probe?.waiting && { waiting: true }),
+    host,
+  };
+}
+
+/** The same for Downloads alone, as older clients know it. */
+export function macDownloadsState(
+  store: KeyReader,
+  probe: MacFolderProbe | null,
+  folder: string | null = macDownloadsFolder(),
+): MacDownloadsSettings & { waiting?: true; folder: string | null } {
+  const {
+    id: _id,
+    label: _label,
+    mount: _mount,
+    host,
+    ...state
+  } = macFolderState(store, folderById('downloads'), probe, folder);
+  return { ...state, folder: host };
+}
+
+/** Turns a folder on or off; returns the new value. */
+export function updateMacFolder(store: KeyWriter, change: { id?: unknown; enabled?: unknown }): boolean {
+  const { enabled } = change;
+  const id = folderById(change.id).id;
+  if (typeof enabled !== 'boolean') throw new HttpError(400, 'enabled muss ein Wahrheitswert sein');
+  store.writeHeartbeat(switchKey(id), JSON.stringify({ enabled }));
+  if (id === 'downloads') store.audit('human', 'settings.mac-downloads', null, { enabled });
+  else store.audit('human', 'settings.mac-folder', null, { id, enabled });
+  return enabled;
+}
+
+export function updateMacDownloads(store: KeyWriter, change: { enabled?: unknown }): boolean {
+  return updateMacFolder(store, { id: 'downloads', enabled: change.enabled });
+}
+
+function folderById(id: unknown): MacFolderDef {
+  const folder = MAC_FOLDERS.find((known) => known.id === id);
+  if (!folder) throw new HttpError(400, 'Unbekannter Ordner');
+  return folder;
+}
+
+/** Downloads keeps the key from before there were other folders. */
+function switchKey(id: MacFolderId): string {
+  return id === 'downloads' ? 'settings:mac-downloads' : `settings:mac-folder:${id}`;
+}
+
+function unreadableHint(label: string): string {
+  return `Der Ordner ist im Computer nicht lesbar. Erlaube Docker bzw. OrbStack unter Systemeinstellungen › Datenschutz & Sicherheit › Dateien und Ordner (${label}-Ordner) und prüf noch einmal.`;
+}
+
+function mountLetters(): string {
+  return [...new Set(MAC_FOLDERS.map(({ mount }) => basename(mount).charAt('Mac-'.length)))].join('');
+}

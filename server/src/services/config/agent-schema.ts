@@ -1,0 +1,173 @@
+import {
+  COMPUTER_USE_AUTONOMIES,
+  type ComputerUseSettings,
+  SELECTABLE_LEVELS,
+} from '@norv/shared/computer-use';
+import { MASCOT_IDS } from '@norv/shared/mascots';
+import { AGENT_LOCATIONS, EFFORTS, HARNESS_IDS, LEVELS } from '@norv/shared/records/agent';
+import { invalidDir } from '@norv/shared/setting-options';
+import { AGES, CHARACTERS, GENDERS } from '@norv/shared/voice';
+import * as z from 'zod';
+import { HttpError } from '#base/http-error.ts';
+import { parseSchedule } from '#base/time/schedule-language.ts';
+
+const NOT_EMPTY = 'darf nicht leer sein';
+
+/** Text that says something. An empty line reads as null, which is no other fault than an empty text. */
+const text = (message?: string) =>
+  z.string({ error: message ?? (({ input }) => (input === null ? NOT_EMPTY : undefined)) }).trim();
+const filled = () => text().min(1, NOT_EMPTY);
+const shortText = (max: number) => filled().max(max, `höchstens ${max} Zeichen`);
+const textList = (message: string) => z.array(text(message).min(1, message), message);
+const euros = () => z.number('Zahl in Euro');
+const yesOrNo = () => z.boolean('true oder false');
+
+const AUTONOMY_MESSAGE = 'careful, independent oder autopilot';
+const HEARTBEAT_MESSAGE = 'z. B. off · alle 4h · alle 30min · täglich 08:00 · werktags 08:00, 14:00';
+const FALLBACK_MESSAGE = 'anbieter/stimme, z. B. openai/alloy';
+
+/** How an agent sounds in calls. `wish` keeps the choice reproducible; `provider` and `voice` decide when set. */
+const VOICE = z.strictObject({
+  wish: z
+    .strictObject({
+      gender: z.enum(GENDERS, 'female, male oder neutral').optional(),
+      age: z.enum(AGES, 'young, middle oder mature').optional(),
+      character: z
+        .array(z.enum(CHARACTERS, `Liste aus ${CHARACTERS.join(', ')}`), 'Liste, z. B. [calm, warm]')
+        .max(3, 'höchstens 3 Eigenschaften')
+        .optional(),
+      language: text().min(2, 'Sprache, z. B. de').optional(),
+    })
+    .optional(),
+  provider: filled().optional(),
+  voice: filled().optional(),
+  model: filled().nullish(),
+  tempo: z.number('Zahl, z. B. 1.05').min(0.5, 'mindestens 0.5').max(2, 'höchstens 2').optional(),
+  fallback: text(FALLBACK_MESSAGE)
+    .regex(/^[^/\s]+\/[^/\s]+$/, FALLBACK_MESSAGE)
+    .optional(),
+});
+
+/** The header of an `AGENT.md`: what a field may hold, what is said when it holds something else, and what a
+ * missing one stands for. */
+const AGENT_HEADER = z.strictObject({
+  id: z
+    .string('nur Buchstaben, Ziffern, _ und -')
+    .regex(/^[A-Za-z0-9_-]{3,64}$/, 'nur Buchstaben, Ziffern, _ und -')
+    .optional(),
+  name: shortText(40),
+  role: shortText(160),
+  color: z
+    .string('Farbe als #rrggbb')
+    .regex(/^#[0-9a-f]{6}$/i, 'Farbe als #rrggbb')
+    .optional(),
+  /** YAML reads 05 as the number 5. */
+  mascot: z
+    .preprocess(
+      (value) => (Number.isInteger(value) ? String(value).padStart(2, '0') : value),
+      z.enum(MASCOT_IDS, 'Figur 01 bis 14').nullish(),
+    )
+    .transform((value) => value ?? null),
+  department: text().nullish().default(null),
+  level: z.enum(LEVELS, 'L0, L1, L2 oder L3').default('L1'),
+  harness: z.enum(HARNESS_IDS, 'claude, codex oder grok').default('claude'),
+  model: filled(),
+  chat_model: filled().nullish().default(null),
+  effort: z.enum(EFFORTS, 'low, medium oder high').default('medium'),
+  connectors: textList('Liste, z. B. [Gmail]').default([]),
+  computer: z.enum(['linux', 'none'], 'linux oder none').default('linux'),
+  location: z.enum(AGENT_LOCATIONS, 'server, mac oder auto').default('server'),
+  heartbeat: text(HEARTBEAT_MESSAGE)
+    .refine((phrase) => parseSchedule(phrase) !== null, HEARTBEAT_MESSAGE)
+    .nullish()
+    .default(null),
+  artifact_review: yesOrNo().default(true),
+  computer_use: z.enum(SELECTABLE_LEVELS, 'off, see, operate oder full').default('off'),
+  computer_use_apps: textList('Liste, z. B. [Mail, Finder]')
+    .nullish()
+    .transform((apps) => apps ?? []),
+  computer_use_dirs: textList('Liste, z. B. [~/Buchhaltung]')
+    .nullish()
+    .transform((dirs) => dirs ?? []),
+  computer_use_autonomy: z
+    .enum(COMPUTER_USE_AUTONOMIES, AUTONOMY_MESSAGE)
+    .nullish()
+    .transform((autonomy) => autonomy ?? 'careful'),
+  voice: VOICE.optional(),
+
+  // Older files carry these. They are read and stored, and nothing acts on them.
+  monthly_budget_eur: euros().min(0, 'nicht negativ').default(10),
+  heartbeat_budget_eur: euros().min(0.01, 'mindestens 0,01').max(20, 'höchstens 20').default(0.25),
+  task_budget: yesOrNo().default(true),
+  limited_until: text().nullish().default(null),
+});
+
+/** The header as it stands in a file. */
+export type AgentHeader = z.input<typeof AGENT_HEADER>;
+/** The header as it is read, with a value in place of what is missing. */
+export type AgentHeaderData = z.output<typeof AGENT_HEADER>;
+export type VoiceConfig = z.output<typeof VOICE>;
+
+/** The first fault of a header: the field to name, and what is wrong with it. */
+export type HeaderFault =
+  { kind: 'unknown'; field: string; nested: boolean } | { kind: 'value'; field: string; message: string };
+
+export function checkHeader(value: unknown): AgentHeaderData | HeaderFault {
+  const result = AGENT_HEADER.safeParse(value, { error: ownWording });
+  if (result.success) return result.data;
+  // A misspelt field is why another one is missing, so it is told first.
+  for (const issue of result.error.issues) {
+    const field = issue.code === 'unrecognized_keys' ? issue.keys[0] : undefined;
+    if (field !== undefined) return { kind: 'unknown', field, nested: issue.path.length > 0 };
+  }
+  const [issue] = result.error.issues;
+  return { kind: 'value', field: String(issue?.path[0]), message: issue?.message ?? '' };
+}
+
+/** For fields whose table entry says nothing. */
+function ownWording({ input, expected }: { input?: unknown; expected?: unknown }): string {
+  if (input === undefined) return 'fehlt';
+  return expected === 'object' ? 'muss aus „feld: wert“-Zeilen bestehen' : 'muss Text sein';
+}
+
+/** What an agent may do on a person's own computer, by the names of the agent record. */
+export const COMPUTER_USE_FIELDS = [
+  'computerUse',
+  'computerUseApps',
+  'computerUseDirs',
+  'computerUseAutonomy',
+] as const;
+export type ComputerUsePatch = Partial<Record<(typeof COMPUTER_USE_FIELDS)[number], unknown>>;
+
+/** The given fields in their stored form; refuses the first one that is wrong. */
+export function checkComputerUse(patch: ComputerUsePatch): Partial<ComputerUseSettings> {
+  const settings: Partial<ComputerUseSettings> = {};
+  if (patch.computerUse !== undefined) {
+    const level = SELECTABLE_LEVELS.find((known) => known === patch.computerUse);
+    if (!level) throw new HttpError(400, 'computerUse: off, see, operate oder full');
+    settings.level = level;
+  }
+  if (patch.computerUseApps !== undefined) {
+    settings.apps = cleanList('computerUseApps', patch.computerUseApps);
+  }
+  if (patch.computerUseDirs !== undefined) {
+    settings.dirs = cleanList('computerUseDirs', patch.computerUseDirs);
+    for (const folder of settings.dirs) {
+      const reason = invalidDir(folder);
+      if (reason) throw new HttpError(400, `${folder}: ${reason}`);
+    }
+  }
+  if (patch.computerUseAutonomy !== undefined) {
+    const autonomy = COMPUTER_USE_AUTONOMIES.find((known) => known === patch.computerUseAutonomy);
+    if (!autonomy) throw new HttpError(400, `computerUseAutonomy: ${AUTONOMY_MESSAGE}`);
+    settings.autonomy = autonomy;
+  }
+  return settings;
+}
+
+function cleanList(field: string, value: unknown): string[] {
+  if (!Array.isArray(value) || !value.every((item) => typeof item === 'string')) {
+    throw new HttpError(400, `${field} muss eine Liste sein`);
+  }
+  return [...new Set(value.map((item) => item.trim()).filter((item) => item !== ''))];
+}

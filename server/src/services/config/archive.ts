@@ -1,0 +1,112 @@
+import { existsSync, lstatSync, mkdirSync, renameSync, rmdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import type { Agent } from '@norv/shared/records/agent';
+import { shortTimeText } from '#base/time/berlin-time.ts';
+import { writingFiles } from '#db/outage.ts';
+import { commitAll } from './commits.ts';
+import { namesIn, removeMatching } from './folders.ts';
+import type { Configuration } from './index.ts';
+import { AGENTS, ARCHIVE } from './layout.ts';
+import { writeText } from './text-files.ts';
+
+/*
+ * A deleted agent leaves in two steps. Its folder goes at once: while it lies among the others, the agent counts as
+ * one that somebody brought back. Its work follows when no computer writes there any more.
+ */
+
+export function archiveFolder(config: Configuration, agent: Agent): string {
+  const archive = freePlace(config, agent.slug);
+  writingFiles(() => mkdirSync(archive, { recursive: true }));
+  const folder = config.agentFolder(agent);
+  try {
+    if (existsSync(folder)) writingFiles(() => renameSync(folder, join(archive, 'agent')));
+  } catch (error) {
+    rmdirSync(archive);
+    throw error;
+  }
+  writeReadme(config, agent, archive);
+  const message = `${agent.name} gelöscht (archiviert nach archiv/${basename(archive)})`;
+  const commit = commitAll(config, 'human', message);
+  config.engine.store.audit('human', 'config.changed', null, { message, commit });
+  return archive;
+}
+
+export function archiveWork(config: Configuration, agent: Agent, archive: string): void {
+  const { root } = config;
+  move(config, config.workDir(agent.id), join(archive, 'work'));
+  for (const area of ['members', 'rounds']) {
+    for (const holder of namesIn(join(root, area))) {
+      move(config, join(root, area, holder, agent.id), join(archive, area, holder));
+    }
+  }
+  const isOwn = (name: string) => name === agent.id || name.startsWith(`${agent.id}.`);
+  for (const name of namesIn(config.outsideRoot()).filter(isOwn)) {
+    move(config, join(config.outsideRoot(), name), join(archive, 'outside', name));
+  }
+  // Nothing but the tokens of runs.
+  removeMatching(config, join(root, 'private'), isOwn);
+  writeReadme(config, agent, archive);
+}
+
+function freePlace({ root, engine }: Configuration, slug: string): string {
+  const stamp = engine.now().toISOString().slice(0, 16).replace(/[T:]/g, '-');
+  const place = join(root, ARCHIVE, `${slug}-${stamp}`);
+  if (!existsSync(place)) return place;
+  for (let number = 2; ; number++) {
+    if (!existsSync(`${place}-${number}`)) return `${place}-${number}`;
+  }
+}
+
+/** Moves a real folder. One that doesn't go stays where it is and keeps none of the others. */
+function move({ root }: Configuration, from: string, to: string): void {
+  try {
+    if (!lstatSync(from, { throwIfNoEntry: false })?.isDirectory()) return;
+    mkdirSync(dirname(to), { recursive: true });
+    renameSync(from, to);
+  } catch (error) {
+    console.warn(`[norvd] ${from.slice(root.length + 1)} nicht archiviert: ${errorText(error)}`);
+  }
+}
+
+/** What an archive can hold, and where it was before. */
+const CONTENTS: { folder: string; holds: string; place?: (agentId: string) => string }[] = [
+  { folder: 'agent/', holds: 'AGENT.md, MEMORY.md und Skills' },
+  { folder: 'work/', holds: 'Chat-Ordner, Aufträge und Anhänge', place: (id) => `work/${id}` },
+  { folder: 'members/<Mensch>/', holds: 'Arbeit für ein Mitglied', place: (id) => `members/<Mensch>/${id}` },
+  { folder: 'rounds/<Runde>/', holds: 'Arbeit in einer Runde', place: (id) => `rounds/<Runde>/${id}` },
+  { folder: 'outside/<Ordner>/', holds: 'Läufe, die von außen kamen', place: () => 'outside/<Ordner>' },
+];
+
+/** Tells what lies in an archive, and how the agent comes back. The archive is whole without it, too. */
+function writeReadme(config: Configuration, agent: Agent, archive: string): void {
+  try {
+    writeText(join(archive, 'README.md'), readme(config, agent, archive));
+  } catch (error) {
+    console.warn(`[norvd] README.md im Archiv nicht geschrieben: ${errorText(error)}`);
+  }
+}
+
+function readme({ root, engine }: Configuration, agent: Agent, archive: string): string {
+  const home = homedir();
+  const data = root.startsWith(`${home}/`) ? `~${root.slice(home.length)}` : root;
+  const found = CONTENTS.filter(({ folder }) => existsSync(join(archive, folder.split('/', 1).join())));
+  const list = found.map(({ folder, holds }) => `- \`${folder}\`: ${holds}`).join('\n');
+  const work = found.flatMap(({ folder, place }) =>
+    place ? [`- \`${folder}\` nach \`${data}/${place(agent.id)}\``] : [],
+  );
+  const workBack = `\nWenn du magst, gehören auch die Arbeitsordner wieder an ihren Platz:\n\n${work.join('\n')}\n`;
+  return `# ${agent.name}, archiviert am ${shortTimeText(engine.now())}
+
+${agent.role}
+
+Hier liegt:
+
+${list}
+
+## Zurückholen
+
+Verschieb den Ordner \`agent/\` nach \`${data}/${AGENTS}/${agent.slug}\`. Norvd nimmt den Agenten beim nächsten Abgleich wieder auf, mit Chatverlauf, Aufträgen und Kosten.
+${work.length > 0 ? workBack : ''}`;
+}

@@ -1,0 +1,126 @@
+import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { MEMORY_FILE_MAX } from '@norv/shared/memory-sections';
+import type { Agent, AgentFiles } from '@norv/shared/records/agent';
+import { HttpError } from '#base/http-error.ts';
+import { assertNotOwner } from '#services/people/profile.ts';
+import { parseAgentMd, patchHeader } from './agent-file.ts';
+import { COMPUTER_USE_FIELDS, type VoiceConfig } from './agent-schema.ts';
+import { assertMemberMay } from './fields.ts';
+import type { Configuration } from './index.ts';
+import { agentMd, type ChangeOptions, mustAgent, mustAgentMd, readable, rename } from './lifecycle.ts';
+import { readMemory } from './memory-files.ts';
+import { seesSharedMemory } from './prompt-context.ts';
+import { configFrom } from './sync.ts';
+import { readText, unixLines, withLineEnd, writeText } from './text-files.ts';
+
+/** The files as they are stored, as far as this person may see them. */
+export function files(config: Configuration, agentId: string, userId: string): AgentFiles {
+  const agent = mustAgent(config, agentId);
+  return {
+    agentId,
+    path: config.agentFolder(agent),
+    agentMd: readText(agentMd(config, agent)),
+    memory: readMemory(config, { scope: 'agent', agent }),
+    norvMd: readText(join(config.root, 'NORV.md')),
+    norvMemory: seesSharedMemory(config, userId) ? readMemory(config, { scope: 'norv', agent }) : '',
+    personMemory: readMemory(config, { scope: 'person', agent, userId }),
+    git: config.git !== null,
+  };
+}
+
+/** Replaces one of an agent's files. A broken one can be mended this way. */
+export function writeFile(
+  config: Configuration,
+  agentId: string,
+  file: 'AGENT.md' | 'MEMORY.md',
+  text: string,
+  author: string,
+  options: ChangeOptions,
+): { agent: Agent; commit: string | null } {
+  // What the text replaces may come from another program, and be nowhere else yet.
+  config.sync();
+  const agent = mustAgent(config, agentId);
+  if (file === 'AGENT.md') writeAgentMd(config, agent, unixLines(text), options);
+  else writeMemory(config, agent, unixLines(text));
+  const commit = config.commit(author, `${agent.name}: ${file} bearbeitet`, agentId);
+  return { agent: mustAgent(config, agentId), commit };
+}
+
+/** Refuses a text that is too long for an agent's memory. */
+export function assertMemoryFits(text: string): void {
+  if (text.length > MEMORY_FILE_MAX) {
+    throw new HttpError(400, `Gedächtnis zu lang (${text.length} Zeichen, max. ${MEMORY_FILE_MAX}).`);
+  }
+}
+
+/** Replaces what all agents share. */
+export function writeNorvFile(
+  config: Configuration,
+  file: 'NORV.md' | 'MEMORY.md',
+  text: string,
+  author: string,
+): string | null {
+  const normalized = unixLines(text);
+  if (file === 'MEMORY.md' && normalized.length > MEMORY_FILE_MAX)
+    throw new HttpError(400, 'Gedächtnis zu lang.');
+  config.sync();
+  writeText(join(config.root, file), normalized.endsWith('\n') ? normalized : `${normalized}\n`);
+  const message =
+    file === 'NORV.md' ? 'Anweisungen für alle bearbeitet' : 'Gemeinsames Gedächtnis bearbeitet';
+  return config.commit(author, message);
+}
+
+/** How the agent sounds in calls; null when its file says nothing that can be read. */
+export function voice(config: Configuration, agentId: string): VoiceConfig | null {
+  const file = parseAgentMd(readText(agentMd(config, mustAgent(config, agentId))));
+  return (file.ok && file.header.voice) || null;
+}
+
+export function setVoice(
+  config: Configuration,
+  agentId: string,
+  patch: { [Key in keyof VoiceConfig]?: unknown },
+  author: string,
+): { commit: string | null } {
+  const agent = mustAgent(config, agentId);
+  const file = mustAgentMd(config, agent);
+  const merged = Object.entries({ ...file.header.voice, ...patch }).filter(
+    ([, value]) => value !== undefined && value !== null && value !== '',
+  );
+  const text = patchHeader(file.raw, { voice: Object.fromEntries(merged) });
+  const next = readable(text);
+  if (isDeepStrictEqual(next.header.voice ?? {}, file.header.voice ?? {})) return { commit: null };
+  writeText(agentMd(config, agent), text);
+  return { commit: config.commit(author, `${agent.name}: Stimme geändert`, agentId) };
+}
+
+function writeAgentMd(config: Configuration, agent: Agent, text: string, { byMember }: ChangeOptions): void {
+  const { header, body } = readable(text);
+  if (header.id !== undefined && header.id !== agent.id) {
+    throw new HttpError(400, 'Die id im Kopf darf nicht geändert werden.');
+  }
+  if (byMember) {
+    const next = configFrom(config, agent.slug, header, body, agent);
+    if (COMPUTER_USE_FIELDS.some((field) => !isDeepStrictEqual(sorted(next[field]), sorted(agent[field])))) {
+      throw new HttpError(
+        403,
+        'Mein Rechner in der AGENT.md gilt für den Rechner des Besitzers — deine eigenen Werte stellst du im Profil unter „Mein Rechner“ ein.',
+      );
+    }
+    assertMemberMay(agent, next);
+  }
+  if (header.name !== agent.name) assertNotOwner(config.engine.store, header.name, agent.id);
+  writeText(agentMd(config, agent), withLineEnd(header.id ? text : patchHeader(text, { id: agent.id })));
+  if (header.name !== agent.name) rename(config, agent, header.name);
+}
+
+function writeMemory(config: Configuration, agent: Agent, text: string): void {
+  assertMemoryFits(text);
+  writeText(join(config.agentFolder(agent), 'MEMORY.md'), text.endsWith('\n') ? text : `${text}\n`);
+}
+
+/** The order of a list says nothing. */
+function sorted(value: unknown): unknown {
+  return Array.isArray(value) ? [...value].sort() : value;
+}

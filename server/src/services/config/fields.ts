@@ -1,0 +1,153 @@
+import { isDeepStrictEqual } from 'node:util';
+import { modelFits, modelForHarness } from '@norv/shared/harness';
+import { isMascotId } from '@norv/shared/mascots';
+import { isCeo } from '@norv/shared/people';
+import { type Agent, HARNESS_IDS } from '@norv/shared/records/agent';
+import { HttpError } from '#base/http-error.ts';
+import type { AgentConfig } from '#db/store/agents.ts';
+import type { Departments } from '#neighbours/departments.ts';
+import { asText } from '#services/text.ts';
+import type { HeaderPatch } from './agent-file.ts';
+import { type AgentHeaderData, checkComputerUse } from './agent-schema.ts';
+
+/** What can be changed of an agent, as commits and refusals call it. */
+export const FIELD_LABEL = {
+  name: 'Name',
+  role: 'Rolle',
+  description: 'Stellenbeschreibung',
+  level: 'Stufe',
+  model: 'Modell',
+  chatModel: 'Chat-Modell',
+  effort: 'Aufwand',
+  heartbeat: 'Herzschlag',
+  artifactReview: 'Sehprüfung',
+  computerUse: 'Mein Rechner',
+  computerUseApps: 'Apps auf deinem Rechner',
+  computerUseDirs: 'Ordner auf deinem Rechner',
+  computerUseAutonomy: 'Selbstständigkeit auf deinem Rechner',
+  mascot: 'Figur',
+  harness: 'Harness',
+  computer: 'Computer',
+  location: 'Arbeitsort',
+  connectors: 'Connectoren',
+  color: 'Farbe',
+  departmentId: 'Abteilung',
+} as const satisfies Partial<Record<keyof Agent, string>>;
+export type AgentField = keyof typeof FIELD_LABEL;
+
+/** The values come as they were sent; one that is undefined is not given. */
+export type AgentChange = { [Field in AgentField]?: unknown };
+
+/** What the CEO is told and what it does with the owner's logins: nobody else changes that. */
+const CEO_OWNER_FIELDS = [
+  'name',
+  'role',
+  'description',
+  'level',
+  'heartbeat',
+  'harness',
+  'model',
+  'chatModel',
+  'connectors',
+  'location',
+] as const satisfies readonly AgentField[];
+
+/** How a value goes into the file. What is not refused here is when the file is read again. */
+const HEADER: Record<
+  Exclude<AgentField, 'description'>,
+  (value: unknown, has: Departments['has']) => HeaderPatch
+> = {
+  name: (value) => ({ name: trimmed(value) }),
+  role: (value) => ({ role: trimmed(value) }),
+  level: (value) => ({ level: value }),
+  model: (value) => ({ model: trimmed(value) }),
+  chatModel: (value) => ({ chat_model: trimmed(value) || null }),
+  effort: (value) => ({ effort: value }),
+  computer: (value) => ({ computer: value }),
+  location: (value) => ({ location: value }),
+  color: (value) => ({ color: value }),
+  heartbeat: (value) => ({ heartbeat: trimmed(value) || 'off' }),
+  artifactReview: (value) => ({ artifact_review: value === true }),
+  harness: (value) => {
+    if (!HARNESS_IDS.some((id) => id === value)) {
+      throw new HttpError(400, 'Harness muss claude, codex oder grok sein');
+    }
+    return { harness: value };
+  },
+  mascot: (value) => {
+    if (value !== null && !isMascotId(value)) throw new HttpError(400, 'mascot: Figur 01 bis 14');
+    return { mascot: value };
+  },
+  departmentId: (value, has) => {
+    if (value && !(typeof value === 'string' && has(value))) {
+      throw new HttpError(400, `Abteilung „${asText(value)}“ gibt es nicht`);
+    }
+    return { department: value || null };
+  },
+  connectors: (value) => {
+    if (!Array.isArray(value) || !value.every((name) => typeof name === 'string')) {
+      throw new HttpError(400, 'connectoren muss eine Liste von Namen sein');
+    }
+    return { connectors: [...new Set(value.map((name) => name.trim()).filter((name) => name !== ''))] };
+  },
+  computerUse: (value) => ({ computer_use: checkComputerUse({ computerUse: value }).level }),
+  computerUseApps: (value) => ({ computer_use_apps: checkComputerUse({ computerUseApps: value }).apps }),
+  computerUseDirs: (value) => ({ computer_use_dirs: checkComputerUse({ computerUseDirs: value }).dirs }),
+  computerUseAutonomy: (value) => {
+    const { autonomy } = checkComputerUse({ computerUseAutonomy: value });
+    return { computer_use_autonomy: autonomy === 'careful' ? null : autonomy };
+  },
+};
+
+/** The header fields that a change asks for. The job description is none of them: it stands below the header. */
+export function headerChange(
+  { description: _, ...change }: AgentChange,
+  current: AgentHeaderData,
+  has: Departments['has'],
+): HeaderPatch {
+  const patch: HeaderPatch = {};
+  for (const [field, value] of Object.entries(change)) {
+    if (value !== undefined && isHeaderField(field)) Object.assign(patch, HEADER[field](value, has));
+  }
+  return { ...patch, ...fittingModels(patch, current) };
+}
+
+/** "Name, Rolle" */
+export function labels(fields: readonly string[]): string {
+  return fields.map((field) => (isField(field) ? FIELD_LABEL[field] : field)).join(', ');
+}
+
+/** Refuses what only the owner changes of the CEO. */
+export function assertMemberMay(agent: Agent, next: AgentConfig): void {
+  if (!isCeo(agent.id)) return;
+  const refused = CEO_OWNER_FIELDS.filter((field) => !isDeepStrictEqual(agent[field], next[field]));
+  if (refused.length > 0) throw new HttpError(403, `Beim CEO ändert nur der Besitzer: ${labels(refused)}.`);
+}
+
+/** With another harness, models that it doesn't have give way to those of the same rank. */
+function fittingModels({ harness, ...patch }: HeaderPatch, current: AgentHeaderData): HeaderPatch {
+  const to = HARNESS_IDS.find((id) => id === harness);
+  if (!to || to === current.harness) return {};
+  const model = patch.model ?? current.model;
+  const chatModel = patch.chat_model === undefined ? current.chat_model : patch.chat_model;
+  const fitted: HeaderPatch = {};
+  if (typeof model === 'string' && !modelFits(to, model)) {
+    fitted.model = modelForHarness(current.harness, to, model);
+  }
+  if (typeof chatModel === 'string' && !modelFits(to, chatModel)) {
+    fitted.chat_model = modelForHarness(current.harness, to, chatModel, 'chatModel');
+  }
+  return fitted;
+}
+
+function isField(name: string): name is AgentField {
+  return Object.hasOwn(FIELD_LABEL, name);
+}
+
+function isHeaderField(name: string): name is keyof typeof HEADER {
+  return Object.hasOwn(HEADER, name);
+}
+
+function trimmed(value: unknown): unknown {
+  return typeof value === 'string' ? value.trim() : value;
+}

@@ -1,0 +1,73 @@
+import { readdirSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import { isOwner, isUserId } from '@norv/shared/people';
+import { type RemoveResult, removeInside } from '#base/safe-fs/index.ts';
+import type { Configuration } from './index.ts';
+import { personRoot } from './layout.ts';
+
+/*
+ * Removes folders in which containers wrote, once those are gone. They may have left links to anywhere, so
+ * everything goes by way of the trash.
+ */
+
+/** What a removed person leaves: their area, and the folders of their computers. */
+export function removeUserFolders(config: Configuration, userId: string): void {
+  if (isOwner(userId) || !isUserId(userId)) return;
+  const { root } = config;
+  remove(config, personRoot(root, userId), join(root, 'members'));
+  removeMatching(config, join(root, 'private'), ofComputers(userId));
+  removeMatching(config, config.outsideRoot(), ofComputers(userId));
+}
+
+/** A deleted round's work stays, like the files of any deleted chat. */
+export function removeRoundPrivate(config: Configuration, chatId: string): void {
+  removeMatching(config, join(config.root, 'private'), ofComputers(`round-${chatId}`));
+}
+
+export function removeMatching(
+  config: Configuration,
+  folder: string,
+  matches: (name: string) => boolean,
+): void {
+  for (const name of namesIn(folder).filter(matches)) remove(config, join(folder, name), folder);
+}
+
+/** The entries of a folder; none when it can't be read. */
+export function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+/** The folders that are named after the computers of a person or round. */
+function ofComputers(holder: string): (name: string) => boolean {
+  return (name) => name.endsWith(`.${holder}`) || name.endsWith(`.${holder}.outside`);
+}
+
+function remove(config: Configuration, path: string, anchor: string): void {
+  const { store } = config.engine;
+  const place = relative(config.root, path);
+  let result: RemoveResult;
+  try {
+    result = removeInside(path, anchor, config.trashDir());
+  } catch (error) {
+    const why = errorText(error);
+    console.warn(`[norvd] ${place} nicht entfernt (${why})`);
+    store.audit('norv', 'folder.remove_refused', place, { status: 'failed', why });
+    return;
+  }
+  if (result.status === 'removed' || result.status === 'missing') return;
+  if (result.status === 'kept') {
+    store.audit('norv', 'folder.remove_swapped', place, { kept: result.kept });
+    return;
+  }
+  const why =
+    result.status === 'refused' && result.reason === 'device'
+      ? 'anderes Laufwerk'
+      : 'Verknüpfung auf dem Weg';
+  console.warn(`[norvd] ${place} nicht entfernt (${why})`);
+  store.audit('norv', 'folder.remove_refused', place, { status: result.status, why });
+}

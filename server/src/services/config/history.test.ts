@@ -1,0 +1,115 @@
+import { renameSync } from 'node:fs';
+import { describe, expect, it } from 'vitest';
+import type { Configuration } from './index.ts';
+import { testFolders } from './testing.ts';
+
+describe("a folder's name that is given out again", () => {
+  it('brings nothing of the agent that had it', () => {
+    const { config, store, agent } = testFolders({ git: true });
+    const [mia, ben] = [store.addUser('Mia'), store.addUser('Ben')];
+    const first = agent('Steuer', { visibility: 'private' }, mia);
+    config.remember('agent', first, 'Mia hat Schulden', 'human', 'Gemerkt');
+    const secrets = config.history(first.id);
+    config.change(first.id, { name: 'Finanzen' }, 'human');
+
+    const second = agent('Steuer', { visibility: 'private' }, ben);
+    config.remember('agent', second, 'Mag Tee', 'human', 'Gemerkt');
+    const entries = config.history(second.id);
+    expect(entries.map(({ message }) => message)).toEqual(['Gemerkt', 'Steuer angelegt']);
+    expect(entries.map(({ hash }) => config.diff(second.id, hash)).join('\n')).not.toContain('Schulden');
+    const departure = config.history(first.id)[0];
+    for (const { hash } of [...secrets, departure!]) {
+      expect(() => config.diff(second.id, hash)).toThrow(expect.objectContaining({ status: 400 }));
+    }
+    expect(() => config.reset(second.id, secrets[0]!.hash)).toThrow(
+      'Dieser Stand gehört zu einem anderen Agenten.',
+    );
+  });
+
+  it('shows only what is new when both came in one commit', () => {
+    const { config, path, agent } = testFolders({ git: true });
+    const [ada, ben] = [agent('Ada', { description: 'Geheim' }), agent('Ben')];
+    renameSync(path('agents/ada'), path('agents/x'));
+    renameSync(path('agents/ben'), path('agents/ada'));
+    renameSync(path('agents/x'), path('agents/ben'));
+    config.sync();
+    const [swap, ...older] = config.history(ben.id);
+    expect(older).toEqual([]);
+    const patch = config.diff(ben.id, swap!.hash.slice(0, 7));
+    expect(patch).toContain(`+id: ${ben.id}`);
+    expect(patch).not.toMatch(/^-(?!--)/m);
+    expect(patch).not.toContain('Geheim');
+    expect(config.history(ada.id)).toHaveLength(1);
+  });
+});
+
+describe('an earlier state', () => {
+  it('comes back as a new commit, with everything that depends on it', () => {
+    const { config, store, agent, eventsOf } = testFolders({ git: true });
+    const ada = agent('Ada');
+    config.remember('agent', ada, 'Mag Tee', 'human', 'Gemerkt');
+    const hash = config.history(ada.id)[0]!.hash;
+    config.change(ada.id, { level: 'L3', role: 'Rät' }, 'human');
+    config.forget('agent', store.agent(ada.id), 'Tee', 'human', 'Vergessen');
+
+    const seen = eventsOf('agent.updated').length;
+    const { commit } = config.reset(ada.id, hash);
+    expect(store.agent(ada.id)).toMatchObject({ level: 'L1', role: 'Rechnet' });
+    expect(config.memory('agent', ada)).toContain('- Mag Tee');
+    expect(config.history(ada.id)[0]).toMatchObject({
+      hash: commit,
+      author: 'Du',
+      message: `Ada: zurück auf Stand ${hash.slice(0, 7)}`,
+    });
+    expect(eventsOf('agent.updated').length).toBeGreaterThan(seen);
+  });
+
+  it.each<[string, (config: Configuration, agentId: string, hash: string) => unknown]>([
+    ['an earlier state', (config, agentId, hash) => config.reset(agentId, hash)],
+    ['a whole new text', (config, agentId) => config.writeFile(agentId, 'MEMORY.md', 'Neu', 'human')],
+  ])(
+    '%s replaces nothing that was just written with another program before it has a version',
+    (_, replace) => {
+      const { config, edit, agent } = testFolders({ git: true });
+      const ada = agent('Ada');
+      const [first] = config.history(ada.id);
+      edit('agents/ada/MEMORY.md', (text) => `${text}- Von Hand\n`);
+      replace(config, ada.id, first!.hash);
+      const [, byHand] = config.history(ada.id);
+      expect(byHand?.author).toBe('Editor');
+      expect(config.diff(ada.id, byHand!.hash)).toContain('+- Von Hand');
+    },
+  );
+
+  it('of the shared files has a history of its own', () => {
+    const { config, agent, read } = testFolders({ git: true });
+    agent('Ada');
+    const before = config.writeNorvFile('NORV.md', 'Duzt alle', 'human');
+    config.writeNorvFile('NORV.md', 'Siezt alle', 'human');
+    expect(config.history(null).map(({ message }) => message)).toEqual([
+      'Anweisungen für alle bearbeitet',
+      'Anweisungen für alle bearbeitet',
+      'Norvd-Konfiguration',
+    ]);
+    expect(config.diff(null, before ?? '')).toContain('+Duzt alle');
+    config.reset(null, before ?? '');
+    expect(read('NORV.md')).toBe('Duzt alle\n');
+  });
+
+  it.each([
+    ['--all', 400, 'Ungültiger Commit'],
+    ['abcdef0', 409, 'Zu diesem Stand gibt es den Ordner unter diesem Namen noch nicht.'],
+  ])('named %s is refused', (hash, status, message) => {
+    const { config, agent } = testFolders({ git: true });
+    const ada = agent('Ada');
+    expect(() => config.reset(ada.id, hash)).toThrow(expect.objectContaining({ status, message }));
+    expect(() => config.diff(ada.id, hash)).toThrow(expect.objectContaining({ status: 400 }));
+  });
+});
+
+it('keeps a version of a change whose author and message hold a NUL', () => {
+  const { config, agent } = testFolders({ git: true });
+  const ada = agent('Ada');
+  config.remember('agent', ada, 'Mag Tee', 'A\0da', 'Merkt\0sich');
+  expect(config.history(ada.id)[0]).toMatchObject({ author: 'A da', message: 'Merkt sich' });
+});

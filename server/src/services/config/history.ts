@@ -1,0 +1,129 @@
+import { errorText } from '@norv/shared/errors';
+import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
+import type { Git } from '#base/git/index.ts';
+import { COMMIT_HASH } from '#base/git/operations.ts';
+import { HttpError } from '#base/http-error.ts';
+import { parseAgentMd } from './agent-file.ts';
+import { idIn } from './agent-folders.ts';
+import type { Configuration } from './index.ts';
+import { AGENTS } from './layout.ts';
+import { mustAgent } from './lifecycle.ts';
+
+/** What is shared by all agents. */
+const SHARED = ['NORV.md', 'MEMORY.md'];
+
+/** How far back a commit can be looked at. */
+const MAX_DEPTH = 1_000;
+
+/** What git compares with to show everything as new. */
+const EMPTY_TREE = '4b825dc642cb6eb9a060e54bf8d69288fbee4904';
+
+/** The newest commits of an agent's folder; without an agent those of the shared files. */
+export function history(config: Configuration, agentId: string | null, n: number): HistoryEntry[] {
+  const agent = agentId === null ? null : mustAgent(config, agentId);
+  if (!config.git) return [];
+  return agent ? ownHistory(config.git, agent, n) : config.git.log(SHARED, n);
+}
+
+/** What one of these commits changed. */
+export function diff(config: Configuration, agentId: string | null, hash: string): string {
+  const agent = agentId === null ? null : mustAgent(config, agentId);
+  const git = mustGit(config);
+  assertHash(hash);
+  return orBadRequest(() => {
+    if (!agent) return git.show(hash, SHARED);
+    const entries = ownHistory(git, agent, MAX_DEPTH);
+    const entry = entries.find((candidate) => candidate.hash.startsWith(hash));
+    if (!entry) throw new Error('Ungültiger Commit');
+    if (entry !== entries.at(-1)) return git.show(entry.hash, [folderOf(agent)]);
+    // Another agent may have left in the same commit.
+    const options = ['-p', '--no-color', '--no-ext-diff', '--no-textconv'];
+    return git.run([
+      '--literal-pathspecs',
+      'diff-tree',
+      ...options,
+      EMPTY_TREE,
+      entry.hash,
+      '--',
+      folderOf(agent),
+    ]);
+  });
+}
+
+/** Brings an earlier state back, as a new commit. */
+export function reset(
+  config: Configuration,
+  agentId: string | null,
+  hash: string,
+  author: string,
+): { commit: string | null } {
+  // What was just changed with another program gets a version of its own: without one it would be lost for good.
+  config.sync();
+  const agent = agentId === null ? null : mustAgent(config, agentId);
+  const git = mustGit(config);
+  assertHash(hash);
+  const paths = (agent ? [folderOf(agent)] : SHARED).filter((path) => git.existsIn(hash, path));
+  if (paths.length === 0) {
+    throw new HttpError(409, 'Zu diesem Stand gibt es den Ordner unter diesem Namen noch nicht.');
+  }
+  if (agent) {
+    const [text] = git.versions([hash], `${folderOf(agent)}/AGENT.md`);
+    // Whose memory lies there can't be told then.
+    if (typeof text !== 'string')
+      throw new HttpError(409, 'Zu diesem Stand fehlt in dem Ordner die AGENT.md.');
+    const owner = idIn(parseAgentMd(text));
+    // A broken file may not say whose it is. Then only the agent's own history does.
+    const isOwn =
+      owner === null
+        ? ownHistory(git, agent, MAX_DEPTH).some((entry) => entry.hash.startsWith(hash))
+        : owner === agent.id;
+    if (!isOwn) throw new HttpError(409, 'Dieser Stand gehört zu einem anderen Agenten.');
+  }
+  orBadRequest(() => {
+    for (const path of paths) git.restore(hash, path);
+  });
+  config.sync({ commitAs: null });
+  const name = agent ? (config.engine.store.agent(agent.id)?.name ?? 'Agent') : 'Norvd';
+  return { commit: config.commit(author, `${name}: zurück auf Stand ${hash.slice(0, 7)}`, agentId) };
+}
+
+/**
+ * The history of the folder as far as it was this agent's. Names of folders are given out again, and whoever gets
+ * one must not read what somebody else's agent kept there.
+ */
+function ownHistory(git: Git, agent: Agent, n: number): HistoryEntry[] {
+  const entries = git.log([folderOf(agent)], n);
+  const texts = git.versions(
+    entries.map(({ hash }) => hash),
+    `${folderOf(agent)}/AGENT.md`,
+  );
+  const known = new Map<string | null, string | null>([[null, null]]);
+  const ids = texts.map((text) => {
+    if (text !== null && !known.has(text)) known.set(text, idIn(parseAgentMd(text)));
+    return known.get(text) ?? null;
+  });
+  const foreign = ids.findIndex((id) => id !== null && id !== agent.id);
+  // A commit in which the file is missing shows what left the folder, so the list ends with the agent's own.
+  return entries.slice(0, ids.slice(0, foreign < 0 ? undefined : foreign).lastIndexOf(agent.id) + 1);
+}
+
+function folderOf({ slug }: Agent): string {
+  return `${AGENTS}/${slug}`;
+}
+
+function mustGit({ git }: Configuration): Git {
+  if (!git) throw new HttpError(409, 'Versionierung aus (git nicht gefunden)');
+  return git;
+}
+
+function assertHash(hash: string): void {
+  if (!COMMIT_HASH.test(hash)) throw new HttpError(400, 'Ungültiger Commit');
+}
+
+function orBadRequest<T>(ask: () => T): T {
+  try {
+    return ask();
+  } catch (error) {
+    throw new HttpError(400, errorText(error));
+  }
+}

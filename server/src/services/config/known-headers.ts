@@ -1,0 +1,52 @@
+import { isDeepStrictEqual } from 'node:util';
+import { isRecord, parseJson } from '@norv/shared/json';
+import { VERSION } from '@norv/shared/version';
+import type { Store } from '#db/store/index.ts';
+import { readYaml, type YamlReader } from './agent-file.ts';
+
+const KEY = 'agent-headers';
+
+/**
+ * What the YAML of the agents' files said at the last start, by its very text. Reading it anew is the dearest part of
+ * a start with many agents. The files stay the truth: each is read and checked as ever, and a text that differs by a
+ * letter is not found here.
+ */
+export class KnownHeaders {
+  readonly #store: Store;
+  readonly #before: Map<string, unknown>;
+  readonly #now = new Map<string, unknown>();
+
+  constructor(store: Store) {
+    this.#store = store;
+    const stored = parseJson(store.readHeartbeat(KEY)?.value);
+    const fields = isRecord(stored) && stored.version === VERSION ? stored.fields : null;
+    this.#before = new Map(isRecord(fields) ? Object.entries(fields) : []);
+  }
+
+  readonly read: YamlReader = (header) => {
+    const known = this.#before.has(header);
+    const read = known ? { fields: this.#before.get(header) } : readYaml(header);
+    if (typeof read !== 'string' && (known || fitsJson(read.fields))) this.#now.set(header, read.fields);
+    return read;
+  };
+
+  /** Keeps those that were read, for the next start. */
+  save(): void {
+    const same =
+      this.#now.size === this.#before.size && [...this.#now.keys()].every((text) => this.#before.has(text));
+    if (same) return;
+    this.#store.writeHeartbeat(
+      KEY,
+      JSON.stringify({ version: VERSION, fields: Object.fromEntries(this.#now) }),
+    );
+  }
+}
+
+/** YAML knows more, such as infinity and lists that hold themselves. */
+function fitsJson(value: unknown): boolean {
+  try {
+    return isDeepStrictEqual(JSON.parse(JSON.stringify(value)), value);
+  } catch {
+    return false;
+  }
+}

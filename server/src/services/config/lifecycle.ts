@@ -1,0 +1,175 @@
+import { existsSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { CEO_MASCOT, MASCOT_PALETTE, mascotLook, randomMascot } from '@norv/shared/mascots';
+import { isCeo } from '@norv/shared/people';
+import type { Agent, AgentProposal, AgentVisibility } from '@norv/shared/records/agent';
+import { HttpError } from '#base/http-error.ts';
+import { writingFiles } from '#db/outage.ts';
+import type { AgentWithChat } from '#engine/types.ts';
+import { assertNotOwner } from '#services/people/profile.ts';
+import {
+  type HeaderPatch,
+  headerFrom,
+  type ParsedAgentMd,
+  parseAgentMd,
+  patchHeader,
+  serializeAgentMd,
+} from './agent-file.ts';
+import type { VoiceConfig } from './agent-schema.ts';
+import { type AgentChange, assertMemberMay, headerChange, labels } from './fields.ts';
+import type { Configuration } from './index.ts';
+import { AGENTS } from './layout.ts';
+import { freeSlug, slugify } from './slug.ts';
+import { configFrom } from './sync.ts';
+import { agentMemoryTemplate } from './templates.ts';
+import { readText, writeText } from './text-files.ts';
+
+/** What a new agent begins with. */
+export interface NewAgentFolder
+  extends Pick<AgentProposal, 'name' | 'role' | 'description' | 'level' | 'harness'> {
+  model: string;
+  voice?: VoiceConfig;
+  /** One that doesn't exist is dropped. */
+  departmentId?: string | null;
+  /** Only the CEO has a fixed one, and only the CEO starts with a heartbeat. */
+  id?: string;
+  heartbeat?: string;
+  /** Private needs the person who creates it. */
+  visibility?: AgentVisibility;
+  incognito?: boolean;
+}
+
+export interface ChangeOptions {
+  /** Somebody else than the owner does it. */
+  byMember?: boolean;
+}
+
+/** Makes an agent with its folder and chats, or nothing of it. */
+export function create(
+  config: Configuration,
+  values: NewAgentFolder,
+  createdBy: string,
+  userId: string | null,
+): AgentWithChat {
+  const { store, departments, workspaceId } = config.engine;
+  const { id, voice, departmentId, heartbeat, ...agentValues } = values;
+  const name = assertNotOwner(store, values.name, id).trim();
+  if (values.visibility === 'private' && !userId) {
+    throw new HttpError(400, 'Ein privater Agent braucht einen Menschen, dem er gehört');
+  }
+  const look = isCeo(id)
+    ? { mascot: CEO_MASCOT, color: MASCOT_PALETTE[0].hex }
+    : randomMascot(store.agents().map(mascotLook));
+  const slug = freeSlug(store, join(config.root, AGENTS), name);
+  const folder = config.agentFolder({ slug });
+  try {
+    const { agent, chat } = store.transaction(() => {
+      // The budget has no effect any more, but its column can't be empty.
+      const made = store.createAgent(
+        workspaceId,
+        { ...agentValues, ...look, id, name, slug, monthlyBudgetEur: 10 },
+        createdBy,
+        userId,
+      );
+      const header = headerFrom(made.agent);
+      if (heartbeat) header.heartbeat = heartbeat;
+      if (voice) header.voice = voice;
+      if (departments.has(departmentId)) header.department = departmentId;
+      const file = readable(serializeAgentMd(header, values.description));
+      writeText(join(folder, 'AGENT.md'), file.raw);
+      writeText(join(folder, 'MEMORY.md'), agentMemoryTemplate(name));
+      return made;
+    });
+    config.commit(createdBy, `${name} angelegt`, agent.id);
+    return { agent: mustAgent(config, agent.id), chat };
+  } catch (error) {
+    if (!store.agents().some((agent) => agent.slug === slug))
+      rmSync(folder, { recursive: true, force: true });
+    throw error;
+  }
+}
+
+/** Changes fields of an agent's file, and nothing else in it. */
+export function change(
+  config: Configuration,
+  agentId: string,
+  change: AgentChange,
+  author: string,
+  message: string | undefined,
+  options: ChangeOptions,
+): { agent: Agent; commit: string | null } {
+  const { store, departments } = config.engine;
+  const agent = mustAgent(config, agentId);
+  const file = mustAgentMd(config, agent, (error) => agent.configError ?? error);
+
+  const header = headerChange(change, file.header, (id) => departments.has(id));
+  const { description = file.body } = change;
+  if (description !== null && typeof description !== 'string') {
+    throw new HttpError(400, 'description muss Text sein');
+  }
+  const next = readable(patchHeader(file.raw, header, description ?? ''));
+  // An agent keeps a name that it couldn't be given any more.
+  if (next.header.name !== file.header.name) assertNotOwner(store, next.header.name, agent.id);
+  if (options.byMember) {
+    assertMemberMay(agent, configFrom(config, agent.slug, next.header, next.body, agent));
+  }
+
+  const differing = Object.fromEntries(
+    Object.entries(header).filter(([field]) => {
+      const key = field as keyof HeaderPatch;
+      return !isDeepStrictEqual(file.header[key], next.header[key]);
+    }),
+  );
+  if (Object.keys(differing).length === 0 && next.body === file.body) return { agent, commit: null };
+
+  // With the database's lock: while another program holds it, the change is refused before the file has it.
+  store.transaction(() => writeText(agentMd(config, agent), patchHeader(file.raw, differing, next.body)));
+  if (next.header.name !== file.header.name) rename(config, agent, next.header.name);
+  const fields = Object.entries(change).flatMap(([field, value]) => (value === undefined ? [] : [field]));
+  const commit = config.commit(author, message ?? `${agent.name}: ${labels(fields)} geändert`, agent.id);
+  return { agent: mustAgent(config, agentId), commit };
+}
+
+/** Gives the folder of an agent that has a new name one that fits. */
+export function rename(config: Configuration, agent: Agent, name: string): void {
+  const { store } = config.engine;
+  const wanted = slugify(name);
+  const slug = freeSlug(store, join(config.root, AGENTS), name, agent.id);
+  // A number behind it is no reason to move while the name itself is still taken.
+  const isNumbered = slug !== wanted && agent.slug.replace(/-\d+$/, '') === wanted;
+  if (slug === agent.slug || wanted === agent.slug || isNumbered) return;
+  writingFiles(() => renameSync(config.agentFolder(agent), config.agentFolder({ slug })));
+  store.setSlug(agent.id, slug);
+}
+
+export function mustAgent(config: Configuration, agentId: string): Agent {
+  const { store } = config.engine;
+  const agent = store.archived(agentId) === null ? store.agent(agentId) : null;
+  if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
+  return agent;
+}
+
+/** The agent's file; refused while it is broken, since a change to it could only guess. */
+export function mustAgentMd(
+  config: Configuration,
+  agent: Agent,
+  reason = (error: string) => error,
+): ParsedAgentMd & { ok: true } {
+  const path = agentMd(config, agent);
+  if (!existsSync(path)) throw new HttpError(409, `agents/${agent.slug}/AGENT.md fehlt`);
+  const file = parseAgentMd(readText(path));
+  if (file.ok) return file;
+  throw new HttpError(409, `AGENT.md ist fehlerhaft — erst reparieren (${reason(file.error)})`);
+}
+
+/** Reads a text that is to become an agent's file. */
+export function readable(text: string): ParsedAgentMd & { ok: true } {
+  const file = parseAgentMd(text);
+  if (!file.ok) throw new HttpError(400, file.error);
+  return file;
+}
+
+export function agentMd(config: Configuration, agent: Pick<Agent, 'slug'>): string {
+  return join(config.agentFolder(agent), 'AGENT.md');
+}

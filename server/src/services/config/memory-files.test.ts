@@ -1,0 +1,98 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { describe, expect, it } from 'vitest';
+import { testRound } from '#db/store/testing.ts';
+import { findFact } from './memory-files.ts';
+import { testFolders } from './testing.ts';
+
+const BY = ['Ada', 'Gemerkt'] as const;
+
+describe('a fact', () => {
+  it('is written once, also where nothing is versioned', () => {
+    const { config, agent, read } = testFolders();
+    config.git = null;
+    const ada = agent('Ada');
+    expect(config.remember('agent', ada, ' - Mag \n Tee ', ...BY)).toEqual({ written: true, commit: null });
+    expect(config.remember('agent', ada, 'mag tee', ...BY)).toEqual({ written: false, commit: null });
+    expect(config.remember('agent', ada, 'Mag Tee.', ...BY).written).toBe(true);
+    expect(read('agents/ada/MEMORY.md')).toMatch(/-->\n- Mag Tee\n- Mag Tee.\n$/);
+    expect(() => config.remember('agent', ada, ' - ', ...BY)).toThrow('Leerer Eintrag');
+  });
+
+  it('goes when one line says it, and only then', () => {
+    const { config } = testFolders();
+    const text = () => config.memory('person', null, OWNER_ID);
+    config.writePersonMemory(OWNER_ID, '- Mag Tee\n- Tee am Morgen');
+    expect(config.forget('person', null, 'Tee', ...BY, OWNER_ID).ok).toBe(false);
+    expect(config.forget('person', null, '* mag  TEE!', ...BY, OWNER_ID).ok).toBe(true);
+    expect(config.forget('person', null, 'Tee', ...BY, OWNER_ID).ok).toBe(true);
+    expect(text()).toBe('');
+  });
+
+  it('hides no other from the prompt', () => {
+    const { config, agent } = testFolders();
+    const ada = agent('Ada');
+    for (const fact of ['Beginnt mit <!-- x', 'Mag Tee', 'Endet mit -->']) {
+      config.remember('agent', ada, fact, ...BY);
+    }
+    expect(config.promptContext(ada, OWNER_ID).memory).toContain('- Mag Tee\n');
+  });
+
+  it('is never found in headings and hints', () => {
+    const text = '<!--\n  Eine Zeile = ein Fakt.\n-->\n# Fakt\n- Ein Fakt\nNoch ein Fakt\n';
+    expect(findFact(text, 'Fakt')).toEqual([4, 5]);
+    expect(findFact(text, 'ein fakt')).toEqual([4]);
+    expect(findFact(text, ' . ')).toEqual([]);
+  });
+
+  it('about a person stands in their sections, one of a round in a list', () => {
+    const { config, store, read } = testFolders();
+    const mia = store.addUser('Mia');
+    const round = testRound(store, OWNER_ID, [mia]);
+    config.remember('person', null, 'Ben: 030 123', ...BY, mia, 'Kontakte');
+    config.remember('person', null, 'Trifft sich montags', ...BY, round, 'Kontakte');
+    expect(read('people', mia, 'MEMORY.md')).toBe('## Kontakte\n- Ben: 030 123\n');
+    expect(read('groups', round, 'MEMORY.md')).toBe('- Trifft sich montags\n');
+  });
+});
+
+it.each([
+  ['person', 'usr_../../x', 'Mensch fehlt'],
+  ['person', null, 'Mensch fehlt'],
+  ['group', 'usr_owner', 'Runde fehlt'],
+  ['group', 'chat_/..', 'Runde fehlt'],
+] as const)('the scope %s has no memory for %s', (scope, id, message) => {
+  const { config } = testFolders();
+  expect(() => config.memory(scope, null, id)).toThrow(expect.objectContaining({ status: 400, message }));
+});
+
+it('a memory that is too long leaves the old one', () => {
+  const { config } = testFolders();
+  config.writePersonMemory(OWNER_ID, 'x'.repeat(8_000));
+  expect(() => config.writePersonMemory(OWNER_ID, 'y'.repeat(8_001))).toThrow('Gedächtnis zu lang.');
+  expect(config.memory('person', null, OWNER_ID)).toBe(`${'x'.repeat(8_000)}\n`);
+});
+
+it('each run is told what is for its person or round, and no hint', () => {
+  const { config, store, agent } = testFolders();
+  const ada = agent('Ada');
+  const mia = store.addUser('Mia');
+  const alone = testRound(store, OWNER_ID);
+  const together = testRound(store, OWNER_ID, [mia]);
+  config.writeNorvFile('NORV.md', 'Duzt alle', 'human');
+  config.remember('norv', null, 'Firma in Kiel', ...BY);
+  config.remember('agent', ada, 'Rundet ab', ...BY);
+  for (const id of [OWNER_ID, mia, alone, together]) config.remember('person', null, `Von ${id}`, ...BY, id);
+
+  const told = (principal: string) => config.promptContext(ada, principal);
+  const all = { norvInstructions: 'Duzt alle', norvMemory: '- Firma in Kiel', memory: '- Rundet ab' };
+  const own = (id: string) => `## Sonstiges\n- Von ${id}`;
+  expect(told(OWNER_ID)).toEqual({ ...all, personMemory: own(OWNER_ID), groupMemory: '' });
+  expect(told(mia)).toEqual({ ...all, personMemory: own(mia), groupMemory: '' });
+  expect(told(together)).toEqual({ ...all, personMemory: '', groupMemory: `- Von ${together}` });
+
+  store.writeHeartbeat('memory:split', 'pending');
+  const shared = [OWNER_ID, alone, mia, together].map((id) => told(id).norvMemory);
+  expect(shared).toEqual(['- Firma in Kiel', '- Firma in Kiel', '', '']);
+  expect(config.files(ada.id, mia)).toMatchObject({ norvMemory: '', personMemory: `${own(mia)}\n` });
+  expect(config.files(ada.id, OWNER_ID).norvMemory).toContain('Firma in Kiel');
+});

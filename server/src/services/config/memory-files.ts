@@ -1,0 +1,138 @@
+import { join } from 'node:path';
+import { addToSection, MEMORY_FILE_MAX } from '@norv/shared/memory-sections';
+import { isUserId } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import { HttpError } from '#base/http-error.ts';
+import { announceMemory } from './commits.ts';
+import type { Configuration } from './index.ts';
+import { readText, unixLines, withLineEnd, writeText } from './text-files.ts';
+
+/*
+ * What agents know for good, one line a fact. They never write it themselves: a person accepts a card, and only then
+ * does a line come or go.
+ */
+
+/**
+ * Which memory: that of the whole workforce, of one agent, of one person or of one round. A person's scope with a
+ * round's chat id is the round's.
+ */
+export type MemoryFileScope = 'norv' | 'agent' | 'person' | 'group';
+
+/** Whose memory is meant, and which agent's. Each scope needs only its own. */
+export interface MemoryPlace {
+  scope: MemoryFileScope;
+  agent: Agent | null;
+  userId?: string | null;
+}
+
+/** Adds a fact. `written` is false when it stood there already. */
+export function remember(
+  config: Configuration,
+  place: MemoryPlace,
+  fact: string,
+  by: { author: string; message: string },
+  section?: string | null,
+): { written: boolean; commit: string | null } {
+  const line = cleanFact(fact);
+  if (!line) throw new HttpError(400, 'Leerer Eintrag');
+  const text = readMemory(config, place);
+  const lines = text.split('\n');
+  const isThere = findFact(text, line).some(
+    (number) => cleanFact(lines[number] ?? '').toLowerCase() === line.toLowerCase(),
+  );
+  if (isThere) return { written: false, commit: null };
+
+  const isSectioned = place.scope === 'person' && isUserId(place.userId);
+  const before = text.trimEnd();
+  const next = isSectioned ? addToSection(text, line, section) : `${before}${before && '\n'}- ${line}\n`;
+  return { written: true, commit: write(config, place, next, by) };
+}
+
+/** Removes the one line that says this; with none or several it can't be told which is meant. */
+export function forget(
+  config: Configuration,
+  place: MemoryPlace,
+  fact: string,
+  by: { author: string; message: string },
+): { ok: boolean; commit: string | null } {
+  const text = readMemory(config, place);
+  const [line, ...others] = findFact(text, fact);
+  if (line === undefined || others.length > 0) return { ok: false, commit: null };
+  return { ok: true, commit: write(config, place, text.split('\n').toSpliced(line, 1).join('\n'), by) };
+}
+
+/** The lines of a memory that say this, from 0: those that say just this, else those that say more. */
+export function findFact(text: string, fact: string): number[] {
+  const wanted = comparable(fact);
+  if (!wanted) return [];
+  // The hint at the top of a file is no fact.
+  const facts = text.replace(/<!--[\s\S]*?-->/g, (comment) => comment.replace(/./g, ''));
+  const lines = facts.split('\n').flatMap((line, number) => {
+    const isFact = LIST_MARK.test(line) || /^\s*(?!#|<!--)\S/.test(line);
+    return isFact ? [{ number, says: comparable(line) }] : [];
+  });
+  const exact = lines.filter(({ says }) => says === wanted);
+  return (exact.length > 0 ? exact : lines.filter(({ says }) => says.includes(wanted))).map(
+    ({ number }) => number,
+  );
+}
+
+export function readMemory(config: Configuration, place: MemoryPlace): string {
+  return readText(memoryPath(config, place));
+}
+
+/** Replaces the whole memory of a person or round, which has no versions. */
+export function writePersonMemory(config: Configuration, userId: string, text: string): void {
+  const normalized = unixLines(text);
+  if (normalized.length > MEMORY_FILE_MAX) throw new HttpError(400, 'Gedächtnis zu lang.');
+  writeText(memoryPath(config, { scope: 'person', agent: null, userId }), withLineEnd(normalized));
+  announceMemory(config);
+}
+
+const LIST_MARK = /^\s*[-*]\s+/;
+
+/** The same fact reads the same, however it is written. */
+function comparable(line: string): string {
+  return line
+    .replace(LIST_MARK, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .toLowerCase()
+    .replace(/[.!]+$/, '');
+}
+
+/** A fact as it stands behind its list mark. It can't open a comment, which would hide the facts below it. */
+export function cleanFact(fact: string): string {
+  return fact
+    .replace(/\s+/g, ' ')
+    .trim()
+    .replace(/^[-*](?: |$)/, '')
+    .replaceAll('<!--', '<! --');
+}
+
+function write(
+  config: Configuration,
+  place: MemoryPlace,
+  text: string,
+  { author, message }: { author: string; message: string },
+): string | null {
+  if (place.scope === 'person' || place.scope === 'group') {
+    writePersonMemory(config, place.userId ?? '', text);
+    return null;
+  }
+  writeText(memoryPath(config, place), text);
+  return config.commit(author, message, place.scope === 'agent' ? place.agent?.id : null);
+}
+
+function memoryPath(config: Configuration, { scope, agent, userId }: MemoryPlace): string {
+  if (scope === 'norv') return join(config.root, 'MEMORY.md');
+  if (scope === 'agent') {
+    if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
+    return join(config.agentFolder(agent), 'MEMORY.md');
+  }
+  const id = userId ?? '';
+  if (/^chat_[A-Za-z0-9_-]+$/.test(id)) return join(config.root, 'groups', id, 'MEMORY.md');
+  if (scope === 'group') throw new HttpError(400, 'Runde fehlt');
+  if (!/^usr_[A-Za-z0-9_-]+$/.test(id)) throw new HttpError(400, 'Mensch fehlt');
+  return join(config.root, 'people', id, 'MEMORY.md');
+}

@@ -1,0 +1,105 @@
+import { existsSync, mkdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import { testFolders } from './testing.ts';
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+});
+
+describe('agents that exist only in the database', () => {
+  it('get a folder, and what they did moves to their work', () => {
+    const { store, path, read, restarted } = testFolders({ git: true });
+    const { agent } = testAgent(store, { name: 'Ada', description: 'Prüft Rechnungen.' });
+    const { agent: second } = testAgent(store, { name: 'Ada' });
+    mkdirSync(path('agents', agent.id, 'chat'), { recursive: true });
+    const { config } = restarted();
+    expect(existsSync(path('work', agent.id, 'chat'))).toBe(true);
+    expect(store.agent(agent.id)).toMatchObject({ slug: 'ada', configError: null, level: 'L1' });
+    expect(store.agent(second.id)).toMatchObject({ slug: 'ada-2', configError: null });
+    expect(read('agents/ada/AGENT.md')).toMatch(/Prüft Rechnungen.\n$/);
+    expect(config.git?.log(['.'], 1)).toMatchObject([
+      { author: 'Norvd', message: 'Agent-Ordner angelegt (2 aus der Datenbank übernommen)' },
+    ]);
+  });
+
+  it('keep the memory that lies in their folder', () => {
+    const { config, store, path, agent, restarted } = testFolders();
+    const ada = agent('Ada');
+    config.remember('agent', ada, 'Mag Tee', 'human', 'Gemerkt');
+    rmSync(path('agents/ada/AGENT.md'));
+    expect(restarted().config.memory('agent', store.agent(ada.id))).toContain('Mag Tee');
+  });
+});
+
+describe('versions', () => {
+  it('of an unchanged folder are not made, and its files stay untouched', () => {
+    const { config, path, agent, restarted } = testFolders({ git: true });
+    agent('Ada');
+    const times = () =>
+      ['.gitignore', 'NORV.md', 'agents/ada/AGENT.md'].map((name) => statSync(path(name)).mtimeMs);
+    const before = [config.git?.log(['.'], 1), times()];
+    expect([restarted().config.git?.log(['.'], 1), times()]).toEqual(before);
+  });
+
+  it('made outside while the daemon was stopped are its own', () => {
+    const { edit, agent, restarted } = testFolders({ git: true });
+    agent('Ada');
+    edit('NORV.md', (text) => `${text}Duzt alle\n`);
+    expect(restarted().config.git?.log(['.'], 1)).toMatchObject([
+      { author: 'Norvd', message: 'Norvd-Konfiguration', files: ['NORV.md'] },
+    ]);
+  });
+
+  it.each([
+    [
+      'a lock that a killed git left',
+      (path: (name: string) => string) => writeFileSync(path('.git/index.lock'), ''),
+    ],
+    ['a broken repository', (path: (name: string) => string) => writeFileSync(path('.git/HEAD'), '')],
+    ['no git', () => void vi.stubEnv('PATH', '/nowhere')],
+  ])('are no condition: with %s changes are kept', (_, damage) => {
+    const warn = vi.spyOn(console, 'warn').mockReturnValue();
+    const { store, path, agent, edit, restarted } = testFolders({ git: true });
+    const ada = agent('Ada');
+    edit('agents/ada/AGENT.md', (text) => text.replace('level: L1', 'level: L2'));
+    damage(path);
+    const { config } = restarted();
+    expect(store.agent(ada.id)?.level).toBe('L2');
+    expect(config.change(ada.id, { effort: 'high' }, 'human')).toMatchObject({
+      agent: { effort: 'high' },
+      commit: null,
+    });
+    expect(config.remember('agent', ada, 'Mag Tee', 'human', 'Gemerkt')).toEqual({
+      written: true,
+      commit: null,
+    });
+    expect(warn).toHaveBeenCalled();
+  });
+
+  it('go on after an old lock', () => {
+    const { path, agent, edit, restarted } = testFolders({ git: true });
+    agent('Ada');
+    edit('NORV.md', (text) => `${text}Duzt alle\n`);
+    writeFileSync(path('.git/index.lock'), '');
+    utimesSync(path('.git/index.lock'), 1e9, 1e9);
+    expect(restarted().config.git?.changed()).toEqual([]);
+  });
+});
+
+it('the trash keeps for 30 days what came there in place of something else', () => {
+  const { store, path, clock, restarted } = testFolders();
+  const audit = vi.spyOn(store, 'audit');
+  mkdirSync(path('.trash/rest/tief'), { recursive: true });
+  writeFileSync(path('.trash/keep-x'), 'x');
+  const day = 86_400_000;
+  clock.now = new Date(Date.now() + 29 * day);
+  restarted();
+  expect([existsSync(path('.trash/rest')), existsSync(path('.trash/keep-x'))]).toEqual([false, true]);
+  expect(audit).not.toHaveBeenCalled();
+  clock.now = new Date(Date.now() + 31 * day);
+  restarted();
+  expect(existsSync(path('.trash/keep-x'))).toBe(false);
+  expect(audit).toHaveBeenCalledWith('norv', 'trash.keep_purged', 'keep-x', { days: 30 });
+});

@@ -1,0 +1,164 @@
+import { existsSync, lstatSync, mkdirSync, renameSync, type Stats } from 'node:fs';
+import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import type { Agent } from '@norv/shared/records/agent';
+import { GITIGNORE, Git } from '#base/git/index.ts';
+import { purge } from '#base/safe-fs/index.ts';
+import { headerFrom, serializeAgentMd } from './agent-file.ts';
+import { idIn } from './agent-folders.ts';
+import { commitAll } from './commits.ts';
+import { namesIn } from './folders.ts';
+import type { Configuration } from './index.ts';
+import { KnownHeaders } from './known-headers.ts';
+import { AGENTS } from './layout.ts';
+import { freeSlug } from './slug.ts';
+import { agentMemoryTemplate, NORV_MD, SHARED_MEMORY } from './templates.ts';
+import { readText, writeText } from './text-files.ts';
+
+/** How long the trash keeps what came there in place of something else, in days. */
+const KEEP_DAYS = 30;
+const DAY = 24 * 3_600_000;
+
+const GIB = 1024 ** 3;
+const TRASH_WARN_BYTES = GIB;
+const TRASH_MAX_FOLDERS = 200_000;
+
+/**
+ * Puts the data folder in order, at every start. Without its folders the daemon can't work; whatever else fails
+ * here is told and left for the next time, since an error would keep the daemon from starting.
+ */
+export function init(config: Configuration): { migrated: number; git: boolean } {
+  const { root } = config;
+  for (const folder of [join(root, AGENTS), ...config.workRoots()]) mkdirSync(folder, { recursive: true });
+  attempt('Papierkorb nicht geleert', () => emptyTrash(config));
+  const git = openRepository(config);
+
+  attempt('.gitignore nicht geschrieben', () => {
+    const path = join(root, '.gitignore');
+    if (readText(path) !== GITIGNORE) writeText(path, GITIGNORE);
+  });
+  for (const [name, text] of [
+    ['NORV.md', NORV_MD],
+    ['MEMORY.md', SHARED_MEMORY],
+  ] as const) {
+    attempt(`${name} nicht angelegt`, () => {
+      if (!existsSync(join(root, name))) writeText(join(root, name), text);
+    });
+  }
+
+  let migrated = 0;
+  attempt('Agent-Ordner nicht geprüft', () => {
+    migrated = foldersForAll(config);
+  });
+  attempt('Agenten nicht abgeglichen', () => config.sync({ commitAs: null }));
+  commitAll(
+    config,
+    'norv',
+    migrated ? `Agent-Ordner angelegt (${migrated} aus der Datenbank übernommen)` : 'Norvd-Konfiguration',
+  );
+  return { migrated, git };
+}
+
+/** False where git isn't installed. */
+function openRepository(config: Configuration): boolean {
+  try {
+    config.git = Git.open(config.root);
+    return config.git !== null;
+  } catch (error) {
+    console.warn(`[norvd] Ohne Versionen: ${errorText(error)}`);
+    return true;
+  }
+}
+
+/** Gives a folder to each agent that exists only in the database. Returns how many there were. */
+function foldersForAll(config: Configuration): number {
+  const { store } = config.engine;
+  const headers = new KnownHeaders(store);
+  const elsewhere = new Set(config.folders.read(headers.read).map(({ file }) => idIn(file)));
+  attempt('Gelesene Agent-Dateien nicht vermerkt', () => headers.save());
+  let count = 0;
+  for (const agent of store.agents()) {
+    attempt(`Kein Ordner für ${agent.name}`, () => {
+      moveRunData(config, agent);
+      // One that was renamed meanwhile is found by the sync.
+      if (existsSync(join(config.agentFolder(agent), 'AGENT.md')) || elsewhere.has(agent.id)) return;
+      const slug =
+        keptFolder(config, agent) ?? freeSlug(store, join(config.root, AGENTS), agent.name, agent.id);
+      const folder = config.agentFolder({ slug });
+      writeText(join(folder, 'AGENT.md'), serializeAgentMd(headerFrom(agent), agent.description));
+      if (!existsSync(join(folder, 'MEMORY.md')))
+        writeText(join(folder, 'MEMORY.md'), agentMemoryTemplate(agent.name));
+      store.setSlug(agent.id, slug);
+      count++;
+    });
+  }
+  return count;
+}
+
+/** The name of the agent's own folder, when it only lacks its `AGENT.md`: memory and skills may lie there. */
+function keptFolder(config: Configuration, agent: Agent): string | null {
+  // Without a folder of its own an agent is called by its id.
+  return agent.slug !== agent.id && existsSync(config.agentFolder(agent)) ? agent.slug : null;
+}
+
+/** Older versions kept an agent's work where its settings lie now. */
+function moveRunData(config: Configuration, agent: Agent): void {
+  const from = join(config.root, AGENTS, agent.id);
+  if (!existsSync(from) || existsSync(join(from, 'AGENT.md'))) return;
+  const to = config.workDir(agent.id);
+  if (existsSync(to)) {
+    console.warn(`[norvd] ${from} und ${to} existieren beide — bitte von Hand zusammenführen`);
+    return;
+  }
+  renameSync(from, to);
+}
+
+/** Deletes what interrupted removals left, and after a while what was kept to be looked at. */
+function emptyTrash(config: Configuration): void {
+  const { engine } = config;
+  const trash = config.trashDir();
+  for (const name of namesIn(trash)) {
+    const keep = name.startsWith('keep-');
+    const since = statusOf(join(trash, name))?.ctimeMs ?? 0;
+    if (keep && engine.now().getTime() - since < KEEP_DAYS * DAY) continue;
+    if (purge(trash, name) && keep) {
+      engine.store.audit('norv', 'trash.keep_purged', name, { days: KEEP_DAYS });
+    }
+  }
+  const size = sizeOf(trash);
+  if (size <= TRASH_WARN_BYTES) return;
+  const text = (size / GIB).toFixed(1).replace('.', ',');
+  console.warn(
+    `[norvd] Papierkorb ${trash} belegt ${text} GB (verdrängte Einträge keep-*, nicht aufräumbare Reste) — bitte nachsehen`,
+  );
+}
+
+function sizeOf(folder: string): number {
+  const waiting = [folder];
+  let size = 0;
+  for (let read = 0; waiting.length > 0 && read < TRASH_MAX_FOLDERS; read++) {
+    const current = waiting.pop() ?? folder;
+    for (const name of namesIn(current)) {
+      const status = statusOf(join(current, name));
+      if (status?.isDirectory()) waiting.push(join(current, name));
+      else size += status?.size ?? 0;
+    }
+  }
+  return size;
+}
+
+function statusOf(path: string): Stats | undefined {
+  try {
+    return lstatSync(path);
+  } catch {
+    return undefined;
+  }
+}
+
+function attempt(failure: string, step: () => void): void {
+  try {
+    step();
+  } catch (error) {
+    console.error(`[norvd] ${failure}:`, error);
+  }
+}

@@ -1,0 +1,268 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { OWNER_ID } from '@norv/shared/people';
+import { RECEPTION_NAME } from '@norv/shared/reception';
+import type { Agent } from '@norv/shared/records/agent';
+import { parseSchedule } from '#base/time/schedule-language.ts';
+import type { AgentConfig } from '#db/store/agents.ts';
+import { id as newId } from '#db/store/core.ts';
+import type { Projects } from '#neighbours/projects.ts';
+import { isReservedAgentName } from '#services/people/profile.ts';
+import { type ParsedAgentMd, patchHeader } from './agent-file.ts';
+import { type AgentFolder, idIn } from './agent-folders.ts';
+import type { AgentHeaderData } from './agent-schema.ts';
+import { announce, announceMemory, commitAll, uncommitted } from './commits.ts';
+import type { Configuration } from './index.ts';
+import { AGENTS } from './layout.ts';
+import { agentMemoryTemplate } from './templates.ts';
+import { writeText } from './text-files.ts';
+
+/*
+ * The agents' files are the truth, and the rows of the database their index. A file that can't be read never costs
+ * anybody an agent: it keeps its last settings and starts no run until the file is right again.
+ */
+
+/** A folder with the agent whose it is; without an id somebody made it for a new one. */
+interface Claim extends AgentFolder {
+  id: string | null;
+}
+
+/** Brings the index in line with the files. Returns whose records changed. */
+export function sync(config: Configuration, commitAs: string | null): { changed: string[] } {
+  const { engine } = config;
+  const { store } = engine;
+  // The first time runs before there are projects.
+  const projects: Projects | undefined = engine.projects;
+  if (engine.departments.load()) projects?.sync({ commitAs: null });
+
+  const before = new Map(store.agents().map((agent) => [agent.id, agent]));
+  const written = new Set<string>();
+  store.transaction(() => {
+    const claims = claim(config.folders.read(), before);
+    freeSlugs(config, claims, before, written);
+    const seen = new Set<string | null>();
+    for (const folder of claims) {
+      seen.add(folder.id);
+      try {
+        take(config, folder, before, written);
+      } catch (error) {
+        // One folder must not keep all others from being changed.
+        console.error(`[norvd] agents/${folder.slug} übersprungen:`, error);
+      }
+    }
+    for (const id of before.keys()) if (!seen.has(id)) markMissing(config, id, written);
+  });
+  const changed = [...written].filter((id) => !isDeepStrictEqual(before.get(id), store.agent(id)));
+  for (const id of changed) announce(config, id);
+  if (commitAs !== null) {
+    const files = commitOutside(config, commitAs);
+    for (const id of agentsOf(config, files)) if (!changed.includes(id)) announce(config, id);
+    if (files.some((file) => !file.startsWith(`${AGENTS}/`))) announceMemory(config);
+  }
+  return { changed };
+}
+
+/** What the index holds of a valid file. */
+export function configFrom(
+  config: Configuration,
+  slug: string,
+  header: AgentHeaderData,
+  body: string,
+  agent: Pick<Agent, 'color'>,
+): AgentConfig {
+  const isOff = !header.heartbeat || parseSchedule(header.heartbeat)?.kind === 'off';
+  return {
+    slug,
+    name: header.name,
+    role: header.role,
+    description: body,
+    level: header.level,
+    harness: header.harness,
+    model: header.model,
+    chatModel: header.chat_model,
+    effort: header.effort,
+    computer: header.computer,
+    location: header.location,
+    connectors: header.connectors,
+    color: header.color ?? agent.color,
+    mascot: header.mascot,
+    heartbeat: isOff ? null : header.heartbeat,
+    artifactReview: header.artifact_review,
+    computerUse: header.computer_use,
+    computerUseApps: header.computer_use_apps,
+    computerUseDirs: header.computer_use_dirs,
+    computerUseAutonomy: header.computer_use_autonomy,
+    departmentId: config.engine.departments.resolve(header.department, place(slug)),
+    monthlyBudgetEur: header.monthly_budget_eur,
+    heartbeatBudgetEur: header.heartbeat_budget_eur,
+    taskBudget: header.task_budget,
+    limitedUntil: header.limited_until,
+  };
+}
+
+/**
+ * Whose folder each one is. Of several with one id the agent has the one in which it lay, or it would go on in a copy
+ * that somebody made of it; else the first. One without an id belongs to the agent that lay there before, unless that
+ * one has moved: somebody deleted the line.
+ */
+function claim(folders: readonly AgentFolder[], active: ReadonlyMap<string, Agent>): Claim[] {
+  const ids = new Set(folders.map(({ file }) => idIn(file)));
+  const former = new Map([...active.values()].map((agent) => [agent.slug, agent.id]));
+  const lies = ({ slug, file }: AgentFolder) => former.has(slug) && former.get(slug) === idIn(file);
+  const stayed = new Set(folders.filter(lies).map(({ file }) => idIn(file)));
+  const taken = new Set<string>();
+  return folders.flatMap((folder): Claim[] => {
+    const before = former.get(folder.slug);
+    const id = idIn(folder.file) ?? (before && !ids.has(before) ? before : null);
+    if (id && (taken.has(id) || (stayed.has(id) && !lies(folder)))) {
+      console.warn(`[norvd] agents/${folder.slug}: id ${id} ist schon vergeben — Ordner wird ignoriert`);
+      return [];
+    }
+    if (id) taken.add(id);
+    return [{ ...folder, id }];
+  });
+}
+
+/** Takes their folder's name from agents that moved, or whose name another one has now: no two can hold the same. */
+function freeSlugs(
+  { engine }: Configuration,
+  claims: readonly Claim[],
+  active: ReadonlyMap<string, Agent>,
+  written: Set<string>,
+): void {
+  const folders = new Map(claims.flatMap(({ id, slug }) => (id ? [[id, slug]] : [])));
+  const holders = new Map(claims.map(({ id, slug }) => [slug, id]));
+  const freed = [...active.values()]
+    .filter(({ id, slug }) => (folders.get(id) ?? slug) !== slug || (holders.get(slug) ?? id) !== id)
+    .map(({ id }) => id);
+  engine.store.clearSlugs(freed);
+  for (const id of freed) written.add(id);
+}
+
+/** Writes one folder into the index. */
+function take(
+  config: Configuration,
+  { id, slug, file }: Claim,
+  active: ReadonlyMap<string, Agent>,
+  written: Set<string>,
+): void {
+  const { store } = config.engine;
+  const fault = file.ok ? reservedName(slug, file.header.name, id) : `${place(slug)} — ${file.error}`;
+  const agent = id ? (active.get(id) ?? restore(config, id, slug)) : null;
+  if (!agent) {
+    if (file.ok) written.add(create(config, id ?? newId('agt'), slug, file, fault));
+    else console.warn(`[norvd] ${place(slug)}: ${file.error}`);
+    return;
+  }
+
+  if (file.ok && !file.header.id) writeId(config, slug, file.raw, agent.id);
+  const isMoved = written.has(agent.id) || agent.slug !== slug;
+  const isBack = !active.has(agent.id);
+  if (file.ok && !fault) {
+    const values = configFrom(config, slug, file.header, file.body, agent);
+    if (!isMoved && !isBack && !agent.configError && !differs(agent, values)) return;
+    store.setAgentConfig(agent.id, values);
+  } else {
+    if (!isMoved && !isBack && agent.configError === fault) return;
+    store.setSlug(agent.id, slug);
+    store.setConfigError(agent.id, fault);
+  }
+  written.add(agent.id);
+}
+
+function differs(agent: Agent, { limitedUntil: _, ...values }: AgentConfig): boolean {
+  return !isDeepStrictEqual({ ...agent, ...values }, agent);
+}
+
+/** An archived agent whose folder lies among the others again. */
+function restore({ engine }: Configuration, id: string, slug: string): Agent | null {
+  const { store } = engine;
+  const agent = store.agent(id);
+  if (!agent) return null;
+  store.reactivateAgent(id, slug);
+  // The person of a private one may have left since: whoever put its folder back is the owner.
+  if (agent.ownerUserId && !store.user(agent.ownerUserId)) store.setAgentVisibility(id, 'private', OWNER_ID);
+  store.ensureDirectChats(id);
+  store.audit('editor', 'agent.restored', id, { slug });
+  return store.agent(id);
+}
+
+/** An agent that somebody made in an editor. */
+function create(
+  config: Configuration,
+  id: string,
+  slug: string,
+  { header, body, raw }: ParsedAgentMd & { ok: true },
+  fault: string | null,
+): string {
+  const { store, workspaceId } = config.engine;
+  // Before the row: should this fail, the next time begins anew.
+  if (!header.id) writeId(config, slug, raw, id);
+  const memory = join(config.agentFolder({ slug }), 'MEMORY.md');
+  if (!existsSync(memory)) writeText(memory, agentMemoryTemplate(header.name));
+  const { agent } = store.createAgent(
+    workspaceId,
+    {
+      id,
+      slug,
+      name: header.name,
+      role: header.role,
+      description: body,
+      level: header.level,
+      monthlyBudgetEur: header.monthly_budget_eur,
+      harness: header.harness,
+      model: header.model,
+      color: header.color,
+      mascot: header.mascot,
+    },
+    'editor',
+  );
+  if (fault) {
+    console.warn(`[norvd] ${fault}`);
+    store.setConfigError(id, fault);
+  } else {
+    store.setAgentConfig(id, configFrom(config, slug, header, body, agent));
+  }
+  return id;
+}
+
+function writeId(config: Configuration, slug: string, raw: string, id: string): void {
+  writeText(join(config.agentFolder({ slug }), 'AGENT.md'), patchHeader(raw, { id }));
+}
+
+function markMissing({ engine }: Configuration, agentId: string, written: Set<string>): void {
+  const agent = engine.store.agent(agentId);
+  const error = `Ordner agents/${agent?.slug}/ oder AGENT.md fehlt`;
+  if (agent?.configError === error) return;
+  engine.store.setConfigError(agentId, error);
+  written.add(agentId);
+}
+
+function reservedName(slug: string, name: string, id: string | null): string | null {
+  if (!isReservedAgentName(name, id)) return null;
+  return `${place(slug)} — „${name}“ ist der Name des Empfangs (${RECEPTION_NAME}), Übergaben an diesen Namen landen dort — bitte umbenennen`;
+}
+
+/** How texts name an agent's file. */
+function place(slug: string): string {
+  return `${AGENTS}/${slug}/AGENT.md`;
+}
+
+/** Versions what people changed with other programs, and returns the files. */
+function commitOutside(config: Configuration, author: string): string[] {
+  const files = uncommitted(config);
+  if (files.length === 0) return files;
+  const message = `Im Editor geändert: ${files.slice(0, 4).join(', ')}${files.length > 4 ? ' …' : ''}`;
+  const commit = commitAll(config, author, message);
+  if (commit) config.engine.store.audit(author, 'config.editor', null, { files, commit });
+  return files;
+}
+
+/** Whose folders the files lie in. Of a changed memory the index knows nothing. */
+function agentsOf({ engine }: Configuration, files: readonly string[]): string[] {
+  const slugs = new Set(files.map((file) => file.split('/')[1]));
+  return files.length > 0
+    ? engine.store.agents().flatMap(({ id, slug }) => (slugs.has(slug) ? [id] : []))
+    : [];
+}

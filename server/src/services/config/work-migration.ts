@@ -1,0 +1,145 @@
+import { lstatSync } from 'node:fs';
+import { join, relative, sep } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import { isOwner } from '@norv/shared/people';
+import { type MoveCallbacks, moveInside } from '#base/safe-fs/index.ts';
+import type { Engine } from '#engine/index.ts';
+import { keyUser } from '#services/computers/keys.ts';
+import { workParts } from './layout.ts';
+
+/*
+ * Everybody's work has its own area. Older data folders keep that of members and rounds among the owner's, from
+ * where it moves at a start. What has moved follows from the folders and the stored paths alone, so a start that
+ * is interrupted leaves nothing to repair.
+ */
+
+type WithWork = Pick<Engine, 'store' | 'config' | 'workKey'>;
+
+/** Moves what lies in the owner's area and isn't the owner's. Returns each move as "old → new". */
+export function moveMemberWork(
+  engine: WithWork,
+  log = (message: string) => console.log(`[norvd] ${message}`),
+): string[] {
+  const { store, config } = engine;
+  const moves: string[] = [];
+  const each = (what: string, move: () => void) => {
+    try {
+      move();
+    } catch (error) {
+      log(`Läufe je Mensch: ${what} übersprungen (${errorText(error)})`);
+    }
+  };
+  const arrives = (from: string, to: string) => {
+    const outcome = arrive(engine, from, to, log);
+    if (outcome === 'moved') moves.push(`${from} → ${to}`);
+    return outcome !== 'stays';
+  };
+  /** The new path of a stored file, when it lies in another area now. */
+  const follow = (path: string, area: string, key: (agentId: string) => string): string | null => {
+    const entry = legacyEntry(engine, path);
+    const target = entry?.area === area ? targetOf(engine, key(entry.agentId), area, entry.id) : null;
+    return entry && target && arrives(entry.folder, target) ? join(target, ...entry.rest) : null;
+  };
+
+  for (const { id, agentId, chatId, projectId } of store.tasksBeyondOwner()) {
+    each(`Auftrag ${id}`, () => {
+      const from = join(config.workDir(agentId), 'tasks', id);
+      // Long since true of nearly all, and asked first for that reason.
+      if (!statusOf(from)) return;
+      // It works in the project's folder.
+      if (projectId && !store.projectArchived(projectId)) return;
+      const target = targetOf(engine, engine.workKey(agentId, chatId, id), 'tasks', id);
+      if (target) arrives(from, target);
+    });
+  }
+
+  const stock = join(config.root, 'work') + sep;
+  store.transaction(() => {
+    for (const { id, chatId, path } of store.attachmentsUnder(stock)) {
+      each(`Anhang ${id}`, () => {
+        const moved = follow(path, 'attachments', (agentId) => engine.workKey(agentId, chatId));
+        if (moved) store.setAttachmentPath(id, moved);
+      });
+    }
+    for (const { artifactId, version, path, chatId, taskId } of store.artifactVersionsUnder(stock)) {
+      each(`Artefakt ${artifactId} v${version}`, () => {
+        const moved = follow(path, 'artifacts', (agentId) => engine.workKey(agentId, chatId, taskId));
+        if (moved) store.setArtifactVersionPath(artifactId, version, moved);
+      });
+    }
+  });
+
+  if (moves.length > 0) {
+    log(
+      `Läufe je Mensch: ${moves.length} Ordner von Mitgliedern und Runden in ihren eigenen Bereich umgezogen`,
+    );
+  }
+  return moves;
+}
+
+/**
+ * Moves one folder from one work folder to another; false when it stays, or when something else arrived. A container
+ * may be working in either of them.
+ */
+export function moveWorkFolder(
+  { store, config }: Pick<Engine, 'store' | 'config'>,
+  from: string,
+  to: string,
+  callbacks: MoveCallbacks = {},
+): boolean {
+  const fromAnchor = config.workAnchor(from)?.folder;
+  const toAnchor = config.workAnchor(to)?.folder;
+  if (!fromAnchor || !toAnchor || !statusOf(from)?.isDirectory()) return false;
+  const result = moveInside(from, to, fromAnchor, toAnchor, config.trashDir(), callbacks);
+  if (result.status === 'swapped') {
+    store.audit('norv', 'work.move_swapped', from, { to, kept: result.kept });
+    console.warn(
+      `[norvd] Läufe je Mensch: beim Umzug ${from} → ${to} kam etwas anderes an (Ordner getauscht) — liegt jetzt in ${result.kept}`,
+    );
+  }
+  if (result.status === 'lost') {
+    store.audit('norv', 'work.move_lost', from, { to });
+    console.warn(
+      `[norvd] Läufe je Mensch: ${from} ist beim Umzug nach ${to} nicht dort angekommen (Weg getauscht) — bitte prüfen`,
+    );
+  }
+  return result.status === 'moved';
+}
+
+/** `there`: it had moved before. */
+function arrive(
+  engine: WithWork,
+  from: string,
+  to: string,
+  log: (message: string) => void,
+): 'moved' | 'there' | 'stays' {
+  if (statusOf(to)) {
+    if (!statusOf(from)) return 'there';
+    log(`Läufe je Mensch: ${from} und ${to} gibt es beide — ${from} bleibt, bitte von Hand zusammenführen`);
+    return 'stays';
+  }
+  if (!statusOf(from)) return 'stays';
+  if (moveWorkFolder(engine, from, to)) return 'moved';
+  log(
+    `Läufe je Mensch: ${from} ließ sich nicht nach ${to} umziehen (Verknüpfung auf dem Weg?) — bleibt, wo er ist`,
+  );
+  return 'stays';
+}
+
+/** Where a folder of this computer belongs; null for the owner's, which stay. */
+function targetOf({ config }: WithWork, key: string, area: string, id: string): string | null {
+  return isOwner(keyUser(key)) ? null : join(config.keyWorkDir(key), area, id);
+}
+
+/** A stored path `work/<agent>/<area>/<id>/…`, taken apart. */
+function legacyEntry({ config }: WithWork, path: string) {
+  const parts = workParts(relative(config.root, path).split(sep).join('/'));
+  const [area, id, ...rest] = parts?.rest ?? [];
+  if (parts?.area !== 'work' || !parts.agentId || !area || !id) return null;
+  return { agentId: parts.agentId, area, id, rest, folder: join(config.workDir(parts.agentId), area, id) };
+}
+
+/** What lies at a path, a link being the link itself. */
+function statusOf(path: string) {
+  return lstatSync(path, { throwIfNoEntry: false });
+}

@@ -1,0 +1,415 @@
+import { fields, parseJson } from '@norv/shared/json';
+import type { Device, PairingRequest, PushSettings } from '@norv/shared/records/devices';
+import { cut } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import type { DB } from '#db/open.ts';
+import { ifStorable } from '#db/outage.ts';
+import { id } from '#db/store/core.ts';
+import { tx } from '#db/tx.ts';
+import { newToken, TOKEN_PREFIX, tokenHash } from './codes.ts';
+import {
+  type Audit,
+  type Invitation,
+  Invitations,
+  type OpenInvitation,
+  readSetupCode,
+} from './invitations.ts';
+import { checkPushToken, readPushSettings } from './push-settings.ts';
+import { type Newcomer, PairingRequests } from './requests.ts';
+import { type DeviceRoute, DeviceRows, type OwnedDevice } from './rows.ts';
+
+export type { Invitation } from './invitations.ts';
+export type { DeviceRoute } from './rows.ts';
+
+export interface DeviceOptions {
+  /** Codes that can't be guessed, for servers that anybody reaches. */
+  longCodes?: boolean;
+  /** Somebody has to let new devices in on one that is paired. */
+  confirm?: boolean;
+  now?: () => number;
+}
+
+export interface PairingWish {
+  secret: string | null;
+  code: string | null;
+  name: string;
+  platform: string;
+  pubkey: string | null;
+  pushToken: string | null;
+}
+
+export type PairingResult =
+  | { token: string; device: Device }
+  /** Somebody has to let it in first. It comes again with the same wish until that is decided. */
+  | { waiting: true; request: Pick<PairingRequest, 'id' | 'name' | 'expires'>; hint: string };
+
+const NAME_MAX = 80;
+const PLATFORM_MAX = 20;
+const SEEN_EVERY_MS = 60_000;
+const REVOKED_SHOWN_MS = 30 * 24 * 60 * 60_000;
+
+const NO_DEVICE = 'Gerät nicht gefunden';
+
+/**
+ * The phones, browsers and desktop apps that are paired, and how new ones join. Each redeems an invitation once; from
+ * then on its token says whose device it is.
+ */
+export class Devices {
+  /** Something changed that clients show. This one and the next two are set by the engine. */
+  onChange: () => void = () => {};
+  /** A new device waits to be let in. */
+  onRequest: (request: PairingRequest) => void = () => {};
+  onRevoked: (deviceId: string) => void = () => {};
+
+  readonly #db: DB;
+  readonly #rows: DeviceRows;
+  readonly #audit: Audit;
+  readonly #confirm: boolean;
+  readonly #now: () => number;
+  readonly #invitations: Invitations;
+  readonly #requests: PairingRequests;
+  /** By device and route, when its contact was last written. */
+  readonly #seen = new Map<string, number>();
+
+  constructor(db: DB, workspaceId: string, audit: Audit, options: DeviceOptions = {}) {
+    const { longCodes = false, confirm = false, now = Date.now } = options;
+    this.#db = db;
+    this.#rows = new DeviceRows(db, workspaceId);
+    this.#audit = audit;
+    this.#confirm = confirm;
+    this.#now = now;
+    this.#invitations = new Invitations({ longCodes, audit, now });
+    this.#requests = new PairingRequests({ invitations: this.#invitations, audit, now });
+  }
+
+  // Invitations.
+
+  /**
+   * `invited`: for a person whom the owner takes in, which nobody has to confirm again. `madeOn` is the device that
+   * asks: once it is removed, its invitations are as well, or it could let itself in again.
+   */
+  generatePairingCode(userId: string, invited = false, madeOn: string | null = null): Invitation {
+    return this.#invitations.create(userId, invited, madeOn);
+  }
+
+  /** For exactly one relay key. `from` is the name of the device that asks, `name` that of the new one. */
+  invitationFor(
+    pubkey: string,
+    from: string,
+    name: string,
+    userId: string,
+    madeOn: string | null = null,
+  ): Invitation {
+    const key = checkPubkey(pubkey);
+    this.#audit('device.invited', null, { name: cut(name, NAME_MAX), from });
+    return this.#invitations.createFor(key, userId, madeOn);
+  }
+
+  /** Opens the code that pairs the first device of a new server; false when it can't help any more. */
+  setSetup(code: string, since = this.#now()): boolean {
+    const normal = readSetupCode(code);
+    return this.activeCount() === 0 && this.#invitations.openSetup(normal, since);
+  }
+
+  openSecrets(): string[] {
+    return this.#invitations.all().map(({ secret }) => secret);
+  }
+
+  /** The codes that may pair over the relay, as they are compared. */
+  openCodes(): string[] {
+    return this.#invitations.relayCodes();
+  }
+
+  /** Until when no code is taken, after too many wrong ones. */
+  blocked(): { until: string } | null {
+    const until = this.#invitations.lockedUntil();
+    return until ? { until: new Date(until).toISOString() } : null;
+  }
+
+  /** Drops the open invitations and requests of a person who leaves. */
+  forgetCodes(userId: string): void {
+    this.#invitations.dropOf(userId);
+  }
+
+  // Pairing.
+
+  pair(wish: PairingWish): PairingResult {
+    const pubkey = wish.pubkey ? checkPubkey(wish.pubkey) : null;
+    const invitation = this.#invitations.find(wish);
+    const { userId } = invitation;
+    const newcomer: Newcomer = {
+      name: cut(wish.name.trim() || 'Gerät', NAME_MAX),
+      platform: cut(wish.platform || 'unknown', PLATFORM_MAX),
+      pubkey,
+    };
+    if (invitation.pubkey && invitation.pubkey !== pubkey) {
+      throw new HttpError(403, 'Diese Einladung gilt für ein anderes Gerät.');
+    }
+    if (!this.#rows.hasPerson(userId)) throw new HttpError(403, 'Diese Einladung gilt nicht mehr.');
+    const former = this.#holderOf(pubkey, userId);
+    const first = this.activeCount() === 0;
+    if (this.#confirm && !invitation.confirmed && !first) {
+      const waiting = this.#waiting(invitation, newcomer);
+      if (waiting) return waiting;
+    }
+
+    const token = newToken();
+    const device = { ...newcomer, id: id('dev'), created: this.#time(), userId };
+    const pushToken = pushTokenOrNone(wish.pushToken);
+    tx(this.#db, () => {
+      // Before the new row: only one active device may have the key.
+      if (former) this.#rows.revoke(former.id, device.created);
+      if (pushToken) this.#rows.takePushToken(pushToken, device.id);
+      this.#rows.add({ ...device, tokenHash: tokenHash(token), pushToken });
+      const { name, platform } = device;
+      const { setup } = invitation;
+      this.#audit('device.paired', device.id, { name, platform, nostr: pubkey !== null, setup, first });
+    });
+    this.#invitations.drop(invitation);
+    this.#invitations.dropSetup();
+    if (former) this.#tell(() => this.onRevoked(former.id));
+    this.#changed();
+    return { token, device: this.#existing(device.id) };
+  }
+
+  /** The requests that a person may decide; null is the command line, which may decide all. */
+  openRequests(userId: string | null): PairingRequest[] {
+    return this.#requests.open(userId).map((request) => ({ ...request }));
+  }
+
+  /** `from` is the name of the device on which it is decided, or "local". */
+  decideRequest(requestId: string, approve: boolean, from: string, userId: string | null): PairingRequest {
+    const { request, changed } = this.#requests.decide(requestId, approve, from, userId);
+    if (changed) this.#changed();
+    return { ...request };
+  }
+
+  // Who is there.
+
+  /** The active device behind a token. */
+  check(token: string | null | undefined, route: DeviceRoute = 'direct'): Device | null {
+    if (!token?.startsWith(TOKEN_PREFIX)) return null;
+    const device = this.#rows.byTokenHash(tokenHash(token));
+    if (device) this.seen(device.id, route);
+    return device;
+  }
+
+  /** Notes that the device was here, at most once a minute. */
+  seen(deviceId: string, route: DeviceRoute): void {
+    const now = this.#now();
+    const key = `${route} ${deviceId}`;
+    if (Math.abs(now - (this.#seen.get(key) ?? Number.NEGATIVE_INFINITY)) < SEEN_EVERY_MS) return;
+    this.#seen.set(key, now);
+    // Or nobody could even read while the disk is full.
+    ifStorable(() => this.#rows.setSeen(deviceId, route, this.#time()));
+  }
+
+  /** Revoked ones included. */
+  device(deviceId: string): Device | null {
+    return this.#rows.byId(deviceId);
+  }
+
+  /** The active device with this relay key. */
+  perPubkey(pubkey: string): Device | null {
+    return this.#rows.byPubkey(pubkey);
+  }
+
+  /** Of one person or (null) of everybody, with those that were revoked lately at the end. */
+  list(userId: string | null): Device[] {
+    return this.#rows.listed(userId, new Date(this.#now() - REVOKED_SHOWN_MS).toISOString());
+  }
+
+  activeCount(): number {
+    return this.#rows.activeCount();
+  }
+
+  countsPerUser(): Map<string, number> {
+    return this.#rows.countsPerUser();
+  }
+
+  /** The relay keys of all active devices. */
+  pubkeys(): string[] {
+    return this.#rows.pubkeys();
+  }
+
+  /** Whether it was paired with the setup code, or as the first one, at most this long ago. */
+  freshlyPairedAsFirst(deviceId: string, maxMs: number): boolean {
+    const since = new Date(this.#now() - maxMs).toISOString();
+    const device = this.device(deviceId);
+    if (!device || device.created < since) return false;
+    const record = this.#rows.pairingRecord(deviceId);
+    return record !== null && record.time >= since && asFirst(record.data);
+  }
+
+  // Changes.
+
+  /** Signs the device out for good. */
+  revoked(deviceId: string): Device {
+    const device = this.#existing(deviceId);
+    if (device.revoked) return device;
+    tx(this.#db, () => {
+      this.#rows.revoke(deviceId, this.#time());
+      this.#audit('device.revoked', deviceId, { name: device.name });
+    });
+    this.#invitations.dropMadeOn(deviceId);
+    this.#tell(() => this.onRevoked(deviceId));
+    this.#changed();
+    return this.#existing(deviceId);
+  }
+
+  /** Returns how many. */
+  revokeAllOf(userId: string): number {
+    const devices = this.#rows.activeIdsOf(userId);
+    for (const deviceId of devices) this.revoked(deviceId);
+    return devices.length;
+  }
+
+  rename(deviceId: string, name: string): Device {
+    const wished = cut(name.trim(), NAME_MAX);
+    if (!wished) throw new HttpError(400, 'Name fehlt');
+    this.#active(deviceId);
+    this.#rows.rename(deviceId, wished);
+    this.#changed();
+    return this.#existing(deviceId);
+  }
+
+  /** What is missing stays, null takes away. What was done before a value is refused stays done. */
+  update(
+    deviceId: string,
+    change: { pushToken?: string | null; pubkey?: string | null; push?: object },
+  ): Device {
+    const device = this.#active(deviceId);
+    if (change.pushToken !== undefined) this.#setPushToken(device, checkPushToken(change.pushToken));
+    if (change.push !== undefined) this.#setPush(device, change.push);
+    if (change.pubkey !== undefined) {
+      this.#setPubkey(device, change.pubkey ? checkPubkey(change.pubkey) : null);
+    }
+    return this.#existing(deviceId);
+  }
+
+  // Push.
+
+  /** The active devices that can be notified, the oldest pairing first. */
+  withPush(): { device: Device; token: string; settings: PushSettings }[] {
+    return this.#rows.withPush();
+  }
+
+  /** The active device that has this push token. */
+  perPushToken(token: string): Device | null {
+    return this.#rows.byPushToken(token);
+  }
+
+  /** What a device is told that has to be let in first; null once it was. */
+  #waiting(invitation: OpenInvitation, newcomer: Newcomer): PairingResult | null {
+    const known = this.#requests.find(invitation, newcomer);
+    if (known?.status === 'approved') return null;
+    if (known?.status === 'rejected') {
+      // With it go the requests of all others who have the same code.
+      this.#invitations.drop(invitation);
+      this.#changed();
+      throw new HttpError(403, 'Die Kopplung wurde auf einem anderen Gerät abgelehnt.');
+    }
+    const request = known ?? this.#requests.add(invitation, newcomer);
+    if (!known) {
+      this.#tell(() => this.onRequest({ ...request }));
+      this.#changed();
+    }
+    const { id: requestId, name, expires } = request;
+    return {
+      waiting: true,
+      request: { id: requestId, name, expires },
+      hint: `Bestätige „${name}“ auf einem schon verbundenen Gerät (Push) oder per SSH mit: norvd devices approve ${requestId}`,
+    };
+  }
+
+  /**
+   * The active device that gives way when its relay key is used anew. Relay keys are public, so only a device of the
+   * same person does.
+   */
+  #holderOf(pubkey: string | null, userId: string): OwnedDevice | null {
+    const holder = pubkey === null ? null : this.#rows.byPubkey(pubkey);
+    if (!holder || holder.userId === userId) return holder;
+    throw new HttpError(
+      403,
+      'Dieses Gerät ist noch für jemand anderen gekoppelt. Erst dort unter Einstellungen → Geräte entfernen.',
+    );
+  }
+
+  /** A token belongs to one device at a time: the phone behind it may have changed hands. */
+  #setPushToken(device: OwnedDevice, token: string | null): void {
+    const taken = tx(this.#db, () => {
+      this.#rows.setPushToken(device.id, token);
+      return token ? this.#rows.takePushToken(token, device.id) : 0;
+    });
+    if (device.push !== (token !== null) || taken > 0) this.#changed();
+  }
+
+  #setPush(device: OwnedDevice, change: object): void {
+    const settings = readPushSettings(change, device.pushSettings);
+    tx(this.#db, () => {
+      this.#rows.setPushSettings(device.id, settings);
+      this.#audit('device.push', device.id, settings);
+    });
+    this.#changed();
+  }
+
+  #setPubkey(device: OwnedDevice, pubkey: string | null): void {
+    const holder = this.#holderOf(pubkey, device.userId);
+    const former = holder?.id === device.id ? null : holder;
+    tx(this.#db, () => {
+      if (former) this.#rows.revoke(former.id, this.#time());
+      this.#rows.setPubkey(device.id, pubkey);
+    });
+    if (former) this.#tell(() => this.onRevoked(former.id));
+    this.#changed();
+  }
+
+  #existing(deviceId: string): OwnedDevice {
+    const device = this.#rows.byId(deviceId);
+    if (!device) throw new HttpError(404, NO_DEVICE);
+    return device;
+  }
+
+  #active(deviceId: string): OwnedDevice {
+    const device = this.#existing(deviceId);
+    if (device.revoked) throw new HttpError(404, NO_DEVICE);
+    return device;
+  }
+
+  #time(): string {
+    return new Date(this.#now()).toISOString();
+  }
+
+  #changed(): void {
+    this.#tell(() => this.onChange());
+  }
+
+  /** It is stored already, and a new token is in this one answer: whoever hears of it can't make it fail. */
+  #tell(listener: () => void): void {
+    try {
+      listener();
+    } catch (error) {
+      console.error('[norvd] Geräte: Änderung melden', error);
+    }
+  }
+}
+
+function checkPubkey(given: string): string {
+  const pubkey = given.toLowerCase();
+  if (!/^[0-9a-f]{64}$/.test(pubkey)) throw new HttpError(400, 'pubkey muss 64 Hex-Zeichen sein');
+  return pubkey;
+}
+
+/** No device is turned away for a broken push token. */
+function pushTokenOrNone(given: string | null): string | null {
+  try {
+    return checkPushToken(given);
+  } catch {
+    return null;
+  }
+}
+
+function asFirst(data: string | null): boolean {
+  const { setup, first } = fields(parseJson(data));
+  return Boolean(setup || first);
+}

@@ -1,0 +1,205 @@
+import { normalizeCode } from '@norv/shared/pairing-code';
+import { OWNER_ID } from '@norv/shared/people';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { HttpError } from '#base/http-error.ts';
+import { safeEqual } from '#base/safe-equal.ts';
+import { longCode, newSecret, setupSecret, sixDigits } from './codes.ts';
+
+const MINUTE = 60_000;
+const VALID_MS = 10 * MINUTE;
+const SETUP_MAX_MS = 24 * 60 * MINUTE;
+const SETUP_MIN_LENGTH = 12;
+const MOST_OPEN = 5;
+
+/** What somebody needs to pair a device. */
+export interface Invitation {
+  /** For a link. */
+  secret: string;
+  /** For typing. */
+  code: string;
+  expires: Timestamp;
+}
+
+export interface OpenInvitation {
+  secret: string;
+  /** As codes are compared. */
+  code: string;
+  expires: number;
+  /** Whose device it will be. */
+  userId: string;
+  /** The only relay key that may redeem it. */
+  pubkey: string | null;
+  /** The installer's, for the first device of a server. */
+  setup: boolean;
+  /** Making it let the device in: nobody has to confirm that again. */
+  confirmed: boolean;
+  /** The device on which it was made; null at the machine itself. */
+  madeOn: string | null;
+}
+
+export type Audit = (action: string, object: string | null, data: object) => void;
+
+/** The invitations that are open right now. They are in memory only: a restart ends all but the setup code. */
+export class Invitations {
+  readonly #longCodes: boolean;
+  readonly #audit: Audit;
+  readonly #now: () => number;
+  readonly #guard = new CodeGuard();
+  /** Oldest first. */
+  #open: OpenInvitation[] = [];
+
+  constructor(options: { longCodes: boolean; audit: Audit; now: () => number }) {
+    this.#longCodes = options.longCodes;
+    this.#audit = options.audit;
+    this.#now = options.now;
+  }
+
+  /** For another device of a person, or (`invited`) for somebody whom the owner takes in. */
+  create(userId: string, invited: boolean, madeOn: string | null): Invitation {
+    const invitation = this.#add({ userId, pubkey: null, confirmed: invited, madeOn });
+    const ordinary = this.#open.filter(({ setup }) => !setup);
+    for (const oldest of ordinary.slice(0, -MOST_OPEN)) this.drop(oldest);
+    return invitation;
+  }
+
+  /** For the one device with this relay key, which a paired device vouches for. */
+  createFor(pubkey: string, userId: string, madeOn: string | null): Invitation {
+    return this.#add({ userId, pubkey, confirmed: true, madeOn });
+  }
+
+  /** Opens the installer's code in place of an earlier one; false when its day is over. */
+  openSetup(code: string, since: number): boolean {
+    const expires = since + SETUP_MAX_MS;
+    if (expires <= this.#now()) return false;
+    this.dropSetup();
+    this.#open.push({
+      secret: setupSecret(code),
+      code,
+      expires,
+      userId: OWNER_ID,
+      pubkey: null,
+      setup: true,
+      confirmed: true,
+      madeOn: null,
+    });
+    return true;
+  }
+
+  all(): readonly OpenInvitation[] {
+    const now = this.#now();
+    this.#open = this.#open.filter(({ expires }) => expires > now);
+    return this.#open;
+  }
+
+  /** The codes that may also be used over the relay, where nobody counts the wrong ones. */
+  relayCodes(): string[] {
+    const codes = this.#longCodes ? this.all() : this.all().filter(({ setup }) => setup);
+    return codes.map(({ code }) => code);
+  }
+
+  /** The invitation that somebody redeems. A secret decides alone, also while codes are locked. */
+  find({ secret, code }: { secret: string | null; code: string | null }): OpenInvitation {
+    const found = secret
+      ? this.all().find((invitation) => safeEqual(invitation.secret, secret))
+      : code && this.#findByCode(code);
+    if (found) return found;
+    throw new HttpError(
+      403,
+      this.#longCodes
+        ? 'Code ungültig oder abgelaufen. Neue Einladung: in der App unter Einstellungen → Geräte, oder per SSH `norvd pair`.'
+        : 'Code ungültig oder abgelaufen. Erzeuge am Mac einen neuen (Einstellungen → Geräte).',
+    );
+  }
+
+  drop(invitation: OpenInvitation): void {
+    this.#open = this.#open.filter((open) => open !== invitation);
+  }
+
+  dropSetup(): void {
+    this.#open = this.#open.filter(({ setup }) => !setup);
+  }
+
+  dropOf(userId: string): void {
+    this.#open = this.#open.filter((open) => open.setup || open.userId !== userId);
+  }
+
+  dropMadeOn(deviceId: string): void {
+    this.#open = this.#open.filter(({ madeOn }) => madeOn !== deviceId);
+  }
+
+  /** Until when no code is taken, if so. */
+  lockedUntil(): number | null {
+    return this.#guard.lockedUntil(this.#now());
+  }
+
+  #add(values: Omit<OpenInvitation, 'secret' | 'code' | 'expires' | 'setup'>): Invitation {
+    const open = this.all();
+    let code: string;
+    // Two of six digits may be the same, and the second device would go to the wrong person.
+    do code = this.#longCodes ? longCode() : sixDigits();
+    while (open.some((other) => other.code === normalizeCode(code)));
+    const secret = newSecret();
+    const expires = this.#now() + VALID_MS;
+    this.#open.push({ ...values, secret, code: normalizeCode(code), expires, setup: false });
+    return { secret, code, expires: new Date(expires).toISOString() };
+  }
+
+  #findByCode(code: string): OpenInvitation | undefined {
+    const locked = this.lockedUntil();
+    if (locked) {
+      const time = new Date(locked).toLocaleTimeString('de-DE');
+      throw new HttpError(429, `Zu viele falsche Codes. Code-Eingabe gesperrt bis ${time}.`);
+    }
+    const normal = normalizeCode(code);
+    const found = this.all().find((invitation) => invitation.code === normal);
+    if (found) {
+      this.#guard.right();
+      return found;
+    }
+    const until = this.#guard.wrong(this.#now());
+    if (until) this.#audit('device.pairing_blocked', null, { until: new Date(until).toISOString() });
+    return undefined;
+  }
+}
+
+/** The installer's code as it is compared. */
+export function readSetupCode(code: string): string {
+  const normal = normalizeCode(code);
+  if (normal.length < SETUP_MIN_LENGTH) throw new Error('Einrichtungscode braucht mindestens 12 Zeichen');
+  return normal;
+}
+
+const LOCK_MS = 15 * MINUTE;
+const WRONG_IN_A_ROW = 5;
+const WRONG_WINDOW_MS = 10 * MINUTE;
+const WRONG_IN_WINDOW = 50;
+
+/**
+ * Six digits are quickly guessed, so wrong ones lock codes for everybody. A right one begins the row anew, but a member
+ * can make right ones at will: within some minutes all wrong ones count, whatever lies between them.
+ */
+class CodeGuard {
+  #inARow = 0;
+  /** When the latest ones came. */
+  #wrong: number[] = [];
+  #until = 0;
+
+  lockedUntil(now: number): number | null {
+    return this.#until > now ? this.#until : null;
+  }
+
+  right(): void {
+    this.#inARow = 0;
+  }
+
+  /** Returns the end of the lock when this one was one too many. */
+  wrong(now: number): number | null {
+    this.#inARow++;
+    this.#wrong = [...this.#wrong.filter((time) => now - time < WRONG_WINDOW_MS), now];
+    if (this.#inARow < WRONG_IN_A_ROW && this.#wrong.length < WRONG_IN_WINDOW) return null;
+    this.#inARow = 0;
+    this.#wrong = [];
+    this.#until = now + LOCK_MS;
+    return this.#until;
+  }
+}

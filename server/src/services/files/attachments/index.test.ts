@@ -1,0 +1,259 @@
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/people';
+import { expect, it, vi } from 'vitest';
+import { statement } from '#db/statements.ts';
+import { testAgent, testRound } from '#db/store/testing.ts';
+import { testEngine } from '#engine/testing.ts';
+import { noSpeech } from '#neighbours/speech.ts';
+import { writeAttachment } from './index.ts';
+import { upload } from './testing.ts';
+
+function chatting(options: Parameters<typeof testEngine>[0] = {}) {
+  const { engine, clock } = testEngine(options);
+  const { agent, chat } = testAgent(engine.store);
+  const work = engine.config.keyWorkDir(agent.id);
+  mkdirSync(work, { recursive: true });
+  const { attachments, store } = engine;
+  const read = (id: string) => readFileSync(attachments.path(id).path, 'utf8');
+  return { engine, clock, agent, chat, work, attachments, store, read };
+}
+
+it('a file lies where its chat works, each in a folder of its own', async () => {
+  const { engine, agent, chat, attachments, store, work } = chatting();
+  const mia = store.addUser('Mia');
+  store.ensureDirectChats(agent.id);
+  const mias = store.chatForAgent(agent.id, mia)?.id ?? '';
+  const round = testRound(store, OWNER_ID, [mia], [agent.id]);
+  const places = [];
+  for (const chatId of [chat.id, mias, round]) {
+    const file = await upload(engine, chatId, 'a.png', 'Bild', { mime: 'image/PNG; x=1' });
+    expect(file).toMatchObject({ id: expect.stringMatching(/^att_[0-9a-f]{16}$/), chatId, messageId: null });
+    expect(file).toMatchObject({
+      name: 'a.png',
+      mime: 'image/png',
+      size: 4,
+      kind: 'image',
+      durationMs: null,
+    });
+    places.push(attachments.path(file.id).path.replace(file.id, 'ID'));
+  }
+  expect(places).toEqual([
+    join(work, 'attachments/ID/a.png'),
+    join(engine.config.root, 'members', mia, agent.id, 'attachments/ID/a.png'),
+    join(engine.config.root, 'norv/attachments/ID/a.png'),
+  ]);
+});
+
+it('refuses what it can’t keep', async () => {
+  const { engine, chat } = chatting();
+  const large = new Uint8Array(25 * 1024 * 1024 + 1);
+  await expect(upload(engine, 'cht_none', 'a', 'a')).rejects.toMatchObject({ status: 404 });
+  await expect(upload(engine, chat.id, 'a', '')).rejects.toThrow('Leere Datei');
+  await expect(upload(engine, chat.id, 'a', large)).rejects.toMatchObject({
+    status: 413,
+    message: 'Zu groß (25,0 MB, max. 25,0 MB).',
+  });
+});
+
+it('a link in place of the folder gives way, and nothing is written where it led', async () => {
+  const { engine, chat, work, read } = chatting();
+  const elsewhere = join(engine.config.root, 'anderswo');
+  mkdirSync(elsewhere);
+  for (const target of [elsewhere, join(elsewhere, 'fehlt')]) {
+    symlinkSync(target, join(work, 'attachments'));
+    const { id } = await upload(engine, chat.id, 'a.txt', 'von Anna');
+    expect(read(id)).toBe('von Anna');
+    expect(readdirSync(elsewhere)).toEqual([]);
+    renameSync(join(work, 'attachments'), join(work, `alt-${id}`));
+  }
+});
+
+it('a write says whether a link, another file or the disk is in its way', () => {
+  const { engine, work } = chatting();
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  symlinkSync(engine.config.root, join(work, 'link'));
+  symlinkSync('nirgends', join(work, 'dangling'));
+  writeFileSync(join(work, 'file'), 'alt');
+  const write = (path: string, exclusive = false) => {
+    try {
+      writeAttachment(work, join(work, path), 'neu', { exclusive });
+      return 'geschrieben';
+    } catch (error) {
+      return (error as Error).message;
+    }
+  };
+  expect(write('link/x')).toBe('Der Ordner für Anhänge ist eine Verknüpfung — nichts geschrieben.');
+  expect(write('dangling', true)).toBe('dangling gibt es schon.');
+  expect(write('file/x')).toBe('„x“ ließ sich nicht speichern — ist die Platte voll?');
+  expect(write('file')).toBe('geschrieben');
+  expect(warn).toHaveBeenCalledOnce();
+  warn.mockRestore();
+});
+
+it('a voice memo comes with what was said, or with the reason why nobody knows', async () => {
+  const transcript = vi.fn(noSpeech().transcript);
+  const { engine, chat, store } = chatting({ with: { speech: { ...noSpeech(), transcript } } });
+  const memo = () => upload(engine, chat.id, '', 'Ton', { mime: 'audio/webm', durationMs: 1499.6 });
+  expect(await memo()).toMatchObject({
+    name: 'sprachmemo-2026-09-23-10-00.webm',
+    kind: 'voice',
+    durationMs: 1500,
+    transcript: null,
+    transcriptStatus: 'error',
+    transcriptHint: 'Abschriften gibt es in diesem norvd noch nicht',
+  });
+  transcript.mockResolvedValue({ status: 'ok', text: 'Ruf an' });
+  const heard = await memo();
+  expect(heard).toMatchObject({ transcript: 'Ruf an', transcriptStatus: 'ok', transcriptHint: null });
+  const audit = "SELECT object, data FROM audit WHERE action = 'speech.transcript' ORDER BY rowid DESC";
+  expect(store.db.prepare(audit).get()).toEqual({ object: heard.id, data: '{"status":"ok","bytes":3}' });
+});
+
+it('a message takes along what is unsent and of its chat, each once', async () => {
+  const { engine, chat, attachments, store } = chatting();
+  const { chat: other } = testAgent(store, { name: 'Ben' });
+  const { id } = await upload(engine, chat.id, 'a.txt', 'a');
+  const foreign = await upload(engine, other.id, 'b.txt', 'b');
+  const refusal = (ids: unknown) => {
+    try {
+      return attachments.check(chat.id, ids).length;
+    } catch (error) {
+      return (error as Error).message;
+    }
+  };
+  expect([null, undefined, [], [id, id]].map(refusal)).toEqual([0, 0, 0, 1]);
+  expect(refusal('att')).toBe('attachments muss eine Liste sein');
+  expect(refusal(Array(11).fill(id))).toBe('Höchstens 10 Anhänge pro Nachricht.');
+  expect([[foreign.id], [{ toString: 1 }]].map(refusal)).toEqual([
+    'Unbekannter Anhang',
+    'Unbekannter Anhang',
+  ]);
+
+  const sent = engine.sendMessage(chat.id, '', [id, id]);
+  expect(sent.attachments).toMatchObject([{ id, messageId: sent.id }]);
+  expect(() => engine.sendMessage(chat.id, 'Noch mal', [id])).toThrow('„a.txt“ wurde schon verschickt');
+  await engine.idle();
+  expect(store.messages(chat.id).filter(({ author }) => author === 'human')).toHaveLength(1);
+});
+
+it('what was never sent goes after a day, and a draft at once', async () => {
+  const { engine, clock, chat, attachments, store } = chatting();
+  const round = testRound(store, OWNER_ID);
+  const drafts = [await upload(engine, chat.id, 'a', 'a'), await upload(engine, round, 'b', 'b')];
+  const sent = await upload(engine, chat.id, 'c', 'c');
+  const fresh = await upload(engine, chat.id, 'd', 'd');
+  const draft = await upload(engine, chat.id, 'e', 'e');
+  const folder = ({ id }: { id: string }) => dirname(attachments.path(id).path);
+  const folders = [...drafts, draft].map(folder);
+  const kept = [sent, fresh].map(folder);
+  engine.sendMessage(chat.id, 'Hier', [sent.id]);
+  const date = (id: string, created: Date) =>
+    statement(store.db, 'UPDATE attachments SET created = ? WHERE id = ?').run(created.toISOString(), id);
+  const day = 24 * 3_600_000;
+  for (const { id } of [...drafts, sent]) date(id, new Date(clock.now.getTime() - day - 1));
+  date(fresh.id, new Date(clock.now.getTime() - day));
+
+  attachments.removeDraft(draft.id);
+  expect(attachments.cleanUp()).toBe(2);
+  expect(folders.map(existsSync)).toEqual([false, false, false]);
+  expect([...drafts, draft].map(({ id }) => store.attachment(id))).toEqual([null, null, null]);
+  expect(kept.map(existsSync)).toEqual([true, true]);
+  expect(attachments.cleanUp()).toBe(0);
+  await engine.idle();
+});
+
+it('a clean-up leaves alone what lies beside a file of an old release', async () => {
+  const { engine, chat, work, attachments, store, read } = chatting();
+  const round = testRound(store, OWNER_ID);
+  for (const [chatId, root] of [
+    [chat.id, work],
+    [round, join(engine.config.root, 'norv')],
+  ] as const) {
+    const sent = await upload(engine, chatId, 'a', 'a');
+    attachments.bind([sent], store.addMessage({ chatId, author: 'human' }).id);
+    const path = join(root, 'attachments/alt.pdf');
+    writeFileSync(path, 'alt');
+    const old = { chatId, name: 'alt.pdf', mime: 'application/pdf', size: 3, kind: 'file', path } as const;
+    store.addAttachment({ ...old, id: `att_${chatId}` });
+    expect(attachments.cleanUp(new Date('2100-01-01'))).toBe(1);
+    expect([existsSync(path), read(sent.id)]).toEqual([false, 'a']);
+  }
+});
+
+it('a clean-up follows no link, and forgets the record all the same', async () => {
+  const { engine, chat, work, attachments, store } = chatting();
+  const { id } = await upload(engine, chat.id, 'a', 'a');
+  const elsewhere = join(engine.config.root, 'anderswo');
+  mkdirSync(join(elsewhere, id), { recursive: true });
+  renameSync(join(work, 'attachments'), join(work, 'weg'));
+  symlinkSync(elsewhere, join(work, 'attachments'));
+  expect(attachments.cleanUp(new Date('2100-01-01'))).toBe(1);
+  expect(store.attachment(id)).toBeNull();
+  expect(existsSync(join(elsewhere, id))).toBe(true);
+});
+
+it('a task gets copies of what people sent lately, and words beside their sound', async () => {
+  const { engine, chat, work, attachments, store } = chatting();
+  engine.tasks.mountRoot = (_agent, path) => (path.startsWith(work) ? work : null);
+  const send = async (name: string, data: string, transcript?: string) => {
+    const { id } = await upload(engine, chat.id, name, data, { voice: transcript !== undefined });
+    if (transcript) store.attachmentTranscript(id, transcript, 'ok');
+    const message = store.addMessage({ chatId: chat.id, author: 'human' });
+    attachments.bind(
+      [store.attachment(id)].flatMap((found) => found ?? []),
+      message.id,
+    );
+    store.addMessage({ chatId: chat.id, author: 'agent', text: 'Gern' });
+    return message.id;
+  };
+  await send('zu-alt.txt', 'x');
+  await send('bild.png', '1');
+  await send('bild.png', '22');
+  await send('memo.webm', 'Ton', 'Ruf an');
+  await send('memo.txt', 'Notiz');
+  await send('stumm.webm', 'Ton', '');
+  const last = await send('weg.txt', 'weg');
+  await send('zu-neu.txt', 'x');
+  const [gone] = store.message(last)?.attachments ?? [];
+  const [picture] = store.messages(chat.id)[2]?.attachments ?? [];
+  if (!gone || !picture) throw new Error('Not sent');
+  renameSync(attachments.path(gone.id).path, join(work, 'weg'));
+
+  const task = join(work, 'tasks/tsk_1');
+  const elsewhere = join(engine.config.root, 'anderswo');
+  mkdirSync(task, { recursive: true });
+  mkdirSync(elsewhere);
+  symlinkSync(elsewhere, join(task, 'attachments'));
+  expect(attachments.inTask(chat.id, last, task)).toBe(
+    [
+      'Der Nutzer hat Dateien mitgeschickt, sie liegen in deinem Arbeitsordner:',
+      '- attachments/bild.png (application/octet-stream, 1 B)',
+      '- attachments/bild-2.png (application/octet-stream, 2 B)',
+      '- attachments/memo.webm (application/octet-stream, 3 B) — Abschrift in attachments/memo.txt',
+      '- attachments/memo-2.txt (application/octet-stream, 5 B)',
+      '- attachments/stumm.webm (application/octet-stream, 3 B)',
+    ].join('\n'),
+  );
+  expect(readdirSync(elsewhere)).toEqual([]);
+  expect(lstatSync(join(task, 'attachments')).isDirectory()).toBe(true);
+  expect(readFileSync(join(task, 'attachments/memo.txt'), 'utf8')).toBe('Ruf an\n');
+  expect(attachments.inTask(chat.id, null, task)).toContain('attachments/zu-neu.txt');
+
+  // Outside of all work folders, too. A link that leads nowhere holds its name.
+  const project = join(engine.config.root, 'projekt');
+  mkdirSync(join(project, 'attachments'), { recursive: true });
+  symlinkSync('nirgends', join(project, 'attachments/bild.png'));
+  expect(attachments.copyToTask(project, [gone, picture])).toEqual(
+    new Map([[picture, join(project, 'attachments/bild-2.png')]]),
+  );
+});

@@ -1,0 +1,132 @@
+import { unlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import { sizeText } from '@norv/shared/format';
+import type { Attachment, Message } from '@norv/shared/records/message';
+import { removeInside, statusOf } from '#base/safe-fs/index.ts';
+import type { Engine } from '#engine/index.ts';
+import { stemOf, uniqueName } from './names.ts';
+import { readStored, storedFile } from './read.ts';
+import { ATTACHMENTS, writeAttachment } from './write.ts';
+
+/*
+ * A task gets copies: its folder may move, and its agent may change what lies there, while the originals stay what
+ * the person sent.
+ */
+
+type Surroundings = Pick<Engine, 'store' | 'config' | 'tasks'>;
+
+/**
+ * Copies what the person sent lately, up to a message, and returns what the task's agent has to know of it: an
+ * empty text when there is nothing.
+ */
+export function inTask(
+  engine: Surroundings,
+  chatId: string,
+  fromMessage: string | null,
+  taskFolder: string,
+): string {
+  const attachments = recentAttachments(engine, chatId, fromMessage);
+  const target = attachments.length > 0 && targetIn(engine, taskFolder);
+  if (!target) return '';
+  const copies = attachments.flatMap((attachment) => {
+    const copy = copyOne(engine, target, attachment, `Anhang ${attachment.name}`);
+    if (!copy) return [];
+    const transcript = attachment.transcript && writeTranscript(target, copy.name, attachment.transcript);
+    const more = transcript ? ` — Abschrift in ${ATTACHMENTS}/${transcript}` : '';
+    return `- ${ATTACHMENTS}/${copy.name} (${attachment.mime}, ${sizeText(copy.size)})${more}`;
+  });
+  if (copies.length === 0) return '';
+  return ['Der Nutzer hat Dateien mitgeschickt, sie liegen in deinem Arbeitsordner:', ...copies].join('\n');
+}
+
+/** Copies just these, and returns where each copy lies. */
+export function copyToTask(
+  engine: Surroundings,
+  taskFolder: string,
+  attachments: readonly Attachment[],
+): Map<Attachment, string> {
+  const copies = new Map<Attachment, string>();
+  const target = attachments.length > 0 && targetIn(engine, taskFolder);
+  if (!target) return copies;
+  for (const attachment of attachments) {
+    const copy = copyOne(engine, target, attachment, attachment.name);
+    if (copy) copies.set(attachment, join(target.folder, copy.name));
+  }
+  return copies;
+}
+
+/** Behind the newest of this many messages nothing counts as recent. */
+const MESSAGES = 500;
+const MESSAGES_OF_PEOPLE = 6;
+
+function recentAttachments(
+  { store }: Pick<Engine, 'store'>,
+  chatId: string,
+  fromMessage: string | null,
+): Attachment[] {
+  const from = fromMessage === null ? null : store.message(fromMessage);
+  const messages: Message[] =
+    from?.chatId === chatId
+      ? [...store.messages(chatId, MESSAGES, true, from.id), from]
+      : store.messages(chatId, MESSAGES, true);
+  return messages
+    .filter(({ author }) => author === 'human')
+    .slice(-MESSAGES_OF_PEOPLE)
+    .flatMap(({ attachments = [] }) => attachments);
+}
+
+interface Target {
+  folder: string;
+  /** The deepest folder above it that no container can replace. */
+  anchor: string | null;
+  /** The names given out so far. */
+  names: Set<string>;
+}
+
+/** The task's folder for attachments, which is no link any more; null where that can't be helped. */
+function targetIn({ tasks, config }: Surroundings, taskFolder: string): Target | null {
+  const folder = join(taskFolder, ATTACHMENTS);
+  const anchor = tasks.mountRoot(null, taskFolder);
+  try {
+    if (statusOf(folder)?.isSymbolicLink()) {
+      if (anchor === null) unlinkSync(folder);
+      else removeInside(folder, anchor, config.trashDir());
+    }
+    return { folder, anchor, names: new Set() };
+  } catch (error) {
+    console.warn(`[norvd] Verknüpfung ${folder} nicht entfernt`, error);
+    return null;
+  }
+}
+
+function copyOne(
+  engine: Surroundings,
+  { folder, anchor, names }: Target,
+  { id, name: wanted }: Attachment,
+  what: string,
+): { name: string; size: number } | null {
+  const file = storedFile(engine, id);
+  const data = file && readStored(file);
+  if (!data) return null;
+  const name = uniqueName(wanted, (free) => names.has(free) || statusOf(join(folder, free)) !== undefined);
+  names.add(name);
+  try {
+    writeAttachment(anchor, join(folder, name), data, { exclusive: true });
+    return { name, size: data.length };
+  } catch (error) {
+    console.warn(`[norvd] ${what} nicht in den Auftragsordner kopiert`, errorText(error));
+    return null;
+  }
+}
+
+/** Beside the copy of its voice memo. Returns its name, or null where another file has it. */
+function writeTranscript({ folder, anchor }: Target, memo: string, transcript: string): string | null {
+  const name = `${stemOf(memo)}.txt`;
+  try {
+    writeAttachment(anchor, join(folder, name), `${transcript}\n`, { exclusive: true });
+    return name;
+  } catch {
+    return null;
+  }
+}

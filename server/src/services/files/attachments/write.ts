@@ -1,0 +1,54 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { HttpError } from '#base/http-error.ts';
+import {
+  mkdirInside,
+  realPath,
+  statusOf,
+  symlinkOnPath,
+  unlinkSafely,
+  writeInside,
+} from '#base/safe-fs/index.ts';
+import { notStored } from '#db/outage.ts';
+
+/** The folder for attachments, in work folders and in those of tasks. */
+export const ATTACHMENTS = 'attachments';
+
+/** The folder for attachments in a work folder. A link that its agent put there makes room for a real folder. */
+export function agentAttachmentsFolder(workDir: string): string {
+  const folder = join(workDir, ATTACHMENTS);
+  if (statusOf(folder)?.isSymbolicLink()) unlinkSafely(realPath(workDir), [ATTACHMENTS]);
+  return folder;
+}
+
+/**
+ * Writes a file with the folders that it needs, below an anchor never through a link. `exclusive` refuses to
+ * replace anything.
+ */
+export function writeAttachment(
+  anchor: string | null,
+  path: string,
+  data: string | Uint8Array,
+  { exclusive = false }: { exclusive?: boolean } = {},
+): void {
+  const name = basename(path);
+  if (exclusive && statusOf(path)) throw new HttpError(409, `${name} gibt es schon.`);
+  try {
+    if (write(anchor, path, data, exclusive)) return;
+  } catch (error) {
+    console.warn(`[norvd] ${path} nicht geschrieben`, error);
+    const failure = notStored(error);
+    if (failure?.fault.kind === 'read-only') throw failure;
+  }
+  if (anchor !== null && symlinkOnPath(path, anchor)) {
+    throw new HttpError(409, 'Der Ordner für Anhänge ist eine Verknüpfung — nichts geschrieben.');
+  }
+  throw new HttpError(507, `„${name}“ ließ sich nicht speichern — ist die Platte voll?`);
+}
+
+function write(anchor: string | null, path: string, data: string | Uint8Array, exclusive: boolean): boolean {
+  if (anchor !== null) return mkdirInside(dirname(path), anchor) && writeInside(path, anchor, anchor, data);
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, data, { flag: exclusive ? 'wx' : 'w' });
+  return true;
+}

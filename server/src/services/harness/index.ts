@@ -1,0 +1,256 @@
+import { errorText } from '@norv/shared/errors';
+import { HARNESS_CHECKING, HARNESSES, type HarnessStatus } from '@norv/shared/harness';
+import type { Harness } from '@norv/shared/records/agent';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
+import { outputOf } from './one-time.ts';
+import { SignIn } from './sign-in.ts';
+
+/** They run in containers only, which share one login. */
+type ContainerHarness = Exclude<Harness, 'claude'>;
+
+const FRESH_MS = 5 * 60_000;
+const CHECK_LIMIT_MS = 60_000;
+const SIGN_OUT_LIMIT_MS = 30_000;
+/** How long a check that came to nothing rests before it is started again by the way. */
+const REST_MS = 30_000;
+
+const DEVICE_LOGIN: Record<ContainerHarness, string[]> = {
+  codex: ['codex', 'login', '--device-auth'],
+  grok: ['grok', 'login', '--device-code'],
+};
+
+const LOGOUT: Record<ContainerHarness, string> = {
+  codex: 'codex logout',
+  grok: 'grok logout || rm -f "$HOME/.grok/auth.json"',
+};
+
+const CHECK = [
+  'echo "CODEX_VERSION=$(codex --version 2>/dev/null | head -1)"',
+  'codex login status >/dev/null 2>&1 && echo CODEX_LOGIN=1',
+  'echo "GROK_VERSION=$(grok --version 2>/dev/null | head -1)"',
+  'test -s "$HOME/.grok/auth.json" && echo GROK_LOGIN=1',
+  'true',
+].join('; ');
+
+/** What only a container can tell of a harness. */
+interface Found {
+  version: string | null;
+  subscription: boolean;
+}
+
+/** How the harnesses are signed in, and the sign-in of those that run in containers. */
+export class HarnessService {
+  readonly #engine: Engine;
+  #found: Record<ContainerHarness, Found> | null = null;
+  #checkedAt = 0;
+  #triedAt = 0;
+  #check: Promise<void> | null = null;
+  readonly #signIns = new Map<ContainerHarness, SignIn>();
+
+  constructor(engine: Engine) {
+    this.#engine = engine;
+  }
+
+  // How they stand
+
+  /** Claude, Codex and Grok. Looks anew when that is asked for or was long ago. */
+  async status(refresh = false): Promise<HarnessStatus[]> {
+    if (refresh || this.#now() - this.#checkedAt > FRESH_MS) await this.#look();
+    return [this.#claude(), this.#inContainer('codex'), this.#inContainer('grok')];
+  }
+
+  /** As it was at the last check; null for Claude, and as long as there was none: then the first one begins. */
+  known(harness: Harness): HarnessStatus | null {
+    if (harness === 'claude') return null;
+    if (this.#found) return this.#inContainer(harness);
+    // Asked before each run and for each snapshot, also while checks fail.
+    if (this.#now() - this.#triedAt > REST_MS) void this.#look();
+    return null;
+  }
+
+  // API keys
+
+  apiKeySet(harness: Harness): boolean {
+    return harness !== 'claude' && this.#engine.vault.systemSet(target(harness), keyName(harness));
+  }
+
+  /** Null or blanks take it away. */
+  setApiKey(harness: Harness, key: string | null): void {
+    if (harness === 'claude') {
+      throw new HttpError(400, 'Den Claude-Login setzt du unter Einstellungen (claude setup-token).');
+    }
+    const value = key?.trim() || null;
+    const { name, provider, login } = HARNESSES[harness];
+    if (value && !login.apiKeyPattern.test(value)) {
+      throw new HttpError(400, `Das sieht nicht nach einem ${provider}-API-Key aus.`);
+    }
+    this.#engine.vault.setSystem(target(harness), keyName(harness), value, `${name}-API-Key`);
+  }
+
+  /**
+   * The variables with which the harness signs in inside a container: none when it uses the login that lies
+   * there. `agentId` is null for a helper run.
+   */
+  loginEnv(harness: Harness, agentId: string | null): Record<string, string> {
+    if (harness === 'claude') return {};
+    const key = this.#engine.vault.systemResolve(target(harness), keyName(harness), { agentId });
+    return key ? { [keyName(harness)]: key } : {};
+  }
+
+  // Sign-in with a code
+
+  async signIn(harness: Harness): Promise<HarnessStatus> {
+    if (harness === 'claude') throw new HttpError(400, 'Claude meldest du mit `claude setup-token` an.');
+    const { computer } = this.#engine;
+    if (!computer?.available) {
+      throw new HttpError(
+        409,
+        'Docker/OrbStack ist nicht verfügbar — die Anmeldung läuft im Computer-Image.',
+      );
+    }
+    if (!this.#signIns.get(harness)?.running) {
+      const signIn = new SignIn(HARNESSES[harness].name, () => computer.oneTime(DEVICE_LOGIN[harness]));
+      this.#signIns.set(harness, signIn);
+      void this.#afterwards(signIn);
+      await signIn.firstAnswer();
+    }
+    return this.#inContainer(harness);
+  }
+
+  cancelSignIn(harness: Harness): void {
+    if (harness === 'claude') return;
+    this.#signIns.get(harness)?.cancel();
+    this.#signIns.delete(harness);
+  }
+
+  /** Takes every login away that it can; the answer shows what is left. */
+  async signOut(harness: Harness): Promise<HarnessStatus[]> {
+    if (harness === 'claude') throw new HttpError(400, 'Claude-Login entfernst du unter Einstellungen.');
+    const { computer } = this.#engine;
+    const steps = [
+      () => this.setApiKey(harness, null),
+      () => this.cancelSignIn(harness),
+      async () => {
+        if (!computer?.available) return;
+        const process = await computer.oneTime(['sh', '-c', `${LOGOUT[harness]}; true`]);
+        await outputOf(process, SIGN_OUT_LIMIT_MS);
+      },
+    ];
+    for (const step of steps) {
+      try {
+        await step();
+      } catch (error) {
+        console.warn(`[norvd] ${HARNESSES[harness].name} abmelden: ${errorText(error)}`);
+      }
+    }
+    // One that runs already may have seen the login still there.
+    await this.#check;
+    return this.status(true);
+  }
+
+  async #afterwards(signIn: SignIn): Promise<void> {
+    if (!(await signIn.ended)) return;
+    await this.#check;
+    await this.#look();
+    this.#engine.emit({ type: 'harness.updated' });
+  }
+
+  // The check in a container
+
+  /** One at a time. It never fails: what was known before stays. */
+  #look(): Promise<void> {
+    this.#check ??= this.#lookInside().finally(() => {
+      this.#check = null;
+    });
+    return this.#check;
+  }
+
+  async #lookInside(): Promise<void> {
+    const { computer } = this.#engine;
+    if (!computer?.available) return;
+    this.#triedAt = this.#now();
+    try {
+      // The computers build a missing one without being asked.
+      if (!(await computer.imagePresent())) return;
+      const output = await outputOf(await computer.oneTime(['sh', '-c', CHECK]), CHECK_LIMIT_MS);
+      this.#found = { codex: found(output, 'CODEX'), grok: found(output, 'GROK') };
+      this.#checkedAt = this.#now();
+    } catch (error) {
+      console.warn(`[norvd] Harness-Prüfung fehlgeschlagen: ${errorText(error)}`);
+    }
+  }
+
+  // Statuses
+
+  #claude(): HarnessStatus {
+    const engine = this.#engine;
+    const missing = engine.claudeLoginMissing();
+    const token = engine.vault.systemSet('claude-login', 'CLAUDE_CODE_OAUTH_TOKEN');
+    return {
+      id: 'claude',
+      installed: true,
+      version: null,
+      login: token ? 'subscription' : engine.cfg.containerApiKey ? 'api-key' : null,
+      ready: !missing,
+      hint: missing
+        ? 'Noch nicht angemeldet: `claude setup-token` im Terminal, Token hier hinterlegen.'
+        : engine.claudeLocation().reason,
+      signIn: null,
+      ...this.#ordered('claude'),
+    };
+  }
+
+  #inContainer(harness: ContainerHarness): HarnessStatus {
+    const known = this.#found?.[harness];
+    const installed = Boolean(known?.version);
+    const login = known?.subscription ? 'subscription' : this.apiKeySet(harness) ? 'api-key' : null;
+    const hint = this.#hint(harness, installed, login !== null);
+    return {
+      id: harness,
+      installed,
+      version: known?.version ?? null,
+      login,
+      ready: hint === null,
+      hint,
+      signIn: this.#signIns.get(harness)?.state ?? null,
+      ...this.#ordered(harness),
+    };
+  }
+
+  /** What is missing, with what to do about it. */
+  #hint(harness: ContainerHarness, installed: boolean, signedIn: boolean): string | null {
+    const { computer } = this.#engine;
+    if (!computer) return 'Läuft nur im Computer des Agenten — Docker/OrbStack einschalten (NORV_COMPUTER).';
+    if (!computer.available) return computer.status().hint || 'Docker nicht verfügbar.';
+    if (!this.#found) return HARNESS_CHECKING;
+    if (!installed) return 'CLI fehlt im Computer-Image — norvd neu starten, dann wird es neu gebaut.';
+    if (signedIn) return null;
+    const { subscription, apiKey } = HARNESSES[harness].login;
+    return `Noch nicht angemeldet: ${subscription} Oder ${apiKey}`;
+  }
+
+  #ordered(harness: Harness): Pick<HarnessStatus, 'enabled' | 'exhaustedUntil'> {
+    const order = this.#engine.harnessOrder;
+    const until = order.exhaustedUntil(harness);
+    return {
+      enabled: !order.settings().disabled.includes(harness),
+      exhaustedUntil: until === null ? null : new Date(until).toISOString(),
+    };
+  }
+
+  #now(): number {
+    return this.#engine.now().getTime();
+  }
+}
+
+/** Under which name the vault keeps the harness's API key. */
+const target = (harness: ContainerHarness): string => `${harness}-login`;
+
+const keyName = (harness: ContainerHarness): string => HARNESSES[harness].login.apiKeyName;
+
+function found(output: string, prefix: 'CODEX' | 'GROK'): Found {
+  const lines = output.split('\n').map((line) => line.trimEnd());
+  const version = lines.find((line) => line.startsWith(`${prefix}_VERSION=`))?.slice(prefix.length + 9);
+  return { version: version?.trim() || null, subscription: lines.includes(`${prefix}_LOGIN=1`) };
+}

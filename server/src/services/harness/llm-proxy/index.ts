@@ -1,0 +1,220 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Execution } from '#runtime/adapter.ts';
+import { forward, refuse, refuseSize } from './forward.ts';
+import { byApiKey, Leases, type LlmLeaseInfo } from './leases.ts';
+import { redactMessagesBody } from './mask.ts';
+
+export type { LlmLeaseInfo, LlmLoginKind } from './leases.ts';
+
+/** Below it the daemon answers like the model vendor. */
+export const LLM_ROUTE = '/llm/anthropic';
+
+/**
+ * Variables that never pass into a container whose login is forwarded: logins, and whatever leads the command line to
+ * another one.
+ */
+export const LLM_ENV_PATTERN = /^(ANTHROPIC_|CLAUDE_CODE_OAUTH|CLAUDE_CODE_API|CLAUDE_CODE_USE_)/;
+
+const UPSTREAM = 'https://api.anthropic.com';
+
+/** All that a run needs. Whatever else the login could do, a container can't. */
+const ALLOWED: Record<string, readonly string[]> = {
+  '/v1/messages': ['POST'],
+  '/v1/messages/count_tokens': ['POST'],
+  '/api/hello': ['GET', 'HEAD'],
+};
+
+/** Of each source, so many failures a minute are answered at once. */
+const FREE_FAILURES = 10;
+const FAILURE_WINDOW_MS = 60_000;
+const SOURCES_MAX = 1000;
+const LOGGED_PATHS_MAX = 100;
+
+export interface LlmProxyOptions {
+  /** Where requests go; nothing: to the model vendor. */
+  upstream?: () => string | undefined;
+  now?: () => number;
+  /** How long the model vendor may say nothing. */
+  idleMs?: number;
+  /** The largest request, in bytes. */
+  bodyMax?: number;
+  /** How long a source with many failures waits for the next one. */
+  failDelayMs?: number;
+  /** Masks vault values in a text for a person. */
+  redact?: (text: string, userId: string | null) => string;
+}
+
+/**
+ * Forwards the model requests of Claude in containers. The real login stays here: each process gets a secret of its
+ * own in its place, which is worth nothing once the process has ended.
+ */
+export class LlmProxy {
+  readonly #upstream: () => string | undefined;
+  readonly #now: () => number;
+  readonly #idleMs: number;
+  readonly #bodyMax: number;
+  readonly #failDelayMs: number;
+  readonly #redact: LlmProxyOptions['redact'];
+  readonly #leases: Leases;
+  /** By address. */
+  readonly #failures = new Map<string, { since: number; count: number }>();
+  readonly #loggedPaths = new Set<string>();
+
+  constructor({
+    upstream = () => undefined,
+    now = Date.now,
+    idleMs = 10 * 60_000,
+    bodyMax = 32 * 1024 * 1024,
+    failDelayMs = 1000,
+    redact,
+  }: LlmProxyOptions = {}) {
+    this.#upstream = upstream;
+    this.#now = now;
+    this.#idleMs = idleMs;
+    this.#bodyMax = bodyMax;
+    this.#failDelayMs = failDelayMs;
+    this.#redact = redact;
+    this.#leases = new Leases(now);
+  }
+
+  /** How many secrets are valid. */
+  get active(): number {
+    return this.#leases.size;
+  }
+
+  /** A secret for one process, as its variables. */
+  issue(info: LlmLeaseInfo): { env: Record<string, string>; release: () => void } {
+    const { placeholder, variable } = this.#leases.add(info);
+    const release = () => {
+      const lease = this.#leases.remove(placeholder);
+      if (!lease?.requests) return;
+      const agent = lease.agentId ? ` (${lease.agentId})` : '';
+      console.log(
+        `[norvd] Claude-Weiterleitung: ${lease.requests} Anfragen${agent}, Geheimnis zurückgenommen`,
+      );
+    };
+    const baseUrl = info.baseUrl.replace(/\/+$/, '') + LLM_ROUTE;
+    return { env: { ANTHROPIC_BASE_URL: baseUrl, [variable]: placeholder }, release };
+  }
+
+  /** The same place, where each Claude process gets a secret for as long as it lives. */
+  wrap(execution: Execution, info: LlmLeaseInfo): Execution {
+    return {
+      ...execution,
+      start: (bin, args, options) => {
+        if (bin !== 'claude') return execution.start(bin, args, options);
+        const { env, release } = this.issue(info);
+        try {
+          const started = execution.start(bin, args, { ...options, env: { ...options.env, ...env } });
+          started.on('close', release);
+          started.on('error', release);
+          return started;
+        } catch (error) {
+          release();
+          throw error;
+        }
+      },
+    };
+  }
+
+  /** `hidden`: nobody without a secret may learn that there is a proxy. */
+  async handle(
+    request: IncomingMessage,
+    response: ServerResponse,
+    { hidden = false }: { hidden?: boolean } = {},
+  ): Promise<void> {
+    const lease = this.#leases.find(request.headers);
+    if (!lease) return this.#refuseStranger(request, response, hidden);
+
+    const { method = 'GET' } = request;
+    const { pathname, search } = new URL(request.url ?? '/', 'http://norvd');
+    const path = pathname.slice(LLM_ROUTE.length) || '/';
+    if (!Object.hasOwn(ALLOWED, path) || !ALLOWED[path]?.includes(method)) {
+      this.#logPath(`${method} ${path}`);
+      return refuse(response, 404, 'Norvd: Dieser Pfad wird nicht an Anthropic weitergeleitet.');
+    }
+    if (Number(request.headers['content-length']) > this.#bodyMax) return refuseSize(request, response);
+
+    const login = this.#leases.login(lease);
+    if (!login) {
+      const headers = { 'x-should-retry': 'false' };
+      return refuse(response, 503, 'Norvd: Kein Claude-Login mehr hinterlegt.', { headers });
+    }
+    lease.requests += 1;
+
+    const redact = this.#redact;
+    const masks = redact !== undefined && method === 'POST';
+    const body = masks ? await readBody(request, this.#bodyMax) : undefined;
+    if (body === null) return refuseSize(request, response);
+    if (response.destroyed) return;
+    forward(request, response, {
+      url: new URL((this.#upstream() || UPSTREAM).replace(/\/+$/, '') + path + search),
+      login: lease.kind === 'oauth' ? { authorization: `Bearer ${login}` } : { 'x-api-key': login },
+      body: body && redact ? masked(body, (text) => redact(text, lease.userId ?? null)) : undefined,
+      bodyMax: this.#bodyMax,
+      idleMs: this.#idleMs,
+    });
+  }
+
+  /** Answers in the daemon's name: after an error of the vendor's login the command line would ask for a new one. */
+  async #refuseStranger(request: IncomingMessage, response: ServerResponse, hidden: boolean): Promise<void> {
+    const failures = this.#countFailure(request.socket.remoteAddress ?? '?');
+    if (failures > FREE_FAILURES) await sleep(this.#failDelayMs);
+    if (response.destroyed) return;
+    if (hidden) {
+      response.writeHead(404).end();
+      return;
+    }
+    // With an API key the command line would repeat a 401 for more than a minute.
+    const status = byApiKey(request.headers) ? 403 : 401;
+    const message =
+      'Norvd: Das Geheimnis dieses Laufs ist ungültig oder abgelaufen (Lauf beendet oder Norvd neu gestartet).';
+    refuse(response, status, message);
+  }
+
+  /** Returns how many the source has had within a minute. */
+  #countFailure(source: string): number {
+    const now = this.#now();
+    const isOver = ({ since }: { since: number }) => now - since >= FAILURE_WINDOW_MS;
+    const known = this.#failures.get(source);
+    const entry = known && !isOver(known) ? known : { since: now, count: 0 };
+    entry.count += 1;
+    this.#failures.set(source, entry);
+    if (this.#failures.size > SOURCES_MAX) {
+      for (const [other, old] of this.#failures) if (isOver(old)) this.#failures.delete(other);
+    }
+    return entry.count;
+  }
+
+  #logPath(asked: string): void {
+    const shown = asked.slice(0, 80).replace(/[^ -~]/g, '?');
+    if (this.#loggedPaths.has(shown) || this.#loggedPaths.size >= LOGGED_PATHS_MAX) return;
+    this.#loggedPaths.add(shown);
+    console.log(`[norvd] Claude-Weiterleitung: Pfad nicht erlaubt (${shown})`);
+  }
+}
+
+/** The whole body; null when it is too large or breaks off. */
+async function readBody(request: IncomingMessage, max: number): Promise<Buffer | null> {
+  const pieces: Buffer[] = [];
+  let size = 0;
+  try {
+    // The connection has to stay for the refusal.
+    for await (const piece of request.iterator({ destroyOnReturn: false })) {
+      size += piece.length;
+      if (size > max) return null;
+      pieces.push(piece);
+    }
+    return Buffer.concat(pieces);
+  } catch {
+    return null;
+  }
+}
+
+/** The same bytes where nothing had to be masked, whatever they are. */
+function masked(body: Buffer, mask: (text: string) => string): Buffer {
+  const text = body.toString('utf8');
+  const clean = redactMessagesBody(text, mask);
+  return clean === text ? body : Buffer.from(clean, 'utf8');
+}

@@ -1,0 +1,291 @@
+import { fmtUntil } from '@norv/shared/harness';
+import { CEO_ID } from '@norv/shared/people';
+import type { Agent, Harness } from '@norv/shared/records/agent';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { statement } from '#db/statements.ts';
+import { testAgent } from '#db/store/testing.ts';
+import { testEngine } from '#engine/testing.ts';
+import type { RuntimeAdapter } from '#runtime/adapter.ts';
+import { MockAdapter } from '#runtime/mock.ts';
+import { computersFinding, SIGNED_IN } from '../../../../../test/fakes/logins.ts';
+import { HarnessOrder } from './index.ts';
+
+const HOUR = 3_600_000;
+
+const named = (name: RuntimeAdapter['name'], ownLogin = true) =>
+  Object.assign(new MockAdapter(0), { name, hasOwnLogin: () => ownLogin }) as RuntimeAdapter;
+
+/** All three harnesses are there and signed in; `login` false takes Claude's away. */
+async function workforce({ login = true } = {}) {
+  const made = testEngine({
+    runtime: named('claude-cli', login),
+    with: {
+      computer: computersFinding(...SIGNED_IN),
+      moreRuntimes: { codex: named('codex-cli'), grok: named('grok-cli') },
+    },
+  });
+  await made.engine.harness.status(true);
+  const { engine } = made;
+  const now = made.clock.now.getTime();
+  return {
+    ...made,
+    order: engine.harnessOrder,
+    now,
+    agent: (values: Partial<Agent> = {}) => ({ ...testAgent(engine.store, values).agent, ...values }),
+    exhaust: (harness: Harness, resetAt: number | null = now + HOUR) =>
+      engine.harnessOrder.markExhausted(harness, { resetAt, kind: 'five_hour' }),
+    audited: (action: string) =>
+      statement<{ object: string; data: string }>(
+        engine.store.db,
+        'SELECT object, data FROM audit WHERE action = ?',
+      ).all(action),
+  };
+}
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+describe('the stored order', () => {
+  it.each([
+    ['nothing', null, ['claude', 'codex', 'grok'], []],
+    ['no JSON', '{', ['claude', 'codex', 'grok'], []],
+    ['another kind of value', '[1]', ['claude', 'codex', 'grok'], []],
+    ['a part of it', '{"order":["codex"]}', ['codex', 'claude', 'grok'], []],
+    [
+      'unknown and repeated ones',
+      '{"order":["x","grok","grok"],"disabled":["x","codex","codex"]}',
+      ['grok', 'claude', 'codex'],
+      ['codex'],
+    ],
+    [
+      'all switched off',
+      '{"order":["grok"],"disabled":["claude","codex","grok"]}',
+      ['grok', 'claude', 'codex'],
+      ['claude', 'codex'],
+    ],
+  ])('is complete after %s', (_case, value, order, disabled) => {
+    const { engine } = testEngine();
+    if (value !== null) engine.store.writeHeartbeat('harness:order', value);
+    expect(engine.harnessOrder.settings()).toEqual({ order, disabled });
+  });
+
+  it('takes over what was sent, and refuses an incomplete order as a whole', () => {
+    const { engine, eventsOf } = testEngine();
+    const { harnessOrder } = engine;
+    expect(harnessOrder.update({ order: ['grok', 'claude', 'codex'] })).toMatchObject({ first: 'grok' });
+    expect(harnessOrder.update({ disabled: ['grok', 'grok'] })).toMatchObject({
+      order: ['grok', 'claude', 'codex'],
+      disabled: ['grok'],
+      first: 'claude',
+      reasons: { grok: 'Grok ist abgeschaltet' },
+    });
+    const ORDER = 'order muss claude, codex und grok je einmal enthalten';
+    for (const [body, message] of [
+      [{ order: ['claude', 'codex'] }, ORDER],
+      [{ order: ['claude', 'codex', 'codex'] }, ORDER],
+      [{ order: ['claude', 'codex', 'grok', 'x'] }, ORDER],
+      [{ order: null }, ORDER],
+      [
+        { order: ['claude', 'codex', 'grok'], disabled: ['x'] },
+        'disabled darf nur claude, codex und grok enthalten',
+      ],
+      [{ disabled: ['claude', 'codex', 'grok'] }, 'Mindestens ein Harness muss eingeschaltet bleiben.'],
+    ] as const) {
+      expect(() => harnessOrder.update(body)).toThrow(expect.objectContaining({ status: 400, message }));
+    }
+    expect(harnessOrder.settings()).toEqual({ order: ['grok', 'claude', 'codex'], disabled: ['grok'] });
+    expect(eventsOf('harness.updated')).toHaveLength(2);
+  });
+});
+
+describe('an exhausted quota', () => {
+  it.each([
+    ['the time it names', 2 * HOUR, 2 * HOUR],
+    ['an hour without one', null, HOUR],
+    ['an hour when it is over already', -HOUR, HOUR],
+    ['eight days at most', 30 * 24 * HOUR, 8 * 24 * HOUR],
+  ])('keeps a harness out for %s', async (_case, reset, lasts) => {
+    const { order, now, exhaust } = await workforce();
+    exhaust('claude', reset === null ? null : now + reset);
+    expect(order.exhaustedUntil('claude')).toBe(now + lasts);
+    expect(order.exhaustedUntil('claude', now + lasts)).toBeNull();
+  });
+
+  it('is marked once when two runs report it at the same moment, and never for less time', async () => {
+    const { order, now, clock, exhaust, audited, eventsOf } = await workforce();
+    exhaust('codex', null);
+    clock.now = new Date(now + 40);
+    exhaust('codex', null);
+    exhaust('codex', now + HOUR / 2);
+    expect(order.exhaustedUntil('codex')).toBe(now + HOUR);
+    expect(audited('harness.exhausted')).toEqual([
+      {
+        object: 'codex',
+        data: JSON.stringify({ until: new Date(now + HOUR).toISOString(), kind: 'five_hour' }),
+      },
+    ]);
+    expect(eventsOf('harness.updated')).toHaveLength(1);
+    exhaust('codex', now + 2 * HOUR);
+    expect(order.exhaustedUntil('codex')).toBe(now + 2 * HOUR);
+  });
+
+  it('survives a restart, and ends when the owner wants to try again', async () => {
+    const { engine, now, exhaust, eventsOf } = await workforce();
+    exhaust('claude');
+    const restarted = new HarnessOrder(engine);
+    expect(restarted.state(true)).toMatchObject({
+      exhausted: { claude: new Date(now + HOUR).toISOString() },
+      reasons: { claude: `Claude-Limit bis ${fmtUntil(now + HOUR, now)}`, codex: null },
+      available: { claude: false, codex: true },
+      first: 'codex',
+    });
+    restarted.clear('claude');
+    restarted.clear('claude');
+    expect(restarted.state(true)).toMatchObject({ exhausted: {}, first: 'claude' });
+    expect(eventsOf('harness.updated')).toHaveLength(2);
+  });
+
+  it('tells the clients when it is back, and lets the jobs run that waited for it', async () => {
+    const { engine, order, clock, now, exhaust, eventsOf } = await workforce();
+    vi.useFakeTimers();
+    order.update({ disabled: ['codex', 'grok'] });
+    exhaust('claude');
+    const ran: string[] = [];
+    order.later('topic:a', () => ran.push('replaced'));
+    order.later('topic:b', () => {
+      ran.push('b');
+      throw new Error('kaputt');
+    });
+    order.later('topic:a', () => {
+      ran.push('a');
+      order.later('topic:a', () => ran.push('again'));
+    });
+    engine.harnessOrder.update({ disabled: ['codex', 'grok'] });
+    expect(ran).toEqual([]);
+
+    const before = eventsOf('harness.updated').length;
+    clock.now = new Date(now + HOUR + 1000);
+    await vi.advanceTimersByTimeAsync(HOUR + 999);
+    expect(ran).toEqual([]);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(ran).toEqual(['a', 'b']);
+    expect(order.waitingCount).toBe(1);
+    expect(eventsOf('harness.updated')).toHaveLength(before + 1);
+  });
+
+  it('lets what waits run as soon as somebody has signed in elsewhere', async () => {
+    const { engine, order, exhaust } = await workforce();
+    order.update({ disabled: ['grok'] });
+    engine.computer = computersFinding('CODEX_VERSION=1.2.3');
+    await engine.harness.status(true);
+    exhaust('claude');
+    const job = vi.fn();
+    order.later('topic:a', job);
+    engine.harness.setApiKey('codex', 'sk-123456');
+    engine.emit({ type: 'harness.updated' });
+    expect(job).toHaveBeenCalledOnce();
+  });
+
+  it('lets only so many jobs wait', () => {
+    const { harnessOrder } = testEngine().engine;
+    for (let i = 0; i < 201; i++) harnessOrder.later(`topic:${i}`, () => {});
+    harnessOrder.later('topic:0', () => {});
+    expect(harnessOrder.waitingCount).toBe(200);
+  });
+});
+
+describe('the harness of a run', () => {
+  it('is the next of the order, with the models of the same tier, and only for the owner', async () => {
+    const { order, now, exhaust, agent } = await workforce();
+    const ada = agent({ model: 'opus', chatModel: 'haiku' });
+    expect(order.effective(ada, true)).toBe(ada);
+
+    exhaust('claude');
+    const reason = `Claude-Limit bis ${fmtUntil(now + HOUR, now)}`;
+    const onCodex = { harness: 'codex', model: 'gpt-6-astra', chatModel: 'gpt-6-luna' };
+    expect(order.resolve(ada, true)).toEqual({ ...onCodex, reason });
+    expect(order.effective(ada, true)).toEqual({ ...ada, ...onCodex });
+    expect(order.resolve({ ...ada, chatModel: null }, true).chatModel).toBeNull();
+
+    expect(order.resolve(ada, false)).toEqual({
+      harness: null,
+      model: 'opus',
+      chatModel: 'haiku',
+      reason: null,
+    });
+    expect(order.effective(ada, false)).toBe(ada);
+    expect(order.chainReason('grok', false)).toBe(
+      `Grok arbeitet bisher nur für den Besitzer; ${reason}; Codex arbeitet bisher nur für den Besitzer`,
+    );
+  });
+
+  it('is Claude without a known login as a last resort, but never in place of Codex', async () => {
+    const { order, exhaust, agent } = await workforce({ login: false });
+    const claude = agent();
+    const codex = agent({ name: 'Bo', harness: 'codex', model: 'gpt-6-sol' });
+    expect(order.resolve(claude, true).harness).toBe('codex');
+    expect(order.first(false)).toBe('claude');
+    order.update({ disabled: ['codex', 'grok'] });
+    expect(order.resolve(claude, true)).toMatchObject({ harness: 'claude', reason: null });
+    expect(order.resolve(codex, true).harness).toBeNull();
+    expect(order.state(true)).toMatchObject({
+      first: 'claude',
+      available: { claude: false },
+      reasons: { claude: 'Claude ist nicht angemeldet' },
+    });
+    exhaust('claude');
+    expect(order.resolve(claude, true).harness).toBeNull();
+  });
+
+  it('needs what it runs in', async () => {
+    const { engine, order } = await workforce();
+    const codex = () => order.reason('codex');
+    expect(codex()).toBeNull();
+    const { moreRuntimes } = engine;
+    engine.moreRuntimes = {};
+    expect(codex()).toBe('Codex ist in diesem norvd nicht eingebaut');
+    engine.moreRuntimes = moreRuntimes;
+    engine.computer = undefined;
+    expect(codex()).toBe(
+      'Codex läuft nur im eigenen Computer (Docker/OrbStack), und der ist gerade nicht verfügbar',
+    );
+    engine.computer = computersFinding('CODEX_VERSION=1.2.3');
+    await engine.harness.status(true);
+    expect(codex()).toBe('Codex ist noch nicht angemeldet');
+    engine.computer = computersFinding('CODEX_VERSION=');
+    await engine.harness.status(true);
+    expect(codex()).toBe('Codex-CLI fehlt im Computer-Image');
+  });
+});
+
+describe('the line on a change of harness', () => {
+  it('stands once in each chat, and once more when the first choice is back', async () => {
+    const { order, now, exhaust, agent } = await workforce();
+    const ada = agent({ connectors: ['Gmail', 'Notion'] });
+    const note = (chat = 'chat_a') => order.switchNote(chat, ada, order.effective(ada, true), true);
+    expect(note()).toBeNull();
+    exhaust('claude');
+    const line = `Claude-Limit bis ${fmtUntil(now + HOUR, now)} — Ada antwortet über Codex. Diesmal ohne Gmail, Notion.`;
+    expect([note(), note(), note('chat_b')]).toEqual([line, null, line]);
+    exhaust('codex');
+    expect(note()).toContain('Ada antwortet über Grok.');
+    order.clear('claude');
+    expect([note(), note()]).toEqual(['Ada arbeitet wieder mit Claude.', null]);
+  });
+
+  it('is left out where the CEO always works with Claude', async () => {
+    const { order, agent } = await workforce();
+    const bo = agent({ name: 'Bo', harness: 'codex' });
+    const ceo = { ...bo, id: CEO_ID };
+    expect(order.switchNote('chat_a', ceo, order.effective(ceo, false), false)).toBeNull();
+    expect(order.switchNote('chat_a', bo, order.effective(bo, false), false)).toBe(
+      'Codex arbeitet bisher nur für den Besitzer — Bo antwortet über Claude.',
+    );
+  });
+});

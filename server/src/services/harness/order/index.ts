@@ -1,0 +1,255 @@
+import {
+  fmtUntil,
+  HARNESSES,
+  type HarnessOrderSettings,
+  type HarnessOrderState,
+  modelForHarness,
+} from '@norv/shared/harness';
+import type { Agent, Harness } from '@norv/shared/records/agent';
+import type { Engine } from '#engine/index.ts';
+import type { HarnessLimitSignal } from '#runtime/adapter.ts';
+import { type HelperRunInput, type HelperRunResult, helperRun, removeLeftovers } from './helper-run.ts';
+import { clearMark, exhaustedHarnesses, markExhausted } from './marks.ts';
+import { OWNER_ONLY_HARNESSES, readHarnessOrder, updateHarnessOrder } from './settings.ts';
+import { switchNote } from './switch-note.ts';
+
+/** What an agent runs on now. */
+export interface Resolved {
+  /** Null: none of its choices can run. */
+  harness: Harness | null;
+  model: string;
+  chatModel: string | null;
+  /** Why the first choice doesn't run, when another one does. */
+  reason: string | null;
+}
+
+const MAX_WAITING = 200;
+const MAX_TIMER_MS = 2 ** 31 - 1;
+
+/**
+ * Decides which harness a run uses. An agent names its first choice; when that one can't run, the next of the
+ * workforce's order takes over. Nothing of it is stored with the agent.
+ */
+export class HarnessOrder {
+  readonly #engine: Engine;
+  /** Wakes when the first exhausted quota is back. */
+  #timer: NodeJS.Timeout | undefined;
+  readonly #waiting = new Map<string, () => unknown>();
+
+  constructor(engine: Engine) {
+    this.#engine = engine;
+    // Also a sign-in may have made room for what waits.
+    engine.bus.on('event', ({ type }) => {
+      if (type === 'harness.updated') this.#handOut();
+    });
+    this.#plan();
+  }
+
+  settings(): HarnessOrderSettings {
+    return readHarnessOrder(this.#engine.store);
+  }
+
+  update(body: { order?: unknown; disabled?: unknown }): HarnessOrderState {
+    updateHarnessOrder(this.#engine.store, body);
+    this.#changed();
+    return this.state(true);
+  }
+
+  // Exhausted quotas
+
+  /** In milliseconds since 1970; null while there is quota left. */
+  exhaustedUntil(harness: Harness, now = this.#now()): number | null {
+    return exhaustedHarnesses(this.#engine.store, now)[harness] ?? null;
+  }
+
+  markExhausted(harness: Harness, signal: HarnessLimitSignal, now = this.#now()): void {
+    const until = markExhausted(this.#engine.store, harness, signal, now);
+    if (until === null) return;
+    const { name } = HARNESSES[harness];
+    console.warn(
+      `[norvd] ${name}: Kontingent erschöpft (${signal.kind}) — Norvd weicht bis ${fmtUntil(until, now)} aus`,
+    );
+    this.#changed();
+  }
+
+  /** The owner wants to try it again now. */
+  clear(harness: Harness): void {
+    if (clearMark(this.#engine.store, harness)) this.#changed();
+  }
+
+  // Jobs that found no harness
+
+  /** Starts the job again when a harness may be free. Each key waits once, with its latest job. */
+  later(key: string, job: () => unknown): void {
+    if (this.#waiting.size < MAX_WAITING || this.#waiting.has(key)) this.#waiting.set(key, job);
+  }
+
+  get waitingCount(): number {
+    return this.#waiting.size;
+  }
+
+  // What can run
+
+  /** A short German sentence why the harness can't run now; null when it can. */
+  reason(harness: Harness, settings = this.settings(), forOwner = true): string | null {
+    const { name } = HARNESSES[harness];
+    if (!forOwner && OWNER_ONLY_HARNESSES.includes(harness)) {
+      return `${name} arbeitet bisher nur für den Besitzer`;
+    }
+    if (settings.disabled.includes(harness)) return `${name} ist abgeschaltet`;
+    const now = this.#now();
+    const until = this.exhaustedUntil(harness, now);
+    if (until !== null) return `${name}-Limit bis ${fmtUntil(until, now)}`;
+    return this.notReady(harness);
+  }
+
+  /** What the harness itself lacks. One that was never checked counts as ready. */
+  notReady(harness: Harness): string | null {
+    const { runtime, moreRuntimes, computer } = this.#engine;
+    const { name } = HARNESSES[harness];
+    if (runtime.name === 'mock') return null;
+    if (harness === 'claude') {
+      return this.#engine.claudeLoginMissing() ? 'Claude ist nicht angemeldet' : null;
+    }
+    if (!moreRuntimes[harness]) return `${name} ist in diesem norvd nicht eingebaut`;
+    if (!computer?.available) {
+      return `${name} läuft nur im eigenen Computer (Docker/OrbStack), und der ist gerade nicht verfügbar`;
+    }
+    const status = this.#engine.harness.known(harness);
+    if (status && !status.installed) return `${name}-CLI fehlt im Computer-Image`;
+    if (status && !status.login) return `${name} ist noch nicht angemeldet`;
+    return null;
+  }
+
+  available(harness: Harness, settings = this.settings(), forOwner = true): boolean {
+    return this.reason(harness, settings, forOwner) === null;
+  }
+
+  state(forOwner: boolean): HarnessOrderState {
+    const settings = this.settings();
+    const ends = Object.entries(exhaustedHarnesses(this.#engine.store, this.#now()));
+    const reasons = {
+      claude: this.reason('claude', settings, forOwner),
+      codex: this.reason('codex', settings, forOwner),
+      grok: this.reason('grok', settings, forOwner),
+    };
+    return {
+      ...settings,
+      exhausted: Object.fromEntries(ends.map(([harness, until]) => [harness, new Date(until).toISOString()])),
+      available: {
+        claude: reasons.claude === null,
+        codex: reasons.codex === null,
+        grok: reasons.grok === null,
+      },
+      reasons,
+      first: this.#pick(settings.order, settings, true, forOwner),
+    };
+  }
+
+  /** What new agents and jobs without an agent run on. */
+  first(forOwner = true): Harness | null {
+    const settings = this.settings();
+    return this.#pick(settings.order, settings, true, forOwner);
+  }
+
+  /** Everything that keeps an agent with this first choice from running. */
+  chainReason(preferred: Harness, forOwner: boolean): string {
+    const settings = this.settings();
+    const reasons = chain(preferred, settings).map((harness) => this.reason(harness, settings, forOwner));
+    return reasons.filter((reason) => reason !== null).join('; ');
+  }
+
+  // What an agent runs on
+
+  resolve(agent: Pick<Agent, 'harness' | 'model' | 'chatModel'>, forOwner: boolean): Resolved {
+    const settings = this.settings();
+    const { harness: own, model, chatModel } = agent;
+    const harness = this.#pick(chain(own, settings), settings, own === 'claude', forOwner);
+    if (harness === null || harness === own) {
+      return { harness, model, chatModel: chatModel || null, reason: null };
+    }
+    return {
+      harness,
+      model: modelForHarness(own, harness, model),
+      chatModel: chatModel ? modelForHarness(own, harness, chatModel, 'chatModel') : null,
+      reason: this.reason(own, settings, forOwner),
+    };
+  }
+
+  /** The agent for one run, with the harness and the models that run now. */
+  effective(agent: Agent, forOwner: boolean): Agent {
+    const { harness, model, chatModel } = this.resolve(agent, forOwner);
+    return harness === null || harness === agent.harness ? agent : { ...agent, harness, model, chatModel };
+  }
+
+  /** The line for the chat when the agent has changed its harness there or is back on its first choice. */
+  switchNote(chatId: string, stored: Agent, running: Agent, forOwner: boolean): string | null {
+    const reason = () => this.reason(stored.harness, this.settings(), forOwner);
+    return switchNote(this.#engine.store, { chatId, stored, running, forOwner, reason });
+  }
+
+  // Jobs without an agent
+
+  /** Runs a small model job. It never fails: its result says what came of it. */
+  helperRun(input: HelperRunInput): Promise<HelperRunResult> {
+    return helperRun(this.#engine, input);
+  }
+
+  /** Puts away what interrupted helper runs left behind. */
+  removeLeftovers(): void {
+    removeLeftovers(this.#engine.cfg.dataDir);
+  }
+
+  /**
+   * The first of them that can run. The check of Claude's login can be wrong, so with `resort` Claude runs when
+   * nobody else can, and says itself what it lacks.
+   */
+  #pick(
+    harnesses: Harness[],
+    settings: HarnessOrderSettings,
+    resort: boolean,
+    forOwner: boolean,
+  ): Harness | null {
+    const free = harnesses.find((harness) => this.available(harness, settings, forOwner));
+    if (free) return free;
+    const lacksOnlyLogin = !settings.disabled.includes('claude') && this.exhaustedUntil('claude') === null;
+    return resort && lacksOnlyLogin ? 'claude' : null;
+  }
+
+  #now(): number {
+    return this.#engine.now().getTime();
+  }
+
+  #changed(): void {
+    this.#plan();
+    this.#engine.emit({ type: 'harness.updated' });
+  }
+
+  #plan(): void {
+    clearTimeout(this.#timer);
+    const now = this.#now();
+    const ends = Object.values(exhaustedHarnesses(this.#engine.store, now));
+    if (ends.length === 0) return;
+    const wait = Math.min(Math.min(...ends) - now + 1000, MAX_TIMER_MS);
+    this.#timer = setTimeout(() => this.#changed(), wait).unref();
+  }
+
+  #handOut(): void {
+    if (this.#waiting.size === 0 || this.first() === null) return;
+    const jobs = [...this.#waiting.values()];
+    // Before the first one runs: a job that still finds no harness queues itself again.
+    this.#waiting.clear();
+    for (const job of jobs) {
+      start(job).catch((error) => console.warn('[norvd] Nachholen nach Harness-Wechsel:', error));
+    }
+  }
+}
+
+function chain(preferred: Harness, { order }: HarnessOrderSettings): Harness[] {
+  return [preferred, ...order.filter((harness) => harness !== preferred)];
+}
+
+/** Also a job that throws at once ends as a failed promise. */
+async function start(job: () => unknown): Promise<void> {
+  await job();
+}

@@ -1,0 +1,47 @@
+import { HARNESSES } from '@norv/shared/harness';
+import { isCeo } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Store } from '#db/store/index.ts';
+import { OWNER_ONLY_HARNESSES } from './settings.ts';
+import { storedObject, storeObject } from './stored.ts';
+
+const KEY = 'harness:switched';
+
+export interface Switch {
+  chatId: string;
+  /** The agent as it is stored, with its first choice. */
+  stored: Agent;
+  /** The same agent with what it runs on now. */
+  running: Agent;
+  forOwner: boolean;
+  /** Why the first choice can't run now. */
+  reason(): string | null;
+}
+
+/** What the chat has to hear of an agent's harness: once when it changes, and once when it is back. */
+export function switchNote(
+  store: Store,
+  { chatId, stored, running, forOwner, reason }: Switch,
+): string | null {
+  const switched = storedObject(store, KEY);
+  const key = `${chatId}:${stored.id}`;
+  const { name } = HARNESSES[running.harness];
+
+  if (running.harness === stored.harness) {
+    if (!switched.delete(key)) return null;
+    storeObject(store, KEY, switched);
+    return `${stored.name} arbeitet wieder mit ${name}.`;
+  }
+
+  // For everybody but the owner that is how the CEO always works: the line would stand in each conversation.
+  if (!forOwner && isCeo(stored.id) && OWNER_ONLY_HARNESSES.includes(stored.harness)) return null;
+  if (switched.get(key) === running.harness) return null;
+  switched.set(key, running.harness);
+  storeObject(store, KEY, switched);
+  const why = reason() ?? `${HARNESSES[stored.harness].name} ist gerade nicht verfügbar`;
+  const without =
+    stored.harness === 'claude' && stored.connectors.length
+      ? ` Diesmal ohne ${stored.connectors.join(', ')}.`
+      : '';
+  return `${why} — ${stored.name} antwortet über ${name}.${without}`;
+}

@@ -1,0 +1,108 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { errorText } from '@norv/shared/errors';
+import type { HarnessSignIn } from '@norv/shared/harness';
+import type { RuntimeProcess } from '#runtime/adapter.ts';
+import { deviceLogin, plainText } from './device-login.ts';
+import { closed } from './one-time.ts';
+
+const DEADLINE_MS = 15 * 60_000;
+const OUTPUT_KEPT = 8_000;
+const STEP_MS = 250;
+const STEPS = 40;
+
+/** One sign-in with a code that the owner confirms in the browser, while the command line waits for it. */
+export class SignIn {
+  #status: HarnessSignIn['status'] = 'running';
+  #message: string | null = 'startet…';
+  #url: string | null = null;
+  #code: string | null = null;
+  #output = '';
+  #process: RuntimeProcess | null = null;
+  /** Resolves when it is over; true when the command line ran. */
+  readonly ended: Promise<boolean>;
+
+  /** `name` is the harness, `start` starts its command line. */
+  constructor(name: string, start: () => Promise<RuntimeProcess>) {
+    this.ended = this.#run(name, start);
+  }
+
+  get state(): HarnessSignIn {
+    return { url: this.#url, code: this.#code, status: this.#status, message: this.#message };
+  }
+
+  get running(): boolean {
+    return this.#status === 'running';
+  }
+
+  /** Nobody can confirm the code afterwards. */
+  cancel(): void {
+    if (!this.running) return;
+    this.#end('error', 'Abgebrochen.');
+    this.#process?.cancel();
+  }
+
+  /** Waits for link and code, but not for long: whoever asks again gets them later. */
+  async firstAnswer(): Promise<void> {
+    let seen = '';
+    for (let step = 0; step < STEPS && this.running; step++) {
+      // The output comes in pieces: only what has stood for a moment is whole.
+      if (this.#url && this.#code && this.#output === seen) return;
+      seen = this.#output;
+      await Promise.race([sleep(STEP_MS), this.ended]);
+    }
+  }
+
+  async #run(name: string, start: () => Promise<RuntimeProcess>): Promise<boolean> {
+    let deadline: NodeJS.Timeout | undefined;
+    let overdue = false;
+    try {
+      const process = await start();
+      this.#process = process;
+      const end = closed(process);
+      for (const stream of [process.stdout, process.stderr]) {
+        const plain = plainText();
+        stream.setEncoding('utf8').on('data', (chunk: string) => this.#read(plain(chunk)));
+      }
+      deadline = setTimeout(() => {
+        overdue = true;
+        process.cancel();
+      }, DEADLINE_MS).unref();
+      // Called off while the container was on its way.
+      if (!this.running) process.cancel();
+
+      const code = await end;
+      if (code === 0 && !overdue) this.#end('done', `${name} ist angemeldet.`);
+      else
+        this.#end(
+          'error',
+          this.#lastLines() || `Anmeldung abgebrochen${code === null ? '' : ` (Code ${code})`}.`,
+        );
+      return true;
+    } catch (error) {
+      this.#end('error', `Konnte nicht starten: ${errorText(error)}`);
+      return false;
+    } finally {
+      clearTimeout(deadline);
+    }
+  }
+
+  #read(text: string): void {
+    this.#output = (this.#output + text).slice(-OUTPUT_KEPT);
+    const { url, code } = deviceLogin(this.#output);
+    this.#url = url ?? this.#url;
+    this.#code = code ?? this.#code;
+    if (this.running && (this.#url || this.#code)) this.#message = null;
+  }
+
+  /** The command line's own words. */
+  #lastLines(): string {
+    const lines = this.#output.split('\n').map((line) => line.trim());
+    return lines.filter(Boolean).slice(-2).join(' ');
+  }
+
+  #end(status: 'done' | 'error', message: string): void {
+    if (!this.running) return;
+    this.#status = status;
+    this.#message = message;
+  }
+}

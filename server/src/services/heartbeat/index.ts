@@ -1,0 +1,221 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Card } from '@norv/shared/records/cards';
+import type { Task } from '@norv/shared/records/task';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { dueSlot, nextHeartbeat } from '#base/time/due-times.ts';
+import { parseSchedule, type Schedule } from '#base/time/schedule-language.ts';
+import { attempt } from '#db/attempt.ts';
+import type { Engine } from '#engine/index.ts';
+import { NORV_LIMIT_REASON } from '#services/budget/texts.ts';
+import { clockWatch } from './clock-watch.ts';
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+/** A running task that no run serves is resumed once it has been silent for this long. */
+const STUCK_MS = 2 * MINUTE;
+/** From this age on a waiting card gets its one reminder. */
+const RECALL_MS = 180 * MINUTE;
+/** After this many reports in a row without a person's reply an agent no longer looks in by itself. */
+const MAX_UNANSWERED = 2;
+
+const RESUME_PROMPT =
+  'Dein Lauf wurde unterbrochen (norvd-Neustart oder Absturz). Mach da weiter, wo du aufgehört hast.';
+
+interface Entry {
+  value: string | null;
+  time: Timestamp;
+}
+
+/** Read anew at each tick: the engine makes some of these services after the heartbeat. */
+type Surroundings = Pick<
+  Engine,
+  | 'store'
+  | 'now'
+  | 'tasks'
+  | 'routines'
+  | 'live'
+  | 'fulfillCommitment'
+  | 'emitMessage'
+  | 'wake'
+  | 'runObstacle'
+  | 'agentBusy'
+  | 'norvRemaining'
+>;
+
+/** An agent's own schedule as its profile shows it. */
+export interface HeartbeatInfo {
+  schedule: string;
+  last: Timestamp | null;
+  next: Timestamp | null;
+  /** Its last reports were not answered. */
+  paused: boolean;
+}
+
+/**
+ * Looks once a minute, without asking any model, whether a promise is due, a task hangs, a card has waited too
+ * long or an agent wants to look in. Every step only decides and hands over: the runs follow in their queues.
+ */
+export class Heartbeat {
+  readonly #engine: Surroundings;
+  #timer: NodeJS.Timeout | null = null;
+  #active = false;
+  #intervalMs = MINUTE;
+  readonly #schedules = new Map<string, Schedule | null>();
+
+  constructor(engine: Surroundings) {
+    this.#engine = engine;
+  }
+
+  start(intervalMs = MINUTE): void {
+    this.stop();
+    this.#intervalMs = intervalMs;
+    const watchClock = clockWatch();
+    this.#timer = setInterval(() => {
+      watchClock();
+      attempt('Herzschlag', () => this.tick());
+    }, intervalMs);
+    this.#timer.unref();
+  }
+
+  stop(): void {
+    if (this.#timer) clearInterval(this.#timer);
+    this.#timer = null;
+  }
+
+  tick(now = this.#engine.now()): void {
+    if (this.#active) return;
+    this.#active = true;
+    const { routines, live } = this.#engine;
+    attempt('Herzschlag: Zusagen', () => this.#commitments(now));
+    attempt('Herzschlag: hängende Aufträge', () => this.#stuckTasks(now));
+    attempt('Herzschlag: Erinnerungen', () => this.#remind(now));
+    attempt('Herzschlag: Herzschlag der Agenten', () => this.#proactive(now));
+    attempt('Herzschlag: Routinen', () => routines.tick(now, this.#intervalMs));
+    attempt('Herzschlag: Live-Artefakte', () => live.tick(now));
+    this.#active = false;
+  }
+
+  info(agent: Agent, now = this.#engine.now()): HeartbeatInfo {
+    const { store } = this.#engine;
+    const schedule = this.#schedule(agent);
+    const last = store.readHeartbeat(`agent:${agent.id}`)?.time ?? null;
+    return {
+      schedule: agent.heartbeat || 'off',
+      last,
+      next: schedule && nextHeartbeat(schedule, now, last),
+      paused: isPaused(store.readHeartbeat(`unanswered:${agent.id}`)),
+    };
+  }
+
+  #commitments(now: Date): void {
+    const { store } = this.#engine;
+    for (const { id } of store.dueCommitments(now.toISOString())) this.#engine.fulfillCommitment(id);
+
+    // The end of a task wakes its agent at once; this finds the ends that nobody could answer, as in a restart.
+    for (const { id, trigger, taskId } of store.commitments({ status: 'open' })) {
+      if (trigger === 'task' && taskId && hasEnded(store.task(taskId))) this.#engine.fulfillCommitment(id);
+    }
+  }
+
+  #stuckTasks(now: Date): void {
+    const { store, tasks } = this.#engine;
+    for (const { id, updated } of store.interruptedTasks()) {
+      if (tasks.busy(id) || now.getTime() - Date.parse(updated) < STUCK_MS) continue;
+      tasks.start(id, RESUME_PROMPT);
+      store.audit('norv', 'heartbeat.resumed', id, undefined, now.toISOString());
+    }
+  }
+
+  #remind(now: Date): void {
+    const { store } = this.#engine;
+    const cutoff = new Date(now.getTime() - RECALL_MS).toISOString();
+    for (const { id, chatId, taskId, card, created } of store.waitingCardsBefore(cutoff)) {
+      const waiting = card && waitingText(card);
+      const key = `reminded:${id}`;
+      if (!waiting || store.readHeartbeat(key)) continue;
+      const hours = Math.max(1, Math.round((now.getTime() - Date.parse(created)) / (60 * MINUTE)));
+      const text = `Erinnerung: ${waiting} wartet seit ${hours} Std. auf dich.`;
+      // In one step, or a daemon that is stopped in between would never send it.
+      const message = store.transaction(() => {
+        store.writeHeartbeat(key, null, now.toISOString());
+        return store.addMessage({ chatId, author: 'system', taskId, text });
+      });
+      this.#engine.emitMessage(message, true);
+    }
+  }
+
+  #proactive(now: Date): void {
+    const { store } = this.#engine;
+    const entries = this.#engine.store.agentHeartbeats();
+    const time = now.toISOString();
+    for (const agent of store.agents()) {
+      const schedule = this.#schedule(agent);
+      if (!schedule || schedule.kind === 'off') continue;
+
+      const key = `agent:${agent.id}`;
+      const last = entries.get(key);
+      const ahead = last ? Date.parse(last.time) - now.getTime() : 0;
+      if (ahead > 0) {
+        // The clock was set back. Fixed times that come once more have had their turn; all else counts from now, or
+        // the agent would be silent until the clock has caught up.
+        if (schedule.kind === 'interval' || ahead > DAY)
+          store.writeHeartbeat(key, dueSlot(schedule, now, null), time);
+        continue;
+      }
+      const slot = dueSlot(schedule, now, last ? { time: last.time, slot: last.value } : null);
+      if (last && !slot) continue;
+      // Before anything else: a slot is used up also when the agent cannot run, or it would be due each minute.
+      store.writeHeartbeat(key, slot, time);
+      // What lies before the first tick that sees a schedule does not count.
+      if (!last) continue;
+
+      const reason = this.#obstacle(agent, entries.get(`unanswered:${agent.id}`));
+      if (reason) {
+        store.audit('norv', 'heartbeat.suspended', agent.id, { reason }, time);
+      } else {
+        store.audit('norv', 'heartbeat', agent.id, { slot }, time);
+        this.#engine.wake(agent.id, { kind: 'heartbeat' });
+      }
+    }
+  }
+
+  #obstacle(agent: Agent, unanswered: Entry | undefined): string | null {
+    if (this.#engine.runObstacle(agent, true)) return 'Konfiguration';
+    if (this.#engine.agentBusy(agent.id)) return 'arbeitet gerade';
+    if (this.#engine.norvRemaining() <= 0) return NORV_LIMIT_REASON;
+    if (isPaused(unanswered)) return 'keine Antwort auf die letzten Meldungen';
+    return null;
+  }
+
+  /** Parsed once per text: hundreds of agents are asked every minute. */
+  #schedule({ heartbeat }: Agent): Schedule | null {
+    const text = heartbeat ?? '';
+    const known = this.#schedules.get(text);
+    if (known !== undefined) return known;
+    if (this.#schedules.size > 1000) this.#schedules.clear();
+    const schedule = parseSchedule(text);
+    this.#schedules.set(text, schedule);
+    return schedule;
+  }
+}
+
+function hasEnded(task: Task | null): boolean {
+  return !task || task.status === 'done' || task.status === 'blocked' || task.status === 'cancelled';
+}
+
+function isPaused(unanswered: Entry | null | undefined): boolean {
+  return Number(unanswered?.value ?? 0) >= MAX_UNANSWERED;
+}
+
+function waitingText(card: Card): string | null {
+  switch (card.type) {
+    case 'approval':
+      return `Freigabe „${card.title}“`;
+    case 'question':
+      return `Rückfrage „${card.question}“`;
+    case 'takeover':
+      return `Übernahme: ${card.reason}`;
+    default:
+      return null;
+  }
+}

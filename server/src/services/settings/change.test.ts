@@ -1,0 +1,140 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { describe, expect, it, vi } from 'vitest';
+import { noDepartments } from '#neighbours/departments.ts';
+import { testSettings } from './testing.ts';
+
+const SALES = { id: 'dep_1', name: 'Vertrieb', symbol: 'x', parentId: null };
+
+function withAda() {
+  const test = testSettings({
+    with: { departments: { ...noDepartments(), all: () => [SALES], has: (id) => id === SALES.id } },
+  });
+  const ada = test.agent('Ada');
+  const chatId = test.chat(ada, OWNER_ID);
+  return {
+    ...test,
+    ada,
+    chatId,
+    propose: (args: Record<string, unknown>) => test.call(ada, chatId, 'propose_setting', args),
+    onWord: (fields: Record<string, unknown>) =>
+      test.engine.settings.proposeChange(ada, fields, { chatId, taskId: null }, { norv: true }),
+  };
+}
+
+describe('an agent proposes', () => {
+  it('the fields that differ, in their order', async () => {
+    const { propose } = withAda();
+    const { answer, card } = await propose({
+      computer_use_apps: ' Mail,Blender,\nMail ',
+      computer_use_dirs: '',
+      role: 'Schreibt ',
+      effort: 'medium',
+      name: null,
+      rationale: 'Passt besser',
+    });
+    expect(answer).toBe('Vorschlag liegt dem Nutzer als Karte vor. Sag in einem Satz, was du vorschlägst.');
+    expect(card).toMatchObject({
+      kind: 'change',
+      title: 'Ada: Rolle, Mein Rechner: Apps ändern',
+      changes: [
+        { field: 'role', label: 'Rolle', old: 'Rechnet', new: 'Schreibt' },
+        { field: 'computerUseApps', label: 'Mein Rechner: Apps', old: '', new: 'Mail, Blender' },
+      ],
+      rationale: 'Passt besser',
+    });
+  });
+
+  it.each<[Record<string, unknown>, string]>([
+    [{ level: '' }, 'Vertrauensstufe und Zugänge kann nur der Nutzer im Profil ändern — sag ihm das kurz.'],
+    [
+      { budget: 5 },
+      'Budgets pro Agent gibt es nicht — Kosten begrenzt nur die Kostengrenze, die der Besitzer unter Einstellungen › Kosten einstellt. Sag das dem Nutzer kurz.',
+    ],
+    [{ department: 'Vertrieb' }, 'Das ist schon so eingestellt — kein Vorschlag nötig.'],
+    [{ chat_model: 'sonnet' }, 'Das ist schon so eingestellt — kein Vorschlag nötig.'],
+    [
+      { chat_model: 'gpt-6-sol' },
+      'Unbekanntes Modell „gpt-6-sol“ für Claude — möglich: haiku, sonnet, opus. Den Harness selbst kann nur der Nutzer im Profil wechseln.',
+    ],
+    [{ effort: 'hoch' }, 'Aufwand: low, medium oder high.'],
+    [
+      { heartbeat: 'alle 5min' },
+      'Herzschlag: z. B. off · alle 4h · alle 30min · täglich 08:00 · werktags 08:00, 14:00.',
+    ],
+    [{ name: 'x'.repeat(41), effort: 'hoch' }, 'Name: höchstens 40 Zeichen.'],
+    [{ memory: 'x'.repeat(4_001) }, 'Gedächtnis zu lang (max. 4000 Zeichen) — weiter verdichten.'],
+    [{ computer_use: 'all' }, 'Mein Rechner: off, see, operate oder full.'],
+  ])('nothing with %j', async (args, expected) => {
+    const { propose, cards, chatId } = withAda();
+    expect((await propose(args)).answer).toBe(expected);
+    expect(cards(chatId)).toEqual([]);
+  });
+});
+
+it('level and department are proposed on the person’s word alone', () => {
+  const { onWord, cards, chatId } = withAda();
+  expect(onWord({ level: 'L9' }).message).toBe('Vertrauensstufe: L0, L1, L2 oder L3.');
+  expect(onWord({ department: 'Einkauf' }).message).toBe(
+    'Abteilung „Einkauf“ gibt es nicht — bestehende: Vertrieb.',
+  );
+  expect(onWord({ department: 'keine' }).ok).toBe(false);
+  expect(onWord({ level: 'L2', department: ' vertrieb' }).ok).toBe(true);
+  const [proposal] = cards(chatId);
+  expect(proposal?.message.author).toBe('system');
+  expect(proposal?.card.changes?.map((change) => [change.old, change.new])).toEqual([
+    ['L1', 'L2'],
+    ['Ohne Abteilung', 'Vertrieb'],
+  ]);
+});
+
+describe('a rule', () => {
+  const TRUST = { action: 'trust', target: 'https://Partner.example/preise', note: 'partner ist ok' };
+
+  it('is said in its own words, and replaces what contradicts it', async () => {
+    const { ada, engine, chatId, call, decide } = withAda();
+    const propose = (args: object) => call(ada, chatId, 'propose_rule', { ...args });
+    const old = engine.approvalRules.create(OWNER_ID, { action: 'ask', target: 'partner.example' });
+
+    const { id, card } = await propose(TRUST);
+    expect(card).toMatchObject({
+      kind: 'rule',
+      title: engine.approvalRules.sentenceOf({
+        action: 'trust',
+        target: 'partner.example',
+        effect: null,
+        agentId: null,
+      }),
+      rationale: 'Du hast gesagt: partner ist ok',
+      rule: { action: 'trust', target: 'partner.example', note: 'partner ist ok' },
+      replaces: [{ id: old.id, sentence: old.sentence }],
+    });
+    expect((await propose(TRUST)).answer).toBe('Liegt dem Nutzer schon als Vorschlag vor.');
+    expect((await propose({ ...TRUST, all_agents: false })).card?.rule?.agentId).toBe(ada.id);
+
+    expect(decide(id, OWNER_ID).status).toBe('applied');
+    expect(engine.approvalRules.list(OWNER_ID)).toMatchObject([{ action: 'trust', agentId: null }]);
+    expect((await propose(TRUST)).answer).toBe('Diese Regel gibt es schon.');
+  });
+
+  it('does not undo a newer one that says something else', async () => {
+    const { ada, engine, chatId, call, decide } = withAda();
+    const { id } = await call(ada, chatId, 'propose_rule', TRUST);
+    const newer = engine.approvalRules.create(OWNER_ID, { action: 'ask', target: 'partner.example' });
+    expect(decide(id, OWNER_ID)).toMatchObject({
+      status: 'outdated',
+      hint: `Inzwischen sagt eine neuere Regel etwas anderes: ${newer.sentence} Lass Ada neu vorschlagen.`,
+    });
+    expect(engine.approvalRules.list(OWNER_ID)).toEqual([newer]);
+  });
+
+  it('that can’t be had is refused with the reason, never with a fault', async () => {
+    const { ada, engine, chatId, call } = withAda();
+    const propose = async (args: object) => (await call(ada, chatId, 'propose_rule', { ...args })).answer;
+    expect(await propose({ action: 'trust' })).toBe('Vertrauen braucht ein Ziel (Adresse oder Domain).');
+    vi.spyOn(console, 'error').mockReturnValue();
+    engine.approvalRules.clashes = () => {
+      throw new Error('SQLITE_BUSY');
+    };
+    expect(await propose(TRUST)).toBe('Die Regel ließ sich nicht vorschlagen.');
+  });
+});

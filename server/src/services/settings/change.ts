@@ -1,0 +1,75 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { type Agent, SETTING_FIELDS, type SettingChange } from '@norv/shared/records/agent';
+import type { Engine } from '#engine/index.ts';
+import type { ToolAnswer } from '#engine/types.ts';
+import { agentSetting } from './fields.ts';
+import { addCard, type SettingLocation } from './post.ts';
+import { sanitize } from './sanitize.ts';
+
+export interface ChangeOptions {
+  /** The reception or the CEO proposes it, on the person's word. */
+  norv?: boolean;
+}
+
+/** Lays a change of the agent before the person, or says why not. */
+export function proposeChange(
+  engine: Engine,
+  agent: Agent,
+  fields: Record<string, unknown>,
+  location: SettingLocation,
+  { norv = false }: ChangeOptions,
+): ToolAnswer {
+  const { store, departments } = engine;
+  const seen = store.agentFor(agent, store.chatOwner(location.chatId) ?? OWNER_ID);
+  const changes: SettingChange[] = [];
+  for (const field of SETTING_FIELDS) {
+    const setting = agentSetting(field);
+    const given = setting && (norv || !setting.onWordOnly) ? sanitize(fields[setting.argument]) : null;
+    if (!setting || !given) continue;
+    const value = setting.form ? setting.form(given, engine) : given;
+    if (value === null) {
+      const existing = departments.all().map(({ name }) => name);
+      return refused(`Abteilung „${given}“ gibt es nicht — bestehende: ${existing.join(', ') || 'keine'}.`);
+    }
+    const old = setting.current(seen, engine);
+    if (value && value !== old.trim()) changes.push({ field, label: setting.label, old, new: value });
+  }
+
+  for (const change of changes) {
+    const refusal = agentSetting(change.field)?.refusal?.(change.new, agent);
+    if (refusal) return refused(refusal);
+  }
+  if (changes.length === 0) return refused('Das ist schon so eingestellt — kein Vorschlag nötig.');
+
+  addCard(engine, { author: norv ? 'system' : 'agent', agentId: agent.id }, location, {
+    kind: 'change',
+    scope: 'agent',
+    title: `${agent.name}: ${changes.map(({ label }) => label).join(', ')} ändern`,
+    changes,
+    rationale: sanitize(fields.rationale) ?? '',
+  });
+  return {
+    ok: true,
+    message: 'Vorschlag liegt dem Nutzer als Karte vor. Sag in einem Satz, was du vorschlägst.',
+  };
+}
+
+/** The tool `propose_setting`. What an agent may not even propose, it is told to leave to the person. */
+export function proposeSettingTool(
+  engine: Engine,
+  agent: Agent,
+  location: SettingLocation,
+  args: Record<string, unknown>,
+): string {
+  if ('level' in args || 'connectors' in args) {
+    return 'Vertrauensstufe und Zugänge kann nur der Nutzer im Profil ändern — sag ihm das kurz.';
+  }
+  if ('budget' in args || 'monthly_budget_eur' in args) {
+    return 'Budgets pro Agent gibt es nicht — Kosten begrenzt nur die Kostengrenze, die der Besitzer unter Einstellungen › Kosten einstellt. Sag das dem Nutzer kurz.';
+  }
+  return proposeChange(engine, agent, args, location, {}).message;
+}
+
+function refused(message: string): ToolAnswer {
+  return { ok: false, message };
+}

@@ -1,0 +1,311 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { MemoryEntry } from '@norv/shared/records/memory';
+import { describe, expect, it, vi } from 'vitest';
+import { testRound } from '#db/store/testing.ts';
+import type { TestEngineOptions } from '#engine/testing.ts';
+import { noLearning } from '#neighbours/learning.ts';
+import { noMemory } from '#neighbours/memory.ts';
+import { startWithPeople } from '../../../../test/fakes/people.ts';
+import { testSettings } from './testing.ts';
+
+const refusal = (status: number, message?: string) =>
+  expect.objectContaining({ status, ...(message && { message }) });
+
+/** Ada is everybody's, Steuer only Mia's. */
+function withMia(options: TestEngineOptions = {}) {
+  const memory = noMemory();
+  const facts: unknown[][] = [];
+  memory.fromRemember = (scope, agent, fact, _messageId, owner) =>
+    facts.push([scope, agent?.name, fact, owner]);
+  memory.fromForget = (fact, owner) => facts.push(['forgotten', fact, owner]);
+  const test = testSettings({ ...options, with: { memory, ...options.with } });
+  const mia = test.store.addUser('Mia');
+  const ada = test.agent('Ada');
+  const steuer = test.agent('Steuer', { visibility: 'private' }, mia);
+  return {
+    ...test,
+    mia,
+    ada,
+    steuer,
+    facts,
+    agentNow: (agent: Agent, person = OWNER_ID) =>
+      test.store.agentFor(test.store.agent(agent.id) ?? agent, person),
+    propose: (agent: Agent, person: string, args: Record<string, unknown>) =>
+      test.call(agent, test.chat(agent, person), 'propose_setting', args),
+    proposeFact: (agent: Agent, person: string, args: Record<string, unknown>) =>
+      test.call(agent, test.chat(agent, person), 'remember', args),
+  };
+}
+
+describe('a change', () => {
+  it('is never written over a newer value', async () => {
+    const { ada, config, propose, decide, agentNow } = withMia();
+    const { id } = await propose(ada, OWNER_ID, { role: 'Schreibt', effort: 'high' });
+    config.change(ada.id, { role: 'Übersetzt' }, 'human');
+    expect(decide(id, OWNER_ID)).toMatchObject({
+      status: 'outdated',
+      hint: 'Inzwischen geändert: Rolle. Lass Ada neu vorschlagen.',
+    });
+    expect(agentNow(ada)).toMatchObject({ role: 'Übersetzt', effort: 'medium' });
+    expect(() => decide(id, OWNER_ID)).toThrow(refusal(409, 'Vorschlag wurde schon entschieden'));
+  });
+
+  it('is written whole or not at all', async () => {
+    const { ada, config, propose, decide, agentNow, cards, chat } = withMia();
+    const { id } = await propose(ada, OWNER_ID, { role: 'Schreibt', memory: '- Mag Tee' });
+    const edited = (memory: string) => ({ new: { memory } });
+    expect(() => decide(id, OWNER_ID, edited('x'.repeat(8_001)))).toThrow(refusal(400));
+    expect(agentNow(ada).role).toBe('Rechnet');
+    expect(cards(chat(ada, OWNER_ID))[0]?.card.status).toBe('open');
+
+    const memory = 'x'.repeat(8_000);
+    expect(decide(id, OWNER_ID, edited(memory))).toMatchObject({ status: 'applied', changed: true });
+    expect(agentNow(ada).role).toBe('Schreibt');
+    expect(config.memory('agent', ada)).toBe(`${memory}\n`);
+  });
+
+  it('is for the owner to accept, or for the person of a private agent', async () => {
+    const { ada, steuer, mia, propose, decide, agentNow, read } = withMia();
+    const role = { role: 'Schreibt', computer_use: 'see' };
+    const shared = await propose(ada, mia, role);
+    expect(() => decide(shared.id, mia)).toThrow(
+      refusal(403, 'Einstellungen der Agenten ändert der Besitzer.'),
+    );
+    const own = await propose(steuer, mia, role);
+    expect(decide(own.id, mia).status).toBe('applied');
+    expect(agentNow(steuer, mia)).toMatchObject({ role: 'Schreibt', computerUse: 'see' });
+    // The file holds the owner's values.
+    expect(read('agents/steuer/AGENT.md')).toMatch(/^role: Schreibt$/m);
+    expect(agentNow(steuer).computerUse).toBe('off');
+  });
+
+  it('of what an agent may do on a member’s computer holds for this member', async () => {
+    const { ada, mia, propose, decide, agentNow } = withMia();
+    const wish = { computer_use: 'operate', computer_use_apps: 'Mail', computer_use_dirs: '~/Norv' };
+    const { id } = await propose(ada, mia, wish);
+    const level = (value: string) => ({ new: { computerUse: value } });
+    expect(() => decide(id, mia, level('all'))).toThrow(
+      refusal(400, 'Mein Rechner: Stufe: aus, sehen, bedienen, voll'),
+    );
+    expect(() => decide(id, mia, { new: { computerUseDirs: '/etc' } })).toThrow(refusal(400));
+    expect(agentNow(ada, mia).computerUse).toBe('off');
+
+    expect(decide(id, mia, level('see'))).toMatchObject({ status: 'applied', changed: true });
+    expect(agentNow(ada, mia)).toMatchObject({ computerUse: 'see', computerUseApps: ['Mail'] });
+    expect(agentNow(ada)).toMatchObject({ computerUse: 'off', computerUseApps: [] });
+  });
+
+  it('that only held a budget has nothing left to change', () => {
+    const { ada, store, chat, decide } = withMia();
+    const changes = [{ field: 'monthlyBudgetEur', label: 'Monatsbudget (€)', old: '10', new: '20' }] as const;
+    const { id } = store.addMessage({
+      chatId: chat(ada, OWNER_ID),
+      author: 'agent',
+      card: {
+        type: 'setting',
+        agentId: ada.id,
+        kind: 'change',
+        scope: 'agent',
+        title: '',
+        rationale: '',
+        taskId: null,
+        status: 'open',
+        changes: [...changes],
+      },
+    });
+    expect(decide(id, OWNER_ID)).toMatchObject({
+      status: 'outdated',
+      hint: expect.stringMatching(/^Budgets pro Agent/),
+    });
+  });
+});
+
+it('of two clicks one counts, and writes once', async () => {
+  const { engine, owner, machine } = await startWithPeople({ git: true });
+  const { agent, chat } = engine.config.create(
+    { name: 'Ada', role: 'Rechnet', description: '', level: 'L1', model: 'sonnet' },
+    'human',
+  );
+  const location = { chatId: chat.id, taskId: null };
+  engine.settings.proposeChange(agent, { role: 'Schreibt' }, location);
+  const [card] = engine.store.messages(chat.id);
+  const before = engine.config.history(agent.id).length;
+
+  const click = (person: typeof machine) =>
+    person.api('POST', `/api/messages/${card?.id}/setting`, { decision: 'apply' });
+  const answers = await Promise.all([click(owner), click(machine)]);
+  expect(answers.map(({ status }) => status).sort()).toEqual([200, 409]);
+  const history = engine.config.history(agent.id);
+  expect(history).toHaveLength(before + 1);
+  expect(history[0]?.message).toBe(`Ada: Rolle geändert (Vorschlag, Karte ${card?.id})`);
+});
+
+describe('a fact', () => {
+  it('goes where the person says, into the section they chose', async () => {
+    const { ada, config, proposeFact, decide, facts } = withMia();
+    const own = await proposeFact(ada, OWNER_ID, { fact: 'Ben: 030 123' });
+    expect(decide(own.id, OWNER_ID, { fact: ' Ben: 030 124 ', section: 'Kontakte' })).toMatchObject({
+      status: 'applied',
+      scope: 'person',
+      section: 'Kontakte',
+      fact: 'Ben: 030 124',
+      changed: true,
+    });
+    expect(config.memory('person', null, OWNER_ID)).toBe('## Kontakte\n- Ben: 030 124\n');
+
+    const team = await proposeFact(ada, OWNER_ID, { fact: 'Firma in Kiel' });
+    const applied = decide(team.id, OWNER_ID, { scope: 'norv' });
+    // Nothing is versioned here, and still it is new.
+    expect(applied).toMatchObject({ status: 'applied', scope: 'norv' });
+    expect(applied).not.toHaveProperty('hint');
+    expect(config.memory('norv', null)).toContain('- Firma in Kiel\n');
+
+    const known = await proposeFact(ada, OWNER_ID, { fact: 'Kiel', scope: 'agent' });
+    config.remember('agent', ada, 'Kiel', 'human', '');
+    expect(decide(known.id, OWNER_ID).hint).toBe('Stand schon im Gedächtnis.');
+    expect(facts).toEqual([
+      ['norv', undefined, 'Ben: 030 124', OWNER_ID],
+      ['norv', 'Ada', 'Firma in Kiel', null],
+      ['agent', 'Ada', 'Kiel', null],
+    ]);
+  });
+
+  it('that a member wants everybody to know holds for them, and is the owner’s to decide', async () => {
+    const { ada, steuer, mia, config, store, chat, cards, proposeFact, decide } = withMia();
+    const { id } = await proposeFact(ada, mia, { fact: 'Firma in Kiel' });
+    config.writePersonMemory(mia, 'x'.repeat(3_999));
+    expect(() => decide(id, mia, { scope: 'norv' })).toThrow(refusal(409));
+    expect(cards(chat(ada, OWNER_ID))).toEqual([]);
+
+    config.writePersonMemory(mia, '');
+    expect(decide(id, mia, { scope: 'norv' })).toMatchObject({
+      status: 'applied',
+      scope: 'person',
+      hint: 'Für dich gemerkt — für alle als Vorschlag beim Besitzer.',
+    });
+    expect(config.memory('person', null, mia)).toContain('- Firma in Kiel');
+    expect(config.memory('norv', null)).not.toContain('Kiel');
+
+    const [proposal] = cards(chat(ada, OWNER_ID));
+    expect(proposal?.card.title).toBe('Mia schlägt fürs gemeinsame Wissen vor: Firma in Kiel');
+    expect(decide(proposal?.id ?? '', OWNER_ID).scope).toBe('norv');
+    expect(config.memory('norv', null)).toContain('- Firma in Kiel');
+
+    // Of a private agent the owner learns nothing.
+    const secret = await proposeFact(steuer, mia, { fact: 'Steuerbüro Petersen' });
+    decide(secret.id, mia, { scope: 'norv' });
+    const main = store.norvChat(null, OWNER_ID)?.id ?? '';
+    expect(cards(main)).toMatchObject([{ card: { agentId: '', fact: 'Steuerbüro Petersen' } }]);
+  });
+
+  it('reaches an agent’s memory only by who decides about the agent', async () => {
+    const { ada, steuer, mia, config, engine, proposeFact, call, chat, decide, facts } = withMia();
+    const scope = { scope: 'agent' };
+    const shared = await proposeFact(ada, mia, { fact: 'Rundet ab', ...scope });
+    expect(decide(shared.id, mia, { scope: 'agent' }).scope).toBe('person');
+    const own = await proposeFact(steuer, mia, { fact: 'Rundet auf', ...scope });
+    expect(decide(own.id, mia).scope).toBe('agent');
+    expect(config.memory('agent', steuer)).toContain('- Rundet auf');
+
+    const forgotten = await call(steuer, chat(steuer, mia), 'forget', { fact: 'Rundet auf', ...scope });
+    expect(decide(forgotten.id, mia).status).toBe('applied');
+    expect(facts.slice(1)).toEqual([
+      ['agent', 'Steuer', 'Rundet auf', mia],
+      ['forgotten', 'Rundet auf', mia],
+    ]);
+
+    config.remember('agent', ada, 'Rechnet netto', 'human', '');
+    const foreign = await call(ada, chat(ada, mia), 'forget', { fact: 'Rechnet netto', ...scope });
+    expect(() => decide(foreign.id, mia)).toThrow(refusal(403));
+
+    const late = await proposeFact(ada, OWNER_ID, { fact: 'Rechnet brutto', ...scope });
+    await engine.archiveAgent(ada.id);
+    expect(() => decide(late.id, OWNER_ID)).toThrow(refusal(404));
+  });
+
+  it('to be forgotten that is gone makes the card outdated', async () => {
+    const { ada, config, call, chat, decide } = withMia();
+    config.writePersonMemory(OWNER_ID, '- Mag Tee');
+    const { id } = await call(ada, chat(ada, OWNER_ID), 'forget', { fact: 'Tee' });
+    config.writePersonMemory(OWNER_ID, '');
+    expect(decide(id, OWNER_ID)).toMatchObject({
+      status: 'outdated',
+      hint: 'Der Eintrag ist nicht mehr (eindeutig) im Gedächtnis.',
+    });
+  });
+
+  it('of a round is for everybody in it', async () => {
+    const { ada, mia, store, config, call, decide } = withMia();
+    const round = testRound(store, OWNER_ID, [mia], [ada.id]);
+    const { id } = await call(ada, round, 'remember', { fact: 'Trifft sich montags' });
+    expect(decide(id, mia)).toMatchObject({ status: 'applied', scope: 'person' });
+    expect(config.memory('group', null, round)).toBe('- Trifft sich montags\n');
+  });
+});
+
+describe('a lesson', () => {
+  const LESSON = { taskId: 'tsk_1', topic: 'Rechnungen', replaces: 'mem_old' };
+
+  function withLesson(older: Partial<MemoryEntry>) {
+    const topics: unknown[] = [];
+    const saveLesson = vi.fn(() => ({ id: 'mem_new' }) as MemoryEntry);
+    const learning = {
+      ...noLearning(),
+      saveLesson,
+      setTopic: (...args: unknown[]) => topics.push(args.slice(1)),
+    };
+    const fact = () => ({ id: 'mem_old', kind: 'lesson', validUntil: null, ...older }) as MemoryEntry;
+    const test = withMia({ with: { learning, memory: { ...noMemory(), fact } } });
+    const { engine, ada, chat } = test;
+    const location = { chatId: chat(ada, OWNER_ID), taskId: 'tsk_1' };
+    const { id } = engine.settings.proposeLesson(ada, location, 'Immer netto.', 'Aus „x“', LESSON);
+    return { ...test, id, topics, saveLesson };
+  }
+
+  it('is learned as edited, and replaces only one of this agent and person', () => {
+    const { id, ada, topics, saveLesson, decide } = withLesson({ userId: 'usr_other' });
+    expect(decide(id, OWNER_ID, { fact: ' Immer\nbrutto. ' })).toMatchObject({
+      status: 'applied',
+      fact: 'Immer brutto.',
+      changed: true,
+      lesson: { ...LESSON, entryId: 'mem_new' },
+    });
+    expect(saveLesson).toHaveBeenCalledWith(
+      expect.objectContaining({ id: ada.id }),
+      OWNER_ID,
+      { id: 'tsk_1', chatId: expect.any(String) },
+      'Immer brutto.',
+      null,
+    );
+    expect(topics).toEqual([[OWNER_ID, 'Rechnungen', 'accepted']]);
+  });
+
+  it('that is rejected stops all learning on its topic', () => {
+    const { id, topics, saveLesson, decide } = withLesson({});
+    expect(decide(id, OWNER_ID, { decision: 'reject' }).status).toBe('rejected');
+    expect(topics).toEqual([[OWNER_ID, 'Rechnungen', 'rejected']]);
+    expect(saveLesson).not.toHaveBeenCalled();
+  });
+});
+
+it('a rule is decided by nobody but its person', async () => {
+  const { ada, mia, call, chat, decide } = withMia();
+  const { id } = await call(ada, chat(ada, mia), 'propose_rule', { action: 'ask', effect: 'publish' });
+  for (const decision of ['apply', 'reject'] as const) {
+    expect(() => decide(id, OWNER_ID, { decision })).toThrow(
+      refusal(403, 'Regeln bestätigt nur der Mensch, dem sie gehören.'),
+    );
+  }
+  expect(decide(id, mia).status).toBe('applied');
+});
+
+it('a card about an agent that is gone can’t be decided', () => {
+  const { store, decide, engine, steuer } = withMia();
+  const chatId = store.norvChat(null, OWNER_ID)?.id ?? '';
+  const gone = { ...steuer, id: 'agt_gone' };
+  engine.settings.proposeChange(gone, { role: 'x' }, { chatId, taskId: null }, { norv: true });
+  const [message] = store.messages(chatId);
+  expect(() => decide(message?.id ?? '', OWNER_ID)).toThrow(refusal(404, 'Agent nicht gefunden'));
+  expect(() => decide('msg_x', OWNER_ID)).toThrow(refusal(404, 'Kein Einstellungsvorschlag gefunden'));
+});

@@ -1,0 +1,198 @@
+import { HARNESSES, modelFits } from '@norv/shared/harness';
+import { MEMORY_MAX } from '@norv/shared/memory-sections';
+import { type Agent, EFFORTS, type SettingField } from '@norv/shared/records/agent';
+import type { Department } from '@norv/shared/records/project';
+import { settingOptions } from '@norv/shared/setting-options';
+import { parseSchedule } from '#base/time/schedule-language.ts';
+import type { Engine } from '#engine/index.ts';
+import type { AgentChange } from '#services/config/fields.ts';
+import { withoutComments } from '#services/config/templates.ts';
+
+interface Setting {
+  /** As cards call it. */
+  label: string;
+}
+
+/** One setting of an agent. Its values are texts, as they stand on a card. */
+export interface AgentSetting extends Setting {
+  /** The tool argument that proposes it. */
+  argument: string;
+  /** Only the reception and the CEO propose it, on the person's word. */
+  onWordOnly?: true;
+  /** `agent` is the agent as the person sees it. */
+  current(agent: Agent, engine: Engine): string;
+  /** What was given in the form of the card; null when it names nothing that there is. */
+  form?(given: string, engine: Engine): string | null;
+  /** Why this can't be proposed for the agent. */
+  refusal?(value: string, agent: Agent): string | null;
+  /** What it changes in the agent's file. The memory is a file of its own. */
+  change?(value: string, engine: Engine): AgentChange;
+}
+
+const NAME_MAX = 40;
+
+/** What can stand on a setting card. Without an argument it is none of an agent's settings, or none any more. */
+const SETTINGS: Readonly<Record<SettingField, Setting | AgentSetting>> = {
+  name: {
+    label: 'Name',
+    argument: 'name',
+    current: ({ name }) => name,
+    refusal: (name) => (name.length > NAME_MAX ? `Name: höchstens ${NAME_MAX} Zeichen.` : null),
+    change: (name) => ({ name }),
+  },
+  role: {
+    label: 'Rolle',
+    argument: 'role',
+    current: ({ role }) => role,
+    change: (role) => ({ role }),
+  },
+  model: {
+    label: 'Modell (Aufträge)',
+    argument: 'model',
+    current: ({ model }) => model,
+    refusal: unknownModel,
+    change: (model) => ({ model }),
+  },
+  chatModel: {
+    label: 'Modell (Chat)',
+    argument: 'chat_model',
+    current: ({ chatModel, model }) => chatModel ?? model,
+    refusal: unknownModel,
+    change: (chatModel) => ({ chatModel }),
+  },
+  effort: {
+    label: 'Aufwand',
+    argument: 'effort',
+    current: ({ effort }) => effort,
+    refusal: (value) =>
+      EFFORTS.some((effort) => effort === value) ? null : 'Aufwand: low, medium oder high.',
+    change: (effort) => ({ effort }),
+  },
+  heartbeat: {
+    label: 'Herzschlag',
+    argument: 'heartbeat',
+    current: ({ heartbeat }) => heartbeat ?? 'off',
+    refusal: (phrase) =>
+      parseSchedule(phrase)
+        ? null
+        : 'Herzschlag: z. B. off · alle 4h · alle 30min · täglich 08:00 · werktags 08:00, 14:00.',
+    change: (heartbeat) => ({ heartbeat }),
+  },
+  instructions: {
+    label: 'Stellenbeschreibung',
+    argument: 'instructions',
+    current: ({ description }) => description,
+    change: (description) => ({ description }),
+  },
+  memory: {
+    label: 'Gedächtnis',
+    argument: 'memory',
+    current: (agent, { config }) => config.memory('agent', agent),
+    refusal: (text) =>
+      withoutComments(text).length > MEMORY_MAX
+        ? `Gedächtnis zu lang (max. ${MEMORY_MAX} Zeichen) — weiter verdichten.`
+        : null,
+  },
+  computerUse: {
+    label: 'Mein Rechner: Stufe',
+    argument: 'computer_use',
+    current: ({ computerUse }) => computerUse,
+    refusal: (level) =>
+      isOption('computerUse', level) ? null : 'Mein Rechner: off, see, operate oder full.',
+    change: (computerUse) => ({ computerUse }),
+  },
+  computerUseApps: {
+    label: 'Mein Rechner: Apps',
+    argument: 'computer_use_apps',
+    current: ({ computerUseApps }) => computerUseApps.join(', '),
+    form: (given) => listed(given).join(', '),
+    change: (apps) => ({ computerUseApps: listed(apps) }),
+  },
+  computerUseDirs: {
+    label: 'Mein Rechner: Ordner',
+    argument: 'computer_use_dirs',
+    current: ({ computerUseDirs }) => computerUseDirs.join(', '),
+    form: (given) => listed(given).join(', '),
+    change: (folders) => ({ computerUseDirs: listed(folders) }),
+  },
+  computerUseAutonomy: {
+    label: 'Mein Rechner: Selbstständigkeit',
+    argument: 'computer_use_autonomy',
+    current: ({ computerUseAutonomy }) => computerUseAutonomy,
+    refusal: (autonomy) =>
+      isOption('computerUseAutonomy', autonomy)
+        ? null
+        : 'Selbstständigkeit: careful, independent oder autopilot.',
+    change: (computerUseAutonomy) => ({ computerUseAutonomy }),
+  },
+  level: {
+    label: 'Vertrauensstufe',
+    argument: 'level',
+    onWordOnly: true,
+    current: ({ level }) => level,
+    refusal: (level) => (isOption('level', level) ? null : 'Vertrauensstufe: L0, L1, L2 oder L3.'),
+    change: (level) => ({ level }),
+  },
+  department: {
+    label: 'Abteilung',
+    argument: 'department',
+    onWordOnly: true,
+    current: ({ departmentId }, { departments }) => departmentName(departmentId, departments.all()),
+    form: (given, { departments }) => {
+      const id = departmentRef(given, departments.all());
+      return id === undefined ? null : departmentName(id, departments.all());
+    },
+    change: (name, { departments }) => ({ departmentId: departmentRef(name, departments.all()) }),
+  },
+  monthlyBudgetEur: { label: 'Monatsbudget (€)' },
+  goal: { label: 'Ziel' },
+  status: { label: 'Status' },
+  briefing: { label: 'Briefing' },
+  lead: { label: 'Leitung' },
+  members: { label: 'Mitglieder' },
+  inherits: { label: 'Briefing der Eltern' },
+  project: { label: 'Projekt' },
+};
+
+export function settingLabel(field: SettingField): string {
+  return SETTINGS[field].label;
+}
+
+/** Null for a field that is no setting of an agent. */
+export function agentSetting(field: SettingField): AgentSetting | null {
+  const setting = SETTINGS[field];
+  return 'argument' in setting ? setting : null;
+}
+
+/** Whether the field can have this value. Free text always can. */
+export function isOption(field: SettingField, value: string): boolean {
+  return settingOptions(field)?.some((option) => option.value === value) ?? true;
+}
+
+const NO_DEPARTMENT = 'Ohne Abteilung';
+const NO_DEPARTMENT_WORDS = ['', 'ohne abteilung', 'ohne', 'keine'];
+
+/** The department that a text names by id or name: null for none, undefined when there is no such one. */
+export function departmentRef(text: string, departments: readonly Department[]): string | null | undefined {
+  const wanted = text.trim().toLowerCase();
+  if (NO_DEPARTMENT_WORDS.includes(wanted)) return null;
+  const byId = departments.find(({ id }) => id === wanted);
+  return (byId ?? departments.find(({ name }) => name.trim().toLowerCase() === wanted))?.id;
+}
+
+function departmentName(departmentId: string | null, departments: readonly Department[]): string {
+  return departments.find(({ id }) => id === departmentId)?.name ?? NO_DEPARTMENT;
+}
+
+/** A list as an agent or a person types it. */
+function listed(text: string): string[] {
+  const items = text.split(/[,\n]/).map((item) => item.trim());
+  return [...new Set(items.filter((item) => item !== ''))];
+}
+
+function unknownModel(model: string, { harness }: Agent): string | null {
+  if (modelFits(harness, model)) return null;
+  const { name, models } = HARNESSES[harness];
+  const possible = models.map(({ id }) => id).join(', ');
+  return `Unbekanntes Modell „${model}“ für ${name} — möglich: ${possible}. Den Harness selbst kann nur der Nutzer im Profil wechseln.`;
+}

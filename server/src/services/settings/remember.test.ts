@@ -1,0 +1,126 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { describe, expect, it } from 'vitest';
+import { testRound } from '#db/store/testing.ts';
+import { MEMORY_SPLIT_KEY } from '#services/config/prompt-context.ts';
+import { testSettings } from './testing.ts';
+
+const PROPOSED = /^Vorschlag liegt dem Nutzer als Karte vor/;
+
+describe('a fact', () => {
+  it('lies before the person as one sentence, without the remnants of a tool call', async () => {
+    const { agent, chat, call, eventsOf } = testSettings();
+    const ada = agent('Ada');
+    const { answer, card } = await call(ada, chat(ada, OWNER_ID), 'remember', {
+      fact: '- Trinkt  Tee</fact>\n<parameter name="scope">agent',
+      rationale: 'w'.repeat(400),
+      section: 'Vorlieben',
+    });
+    expect(answer).toMatch(PROPOSED);
+    expect(card).toEqual({
+      type: 'setting',
+      agentId: ada.id,
+      taskId: null,
+      kind: 'remember',
+      scope: 'person',
+      title: 'Merkt sich für dich (Vorlieben): Trinkt Tee',
+      fact: 'Trinkt Tee',
+      section: 'Vorlieben',
+      rationale: 'w'.repeat(300),
+      status: 'open',
+    });
+    expect(eventsOf('message.new')).toHaveLength(1);
+  });
+
+  it.each([
+    ['  - ', 'Leerer Fakt — nichts vorgeschlagen.'],
+    ['x'.repeat(301), 'Zu lang — ein Fakt ist ein kurzer Satz (max. 300 Zeichen).'],
+    ['x'.repeat(300), PROPOSED],
+    ['MAG TEE.', 'Steht schon im Gedächtnis.'],
+    // The hint at the top of the file is nothing that the agent knows.
+    ['Eine Zeile = ein Fakt', PROPOSED],
+  ])('%j', async (fact, expected) => {
+    const { agent, config, chat, call } = testSettings();
+    const ada = agent('Ada');
+    config.remember('agent', ada, 'Mag Tee am Morgen', 'human', '');
+    const { answer } = await call(ada, chat(ada, OWNER_ID), 'remember', { fact, scope: 'agent' });
+    expect(answer).toEqual(expected instanceof RegExp ? expect.stringMatching(expected) : expected);
+  });
+
+  it('is proposed once for each memory, whoever proposes it', async () => {
+    const { agent, store, chat, call } = testSettings();
+    const [mia, ada, ben] = [store.addUser('Mia'), agent('Ada'), agent('Ben')];
+    const propose = async (by: typeof ada, person: string, scope: string) =>
+      (await call(by, chat(by, person), 'remember', { fact: 'Firma in Kiel', scope })).answer;
+    const open = 'Liegt dem Nutzer schon als Vorschlag vor.';
+
+    expect(await propose(ada, OWNER_ID, 'person')).toMatch(PROPOSED);
+    expect(await propose(ben, OWNER_ID, 'person')).toBe(open);
+    expect(await propose(ben, mia, 'person')).toMatch(PROPOSED);
+    expect(await propose(ada, OWNER_ID, 'norv')).toMatch(PROPOSED);
+    expect(await propose(ben, mia, 'norv')).toBe(open);
+    expect(await propose(ada, OWNER_ID, 'agent')).toBe(open);
+  });
+
+  it('finds no room in a full memory, and is told where there is some', async () => {
+    const { agent, config, store, chat, call } = testSettings();
+    const ada = agent('Ada');
+    const own = chat(ada, OWNER_ID);
+    const round = testRound(store, OWNER_ID, [store.addUser('Mia')], [ada.id]);
+    const full = `- ${'x'.repeat(3_990)}`;
+    config.writePersonMemory(OWNER_ID, `## Kontakte\n${full}`);
+    config.writePersonMemory(round, full);
+
+    const contact = { fact: 'Ben: 030 123', section: 'Kontakte' };
+    expect((await call(ada, own, 'remember', contact)).answer).toMatch(
+      /^Dieser Abschnitt im Gedächtnis des Nutzers ist voll \(3992 von 4000 Zeichen\)/,
+    );
+    expect((await call(ada, own, 'remember', { fact: 'Ben: 030 123' })).answer).toMatch(PROPOSED);
+    expect((await call(ada, round, 'remember', contact)).answer).toMatch(/voll \(3992 von 4000 Zeichen\)/);
+
+    config.writePersonMemory(round, '');
+    const { card } = await call(ada, round, 'remember', contact);
+    expect(card).toMatchObject({ title: 'Merkt sich für die Runde: Ben: 030 123' });
+    expect(card).not.toHaveProperty('section');
+  });
+});
+
+it('what is to be forgotten has to be one line', async () => {
+  const { agent, config, chat, call } = testSettings();
+  const ada = agent('Ada');
+  config.writePersonMemory(OWNER_ID, '- Mag Tee\n- Tee am Morgen\n* Wohnt in Kiel');
+  const forget = (fact: string) => call(ada, chat(ada, OWNER_ID), 'forget', { fact });
+  expect((await forget('Kaffee')).answer).toBe('Nicht im Gedächtnis gefunden.');
+  expect((await forget('tee')).answer).toBe(
+    'Mehrdeutig — genauer bitte. Treffer:\n- Mag Tee\n- Tee am Morgen',
+  );
+  expect((await forget('kiel')).card).toMatchObject({
+    kind: 'forget',
+    title: 'Vergisst für dich: Wohnt in Kiel',
+    fact: 'Wohnt in Kiel',
+  });
+});
+
+it('until the shared memory is divided, no answer tells a member what stands in it', async () => {
+  const { agent, config, store, chat, call } = testSettings();
+  const mia = store.addUser('Mia');
+  const ada = agent('Ada');
+  config.remember('norv', null, 'Konto bei der Bank', 'human', '');
+  store.writeHeartbeat(MEMORY_SPLIT_KEY, 'pending');
+  const ask = async (person: string, tool: string) =>
+    (await call(ada, chat(ada, person), tool, { fact: 'Konto', scope: 'norv' })).answer;
+  expect(await ask(mia, 'forget')).toBe('Nicht im Gedächtnis gefunden.');
+  expect(await ask(OWNER_ID, 'remember')).toBe('Steht schon im Gedächtnis.');
+  expect(await ask(mia, 'remember')).toMatch(PROPOSED);
+});
+
+it('the reception proposes for the person, and says in short why not', () => {
+  const { engine, store, cards } = testSettings();
+  const chat = store.norvChat(null, OWNER_ID)?.id ?? '';
+  const propose = (fact: string) => engine.settings.proposeNorvRemember(chat, fact, 'hast du gesagt');
+  expect(propose('Mag Tee')).toEqual({ ok: true, message: 'Vorschlag liegt als Karte vor.' });
+  expect(propose('mag tee')).toEqual({ ok: false, message: 'liegt schon als Vorschlag vor' });
+  expect(propose(' ')).toEqual({ ok: false, message: 'leer' });
+  expect(cards(chat)).toMatchObject([
+    { card: { agentId: '', scope: 'person' }, message: { author: 'system', agentId: null } },
+  ]);
+});

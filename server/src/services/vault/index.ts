@@ -1,0 +1,462 @@
+import { errorText } from '@norv/shared/errors';
+import { isOwner } from '@norv/shared/people';
+import type {
+  SecretAccess,
+  SecretAccessResult,
+  SecretConsumerType,
+  SecretInfo,
+} from '@norv/shared/records/vault';
+import { cut } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import type { DB } from '#db/open.ts';
+import { tx } from '#db/tx.ts';
+import {
+  decrypt,
+  encrypt,
+  fingerprintOf,
+  HIDDEN_HINT,
+  hintOf,
+  loadMasterKey,
+  type MasterKey,
+} from './material.ts';
+import { type SecretRow, type Target, VaultQueries } from './queries.ts';
+import { takeSecretsEnv } from './secrets-env.ts';
+
+export { decodeMasterKey, decrypt, encrypt, type Material } from './material.ts';
+export { type Target, WEB_LOGIN_TARGET } from './queries.ts';
+
+/** Who uses a value, for the access log. */
+export interface AccessContext {
+  consumerType: SecretConsumerType;
+  consumerId: string;
+  /** Where the value goes. */
+  path?: string | null;
+  /** Without it the agent, or else the system. */
+  actorType?: 'agent' | 'human' | 'system';
+  actorId?: string | null;
+  agentId?: string | null;
+  runId?: string | null;
+  taskId?: string | null;
+  /** The person behind the access. */
+  userId?: string | null;
+}
+
+export interface NewSecret {
+  key: string;
+  value: string;
+  name?: string | null;
+  description?: string | null;
+  /** The person whose own secret it is; without one it belongs to the workspace. */
+  owner?: string | null;
+  /** Shows not even the last characters. */
+  hideHint?: boolean;
+}
+
+const NOT_FOUND = 'Secret nicht gefunden';
+const MAX_VALUE = 16_000;
+const MAX_NAME = 120;
+const CLAUDE_TOKEN = 'CLAUDE_CODE_OAUTH_TOKEN';
+
+/** Begins the system targets that hold deploy keys. All bind theirs under the same name, and each has its own. */
+const PROJECT_GIT_TARGET = 'project-git:';
+
+/**
+ * The credentials of the workspace, encrypted. People write values and see their last four characters; only the
+ * daemon itself opens them, and each use is on record.
+ */
+export class Vault {
+  /** Seals the tokens that other services store themselves. */
+  readonly key: Buffer;
+  readonly keySource: MasterKey['source'];
+  readonly keyPath: string | null;
+  /** Rises whenever a value changes: whoever keeps values in memory reads them anew then. */
+  generation = 0;
+
+  readonly #db: DB;
+  readonly #rows: VaultQueries;
+
+  constructor(db: DB, workspaceId: string, dataDir: string) {
+    const { key, source, path } = loadMasterKey(dataDir);
+    this.key = key;
+    this.keySource = source;
+    this.keyPath = path;
+    this.#db = db;
+    this.#rows = new VaultQueries(db, workspaceId);
+    // As earlier versions called it.
+    this.#rows.renameSystemTarget('sprache', 'speech');
+  }
+
+  // What people see.
+
+  /** The secrets of the workspace for its owner, and everybody's own for themselves. */
+  list(userId: string): SecretInfo[] {
+    const byName = new Intl.Collator('de', { sensitivity: 'accent' });
+    return this.#rows
+      .visible(userId, isOwner(userId))
+      .sort((one, other) => byName.compare(one.name, other.name));
+  }
+
+  visibleTo(secretId: string, userId: string): boolean {
+    return this.#rows.isVisible(secretId, userId, isOwner(userId));
+  }
+
+  get(secretId: string): SecretInfo | null {
+    return this.#rows.info(secretId);
+  }
+
+  /** The workspace's secret with this key, or that of a person. */
+  perKey(key: string, owner: string | null = null): SecretInfo | null {
+    const secretId = this.#rows.idOf(key, owner);
+    return secretId ? this.get(secretId) : null;
+  }
+
+  /** The uses of one secret, or of all, newest first. */
+  accesses(secretId: string | null, limit = 100): SecretAccess[] {
+    return this.#rows.accesses(secretId, limit);
+  }
+
+  // Writing.
+
+  create(secret: NewSecret, actor = 'human'): SecretInfo {
+    const key = normalizeKey(secret.key);
+    const value = checkValue(secret.value);
+    const owner = secret.owner || null;
+    if (this.#rows.idOf(key, owner)) throw new HttpError(409, `Es gibt schon ein Secret ${key}.`);
+    return tx(this.#db, () => {
+      const secretId = this.#rows.addSecret({
+        key,
+        name: cut(secret.name?.trim() || key, MAX_NAME),
+        description: secret.description?.trim() || null,
+        owner,
+        actor,
+      });
+      this.#writeVersion(secretId, 1, value, actor, secret.hideHint);
+      this.#rows.audit(actor, 'secret.created', secretId, { key });
+      return this.#info(secretId);
+    });
+  }
+
+  /** A new value is a new version. All stay, unless `keep` says how many. */
+  setValue(
+    secretId: string,
+    value: string,
+    actor = 'human',
+    options: { keep?: number; silent?: boolean; hideHint?: boolean } = {},
+  ): SecretInfo {
+    const version = this.#existing(secretId).version + 1;
+    const checked = checkValue(value);
+    return tx(this.#db, () => {
+      this.#rows.rotate(secretId, version, options.keep ? version - options.keep : 0);
+      this.#writeVersion(secretId, version, checked, actor, options.hideHint);
+      if (!options.silent) this.#rows.audit(actor, 'secret.rotated', secretId, { version });
+      return this.#info(secretId);
+    });
+  }
+
+  /** What isn't given stays. */
+  change(secretId: string, patch: { name?: string | null; description?: string | null }): SecretInfo {
+    const secret = this.#existing(secretId);
+    this.#rows.setTexts(
+      secretId,
+      cut(patch.name?.trim() || secret.name, MAX_NAME),
+      patch.description === undefined ? secret.description : patch.description?.trim() || null,
+    );
+    return this.#info(secretId);
+  }
+
+  delete(secretId: string, actor = 'human'): void {
+    const { key } = this.#existing(secretId);
+    const users = new Set(this.#rows.usages(secretId).map((usage) => usage.targetName));
+    if (users.size > 0) {
+      throw new HttpError(409, `Wird noch verwendet: ${[...users].join(', ')}. Erst dort entfernen.`);
+    }
+    tx(this.#db, () => {
+      this.#rows.revoke(secretId);
+      this.generation++;
+      this.#rows.audit(actor, 'secret.deleted', secretId, { key });
+    });
+  }
+
+  /** Deletes a person's own secrets with their bindings; returns how many. */
+  removeOwner(userId: string, actor = 'system'): number {
+    return tx(this.#db, () => {
+      const secrets = this.#rows.secretsOf(userId);
+      if (secrets.length === 0) return 0;
+      for (const secretId of secrets) {
+        this.#rows.unbindSecret(secretId);
+        this.#rows.revoke(secretId);
+      }
+      this.generation++;
+      this.#rows.audit(actor, 'secret.deleted', null, { owner: userId, count: secrets.length });
+      return secrets.length;
+    });
+  }
+
+  // Who uses what.
+
+  bind(
+    secretId: string,
+    target: Target,
+    path: string,
+    options: { required?: boolean; versionChoice?: number | 'latest' } = {},
+  ): void {
+    this.#existing(secretId);
+    this.#rows.bind(
+      secretId,
+      target,
+      path,
+      String(options.versionChoice ?? 'latest'),
+      options.required ?? true,
+    );
+  }
+
+  removeBindings(target: Target): void {
+    this.#rows.unbind(target);
+  }
+
+  binding(target: Target, path: string): { secretId: string; versionChoice: string } | null {
+    return this.#rows.binding(target, path);
+  }
+
+  // Using values, inside the daemon only.
+
+  /** The value for a consumer, or null when there is none; either way the access log says so. Never throws. */
+  resolve(secretId: string, context: AccessContext, version: number | 'latest' = 'latest'): string | null {
+    try {
+      return this.#resolve(secretId, context, version);
+    } catch (error) {
+      // The log can't be written (a full disk, for one), and no value is used without an entry.
+      console.error(`[norvd] Tresor: Zugriff von ${context.consumerId} nicht protokolliert:`, error);
+      return null;
+    }
+  }
+
+  #resolve(secretId: string, context: AccessContext, version: number | 'latest'): string | null {
+    const secret = this.#rows.secret(secretId);
+    if (!secret || secret.deleted) {
+      this.#log(secretId, null, context, 'missing', 'Secret existiert nicht (mehr)');
+      return null;
+    }
+    const wanted = version === 'latest' ? secret.version : version;
+    const material = this.#rows.material(secretId, wanted);
+    if (material === undefined) {
+      this.#log(secretId, wanted, context, 'missing', `Version ${wanted} fehlt oder ist widerrufen`);
+      return null;
+    }
+    let value: string;
+    try {
+      value = decrypt(this.key, JSON.parse(material));
+    } catch (error) {
+      const reason = errorText(error);
+      this.#log(secretId, wanted, context, 'error', cut(reason, 200));
+      return null;
+    }
+    this.#noteUse(secretId, wanted, context);
+    return value;
+  }
+
+  /**
+   * What the redactor masks: values of the workspace, and of one person or (null) of everybody. One that can't be
+   * opened is left out.
+   */
+  plainValues(userId: string | null): string[] {
+    return this.#rows.currentMaterials(userId).flatMap((material) => this.#open(material) ?? []);
+  }
+
+  /** The value without an entry in the access log: only to mask it. */
+  peek(secretId: string): string | null {
+    const secret = this.#rows.secret(secretId);
+    if (!secret || secret.deleted) return null;
+    const material = this.#rows.material(secretId, secret.version);
+    return material === undefined ? null : this.#open(material);
+  }
+
+  /** Notes that a value that a consumer holds already was used again. */
+  usage(secretId: string, context: AccessContext): void {
+    const secret = this.#rows.secret(secretId);
+    if (secret && !secret.deleted) this.#noteUse(secretId, secret.version, context);
+  }
+
+  /** Notes an access that touched no value, such as a refused one. */
+  logAccess(
+    secretId: string | null,
+    context: AccessContext,
+    result: SecretAccessResult,
+    error: string | null = null,
+  ): void {
+    const version = secretId === null ? null : (this.#rows.secret(secretId)?.version ?? null);
+    this.#log(secretId, version, context, result, error);
+  }
+
+  // Values of the system itself.
+
+  /** Sets or (null) takes away what the system uses under this key. */
+  setSystem(targetId: string, key: string, value: string | null, name?: string): void {
+    const target: Target = { type: 'system', id: targetId };
+    const path = systemPath(key);
+    const binding = this.binding(target, path);
+    const bound = binding && this.get(binding.secretId);
+    tx(this.#db, () => {
+      if (value !== null) {
+        const secretId = this.#takenOver(target, key, bound);
+        const secret = secretId
+          ? this.setValue(secretId, value)
+          : this.create({ key: this.#systemKey(target, key), name: name || key, value });
+        this.bind(secret.id, target, path);
+      } else if (binding) {
+        this.removeBindings(target);
+        // Others may use the same one.
+        if (bound && this.#rows.usages(bound.id).length === 0) this.delete(bound.id);
+      }
+    });
+  }
+
+  /** Whether there is one; reads nothing and leaves no trace. */
+  systemSet(targetId: string, key: string): boolean {
+    return this.binding({ type: 'system', id: targetId }, systemPath(key)) !== null;
+  }
+
+  systemResolve(
+    targetId: string,
+    key: string,
+    context: Omit<AccessContext, 'consumerType' | 'consumerId' | 'path'> = {},
+  ): string | null {
+    const path = systemPath(key);
+    const bound = this.binding({ type: 'system', id: targetId }, path);
+    if (!bound) return null;
+    return this.resolve(bound.secretId, { ...context, consumerType: 'system', consumerId: targetId, path });
+  }
+
+  // The key itself.
+
+  fingerprint(value: string): string {
+    return fingerprintOf(this.key, value);
+  }
+
+  /** Takes over the plain file of earlier versions; returns how many of its values. */
+  applySecretsEnv(dataDir: string): number {
+    const taken = takeSecretsEnv(dataDir, (name, value) => {
+      if (name === CLAUDE_TOKEN) this.setSystem('claude-login', name, value, 'Claude-Login (Abo)');
+      else if (!this.#rows.idOf(name, null)) {
+        this.create({ key: name, value, description: 'aus secrets.env übernommen' }, 'migration');
+      }
+    });
+    if (!taken) return 0;
+    const { count, left } = taken;
+    // A file that only holds refused lines is read at every start.
+    if (count > 0 || left === 0) {
+      this.#rows.audit('system', 'secret.migration', null, { count, source: 'secrets.env' });
+    }
+    return count;
+  }
+
+  #existing(secretId: string): SecretRow {
+    const secret = this.#rows.secret(secretId);
+    if (!secret || secret.deleted) throw new HttpError(404, NOT_FOUND);
+    return secret;
+  }
+
+  #info(secretId: string): SecretInfo {
+    const info = this.get(secretId);
+    if (!info) throw new HttpError(404, NOT_FOUND);
+    return info;
+  }
+
+  #writeVersion(secretId: string, version: number, value: string, actor: string, hideHint = false): void {
+    this.generation++;
+    this.#rows.addVersion(
+      secretId,
+      {
+        version,
+        material: JSON.stringify(encrypt(this.key, value)),
+        fingerprint: this.fingerprint(value),
+        hint: hideHint ? HIDDEN_HINT : hintOf(value),
+      },
+      actor,
+    );
+  }
+
+  #open(material: string): string | null {
+    try {
+      return decrypt(this.key, JSON.parse(material));
+    } catch {
+      return null;
+    }
+  }
+
+  /** The secret that gets a system target's new value; undefined when it needs one of its own. */
+  #takenOver({ id }: Target, key: string, bound: SecretInfo | null): string | undefined {
+    if (!id.startsWith(PROJECT_GIT_TARGET)) return bound?.id ?? this.#rows.idOf(key, null);
+    const alone = bound?.usages.every((usage) => usage.targetType === 'system' && usage.targetId === id);
+    return alone ? bound?.id : undefined;
+  }
+
+  /** Under which key a system target's own secret is created. */
+  #systemKey(target: Target, key: string): string {
+    if (!target.id.startsWith(PROJECT_GIT_TARGET)) return key;
+    const own = normalizeKey(`${key}_${target.id.slice(PROJECT_GIT_TARGET.length)}`);
+    let free = own;
+    for (let i = 2; this.#rows.idOf(free, null); i++) free = `${own}_${i}`;
+    return free;
+  }
+
+  #noteUse(secretId: string, version: number, context: AccessContext): void {
+    tx(this.#db, () => {
+      this.#log(secretId, version, context, 'ok');
+      this.#rows.markUsed(secretId);
+    });
+  }
+
+  #log(
+    secretId: string | null,
+    version: number | null,
+    context: AccessContext,
+    result: SecretAccessResult,
+    error: string | null = null,
+  ): void {
+    const { agentId = null } = context;
+    this.#rows.addAccess({
+      secretId,
+      version,
+      actorType: context.actorType ?? (agentId ? 'agent' : 'system'),
+      actorId: context.actorId ?? agentId,
+      consumerType: context.consumerType,
+      consumerId: context.consumerId,
+      path: context.path ?? null,
+      runId: context.runId ?? null,
+      agentId,
+      taskId: context.taskId ?? null,
+      result,
+      error,
+      userId: context.userId ?? null,
+    });
+  }
+}
+
+/** The name of a secret as the vault keeps it: "github token" is GITHUB_TOKEN. */
+export function normalizeKey(text: string): string {
+  const name = text.toUpperCase().replace(/[^A-Z0-9_]+/g, '_');
+  // From the first letter or digit to the last.
+  const [key = ''] = /[A-Z0-9].*[A-Z0-9]/.exec(name) ?? [];
+  if (!/^[A-Z][A-Z0-9_]{1,63}$/.test(key)) {
+    throw new HttpError(
+      400,
+      'Schlüssel: Großbuchstaben, Ziffern und _, beginnt mit einem Buchstaben (z. B. GITHUB_TOKEN).',
+    );
+  }
+  return key;
+}
+
+/** White space belongs to a value, apart from the line breaks that come along when one is pasted. */
+function checkValue(text: string): string {
+  let end = text.length;
+  while (text[end - 1] === '\n' || text[end - 1] === '\r') end--;
+  const value = text.slice(0, end);
+  if (!value.trim()) throw new HttpError(400, 'Wert fehlt');
+  if (value.length > MAX_VALUE) throw new HttpError(400, 'Wert ist zu lang (max. 16 000 Zeichen)');
+  return value;
+}
+
+function systemPath(key: string): string {
+  return `env.${key}`;
+}

@@ -1,0 +1,146 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { describe, expect, it } from 'vitest';
+import { testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { testEngine } from '#engine/testing.ts';
+import { MASK, NORV_ONLY, Redactor, secretForms } from './redact.ts';
+
+/** A redactor for these values of people; '' holds those of the whole workspace. */
+function redactor(values: Record<string, string[]>) {
+  const vault = {
+    generation: 0,
+    reads: 0,
+    plainValues(person: string | null) {
+      vault.reads++;
+      if (person === null) return Object.values(values).flat();
+      return [...(values[''] ?? []), ...(person ? (values[person] ?? []) : [])];
+    },
+  };
+  return { redactor: new Redactor(vault), vault, values };
+}
+
+describe('forms of a value', () => {
+  const secret = 'pa"ss wörd&<1>';
+
+  it.each([
+    ['plain', secret],
+    ['JSON', JSON.stringify({ token: secret })],
+    ['JSON in JSON', JSON.stringify({ body: JSON.stringify({ token: secret }) })],
+    ['an address', `https://x.example/?q=${encodeURIComponent(secret)}`],
+    ['an address with plus signs', encodeURIComponent(secret).replaceAll('%20', '+')],
+    ['a form', new URLSearchParams({ token: `${secret}!` }).toString()],
+    ['HTML', 'pa&quot;ss wörd&amp;&lt;1&gt;'],
+    ['base64', `Bearer ${btoa(unescape(encodeURIComponent(secret)))}`],
+    ['base64 for addresses', Buffer.from(secret).toString('base64url')],
+  ])('masks it in %s', (_case, text) => {
+    const masked = redactor({ '': [secret] }).redactor.text(text, NORV_ONLY);
+    expect(masked).toContain(MASK);
+    expect(masked).not.toMatch(/ss|c3Mg/);
+  });
+
+  it('leaves out what is too short to be masked', () => {
+    expect(secretForms('12345678')).toEqual(['12345678', 'MTIzNDU2Nzg=', 'MTIzNDU2Nzg']);
+    const { redactor: mask } = redactor({ '': ['1234567', '12345678'] });
+    expect(mask.text('1234567 und 12345678', NORV_ONLY)).toBe(`1234567 und ${MASK}`);
+  });
+
+  it('takes a value that holds another one as a whole', () => {
+    const { redactor: mask } = redactor({ '': ['geheimnis', 'geheimnis-lang'] });
+    expect(mask.text('geheimnis-lang, geheimnis', NORV_ONLY)).toBe(`${MASK}, ${MASK}`);
+  });
+});
+
+describe('whose values', () => {
+  const text = 'firmenwert miaswert-1 tomswert-1';
+
+  it.each([
+    [NORV_ONLY, `${MASK} miaswert-1 tomswert-1`],
+    ['usr_mia', `${MASK} ${MASK} tomswert-1`],
+    [null, `${MASK} ${MASK} ${MASK}`],
+  ])('for %j', (person, masked) => {
+    const { redactor: mask } = redactor({
+      '': ['firmenwert'],
+      usr_mia: ['miaswert-1'],
+      usr_tom: ['tomswert-1'],
+    });
+    expect(mask.text(text, person)).toBe(masked);
+  });
+
+  it('masks the header that a web login would send', () => {
+    const { redactor: mask } = redactor({});
+    mask.extras = (person) => (person === 'usr_mia' ? ['mia:passwort'] : []);
+    const header = `Authorization: Basic ${btoa('mia:passwort')}`;
+    expect(mask.text(header, 'usr_mia')).toBe(`Authorization: Basic ${MASK}`);
+    expect(mask.text(header, 'usr_tom')).toBe(header);
+  });
+});
+
+describe('what is remembered', () => {
+  it('reads the vault once per person and change, and big clean texts once', () => {
+    const { redactor: mask, vault, values } = redactor({ '': ['firmenwert'] });
+    const big = `${'x'.repeat(2000)} neuerwert`;
+    for (let i = 0; i < 3; i++) expect(mask.text(big, NORV_ONLY)).toBe(big);
+    expect(vault.reads).toBe(1);
+
+    values[''] = ['firmenwert', 'neuerwert'];
+    vault.generation++;
+    expect(mask.text(big, NORV_ONLY)).toBe(`${'x'.repeat(2000)} ${MASK}`);
+    expect(vault.reads).toBe(2);
+  });
+
+  it('does not take a text for clean because it was for somebody else', () => {
+    const { redactor: mask } = redactor({ '': ['firmenwert'], usr_mia: ['miaswert-1'] });
+    const big = `${'x'.repeat(2000)} miaswert-1`;
+    expect(mask.text(big, NORV_ONLY)).toBe(big);
+    expect(mask.text(big, 'usr_mia')).toContain(MASK);
+  });
+});
+
+describe('in the engine', () => {
+  const secret = 'pa"ss wort 9';
+  const repeated = [
+    secret,
+    JSON.stringify({ token: secret }),
+    encodeURIComponent(secret),
+    Buffer.from(secret).toString('base64'),
+  ].join(' | ');
+
+  it('keeps a value out of chat, step and database, however an agent repeats it', () => {
+    const { engine } = testEngine();
+    const { store, vault } = engine;
+    vault.create({ key: 'TOKEN', value: secret });
+    const { agent, chat } = testAgent(store);
+    const taskId = testTask(store, agent.id, chat.id);
+    const message = store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text: repeated });
+    const runId = store.startRun({
+      agentId: agent.id,
+      chatId: chat.id,
+      taskId,
+      kind: 'work',
+      runtime: 'mock',
+    });
+    const step = store.addStep({
+      ...{ runId, taskId, tool: 'bash', effect: 'read', decision: 'auto' },
+      summary: repeated,
+      input: { command: repeated },
+    });
+    for (const text of [message.text, step.summary]) {
+      expect(text).toBe(`${MASK} | {"token":"${MASK}"} | ${MASK} | ${MASK}`);
+    }
+    const stored = store.db.serialize().toString('utf8');
+    expect(stored).toContain(MASK);
+    for (const form of secretForms(secret)) expect(stored).not.toContain(form);
+  });
+
+  it("masks a member's own value in that member's chats only", () => {
+    const { engine } = testEngine();
+    const { store, vault } = engine;
+    const mia = store.addUser('Mia');
+    vault.create({ key: 'TOKEN', value: secret, owner: mia });
+    const { agent } = testAgent(store);
+    const says = (...people: [owner: string, ...others: string[]]) => {
+      const chatId = testRound(store, people[0], people.slice(1));
+      return store.addMessage({ chatId, author: 'agent', agentId: agent.id, text: secret }).text;
+    };
+    expect([says(mia), says(OWNER_ID), says(mia, OWNER_ID)]).toEqual([MASK, secret, secret]);
+  });
+});

@@ -1,0 +1,153 @@
+import { createHash } from 'node:crypto';
+import { escapeHtml } from '@norv/shared/text';
+import type { Vault } from './index.ts';
+
+/** Shorter values are never masked: that would destroy every text. */
+export const MIN_SECRET = 8;
+export const MASK = '•••';
+/** In place of a person's id: only what belongs to the whole workforce. */
+export const NORV_ONLY = '';
+
+/** Texts of this length are worth remembering once they were found clean. */
+const MEMO_MIN = 1024;
+const MEMO_MAX = 2000;
+
+/**
+ * Replaces vault values, in every usual encoding, in what agents and tools say. A run masks the workspace's values
+ * and those of its person, never another one's: with these it could test whether a guess is somebody's password.
+ *
+ * Always pass whole texts. In pieces of a stream a value could be cut in two, and neither half would be found.
+ */
+export class Redactor {
+  /** Further values that must never show, of one person or (null) of everybody. */
+  extras: (userId: string | null) => string[] = () => [];
+
+  readonly #vault: Pick<Vault, 'generation' | 'plainValues'>;
+  /** By person, every form of every value. */
+  readonly #forms = new Map<string, Forms>();
+  /** Big texts without anything to mask, by person and digest, the least recently seen first. */
+  readonly #clean = new Set<string>();
+  /** The state of the vault that both belong to. */
+  #generation = -1;
+
+  constructor(vault: Pick<Vault, 'generation' | 'plainValues'>) {
+    this.#vault = vault;
+  }
+
+  /** `NORV_ONLY` masks the workspace's values alone, null those of everybody: for the daemon's own logs. */
+  text(text: string, userId: string | null): string {
+    if (!text) return text;
+    const person = userId ?? '*';
+    const forms = this.#formsFor(person, userId);
+    if (forms.size === 0) return text;
+
+    const memo = text.length < MEMO_MIN ? null : `${person}:${text.length}:${digest(text)}`;
+    if (memo && this.#clean.delete(memo)) {
+      this.#clean.add(memo);
+      return text;
+    }
+
+    const found = forms.in(text);
+    if (memo && found.length === 0) this.#remember(memo);
+    return found.reduce((masked, form) => masked.replaceAll(form, MASK), text);
+  }
+
+  #formsFor(person: string, userId: string | null): Forms {
+    const { generation } = this.#vault;
+    if (generation !== this.#generation) {
+      this.#forms.clear();
+      this.#clean.clear();
+      this.#generation = generation;
+    }
+    let forms = this.#forms.get(person);
+    if (!forms) {
+      const values = [...this.#vault.plainValues(userId), ...this.extras(userId)];
+      forms = new Forms(values.filter((value) => value.length >= MIN_SECRET).flatMap(secretForms));
+      this.#forms.set(person, forms);
+    }
+    return forms;
+  }
+
+  #remember(memo: string): void {
+    this.#clean.add(memo);
+    if (this.#clean.size <= MEMO_MAX) return;
+    for (const oldest of this.#clean) {
+      this.#clean.delete(oldest);
+      return;
+    }
+  }
+}
+
+/**
+ * Finds hundreds of forms in one pass over a text. Looking for one after the other takes ten times as long, and
+ * every message, step and tool result comes through here.
+ */
+class Forms {
+  /** Longest first: a value can hold another one, whose mask would leave the rest of it readable. */
+  readonly #all: readonly string[];
+  /** By their last four characters, which differ most: many keys of one service begin alike. */
+  readonly #byEnd = new Map<number, string[]>();
+
+  constructor(forms: readonly string[]) {
+    this.#all = [...new Set(forms)].sort((one, other) => other.length - one.length);
+    for (const form of this.#all) {
+      let end = 0;
+      for (let i = form.length - 4; i < form.length; i++) end = withNext(end, form, i);
+      const alike = this.#byEnd.get(end);
+      if (alike) alike.push(form);
+      else this.#byEnd.set(end, [form]);
+    }
+  }
+
+  get size(): number {
+    return this.#all.length;
+  }
+
+  in(text: string): string[] {
+    const found = new Set<string>();
+    let end = 0;
+    for (let i = 0; i < text.length; i++) {
+      end = withNext(end, text, i);
+      const candidates = this.#byEnd.get(end);
+      if (!candidates) continue;
+      for (const form of candidates) if (text.endsWith(form, i + 1)) found.add(form);
+    }
+    return found.size === 0 ? [] : this.#all.filter((form) => found.has(form));
+  }
+}
+
+/** The last four characters as a number: older ones leave its 32 bits by themselves. */
+function withNext(end: number, text: string, i: number): number {
+  return (end << 8) ^ text.charCodeAt(i);
+}
+
+/** A value as it can appear in texts, addresses, headers and pages. */
+export function secretForms(value: string): string[] {
+  const inJson = jsonContent(value);
+  const inUrl = encodeURIComponent(value.toWellFormed());
+  const bytes = Buffer.from(value, 'utf8');
+  const forms = [
+    value,
+    inJson,
+    jsonContent(inJson),
+    inUrl,
+    inUrl.replaceAll('%20', '+'),
+    new URLSearchParams([['', value]]).toString().slice(1),
+    inHtml(value),
+    bytes.toString('base64'),
+    bytes.toString('base64url'),
+  ];
+  return [...new Set(forms)].filter((form) => form.length >= MIN_SECRET);
+}
+
+function jsonContent(text: string): string {
+  return JSON.stringify(text).slice(1, -1);
+}
+
+function inHtml(text: string): string {
+  return escapeHtml(text).replaceAll("'", '&#39;');
+}
+
+function digest(text: string): string {
+  return createHash('sha1').update(text, 'utf8').digest('base64');
+}

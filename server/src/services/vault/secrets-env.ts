@@ -1,0 +1,52 @@
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { HttpError } from '#base/http-error.ts';
+import { makePrivate, replacePrivate } from './private-file.ts';
+
+const LINE = /^\s*(?:export\s+)?([A-Za-z_][A-Za-z0-9_]*)\s*=\s*(.*?)\r?$/s;
+
+/**
+ * Hands each value of the plain file of earlier versions to `take`. Lines that it refuses stay in the file; with
+ * none left the file goes. Being killed in between does no harm: the next start takes the same lines again.
+ */
+export function takeSecretsEnv(
+  dataDir: string,
+  take: (name: string, value: string) => void,
+): { count: number; left: number } | null {
+  const path = join(dataDir, 'secrets.env');
+  if (!existsSync(path)) return null;
+
+  const text = readFileSync(path, 'utf8');
+  const refused: { name: string; line: string }[] = [];
+  let count = 0;
+  for (const line of text.split('\n')) {
+    const [, name, raw] = LINE.exec(line) ?? [];
+    const value = unquoted(raw ?? '');
+    if (!name || !value) continue;
+    try {
+      take(name.toUpperCase(), value);
+      count++;
+    } catch (error) {
+      if (!(error instanceof HttpError)) throw error;
+      refused.push({ name, line });
+    }
+  }
+
+  if (refused.length === 0) {
+    rmSync(path, { force: true });
+    return { count, left: 0 };
+  }
+  const rest = refused.map(({ line }) => `${line}\n`).join('');
+  if (rest === text) makePrivate(path);
+  else replacePrivate(path, rest);
+  const names = refused.map(({ name }) => name).join(', ');
+  console.warn(
+    `[norvd] secrets.env: ${names} nimmt der Tresor nicht an (Name unter 2 Zeichen oder schon vergeben, Wert leer oder über 16 000 Zeichen). Die Zeilen bleiben in der Datei.`,
+  );
+  return { count, left: refused.length };
+}
+
+function unquoted(value: string): string {
+  const [first] = value;
+  return (first === '"' || first === "'") && value.endsWith(first) ? value.slice(1, -1) : value;
+}

@@ -1,3 +1,12 @@
+/**
+ * Git access. The `Git` class versions a trusted folder such as the data folder; `project.ts` handles repositories
+ * that agents can write.
+ *
+ * A caller writes its files and then commits. `Git` is synchronous, so no other change can come in between. Every
+ * git command goes through `run.ts`, which forces options that keep a repository from starting programs such as
+ * hooks.
+ */
+
 import { existsSync, lstatSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';

@@ -1,3 +1,11 @@
+/**
+ * The MCP endpoint through which agents call the daemon's own tools.
+ *
+ * A run registers its tools and receives a token, the harness calls them under that token, and the run unregisters
+ * at its end, which aborts pending calls. A token reaches only the tools registered with it. Secrets are masked in
+ * tool input and output, and a handler's exception becomes an error result for the agent.
+ */
+
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { fields } from '@norv/shared/json';

@@ -1,7 +1,11 @@
 /**
- * Fetches that members or agents cause reach the open internet and nothing else: not this machine, not the network
- * around it. The owner's own connections don't pass through here.
+ * Guards fetches that members or agents cause, so that they reach only the public internet and never this machine
+ * or its local network. The owner's own connections do not use the guard.
+ *
+ * A fetch checks the URL, then checks the resolved addresses while connecting, then streams the response. Redirects
+ * are refused, and response size and idle time are limited.
  */
+
 export { isPrivateAddress, LOCAL_NAME, localTarget } from './address.ts';
 export { BlockedTarget, isBlocked } from './blocked.ts';
 export {

@@ -1,7 +1,11 @@
 /**
- * Files and folders in places that agents' containers can write. A container can put a link in place of anything
- * there at any moment, so nothing in them is opened, written, moved or removed but through these functions.
+ * File access in folders that agents' containers can write. A container can replace any entry there with a symbolic
+ * link at any moment, so always use these functions to open, write, move or remove such files.
+ *
+ * An operation opens its target, verifies that the opened object is inside the allowed folder, and then works on
+ * the descriptor. A swapped path makes the operation fail instead of reaching a file outside the folder.
  */
+
 export { copyTreeSafely, removeSafely, snapshot, TreeChanged, TreeTooLarge } from './copy.ts';
 export {
   createInSafely,

@@ -1,3 +1,11 @@
+/**
+ * Schedules and Berlin time. This file parses a German phrase into a `Schedule`, `due-times.ts` finds the
+ * occurrence that is due, and `berlin-time.ts` converts between instants and wall-clock time.
+ *
+ * Results never depend on the host's time zone. The caller stores the last occurrence and passes it back, so that
+ * no occurrence runs twice.
+ */
+
 /** When something happens by itself, as read from a German phrase such as "werktags 08:00" or "alle 4h". */
 export type Schedule =
   | { kind: 'off' }

@@ -1,4 +1,11 @@
-/** How people make agents and change them, who sees an agent, and whether it works, waits or sleeps. */
+/**
+ * Agents and people. This file creates and updates agents and derives their status; the files beside it archive
+ * agents, choose their voices, and invite and remove people.
+ *
+ * A change to an agent is validated, written through the configuration service and then emitted. Archiving marks
+ * the agent synchronously, so no new work can start while its computers are removed. Its chats, tasks and costs are
+ * kept.
+ */
 
 import { HARNESSES } from '@norv/shared/harness';
 import { isCeo, isOwner, OWNER_ID } from '@norv/shared/people';

@@ -1,7 +1,9 @@
 /**
- * The agent's side of a call. It holds the chat's queue until somebody hangs up, so that nothing else runs on the
- * session meanwhile. One process serves the whole call; where there is none, or once it has failed, each turn
- * starts its own.
+ * The agent's side of a voice call.
+ *
+ * A call takes the chat's queue, runs its turns one after another and releases the queue on hang-up, so nothing
+ * else uses the session meanwhile. One warm process serves the whole call. If there is none or it fails, each turn
+ * starts its own process.
  */
 
 import { randomUUID } from 'node:crypto';

@@ -1,3 +1,11 @@
+/**
+ * Chats: receiving messages (this file), the turn queue, handing work to other agents, and creating, naming and
+ * deleting chats.
+ *
+ * A message is validated, stored, emitted and then queued for a turn; in a round, the rounds service takes it
+ * instead. A refused message changes nothing, and a chat runs only one turn at a time.
+ */
+
 import { OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';

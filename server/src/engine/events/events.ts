@@ -1,3 +1,11 @@
+/**
+ * Events: the bus (this file), numbering and replay (`buffer.ts`), and who may see what (`filter.ts`).
+ *
+ * `emit` drops updates about archived agents, publishes the event on `event`, numbers it and publishes it on
+ * `numbered`. Listeners run synchronously in subscription order, and one that throws affects neither the others nor
+ * the caller. The bus is unfiltered: pass each event through `eventFor` before sending it to a person.
+ */
+
 import type { Numbered, ServerEvent } from '@norv/shared/events';
 import type { Engine } from '../index.ts';
 

@@ -1,3 +1,11 @@
+/**
+ * Decides where a run executes (on the host or in an agent's computer), for whom, and with which login and folders.
+ *
+ * `work.ts` and `ownership.ts` determine the computer key and the principal, and `runLocation` then prepares that
+ * place. Only a refused computer prevents the start. Anything else that is unavailable is reported in the result,
+ * and the run continues without it.
+ */
+
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import { type ComputerDispatcher, ComputerRefusedError } from '#neighbours/computers.ts';

@@ -1,6 +1,10 @@
 /**
- * The reception answers in a person's main chat as long as no CEO does. It is no agent and keeps no session: every
- * run is told anew what was said.
+ * The reception, which answers in a person's main chat while there is no CEO, and the creation of agents from
+ * proposals (`onboarding.ts`). The reception keeps no session, so every run is given the recent messages again.
+ *
+ * A request passes the cost limit check, runs as a helper run, and ends as a reply with an optional card. Except
+ * during onboarding, an agent is created only when a person accepts its card, and each card can be accepted only
+ * once.
  */
 
 import { errorText } from '@norv/shared/errors';

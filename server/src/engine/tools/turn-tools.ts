@@ -1,6 +1,9 @@
 /**
- * Which of the daemon's own tools a chat turn gets. They may outlive the turn for which they are made: what differs
- * from turn to turn is asked at each call. Their order never changes, or a resumed session would lose its cache.
+ * The daemon's own tools for a chat turn. This file selects them, and the files beside it implement them.
+ *
+ * The tools are built before the harness starts and then registered on the MCP endpoint. A warm process keeps them
+ * for several turns, so handlers must read per-turn values at call time. The order of the tools is fixed, because a
+ * change would invalidate the prompt cache of a resumed session.
  */
 
 import { isCeo } from '@norv/shared/people';

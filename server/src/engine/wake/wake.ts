@@ -1,4 +1,9 @@
-/** Brings agents to work for whom nobody wrote: into the right chat, and never into another person's. */
+/**
+ * Wake-ups, which start a turn without a message, and commitments (`commitments.ts`), which are one cause of them.
+ *
+ * `wake` finds the chat that belongs to the cause. It then passes the wake-up to the round or the call in progress,
+ * or queues a turn. A wake-up never goes to another person's chat, and `wake` never throws.
+ */
 
 import { errorText } from '@norv/shared/errors';
 import { isCeo, OWNER_ID } from '@norv/shared/people';

@@ -1,6 +1,9 @@
 /**
- * The harness process that a chat keeps between turns, so that a follow-up message starts nothing anew. What
- * differs from turn to turn stands in its context, which its tools read when they are called.
+ * Warm processes: a chat keeps its harness process between turns, so that a follow-up message needs no start-up.
+ *
+ * A turn reuses the process if its model, tools and other start options are unchanged; otherwise the process is
+ * closed and replaced. Idle processes are closed after a timeout or when there are too many. A warm process owns
+ * the chat's session, so await `closeWarm` before starting another process on that session.
  */
 
 import type { Agent } from '@norv/shared/records/agent';

@@ -1,3 +1,10 @@
+/**
+ * The monthly cost limit of the whole workforce (this file), and its sharing among external runs (`external.ts`).
+ *
+ * The remaining amount is checked before a run starts, and the costs are booked when it ends. No new run starts
+ * once the limit is reached. The owner is warned at 80 and 100 percent, once per month and limit.
+ */
+
 import { isRecord, parseJson } from '@norv/shared/json';
 import { isOwner } from '@norv/shared/people';
 import { type BudgetSettings, MONTHLY_MAX_EUR } from '@norv/shared/records/settings';

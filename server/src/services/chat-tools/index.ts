@@ -1,3 +1,11 @@
+/**
+ * Work tools in a chat turn (files, browser, apps), and the approval check of each call.
+ *
+ * A turn gets a gate (`gate.ts`), which is completed once the run's location is known. `check.ts` then allows each
+ * call, refuses it, or holds it until a person decides on a card. If the wait times out, the turn ends without
+ * running the call, and a later decision starts a new turn (`late.ts`).
+ */
+
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';

@@ -1,7 +1,9 @@
 /**
- * An agent has a computer for each person it works with, one for each shared round, and throwaway ones for runs
- * from outside. The key of such a computer is built here, and so are the names of all that belongs to it, so
- * that no two people ever share logins, screen or files.
+ * The parts of agents' computers that other code already needs; the container manager is still a neighbour.
+ *
+ * An agent has one computer per person, one per shared round, and throwaway ones for external runs. Callers first
+ * build the computer key here and then derive container, volume and folder names from it, so that two people's
+ * computers never share a browser profile, a screen or a work folder.
  */
 
 import { isOwner, OWNER_ID } from '@norv/shared/people';

@@ -1,3 +1,11 @@
+/**
+ * The data folder: agent definitions, shared instructions, memory files and work folders. The files are the source
+ * of truth, and the database only indexes them.
+ *
+ * `init` prepares the folder at start-up, and `watch` picks up edits by other programs. A change writes the files,
+ * updates the index, commits to git and emits events. These steps are synchronous, so changes cannot interleave.
+ */
+
 import { isAbsolute, join, resolve } from 'node:path';
 import type { Agent, AgentFiles, HistoryEntry } from '@norv/shared/records/agent';
 import type { Git } from '#base/git/index.ts';

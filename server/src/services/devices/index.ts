@@ -1,3 +1,11 @@
+/**
+ * Paired devices (browsers, phones, desktop apps) and pairing.
+ *
+ * A person creates an invitation, the new device redeems it, and an existing device confirms the request where that
+ * is required. From then on the device's token identifies its person. An invitation works once, repeated wrong
+ * codes block pairing for a while, and the database holds only the hash of a token.
+ */
+
 import { fields, parseJson } from '@norv/shared/json';
 import type { Device, PairingRequest, PushSettings } from '@norv/shared/records/devices';
 import { cut } from '@norv/shared/text';

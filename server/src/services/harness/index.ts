@@ -1,3 +1,12 @@
+/**
+ * Status and sign-in of the harnesses. `order/` chooses the harness for a run, and `llm-proxy/` keeps the Claude
+ * login out of containers.
+ *
+ * Codex and Grok are checked in a one-time container, and the result is cached. A sign-in runs the harness's device
+ * login there and then repeats the check. Only one check runs at a time, and a failed check keeps the previous
+ * status. API keys are stored in the vault.
+ */
+
 import { errorText } from '@norv/shared/errors';
 import { HARNESS_CHECKING, HARNESSES, type HarnessStatus } from '@norv/shared/harness';
 import type { Harness } from '@norv/shared/records/agent';

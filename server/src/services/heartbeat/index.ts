@@ -1,3 +1,11 @@
+/**
+ * The tick that starts time-based work once a minute.
+ *
+ * A tick handles due commitments, stuck tasks, card reminders, agents' check-ins, routines and live artifacts, in
+ * that order. It calls no model itself and only queues work. A step that fails is logged and does not stop the
+ * others.
+ */
+
 import type { Agent } from '@norv/shared/records/agent';
 import type { Card } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';

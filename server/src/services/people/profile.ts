@@ -1,3 +1,11 @@
+/**
+ * A person's name (this file) and display preferences (`view-settings.ts`, `card-display.ts`).
+ *
+ * An update validates the request and then stores the fields that it contains; other fields keep their values.
+ * Preferences are stored per person, and missing or unreadable ones fall back to the defaults. Names are validated
+ * because they appear verbatim in system prompts.
+ */
+
 import { fields, parseJson } from '@norv/shared/json';
 import { isCeo, isOwner, OWNER_ID, OWNER_NAME_MAX } from '@norv/shared/people';
 import { isReceptionName, RECEPTION_NAME } from '@norv/shared/reception';

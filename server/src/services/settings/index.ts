@@ -1,3 +1,11 @@
+/**
+ * Setting cards, with which an agent proposes a change to its settings, a memory file or an approval rule.
+ *
+ * A proposal is validated and posted as a card (`post.ts`), and applied only when a person accepts it
+ * (`decide.ts`). Deciding is synchronous, so a card is applied at most once. A decision that is refused leaves the
+ * card open.
+ */
+
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { McpToolDef } from '#base/mcp/tool.ts';

@@ -1,3 +1,11 @@
+/**
+ * The part of the task service that chats already need: tool calls that wait for a decision on a card. Background
+ * tasks themselves are still a neighbour.
+ *
+ * A call registers its wait, which ends with a decision, a new message, a timeout or an abort. A decision is stored
+ * and emitted first. It then either resumes the waiting call or starts a new turn, never both.
+ */
+
 import { isRecord } from '@norv/shared/json';
 import { OWNER_ID } from '@norv/shared/people';
 import type { GrantScope } from '@norv/shared/records/approval';

@@ -1,3 +1,11 @@
+/**
+ * Encrypted secrets, and their masking in texts (`redact.ts`).
+ *
+ * A value is encrypted with the master key and stored as a new version. The daemon decrypts it for a consumer with
+ * `resolve`, which records the access. People see only the last four characters of a value. Reads that serve only
+ * for masking are not recorded.
+ */
+
 import { errorText } from '@norv/shared/errors';
 import { isOwner } from '@norv/shared/people';
 import type {

@@ -1,7 +1,11 @@
 /**
- * The CEO decides approvals in a person's name: as far as the person lets it, and only where every rule in here holds.
- * What the model says can never do more than the person could have left to it; all else stays with the person.
+ * Lets the CEO decide approval cards on a person's behalf, within the powers that the person has delegated.
+ *
+ * A review checks those powers and the review limits, asks the model, checks again that nothing has changed, and
+ * applies the hard rules before approving. The model's answer cannot extend the powers. If any check or the model
+ * call fails, the card stays with the person.
  */
+
 export { ceoCovers, ceoMayHandle, mailRecipients } from './cover.ts';
 export { hardRule } from './hard-rule.ts';
 export { block, previewText } from './prompt-blocks.ts';

@@ -1,3 +1,12 @@
+/**
+ * Approvals. `policy/` judges a tool call, `../rules/` holds people's own rules, and `../ceo/` lets the CEO decide
+ * cards on a person's behalf.
+ *
+ * `classify` derives a call's effect from its name and input, and `decide.ts` compares the effect with the agent's
+ * level: allow, ask or block. An unknown tool counts as an uncertain external change. No level is enough for
+ * deleting, money, permissions, production or legal effects.
+ */
+
 import { EFFECTS } from '@norv/shared/records/approval';
 import { BROWSER_PREFIX, classifyBrowser } from './browser.ts';
 import { COMPUTER_USE_PREFIX, classifyComputerUse } from './computer-use.ts';

@@ -1,3 +1,11 @@
+/**
+ * People's standing approval rules, such as "always ask about mails to this customer".
+ *
+ * A rule is validated, compared with the person's existing rules and stored. `verdict` reads the rules for every
+ * tool call, so a change applies from the next call on. Only a rule's own person can read or change it; the owner
+ * is no exception.
+ */
+
 import {
   canTrust,
   checkRuleSpec,

@@ -1,3 +1,11 @@
+/**
+ * Files, pictures and voice memos that people attach to messages.
+ *
+ * A file is uploaded as a draft, then checked and bound to a message when that is sent. Drafts are removed after a
+ * day. An attachment belongs to at most one message. The files are in the agent's work folder, which the agent can
+ * modify, so every access goes through `base/safe-fs`.
+ */
+
 import { rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { sizeText } from '@norv/shared/format';

@@ -1,3 +1,10 @@
+/**
+ * A proxy for the model requests of Claude in containers, so that the real login never enters a container.
+ *
+ * Each process is issued its own secret. The proxy checks that secret, replaces it with the real login and forwards
+ * the request. The secret becomes invalid when the process ends.
+ */
+
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Execution } from '#runtime/adapter.ts';

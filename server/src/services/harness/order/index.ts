@@ -1,3 +1,11 @@
+/**
+ * Chooses the harness for each run, and runs small model jobs that have no agent (`helper-run.ts`).
+ *
+ * The agent's own harness is tried first. If that is disabled, not ready or out of quota, the next one in the
+ * workforce's order is used. A fallback is never stored with the agent, so the agent returns to its own harness
+ * when that is available again.
+ */
+
 import {
   fmtUntil,
   HARNESSES,

@@ -23,7 +23,7 @@ import { addMoreRuntimes, watchRuntime } from '#start/runtime.ts';
 import { loadSetupCode } from '#start/setup-code.ts';
 import { shutDown } from '#start/shutdown.ts';
 
-// In a function, since the built daemon is a script, which can't wait at its top.
+// The built daemon is a CommonJS script and cannot use top-level await.
 void start();
 
 async function start(): Promise<void> {

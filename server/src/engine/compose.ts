@@ -49,50 +49,49 @@ import { hostLoginEnv } from './place/login.ts';
 import { migrateBudgets } from './turn/costs.ts';
 
 /**
- * Makes the services and lets them put their house in order. The sequence is binding: later ones use what
- * earlier ones made, and what an interrupted daemon left behind is cleared before any computer could start.
- * Nothing here waits, and what throws here keeps the daemon from starting.
+ * Creates and initialises the services. The order matters: later services use earlier ones, and leftovers of an
+ * interrupted daemon are removed before any computer can start. Runs synchronously; an exception aborts start-up.
  */
 export function compose(engine: Engine): void {
   const { store, runtime, cfg } = engine;
-  const make: { -readonly [Field in keyof Engine]: Engine[Field] } = engine;
+  const writable: { -readonly [Field in keyof Engine]: Engine[Field] } = engine;
   const mask = (text: string, person: string | null) => engine.redactor.text(text, person ?? NORV_ONLY);
 
-  // These ask for nothing before they are used.
-  make.hostFolders = new HostFolders(engine);
-  make.mcp = new McpEndpoint();
-  make.llm = new LlmProxy({ upstream: () => cfg.llmUpstream, redact: mask });
-  make.chatRun = new ChatTools(engine);
-  make.skillsSh = noSkillsSh();
-  make.registry = noMcpRegistry();
-  make.externalBudget = new ExternalBudget(() => engine.norvRemaining());
+  // These constructors use no other service, so they can come first.
+  writable.hostFolders = new HostFolders(engine);
+  writable.mcp = new McpEndpoint();
+  writable.llm = new LlmProxy({ upstream: () => cfg.llmUpstream, redact: mask });
+  writable.chatRun = new ChatTools(engine);
+  writable.skillsSh = noSkillsSh();
+  writable.registry = noMcpRegistry();
+  writable.externalBudget = new ExternalBudget(() => engine.norvRemaining());
 
-  make.tasks = noTasks(engine);
-  make.heartbeat = new Heartbeat(engine);
-  make.routines = noRoutines();
-  make.trust = new CeoTrust(engine);
-  make.projectProposals = noProjectProposals();
-  make.ceoProjects = noCeoProjects();
-  make.roundProposals = noRoundProposals();
-  make.skillProposals = noSkillProposals();
-  make.missions = noMissions();
-  make.files = noFiles();
+  writable.tasks = noTasks(engine);
+  writable.heartbeat = new Heartbeat(engine);
+  writable.routines = noRoutines();
+  writable.trust = new CeoTrust(engine);
+  writable.projectProposals = noProjectProposals();
+  writable.ceoProjects = noCeoProjects();
+  writable.roundProposals = noRoundProposals();
+  writable.skillProposals = noSkillProposals();
+  writable.missions = noMissions();
+  writable.files = noFiles();
 
-  // From here on nothing secret is stored or told in clear text.
-  make.vault = new Vault(store.db, engine.workspaceId, cfg.dataDir);
-  make.redactor = new Redactor(engine.vault);
+  // Set up masking before the remaining services, so that none of them stores or emits a secret in clear text.
+  writable.vault = new Vault(store.db, engine.workspaceId, cfg.dataDir);
+  writable.redactor = new Redactor(engine.vault);
   store.secretMask = mask;
   engine.mcp.redact = mask;
-  make.webLogins = noWebLogins();
+  writable.webLogins = noWebLogins();
   engine.redactor.extras = (person) => engine.webLogins.basicAuthValues(person);
   if ('hostLogin' in runtime) runtime.hostLogin = () => hostLoginEnv(engine);
 
-  make.harness = new HarnessService(engine);
-  make.harnessOrder = new HarnessOrder(engine);
-  make.speech = noSpeech();
-  make.attachments = new Attachments(engine);
-  make.apps = noApps();
-  make.devices = new Devices(
+  writable.harness = new HarnessService(engine);
+  writable.harnessOrder = new HarnessOrder(engine);
+  writable.speech = noSpeech();
+  writable.attachments = new Attachments(engine);
+  writable.apps = noApps();
+  writable.devices = new Devices(
     store.db,
     engine.workspaceId,
     (action, object, data) => store.audit('human', action, object, data),
@@ -101,55 +100,55 @@ export function compose(engine: Engine): void {
   engine.devices.onChange = () => engine.emit({ type: 'devices.updated' });
   engine.devices.onRevoked = (deviceId) => engine.computer?.node(deviceId)?.close();
   engine.devices.onRequest = (request) => announceDevice(engine, request);
-  make.skills = noSkills();
+  writable.skills = noSkills();
   clearStaging(join(cfg.dataDir, SYNC_DIR));
-  make.requests = noAppRequests();
+  writable.requests = noAppRequests();
   engine.apps.watcher = engine.requests;
 
-  const secrets = engine.vault.applySecretsEnv(cfg.dataDir);
-  if (secrets) {
-    // What the vault refused stays in it.
-    const gone = existsSync(join(cfg.dataDir, 'secrets.env')) ? '' : ', Datei gelöscht';
-    console.log(`[norvd] ${secrets} Secret(s) aus secrets.env in den Tresor übernommen${gone}`);
+  const secretCount = engine.vault.applySecretsEnv(cfg.dataDir);
+  if (secretCount) {
+    // The file is kept if it has entries that the vault rejected.
+    const deletedNote = existsSync(join(cfg.dataDir, 'secrets.env')) ? '' : ', Datei gelöscht';
+    console.log(`[norvd] ${secretCount} Secret(s) aus secrets.env in den Tresor übernommen${deletedNote}`);
   }
   const { added, updated } = engine.skills.init();
   if (added || updated) console.log(`[norvd] Skill-Katalog: ${added} neu, ${updated} aktualisiert`);
 
-  make.settings = new Settings(engine);
-  make.approvalRules = new ApprovalRules(store);
-  make.artifacts = noArtifacts();
-  make.live = noLiveArtifacts();
-  make.rules = noArtifactRules();
-  make.share = noArtifactShare();
-  make.media = noMedia();
-  make.publicLinks = noPublicLinks();
+  writable.settings = new Settings(engine);
+  writable.approvalRules = new ApprovalRules(store);
+  writable.artifacts = noArtifacts();
+  writable.live = noLiveArtifacts();
+  writable.rules = noArtifactRules();
+  writable.share = noArtifactShare();
+  writable.media = noMedia();
+  writable.publicLinks = noPublicLinks();
   store.ownSignature = (signature) => engine.publicLinks.issued(signature);
-  make.previews = noPreviews();
-  make.departments = noDepartments();
-  make.config = new Configuration(engine);
+  writable.previews = noPreviews();
+  writable.departments = noDepartments();
+  writable.config = new Configuration(engine);
 
-  // Into the trash, which the configuration then empties.
+  // Moves the leftovers to the trash, so it must precede `config.init()`, which empties the trash.
   engine.harnessOrder.removeLeftovers();
-  make.voices = noVoices();
+  writable.voices = noVoices();
   const { migrated, git } = engine.config.init();
   if (migrated)
     console.log(`[norvd] ${migrated} Agent(en) in Ordner unter ${engine.config.root}/agents übernommen`);
   if (!git) console.warn('[norvd] git nicht gefunden — Agent-Dateien werden nicht versioniert');
-  make.projects = noProjects();
+  writable.projects = noProjects();
   engine.projects.init();
   moveMemberWork(engine);
 
-  make.mirror = noMirror();
-  make.projectGit = noProjectGit();
-  make.memory = noMemory();
+  writable.mirror = noMirror();
+  writable.projectGit = noProjectGit();
+  writable.memory = noMemory();
   engine.memory.init();
-  make.learning = noLearning();
+  writable.learning = noLearning();
   initMemorySplit(engine);
-  make.groups = noGroups();
+  writable.groups = noGroups();
   migrateBudgets(engine);
 }
 
-/** A new device waits for somebody to let it in: the owner, and the person for whom it is paired. */
+/** Announces a pairing request, with a push notification to the owner and to the person the device is for. */
 function announceDevice(engine: Engine, request: PairingRequest): void {
   engine.emit({ type: 'devices.request', request });
   const people = [OWNER_ID];
@@ -162,7 +161,7 @@ function announceDevice(engine: Engine, request: PairingRequest): void {
         { kind: 'device-request', requestId: request.id },
         person,
       )
-      // The request stays open either way.
+      // A failed push is harmless: the request stays open in the settings.
       .catch(() => {});
   }
 }

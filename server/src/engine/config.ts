@@ -1,37 +1,37 @@
-/** What start-up tells the engine about its surroundings. Never changed afterwards. */
+/** The engine's configuration. Set once at start-up and never changed. */
 export interface EngineConfig {
   /** The data folder, absolute. */
   dataDir: string;
   /** Euros per US dollar, for harnesses that report dollars. */
   usdEur: number;
-  /** The model of small jobs in the background. */
+  /** The model for small background jobs. */
   conciergeModel: string;
-  /** The model of new agents, and of those that name none. */
+  /** The model for new agents and for agents that have none set. */
   defaultModel: string;
-  /** How runs on this machine reach the daemon. */
+  /** The daemon's URL for runs on this machine. */
   selfUrl: string;
   /** How long a tool call waits for a person before the run pauses, in milliseconds. */
   waitMs: number;
-  /** The longest uninterrupted run of a task that was started from outside, in milliseconds. */
+  /** The time limit for one run of an externally triggered task, in milliseconds. */
   externalRunMaxMs?: number;
-  /** How long after the end of an utterance an agent speaks at the earliest, in milliseconds. */
+  /** The minimum pause between the end of an utterance and the agent's reply in a call, in milliseconds. */
   callThinkPauseMs?: number;
-  /** How runs in containers reach the daemon. */
+  /** The daemon's URL for runs in containers. */
   containerUrl?: string;
-  /** Where the Claude command line runs. `container` also without a login that the daemon knows of. */
+  /** Where the Claude command line runs. `container` applies even if the daemon knows of no login. */
   claudeLocation?: 'auto' | 'container' | 'host';
   /** Claude in a container may use the API key of the daemon's environment. */
   containerApiKey?: boolean;
-  /** Where the model proxy forwards to; read at every request. */
+  /** The URL that the model proxy forwards to. Read on every request. */
   llmUpstream?: string;
-  /** Where the skills of the Claude command line lie. */
+  /** The folder with the Claude command line's skills. */
   claudeSkillsDir?: string;
   /** Settings of the long-term memory. */
   memory?: object;
-  /** The learning loop's default, and how long a task rests before agents learn from it. */
+  /** Whether learning is on by default, and how long a task must be quiet before agents learn from it. */
   learning?: { enabled?: boolean; quietMs?: number };
-  /** How long a chat keeps its harness process after an answer, in milliseconds; 0 keeps none. */
+  /** How long a warm process may stay idle, in milliseconds. 0 disables warm processes. */
   warmChatIdleMs?: number;
-  /** Looks at new pages in a browser; without one nobody does. */
+  /** Reviews new pages in a browser. Without it, pages are not reviewed. */
   pageReviewer?: { close(): unknown } | null;
 }

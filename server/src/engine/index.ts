@@ -97,28 +97,29 @@ import * as warm from './warm/warm.ts';
 import * as warmClose from './warm/warm-close.ts';
 
 /**
- * The hub of the daemon: it owns the store, the events and the services, and knows what all of them ask each
- * other for. This file is the table of contents. The work is done in the services and in the files beside it.
+ * The hub of the daemon. The engine owns the store, the event bus and the services, and has one method for each
+ * operation that routes and services call. This file is only a table of contents: the methods forward to the
+ * services and to the engine's sub-folders. To follow a message, start at `sendMessage`, then read `runAgent`.
  */
 export class Engine extends Services {
-  constructor(...surroundings: ConstructorParameters<typeof Services>) {
-    super(...surroundings);
+  constructor(...dependencies: ConstructorParameters<typeof Services>) {
+    super(...dependencies);
     compose(this);
   }
 
   // Messages and events
 
-  /** Takes a person's message: stores it, shows it and queues its turn. */
+  /** Stores and emits a person's message and queues its turn. Throws `HttpError` if the message is refused. */
   sendMessage(chatId: string, text: string, attachmentIds?: unknown, options: SendOptions = {}): Message {
     return sendMessage(this, chatId, text, attachmentIds, options);
   }
 
-  /** Tells all clients and services; everything a client must see goes through here once. */
+  /** Publishes an event to clients and services. Call once per change, after the change is committed. */
   emit(event: ServerEvent): void {
     events.emit(this, event);
   }
 
-  /** Announces a new message, and with `chatAlso` its chat, which moves up in the lists. */
+  /** Emits `message.new`. With `chatAlso`, also emits `chat.updated`, which moves the chat up in the lists. */
   emitMessage(message: Message, chatAlso: boolean): void {
     announce.emitMessage(this, message, chatAlso);
   }
@@ -127,34 +128,34 @@ export class Engine extends Services {
     announce.emitProject(this, projectId);
   }
 
-  /** Appends a job to a chat's queue: one at a time, in order. */
+  /** Appends a job to a chat's queue. Jobs run one at a time, in order; a failure is logged. */
   enqueue(chatId: string, job: () => unknown): void {
     queue.enqueue(this, chatId, job);
   }
 
-  /** Stops the turn that runs or starts in the chat; what waits behind it still runs. */
+  /** Cancels the chat's running or starting turn; queued turns still run. Returns false if there was none. */
   stop(chatId: string): boolean {
     return queue.stop(this, chatId);
   }
 
-  /** Resolves when nothing is left to do. */
+  /** Resolves when all chat queues, tasks and background work have finished. */
   idle(): Promise<void> {
     return queue.idle(this);
   }
 
   // Turns
 
-  /** Runs one turn of an agent. Belongs into the chat's queue. */
+  /** Runs one turn of an agent. Call only from a job in the chat's queue. */
   async runAgent(chat: Chat, prompt: string, options: RunAgentOptions = {}): Promise<void> {
     await runAgent(this, chat, prompt, options);
   }
 
-  /** The text so far of an answer that is being written. */
+  /** The text so far of a streaming answer, or null if the message is not streaming. */
   liveText(messageId: string): string | null {
     return this.liveTexts.get(messageId)?.text ?? null;
   }
 
-  /** Closes a run with its message and books its costs. `finalText` replaces what was streamed. */
+  /** Closes a run, finalises its message and books its costs. On success, `finalText` replaces the streamed text. */
   finish(
     runId: string,
     agentId: string | null,
@@ -171,12 +172,12 @@ export class Engine extends Services {
     finishCallTurn(this, runId, agent, chat, end);
   }
 
-  /** Measures where a run's time goes, and shows in the bubble what the agent is doing. */
+  /** Creates a timer that records a run's timings and shows the agent's current activity in the bubble. */
   runTiming(runId: string, bubble: Bubble | null): RunTimer {
     return timing.runTiming(this, runId, bubble);
   }
 
-  /** Stores moments of a run; never fails. */
+  /** Stores timing marks of a run. Never throws. */
   runTimingSafe(runId: string, marks: RunMarks): void {
     timing.runTimingSafe(this, runId, marks);
   }
@@ -193,7 +194,7 @@ export class Engine extends Services {
     return chatSystem(this, agent, chat, principal, project, group, gate);
   }
 
-  /** What the agent reads: the text, and before it what happened since it last answered. */
+  /** Builds a turn's input: what has changed since the agent last answered, followed by the prompt text. */
   chatInput(
     agent: Agent,
     chat: Chat,
@@ -202,17 +203,17 @@ export class Engine extends Services {
     return turnInput.chatInput(this, agent, chat, options);
   }
 
-  /** Starts looking for memories that fit a turn. */
+  /** Starts the memory search for a turn. */
   recall(agent: Agent, chat: Chat, searchText: string, wakeCall: WakeReason | null): Promise<Recall | null> {
     return turnInput.recall(this, agent, chat, searchText, wakeCall);
   }
 
-  /** The daemon's own tools of a chat run. */
+  /** Builds the daemon's MCP tools for a chat run. */
   chatTools(agent: Agent, chat: Chat, context: TurnToolsContext): TurnTools {
     return turnTools.chatTools(this, agent, chat, context);
   }
 
-  /** The harness's own tools of a chat run. */
+  /** Selects the harness's built-in tools for a chat run. */
   chatBuiltin(agent: Agent, chat: Chat, group: GroupRun | null, gate: ChatGate | null): BuiltinTools {
     return ceoRuns.chatBuiltin(this, agent, chat, group, gate);
   }
@@ -222,19 +223,22 @@ export class Engine extends Services {
     return turnTools.chatBrowser(this, key);
   }
 
-  /** The last messages of a chat as text, up to one of them. */
+  /** The last `count` messages of a chat as text, ending before the message `untilBefore` if given. */
   chatExcerpt(chatId: string, count = 8, untilBefore?: string | null): string {
     return excerpt.chatExcerpt(this, chatId, count, untilBefore);
   }
 
-  /** The work folder of an agent's own task, as far as this chat may know of it. */
+  /** The work folder of one of the agent's tasks, or null if this chat may not access it. */
   taskFolderFor(agentId: string, taskId: string, chatId: string): string | null {
     return excerpt.taskFolderFor(this, agentId, taskId, chatId);
   }
 
-  // Processes that stay, and calls
+  // Warm processes and calls
 
-  /** The chat's process for this turn, started if need be; null where none can stay. `exclude` as below. */
+  /**
+   * Returns the chat's warm process, starting or replacing it if needed. Null if warm processes are disabled or
+   * unsupported, or the turn was stopped. For `exclude`, see `spawnWarm`.
+   */
   async warmChat(
     agent: Agent,
     chat: Chat,
@@ -245,7 +249,7 @@ export class Engine extends Services {
     return warm.warmChat(this, agent, chat, runtime, exclude, withTools);
   }
 
-  /** Starts a process that can stay. `exclude` is the message that the excerpt must stop before. */
+  /** Starts a warm process. Its history excerpt ends before the message `exclude`, which the prompt contains. */
   async spawnWarm(
     agent: Agent,
     chat: Chat,
@@ -256,7 +260,7 @@ export class Engine extends Services {
     return warm.spawnWarm(this, agent, chat, runtime, built, exclude);
   }
 
-  /** Resolves when the chat's process is gone. */
+  /** Closes the chat's warm process and resolves once it has exited. */
   closeWarm(chatId: string): Promise<void> {
     return warmClose.closeWarm(this, chatId);
   }
@@ -265,41 +269,41 @@ export class Engine extends Services {
     return warmClose.closeWarmForAgent(this, agentId);
   }
 
-  /** For the end of the daemon: waits for nothing. */
+  /** Closes all warm processes without waiting for them. Used at shutdown. */
   closeAllWarm(): void {
     warmClose.closeAllWarm(this);
   }
 
-  /** Takes the chat for a call until it is hung up. */
+  /** Reserves the chat for a voice call until the call ends. */
   callEngine(chatId: string): CallEngine {
     return callEngine(this, chatId);
   }
 
   // Where a run executes
 
-  /** Prepares the place of one run: the agent's computer, the way to the daemon and the login. */
+  /** Prepares a run's location: the agent's computer, the URL of the daemon and the login. */
   runLocation(agent: Agent, wish: LocationWish): Promise<RunLocation> {
     return runLocation(this, agent, wish);
   }
 
-  /** Where the Claude command line runs now. */
+  /** Whether the Claude command line currently runs in a container or on the host. */
   claudeLocation(): ClaudeLocation {
     return claudeLocation(this);
   }
 
-  /** Claude has no login at all. */
+  /** Whether no Claude login is configured at all. */
   claudeLoginMissing(): boolean {
     return login.claudeLoginMissing(this);
   }
 
-  /** Tries the login with one small real run. */
+  /** Tests the Claude login with a small real run. */
   checkClaudeRun(timeoutMs = 90_000): Promise<{ ok: boolean; message: string }> {
     return login.checkClaudeRun(this, timeoutMs);
   }
 
   // The Mac's folders
 
-  /** The folders that exist for this computer, switched on or not. */
+  /** The Mac folders available to this computer, enabled or not. */
   macFoldersOffered(key: string): HostFolder[] {
     return this.hostFolders.offered(key);
   }
@@ -309,12 +313,12 @@ export class Engine extends Services {
     return this.hostFolders.mounted(key);
   }
 
-  /** The connected Mac that reads its folders for the agent on this computer. */
+  /** The connected Mac that serves its folders to the agent on this computer, if any. */
   macFilesNode(key: string): MacFilesNode | null {
     return this.hostFolders.filesNode(key);
   }
 
-  /** A connected Mac answered for a folder. */
+  /** Records the access state that a connected Mac reported for a folder. */
   macNodeSeen(deviceId: string, folderId: string, state: 'ok' | 'waiting' | 'denied'): void {
     this.hostFolders.nodeAnswered(deviceId, folderId, state);
   }
@@ -327,7 +331,7 @@ export class Engine extends Services {
     return this.hostFolders.downloadsNow();
   }
 
-  /** As `macFoldersNow`; `probe` also looks anew in the background, and an event tells the outcome. */
+  /** Like `macFoldersNow`. `probe` also rechecks access in the background; an event reports the result. */
   async macFoldersStatus(probe = false): Promise<MacFolderSetting[]> {
     if (probe) this.hostFolders.probeAll();
     return this.hostFolders.now();
@@ -338,19 +342,19 @@ export class Engine extends Services {
     return this.hostFolders.downloadsNow();
   }
 
-  // Whose it is
+  // Ownership and access
 
-  /** Some agent may operate a person's own computer. */
+  /** Whether any agent may operate a person's own computer. */
   computerUseArmed(): boolean {
     return ownership.computerUseArmed(this);
   }
 
-  /** Some agent has a shell in a container. */
+  /** Whether any agent has a shell in a container. */
   containerShellArmed(): boolean {
     return ownership.containerShellArmed(this);
   }
 
-  /** The person's own computer, as far as agents can operate it now. */
+  /** The person's own computer, if agents can operate it right now. */
   computerUseDevice(userId: string): ComputerUseDevice | null {
     return ownership.computerUseDevice(this, userId);
   }
@@ -359,12 +363,12 @@ export class Engine extends Services {
     return ownership.ownsDevice(this, deviceId, userId);
   }
 
-  /** Whether the computer of this key may run on that node. */
+  /** Whether the computer with this key may run on the node `deviceId`. */
   nodeOwns(deviceId: string, key: string): boolean {
     return ownership.nodeOwns(this, deviceId, key);
   }
 
-  /** The person for whom a computer runs. */
+  /** The id of the person for whom the computer with this key runs. */
   keyHuman(key: string): string {
     return ownership.keyHuman(this, key);
   }
@@ -384,27 +388,27 @@ export class Engine extends Services {
     return ownership.forOwner(this, chatId, userId);
   }
 
-  /** The computer key of a run, which names its work folder, too. */
+  /** The computer key of a run, which also names its work folder. */
   workKey(agentId: string, chatId: string | null, taskId?: string | null): string {
     return work.workKey(this, agentId, chatId, taskId);
   }
 
-  /** Whose data a run may see. */
+  /** The principal whose data a run may see. */
   workPrincipal(chatId: string | null, taskId?: string | null): string {
     return work.workPrincipal(this, chatId, taskId);
   }
 
-  /** Whose apps a chat uses. */
+  /** The principal whose apps a chat uses. */
   chatAppsPrincipal(chatId: string): string {
     return work.chatAppsPrincipal(this, chatId);
   }
 
-  /** What the data folder gives the agent's prompt for this person or round. */
+  /** Reads the agent's prompt context for this principal from the data folder. */
   promptContext(agent: Agent, principal: string): PromptContext {
     return agentContext.promptContext(this, agent, principal);
   }
 
-  // Whether it can run, and on what
+  // Availability and runtime of an agent
 
   /** Why the agent can't run now, as a German sentence; null when it can. */
   runObstacle(agent: Agent, forOwner: boolean): string | null {
@@ -421,34 +425,34 @@ export class Engine extends Services {
     return work.checksApprovals(this, agent);
   }
 
-  /** Whether the agent works or has work waiting. */
+  /** Whether the agent has running or queued work. */
   agentBusy(agentId: string): boolean {
     return agentBusy(this, agentId);
   }
 
-  // Money
+  // Costs and budget
 
   /** Euros left this month; infinite while the limit is off, and 0 or less once it is reached. */
   norvRemaining(): number {
     return costs.norvRemaining(this);
   }
 
-  /** Says in this chat that the limit is reached. */
+  /** Returns the "limit reached" text for this chat. Includes amounts only if nobody but the owner reads the chat. */
   norvLimitNote(chatId: string | null): string {
     return costs.norvLimitNote(this, chatId);
   }
 
-  /** The most dollars that one harness process may spend. */
-  maxBudgetUsd(restEur: number): number | undefined {
-    return costs.maxBudgetUsd(this, restEur);
+  /** The spending cap in US dollars for one harness process; undefined while the limit is off. */
+  maxBudgetUsd(budgetLeftEur: number): number | undefined {
+    return costs.maxBudgetUsd(this, budgetLeftEur);
   }
 
-  /** Books what a run cost, and warns the owner near the limit. */
+  /** Books a run's costs and warns the owner if they cross a warning level. */
   bookCosts(runId: string, agentId: string | null, end: Pick<RunDone, 'usage' | 'sessionRef'>): void {
     costs.bookCosts(this, runId, agentId, end);
   }
 
-  /** Books what a failed run cost all the same. */
+  /** Books the costs of a failed run, if it reported any. */
   bookFailed(runId: string, agentId: string | null, end: RunEnd | null): void {
     costs.bookFailed(this, runId, agentId, end);
   }
@@ -458,24 +462,24 @@ export class Engine extends Services {
     turnEnd.budgetWarning(this);
   }
 
-  /** Whether strangers can trigger this wake-up. */
+  /** Whether outsiders can trigger this wake-up, through an artifact or a webhook. */
   externalWake(reason: WakeReason | null | undefined): boolean {
     return costs.externalWake(this, reason);
   }
 
-  /** Says once a day in the chat that an artifact's wake-up can't run on this harness. */
+  /** Posts a note that artifact wake-ups cannot run on this harness, at most once per chat and day. */
   externalHarnessNote(chatId: string): void {
     costs.externalHarnessNote(this, chatId);
   }
 
-  // Wake-ups and promises
+  // Wake-ups and commitments
 
-  /** Wakes an agent without a message. Returns at once. */
+  /** Schedules a turn that no message asked for. Returns without waiting for it. */
   wake(agentId: string, reason: WakeReason, options: { externalHold?: string } = {}): void {
     wakeUps.wake(this, agentId, reason, options);
   }
 
-  /** What the agent reads when it is woken; null when there is nothing to do. */
+  /** Builds the prompt of a wake-up; null if the agent has nothing to do. */
   wakeCallText(agentId: string, reason: WakeReason): string | null {
     return wakeCalls.wakeCallText(this, agentId, reason);
   }
@@ -484,7 +488,7 @@ export class Engine extends Services {
     wakeCalls.wakeInRound(this, chat, agentId, reason);
   }
 
-  /** Closes the run of a wake-up and shows what the agent had to say, if anything. */
+  /** Closes the run of a wake-up and posts the agent's answer, if there is one. */
   finishWakeCall(
     runId: string,
     agent: Agent,
@@ -497,12 +501,12 @@ export class Engine extends Services {
     return wakeCalls.finishWakeCall(this, runId, agent, chat, text, end, reason, commitmentId);
   }
 
-  /** A task is done, blocked or cancelled: keeps promises, tells rounds and missions. */
+  /** Call when a task is done, blocked or cancelled. Triggers its commitments and notifies rounds and missions. */
   taskEnded(taskId: string): void {
     wakeUps.taskEnded(this, taskId);
   }
 
-  /** Stores an agent's promise. `anyAgent`: it may hang on a colleague's task. */
+  /** Stores an agent's commitment. With `anyAgent`, it may wait for a colleague's task. */
   createCommitment(
     agent: Agent,
     chat: Chat,
@@ -513,12 +517,12 @@ export class Engine extends Services {
     return commitments.createCommitment(this, agent, chat, wish, source, options);
   }
 
-  /** A promise is due: wakes its agent, once. */
+  /** Wakes the agent of a due commitment, unless its wake-up is already under way. */
   fulfillCommitment(commitmentId: string): void {
     commitments.fulfillCommitment(this, commitmentId);
   }
 
-  /** Settles a promise and its card. */
+  /** Sets the final status of a commitment and updates its card. */
   finishCommitment(
     commitmentId: string,
     status: Exclude<Commitment['status'], 'open'>,
@@ -527,19 +531,22 @@ export class Engine extends Services {
     return commitments.finishCommitment(this, commitmentId, status, hint);
   }
 
-  /** A person calls a promise off. */
+  /** Cancels a commitment at a person's request. Throws `HttpError` if it is unknown or no longer open. */
   cancelCommitment(commitmentId: string): Commitment {
     return wakeUps.cancelCommitment(this, commitmentId);
   }
 
-  /** Makes a promise of what only sounded like one. */
+  /** Creates a commitment if the answer promises a follow-up on a task but the agent did not call `commit`. */
   safetyNet(agent: Agent, chat: Chat, text: string, newTasks: string[]): void {
     commitments.safetyNet(this, agent, chat, text, newTasks);
   }
 
-  // Agents among themselves
+  // Hand-offs and delegation between agents
 
-  /** Passes a person's request to a colleague, who answers in their own chat. `from` null is the reception. */
+  /**
+   * Passes a person's request to a colleague, who answers in their own chat. A null `source.agent` is the
+   * reception.
+   */
   handOff(
     source: { chat: Chat; agent: Agent | null },
     to: string,
@@ -551,7 +558,7 @@ export class Engine extends Services {
     return handOff(this, source, to, args, original, chain, options);
   }
 
-  /** Gives a colleague a part of an agent's work. */
+  /** Gives part of an agent's work to a colleague as a task. */
   askColleague(
     agent: Agent,
     chat: Chat,
@@ -561,22 +568,22 @@ export class Engine extends Services {
     return askColleague(this, agent, chat, args, options);
   }
 
-  /** Whether what comes of this wake-up stays capped, since a colleague's result may hold what others wrote. */
+  /** Whether this wake-up handles a colleague's result, which may contain untrusted text and so limits what follows. */
   handBackWake(agent: Agent, reason: WakeReason | null): boolean {
     return handBack.handBackWake(this, agent, reason);
   }
 
-  /** The lines on a colleague's files for the agent that asked for them. */
+  /** Prompt lines that describe a colleague's result files to the agent that asked for them. */
   handBackFiles(task: Task, files: { name: string; path: string }[], colleague: string): string[] {
     return handBack.handBackFiles(this, task, files, colleague);
   }
 
-  /** Whether the CEO speaks in its own conversation. */
+  /** Whether this is the CEO in one of its own conversations, outside a round. */
   ceoChat(agent: Pick<Agent, 'id'>, chat: Pick<Chat, 'type'>, group: GroupRun | null): boolean {
     return isCeo(agent.id) && chat.type === 'norv' && !group;
   }
 
-  /** The CEO hands out a task. */
+  /** Creates a task that the CEO delegates to another agent. */
   delegateTask(
     ceo: Agent,
     conversation: Chat,
@@ -586,17 +593,17 @@ export class Engine extends Services {
     return delegate.delegateTask(this, ceo, conversation, args, context);
   }
 
-  /** The person's sentence to which a delegation goes back, if it surely is theirs. */
+  /** The person's message behind a delegation; null if anybody else could have written it or steered the turn. */
   delegationOrigin(conversation: Chat, context: CeoRunContext): TaskOrigin | null {
     return delegate.delegationOrigin(this, conversation, context);
   }
 
-  /** The turn running in this conversation has read what others wrote. */
+  /** Records that the chat's current turn has read untrusted content. */
   noteForeign(chatId: string): void {
     this.foreignTurns.add(chatId);
   }
 
-  /** The CEO opens a round. */
+  /** Starts a round on behalf of the CEO. */
   startRound(
     ceo: Agent,
     args: Record<string, unknown>,
@@ -605,9 +612,9 @@ export class Engine extends Services {
     return ceoRuns.startRound(this, ceo, args, context);
   }
 
-  // The reception, and how agents come into being
+  // Reception and onboarding
 
-  /** Answers in a main chat without an agent. Returns the agent that it made, if it had to. */
+  /** Runs a turn of the reception (a main chat without an agent). Returns the agent it created, if any. */
   async runConcierge(
     chat: Chat,
     request: string,
@@ -626,12 +633,12 @@ export class Engine extends Services {
     return reception.norvExcerpt(this, chatId, messageId, count);
   }
 
-  /** Makes the first agent out of what the owner wants. */
+  /** Creates the first agent from the owner's description. */
   async onboarding(text: string): Promise<AgentWithChat> {
     return onboarding.onboarding(this, text);
   }
 
-  /** Lays a card with proposed agents and departments before the person. */
+  /** Posts a card that proposes agents and departments. */
   proposeAgentsCard(
     chat: Chat,
     agentId: string | null,
@@ -657,19 +664,19 @@ export class Engine extends Services {
     return ceoRuns.dismissProposal(this, messageId);
   }
 
-  /** The harness of an agent for which nobody chose one. */
+  /** The default harness for a new agent. */
   newAgentHarness(): Harness {
     return onboarding.newAgentHarness(this);
   }
 
-  /** The proposal with the harness that the agent would get. */
+  /** Returns the proposal with the harness that the new agent would get. */
   withNewHarness(proposal: AgentProposal): AgentProposal {
     return onboarding.withNewHarness(this, proposal);
   }
 
   // Agents
 
-  /** The values come as they were sent, here and in the next two. */
+  /** Takes unvalidated client input and validates it, as do `updateAgent` and `setAgentPrivacy`. */
   createAgent(values: NewAgent, userId?: string): AgentWithChat {
     return agents.createAgent(this, values, userId);
   }
@@ -686,27 +693,27 @@ export class Engine extends Services {
     agents.setAgentPrivacy(this, agentId, change, userId);
   }
 
-  /** What the agent may do on this person's own computer. */
+  /** Sets what the agent may do on this person's own computer. */
   setComputerUse(agentId: string, userId: string, patch: Record<string, unknown>, message?: string): Agent {
     return agentContext.setComputerUse(this, agentId, userId, patch, message);
   }
 
-  /** Derives anew whether the agent works, waits or sleeps. */
+  /** Recomputes whether the agent is working, waiting or sleeping. */
   updateAgentStatus(agentId: string): void {
     agents.updateAgentStatus(this, agentId);
   }
 
-  /** `force` announces the agent although its status is the same. */
+  /** Stores the status and emits `agent.updated` if it changed, or always with `force`. */
   setAgentStatus(agentId: string, status: AgentStatus, force = false): void {
     announce.setAgentStatus(this, agentId, status, force);
   }
 
-  /** Takes an agent out of service; `archive` is where its folder went. */
+  /** Archives an agent. `archive` in the result is the new location of its folder. */
   async archiveAgent(agentId: string): Promise<{ ok: true; archive: string }> {
     return archiveAgent(this, agentId);
   }
 
-  /** Looks for a voice in the background. */
+  /** Picks a voice for a new agent in the background. */
   voiceForNew(agent: Agent, wish?: VoiceWish): void {
     voices.voiceForNew(this, agent, wish);
   }
@@ -740,7 +747,7 @@ export class Engine extends Services {
     return projectChats.newProjectChat(this, projectId, agentId, userId);
   }
 
-  /** The person's current chat with the agent in this project; made when there is none. */
+  /** The person's current chat with the agent in this project, created if there is none. */
   projectChat(projectId: string, agentId: string, userId: string): Chat {
     return projectChats.projectChat(this, projectId, agentId, userId);
   }
@@ -758,22 +765,22 @@ export class Engine extends Services {
     return projectChats.archiveProject(this, projectId);
   }
 
-  /** Finds a name for a chat. Never fails. */
+  /** Generates a title for a chat. Never rejects. */
   async determineTopic(chatId: string): Promise<void> {
     await topics.determineTopic(this, chatId);
   }
 
-  /** The same for older chats, one after another. */
+  /** Generates titles for older chats, one at a time. */
   async backfillTopics(): Promise<void> {
     await topics.backfillTopics(this);
   }
 
-  /** `replacement` is the agent's new chat with the person. */
+  /** Deletes a chat. `replacement` is the agent's new chat with the person, if one was created. */
   deleteChat(chatId: string): { ok: true; replacement: Chat | null } {
     return deleteChat(this, chatId);
   }
 
-  /** Returns the new person's id. */
+  /** Invites a person and returns their id. */
   inviteUser(name: string | null): string {
     return people.inviteUser(this, name);
   }

@@ -53,89 +53,89 @@ import type { HostFolders } from './place/host-folders.ts';
 import type { ActiveTurn, CallWake, ChatWarm, StartingTurn } from './types.ts';
 
 /**
- * What the engine holds: its surroundings, what passes through it, and one field per service. Services read each
- * other here and never replace one; only start-up fills in what depends on the machine.
+ * The engine's fields: its dependencies, its in-memory state, and one field per service. Services reach each other
+ * through these fields and never reassign them. Only start-up sets the optional, machine-dependent ones.
  */
 export class Services {
   readonly store: Store;
-  /** Runs Claude, and with the mock runtime every agent. */
+  /** The main adapter. Runs Claude agents, or all agents when it is the mock runtime. */
   readonly runtime: RuntimeAdapter;
   readonly cfg: EngineConfig;
   readonly workspaceId: string;
   readonly now: () => Date;
 
-  // What start-up adds where the machine has it; whoever needs one checks that it is there.
+  // Optional parts, set at start-up if this machine supports them. Check for their presence before use.
 
   /** The adapters of Codex and Grok. */
   moreRuntimes: Partial<Record<Harness, RuntimeAdapter>> = {};
   /** The agents' computers. */
   computer?: ComputerDispatcher;
-  /** The owner's own Mac, where agents may operate it. */
+  /** The owner's Mac, if agents may operate it. */
   localDevice?: LocalDevice;
-  /** What only the desktop app knows, as proof that a request comes from it. */
+  /** Secret shared with the desktop app; proves that a request comes from that app. */
   uiSecret?: string;
   push?: PushService;
-  /** The way to devices outside. */
+  /** Relay connection to remote devices. */
   nostr?: NostrBridge;
 
-  // What passes through the engine.
+  // In-memory state, lost on restart.
 
-  /** Every event as it happens. */
+  /** Delivers each event synchronously to the listeners in this process. */
   readonly bus = new Bus();
-  /** The last events, for clients that were away. */
+  /** Recent events, replayed to clients that reconnect. */
   readonly events = new EventBuffer();
-  /** Proves that a request comes from this process itself. */
+  /** Random token that proves that a request comes from this process. */
   readonly internal = randomBytes(24).toString('hex');
-  /** By chat, what waits and runs in it; settles with the last job. */
+  /** The tail of each chat's job queue, by chat id. Settles when the last queued job ends. */
   readonly queues = new Map<string, Promise<void>>();
-  /** By chat, the turn whose harness runs. */
+  /** Turns whose harness is running, by chat id. */
   readonly active = new Map<string, ActiveTurn>();
-  /** By chat, the turn that was taken from the queue: it can be stopped on its way there, too. */
+  /** Dequeued turns, by chat id. Lets `stop` cancel a turn before its harness has started. */
   readonly starting = new Map<string, StartingTurn>();
-  /** By message, the answer that is being written. */
+  /** The text so far of each streaming answer, by message id. */
   readonly liveTexts = new Map<string, { text: string }>();
-  /** By chat, the harness process that stays between turns. */
+  /** Warm processes (harness processes kept alive between turns), by chat id. */
   readonly warmChats = new Map<string, ChatWarm>();
   readonly closingWarm = new Map<string, Promise<void>>();
-  /** By chat, the call that runs in it and says what falls due. */
+  /** Callbacks that announce a due commitment in a running call, by chat id. */
   readonly callWakeCalls = new Map<string, CallWake>();
-  /** The promises whose wake-up is under way. */
+  /** Ids of the commitments whose wake-up is queued or running. */
   readonly woken = new Set<string>();
-  /** How many wake-ups artifacts have caused, to tell their shares of the cost limit apart. */
+  /** Counter that gives each external wake-up a unique key for its budget reservation. */
   externalWakes = 0;
-  /** The CEO's conversations whose turn has read what others wrote. */
+  /** Ids of the chats whose current turn has read untrusted content. Limits the CEO's delegated approvals. */
   readonly foreignTurns = new Set<string>();
-  /** By chat, the run that looks for its name. */
+  /** Running title generations, by chat id. */
   readonly topics = new Map<string, Promise<void>>();
-  /** The card on voices that is being made now. */
+  /** The voice proposal card being built, if any. The next request waits for it. */
   bulkCardRunning: Promise<Message | null> | null = null;
-  /** The test of Claude's login that runs now. */
+  /** The running check of Claude's login, if any. */
   claudeCheck: Promise<{ ok: boolean; message: string }> | null = null;
-  /** Warnings that are written once in the life of the process. */
+  /** Keys of the once-per-process warnings that have been logged. */
   readonly warned = new Set<string>();
-  /** In place of the Mac's own values. */
+  /** Overrides for the values that are otherwise read from the Mac. */
   macFoldersEnv: MacFoldersEnv = {};
 
-  // The services, made by `compose`.
+  // The services, created by `compose`.
 
-  /** The Mac's folders. */
+  /** The folders of the Mac that agents may access. */
   declare readonly hostFolders: HostFolders;
-  /** The daemon's own tools, which each run reaches under a token of its own. */
+  /** MCP endpoint for the daemon's own tools. Each harness process gets its own token. */
   declare readonly mcp: McpEndpoint;
-  /** Stands in for the model vendor, so that no login lies in a container. */
+  /** Proxy to the model vendor, which keeps credentials out of the containers. */
   declare readonly llm: Pick<LlmProxy, 'wrap' | 'handle'>;
-  /** Real tools in chats. */
+  /** File, web and shell tools in chat turns. */
   declare readonly chatRun: ChatTools;
   /** The public directory of skills. */
   declare readonly skillsSh: SkillsSh;
   /** The public list of tool servers. */
   declare readonly registry: McpRegistry;
-  /** What is left of the month, shared among runs that strangers cause. */
+  /** Divides the remaining monthly budget among externally triggered runs. */
   declare readonly externalBudget: ExternalBudget;
   declare readonly tasks: Tasks;
   declare readonly heartbeat: Heartbeat;
   declare readonly routines: Routines;
-  /** Offers to let the CEO decide what a person always approves. */
+  /** Offers to delegate to the CEO the approvals that a person always grants. */
   declare readonly trust: CeoTrust;
   declare readonly projectProposals: ProjectProposals;
   declare readonly ceoProjects: CeoProjects;
@@ -153,14 +153,14 @@ export class Services {
   declare readonly apps: Apps;
   declare readonly devices: Devices;
   declare readonly skills: Skills;
-  /** Agents ask for apps. */
+  /** Agents' requests for access to an app. */
   declare readonly requests: AppRequests;
-  /** What agents propose to remember or change, on cards. */
+  /** Setting cards, on which agents propose something to remember or change. */
   declare readonly settings: Settings;
-  /** What people say once and for all about approvals. */
+  /** People's standing rules for approvals. */
   declare readonly approvalRules: ApprovalRules;
   declare readonly artifacts: Artifacts;
-  /** Artifacts with data of their own, their rules, and links to them. */
+  /** Live artifacts (artifacts with their own data). `rules` and `share` hold their rules and share links. */
   declare readonly live: LiveArtifacts;
   declare readonly rules: ArtifactRules;
   declare readonly share: ArtifactShare;
@@ -175,7 +175,7 @@ export class Services {
   declare readonly projectGit: ProjectGit;
   declare readonly memory: Memory;
   declare readonly learning: Learning;
-  /** The rounds. */
+  /** Rounds (group chats). */
   declare readonly groups: Groups;
 
   constructor(

@@ -13,31 +13,31 @@ import { Engine } from './index.ts';
 export interface TestEngineOptions {
   runtime?: RuntimeAdapter;
   cfg?: Partial<EngineConfig>;
-  /** Versions the data folder, as the daemon does. It takes a while and hardly a test needs it. */
+  /** Put the data folder under git, as the daemon does. Off by default because it is slow. */
   git?: boolean;
-  /** Fields in place of those that the engine made: a service with a stand-in, or `computer`. */
+  /** Engine fields to override after construction, such as a fake service or `computer`. */
   with?: Partial<Engine>;
 }
 
 export interface TestEngine {
   engine: Engine;
-  /** Every event so far, in order. */
+  /** All events emitted so far, in order. */
   events: ServerEvent[];
   eventsOf<T extends ServerEventType>(type: T): ServerEventOf<T>[];
-  /** The clock; changing it changes the engine's time. */
+  /** The engine's clock. Assign `now` to change the time. */
   clock: { now: Date };
 }
 
-/** Commits nothing. */
-const NO_VERSIONS = { changed: () => [], commit: () => null };
+/** A fake `Git` that commits nothing. */
+const FAKE_GIT = { changed: () => [], commit: () => null };
 
-/** An engine with a store in memory, the mock runtime, a data folder of its own and a clock that stands still. */
+/** Creates an engine with an in-memory store, the mock runtime, a temporary data folder and a frozen clock. */
 export function testEngine(options: TestEngineOptions = {}): TestEngine {
   const dataDir = mkdtempSync(join(tmpdir(), 'norv-engine-'));
   onTestFinished(() => rmSync(dataDir, { recursive: true, force: true }));
   const store = testStore();
   const clock = { now: new Date('2026-09-23T10:00:00Z') };
-  const withoutGit = options.git ? null : vi.spyOn(Git, 'open').mockReturnValue(NO_VERSIONS as never);
+  const gitSpy = options.git ? null : vi.spyOn(Git, 'open').mockReturnValue(FAKE_GIT as never);
   const engine = new Engine(
     store,
     options.runtime ?? new MockAdapter(0),
@@ -53,7 +53,7 @@ export function testEngine(options: TestEngineOptions = {}): TestEngine {
     store.workspaces()[0]?.id ?? '',
     () => clock.now,
   );
-  withoutGit?.mockRestore();
+  gitSpy?.mockRestore();
   Object.assign(engine, options.with);
   const events: ServerEvent[] = [];
   engine.bus.on('event', (event) => events.push(event));

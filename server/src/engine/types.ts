@@ -15,69 +15,69 @@ import type { Engine } from './index.ts';
 
 export type { RunMarks } from '#db/store/runs.ts';
 
-/** How a message comes in. */
+/** Options of `Engine.sendMessage`. */
 export interface SendOptions {
-  /** The turn belongs to this live artifact. */
+  /** The live artifact that the message is about. */
   artifactId?: string;
-  /** In a round: the message to which this one replies, as it was sent. */
+  /** In a round: the id of the message that this one replies to. Unvalidated client input. */
   threadId?: unknown;
-  /** Who writes; missing: the chat's person. */
+  /** The sender. Defaults to the chat's owner. */
   userId?: string;
-  /** The daemon wrote the text in the person's name: it decides no card and is nobody's word. */
+  /** The daemon wrote the text in the person's name. It closes no cards and never counts as the person's own words. */
   byNorvd?: boolean;
 }
 
-/** The turn that runs in a chat. */
+/** A turn whose harness is running. */
 export interface ActiveTurn {
   runId: string;
-  /** Missing in a turn of a call, and for the reception. */
+  /** Absent for turns of a call and of the reception. */
   agentId?: string;
   cancel(): void;
 }
 
-/** A turn from its queue to the end of its harness. Whoever starts a harness for it looks at the mark. */
+/** A turn's cancellation flag, registered from dequeuing until the turn ends. Check it before starting a harness. */
 export interface StartingTurn {
   agentId: string | null;
-  /** Somebody stopped it: no harness may start any more. */
+  /** The turn was stopped; no harness may be started for it. */
   cancelled: boolean;
 }
 
-/** What a turn is beside its prompt. */
+/** Options of `Engine.runAgent`. */
 export interface RunAgentOptions {
   /** The person's message that the turn answers. */
   messageId?: string;
-  /** The agents that had this request before, in a hand-off chain. */
+  /** The agents that have already handed off this request. */
   chain?: string[];
-  /** Nobody wrote: the agent was woken. */
+  /** Set if a wake-up started the turn instead of a message. */
   wakeCall?: WakeReason;
   attachments?: Attachment[];
   call?: CallTurn;
   /** The live artifact that the turn is about. */
   artifactId?: string;
-  /** Milliseconds since 1970. */
+  /** When the turn was queued, in epoch milliseconds. */
   queuedAt?: number;
   onStart?(runId: string): void;
-  /** How a wake-up ended. */
+  /** Reports a wake-up's outcome. May be called more than once; the last call counts. */
   onOutcome?(outcome: RunOutcome): void;
   group?: GroupRun;
-  /** The turn is repeated after an exhausted quota, in the same bubble. */
+  /** Set on a retry after an exhausted quota. `responseId` is the bubble to reuse. */
   retry?: { count: number; responseId: string | null };
   external?: ExternalRun;
-  /** The key under which the run's share of the cost limit is reserved already. */
+  /** The key of a budget reservation that the caller has already made for this run. */
   externalHold?: string;
 }
 
-/** What a run did through its tools. A warm process counts on through all its turns. */
+/** Records what a run did through its tools. In a warm process the values accumulate across turns. */
 export interface RunCounters {
-  /** How many promises. */
+  /** The number of commitments created. */
   commitments: number;
-  /** The tasks it made. */
+  /** The ids of the tasks created. */
   tasks: string[];
-  /** In a round: why the agent had nothing to add, possibly empty. */
+  /** In a round: set if the agent passed, to its reason, which may be empty. */
   passed?: string | null;
 }
 
-/** Marks a run that somebody outside triggered, and counts the tasks that came of it. */
+/** Marks an externally triggered run and counts the tasks it has created. */
 export interface ExternalRun {
   tasks: number;
 }
@@ -89,44 +89,44 @@ export type WakeReason =
   /** A person granted the app that was asked for on this card. */
   | { kind: 'app'; messageId: string }
   | { kind: 'routine'; routineId: string }
-  /** `trigger` says what happened on the artifact. */
+  /** `trigger` describes what happened on the artifact. */
   | { kind: 'artifact'; artifactId: string; trigger: string };
 
 /** Where one run executes. */
 export interface RunLocation {
-  /** Missing: on the daemon's machine. */
+  /** Absent if the run executes on the daemon's machine. */
   execution?: Execution;
-  /** How the run reaches the daemon. */
+  /** The daemon's URL as seen from the run. */
   norvUrl: string;
-  /** Gives the computer back; works once. */
+  /** Releases the computer. Further calls do nothing. */
   free(): void;
   /** The run has a browser in the agent's computer. */
   browser: boolean;
-  /** Why it has no computer although it wanted one. */
+  /** Why the run has no computer although it asked for one. */
   withoutComputer: string | null;
   computerKey: string;
-  /** The computer was refused: the run must not start anywhere else instead. */
+  /** Why the computer was refused. If set, the run must fail and not fall back to another location. */
   refused?: string;
 }
 
-/** What a run asks of its place. */
+/** A run's requirements for its location. */
 export interface LocationWish {
   /** The computer key. */
   key: string;
   browser?: boolean;
-  /** Only the first action in the browser waits for it. */
+  /** Do not wait for the browser at the start; the first browser action waits for it instead. */
   lazyBrowser?: boolean;
-  /** Not on a person's Mac. */
+  /** Never run on a person's Mac. */
   serverOnly?: boolean;
   /** Called just before the computer is started or taken. */
   onStart?(): void;
-  /** Asked first when a computer is needed; false gives it up. */
+  /** Called before a computer is acquired. Resolving to false skips the computer. */
   beforeEnsure?(): Promise<boolean>;
 }
 
 export interface ClaudeLocation {
   location: 'container' | 'host';
-  /** Why not in the container, in German. */
+  /** Why Claude does not run in the container, in German. */
   reason: string | null;
 }
 
@@ -134,99 +134,102 @@ export interface ClaudeLocation {
 export interface MacFilesNode {
   node: NodeConnection;
   folders: { id: string; label: string }[];
-  /** The labels of those that are switched off. */
+  /** The labels of the disabled folders. */
   off: string[];
 }
 
-/** Sees each event of a run before it is handled. */
+/** Receives each event of a run before it is handled, to record timings. */
 export interface RunTimer {
   event(event: RunEvent): void;
 }
 
-/** The message that grows while an agent answers. */
+/** The chat message into which an agent's answer is streamed. */
 export interface Bubble {
   messageId: string;
   chatId: string;
 }
 
-/** The harness process that a chat keeps between turns. */
+/** A warm process: the harness process that a chat keeps alive between turns. */
 export interface ChatWarm {
   agentId: string;
   session: WarmSession;
-  /** A turn with another key gets another process. */
+  /** Fingerprint of the start options. A turn with a different key needs a new process. */
   key: string;
   toolHash: string;
-  /** The instructions that it was started with. */
+  /** The system prompt that the process was started with. */
   system: string;
   /** Null in a chat without tools. */
   gate: ChatGate | null;
-  /** The turn running now; the process's tools read it when they are called. */
+  /** The current turn. The process's tools read this on every call. */
   ctx: { fromMessage: string | null; original: string; runId: string | null };
   run: RunCounters;
   spawnedMs: number;
   turns: number;
-  /** A turn is prepared or runs: nobody closes the process. */
+  /** True while a turn is being prepared or running; protects the process from being closed as idle. */
   busy: boolean;
   lastUsed: number;
   timer: NodeJS.Timeout | null;
-  /** Signs out its tools and gives the computer back. */
+  /** Unregisters the process's tools and releases its computer. */
   release(): void;
 }
 
-/** A started process with what it was started with. */
+/** A newly started warm process and the context it was given. */
 export interface SpawnedWarm {
   session: WarmSession;
   system: string;
-  /** The conversation so far. */
+  /** An excerpt of the chat's history. */
   before: string;
   release(): void;
 }
 
 /** The agent's side of a call. */
 export interface CallEngine {
-  /** Whether one process serves the whole call; false: each turn starts anew. */
+  /** Resolves to true if one process serves the whole call, and to false if each turn starts its own. */
   ready: Promise<boolean>;
-  /** Whether the chat belongs to the call already. */
+  /** Whether the call has acquired the chat yet. */
   inUse(): boolean;
   turn(prompt: string, turn: CallTurn): { cancel(): void };
-  /** Hangs up: the chat goes on with what waits in it. */
+  /** Ends the call and lets the chat's queued jobs continue. */
   end(): void;
 }
 
 /** One utterance of a call. */
 export interface CallTurn {
-  /** The person's words, for the memory. */
+  /** The person's words, used as the query of the memory search. */
   searchText: string;
   onDelta(piece: string): void;
   onTool(name: string): void;
-  /** The turn doesn't run, and why. */
+  /** Called with the reason if the turn is refused. */
   onObstacle(message: string): void;
-  /** `end` is missing when it never ran. */
+  /** Called when the turn is over. `end` is null if it never ran. */
   onEnd(result: { text: string; end: RunEnd | null }): void;
-  /** Set by the engine, as is `recalled`. */
+  /** The engine sets `runId` and `recalled`. */
   runId?: string;
   recalled?: RecalledMemory[];
-  /** This and the next are set when the turn is queued, unless they are there. */
+  /** `startedAt` and `utteranceId` are filled in when the turn is queued, unless the caller set them. */
   startedAt?: Timestamp;
   utteranceId?: string;
   quickCall?: boolean;
   typed?: boolean;
-  /** It comes from the daemon and not from the person. */
+  /** The daemon started this turn, not the person. */
   wakeCall?: boolean;
   cancelled?: boolean;
 }
 
-/** Says a due promise in a running call. `done` is called once. */
+/** Announces a due commitment in a running call. `done` is called exactly once. */
 export type CallWake = (text: string, done: (result: CallWakeResult) => void) => void;
 
 export type CallWakeResult =
   | { kind: 'said' }
   | { kind: 'silent' }
-  /** Hung up or interrupted before it was said. */
+  /** The call ended or was interrupted before the announcement. */
   | { kind: 'returned' }
   | { kind: 'error'; message?: string };
 
-/** For whom and why a turn's tools are made. The functions are asked at each call: tools outlive a turn. */
+/**
+ * The context for building a turn's tools. Tools can outlive a turn, so per-turn values are functions that are
+ * evaluated on every tool call.
+ */
 export interface TurnToolsContext {
   /** The person's request word for word. */
   original(): string;
@@ -236,33 +239,33 @@ export interface TurnToolsContext {
   run: RunCounters;
   group: GroupRun | null;
   call?: boolean;
-  /** In a call: whether the turn comes from the daemon. Throws when the tool call belongs to no turn. */
+  /** In a call: whether the daemon started the current turn. Throws if the tool call belongs to no turn. */
   wakeNow?(): boolean;
   runKey?(): string | null;
   external?: ExternalRun | null;
   callUtterance?(): CallUtterance | null;
-  /** The turn works with files, web and shell. */
+  /** The turn has file, web and shell tools. */
   withTools?: boolean;
 }
 
-/** What the handlers of the engine's own chat tools are given. */
+/** The context passed to the handlers of the engine's own chat tools. */
 export interface ToolTurn {
   agent: Agent;
   chat: Chat;
   context: TurnToolsContext;
-  /** The CEO speaks in its own conversation. */
+  /** The agent is the CEO in one of its own conversations. */
   ceoRun: boolean;
-  /** Nobody wrote, in no turn for which the tools are made. */
+  /** All turns that use these tools count as wake-ups. */
   wake: boolean;
-  /** A routine woke the agent that a person set up by the clock: it counts as asked. */
+  /** A person's scheduled routine started the turn, so it counts as requested. */
   userRoutine: boolean;
-  /** Somebody outside can have caused the run. */
+  /** An outsider may have triggered the run. */
   external: boolean;
-  /** Whether nobody asked for the turn that runs now. Throws in a call when the tool call belongs to no turn. */
+  /** Whether no person requested the current turn. In a call, throws if the tool call belongs to no turn. */
   unasked(): boolean;
 }
 
-/** Answers the agent in German; a refusal is an answer, too. */
+/** Handles a tool call and returns a German text for the agent. Refusals are returned, not thrown. */
 export type ToolHandler = (
   engine: Engine,
   turn: ToolTurn,
@@ -271,14 +274,14 @@ export type ToolHandler = (
 
 export interface TurnTools {
   tools: McpToolDef[];
-  /** Those that the harness may call without asking. */
+  /** The names of the tools that the harness may call without approval. */
   allowed: string[];
   gate: ChatGate | null;
-  /** The tools of apps, which have an endpoint of their own. */
+  /** App tools, which are served by a separate endpoint. */
   apps: McpToolDef[];
 }
 
-/** The harness's own tools in a chat run. */
+/** The harness's built-in tools in a chat run. */
 export interface BuiltinTools {
   builtin: string[];
   builtinAllowed?: string[];
@@ -286,7 +289,7 @@ export interface BuiltinTools {
   toolTimeoutMs?: number;
 }
 
-/** What the memory found for a turn. */
+/** The result of a turn's memory search. */
 export interface Recall {
   text: string;
   used: RecalledMemory[];
@@ -294,7 +297,7 @@ export interface Recall {
 
 export interface ChatInputOptions {
   text: string;
-  /** What memory and lessons are searched for. */
+  /** The query for the search in memory and lessons. */
   searchText: string;
   runId: string;
   sessionRef: string | null;
@@ -302,23 +305,23 @@ export interface ChatInputOptions {
   hash: string;
   system: string;
   wakeCall: WakeReason | null;
-  /** A search that runs already. */
+  /** A memory search that the caller has already started. */
   recall?: Promise<Recall | null>;
   group?: boolean;
-  /** False: the run begins a new session although one is stored. */
+  /** False if the run starts a new session although one is stored. */
   continues?: boolean;
   call?: boolean;
   withTools?: boolean;
 }
 
-/** What an agent wants to promise, as its tool call says it. */
+/** The unvalidated arguments of a `commit` tool call. */
 export interface CommitmentWish {
   what?: unknown;
   after_task?: unknown;
   when?: unknown;
 }
 
-/** An answer for the agent. */
+/** The result of a tool call, with a message for the agent. */
 export interface ToolAnswer {
   ok: boolean;
   message: string;
@@ -329,7 +332,7 @@ export type CommitmentAnswer = ToolAnswer & { commitment?: Commitment };
 export type HandOffResult = { ok: true; name: string; chat: Chat } | { ok: false; message: string };
 
 export interface AskColleagueOptions {
-  /** Nobody asked for the turn. */
+  /** No person requested the turn. */
   unasked: boolean;
   external: boolean;
   chain: string[];
@@ -341,9 +344,9 @@ export interface AskColleagueOptions {
 export interface ReceptionOptions {
   attachments?: Attachment[];
   messageId?: string;
-  /** A colleague handed the request on. */
+  /** An agent handed this request off to the reception. */
   forwarded?: boolean;
-  /** Creates the proposed agent at once, or one made from the request. */
+  /** Create the proposed agent without asking, or derive one from the request if none is proposed. */
   createAuto?: boolean;
   onError?(reason: string | null): void;
 }

@@ -6,7 +6,7 @@ import { noGroups } from '#neighbours/rounds.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 
-/** An engine whose turns only note what they were given, and a chat with an agent. */
+/** Creates an agent's chat in an engine whose turns only record their arguments. */
 function chatting(fields: Partial<Engine> = {}) {
   const turns: { chatId: string; prompt: string }[] = [];
   const runAgent: Engine['runAgent'] = async (chat, prompt) => {
@@ -99,7 +99,7 @@ describe('a message', () => {
     const groups = { ...noGroups(), humanMessage: (_chat: unknown, { text }: Message) => heard.push(text) };
     const { engine, turns, agent } = chatting({ groups });
     const round = testRound(engine.store, 'usr_owner', [], [agent.id]);
-    // Among people alone it is a word like any other.
+    // In a round without agents, the command is an ordinary message.
     engine.store.removeGroupMember(round, agent.id);
     engine.sendMessage(round, '/stopp');
     expect(heard).toEqual(['/stopp']);

@@ -17,35 +17,39 @@ import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { SendOptions } from '../types.ts';
 
-const STOP = /^\/stopp?\b/i;
+const STOP_COMMAND = /^\/stopp?\b/i;
 
-/** Stores and shows the message at once, whatever the chat is doing; its turn waits in the queue. */
+/**
+ * Accepts a person's message: validates it, stores and emits it at once, even if the chat is busy, and queues the
+ * turn that answers it. In a round, the rounds service schedules the turns instead. Throws `HttpError` if the
+ * message is refused. For a stop command, returns the system reply.
+ */
 export function sendMessage(
   engine: Engine,
   chatId: string,
-  written: string,
+  rawText: string,
   attachmentIds: unknown,
   options: SendOptions,
 ): Message {
   const { store, attachments, groups, tasks } = engine;
-  const chat = reachableChat(engine, chatId);
-  const text = written.trim();
+  const chat = requireOpenChat(engine, chatId);
+  const text = rawText.trim();
   const files = attachments.check(chatId, attachmentIds);
   if (!text && !files.length) throw new HttpError(400, 'Leere Nachricht');
-  const round = store.isRound(chatId);
-  if (!files.length && STOP.test(text) && !(round && !store.groupMembers(chatId).length)) {
-    return stopped(engine, chatId, round);
+  const isRound = store.isRound(chatId);
+  if (!files.length && STOP_COMMAND.test(text) && !(isRound && !store.groupMembers(chatId).length)) {
+    return handleStopCommand(engine, chatId, isRound);
   }
-  const threadId = round ? groups.threadFor(chatId, options.threadId) : null;
+  const threadId = isRound ? groups.threadFor(chatId, options.threadId) : null;
 
-  // Nothing refuses the message any more: only now may it change its chat.
+  // Validation is complete. Writing only now ensures that a refused message leaves the chat unchanged.
   const message = tx(store.db, () => {
     if (text && !isReception(chat)) store.setTopic(chatId, oneLineShort(text));
     if (isCeoConversation(chat) && chat.archived) store.updateNorvChat(chatId, { archived: false });
     const { id } = store.addMessage({
       chatId,
       author: 'human',
-      text: round ? groups.normalize(chatId, text) : text,
+      text: isRound ? groups.normalize(chatId, text) : text,
       threadId,
       userId: options.userId,
     });
@@ -57,28 +61,28 @@ export function sendMessage(
   if (!message) throw new Error('The new message is missing');
   engine.emitMessage(message, true);
 
-  // The message stands: a failure from here on would only have the person send it once more.
+  // The message is stored. Later failures are only logged, since an error would make the person send it twice.
   attempt('Lernschleife', () => engine.learning.humanMessage(chatId, message));
-  if (text && !store.topicAi(chatId) && ((chat.projectId && !round) || isCeoConversation(chat))) {
+  if (text && !store.topicAi(chatId) && ((chat.projectId && !isRound) || isCeoConversation(chat))) {
     engine.determineTopic(chatId).catch((error) => console.error('[norvd] Chat-Thema', error));
   }
-  if (round) {
+  if (isRound) {
     attempt('Runde', () => groups.humanMessage(chat, message));
     return message;
   }
   if (!options.byNorvd) {
-    // A turn that waits for a decision holds the queue: the person's words end the wait.
+    // A turn waiting on a card blocks the queue, so a new message from the person closes the open cards.
     const user = options.userId ?? store.chatOwner(chatId) ?? OWNER_ID;
-    const words = Attachments.shortText(message);
+    const shortText = Attachments.shortText(message);
     attempt('Wartende Karten', () => {
-      tasks.releaseChatCards(chatId, words, { user, source: 'chat', messageId: message.id });
+      tasks.releaseChatCards(chatId, shortText, { user, source: 'chat', messageId: message.id });
     });
   }
   queueTurn(engine, chat, text, message, options.artifactId);
   return message;
 }
 
-function reachableChat({ store }: Engine, chatId: string): Chat {
+function requireOpenChat({ store }: Engine, chatId: string): Chat {
   const chat = store.chat(chatId);
   if (!chat) throw new HttpError(404, 'Chat nicht gefunden');
   if (chat.agentId && store.archived(chat.agentId)) throw new HttpError(410, 'Dieser Agent wurde gelöscht.');
@@ -86,7 +90,7 @@ function reachableChat({ store }: Engine, chatId: string): Chat {
   return chat;
 }
 
-/** A main chat from before there was a CEO, or after the CEO was archived. */
+/** The reception is a main chat without an agent: there is no CEO yet, or the CEO was archived. */
 function isReception(chat: Chat): boolean {
   return chat.type === 'norv' && !chat.agentId;
 }
@@ -95,12 +99,12 @@ function isCeoConversation(chat: Chat): boolean {
   return chat.type === 'norv' && Boolean(chat.agentId);
 }
 
-/** The command itself is not stored; only the line that answers it. */
-function stopped(engine: Engine, chatId: string, round: boolean): Message {
-  const text = round ? stopRound(engine, chatId) : stopChat(engine, chatId);
-  const line = engine.store.addMessage({ chatId, author: 'system', text });
-  engine.emitMessage(line, true);
-  return line;
+/** Stops the chat's work and returns the system reply. The command itself is not stored. */
+function handleStopCommand(engine: Engine, chatId: string, isRound: boolean): Message {
+  const text = isRound ? stopRound(engine, chatId) : stopChat(engine, chatId);
+  const reply = engine.store.addMessage({ chatId, author: 'system', text });
+  engine.emitMessage(reply, true);
+  return reply;
 }
 
 function stopRound({ groups }: Engine, chatId: string): string {
@@ -108,9 +112,9 @@ function stopRound({ groups }: Engine, chatId: string): string {
 }
 
 function stopChat(engine: Engine, chatId: string): string {
-  const turn = engine.stop(chatId);
-  const runs = engine.tasks.stopChat(chatId);
-  return turn || runs ? 'Gestoppt.' : 'Es läuft gerade nichts.';
+  const stoppedTurn = engine.stop(chatId);
+  const stoppedRuns = engine.tasks.stopChat(chatId);
+  return stoppedTurn || stoppedRuns ? 'Gestoppt.' : 'Es läuft gerade nichts.';
 }
 
 function queueTurn(

@@ -24,7 +24,7 @@ import {
 
 const tool = (name: string) => [{ name, description: '', inputSchema: {}, handler: async () => '' }];
 
-/** Ada with a colleague; the services whose presence depends on the turn bring a tool each. */
+/** Creates Ada and a colleague. Each service whose tools depend on the turn contributes one fake tool. */
 function withTeam(fields: Partial<Engine> = {}) {
   const test = testEngine({
     with: {

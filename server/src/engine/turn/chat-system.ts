@@ -1,4 +1,4 @@
-/** The one source of a chat run's system prompt: kept processes and new ones must get the same. */
+/** Builds the system prompt of a chat run. Warm and new processes both use it, so that their prompts are identical. */
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';

@@ -10,7 +10,7 @@ import { DONE, NO_QUOTA, scripted, talkingChat } from './testing.ts';
 
 const say = (delta: string): RunEvent => ({ type: 'text', delta });
 
-/** Whoever can wait for a turn, noting what they hear. */
+/** Sets up each kind of requester of a turn and records what it is told. */
 async function waiting(...scripts: RunEvent[][]) {
   const runtime = scripted(...scripts);
   const test = await talkingChat({ runtime });

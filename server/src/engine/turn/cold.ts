@@ -1,4 +1,4 @@
-/** A turn in a harness process of its own, which resumes the chat's session. */
+/** Runs a turn in a new harness process, which resumes the chat's stored session. */
 
 import { toolHash } from '#prompts/context.ts';
 import { ownSession, withContext } from '#runtime/adapter.ts';
@@ -9,45 +9,45 @@ import type { RunCounters, TurnTools } from '../types.ts';
 import { equip } from './equipment.ts';
 import type { Carrier, Turn } from './turn.ts';
 
-/** Whoever calls this has waited for the end of the process that the chat kept: it owns the session. */
+/** Prepares a new process. Close the chat's warm process first: two processes must never share a session. */
 export async function newProcess(
   engine: Engine,
   turn: Turn,
   counters: RunCounters = { commitments: 0, tasks: [] },
 ): Promise<Carrier> {
-  const { agent, chat, runtime, rest, options } = turn;
+  const { agent, chat, runtime, budgetLeftEur, options } = turn;
   const { group = null } = options;
-  const built = tools(engine, turn, counters);
-  const { release, ...place } = await equip(engine, agent, chat, built, group);
+  const turnTools = buildTools(engine, turn, counters);
+  const { release, ...equipment } = await equip(engine, agent, chat, turnTools, group);
   return {
-    gate: built.gate,
-    toolHash: toolHash([...built.tools, ...built.apps]),
+    gate: turnTools.gate,
+    toolHash: toolHash([...turnTools.tools, ...turnTools.apps]),
     system: null,
     counters,
     spawnedMs: () => engine.now().getTime(),
     continues: (sessionRef) =>
       ownSession(sessionRef, onMainRuntime(engine, agent.harness) ? 'claude' : agent.harness) !== null,
-    start: ({ input, system, sessionRef, before: readBefore, attachments }) => {
-      const before = readBefore();
+    start: ({ input, system, sessionRef, readHistory, attachments }) => {
+      const history = readHistory();
       return runtime.start({
-        ...place,
-        // The adapter tells it in place of a session that is gone. This chat may never have had one, though people
-        // or the agent have written in it; a round tells its agents itself what was said.
-        prompt: sessionRef || group ? input : withContext(input, before),
+        ...equipment,
+        // The adapter adds the history if a stored session is gone. Without a stored session, add it here, since
+        // the chat may still have messages. A round's prompt already contains the history.
+        prompt: sessionRef || group ? input : withContext(input, history),
         system,
         model: modelOf(engine, agent),
         sessionRef,
-        maxBudgetUsd: engine.maxBudgetUsd(rest),
+        maxBudgetUsd: engine.maxBudgetUsd(budgetLeftEur),
         attachments,
-        ...(before && { contextWithoutSession: before }),
+        ...(history && { contextWithoutSession: history }),
       });
     },
-    done: release,
-    giveUp: null,
+    release,
+    discard: null,
   };
 }
 
-function tools(engine: Engine, turn: Turn, run: RunCounters): TurnTools {
+function buildTools(engine: Engine, turn: Turn, run: RunCounters): TurnTools {
   const { agent, chat, runId, external, withTools, options } = turn;
   const { call, chain = [], wakeCall = null, group = null } = options;
   const byDaemon = call?.wakeCall === true;
@@ -66,7 +66,7 @@ function tools(engine: Engine, turn: Turn, run: RunCounters): TurnTools {
   });
 }
 
-/** Chats may have a faster model than tasks. */
+/** The model for chat turns. An agent may use a faster model in chats than in tasks. */
 export function modelOf(
   { cfg }: Pick<Engine, 'cfg'>,
   { chatModel, model }: { chatModel: string | null; model: string },

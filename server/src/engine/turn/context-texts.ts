@@ -1,4 +1,4 @@
-/** What an agent reads about its tasks before a chat turn, and how a promise sounds. */
+/** The prompt blocks about an agent's finished tasks, and the pattern that detects a promise in an answer. */
 
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
@@ -7,14 +7,14 @@ import { inertLine, inertText } from '#prompts/result-block.ts';
 import { lines } from '#prompts/text.ts';
 import { oneLine } from '#services/text.ts';
 
-const RESULT_MAX = 1500;
+const RESULT_MAX_CHARS = 1500;
 
 /** The task's newest result card. */
 type ResultOf = (task: Task) => Pick<CardOf<'result'>, 'content' | 'files'> | null;
 
 /**
- * The block `<news>`: tasks that ended since the agent last answered. Of a withheld one only the state is told,
- * since its result may hold what others wrote. Empty without tasks.
+ * Builds the `<news>` block: the tasks that ended since the agent last answered. A withheld task shows only its
+ * status, because its result may contain untrusted text. Empty if there are no tasks.
  */
 export function newsText(
   tasks: readonly Task[],
@@ -36,7 +36,8 @@ function newsEntry(task: Task, result: ReturnType<ResultOf>): string {
   const hint = task.hint ? ` Hinweis: ${inertLine(task.hint)}` : '';
   return lines(
     `- Auftrag „${inertLine(task.title)}“ (${task.id}) ist ${statusWord(task)}.${hint}`,
-    result && `  Ergebnis: ${truncate(inertText(result.content).replace(/[\s\u0085]+/g, ' '), RESULT_MAX)}`,
+    result &&
+      `  Ergebnis: ${truncate(inertText(result.content).replace(/[\s\u0085]+/g, ' '), RESULT_MAX_CHARS)}`,
     result && result.files.length > 0 && `  Dateien: ${paths(task, result)}`,
   );
 }
@@ -46,7 +47,7 @@ function statusWord({ status }: Task): string {
   return status === 'blocked' ? 'blockiert' : 'abgebrochen';
 }
 
-/** The block `<recently_done>`: results that the agent can show again. Empty without tasks. */
+/** Builds the `<recently_done>` block: results that the agent can show again. Empty if there are no tasks. */
 export function lastDoneText(tasks: readonly Task[], result: ResultOf): string {
   if (!tasks.length) return '';
   const entries = tasks.map((task) => {
@@ -57,12 +58,12 @@ export function lastDoneText(tasks: readonly Task[], result: ResultOf): string {
   return lines('<recently_done>', ...entries, '</recently_done>');
 }
 
-/** As the agent's tools take them. */
+/** Lists the result's files as `<task id>/<path>`, the form that the agent's tools accept. */
 function paths({ id }: Task, { files }: Pick<CardOf<'result'>, 'files'>): string {
   return files.map(({ path }) => `${id}/${oneLine(path)}`).join(', ');
 }
 
-/** A text that sounds like a promise for later. Both words of a form stand in one sentence. */
+/** Matches German phrases that promise a later action. Both keywords of a phrase must be in the same sentence. */
 export const PROMISE_RE = new RegExp(
   [
     '\\b(?:stelle?|packe?|lege?)\\b[^.!?]{0,60}\\b(?:rein|hin|ab)\\b',

@@ -1,4 +1,4 @@
-/** One monthly limit for everybody's runs, and the one place where costs are booked. */
+/** Books the costs of runs and applies the monthly limit, which all people share. All bookings go through this file. */
 
 import { fmtEur } from '@norv/shared/format';
 import { OWNER_ID } from '@norv/shared/people';
@@ -8,22 +8,22 @@ import { EXTERNAL_HARNESS_STOP, norvLimitText, ownerOnlyChat } from '#services/b
 import type { Engine } from '../index.ts';
 import type { WakeReason } from '../types.ts';
 
-/** Has to be exact: every booking so far counts. */
+/** The euros left this month. Must include every booking so far, so do not cache the result. */
 export function norvRemaining({ store }: Pick<Engine, 'store'>): number {
   return norvRemainingEur(store);
 }
 
-/** Amounts are for the owner's eyes: they appear only where nobody else reads the chat. */
+/** The "limit reached" text for a chat. Includes amounts only if nobody but the owner reads the chat. */
 export function norvLimitNote({ store }: Pick<Engine, 'store'>, chatId: string | null): string {
   return norvLimitText(store, ownerOnlyChat(store, chatId));
 }
 
 /**
- * The most dollars for one harness process; undefined while the limit is off. The harness counts only what this
- * process spends, also in a resumed session: so it is the whole remainder, whatever earlier turns cost.
+ * The spending cap in US dollars for one harness process; undefined while the limit is off. The harness counts only
+ * the spending of this process, even in a resumed session, so the cap is the whole remaining budget.
  */
-export function maxBudgetUsd({ cfg }: Pick<Engine, 'cfg'>, restEur: number): number | undefined {
-  return Number.isFinite(restEur) ? Math.max(0.01, restEur / cfg.usdEur) : undefined;
+export function maxBudgetUsd({ cfg }: Pick<Engine, 'cfg'>, budgetLeftEur: number): number | undefined {
+  return Number.isFinite(budgetLeftEur) ? Math.max(0.01, budgetLeftEur / cfg.usdEur) : undefined;
 }
 
 export function bookCosts(
@@ -36,7 +36,7 @@ export function bookCosts(
   engine.budgetWarning();
 }
 
-/** Only books, for a step that writes more. The warning belongs after it. */
+/** Books costs without the budget warning, for use in a transaction. Call `budgetWarning` after the commit. */
 export function noteCosts(
   { store, cfg }: Pick<Engine, 'store' | 'cfg'>,
   runId: string,
@@ -46,7 +46,7 @@ export function noteCosts(
   store.bookCosts({ ...usage, runId, agentId, eur: usage.usd * cfg.usdEur, sessionRef });
 }
 
-/** A run that was stopped at its cap counts as well, or the next one would get the whole remainder again. */
+/** Books the costs of a failed run. Otherwise a run that hit its cap would leave the whole budget to the next one. */
 export function bookFailed(
   engine: Pick<Engine, 'store' | 'bookCosts' | 'emit'>,
   runId: string,
@@ -58,7 +58,7 @@ export function bookFailed(
   engine.emit({ type: 'costs.updated', costs: engine.store.costs(null) });
 }
 
-/** Once: the one limit takes the place of the budgets that agents had, and the owner is told. */
+/** One-time migration from per-agent budgets to the shared limit, with a note to the owner. */
 export function migrateBudgets(engine: Pick<Engine, 'store' | 'emitMessage'>): void {
   const { store } = engine;
   const message = store.transaction(() => {
@@ -75,7 +75,7 @@ export function migrateBudgets(engine: Pick<Engine, 'store' | 'emitMessage'>): v
   if (message) engine.emitMessage(message, false);
 }
 
-/** Whoever knows the address of an artifact or a webhook can cause such a wake-up. */
+/** Whether outsiders can trigger this wake-up. Anybody with the URL of an artifact or a webhook can. */
 export function externalWake(
   { store }: Pick<Engine, 'store'>,
   reason: WakeReason | null | undefined,
@@ -84,7 +84,7 @@ export function externalWake(
   return reason?.kind === 'routine' && store.routine(reason.routineId)?.trigger === 'webhook';
 }
 
-/** Once a day and chat, since strangers decide how often it happens. */
+/** Posts a note that the wake-up did not start. At most once per chat and day, since outsiders control the rate. */
 export function externalHarnessNote(
   engine: Pick<Engine, 'store' | 'now' | 'emitMessage'>,
   chatId: string,

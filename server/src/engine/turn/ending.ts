@@ -9,8 +9,9 @@ interface Ending {
 }
 
 /**
- * Ends a run, however long nothing can be stored: its answer is paid for, and its chat would count as busy until the
- * next start. Meanwhile the turn holds the chat's queue, and the answer says what it waits for.
+ * Calls `end` to close a run, retrying for as long as storage is unavailable. Giving up would lose a paid answer
+ * and leave the chat busy until the next restart. Meanwhile the chat's queue stays blocked and the bubble shows
+ * why.
  */
 export async function endOnceStored(
   engine: Pick<Engine, 'store' | 'emit' | 'updateAgentStatus'>,
@@ -20,15 +21,15 @@ export async function endOnceStored(
   let label: string | null = null;
   await untilStored(
     () => {
-      // What failed may have come after the end itself, whose costs must not be booked again.
-      const ended = label !== null && runId !== null && engine.store.runStatus(runId) !== 'running';
-      if (!ended) end();
+      // The previous try may have failed after it closed the run. Do not book the costs twice.
+      const alreadyEnded = label !== null && runId !== null && engine.store.runStatus(runId) !== 'running';
+      if (!alreadyEnded) end();
       else if (agentId) engine.updateAgentStatus(agentId);
     },
     ({ fault }) => {
-      const told = label;
+      const previousLabel = label;
       label = `wartet aufs Speichern (${fault.reason})`;
-      if (bubble && label !== told) engine.emit({ type: 'message.activity', ...bubble, label });
+      if (bubble && label !== previousLabel) engine.emit({ type: 'message.activity', ...bubble, label });
     },
   );
 }

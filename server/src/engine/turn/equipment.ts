@@ -9,16 +9,19 @@ import type { Attached } from '#services/chat-tools/index.ts';
 import type { Engine } from '../index.ts';
 import type { RunLocation, TurnTools } from '../types.ts';
 
-/** What one harness process of a chat works with: its place, and the tools that it reaches from there. */
+/** The resources of one harness process: where it runs and which tools it can reach. */
 export interface Equipment {
   tools: RuntimeTools;
   execution?: Execution;
   cwd: string;
-  /** Takes the tools away and gives the computer back. To be called once. */
+  /** Unregisters the tools and releases the computer. Call exactly once. */
   release(): void;
 }
 
-/** Fails where the agent's computer is refused: the run must not start anywhere else instead. */
+/**
+ * Registers the tools and acquires the run's location. Throws if the agent's computer is refused, because the run
+ * must not fall back to another location. Releases everything if it throws.
+ */
 export async function equip(
   engine: Engine,
   agent: Agent,
@@ -29,7 +32,7 @@ export async function equip(
   const { store, mcp, chatRun, config, webLogins } = engine;
   const access = mcp.register(tools, {
     userId: engine.maskUserFor(chat.id),
-    // A call may wait for a person longer than the harness waits for a silent one.
+    // Send progress notifications: a tool call may wait for a person longer than the harness's idle timeout.
     progress: WAITS_FOR_PEOPLE,
   });
   let location: RunLocation | null = null;
@@ -53,14 +56,14 @@ export async function equip(
       chatRun.located(gate, location);
       attached = chatRun.attach(gate, location, apps);
     }
-    const { release: _release, ...more } = attached ?? {};
+    const { release: _release, ...attachedTools } = attached ?? {};
     return {
       tools: {
-        // Only now is it known whether there is a shell.
+        // The built-in tools depend on the location, which decides whether there is a shell.
         ...engine.chatBuiltin(agent, chat, group, gate),
         norvMcpUrl: `${location.norvUrl}/mcp/${access.token}`,
         norvAllowed: allowed,
-        ...more,
+        ...attachedTools,
       },
       execution: location.execution,
       cwd: join(config.keyWorkDir(key), 'chat'),

@@ -14,7 +14,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
 
-/** A chat whose agent has a computer with the stand-ins of Codex and Grok. */
+/** Creates a chat whose agent has a computer with fake Codex and Grok command lines. */
 async function chatWith(harness: Harness) {
   const { runtime, starts } = standInClaude();
   const prices = new PriceList();

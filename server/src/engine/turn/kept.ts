@@ -1,4 +1,4 @@
-/** A turn in the harness process that its chat keeps. */
+/** Runs a turn in the chat's warm process. */
 
 import { errorText } from '@norv/shared/errors';
 import { withContext } from '#runtime/adapter.ts';
@@ -6,11 +6,11 @@ import type { Engine } from '../index.ts';
 import { touchWarm } from '../warm/warm.ts';
 import type { Carrier, Turn } from './turn.ts';
 
-/** Null where the turn needs a process of its own. */
+/** Returns the chat's warm process, starting it if needed. Null if the turn needs a new process instead. */
 export async function keptProcess(engine: Engine, turn: Turn): Promise<Carrier | null> {
   const { agent, chat, runtime, runId, fromMessage, original, withTools, options } = turn;
-  if (!mayUseKept(engine, turn)) return null;
-  const earlier = engine.warmChats.get(chat.id);
+  if (!canUseWarmProcess(engine, turn)) return null;
+  const previousWarm = engine.warmChats.get(chat.id);
   const warm = await engine
     .warmChat(agent, chat, runtime, options.messageId ?? null, withTools)
     .catch((error) => {
@@ -19,39 +19,42 @@ export async function keptProcess(engine: Engine, turn: Turn): Promise<Carrier |
     });
   if (!warm) return null;
 
-  // Its tools read this when they are called.
+  // The process's tools read this context on every call.
   Object.assign(warm.ctx, { fromMessage, original, runId });
   warm.busy = true;
-  const first = warm.turns === 0;
+  const isFirstTurn = warm.turns === 0;
   return {
     gate: warm.gate,
     toolHash: warm.toolHash,
-    system: warm === earlier ? null : warm.system,
+    system: warm === previousWarm ? null : warm.system,
     counters: warm.run,
-    spawnedMs: () => (first ? warm.spawnedMs : null),
-    continues: () => !(first && warm.session.fresh),
-    start: ({ input, before }) => {
+    spawnedMs: () => (isFirstTurn ? warm.spawnedMs : null),
+    continues: () => !(isFirstTurn && warm.session.fresh),
+    start: ({ input, readHistory }) => {
       warm.turns += 1;
-      return warm.session.turn(first && warm.session.fresh ? withContext(input, before()) : input);
+      return warm.session.turn(isFirstTurn && warm.session.fresh ? withContext(input, readHistory()) : input);
     },
-    done: () => {
+    release: () => {
       warm.busy = false;
       if (engine.warmChats.get(chat.id) !== warm) return;
       if (!warm.gate?.timedOut) {
         touchWarm(engine, chat.id, warm);
         return;
       }
-      // The decision that comes too late begins a new turn, with new tools.
+      // An approval timed out. A late decision starts a new turn, which needs new tools, so close the process.
       warm.gate.timedOut = false;
       void engine.closeWarm(chat.id);
     },
-    giveUp: first ? () => engine.closeWarm(chat.id) : null,
+    discard: isFirstTurn ? () => engine.closeWarm(chat.id) : null,
   };
 }
 
-/** What a person wrote to the agent and nothing else: all other turns have tools or contents of their own. */
-function mayUseKept(engine: Engine, { agent, chat, live, options }: Turn): boolean {
+/**
+ * Only plain messages reuse the warm process. Rounds, wake-ups, calls, live artifacts, hand-offs, attachments and
+ * the CEO's conversations need other tools or input.
+ */
+function canUseWarmProcess(engine: Engine, { agent, chat, liveArtifactId, options }: Turn): boolean {
   const { group, wakeCall, call, chain, attachments } = options;
-  const other = group || wakeCall || call || live || chain?.length || attachments?.length;
-  return !other && !engine.ceoChat(agent, chat, null);
+  const needsOwnProcess = group || wakeCall || call || liveArtifactId || chain?.length || attachments?.length;
+  return !needsOwnProcess && !engine.ceoChat(agent, chat, null);
 }

@@ -1,4 +1,4 @@
-/** How a turn ends for whoever waits for it: the people in the chat, a round, a call, or what woke the agent. */
+/** Stores the result of a turn and reports it to the requester: a chat, a round, a call or a wake-up. */
 
 import { errorText } from '@norv/shared/errors';
 import { attempt } from '#db/attempt.ts';
@@ -31,7 +31,7 @@ export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
   }
 }
 
-/** Some harnesses tell a short answer only with their end. */
+/** The answer's text. Some harnesses do not stream a short answer and send it only in the final event. */
 export function said({ text }: Answer, end: RunEnd | null): string {
   return text || (end?.type === 'done' ? end.text : '');
 }
@@ -40,9 +40,9 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
   const { store } = engine;
   const { agent, chat, runId, external, fromMessage, options } = turn;
   const { group } = options;
-  const { recalled, did } = answer;
+  const { recalled, counters } = answer;
   const done = end.type === 'done';
-  const passed = group && done ? (did.passed ?? null) : null;
+  const passed = group && done ? (counters.passed ?? null) : null;
 
   if (done && recalled?.used.length) store.updateMessage(messageId, { recalled: recalled.used });
   engine.finish(runId, agent.id, messageId, answer.text, end, passed === null ? undefined : '');
@@ -54,10 +54,10 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
   }
 
   const message = store.message(messageId);
-  // The answer stands already: whoever waits for it hears of it, whatever fails here.
+  // The answer is stored. A failure in the follow-up work must not keep `onEnd` from being called.
   if (done && message) {
     attempt('Nach einer Antwort', () => {
-      if (!did.commitments && !external) engine.safetyNet(agent, chat, message.text, did.tasks);
+      if (!counters.commitments && !external) engine.safetyNet(agent, chat, message.text, counters.tasks);
       const question = fromMessage ? store.message(fromMessage) : null;
       engine.memory.indexPass(chat, question, message, { harvest: !external });
       rememberRecalled(engine, turn, answer);
@@ -70,7 +70,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
     ok: done,
     ...(end.type === 'error' && { error: shownRunError(end.message) }),
     runId,
-    tasks: did.tasks,
+    tasks: counters.tasks,
   });
 }
 
@@ -80,21 +80,22 @@ function finishCall(engine: Engine, turn: Turn, call: CallTurn, answer: Answer, 
   engine.finishCallTurn(runId, agent, chat, end);
   if (end.type === 'done') {
     attempt('Nach einer Antwort', () => {
-      if (!answer.did.commitments && !call.wakeCall) engine.safetyNet(agent, chat, text, answer.did.tasks);
+      if (!answer.counters.commitments && !call.wakeCall)
+        engine.safetyNet(agent, chat, text, answer.counters.tasks);
       rememberRecalled(engine, turn, answer);
     });
   }
   call.onEnd({ text, end });
 }
 
-/** The session has read them: they are not given to it again. */
+/** Records which memories the session has seen, so that later turns do not repeat them. */
 function rememberRecalled(engine: Engine, turn: Turn, { recalled }: Answer): void {
   if (!recalled?.used.length) return;
   const chunkIds = recalled.used.map(({ chunkId }) => chunkId);
   engine.memory.rememberApplied(turn.chat.id, sessionOf(engine, turn), chunkIds);
 }
 
-/** The turn never reached its harness. Whoever queued it gets the failure as well. */
+/** Closes a run whose harness never started, and tells the round if there is one. The caller rethrows the error. */
 export function startFailed(engine: Engine, turn: Turn, error: unknown): void {
   const { store } = engine;
   const { agent, chat, runId, bubble, options } = turn;

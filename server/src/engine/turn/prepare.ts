@@ -1,4 +1,4 @@
-/** What the harness is given for a turn. */
+/** Assembles what the harness gets for a turn: system prompt, input, session and attachments. */
 
 import type { Attachment } from '@norv/shared/records/message';
 import { systemHash } from '#prompts/context.ts';
@@ -9,9 +9,10 @@ import type { Recall } from '../types.ts';
 import type { Carrier, Turn, TurnInput } from './turn.ts';
 
 export const EXCERPT_MESSAGES = 12;
-const BEFORE = 'Bisheriger Verlauf dieses Chats (Auszug, deine frühere Sitzung ist nicht mehr verfügbar):';
+const HISTORY_HEADING =
+  'Bisheriger Verlauf dieses Chats (Auszug, deine frühere Sitzung ist nicht mehr verfügbar):';
 
-/** `recall` is the search that runs since the turn began; it is waited for last. */
+/** Builds the turn's input. `recall` is the memory search started at the beginning of the turn; it is awaited last. */
 export async function prepare(
   engine: Engine,
   turn: Turn,
@@ -32,7 +33,7 @@ export async function prepare(
 
   const sessionRef = sessionOf(engine, turn);
   const attachments = directAttachments(engine, turn.runtime.attachments, options.attachments).filter(
-    // Codex opens them itself, and its container mounts nothing but work folders.
+    // Codex opens attachments by path, and its container mounts only the work folders.
     ({ anchor }) => anchor !== null || turn.runtime.name !== 'codex-cli',
   );
   const { input, recalled } = await engine.chatInput(agent, chat, {
@@ -49,44 +50,45 @@ export async function prepare(
     call: call !== undefined,
     withTools: turn.withTools,
   });
-  const before = () => beforeText(engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, carriedMessage(turn)));
-  return { input, system, hash, sessionRef, before, attachments, recalled };
+  const readHistory = () => beforeText(engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, promptMessageId(turn)));
+  return { input, system, hash, sessionRef, readHistory, attachments, recalled };
 }
 
-/** What a harness without the chat's session is told of the conversation so far. */
+/** Formats a history excerpt for a harness that cannot resume the chat's session. Null if the excerpt is empty. */
 export function beforeText(excerpt: string): string | null {
-  return excerpt ? `${BEFORE}\n${excerpt}` : null;
+  return excerpt ? `${HISTORY_HEADING}\n${excerpt}` : null;
 }
 
-/** The message that the prompt itself holds; the excerpt stops before it. All others belong into the excerpt. */
-function carriedMessage({ options: { group, messageId } }: Turn): string | null {
+/** The id of the message that the prompt already contains. The history excerpt ends before it. */
+function promptMessageId({ options: { group, messageId } }: Turn): string | null {
   return (group ? group.fromMessage : messageId) ?? null;
 }
 
-/** In a round every agent has a session of its own. */
+/** The session that the turn resumes. In a round, each agent has its own. */
 export function sessionOf({ store }: Pick<Engine, 'store'>, { agent, chat, options }: Turn): string | null {
   return options.group ? store.groupSession(chat.id, agent.id).sessionRef : store.sessionRef(chat.id);
 }
 
-/** The person's own words, without what the turn puts around them. */
+/** The query for the memory search: the person's words without the prompt text around them. */
 export function searchTextOf({ prompt, options: { group, call } }: Turn): string {
   return group?.searchText ?? call?.searchText ?? prompt;
 }
 
-/** Those that a harness can show to its model. */
+/** Selects the attachments that the harness can pass directly to its model. */
 export function directAttachments(
   engine: Pick<Engine, 'attachments'>,
-  can: RuntimeAdapter['attachments'],
+  supported: RuntimeAdapter['attachments'],
   attachments: Attachment[] = [],
 ): RunAttachment[] {
-  const shown = attachments.filter(
-    ({ kind, mime }) => (kind === 'image' && can?.image) || (mime === 'application/pdf' && can?.pdf),
+  const direct = attachments.filter(
+    ({ kind, mime }) =>
+      (kind === 'image' && supported?.image) || (mime === 'application/pdf' && supported?.pdf),
   );
-  return shown.length ? engine.attachments.direct(shown) : [];
+  return direct.length ? engine.attachments.direct(direct) : [];
 }
 
 function promptText(engine: Engine, turn: Turn, direct: RunAttachment[]): string {
-  const { agent, prompt, live, withTools, options } = turn;
+  const { agent, prompt, liveArtifactId, withTools, options } = turn;
   const { attachments = [], wakeCall } = options;
   return sections(
     prompt,
@@ -96,7 +98,7 @@ function promptText(engine: Engine, turn: Turn, direct: RunAttachment[]): string
         direct.map(({ id }) => id),
         { tools: withTools || agent.harness === 'codex' },
       ),
-    // A wake-up's prompt tells of the artifact itself.
-    live && !wakeCall && engine.live.contextText(live, agent.id),
+    // A wake-up's prompt already describes the artifact.
+    liveArtifactId && !wakeCall && engine.live.contextText(liveArtifactId, agent.id),
   );
 }

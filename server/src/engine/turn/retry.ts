@@ -4,26 +4,26 @@ import type { Engine } from '../index.ts';
 import type { RunAgentOptions } from '../types.ts';
 import { type Answer, isStopped, type Turn } from './turn.ts';
 
-const REPETITIONS = 2;
+const MAX_RETRIES = 2;
 
 /**
- * The next attempt, when the harness had no quota left to answer at all: on the next harness, in the same bubble.
- * Once there was a word or a tool call, nothing is repeated.
+ * Handles an exhausted quota. If another harness can take over, closes this run and returns the options for a retry
+ * in the same bubble; otherwise returns null. A run that has produced text or called a tool is never retried.
  */
 export function nextAttempt(
   engine: Engine,
   turn: Turn,
   { text, toolCalled, end }: Answer,
 ): RunAgentOptions | null {
-  const { agent, stored, forOwner, runId, bubble, external, options } = turn;
+  const { agent, storedAgent, forOwner, runId, bubble, external, options } = turn;
   const limit = end && limitOf(end);
   if (end?.type !== 'error' || !limit) return null;
   const { harnessOrder, store } = engine;
   harnessOrder.markExhausted(agent.harness, limit);
 
   const count = options.retry?.count ?? 0;
-  if (text || toolCalled || count >= REPETITIONS || isStopped(turn)) return null;
-  if (harnessOrder.resolve(stored, forOwner).harness === null) return null;
+  if (text || toolCalled || count >= MAX_RETRIES || isStopped(turn)) return null;
+  if (harnessOrder.resolve(storedAgent, forOwner).harness === null) return null;
 
   if (end.usage) {
     engine.bookCosts(runId, agent.id, { usage: end.usage, sessionRef: end.sessionRef ?? null });

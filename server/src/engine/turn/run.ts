@@ -1,4 +1,4 @@
-/** One attempt at a turn, from its run record to its end. */
+/** Runs one attempt at a turn, from creating its run record to closing it. */
 
 import { errorText } from '@norv/shared/errors';
 import type { Message } from '@norv/shared/records/message';
@@ -20,10 +20,10 @@ import { readEvents } from './stream.ts';
 import { type Answer, type Carrier, isStopped, type ReadyTurn, type Turn, type TurnInput } from './turn.ts';
 import { NO_RESULT } from './turn-end.ts';
 
-/** How much of an answer is shown on the artifact that it is about. */
-const REPLY_MAX = 600;
+/** The maximum length of the reply shown on a live artifact. */
+const REPLY_MAX_CHARS = 600;
 
-/** Returns the next attempt when this one found its harness without quota. */
+/** Runs one attempt and closes its run. Returns the options for a retry if the quota was exhausted, otherwise null. */
 export async function runAgentWithin(engine: Engine, turn: Turn): Promise<RunAgentOptions | null> {
   const { bubble } = turn;
   const answer: Answer = {
@@ -31,33 +31,36 @@ export async function runAgentWithin(engine: Engine, turn: Turn): Promise<RunAge
     toolCalled: false,
     end: null,
     recalled: null,
-    did: { commitments: 0, tasks: [] },
+    counters: { commitments: 0, tasks: [] },
   };
   if (bubble) engine.liveTexts.set(bubble.messageId, answer);
   try {
-    await carryOut(engine, turn, answer);
-    let again: RunAgentOptions | null = null;
+    await runAttempt(engine, turn, answer);
+    let retryOptions: RunAgentOptions | null = null;
     await endOnceStored(engine, { ...turn, agentId: turn.agent.id }, () => {
-      again = nextAttempt(engine, turn, answer);
-      if (!again) finishTurn(engine, turn, answer);
+      retryOptions = nextAttempt(engine, turn, answer);
+      if (!retryOptions) finishTurn(engine, turn, answer);
     });
-    return again;
+    return retryOptions;
   } finally {
     if (bubble) engine.liveTexts.delete(bubble.messageId);
   }
 }
 
-/** From here on people see that the agent works. When it can't be stored, nothing of it has happened. */
+/**
+ * Creates the run record and the bubble in one transaction, then shows the agent as working. If the transaction
+ * fails, nothing was stored or emitted, so the call can be repeated.
+ */
 export function begin(engine: Engine, ready: ReadyTurn): Turn {
   const { store } = engine;
-  const { chat, stored, agent, forOwner, runtime, options } = ready;
+  const { chat, storedAgent, agent, forOwner, runtime, options } = ready;
   const { call, wakeCall } = options;
-  const occasion = occasionOf(engine, ready);
+  const context = resolveTurnContext(engine, ready);
 
-  // A call writes nothing into its chat before somebody hangs up, and who was woken may have nothing to say.
-  const unseen = call || wakeCall;
+  // No bubble: a call writes to its chat only after hang-up, and a woken agent may have nothing to say.
+  const hasNoBubble = call || wakeCall;
   const { note, runId, response } = tx(store.db, () => {
-    const text = unseen ? null : engine.harnessOrder.switchNote(chat.id, stored, agent, forOwner);
+    const text = hasNoBubble ? null : engine.harnessOrder.switchNote(chat.id, storedAgent, agent, forOwner);
     const note = text ? store.addMessage({ chatId: chat.id, author: 'system', text }) : null;
     const runId = store.startRun({
       agentId: agent.id,
@@ -66,7 +69,7 @@ export function begin(engine: Engine, ready: ReadyTurn): Turn {
       runtime: runtime.name,
     });
     engine.runTimingSafe(runId, { queuedMs: options.queuedAt ?? engine.now().getTime(), warm: false });
-    return { note, runId, response: unseen ? null : openBubble(engine, ready, runId) };
+    return { note, runId, response: hasNoBubble ? null : openBubble(engine, ready, runId) };
   });
 
   if (note) engine.emitMessage(note, false);
@@ -78,29 +81,36 @@ export function begin(engine: Engine, ready: ReadyTurn): Turn {
   if (call) call.runId = runId;
   ifStorable(() => engine.updateAgentStatus(agent.id));
   engine.foreignTurns.delete(chat.id);
-  return { ...ready, ...occasion, runId, bubble: response && { messageId: response.id, chatId: chat.id } };
+  return { ...ready, ...context, runId, bubble: response && { messageId: response.id, chatId: chat.id } };
 }
 
-function occasionOf(
+function resolveTurnContext(
   engine: Engine,
   { chat, prompt, agent, external, options }: ReadyTurn,
-): Pick<Turn, 'live' | 'withTools' | 'fromMessage' | 'original'> {
+): Pick<Turn, 'liveArtifactId' | 'withTools' | 'fromMessage' | 'original'> {
   const { store } = engine;
   const { group, call, wakeCall, chain, messageId } = options;
-  const artifactId = options.artifactId ?? (wakeCall?.kind === 'artifact' ? wakeCall.artifactId : null);
-  const live = artifactId && store.artifact(artifactId)?.live ? artifactId : null;
-  const answered = call || wakeCall ? null : (messageId ?? store.newestHumanMessage(chat.id));
-  const fromMessage = group ? group.fromMessage : answered;
+  const requestedId = options.artifactId ?? (wakeCall?.kind === 'artifact' ? wakeCall.artifactId : null);
+  const liveArtifactId = requestedId && store.artifact(requestedId)?.live ? requestedId : null;
+  const answeredMessageId = call || wakeCall ? null : (messageId ?? store.newestHumanMessage(chat.id));
+  const fromMessage = group ? group.fromMessage : answeredMessageId;
   const request = fromMessage ? store.message(fromMessage) : null;
   return {
-    live,
-    withTools: engine.chatRun.on(agent, { group, wakeCall, call, external, chain, artifactId: live }),
+    liveArtifactId,
+    withTools: engine.chatRun.on(agent, {
+      group,
+      wakeCall,
+      call,
+      external,
+      chain,
+      artifactId: liveArtifactId,
+    }),
     fromMessage,
     original: request ? Attachments.shortText(request) : (call?.searchText ?? prompt),
   };
 }
 
-/** The answer that will grow. A repetition takes over the one that stayed empty. */
+/** Creates the message that the answer streams into. A retry reuses the previous attempt's empty message. */
 function openBubble({ store }: Engine, { chat, agent, options }: ReadyTurn, runId: string): Message {
   const { group, retry } = options;
   const reused = retry?.responseId
@@ -121,39 +131,39 @@ function openBubble({ store }: Engine, { chat, agent, options }: ReadyTurn, runI
   return message;
 }
 
-/** Brings the turn to its harness and reads what comes of it. Fails when it doesn't get there. */
-async function carryOut(engine: Engine, turn: Turn, answer: Answer): Promise<void> {
-  const { chat, runId, live, options } = turn;
+/** Gets a process, runs the turn in it and fills in `answer`. If the start fails, closes the run and rethrows. */
+async function runAttempt(engine: Engine, turn: Turn, answer: Answer): Promise<void> {
+  const { chat, runId, liveArtifactId, options } = turn;
   const timer = engine.runTiming(runId, turn.bubble);
   let carrier: Carrier | null = null;
   try {
-    const tooLarge = !options.group && limitChatSession(engine.store, chat.id, engine.now().getTime());
-    // It runs while computer and harness start, and leaves out what the session knows: that has to be settled.
+    const sessionWasReset = !options.group && limitChatSession(engine.store, chat.id, engine.now().getTime());
+    // Memory search runs during start-up. It skips what the session has seen, so reset an oversized session first.
     const recall = startRecall(engine, turn);
-    if (tooLarge) await engine.closeWarm(chat.id);
+    if (sessionWasReset) await engine.closeWarm(chat.id);
 
-    carrier = await findCarrier(engine, turn);
+    carrier = await acquireProcess(engine, turn);
     const { counters } = carrier;
-    const before = { commitments: counters.commitments, tasks: counters.tasks.length };
+    const countsBefore = { commitments: counters.commitments, tasks: counters.tasks.length };
     const { recalled, ...input } = await prepare(engine, turn, carrier, recall);
     answer.recalled = recalled;
     if (options.call) options.call.recalled = recalled?.used;
 
-    await carry(engine, turn, carrier, input, timer, answer);
-    const { giveUp } = carrier;
-    if (giveUp && diedAtOnce(answer)) {
+    await runInProcess(engine, turn, carrier, input, timer, answer);
+    const { discard } = carrier;
+    if (discard && failedBeforeOutput(answer)) {
       const reason = answer.end?.type === 'error' ? answer.end.message : NO_RESULT;
       console.warn('[norvd] warmer Chat-Prozess gescheitert, Turn läuft kalt —', reason);
-      carrier.done();
+      carrier.release();
       carrier = null;
-      await giveUp();
+      await discard();
       carrier = await newProcess(engine, turn, counters);
       answer.end = null;
-      await carry(engine, turn, carrier, input, timer, answer);
+      await runInProcess(engine, turn, carrier, input, timer, answer);
     }
-    answer.did = {
-      commitments: counters.commitments - before.commitments,
-      tasks: counters.tasks.slice(before.tasks),
+    answer.counters = {
+      commitments: counters.commitments - countsBefore.commitments,
+      tasks: counters.tasks.slice(countsBefore.tasks),
       passed: counters.passed,
     };
   } catch (error) {
@@ -165,30 +175,33 @@ async function carryOut(engine: Engine, turn: Turn, answer: Answer): Promise<voi
     }
     answer.end = abortedEnd();
   } finally {
-    carrier?.done();
-    if (live) noteIdle(engine, turn, live, answer);
+    carrier?.release();
+    if (liveArtifactId) reportArtifactIdle(engine, turn, liveArtifactId, answer);
   }
 }
 
 function startRecall(engine: Engine, turn: Turn): Promise<Recall | null> {
   const { agent, chat, options } = turn;
   const recall = engine.recall(agent, chat, searchTextOf(turn), options.wakeCall ?? null);
-  // Nobody waits for it when the start fails.
+  // Avoid an unhandled rejection: nothing awaits the search if the start fails.
   recall.catch(() => {});
   return recall;
 }
 
-/** Never two processes on one session. */
-async function findCarrier(engine: Engine, turn: Turn): Promise<Carrier> {
-  const kept = await keptProcess(engine, turn);
-  if (kept) return kept;
+/** Returns the warm process or a new one. Closes the warm one first, since two processes must not share a session. */
+async function acquireProcess(engine: Engine, turn: Turn): Promise<Carrier> {
+  const warm = await keptProcess(engine, turn);
+  if (warm) return warm;
   if (isStopped(turn)) throw new Error('Stopped before it had a process');
   await engine.closeWarm(turn.chat.id);
   return newProcess(engine, turn);
 }
 
-/** Starts the model's turn, unless somebody has stopped it on its way here. */
-async function carry(
+/**
+ * Sends the input to the process and streams the answer, unless the turn was stopped. Stream errors go to
+ * `answer.end`.
+ */
+async function runInProcess(
   engine: Engine,
   turn: Turn,
   carrier: Carrier,
@@ -196,7 +209,7 @@ async function carry(
   timer: RunTimer,
   answer: Answer,
 ): Promise<void> {
-  const { chat, agent, runId, live, options } = turn;
+  const { chat, agent, runId, liveArtifactId, options } = turn;
   if (isStopped(turn)) {
     answer.end = abortedEnd();
     return;
@@ -208,17 +221,17 @@ async function carry(
     const promptMs = engine.now().getTime();
     engine.runTimingSafe(runId, spawnedMs === null ? { promptMs, warm: true } : { promptMs, spawnedMs });
     options.onStart?.(runId);
-    // Whatever happens from here on, it was started.
+    // Report a provisional outcome, so that the run counts as started even if no final outcome follows.
     options.onOutcome?.({ kind: 'error', reason: NO_RESULT, runId });
     if (isStopped(turn)) handle.cancel();
     emitChat(engine, chat.id);
-    if (live) {
+    if (liveArtifactId) {
       const label = 'liest das Artefakt';
-      engine.live.activity({ artifactId: live, agentId: agent.id, state: 'working', label });
+      engine.live.activity({ artifactId: liveArtifactId, agentId: agent.id, state: 'working', label });
     }
     await readEvents(engine, turn, carrier, handle, input.hash, timer, answer);
     if (answer.end?.type === 'done' && !options.group) {
-      // A kept process names its session only once, and has just read the instructions of now.
+      // A warm process reports its session only once, so record here that it has seen the current system prompt.
       ifStorable(() => engine.store.setSystemHash('chat', chat.id, input.hash));
     }
   } catch (error) {
@@ -226,20 +239,20 @@ async function carry(
     console.error('[norvd] Antwort abgebrochen', error instanceof NotStored ? error.message : error);
     answer.end = { type: 'error', message: errorText(error) };
   } finally {
-    // Another run of the chat may have taken its place.
+    // Another run of the chat may have replaced the entry.
     if (engine.active.get(chat.id)?.runId === runId) engine.active.delete(chat.id);
   }
 }
 
-/** A kept process that failed before it did anything: the turn can safely run once more. */
-function diedAtOnce({ text, toolCalled, end }: Answer): boolean {
+/** Whether the process failed before any text or tool call, so that the turn can safely run again. */
+function failedBeforeOutput({ text, toolCalled, end }: Answer): boolean {
   if (text || toolCalled || end?.type === 'done') return false;
   return !end || !(isAborted(end) || limitOf(end));
 }
 
-function noteIdle(engine: Engine, { agent }: Turn, artifactId: string, answer: Answer): void {
+function reportArtifactIdle(engine: Engine, { agent }: Turn, artifactId: string, answer: Answer): void {
   const text = said(answer, answer.end).trim();
-  const reply = text && !text.startsWith('STILL') ? cut(text, REPLY_MAX) : null;
+  const reply = text && !text.startsWith('STILL') ? cut(text, REPLY_MAX_CHARS) : null;
   engine.live.activity({ artifactId, agentId: agent.id, state: 'idle', reply });
 }
 

@@ -6,7 +6,7 @@ const now = Date.parse('2026-01-05T12:00:00Z');
 
 type Tokens = [input: number | null, cacheRead: number | null, cacheWrite: number | null];
 
-/** A chat whose last run on its session ended so many minutes ago. */
+/** Creates a chat whose session's last run ended `minutesAgo` minutes ago. */
 function pausedChat(minutesAgo: number, tokens: Tokens) {
   const store = testStore();
   const { agent, chat } = testAgent(store);

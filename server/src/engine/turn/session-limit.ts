@@ -10,13 +10,14 @@ export const SESSION_PAUSE_MS = 30 * 60_000;
 export const SESSION_MAX_TOKENS = 80_000;
 
 /**
- * Ends the chat's session when it is too large to resume now. True when it did: the caller then closes the
- * chat's warm process, which would go on with the old session.
+ * Ends the chat's session if it is too large to resume. If this returns true, the caller must close the chat's warm
+ * process, which would otherwise continue the old session.
  */
 export function limitChatSession(store: Store, chatId: string, now = Date.now()): boolean {
   const last = store.lastSessionRun(chatId);
   if (!last || !sessionTooLarge(last, now)) return false;
-  // Marked, not cleared: every harness starts fresh with the excerpt on a reference that is not its own.
+  // Mark the reference instead of clearing it: a harness that does not recognise it starts a new session with the
+  // history excerpt.
   store.setSessionRef(chatId, endedSessionRef(last.sessionRef));
   return true;
 }

@@ -1,4 +1,4 @@
-/** The events of a run on their way to the people. */
+/** Reads a run's events and forwards them to the chat, the call and the live artifact. */
 
 import { ifStorable } from '#db/outage.ts';
 import type { RunEvent, RunHandle } from '#runtime/adapter.ts';
@@ -8,10 +8,13 @@ import type { RunTimer } from '../types.ts';
 import { toolLabel } from './tool-label.ts';
 import type { Answer, Carrier, Turn } from './turn.ts';
 
-/** How often a growing answer is written down, so that little of it is lost with the daemon. */
+/** How often a streaming answer is saved. Bounds how much text a crash can lose. */
 const SAVE_EVERY_MS = 500;
 
-/** Reads a run to its end. `hash` is that of the instructions which the session knows from now on. */
+/**
+ * Reads a run's events into `answer` until it ends. `hash` identifies the system prompt and is stored with the
+ * session.
+ */
 export async function readEvents(
   engine: Engine,
   turn: Turn,
@@ -21,9 +24,9 @@ export async function readEvents(
   timer: RunTimer,
   answer: Answer,
 ): Promise<void> {
-  const { chat, agent, live, options } = turn;
+  const { chat, agent, liveArtifactId, options } = turn;
   const { call } = options;
-  const { write, stop } = writer(engine, turn, answer);
+  const { write, stop } = createDeltaWriter(engine, turn, answer);
   try {
     for await (const event of events) {
       timer.event(event);
@@ -32,16 +35,16 @@ export async function readEvents(
           write(event.delta);
           break;
         case 'session':
-          noteSession(engine, turn, event.sessionRef, hash);
+          saveSession(engine, turn, event.sessionRef, hash);
           break;
         case 'tool':
           answer.toolCalled = true;
           if (gate) engine.chatRun.noteTool(gate, event.input);
-          if (readsForeign(event)) engine.noteForeign(chat.id);
+          if (readsUntrustedContent(event)) engine.noteForeign(chat.id);
           call?.onTool(event.name);
-          if (live) {
+          if (liveArtifactId) {
             const label = toolLabel(event.name, event.input);
-            engine.live.activity({ artifactId: live, agentId: agent.id, state: 'working', label });
+            engine.live.activity({ artifactId: liveArtifactId, agentId: agent.id, state: 'working', label });
           }
           break;
         case 'done':
@@ -54,24 +57,24 @@ export async function readEvents(
   }
 }
 
-/** Runs for every word: whoever has the chat open hears it at once, and the store only now and then. */
-function writer(
+/** Creates the handler for text deltas. Each delta is emitted at once, while writes to the store are throttled. */
+function createDeltaWriter(
   engine: Engine,
   { bubble, options: { call } }: Turn,
   answer: Answer,
 ): { write: (delta: string) => void; stop: () => void } {
-  let saved = 0;
-  let later: NodeJS.Timeout | undefined;
+  let lastSavedMs = 0;
+  let saveTimer: NodeJS.Timeout | undefined;
   const stop = () => {
-    clearTimeout(later);
-    later = undefined;
+    clearTimeout(saveTimer);
+    saveTimer = undefined;
   };
   const save = () => {
     stop();
-    saved = engine.now().getTime();
+    lastSavedMs = engine.now().getTime();
     if (bubble) ifStorable(() => engine.store.saveStreamedText(bubble.messageId, bubble.chatId, answer.text));
   };
-  const saveAlone = () => {
+  const saveFromTimer = () => {
     try {
       save();
     } catch (error) {
@@ -84,15 +87,15 @@ function writer(
     call?.onDelta(delta);
     if (!bubble) return;
     engine.emit({ type: 'message.delta', ...bubble, delta, at });
-    // Either way: the clock may have been set back.
-    if (Math.abs(engine.now().getTime() - saved) > SAVE_EVERY_MS) save();
-    // No further word may come for minutes, while a tool runs or a card waits.
-    else later ??= setTimeout(saveAlone, SAVE_EVERY_MS).unref();
+    // Use the absolute difference, because the clock may have been set back.
+    if (Math.abs(engine.now().getTime() - lastSavedMs) > SAVE_EVERY_MS) save();
+    // Save on a timer too: the next delta may be minutes away while a tool runs or a card waits.
+    else saveTimer ??= setTimeout(saveFromTimer, SAVE_EVERY_MS).unref();
   };
   return { write, stop };
 }
 
-function noteSession(
+function saveSession(
   { store }: Engine,
   { agent, chat, options }: Turn,
   sessionRef: string,
@@ -108,10 +111,10 @@ function noteSession(
   }
 }
 
-const READS_OTHERS = /(?:^|__)(?:WebFetch|WebSearch|read_chat|mac_files)$/;
+const UNTRUSTED_CONTENT_TOOLS = /(?:^|__)(?:WebFetch|WebSearch|read_chat|mac_files)$/;
 
-/** Whether the result can hold what somebody outside wrote, who may want something of the agent. */
-function readsForeign({ name, input }: Extract<RunEvent, { type: 'tool' }>): boolean {
+/** Whether the tool's result can contain text from outsiders, and therefore a prompt injection. */
+function readsUntrustedContent({ name, input }: Extract<RunEvent, { type: 'tool' }>): boolean {
   const fromApp = name.startsWith('mcp__') && !name.startsWith('mcp__norv__');
-  return fromApp || READS_OTHERS.test(name) || fetchesWeb(name, input);
+  return fromApp || UNTRUSTED_CONTENT_TOOLS.test(name) || fetchesWeb(name, input);
 }

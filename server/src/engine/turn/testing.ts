@@ -25,11 +25,11 @@ import { type TestEngine, type TestEngineOptions, testEngine } from '../testing.
 export interface TalkingChat extends TestEngine {
   agent: Agent;
   chat: Chat;
-  /** Sends a message and returns what the agent answered. */
+  /** Sends a message, waits until the engine is idle and returns the agent's answer. */
   ask(text: string): Promise<Message>;
 }
 
-/** An agent whose harness reaches the daemon's tools, and a chat with it. Processes stay between turns. */
+/** Creates an engine with one agent and its chat. The MCP endpoint is reachable and warm processes are enabled. */
 export async function talkingChat(
   options: TestEngineOptions = {},
   values: Partial<AgentValues> = {},
@@ -64,7 +64,7 @@ export async function talkingChat(
   };
 }
 
-/** The adapter of the Claude command line with its stand-in, and the prompts with which that was started. */
+/** The real Claude adapter on a fake command line. `starts` returns the prompt of each process started. */
 export function standInClaude(): { runtime: ClaudeCliAdapter; starts(): string[] } {
   const home = mkdtempSync(join(tmpdir(), 'norv-claude-'));
   onTestFinished(() => rmSync(home, { recursive: true, force: true }));
@@ -86,16 +86,16 @@ export function standInClaude(): { runtime: ClaudeCliAdapter; starts(): string[]
 
 const USAGE = { tokensIn: 0, tokensOut: 0, usd: 0, model: null };
 
-/** The end of a run that went well. */
+/** The final event of a successful run. */
 export const DONE: RunDone = { type: 'done', text: '', usage: USAGE, sessionRef: null };
-/** The end of a run whose harness has nothing left. */
+/** The final event of a run whose harness has exhausted its quota. */
 export const NO_QUOTA: RunEvent = {
   type: 'error',
   message: 'usage limit reached',
   limit: { resetAt: null, kind: 'five_hour' },
 };
 
-/** Plays one list of events per run, the last one again and again. Stands for every harness. */
+/** A runtime for any harness that plays one list of events per run and repeats the last list. */
 export function scripted(...scripts: RunEvent[][]): RuntimeAdapter & { runs: RunInput[] } {
   const runs: RunInput[] = [];
   return {
@@ -112,7 +112,7 @@ export function scripted(...scripts: RunEvent[][]): RuntimeAdapter & { runs: Run
   };
 }
 
-/** Runs that end only when the test tells them to, or when they are cancelled. */
+/** A runtime whose runs stay open until the test answers or cancels them. */
 export function heldRuntime() {
   const runs: { input: RunInput; answer(text?: string): void }[] = [];
   const waiting: (() => void)[] = [];
@@ -133,7 +133,7 @@ export function heldRuntime() {
   return {
     runtime,
     runs,
-    /** Waits until that many runs before it and this one have started. */
+    /** Waits until the run with this zero-based index has started, and returns it. */
     run: async (index: number) => {
       for (;;) {
         const run = runs[index];

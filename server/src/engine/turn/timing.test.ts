@@ -38,7 +38,7 @@ it('measures the first of everything, and says what the agent does until it spea
     'denkt nach',
   ]);
 
-  // A measurement that fails is no reason to stop.
+  // A failed measurement must not throw.
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   setRunTiming.mockImplementation(() => {
     throw new Error('Platte voll');

@@ -1,4 +1,4 @@
-/** Where the time of a run goes, and what its agent is doing meanwhile. */
+/** Records the timings of a run and shows the agent's current activity. */
 
 import { ifStorable } from '#db/outage.ts';
 import type { RunMarks } from '#db/store/runs.ts';
@@ -9,7 +9,7 @@ import { toolLabel } from './tool-label.ts';
 
 type Moment = 'readyMs' | 'firstEventMs' | 'firstTextMs';
 
-/** A measurement must never break an answer. */
+/** Stores timing marks. Never throws, because a failed measurement must not break an answer. */
 export function runTimingSafe({ store }: Pick<Engine, 'store'>, runId: string, marks: RunMarks): void {
   try {
     ifStorable(() => store.setRunTiming(runId, marks));
@@ -18,25 +18,25 @@ export function runTimingSafe({ store }: Pick<Engine, 'store'>, runId: string, m
   }
 }
 
-/** Measures a run by its events. With a bubble, people see there what the agent does while no text comes. */
+/** Creates the timer for a run's events. With a bubble, it also emits activity labels while no text is streaming. */
 export function runTiming(
   engine: Pick<Engine, 'now' | 'emit' | 'runTimingSafe'>,
   runId: string,
   bubble: Bubble | null,
 ): RunTimer {
   const seen = new Set<Moment>();
-  let shown: string | null = null;
+  let currentLabel: string | null = null;
 
   const mark = (...moments: Moment[]) => {
-    const first = moments.filter((moment) => !seen.has(moment));
-    if (first.length === 0) return;
+    const newMoments = moments.filter((moment) => !seen.has(moment));
+    if (newMoments.length === 0) return;
     const now = engine.now().getTime();
-    for (const moment of first) seen.add(moment);
-    engine.runTimingSafe(runId, Object.fromEntries(first.map((moment) => [moment, now])));
+    for (const moment of newMoments) seen.add(moment);
+    engine.runTimingSafe(runId, Object.fromEntries(newMoments.map((moment) => [moment, now])));
   };
   const show = (label: string) => {
-    if (!bubble || label === shown) return;
-    shown = label;
+    if (!bubble || label === currentLabel) return;
+    currentLabel = label;
     engine.emit({ type: 'message.activity', ...bubble, label });
   };
 
@@ -50,7 +50,7 @@ export function runTiming(
       if (event.type === 'text') {
         mark('firstEventMs', 'firstTextMs');
         // The same label may show again after some text.
-        shown = null;
+        currentLabel = null;
       } else {
         mark('firstEventMs');
         const label = activity(event);

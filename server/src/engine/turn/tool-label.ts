@@ -1,4 +1,4 @@
-/** What an agent is doing while it calls a tool, as a short German phrase that follows its name. */
+/** Describes a tool call as a short German phrase that is shown after the agent's name. */
 export function toolLabel(name: string, input?: unknown): string {
   const tool = name.replace(/^mcp__[^_]+__/, '');
   const fields: Record<string, unknown> = typeof input === 'object' && input !== null ? { ...input } : {};

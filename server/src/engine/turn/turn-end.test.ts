@@ -11,7 +11,7 @@ const usage = { tokensIn: 10, tokensOut: 5, usd: 1, model: 'sonnet' };
 const done: RunEnd = { type: 'done', text: 'Ganz', usage, sessionRef: 'ses_1' };
 const overBudget = 'Reached maximum budget ($0.31)';
 
-/** A turn that has just begun to answer. */
+/** Creates a turn that has just started streaming. */
 function answering() {
   const test = testEngine();
   const { store } = test.engine;

@@ -1,4 +1,4 @@
-/** How a turn with an answer in the chat ends, and the warnings that its costs can cause. */
+/** Closes runs, finalises their messages and posts budget warnings. */
 
 import { OWNER_ID } from '@norv/shared/people';
 import { ifStorable } from '#db/outage.ts';
@@ -9,12 +9,12 @@ import { shownRunError, warningText } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
 import { noteCosts } from './costs.ts';
 
-/** What a run is told to have failed of when it ended without a word why. */
+/** The error text for a run that ended without a final event. */
 export const NO_RESULT = 'Lauf ohne Ergebnis beendet';
 
 /**
- * Closes the run with its costs and gives the answer its last text and state. `text` is what was streamed; `finalText`
- * replaces it in a run that succeeded, also when it is empty.
+ * Closes the run, books its costs and stores the answer's final text and status. `text` is the streamed text. If
+ * the run succeeded, `finalText` replaces it, even when empty.
  */
 export function finish(
   engine: Pick<Engine, 'store' | 'cfg' | 'emit' | 'budgetWarning'>,
@@ -30,8 +30,9 @@ export function finish(
     if (end?.type === 'done') {
       return store.updateMessage(messageId, { text: finalText ?? (text || end.text), status });
     }
-    const shown = status === 'cancelled' ? text : withError(text, shownRunError(end?.message ?? NO_RESULT));
-    return store.updateMessage(messageId, { text: shown, status });
+    const shownText =
+      status === 'cancelled' ? text : withError(text, shownRunError(end?.message ?? NO_RESULT));
+    return store.updateMessage(messageId, { text: shownText, status });
   });
 
   if (message) engine.emit({ type: 'message.updated', message });
@@ -41,9 +42,9 @@ export function finish(
 }
 
 /**
- * Ends a run. Its costs, its state and what `write` adds stand together or not at all: wherever the daemon is stopped,
- * no answer is paid for and then taken for a half one. A run that failed or was stopped counts as well, or the next one
- * would get the whole remainder again.
+ * Ends a run. Its costs, its status and the changes made by `write` are one transaction, so a crash cannot leave a
+ * paid answer marked as incomplete. Failed and cancelled runs are booked too; otherwise their costs would not count
+ * against the limit.
  */
 export function closeRun<T>(
   engine: Pick<Engine, 'store' | 'cfg' | 'budgetWarning'>,
@@ -53,7 +54,7 @@ export function closeRun<T>(
   write: (status: 'done' | 'cancelled' | 'error') => T,
 ): T {
   const { store } = engine;
-  const written = tx(store.db, () => {
+  const result = tx(store.db, () => {
     if (end?.usage)
       noteCosts(engine, runId, agentId, { usage: end.usage, sessionRef: end.sessionRef ?? null });
     if (end?.type === 'done') {
@@ -64,19 +65,19 @@ export function closeRun<T>(
     store.endRun(runId, status, { error: end?.message ?? NO_RESULT });
     return write(status);
   });
-  // The next booking finds the same level crossed.
+  // The warning can be skipped during a storage outage: the next booking detects the same level again.
   if (end?.usage) ifStorable(() => engine.budgetWarning());
-  return written;
+  return result;
 }
 
 function withError(text: string, error: string): string {
   return text ? `${text}\n\n_Fehler: ${error}_` : `Fehler: ${error}`;
 }
 
-/** Only the owner is told: what everybody spent together is nobody else's business. */
+/** Posts a warning if spending has crossed a new level. Only the owner gets it, since the total is private. */
 export function budgetWarning(engine: Pick<Engine, 'store' | 'emitMessage' | 'push'>): void {
   const { store } = engine;
-  // The level counts as reported from here on: the line must not get lost where the daemon is stopped.
+  // `crossedWarning` marks the level as reported, so the message must be stored in the same transaction.
   const message = tx(store.db, () => {
     const warning = crossedWarning(store);
     const chat = warning && store.norvChat(null, OWNER_ID);

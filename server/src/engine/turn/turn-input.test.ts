@@ -11,7 +11,7 @@ import type { ChatInputOptions } from '../types.ts';
 const NOW = '<now>Mittwoch, 23.09.2026, 12:00 (Europe/Berlin)</now>';
 const MEMORIES = { text: '<memories>\nTrinkt Tee.\n</memories>', used: [] };
 
-/** Ada, with a memory and lessons that always have something to say. */
+/** Creates the agent Ada, with fake memory and lessons that always return a result. */
 function answering(fields: Partial<Engine> = {}) {
   const test = testEngine({
     with: {
@@ -24,7 +24,7 @@ function answering(fields: Partial<Engine> = {}) {
   const { store } = engine;
   const { agent, chat } = testAgent(store);
   let minute = 0;
-  /** Later tasks changed later. */
+  /** Creates a task with a later change time than the previous one. */
   const task = (title: string, status: string, chatId = chat.id, agentId = agent.id) => {
     const id = testTask(store, agentId, chatId, { status });
     const updated = new Date(Date.UTC(2026, 8, 1, 0, minute++)).toISOString();

@@ -1,6 +1,6 @@
 /**
- * What an agent reads at the beginning of a turn: everything that has changed since it last answered, then what the
- * turn is about. None of it stands in the system prompt, so that a resumed session keeps its cache.
+ * Builds a turn's input: everything that has changed since the agent last answered, followed by the prompt text.
+ * These parts stay out of the system prompt so that a resumed session keeps its prompt cache.
  */
 
 import { isCeo } from '@norv/shared/people';
@@ -16,11 +16,11 @@ import type { Engine } from '../index.ts';
 import type { ChatInputOptions, Recall, WakeReason } from '../types.ts';
 import { lastDoneText, newsText } from './context-texts.ts';
 
-const RECENTLY_DONE = 3;
+const RECENTLY_DONE_COUNT = 3;
 
 /**
- * Starts the search at once, so that it runs while computer and harness start. What the session has read before is
- * left out.
+ * Starts the memory search, which runs while the computer and the harness start. Skips memories that the session
+ * has already seen. Wake-ups and incognito agents get no memories.
  */
 export function recall(
   { store, memory }: Pick<Engine, 'store' | 'memory'>,
@@ -32,9 +32,9 @@ export function recall(
   if (wakeCall || agent.incognito) return Promise.resolve(null);
   const session =
     chat.type === 'group' ? store.groupSession(chat.id, agent.id).sessionRef : store.sessionRef(chat.id);
-  const known = session ? memory.applied(chat.id, session) : undefined;
-  const search = memory.block(searchText, memory.scopeFor(agent.id, chat), known);
-  // Nobody waits for it when the turn fails to start.
+  const seenChunks = session ? memory.applied(chat.id, session) : undefined;
+  const search = memory.block(searchText, memory.scopeFor(agent.id, chat), seenChunks);
+  // Avoid an unhandled rejection: nothing awaits the search if the turn fails to start.
   search.catch(() => {});
   return search;
 }
@@ -57,12 +57,12 @@ export async function chatInput(
       engine.learning.chatBlock(agent, chat, continues ? sessionRef : null, searchText, runId),
   ];
   const text = withNewInstructions(engine, agent, chat, options);
-  // Last of all: the search has had the most time by now.
+  // Await the search last, so that it overlaps with the work above.
   const recalled = await (options.call ? recallInCall(search) : search);
   return { input: sections(...blocks, recalled?.text, text), recalled };
 }
 
-/** A resumed session knows the instructions with which it began. */
+/** A resumed session keeps its original system prompt, so a changed one is sent along with the text. */
 function withNewInstructions(
   { store }: Engine,
   agent: Agent,
@@ -70,11 +70,13 @@ function withNewInstructions(
   { text, sessionRef, continues = true, group, hash, system }: ChatInputOptions,
 ): string {
   if (!sessionRef || !continues) return text;
-  const known = group ? store.groupSession(chat.id, agent.id).systemHash : store.systemHash('chat', chat.id);
-  return known === hash ? text : withUpdate(text, system);
+  const sessionHash = group
+    ? store.groupSession(chat.id, agent.id).systemHash
+    : store.systemHash('chat', chat.id);
+  return sessionHash === hash ? text : withUpdate(text, system);
 }
 
-/** Only of tasks that everybody behind the principal may know of. */
+/** Builds the prompt blocks about tasks, limited to the tasks that the principal may see. */
 function taskBlocks(
   { store, tasks }: Engine,
   agent: Agent,
@@ -84,13 +86,13 @@ function taskBlocks(
 ): string[] {
   const since = store.lastShortRun(chat.id, agent.id);
   const ended = store.tasksEndedSince(agent.id, principal, since);
-  const own = store.latestTasks(agent.id).filter(({ chatId }) => store.inContext(chatId, principal));
-  // Most of them are long done, and nothing is told of those.
-  const whole = (some: { id: string }[]) => store.tasksById(some.map(({ id }) => id));
-  const done = whole(
-    own
+  const visibleTasks = store.latestTasks(agent.id).filter(({ chatId }) => store.inContext(chatId, principal));
+  // Load full records only for the tasks that the prompt mentions; most tasks are old and left out.
+  const loadTasks = (rows: { id: string }[]) => store.tasksById(rows.map(({ id }) => id));
+  const done = loadTasks(
+    visibleTasks
       .filter(({ id, status }) => status === 'done' && !ended.some((task) => task.id === id))
-      .slice(0, RECENTLY_DONE),
+      .slice(0, RECENTLY_DONE_COUNT),
   );
   const delegated = isCeo(agent.id)
     ? tasks.delegatedIn(agent.id, chat.id).map((task) => ({
@@ -104,7 +106,7 @@ function taskBlocks(
   return [
     newsText(ended, resultOf, (taskId) => withTools === true && tasks.foreignOrigin(taskId)),
     tasksSnapshot(
-      whole(own.filter(isUnfinished)),
+      loadTasks(visibleTasks.filter(isUnfinished)),
       {
         chatId: chat.id,
         waitingOn: (taskId) => tasks.waitingOn(taskId),

@@ -45,7 +45,7 @@ describe('an answer', () => {
     engine.bus.on('event', (event) => {
       if (event.type !== 'message.delta') return;
       const text = engine.store.message(event.messageId)?.text ?? '';
-      // Each event comes before its own piece is written.
+      // Each delta is emitted before it is saved.
       if (saved.at(-1) !== text) saved.push(text);
       clock.now = new Date(clock.now.getTime() + 200);
     });
@@ -117,7 +117,7 @@ describe('a harness without quota', () => {
     const answer = await ask('Hallo');
     expect(answer.status).toBe('error');
     expect(answer.text).toMatch(/^Die Kostengrenze ist erreicht/);
-    // The question, the answer: no second line says the same.
+    // Only the question and the answer: no system message repeats the error.
     expect(engine.store.messages(chat.id)).toHaveLength(2);
     expect(runtime.runs).toHaveLength(1);
     expect(engine.store.agent(agent.id)?.status).toBe('sleeping');
@@ -165,7 +165,7 @@ describe('a turn whose computer is starting', () => {
     engine.sendMessage(chat.id, 'Hallo');
     await reached('ensure');
     expect(seen()).toEqual(['working', 'waiting']);
-    // As when a turn of it ends in another chat.
+    // Simulate a turn of the same agent ending in another chat.
     engine.updateAgentStatus(agent.id);
     expect(seen()).toEqual(['working', 'waiting']);
     open();

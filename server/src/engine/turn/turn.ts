@@ -1,4 +1,16 @@
-/** What is known of a turn at each of its stages. */
+/**
+ * This folder runs one turn of an agent in a chat. The entry point is `runAgent` in `checks.ts`; this file holds the
+ * records that the steps pass along.
+ *
+ * 1. Check that the turn may run, and choose its harness (`checks.ts`).
+ * 2. Begin: store the run and an empty answer, called the bubble (`run.ts`).
+ * 3. Get a process: the chat's warm one (`kept.ts`) or a new one (`cold.ts`).
+ * 4. Build the input (`prepare.ts`) and stream the answer (`stream.ts`).
+ * 5. Finish (`outcome.ts`, `turn-end.ts`), or retry on another harness if the quota is exhausted (`retry.ts`).
+ *
+ * A run that was begun is always closed, even if that has to wait out a storage outage (`ending.ts`). Its costs and its
+ * final answer are stored in one transaction. A turn that has produced text or called a tool is never retried.
+ */
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -7,84 +19,84 @@ import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { Engine } from '../index.ts';
 import type { Bubble, ExternalRun, Recall, RunAgentOptions, RunCounters, StartingTurn } from '../types.ts';
 
-/** A turn that may run. */
+/** A turn that has passed the checks. */
 export interface ReadyTurn {
   chat: Chat;
   prompt: string;
   options: RunAgentOptions;
-  /** As it is stored; `agent` has the harness and the models that run now. */
-  stored: Agent;
+  /** The agent as configured. `agent` is the same agent with the harness and models in effect for this attempt. */
+  storedAgent: Agent;
   agent: Agent;
   forOwner: boolean;
   runtime: RuntimeAdapter;
   external: ExternalRun | null;
-  /** Euros that the run may cost. */
-  rest: number;
+  /** The most that the run may cost. */
+  budgetLeftEur: number;
   mark: StartingTurn;
 }
 
-/** A turn with its run record, which from here on has to end. */
+/** A turn whose run record exists. The run must be closed on every path. */
 export interface Turn extends ReadyTurn {
   runId: string;
-  /** Null where only the end shows whether there is anything to say, and in calls. */
+  /** Null for calls and wake-ups, which do not stream into the chat. */
   bubble: Bubble | null;
   /** The live artifact that the turn is about. */
-  live: string | null;
-  /** The turn works with files, web and shell. */
+  liveArtifactId: string | null;
+  /** The turn has file, web and shell tools. */
   withTools: boolean;
-  /** The person's message that the turn answers, and what the person asks for. */
+  /** The id of the message that the turn answers. `original` is the text of the person's request. */
   fromMessage: string | null;
   original: string;
 }
 
-/** The harness process that carries a turn: a new one, or the one that the chat keeps. */
+/** The harness process that runs a turn: either a new process or the chat's warm process. */
 export interface Carrier {
   gate: ChatGate | null;
   toolHash: string;
-  /** The instructions, where they were made just now for its start. */
+  /** The system prompt, if it was just built to start this process. Null if `prepare` has to build it. */
   system: string | null;
-  /** Those of a kept process go on counting from turn to turn. */
+  /** In a warm process, the counters accumulate across turns. */
   counters: RunCounters;
-  /** When the process was started, if that was for this turn. */
+  /** When the process was started, in epoch milliseconds. Null if it has served an earlier turn. */
   spawnedMs(): number | null;
-  /** The model still knows the conversation. */
+  /** Whether the process continues the stored session, so that the model knows the conversation. */
   continues(sessionRef: string | null): boolean;
   start(input: TurnInput): RunHandle;
-  /** Gives back what the turn has used. Called once, also when nothing was started. */
-  done(): void;
-  /** Only of a kept process whose first turn this is: ends it, so that a new one can take over. */
-  giveUp: (() => Promise<void>) | null;
+  /** Releases the turn's resources. Call exactly once, even if `start` was never called. */
+  release(): void;
+  /** Closes the process so that a new one can take over. Set only on the first turn of a warm process. */
+  discard: (() => Promise<void>) | null;
 }
 
-/** What the harness is given. */
+/** The input that the harness gets for a turn. */
 export interface TurnInput {
   input: string;
   system: string;
   /** The hash of `system`. */
   hash: string;
   sessionRef: string | null;
-  /** The conversation so far, for a harness that has to start anew. One that goes on never asks. */
-  before(): string | null;
+  /** Builds the history excerpt for a harness that cannot resume the session. Lazy, as resumed warm turns skip it. */
+  readHistory(): string | null;
   attachments: RunAttachment[];
 }
 
-/** What came of a turn so far. */
+/** The result of a turn so far, filled in while it streams. */
 export interface Answer {
   text: string;
-  /** It may have had an effect, so that nothing may run a second time. */
+  /** A tool call may have had side effects, so the turn must not be retried. */
   toolCalled: boolean;
   end: RunEnd | null;
   recalled: Recall | null;
   /** What the agent did through the daemon's tools in this turn alone. */
-  did: RunCounters;
+  counters: RunCounters;
 }
 
-/** Somebody stopped the turn: in the chat, in its round, or by hanging up. */
+/** Whether the turn was stopped in its chat, in its round or by hanging up. */
 export function isStopped({ mark, options: { call, group } }: ReadyTurn): boolean {
   return mark.cancelled || call?.cancelled === true || group?.cancelled?.() === true;
 }
 
-/** The turn is no longer on its way. */
+/** Removes the turn from `engine.starting`, unless another turn has replaced it. Safe to call repeatedly. */
 export function takeOut(
   { starting }: Pick<Engine, 'starting'>,
   { chat, mark }: Pick<ReadyTurn, 'chat' | 'mark'>,

@@ -1,4 +1,4 @@
-/** What a turn costs in a workforce that has grown, and what it leaves behind: counted, never timed. */
+/** Checks a turn's database reads and retained memory in a large workspace. Counts instead of timing. */
 
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
@@ -11,7 +11,7 @@ import { createRuntime } from '#start/runtime.ts';
 import { EventBuffer } from '../events/buffer.ts';
 import { talkingChat } from './testing.ts';
 
-/** Counts the values that lists bring out of the database from now on: turning them into objects is what takes time. */
+/** Starts counting the column values that list queries return, since converting them to objects dominates the time. */
 function countValues(): () => number {
   const statements: Database.Statement = Object.getPrototypeOf(new Database(':memory:').prepare('SELECT 1'));
   const all = vi.spyOn(statements, 'all');
@@ -41,7 +41,7 @@ test('a turn reads little of each colleague, and no more for a long past', async
     }
   };
   const later = async () => {
-    // The first ones tell the news of the tasks.
+    // The first turns report the finished tasks and so read more.
     await turn();
     await turn();
     return turn();
@@ -63,7 +63,7 @@ test('turns on the mock runtime of a daemon leave nothing behind in the memory',
   setFlagsFromString('--expose-gc');
   const collect: () => void = runInNewContext('gc');
   const runtime = createRuntime(readSettings({ NORV_RUNTIME: 'mock' }));
-  // The replay has a limit of its own, which these turns would only be filling.
+  // Keep the replay buffer small, so that filling it does not look like a leak.
   const { engine, agent, events } = await talkingChat({ runtime, with: { events: new EventBuffer(10) } });
   const chats = Array.from({ length: 100 }, () => engine.store.newChat(agent.id, null, OWNER_ID).id);
   const heapAfter = async (rounds: number) => {
@@ -79,6 +79,6 @@ test('turns on the mock runtime of a daemon leave nothing behind in the memory',
 
   const before = await heapAfter(4);
   const perTurn = ((await heapAfter(8)) - before) / (8 * chats.length);
-  // Code that is compiled late comes to a thousand bytes; a prompt that is kept, to ten thousand and more.
+  // Late compilation adds about 1,000 bytes per turn; a leaked prompt would add 10,000 or more.
   expect(perTurn).toBeLessThan(5000);
 });

@@ -1,6 +1,7 @@
 import type { Chat } from '../../shared/src/records/chat.ts';
 import { GROUP_MAX_MEMBERS, GROUP_MIN_PARTICIPANTS, type GroupInfo } from '../../shared/src/records/round.ts';
-import { type FakeDaemon, type Handler, Refusal } from './daemon.ts';
+import type { FakeDaemon, Handler } from './daemon.ts';
+import { Refusal } from './daemon-answers.ts';
 import { aChat, aRound } from './records.ts';
 
 /** How people begin rounds, change them and step in. What agents do in them is played by the tests. */

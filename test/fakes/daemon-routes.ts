@@ -1,7 +1,8 @@
 import { OWNER_ID } from '../../shared/src/people.ts';
 import type { Card } from '../../shared/src/records/cards.ts';
 import type { Attachment, Message } from '../../shared/src/records/message.ts';
-import { type FakeDaemon, FakeFile, type FakeRequest, type Handler, Refusal } from './daemon.ts';
+import type { FakeDaemon, FakeRequest, Handler } from './daemon.ts';
+import { FakeFile, Refusal } from './daemon-answers.ts';
 import { findMessage } from './daemon-memory.ts';
 import { roundRoutes } from './daemon-rounds.ts';
 import { aChat, aMessage, anAttachment, newId } from './records.ts';

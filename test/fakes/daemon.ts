@@ -9,9 +9,12 @@ import type { LiveSummary } from '../../shared/src/records/live.ts';
 import type { Attachment, Message } from '../../shared/src/records/message.ts';
 import type { AppState } from '../../shared/src/records/state.ts';
 import type { Screen, Step } from '../../shared/src/records/task.ts';
+import { FakeFile, Refusal } from './daemon-answers.ts';
 import { remember } from './daemon-memory.ts';
 import { defaultRoutes } from './daemon-routes.ts';
 import { anAppState } from './records.ts';
+
+export { FakeFile, Refusal };
 
 /** What the fake answers from. Tests read and change it as they like; pages hear only of what is emitted. */
 export interface FakeState {
@@ -40,29 +43,6 @@ export interface FakeRequest {
 }
 
 export type Handler = (request: FakeRequest, daemon: FakeDaemon) => unknown;
-
-/** Thrown by a handler, or answered by `refuse`: the daemon's own way to say no. */
-export class Refusal extends Error {
-  readonly status: number;
-  readonly more: object;
-
-  constructor(status: number, message: string, more: object = {}) {
-    super(message);
-    this.status = status;
-    this.more = more;
-  }
-}
-
-/** Answered by a handler that serves a file instead of JSON. */
-export class FakeFile {
-  readonly bytes: Uint8Array;
-  readonly mime: string;
-
-  constructor(bytes: Uint8Array, mime: string) {
-    this.bytes = bytes;
-    this.mime = mime;
-  }
-}
 
 /** An answer that is ready and waits. */
 export interface Held {

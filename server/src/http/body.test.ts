@@ -3,17 +3,8 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import {
-  endWhenSilent,
-  field,
-  isTrue,
-  list,
-  parseJson,
-  readJson,
-  readRaw,
-  text,
-  wholeNumber,
-} from './body.ts';
+import { parseJson } from '#base/request-body.ts';
+import { endWhenSilent, field, isTrue, list, readJson, readRaw, text, wholeNumber } from './body.ts';
 
 /** A connection to a server that answers in one way, with the head of a POST already sent. */
 async function post(

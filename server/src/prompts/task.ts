@@ -7,10 +7,10 @@ import { ARTIFACT_DESIGN_GUIDE } from '#neighbours/artifacts.ts';
 import { FORMULA_HINT } from '#neighbours/office.ts';
 import type { ProjectContext } from '#neighbours/projects.ts';
 import { SKILLS_PLUGIN_DIR } from '#runtime/adapter.ts';
-import type { ReadScope } from '#services/approval/policy/record.ts';
 import { appsRule, type OutsideProject, projectText } from './blocks.ts';
 import { identityText } from './chat.ts';
 import { EMPTY_CONTEXT, incognitoContext, knowledgeText, type PromptContext } from './context.ts';
+import type { ReadScope } from './read-scope.ts';
 import { inertLine } from './result-block.ts';
 import { lines, sections, sentences } from './text.ts';
 

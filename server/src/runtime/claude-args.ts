@@ -1,7 +1,5 @@
+import { readStored } from '#base/stored-file.ts';
 import { COMPUTER_USE_MCP } from '#neighbours/computer-use.ts';
-import { BROWSER_PREFIX } from '#services/approval/policy/browser.ts';
-import { BROWSER_HIDDEN_TOOLS } from '#services/approval/policy/browser-tools.ts';
-import { readStored } from '#services/files/attachments/read.ts';
 import {
   type RunAttachment,
   type RunInput,
@@ -9,6 +7,7 @@ import {
   SECRET_FILE_ARG,
   SKILLS_PLUGIN_DIR,
 } from './adapter.ts';
+import { BROWSER_HIDDEN_TOOLS, BROWSER_PREFIX } from './browser-mcp.ts';
 
 /**
  * The command line of a run, `sessionRef` being Claude's own session or none. It reads no settings and no

@@ -1,5 +1,5 @@
 import { fields } from '@norv/shared/json';
-import { readText, writeText } from '#services/config/text-files.ts';
+import { readText, writeText } from '#db/text-files.ts';
 import type { RunUsage } from './adapter.ts';
 import { count } from './output.ts';
 import type { PriceList, TokenCounts } from './prices.ts';

@@ -7,7 +7,6 @@ import { behind, closing } from '#base/safe-fs/handles.ts';
 import { anchoredCopy, mkdirInside, openDirSafely, realPath, symlinkOnPath } from '#base/safe-fs/index.ts';
 import { names } from '#base/safe-fs/open.ts';
 import { writingFiles } from '#db/outage.ts';
-import { PLAYWRIGHT_MCP_ENV } from '#services/approval/policy/browser-tools.ts';
 import {
   type Execution,
   hostSecretFile,
@@ -16,6 +15,7 @@ import {
   type SecretFile,
   withSecretPath,
 } from './adapter.ts';
+import { PLAYWRIGHT_MCP_ENV } from './browser-mcp.ts';
 
 /** How long an interrupted command line may take to end in order. */
 const ORDERLY_END_MS = 3000;

@@ -1,13 +1,13 @@
 import { join } from 'node:path';
 import type { RuntimeStatus } from '@norv/shared/records/state';
 import type { Engine } from '#engine/index.ts';
-import { trustedRoots } from '#engine/place/trusted-roots.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
 import { ClaudeCliAdapter } from '#runtime/claude-cli.ts';
 import { CodexCliAdapter } from '#runtime/codex-cli.ts';
 import { GrokCliAdapter } from '#runtime/grok-cli.ts';
 import { MockAdapter } from '#runtime/mock.ts';
 import { PriceList } from '#runtime/prices.ts';
+import { trustedRoots } from '#services/config/trusted-roots.ts';
 import type { Settings } from './env.ts';
 
 /** Carries the runs of Claude, and without any model those of all agents. */

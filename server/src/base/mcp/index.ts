@@ -9,7 +9,7 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { fields } from '@norv/shared/json';
-import { parseJson, readText } from '#http/body.ts';
+import { parseJson, readText } from '#base/request-body.ts';
 import { event, ProgressStream } from './progress.ts';
 import type { Redact } from './redact.ts';
 import { failure, type RegisterInfo, type Registration, type Reply, replyTo } from './rpc.ts';

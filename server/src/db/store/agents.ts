@@ -11,7 +11,7 @@ import {
 } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { memberGrantsLike } from '#services/approval/policy/grant-keys.ts';
+import { memberGrantsLike } from '../grant-keys.ts';
 import { statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { insertChat } from './chats.ts';

@@ -3,10 +3,10 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { GroupPerson } from '@norv/shared/records/round';
 import type { User } from '@norv/shared/records/state';
-import { userName } from '#services/people/profile.ts';
 import { arrayStatement, type SqlParams, statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
+import { userName } from './user-names.ts';
 
 export type Person = Pick<User, 'id' | 'name' | 'role' | 'created'>;
 

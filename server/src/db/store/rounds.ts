@@ -13,7 +13,6 @@ import {
 } from '@norv/shared/records/round';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { onceEach } from '#base/once-each.ts';
-import { userName } from '#services/people/profile.ts';
 import { type SqlValue, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { CARD_IS_OPEN, CARD_IS_SUMMARY, cardField } from './card-sql.ts';
@@ -22,6 +21,7 @@ import { lastBooking } from './costs.ts';
 import type { GroupCycle } from './cycles.ts';
 import type { Store } from './index.ts';
 import { changeRow } from './rows.ts';
+import { userName } from './user-names.ts';
 
 export interface NewGroup {
   title: string;

@@ -1,11 +1,9 @@
-/** What models read of the engine's own chat tools. The wording and its order are part of each session's cache. */
+/** Descriptions and schemas of the engine's own chat tools. Changing wording or order invalidates prompt caches. */
 
 import { LEGACY_RECEPTION_NAME, RECEPTION_NAME } from '@norv/shared/reception';
-import type { McpToolDef } from '#base/mcp/tool.ts';
+import { oneOf, schema, type ToolText, text } from '#base/mcp/schema.ts';
 
-export type ToolText = Omit<McpToolDef, 'handler'>;
-
-/** `colleagues` are names, some of them possibly borne by two. */
+/** `colleagues` are agent names and may contain duplicates. */
 export function handOffText(colleagues: readonly string[]): ToolText {
   return {
     name: 'hand_off',
@@ -93,20 +91,3 @@ export const REQUEST_APPROVAL_TEXT: ToolText = {
     ['tool_name'],
   ),
 };
-
-/** All are required unless some are named. */
-export function schema(
-  properties: Record<string, object>,
-  required: string[] = Object.keys(properties),
-): ToolText['inputSchema'] {
-  return { type: 'object', properties, required };
-}
-
-export function text(description: string): object {
-  return { type: 'string', description };
-}
-
-/** No value twice: a schema with doubled ones is refused. */
-export function oneOf(values: readonly string[], description: string): object {
-  return { type: 'string', enum: [...new Set(values)], description };
-}

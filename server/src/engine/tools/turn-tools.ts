@@ -9,6 +9,7 @@
 import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import type { ToolText } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { kitTool } from '#neighbours/artifacts.ts';
 import { CEO_TOOLS, type CeoRunContext, ceoTools, unaskedNow } from '#neighbours/ceo.ts';
@@ -30,10 +31,9 @@ import {
   createTaskText,
   handOffText,
   REQUEST_APPROVAL_TEXT,
-  type ToolText,
 } from './turn-tool-texts.ts';
 
-/** What the engine's own tools do, by name. */
+/** The handlers of the engine's own tools, by tool name. */
 const HANDLERS: Readonly<Record<string, ToolHandler>> = {
   hand_off: handOffTool,
   ask_colleague: askColleagueTool,
@@ -42,7 +42,7 @@ const HANDLERS: Readonly<Record<string, ToolHandler>> = {
   commit: commitTool,
 };
 
-/** Allowed in every chat turn, also where such a tool doesn't exist. */
+/** Tools that never need approval. The names are listed even in turns that lack the tool. */
 const ALWAYS_ALLOWED = [
   'continue_task',
   'commit',
@@ -62,13 +62,13 @@ const ALWAYS_ALLOWED = [
 export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: TurnToolsContext): TurnTools {
   const { chatRun, groups, live } = engine;
   const { group, run, runKey = () => null, withTools = false } = context;
-  const turn = turnOf(engine, agent, chat, context);
+  const turn = buildToolTurn(engine, agent, chat, context);
   const { external } = turn;
   const gate = withTools ? chatRun.gate(agent, chat, runKey) : null;
   const project = gate && projectOf(engine, gate);
   const taskFolder = (taskId: string) => engine.taskFolderFor(agent.id, taskId, chat.id);
   const place = { chatId: chat.id, taskId: null, external };
-  const own = (text: ToolText): McpToolDef => ({
+  const withHandler = (text: ToolText): McpToolDef => ({
     ...text,
     handler: async (args) => handlerOf(text)(engine, turn, args),
   });
@@ -77,25 +77,26 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     .colleaguesFor(engine.store.principalOf(chat.id))
     .filter(({ id }) => id !== agent.id);
   const workers = colleagues.filter(({ id }) => !isCeo(id));
-  const passing = group
+  const passTools = group
     ? [...groups.passTool(run), ...roundTools(engine, agent, chat, run, group)]
-    : [own(handOffText(colleagues.map(({ name }) => name)))];
-  const asking =
+    : [withHandler(handOffText(colleagues.map(({ name }) => name)))];
+  const askTools =
     group || turn.ceoRun || workers.length === 0
       ? []
-      : [own(askColleagueText(workers.map(({ name }) => name)))];
-  // With real tools an agent works in the chat itself, and only a mirror is left to tasks.
+      : [withHandler(askColleagueText(workers.map(({ name }) => name)))];
+  // An agent with file and shell tools works in the chat itself and needs tasks only to change a mirrored project.
   const mirrorOnly = project?.writable === false;
-  const creating = (!gate || mirrorOnly) && mayCreateTask(turn) ? [own(createTaskText(mirrorOnly))] : [];
-  const proposing = mayProposeRound(turn) ? engine.roundProposals.tool(agent, chat, { external }) : [];
+  const createTools =
+    (!gate || mirrorOnly) && mayCreateTask(turn) ? [withHandler(createTaskText(mirrorOnly))] : [];
+  const proposeTools = mayProposeRound(turn) ? engine.roundProposals.tool(agent, chat, { external }) : [];
   const ceo = turn.ceoRun ? ceoTools(engine, agent, chat, ceoContext(turn)) : [];
 
   const tools = [
-    ...passing,
-    ...asking,
-    ...creating,
-    own(CONTINUE_TASK_TEXT),
-    own(COMMIT_TEXT),
+    ...passTools,
+    ...askTools,
+    ...createTools,
+    withHandler(CONTINUE_TASK_TEXT),
+    withHandler(COMMIT_TEXT),
     ...engine.artifacts.tool(agent.id, { ...place, taskFolder, runKey }),
     ...kitTool(),
     ...live.tool(agent.id, chat.id),
@@ -112,7 +113,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     ...engine.routines.tools(agent, place),
     ...engine.projectProposals.tool(agent, chat, { external }),
     ...(agent.incognito ? [] : engine.memory.tool(agent, { chat })),
-    ...proposing,
+    ...proposeTools,
     ...ceo,
     ...(gate ? [approvalTool(engine, gate), ...chatRun.workTools(agent, gate)] : []),
   ];
@@ -120,9 +121,9 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
   return {
     tools,
     allowed: [
-      ...names([...creating, ...passing, ...asking]),
+      ...names([...createTools, ...passTools, ...askTools]),
       ...ALWAYS_ALLOWED,
-      ...names(proposing),
+      ...names(proposeTools),
       'recall',
       ...CEO_TOOLS.filter((name) => ceoNames.includes(name)),
       ...(gate ? chatRun.workAllowed(gate) : []),
@@ -142,10 +143,10 @@ function handlerOf({ name }: ToolText): ToolHandler {
   return handler;
 }
 
-function turnOf(engine: Engine, agent: Agent, chat: Chat, context: TurnToolsContext): ToolTurn {
+function buildToolTurn(engine: Engine, agent: Agent, chat: Chat, context: TurnToolsContext): ToolTurn {
   const { wakeCall, call = false, wakeNow } = context;
   const routine = wakeCall?.kind === 'routine' ? engine.store.routine(wakeCall.routineId) : null;
-  // A call that can't tell whose turn is running counts as woken all the time.
+  // Without `wakeNow` a call cannot tell who started a turn, so all its turns count as wake-ups.
   const wake = wakeCall !== null || (call && !wakeNow);
   return {
     agent,
@@ -164,7 +165,7 @@ function mayCreateTask({ agent, context, ceoRun, wake, userRoutine }: ToolTurn):
   return context.wakeCall?.kind !== 'heartbeat' || agent.level === 'L2' || agent.level === 'L3';
 }
 
-/** The CEO opens rounds itself, where it may; where it may not, it proposes them. */
+/** Whether the agent gets the tool to propose a round. The CEO gets it only when it may not start one itself. */
 function mayProposeRound({ agent, chat, context, ceoRun, external }: ToolTurn): boolean {
   if (context.group || chat.type === 'group') return false;
   if (chat.type === 'direct') return !isCeo(agent.id);
@@ -179,7 +180,7 @@ function ceoContext({ context, wake, userRoutine, external }: ToolTurn): CeoRunC
     routine: userRoutine,
     call,
     external,
-    // Each turn of a process that stays answers another message.
+    // A getter, because each turn of a warm process answers a different message.
     get fromMessage() {
       return context.fromMessage();
     },
@@ -188,13 +189,13 @@ function ceoContext({ context, wake, userRoutine, external }: ToolTurn): CeoRunC
   };
 }
 
-/** Every call that the harness may not make by itself passes through here, and may wait for a person. */
+/** The tool through which the harness asks to approve any call that is not pre-approved. May wait for a person. */
 function approvalTool(engine: Engine, gate: ChatGate): McpToolDef {
   return {
     ...REQUEST_APPROVAL_TEXT,
     handler: async ({ tool_name, input }, { signal }) => {
       const check = await engine.chatRun.check(gate, asText(tool_name), input ?? {}, signal);
-      // The command line takes these two shapes and no other.
+      // The harness accepts exactly these two shapes.
       return JSON.stringify(
         check.behavior === 'allow'
           ? { behavior: 'allow', updatedInput: check.updatedInput }
@@ -204,7 +205,7 @@ function approvalTool(engine: Engine, gate: ChatGate): McpToolDef {
   };
 }
 
-/** Where Claude runs on this machine, no computer is started just for a browser. */
+/** Whether a chat run gets a browser. If Claude runs on the host, no computer is started just to provide one. */
 export function chatBrowser(engine: Pick<Engine, 'claudeLocation' | 'computer'>, key: string): boolean {
   return engine.claudeLocation().location === 'container' || Boolean(engine.computer?.cdpUrl(key));
 }

@@ -2,13 +2,13 @@ import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/people';
 import { describe, expect, it } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
+import { writeText } from '#db/text-files.ts';
 import type { RunUsage } from '#runtime/adapter.ts';
 import { headerFrom, patchHeader, serializeAgentMd } from '#services/config/agent-file.ts';
-import { writeText } from '#services/config/text-files.ts';
 import { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 
-/** An agent with a run that can cost something. */
+/** Creates an agent and a run to book costs on. */
 function spending() {
   const warnings: string[] = [];
   const test = testEngine({ with: { budgetWarning: () => warnings.push('asked') } });

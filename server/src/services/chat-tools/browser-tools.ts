@@ -5,7 +5,6 @@ import type { CardOf } from '@norv/shared/records/cards';
 import { cut } from '@norv/shared/text';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
-import { trustedRoots } from '#engine/place/trusted-roots.ts';
 import type { RunLocation } from '#engine/types.ts';
 import { ANNOUNCE_DEF, type CardOutcome, insteadResult, TAKEOVER_DEF } from '#neighbours/tasks.ts';
 import { LOGIN_DEF, LOGIN_TOOL, type LoginCall } from '#neighbours/web-logins.ts';
@@ -14,6 +13,7 @@ import { mustBeReal } from '#runtime/host-place.ts';
 import { actionKey, fieldsOf, textOf } from '#services/approval/policy/text.ts';
 import { BROWSER_FILES, playwrightInContainer, playwrightMcp } from '#services/computers/browser-server.ts';
 import { isOutsideKey, isRoundKey } from '#services/computers/keys.ts';
+import { trustedRoots } from '#services/config/trusted-roots.ts';
 import { check, GONE, REJECTED } from './check.ts';
 import { type ChatGate, chatPerson, NO_BROWSER, pause, TAKEOVER_PAUSE } from './gate.ts';
 

@@ -6,9 +6,11 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { ToolRule } from '@norv/shared/records/apps';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
+import { grantKeyFor } from '#db/grant-keys.ts';
 import type { Engine } from '#engine/index.ts';
 import { insteadResult } from '#neighbours/tasks.ts';
-import { absoluteBrowserFilename, BROWSER_PREFIX } from '#services/approval/policy/browser.ts';
+import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
+import { absoluteBrowserFilename } from '#services/approval/policy/browser.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import {
   type ApprovedVersion,
@@ -18,7 +20,6 @@ import {
   type Rules,
   versionToRun,
 } from '#services/approval/policy/gate-order.ts';
-import { grantKeyFor } from '#services/approval/policy/grant-keys.ts';
 import { grantFor } from '#services/approval/policy/grants.ts';
 import { approvalFilesKey, type PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification, GrantOffer } from '#services/approval/policy/record.ts';

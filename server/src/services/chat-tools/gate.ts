@@ -5,7 +5,6 @@ import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Engine } from '#engine/index.ts';
-import { trustedRoots } from '#engine/place/trusted-roots.ts';
 import type { RunLocation } from '#engine/types.ts';
 import { WORK_TOOLS } from '#neighbours/tasks.ts';
 import type { ChatToolsInfo } from '#prompts/work-rules.ts';
@@ -15,6 +14,7 @@ import { FILES_ON_DISK, isWithin } from '#services/approval/policy/paths.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
 import { ownerKey, readScope } from '#services/computers/keys.ts';
 import { MAC_FOLDER_PATH } from '#services/computers/mac-folders.ts';
+import { trustedRoots } from '#services/config/trusted-roots.ts';
 
 export const PAUSE =
   'PAUSE: Der Nutzer hat noch nicht entschieden. Beende deinen Turn jetzt mit einem kurzen Satz — sobald er entschieden hat, bekommst du eine Nachricht und führst die Aktion dann erneut aus.';

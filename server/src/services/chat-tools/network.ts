@@ -3,7 +3,7 @@
  * text alone, so it slows down and guarantees nothing.
  */
 
-import { BROWSER_PREFIX } from '#services/approval/policy/browser.ts';
+import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { fieldsOf, textOf } from '#services/approval/policy/text.ts';
 
 const PROGRAMS = [

@@ -8,7 +8,7 @@
 
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { Computer } from '@norv/shared/records/computer';
-import type { ReadScope } from '#services/approval/policy/record.ts';
+import type { ReadScope } from '#prompts/read-scope.ts';
 import { DEFAULT_INSTANCE, instancePrefix } from './instance.ts';
 
 /** The ending of the key of a throwaway computer. No id contains a dot, so no other key ends like this. */

@@ -5,11 +5,11 @@ import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import { shortTimeText } from '#base/time/berlin-time.ts';
 import { writingFiles } from '#db/outage.ts';
+import { writeText } from '#db/text-files.ts';
 import { commitAll } from './commits.ts';
 import { namesIn, removeMatching } from './folders.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS, ARCHIVE } from './layout.ts';
-import { writeText } from './text-files.ts';
 
 /*
  * A deleted agent leaves in two steps. Its folder goes at once: while it lies among the others, the agent counts as

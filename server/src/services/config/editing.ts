@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { MEMORY_FILE_MAX } from '@norv/shared/memory-sections';
 import type { Agent, AgentFiles } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
+import { readText, unixLines, withLineEnd, writeText } from '#db/text-files.ts';
 import { assertNotOwner } from '#services/people/profile.ts';
 import { parseAgentMd, patchHeader } from './agent-file.ts';
 import { COMPUTER_USE_FIELDS, type VoiceConfig } from './agent-schema.ts';
@@ -12,7 +13,6 @@ import { agentMd, type ChangeOptions, mustAgent, mustAgentMd, readable, rename }
 import { readMemory } from './memory-files.ts';
 import { seesSharedMemory } from './prompt-context.ts';
 import { configFrom } from './sync.ts';
-import { readText, unixLines, withLineEnd, writeText } from './text-files.ts';
 
 /** The files as they are stored, as far as this person may see them. */
 export function files(config: Configuration, agentId: string, userId: string): AgentFiles {

@@ -6,6 +6,7 @@ import { isCeo } from '@norv/shared/people';
 import type { Agent, AgentProposal, AgentVisibility } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
 import { writingFiles } from '#db/outage.ts';
+import { readText, writeText } from '#db/text-files.ts';
 import type { AgentWithChat } from '#engine/types.ts';
 import { assertNotOwner } from '#services/people/profile.ts';
 import {
@@ -23,7 +24,6 @@ import { AGENTS } from './layout.ts';
 import { freeSlug, slugify } from './slug.ts';
 import { configFrom } from './sync.ts';
 import { agentMemoryTemplate } from './templates.ts';
-import { readText, writeText } from './text-files.ts';
 
 /** What a new agent begins with. */
 export interface NewAgentFolder

@@ -3,9 +3,9 @@ import { addToSection, MEMORY_FILE_MAX } from '@norv/shared/memory-sections';
 import { isUserId } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
+import { readText, unixLines, withLineEnd, writeText } from '#db/text-files.ts';
 import { announceMemory } from './commits.ts';
 import type { Configuration } from './index.ts';
-import { readText, unixLines, withLineEnd, writeText } from './text-files.ts';
 
 /*
  * What agents know for good, one line a fact. They never write it themselves: a person accepts a card, and only then

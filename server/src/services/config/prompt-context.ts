@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { isOwner, isUserId, type Principal } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
+import { readText } from '#db/text-files.ts';
 import type { PromptContext } from '#prompts/context.ts';
 import type { Configuration } from './index.ts';
 import { type MemoryPlace, readMemory } from './memory-files.ts';
 import { withoutComments } from './templates.ts';
-import { readText } from './text-files.ts';
 
 /** Where it stands whether the owner still has to divide the memory from the time when they were alone. */
 export const MEMORY_SPLIT_KEY = 'memory:split';

@@ -4,6 +4,7 @@ import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import { GITIGNORE, Git } from '#base/git/index.ts';
 import { purge } from '#base/safe-fs/index.ts';
+import { readText, writeText } from '#db/text-files.ts';
 import { headerFrom, serializeAgentMd } from './agent-file.ts';
 import { idIn } from './agent-folders.ts';
 import { commitAll } from './commits.ts';
@@ -13,7 +14,6 @@ import { KnownHeaders } from './known-headers.ts';
 import { AGENTS } from './layout.ts';
 import { freeSlug } from './slug.ts';
 import { agentMemoryTemplate, NORV_MD, SHARED_MEMORY } from './templates.ts';
-import { readText, writeText } from './text-files.ts';
 
 /** How long the trash keeps what came there in place of something else, in days. */
 const KEEP_DAYS = 30;

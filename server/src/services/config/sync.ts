@@ -7,6 +7,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import { parseSchedule } from '#base/time/schedule-language.ts';
 import type { AgentConfig } from '#db/store/agents.ts';
 import { id as newId } from '#db/store/core.ts';
+import { writeText } from '#db/text-files.ts';
 import type { Projects } from '#neighbours/projects.ts';
 import { isReservedAgentName } from '#services/people/profile.ts';
 import { type ParsedAgentMd, patchHeader } from './agent-file.ts';
@@ -16,7 +17,6 @@ import { announce, announceMemory, commitAll, uncommitted } from './commits.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
 import { agentMemoryTemplate } from './templates.ts';
-import { writeText } from './text-files.ts';
 
 /*
  * The agents' files are the truth, and the rows of the database their index. A file that can't be read never costs

@@ -6,35 +6,24 @@
  * because they appear verbatim in system prompts.
  */
 
-import { fields, parseJson } from '@norv/shared/json';
 import { isCeo, isOwner, OWNER_ID, OWNER_NAME_MAX } from '@norv/shared/people';
 import { isReceptionName, RECEPTION_NAME } from '@norv/shared/reception';
 import type { OwnerProfile } from '@norv/shared/records/state';
-import { cut } from '@norv/shared/text';
 import { isFixedAuthor } from '#base/git/authors.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Store } from '#db/store/index.ts';
+import { displayName, INVISIBLE, ownerName, PROFILE_KEY, userName } from '#db/store/user-names.ts';
 import { tx } from '#db/tx.ts';
+
+export { ownerName, userName };
 
 /*
  * Names of people, and how they and the names of agents stay apart: transcripts, prompts and the history of files
  * tell who spoke or changed something by the name alone.
  */
 
-const PROFILE_KEY = 'owner:profile';
-
 /** Speakers in transcripts and in the history of files. */
 const RESERVED = new Set(['norv', 'norvd', 'editor', 'system', 'agent', 'nutzer']);
-
-/** Invisible characters and such that turn the direction: with them a name could pose as another one. */
-const INVISIBLE = /[\p{Default_Ignorable_Code_Point}\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/gu;
-
-/** Persian writing and emoji need these joiners and variation selectors. */
-const DISPLAY_KEEP = new Set(['\u200C', '\u200D', '\uFE0E', '\uFE0F']);
-
-/** Names stand in system prompts as they are. */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
-const UNSAFE_IN_PROMPTS = /[\u0000-\u001F\u007F-\u009F<>`]/g;
 
 /** The profile that a person sees and changes as their own. */
 export function readUserProfile(store: Store, person: string): OwnerProfile {
@@ -60,19 +49,9 @@ export function updateUserProfile(store: Store, person: string, body: { name?: u
   });
 }
 
-/** A person's name as agents say it; null when none is given or the person was removed. */
-export function userName(store: Store, person: string | null): string | null {
-  return !person || isOwner(person) ? ownerName(store) : (store.user(person)?.name ?? null);
-}
-
 /** The person as a speaker in transcripts. */
 export function userLabel(store: Store, person: string | null): string {
   return userName(store, person) ?? 'Nutzer';
-}
-
-/** The owner's name stands in the key-value table, that of a member in the table of people. */
-export function ownerName(store: Store): string | null {
-  return displayName(fields(parseJson(store.readHeartbeat(PROFILE_KEY)?.value)).name);
 }
 
 /** A typed name in the form to store; null when it is empty. Two people may share a name. */
@@ -128,20 +107,6 @@ export function assertNotOwner(store: Store, agentName: string, agentId?: string
 /** Hand-overs to the reception's name go to the reception, or to the CEO, who may therefore carry it. */
 export function isReservedAgentName(name: string, agentId?: string | null): boolean {
   return !isCeo(agentId) && (isReceptionName(name) || isReceptionName(compareKey(name)));
-}
-
-/** The form in which a typed name is shown; null when nothing of it remains. */
-function displayName(raw: unknown): string | null {
-  if (typeof raw !== 'string') return null;
-  const name = raw
-    .normalize('NFKC')
-    .replace(INVISIBLE, (character) => (DISPLAY_KEEP.has(character) ? character : ''))
-    .replace(UNSAFE_IN_PROMPTS, ' ')
-    .replace(/\s+/g, ' ')
-    .trim()
-    // A letter and an accent may only now stand side by side.
-    .normalize('NFKC');
-  return cut(name, OWNER_NAME_MAX) || null;
 }
 
 /** Two names are the same when they are equal in this form, however they are written. */

@@ -13,6 +13,7 @@ import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { grantKeyFor } from '#db/grant-keys.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { missing, notFound } from '#neighbours/missing.ts';
@@ -25,7 +26,6 @@ import type {
   Verdict,
 } from '#neighbours/tasks.ts';
 import { classify } from '#services/approval/policy/classify.ts';
-import { grantKeyFor } from '#services/approval/policy/grant-keys.ts';
 import { approvalFilesKey, fileLines, type PlannedFile } from '#services/approval/policy/planned-files.ts';
 import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';

@@ -7,26 +7,11 @@ import { selectAgent, selectProject, useMyUserId } from '../../client/selectors.
 import { useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { selectActivity } from '../../shell/sidebar/chat-state.ts';
-import { IconButton } from '../../ui/button.tsx';
-import { EllipsisIcon, FolderIcon } from '../../ui/icons.ts';
-import { useChatDepartment, useDepartments } from '../../widgets/departments.tsx';
-import { DepartmentBadge } from '../../widgets/pickers/department-badge.tsx';
+import { FolderIcon } from '../../ui/icons.ts';
 import { hasUnread, useSeenState } from '../seen.ts';
-import { ChatMenu } from './chat-menu.tsx';
 import { GroupChatRow } from './group-chat-row.tsx';
 import { Row } from './row.tsx';
-
-export interface ChatRowProps {
-  chat: Chat;
-  /** Marks the department. */
-  tagged?: boolean | undefined;
-  menu?: boolean | undefined;
-  /** It stands among the hits of a search, away from its project. */
-  found?: boolean | undefined;
-  level?: number | undefined;
-  /** Midnight of the present day, which the times are seen from. */
-  today: number;
-}
+import { type ChatRowProps, DepartmentMark, RowMenu } from './row-parts.tsx';
 
 /** A chat of any kind. Each row follows its own records only. */
 export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
@@ -103,27 +88,5 @@ function InProject({ projectId }: { projectId: string }) {
     <span title={`Chat im Projekt ${name}`}>
       <FolderIcon aria-hidden className="inline size-3.5 align-[-2px]" /> {name} ·{' '}
     </span>
-  );
-}
-
-export function DepartmentMark({ chat }: { chat: Chat }) {
-  const departments = useDepartments();
-  const departmentOf = useChatDepartment();
-  return (
-    <DepartmentBadge departmentId={departmentOf(chat)} departments={departments} className="min-w-0 shrink" />
-  );
-}
-
-export function RowMenu({ chat, agent }: { chat: Chat; agent?: Agent | undefined }) {
-  return (
-    <ChatMenu
-      chat={chat}
-      agent={agent}
-      trigger={
-        <IconButton label="Menü" tooltip={false} size="sm" className="text-text-3">
-          <EllipsisIcon aria-hidden />
-        </IconButton>
-      }
-    />
   );
 }

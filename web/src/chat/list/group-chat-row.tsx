@@ -12,8 +12,8 @@ import { ChatAvatar } from '../../figures/chat-avatar.tsx';
 import { peopleTypingLabel } from '../../widgets/rounds.tsx';
 import { roundStatus } from '../rounds/round-status.ts';
 import { hasUnread, useSeenState } from '../seen.ts';
-import { type ChatRowProps, DepartmentMark, RowMenu } from './chat-row.tsx';
 import { Row } from './row.tsx';
+import { type ChatRowProps, DepartmentMark, RowMenu } from './row-parts.tsx';
 
 /** A round, or a conversation between two people. */
 export function GroupChatRow({ chat, tagged, menu, level }: ChatRowProps) {

@@ -13,9 +13,10 @@ import { DepartmentIcon, NoDepartmentIcon, toggleDepartmentCollapsed } from '../
 import { openNewRound } from '../../widgets/rounds.tsx';
 import { DirectMessageMenu } from '../rounds/direct-message-menu.tsx';
 import { hasUnread, useSeenState } from '../seen.ts';
-import { ChatRow, DepartmentMark } from './chat-row.tsx';
+import { ChatRow } from './chat-row.tsx';
 import type { Line } from './lines.ts';
 import { Row } from './row.tsx';
+import { DepartmentMark } from './row-parts.tsx';
 
 /** One line of the list of chats. */
 export function ListLine({ line, today }: { line: Line; today: number }) {

@@ -1,6 +1,5 @@
-import { isRecord } from '@norv/shared/json';
 import { grantKey, toolName } from './names.ts';
-import { changeFields, ifList, ifText, listed } from './rewrite.ts';
+import { changeFields, ifList, ifText, isRecord, listed } from './rewrite.ts';
 import { SHAPES, type Shape } from './shapes.ts';
 
 /** Rewrites what has the named shape; with `[]` behind the name, each element of a list. */

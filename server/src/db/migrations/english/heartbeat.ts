@@ -1,7 +1,6 @@
-import { isRecord } from '@norv/shared/json';
 import type { DB } from '../../open.ts';
 import { migrateTemplatePlaceholders, migrateVoiceProviderRef } from './names.ts';
-import { changeFields, changeJson, ifList, ifText, listed, rename } from './rewrite.ts';
+import { changeFields, changeJson, ifList, ifText, isRecord, listed, rename } from './rewrite.ts';
 
 const HEARTBEAT_KEYS: Record<string, string> = {
   'gedaechtnis:gewichte': 'memory:weights',

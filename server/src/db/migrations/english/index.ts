@@ -1,11 +1,10 @@
-import { isRecord } from '@norv/shared/json';
 import type { DB } from '../../open.ts';
 import { applyShape, migrateCard, migrateRecalledLink, migrateSettingCardValues } from './cards.ts';
 import { migrateHeartbeat } from './heartbeat.ts';
 import { INDEXES } from './indexes.ts';
 import { migrateJournal } from './journal.ts';
 import { grantKey, migratePath, migrateVoiceProviderRef, toolName } from './names.ts';
-import { changeJson, ifList, rewriteColumn } from './rewrite.ts';
+import { changeJson, ifList, isRecord, rewriteColumn } from './rewrite.ts';
 import { TABLES } from './tables.ts';
 
 /**

@@ -1,7 +1,11 @@
-import { isRecord } from '@norv/shared/json';
 import type { DB } from '../../open.ts';
 
 type Change = (value: unknown) => unknown;
+
+/** A copy of the shared helper: a released migration must not change when other code does. */
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
 
 /** What is listed for a stored word or field name. `constructor` finds nothing, though every object has one. */
 export function listed<T>(entries: Readonly<Record<string, T>>, name: string): T | undefined {

@@ -105,9 +105,3 @@ export const BROWSER_TOOLS: ReadonlyMap<string, BrowserTool> = new Map<string, B
 export const BROWSER_TITLE: ReadonlyMap<string, string> = new Map(
   [...BROWSER_TOOLS].map(([name, { title }]) => [name, title]),
 );
-
-/** Tools that no agent is shown; the server can't switch them off. */
-export const BROWSER_HIDDEN_TOOLS: readonly string[] = ['browser_run_code_unsafe'];
-
-/** Variables from which the browser server reads what it may do: only the daemon sets them. */
-export const PLAYWRIGHT_MCP_ENV = /^PLAYWRIGHT_MCP_/;

@@ -1,12 +1,11 @@
 import { posix } from 'node:path';
 import type { Fields } from '@norv/shared/json';
 import type { TextPreview } from '@norv/shared/records/approval';
+import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { BROWSER_TITLE, BROWSER_TOOLS, type BrowserGroup } from './browser-tools.ts';
 import { foreignTask, readable, readBlocked, writeBlocked } from './paths.ts';
 import type { Classification, ClassificationContext } from './record.ts';
 import { fieldsOf, fieldsPreview, firstText, list, shorten, textOf } from './text.ts';
-
-export const BROWSER_PREFIX = 'mcp__browser__';
 
 /** The remote control of the computer's browser, and the way to it: who opens it takes the browser over. */
 const CDP_PORTS: ReadonlySet<string> = new Set(['9222', '9223']);

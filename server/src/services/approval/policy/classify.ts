@@ -8,7 +8,8 @@
  */
 
 import { EFFECTS } from '@norv/shared/records/approval';
-import { BROWSER_PREFIX, classifyBrowser } from './browser.ts';
+import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
+import { classifyBrowser } from './browser.ts';
 import { COMPUTER_USE_PREFIX, classifyComputerUse } from './computer-use.ts';
 import { classifyConnector } from './connector.ts';
 import { HARNESS_TOOLS } from './harness-tools.ts';

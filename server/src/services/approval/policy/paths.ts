@@ -2,8 +2,9 @@ import { lstatSync, statSync } from 'node:fs';
 import { posix } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import { foldName, realPath } from '#base/safe-fs/index.ts';
+import type { ReadScope } from '#prompts/read-scope.ts';
 import { rootAbove, SKILLS_PLUGIN_DIR } from '#runtime/adapter.ts';
-import type { ClassificationContext, ReadScope } from './record.ts';
+import type { ClassificationContext } from './record.ts';
 
 const OUTSIDE = 'Nur Dateien im eigenen Arbeitsordner sind erlaubt.';
 const RUN_CONFIG_REASON =

@@ -1,5 +1,6 @@
 import type { ComputerUseAutonomy, ComputerUseLevel } from '@norv/shared/computer-use';
 import type { Effect, GrantScope, Preview } from '@norv/shared/records/approval';
+import type { ReadScope } from '#prompts/read-scope.ts';
 
 /** What one tool call does, whoever judged it. */
 export interface Classification {
@@ -31,9 +32,6 @@ export interface GrantOffer {
   label: string;
   scopes: GrantScope[];
 }
-
-/** Whose work folders a run reads along. */
-export type ReadScope = 'norv' | 'member' | 'round' | 'outside';
 
 /** What a gate knows about the run for one call. */
 export interface ClassificationContext {

@@ -5,7 +5,7 @@ import { isBroadDomain } from '@norv/shared/broad-domains';
 import { HARD_EFFECTS } from '@norv/shared/effects';
 import type { Effect, MailPreview } from '@norv/shared/records/approval';
 import type { ApprovalRule } from '@norv/shared/records/rules';
-import { BROWSER_PREFIX } from './browser.ts';
+import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { inputRecipients } from './mail-recipients.ts';
 import type { Classification } from './record.ts';
 import { fieldsOf } from './text.ts';

@@ -13,6 +13,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { HttpError } from '#base/http-error.ts';
 import { removeInside } from '#base/safe-fs/index.ts';
+import { openStored, storedSize } from '#base/stored-file.ts';
 import { id as newId } from '#db/store/core.ts';
 import type { Engine } from '#engine/index.ts';
 import { VOICE_MEMO_MAX } from '#neighbours/speech.ts';
@@ -20,7 +21,7 @@ import type { RunAttachment } from '#runtime/adapter.ts';
 import { ATTACHMENT_MAX, ATTACHMENTS_PER_MESSAGE } from './limits.ts';
 import { essence, kindOf, safeName } from './names.ts';
 import { directFiles, promptText, shortText } from './prompt.ts';
-import { openStored, storedFile, storedSize } from './read.ts';
+import { storedFile } from './read.ts';
 import { copyToTask, inTask } from './task-copy.ts';
 import { agentAttachmentsFolder, writeAttachment } from './write.ts';
 

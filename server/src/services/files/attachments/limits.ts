@@ -1,5 +1,4 @@
-/** The largest attachment, and the largest of all files that go into a chat or out of one. */
-export const ATTACHMENT_MAX = 25 * 1024 * 1024;
+export { ATTACHMENT_MAX } from '#base/stored-file.ts';
 
 export const ATTACHMENTS_PER_MESSAGE = 10;
 

@@ -1,10 +1,11 @@
 import { sizeText } from '@norv/shared/format';
 import type { Attachment, Message } from '@norv/shared/records/message';
+import { readStored, type StoredFile, storedSize } from '#base/stored-file.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunAttachment } from '#runtime/adapter.ts';
 import { IMAGE_INLINE_MAX, PDF_INLINE_MAX, TEXT_INLINE_MAX } from './limits.ts';
 import { isText } from './names.ts';
-import { readStored, type StoredFile, storedFile, storedSize } from './read.ts';
+import { storedFile } from './read.ts';
 
 /** The message in words, with what was attached. */
 export function shortText({ text, attachments = [] }: Pick<Message, 'text' | 'attachments'>): string {

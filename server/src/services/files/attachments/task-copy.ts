@@ -4,9 +4,10 @@ import { errorText } from '@norv/shared/errors';
 import { sizeText } from '@norv/shared/format';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { removeInside, statusOf } from '#base/safe-fs/index.ts';
+import { readStored } from '#base/stored-file.ts';
 import type { Engine } from '#engine/index.ts';
 import { stemOf, uniqueName } from './names.ts';
-import { readStored, storedFile } from './read.ts';
+import { storedFile } from './read.ts';
 import { ATTACHMENTS, writeAttachment } from './write.ts';
 
 /*

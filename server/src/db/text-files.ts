@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { writingFiles } from '#db/outage.ts';
+import { writingFiles } from './outage.ts';
 
 /** The text of a file as it is stored; a missing one is the empty text. */
 export function readText(path: string): string {

@@ -1,0 +1,2 @@
+/** Whose work folders a run reads along. */
+export type ReadScope = 'norv' | 'member' | 'round' | 'outside';

@@ -1,0 +1,41 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { IconButton } from '../../ui/button.tsx';
+import { EllipsisIcon } from '../../ui/icons.ts';
+import { useChatDepartment, useDepartments } from '../../widgets/departments.tsx';
+import { DepartmentBadge } from '../../widgets/pickers/department-badge.tsx';
+import { ChatMenu } from './chat-menu.tsx';
+
+export interface ChatRowProps {
+  chat: Chat;
+  /** Marks the department. */
+  tagged?: boolean | undefined;
+  menu?: boolean | undefined;
+  /** It stands among the hits of a search, away from its project. */
+  found?: boolean | undefined;
+  level?: number | undefined;
+  /** Midnight of the present day, which the times are seen from. */
+  today: number;
+}
+
+export function DepartmentMark({ chat }: { chat: Chat }) {
+  const departments = useDepartments();
+  const departmentOf = useChatDepartment();
+  return (
+    <DepartmentBadge departmentId={departmentOf(chat)} departments={departments} className="min-w-0 shrink" />
+  );
+}
+
+export function RowMenu({ chat, agent }: { chat: Chat; agent?: Agent | undefined }) {
+  return (
+    <ChatMenu
+      chat={chat}
+      agent={agent}
+      trigger={
+        <IconButton label="Menü" tooltip={false} size="sm" className="text-text-3">
+          <EllipsisIcon aria-hidden />
+        </IconButton>
+      }
+    />
+  );
+}

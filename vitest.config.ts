@@ -1,5 +1,31 @@
 import { defineConfig } from 'vitest/config';
 
+/** Setup for tests that start daemons. */
+const WITH_DAEMON = {
+  globalSetup: ['test/daemon/build.ts'],
+  setupFiles: ['test/daemon/cleanup.ts'],
+};
+
+/** Setup for tests that also open the interface in a browser. */
+const WITH_BROWSER = {
+  globalSetup: [...WITH_DAEMON.globalSetup, 'test/browser/build.ts'],
+  setupFiles: [...WITH_DAEMON.setupFiles, 'test/browser/cleanup.ts'],
+};
+
+/** The project for the folder `test/<name>`. Its builds run only when one of its tests is selected. */
+function folderProject(name: string, setup: typeof WITH_DAEMON, timeoutMs: number) {
+  return {
+    extends: true as const,
+    test: {
+      name,
+      include: [`test/${name}/**/*.test.ts`],
+      ...setup,
+      testTimeout: timeoutMs,
+      hookTimeout: timeoutMs,
+    },
+  };
+}
+
 export default defineConfig({
   // Workspace packages come from their sources: no test needs a build.
   resolve: { conditions: ['norv-source'] },
@@ -17,28 +43,12 @@ export default defineConfig({
           testTimeout: 60_000,
         },
       },
-      {
-        extends: true,
-        test: {
-          name: 'daemon',
-          include: ['test/daemon/**/*.test.ts'],
-          globalSetup: ['test/daemon/build.ts'],
-          setupFiles: ['test/daemon/cleanup.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
-        },
-      },
-      {
-        extends: true,
-        test: {
-          name: 'browser',
-          include: ['test/browser/**/*.test.ts'],
-          globalSetup: ['test/daemon/build.ts', 'test/browser/build.ts'],
-          setupFiles: ['test/daemon/cleanup.ts', 'test/browser/cleanup.ts'],
-          testTimeout: 300_000,
-          hookTimeout: 300_000,
-        },
-      },
+      folderProject('daemon', WITH_DAEMON, 120_000),
+      folderProject('browser', WITH_BROWSER, 300_000),
+      folderProject('peers', WITH_DAEMON, 300_000),
+      folderProject('containers', WITH_BROWSER, 600_000),
+      folderProject('cli', WITH_DAEMON, 300_000),
+      folderProject('desktop', WITH_BROWSER, 300_000),
     ],
   },
 });

@@ -4,17 +4,33 @@
  *
  *   node tools/prepare.mjs          packages
  *   node tools/prepare.mjs build    packages, daemon and web interface
- *   node tools/prepare.mjs test     packages and a browser for the tests
+ *   node tools/prepare.mjs test     packages, and the Debian packages that the tests need
  */
 import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { tmpdir } from 'node:os';
+import { isAbsolute, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { findChromium } from './chromium.mjs';
+import { findOnPath } from './programs.mjs';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
-const LOCK = join(ROOT, '.prepare.lock');
+const CHECKOUT_LOCK = join(ROOT, '.prepare.lock');
+/** apt serves the whole machine and can take minutes, so it has a lock of its own that no build waits for. */
+const APT_LOCK = join(tmpdir(), 'norv-prepare-apt.lock');
+
+/**
+ * The Debian packages that tests need, each with what tests use of it: programs on the PATH, or absolute paths for
+ * libraries and fonts. A package is installed when one of its entries is missing. Tests name the same entries in
+ * `hasPrograms` (`test/programs.ts`).
+ * @type {Record<string, string[]>}
+ */
+export const DEBIAN_PACKAGES = {
+  chromium: ['chromium'],
+  git: ['git'],
+  'util-linux': ['prlimit', 'setpriv', 'setsid'],
+};
 
 /** What is built, from which files, and the file that tells when. */
 const BUILDS = [
@@ -41,16 +57,38 @@ const BUILDS = [
 
 /** @param {'packages' | 'build' | 'test'} goal */
 export async function prepare(goal) {
-  const steps = [
+  await runSteps(CHECKOUT_LOCK, [
     { needed: () => !packagesInstalled(), run: installPackages },
     ...(goal === 'build'
       ? BUILDS.map((build) => ({ needed: () => isStale(build), run: () => runBuild(build) }))
       : []),
-    ...(goal === 'test' ? [{ needed: () => !findChromium(), run: installChromium }] : []),
-  ];
+  ]);
+  if (goal === 'test') await prepareTests();
+}
+
+/** Installs only as root on Debian. Elsewhere, tests that lack a program are skipped, but Chromium is required. */
+async function prepareTests() {
+  if (existsSync('/etc/debian_version') && process.getuid?.() === 0) {
+    await runSteps(APT_LOCK, [
+      { needed: () => missingDebianPackages().length > 0, run: installDebianPackages },
+    ]);
+  }
+  if (!findChromium()) {
+    stop(
+      'Für die Browser-Tests fehlt Chromium. Installieren (Debian: sudo apt-get install chromium) oder den Pfad in NORV_CHROMIUM_PATH nennen.',
+    );
+  }
+}
+
+/**
+ * Runs the needed steps under a lock. Each step is checked again once the lock is held, because the previous holder
+ * may have done it. When no step is needed, this returns without waiting for the lock.
+ * @param {string} lock
+ * @param {{ needed: () => boolean, run: () => void }[]} steps
+ */
+async function runSteps(lock, steps) {
   if (!steps.some((step) => step.needed())) return;
-  // Several people may start things in one checkout; one of them installs and builds, the others wait for it.
-  const release = await takeLock();
+  const release = await takeLock(lock);
   try {
     for (const step of steps) if (step.needed()) step.run();
   } finally {
@@ -60,7 +98,7 @@ export async function prepare(goal) {
 
 /**
  * Compares what is installed with the lock file, package by package. Times would not do: adding a package touches
- * both files, and a needless `npm ci` takes the packages away from everybody who is working.
+ * both files.
  */
 function packagesInstalled() {
   const wanted = packagesIn('package-lock.json');
@@ -84,7 +122,9 @@ function packagesIn(file) {
 
 function installPackages() {
   console.log('Pakete werden installiert. Das dauert beim ersten Mal ein bis zwei Minuten …');
-  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+  // `npm ci` empties node_modules first, which would break everything else that is running in this checkout.
+  const command = packagesIn('node_modules/.package-lock.json') ? ['install', '--no-save'] : ['ci'];
+  run('npm', [...command, '--no-audit', '--no-fund', '--loglevel=error'], {
     // SQLite is compiled where no finished one can be fetched. -O2 is what its makers use, and a third faster to
     // compile than the package's -O3.
     CFLAGS: '-O2',
@@ -119,17 +159,31 @@ function runBuild({ name, mark, command }) {
   utimesSync(join(ROOT, mark), begun, begun);
 }
 
-function installChromium() {
-  const debian = existsSync('/etc/debian_version');
-  if (!debian || process.getuid?.() !== 0) {
-    stop(
-      'Für die Browser-Tests fehlt Chromium. Installieren (Debian: sudo apt-get install chromium) oder den Pfad in NORV_CHROMIUM_PATH nennen.',
-    );
-  }
-  console.log('Chromium wird für die Tests installiert …');
-  const env = { DEBIAN_FRONTEND: 'noninteractive' };
-  run('apt-get', ['update', '-qq'], env);
-  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'chromium'], env);
+/**
+ * Whether an entry of `DEBIAN_PACKAGES` is on this machine. Any browser that the tests can drive counts as Chromium.
+ * @param {string} entry
+ */
+export function isInstalled(entry) {
+  if (entry === 'chromium') return findChromium() !== undefined;
+  return isAbsolute(entry) ? existsSync(entry) : findOnPath([entry]) !== undefined;
+}
+
+function missingDebianPackages() {
+  return Object.entries(DEBIAN_PACKAGES)
+    .filter(([, entries]) => !entries.every(isInstalled))
+    .map(([name]) => name);
+}
+
+function installDebianPackages() {
+  const missing = missingDebianPackages();
+  console.log(`Für die Tests wird installiert: ${missing.join(', ')} …`);
+  // The update fails while another apt holds the lists. The install then works with the present lists or reports it.
+  spawnSync('apt-get', ['update', '-qq'], { stdio: ['ignore', 'inherit', 'inherit'] });
+  const options = ['-y', '-qq', '--no-install-recommends', '-o', 'DPkg::Lock::Timeout=600'];
+  run('apt-get', ['install', ...options, ...missing], { DEBIAN_FRONTEND: 'noninteractive' });
+  const stillMissing = missingDebianPackages();
+  if (stillMissing.length > 0)
+    stop(`Installiert, aber die Einträge in DEBIAN_PACKAGES fehlen weiter: ${stillMissing.join(', ')}`);
 }
 
 /**
@@ -147,36 +201,50 @@ function run(program, args, env = {}) {
     stop(`Gescheitert: ${program} ${args.join(' ')}${error ? ` (${error.message})` : ''}`);
 }
 
-/** @returns {Promise<() => void>} */
-async function takeLock() {
-  for (let told = false; ; ) {
-    try {
-      writeFileSync(LOCK, String(process.pid), { flag: 'wx' });
-      const release = () => rmSync(LOCK, { force: true });
-      process.once('exit', release);
-      return release;
-    } catch {
-      if (!holderLives()) {
-        rmSync(LOCK, { force: true });
-        continue;
-      }
-      if (!told) console.log('Nebenan wird gerade installiert oder gebaut. Ich warte darauf …');
-      told = true;
-      await wait(200);
-    }
+/**
+ * Waits until this process holds the lock file, and returns the function that releases it.
+ * @param {string} lock
+ * @returns {Promise<() => void>}
+ */
+async function takeLock(lock) {
+  for (let told = false; !tryLock(lock); told = true) {
+    if (!told) console.log('Nebenan wird gerade installiert oder gebaut. Ich warte darauf …');
+    await wait(200);
+  }
+  const release = () => {
+    // `npm start` keeps running after this, and its exit must not remove a later holder's lock.
+    process.off('exit', release);
+    rmSync(lock, { force: true });
+  };
+  process.on('exit', release);
+  return release;
+}
+
+/** @param {string} lock */
+function tryLock(lock) {
+  if (isAbandoned(lock)) rmSync(lock, { force: true });
+  try {
+    writeFileSync(lock, String(process.pid), { flag: 'wx' });
+    return true;
+  } catch (error) {
+    if (/** @type {NodeJS.ErrnoException} */ (error).code === 'EEXIST') return false;
+    throw error;
   }
 }
 
-/** A run that was killed leaves its lock behind. */
-function holderLives() {
+/**
+ * Whether the lock file was left behind by a process that was killed.
+ * @param {string} lock
+ */
+function isAbandoned(lock) {
   try {
-    const pid = Number(readFileSync(LOCK, 'utf8'));
-    // Created and not yet written: give its owner a moment.
-    if (!pid) return Date.now() - statSync(LOCK).mtimeMs < 5000;
+    const pid = Number(readFileSync(lock, 'utf8'));
+    // An empty file was just created, and its owner is about to write its process id.
+    if (!pid) return Date.now() - statSync(lock).mtimeMs > 5000;
     process.kill(pid, 0);
-    return true;
+    return false;
   } catch (error) {
-    return /** @type {NodeJS.ErrnoException} */ (error).code === 'EPERM';
+    return /** @type {NodeJS.ErrnoException} */ (error).code === 'ESRCH';
   }
 }
 

@@ -35,10 +35,14 @@ export default async function setup(project: TestProject): Promise<() => Promise
         rolldownOptions: { input: [join(ROOT, 'web/index.html'), join(ROOT, 'web/gallery/index.html')] },
       },
     });
-  await buildWeb();
+  const remove = () => rm(installation, { recursive: true, force: true });
+  await buildWeb().catch(async (error) => {
+    await remove();
+    throw error;
+  });
   project.onTestsRerun(async () => {
     await buildWeb();
   });
   project.provide('installation', installation);
-  return () => rm(installation, { recursive: true, force: true });
+  return remove;
 }

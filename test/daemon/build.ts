@@ -14,8 +14,12 @@ export default async function setup(project: TestProject): Promise<() => Promise
   const buildDaemon = async () => {
     await promisify(execFile)(process.execPath, [join(ROOT, 'tools/build-daemon.mjs'), folder]);
   };
-  await buildDaemon();
+  const remove = () => rm(folder, { recursive: true, force: true });
+  await buildDaemon().catch(async (error) => {
+    await remove();
+    throw error;
+  });
   project.onTestsRerun(buildDaemon);
   process.env.TEST_DAEMON = join(folder, 'main.mjs');
-  return () => rm(folder, { recursive: true, force: true });
+  return remove;
 }

@@ -7,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { Device } from '@norv/shared/records/devices';
 import { reservePort } from '../../tools/port.mjs';
+import { isolatedEnv } from './environment.ts';
 import { openSocket, type TestSocket } from './socket.ts';
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
@@ -40,7 +41,7 @@ export const WITH_COMMAND_LINE = {
 };
 
 export interface StartOptions {
-  /** Added to the environment of a quiet daemon. */
+  /** Added to `isolatedEnv` and `QUIET`, and overrides both. */
   env?: Record<string, string>;
   /** A data folder that outlives this daemon: to start a second one on it. Without one it gets its own. */
   dataDir?: string;
@@ -100,6 +101,7 @@ const running = new Set<{ daemon: TestDaemon; cleanUp: () => Promise<void> }>();
 export async function startDaemon(options: StartOptions = {}): Promise<TestDaemon> {
   const claim = await reservePort();
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'norv-test-')));
+  const home = await mkdtemp(join(tmpdir(), 'norv-home-'));
   const begun = performance.now();
   const [program = '', ...args] = [
     ...(options.through ?? []),
@@ -109,7 +111,7 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
   const child = spawn(program, args, {
     cwd: ROOT,
     env: {
-      ...withoutOwnSettings(process.env),
+      ...isolatedEnv(home),
       ...QUIET,
       NORV_ROOT: ROOT,
       NORV_HOST: '127.0.0.1',
@@ -163,6 +165,8 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
     async cleanUp() {
       await daemon.kill('SIGKILL');
       claim.release();
+      // A command line may still write there for a moment after its daemon has ended.
+      await rm(home, { recursive: true, force: true, maxRetries: 10 });
       if (!options.dataDir) await rm(dataDir, { recursive: true, force: true });
     },
   });
@@ -222,9 +226,4 @@ export async function callApi<T>(
   const text = await response.text();
   const json = response.headers.get('content-type')?.startsWith('application/json');
   return { status: response.status, headers: response.headers, body: json ? JSON.parse(text) : text };
-}
-
-/** The settings of the person who runs the tests are none of the test's. */
-function withoutOwnSettings(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  return Object.fromEntries(Object.entries(env).filter(([name]) => !name.startsWith('NORV_')));
 }

@@ -1,0 +1,28 @@
+/** The only variables that a test's processes inherit from the person who runs the tests. */
+const INHERITED_VARIABLES = ['PATH', 'TMPDIR', 'LANG', 'LC_ALL', 'TZ'];
+
+/** Port 4 is unassigned and needs root to open. Unlike ports 1 and 9, `fetch` does not block it before connecting. */
+const CLOSED_HOST = '127.0.0.1:4';
+
+/**
+ * Every variable that names an outside service, pointed at a closed port. A test that needs the service sets the
+ * variable to its stand-in. The model proxy has no such variable: a test that runs Claude in a container has to set
+ * the engine's `llmUpstream` itself.
+ */
+export const CLOSED_ADDRESSES = {
+  ANTHROPIC_BASE_URL: `http://${CLOSED_HOST}`,
+  OPENAI_BASE_URL: `http://${CLOSED_HOST}`,
+};
+
+/**
+ * The base environment of a test daemon, and of any other program that must not get the keys, logins or settings of
+ * the person who runs the tests. `home` is a folder that the test owns.
+ */
+export function isolatedEnv(home: string): Record<string, string> {
+  const env: Record<string, string> = { ...CLOSED_ADDRESSES, HOME: home };
+  for (const name of INHERITED_VARIABLES) {
+    const value = process.env[name];
+    if (value !== undefined) env[name] = value;
+  }
+  return env;
+}

@@ -4,30 +4,28 @@ import type { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import type { Computer } from '@norv/shared/records/computer';
 import type { NodeInfo } from '@norv/shared/records/devices';
-import {
-  type ClipboardContent,
-  type ComputerDispatcher,
-  ComputerRefusedError,
-  type NodeConnection,
-  type Pasted,
-  type PasteKind,
-} from '../../server/src/neighbours/computers.ts';
+import type { NodeConnection } from '../../server/src/neighbours/nodes.ts';
 import {
   type Execution,
   hostSecretFile,
   type RuntimeProcess,
   withSecretPath,
 } from '../../server/src/runtime/adapter.ts';
+import type { ClipboardContent, Pasted, PasteKind } from '../../server/src/services/computers/clipboard.ts';
 import type { ComputerUseDevice } from '../../server/src/services/computers/computer-use-device.ts';
-import { keyAgent, keyUser } from '../../server/src/services/computers/keys.ts';
+import { ComputerRefusedError } from '../../server/src/services/computers/errors.ts';
+import type { Computers } from '../../server/src/services/computers/index.ts';
+import { isOutsideKey, keyAgent, keyUser } from '../../server/src/services/computers/keys.ts';
 import type { MacFolderProbe } from '../../server/src/services/computers/mac-folders.ts';
+import type { StdioTarget } from '../../server/src/services/computers/manager/types.ts';
 
 /**
  * Computers without Docker: commands start on this machine and the place says "container". A test lets one take
  * its time, refuses it, or gives it into a person's hands.
  */
-export class FakeComputers implements ComputerDispatcher {
+export class FakeComputers implements Computers {
   available = true;
+  ready = Promise.resolve();
   hint: string | null = null;
   /** Every call that changes something, as "<what> <key>". */
   readonly log: string[] = [];
@@ -46,6 +44,8 @@ export class FakeComputers implements ComputerDispatcher {
   secret: string | null = 'vnc-secret';
   /** The class of the window in front, on every computer. */
   window = 'Chromium';
+  /** The result of every snapshot and screenshot. */
+  picture: Buffer | null = null;
 
   readonly #computers = new Map<string, Computer>();
   readonly #uses = new Map<string, number>();
@@ -75,12 +75,17 @@ export class FakeComputers implements ComputerDispatcher {
   }
 
   takeOver(key: string, userId: string): void {
-    this.#set(key, { control: 'human', controlledBy: userId });
+    this.apply(key, userId);
   }
 
-  handBack(key: string): void {
-    this.#set(key, { control: 'agent', controlledBy: null });
+  apply(key: string, userId: string | null = null): Computer {
+    return this.#set(key, { control: 'human', controlledBy: userId });
+  }
+
+  handBack(key: string): Computer {
+    const computer = this.#set(key, { control: 'agent', controlledBy: null });
     for (const wake of this.#handBacks) wake();
+    return computer;
   }
 
   status() {
@@ -151,6 +156,30 @@ export class FakeComputers implements ComputerDispatcher {
 
   async oneTime([bin = 'true', ...args]: string[]): Promise<RuntimeProcess> {
     return localContainer({}).start(bin, args, { cwd: process.cwd(), env: {} });
+  }
+
+  stdioTarget(_key: string, command: string, args: string[]): StdioTarget {
+    return { transport: 'stdio', command, args, env: {} };
+  }
+
+  sharesRead(key: string): boolean {
+    return !isOutsideKey(key) && !this.onNodes.has(key);
+  }
+
+  async snapshot(): Promise<Buffer | null> {
+    return this.picture;
+  }
+
+  async screenshot(): Promise<Buffer | null> {
+    return this.picture;
+  }
+
+  onNode(key: string): string | null {
+    return this.onNodes.get(key) ?? null;
+  }
+
+  nodeOnline(): boolean {
+    return this.nodes.length > 0;
   }
 
   readonly local = { probeReadable: async () => this.probe };

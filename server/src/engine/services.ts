@@ -8,7 +8,6 @@ import type { ArtifactRules } from '#neighbours/artifact-rules.ts';
 import type { ArtifactShare } from '#neighbours/artifact-share.ts';
 import type { Artifacts } from '#neighbours/artifacts.ts';
 import type { CeoProjects } from '#neighbours/ceo.ts';
-import type { ComputerDispatcher } from '#neighbours/computers.ts';
 import type { Departments } from '#neighbours/departments.ts';
 import type { Mirror, ProjectGit } from '#neighbours/device-projects.ts';
 import type { Files } from '#neighbours/files.ts';
@@ -35,6 +34,7 @@ import type { CeoTrust } from '#services/approval/ceo/ceo-trust.ts';
 import type { ApprovalRules } from '#services/approval/rules/approval-rules.ts';
 import type { ExternalBudget } from '#services/budget/external.ts';
 import type { ChatTools } from '#services/chat-tools/index.ts';
+import type { Computers } from '#services/computers/index.ts';
 import type { MacFoldersEnv } from '#services/computers/mac-folders.ts';
 import type { Configuration } from '#services/config/index.ts';
 import type { Devices } from '#services/devices/index.ts';
@@ -69,7 +69,7 @@ export class Services {
   /** The adapters of Codex and Grok. */
   moreRuntimes: Partial<Record<Harness, RuntimeAdapter>> = {};
   /** The agents' computers. */
-  computer?: ComputerDispatcher;
+  computer?: Computers;
   /** The owner's Mac, if agents may operate it. */
   localDevice?: LocalDevice;
   /** Secret shared with the desktop app; proves that a request comes from that app. */
@@ -93,7 +93,7 @@ export class Services {
   /** Dequeued turns, by chat id. Lets `stop` cancel a turn before its harness has started. */
   readonly starting = new Map<string, StartingTurn>();
   /** The text so far of each streaming answer, by message id. */
-  readonly liveTexts = new Map<string, { text: string }>();
+  readonly liveTexts = new Map<string, { shownText: string }>();
   /** Warm processes (harness processes kept alive between turns), by chat id. */
   readonly warmChats = new Map<string, ChatWarm>();
   readonly closingWarm = new Map<string, Promise<void>>();

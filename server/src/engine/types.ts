@@ -5,7 +5,7 @@ import type { Attachment } from '@norv/shared/records/message';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import type { NodeConnection } from '#neighbours/computers.ts';
+import type { NodeConnection } from '#neighbours/nodes.ts';
 import type { GroupRun } from '#neighbours/rounds.ts';
 import type { RunOutcome } from '#neighbours/routines.ts';
 import type { CallUtterance } from '#neighbours/tasks.ts';

@@ -1,11 +1,12 @@
 import type { IncomingMessage } from 'node:http';
+import { CONTAINER_HOST } from '#services/computers/host-gateway.ts';
 
 /**
  * The names under which agents' containers reach the daemon: the gateways of Docker, OrbStack and Podman, and on a
  * server the daemon's name in the containers' own network.
  */
 const CONTAINER_HOSTS: ReadonlySet<string> = new Set([
-  'host.docker.internal',
+  CONTAINER_HOST,
   'gateway.docker.internal',
   'docker.for.mac.host.internal',
   'docker.for.mac.localhost',

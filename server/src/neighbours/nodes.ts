@@ -2,6 +2,33 @@ import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WebSocket } from 'ws';
 
+/** A person's computer that is connected as a node. */
+export interface NodeConnection {
+  readonly deviceId: string;
+  readonly hello: { name: string };
+  readonly closed: boolean;
+  close(): void;
+  /** Lists a Mac's folder or fetches one file. What the Mac refuses is thrown with a text for the agent. */
+  macFiles(
+    request: { op: 'list' | 'fetch'; folder: string; path?: string },
+    timeoutMs?: number,
+  ): Promise<MacFilesAnswer>;
+}
+
+export type MacFilesAnswer =
+  | {
+      state: 'list';
+      path?: string;
+      /** Newest first. */
+      entries: { name: string; dir: boolean; link?: boolean; size: number; modified: string }[];
+      /** How many were left out. */
+      more: number;
+    }
+  | { state: 'file'; path?: string; size: number; modified: string; b64: string }
+  /** macOS is still asking the person, or has refused. */
+  | { state: 'waiting' }
+  | { state: 'denied' };
+
 /** The folder in the data folder through which files travel to and from nodes. */
 export const SYNC_DIR = '.tmp-sync';
 

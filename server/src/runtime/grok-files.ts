@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
+import { privateFileMode } from '#base/container-access.ts';
 import { createInSafely, type SafeEntry, unlinkSafely } from '#base/safe-fs/index.ts';
-import { privateFileMode } from '#neighbours/container-access.ts';
 import { type Execution, rootAbove } from './adapter.ts';
 
 /*

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { EngineConfig } from '#engine/config.ts';
+import { CONTAINER_HOST } from '#services/computers/host-gateway.ts';
 
 type Env = Record<string, string | undefined>;
 
@@ -72,7 +73,7 @@ export function readSettings(env: Env = process.env, warn: (line: string) => voi
       selfUrl: httpAddress(localHost(host), port),
       waitMs: minutes('NORV_WAIT_MIN', 10),
       warmChatIdleMs: minutes('NORV_WARM_CHAT_MIN', 10),
-      containerUrl: text('NORV_CONTAINER_URL') ?? httpAddress('host.docker.internal', port),
+      containerUrl: text('NORV_CONTAINER_URL') ?? httpAddress(CONTAINER_HOST, port),
       claudeLocation: location === 'container' || location === 'host' ? location : 'auto',
       containerApiKey: env.NORV_CONTAINER_API_KEY === '1',
       claudeSkillsDir: text('NORV_CLAUDE_SKILLS_DIR'),

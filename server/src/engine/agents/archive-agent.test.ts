@@ -4,9 +4,9 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testRound, testTask } from '#db/store/testing.ts';
-import type { ComputerDispatcher } from '#neighbours/computers.ts';
 import { noGroups } from '#neighbours/rounds.ts';
 import { noTasks } from '#neighbours/tasks.ts';
+import type { Computers } from '#services/computers/index.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
 
@@ -19,7 +19,7 @@ it('stays deleted while its computers still go and others are changed', async ()
   const work = config.workDir(mia.id);
   mkdirSync(work, { recursive: true });
   const removed: string[] = [];
-  const computer: Partial<ComputerDispatcher> = {
+  const computer: Partial<Computers> = {
     remove: async (key) => {
       removed.push(key);
       config.writeFile(

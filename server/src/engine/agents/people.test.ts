@@ -4,8 +4,8 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testRound, testTask } from '#db/store/testing.ts';
-import type { ComputerDispatcher } from '#neighbours/computers.ts';
 import { noTasks } from '#neighbours/tasks.ts';
+import type { Computers } from '#services/computers/index.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
 
@@ -33,7 +33,7 @@ it('removes a person while their private agents work, and keeps the work', async
   const folders = own.map(({ id }) => config.keyWorkDir(`${id}.${jon}`));
   for (const folder of folders) mkdirSync(folder, { recursive: true });
   const going: (() => void)[] = [];
-  const computer: Partial<ComputerDispatcher> = {
+  const computer: Partial<Computers> = {
     remove: (key) =>
       new Promise((resolve) => {
         going.push(() => {

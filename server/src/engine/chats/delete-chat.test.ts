@@ -4,9 +4,9 @@ import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
-import type { ComputerDispatcher } from '#neighbours/computers.ts';
 import { noMissions } from '#neighbours/missions.ts';
 import { noTasks } from '#neighbours/tasks.ts';
+import type { Computers } from '#services/computers/index.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
@@ -104,10 +104,10 @@ it('refuses the chat in which the reception answers', () => {
 
 it("removes a round's private folders once all its computers are gone", async () => {
   const going: [string, () => void][] = [];
-  const computer: Partial<ComputerDispatcher> = {
+  const computer: Partial<Computers> = {
     remove: (key) => new Promise((resolve) => void going.push([key, resolve])),
   };
-  const { engine } = testEngine({ with: { computer: computer as ComputerDispatcher } });
+  const { engine } = testEngine({ with: { computer: computer as Computers } });
   const { store, config } = engine;
   const [mia, ben] = ['Mia', 'Ben'].map((name) => testAgent(store, { name }).agent.id);
   const round = testRound(store, OWNER_ID, [store.addUser('Jon')], [mia!, ben!]);

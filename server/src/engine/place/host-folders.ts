@@ -1,6 +1,6 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
-import type { NodeConnection } from '#neighbours/computers.ts';
+import type { NodeConnection } from '#neighbours/nodes.ts';
 import { isOutsideKey, ownerKey } from '#services/computers/keys.ts';
 import {
   MAC_FOLDERS,

@@ -8,8 +8,9 @@
 
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
-import { type ComputerDispatcher, ComputerRefusedError } from '#neighbours/computers.ts';
 import type { Execution } from '#runtime/adapter.ts';
+import { ComputerRefusedError } from '#services/computers/errors.ts';
+import type { Computers } from '#services/computers/index.ts';
 import { insideKey, isRoundKey } from '#services/computers/keys.ts';
 import { NORV_ONLY } from '#services/vault/redact.ts';
 import type { Engine } from '../index.ts';
@@ -89,7 +90,7 @@ export async function runLocation(
 /** The run's way to the daemon, and its process with a login. */
 function container(
   engine: Surroundings,
-  computer: ComputerDispatcher,
+  computer: Computers,
   agent: Agent,
   key: string,
 ): { norvUrl: string; execution: Execution } {

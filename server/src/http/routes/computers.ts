@@ -1,8 +1,9 @@
+import { NOTE_MAX } from '@norv/shared/limits';
 import { isOwner } from '@norv/shared/people';
 import type { Computer } from '@norv/shared/records/computer';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import type { ComputerDispatcher } from '#neighbours/computers.ts';
+import type { Computers } from '#services/computers/index.ts';
 import { computerKey } from '#services/computers/keys.ts';
 import { failureText } from '../answers.ts';
 import { text } from '../body.ts';
@@ -19,7 +20,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     return computerKey(agentId, user);
   }
 
-  function mustComputer(): ComputerDispatcher {
+  function mustComputer(): Computers {
     if (!engine.computer) throw new HttpError(409, 'Computer abgeschaltet');
     return engine.computer;
   }
@@ -63,12 +64,13 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
 
   route('POST', '/api/computer/:agent/hand-back', ({ params, body, req, user }): Promise<Computer> => {
     const key = mustAgent(params.agent, user);
+    const note = text(body, 'note', NOTE_MAX);
     return handBacks.handBack(key, async () => {
       // Passwords, for example: the agent could read them.
       await engine.computer?.clipboard(key, '').catch((error) => {
         console.warn(`[norvd] Zwischenablage von ${key} nicht geleert: ${failureText(error).slice(0, 200)}`);
       });
-      const handedBack = await engine.tasks.handBack(key, text(body, 'note'));
+      const handedBack = await engine.tasks.handBack(key, note);
       endView(req, params.agent);
       return handedBack;
     });

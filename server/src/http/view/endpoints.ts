@@ -6,11 +6,12 @@ import { dirname, join, resolve, sep } from 'node:path';
 import { PassThrough, type Readable } from 'node:stream';
 import { OWNER_ID } from '@norv/shared/people';
 import { HttpError } from '#base/http-error.ts';
-import { type ComputerDispatcher, PASTE_MAX, type PasteKind } from '#neighbours/computers.ts';
+import { PASTE_MAX, type PasteKind } from '#services/computers/clipboard.ts';
+import type { Computers } from '#services/computers/index.ts';
 import { computerKey } from '#services/computers/keys.ts';
 import { mustBePaired } from '../access.ts';
 import { failureText, json } from '../answers.ts';
-import { readJson, text } from '../body.ts';
+import { CHECKED_LATER, readJson, text } from '../body.ts';
 import type { Exchange, HttpContext } from '../context.ts';
 import { cookie, DEVICE_COOKIE } from '../device-cookie.ts';
 import { streamFile } from '../ranges.ts';
@@ -110,7 +111,7 @@ async function serveVncClient({ response }: Exchange, path: string): Promise<voi
 interface ClipboardCall {
   request: IncomingMessage;
   key: string;
-  computer: ComputerDispatcher;
+  computer: Computers;
   handBacks: HandBacks;
   /** Throws when the person doesn't control the computer (any more). */
   mustControl(): void;
@@ -158,7 +159,7 @@ async function answerClipboard(
 async function writeClipboard(call: ClipboardCall): Promise<object> {
   const { request, key, computer, handBacks } = call;
   mustNotHandBack(call);
-  const content = text(await readJson(request), 'text');
+  const content = text(await readJson(request), 'text', CHECKED_LATER);
   if (content.length > CLIPBOARD_MAX) throw new HttpError(413, 'Zu viel Text für die Zwischenablage');
   // It may have been handed back while the text was on its way.
   mustNotHandBack(call);

@@ -1,4 +1,4 @@
-import type { ClipboardContent, Pasted, PasteKind } from '#neighbours/computers.ts';
+import type { ClipboardContent, Pasted, PasteKind } from '#services/computers/clipboard.ts';
 import type { Chord, KeyPress, NorvKeys, Shortcut } from './keys.ts';
 
 /** What comes from the person's own device: a text, a picture or files. Without any of them it is empty. */

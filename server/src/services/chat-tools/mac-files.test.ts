@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { writeAtAnchor } from '#base/safe-fs/index.ts';
-import type { MacFilesAnswer } from '#neighbours/computers.ts';
+import type { MacFilesAnswer } from '#neighbours/nodes.ts';
 import { updateMacFolder } from '#services/computers/mac-folders.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { macListText } from './mac-files.ts';

@@ -7,7 +7,7 @@ import { cut } from '@norv/shared/text';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { mkdirInside } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
-import type { MacFilesAnswer } from '#neighbours/computers.ts';
+import type { MacFilesAnswer } from '#neighbours/nodes.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { textOf } from '#services/approval/policy/text.ts';
 import { MAC_FOLDERS, type MacFolderDef } from '#services/computers/mac-folders.ts';

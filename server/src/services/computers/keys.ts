@@ -1,5 +1,5 @@
 /**
- * The parts of agents' computers that other code already needs; the container manager is still a neighbour.
+ * Computer keys, and the names that are derived from them.
  *
  * An agent has one computer per person, one per shared round, and throwaway ones for external runs. Callers first
  * build the computer key here and then derive container, volume and folder names from it, so that two people's

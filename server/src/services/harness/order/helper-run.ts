@@ -6,9 +6,9 @@ import { pipeline } from 'node:stream/promises';
 import { errorText } from '@norv/shared/errors';
 import { HARNESSES, modelForHarness } from '@norv/shared/harness';
 import type { Harness } from '@norv/shared/records/agent';
+import { grantContainerAccess } from '#base/container-access.ts';
 import { openFileInside, purge, removeInside } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
-import { grantContainerAccess } from '#neighbours/container-access.ts';
 import {
   type Execution,
   isAborted,

@@ -1,0 +1,18 @@
+/** The computer is refused, and the run must not start anywhere else instead, not even on the host. */
+export class ComputerRefusedError extends Error {
+  override readonly name: string = 'ComputerRefusedError';
+}
+
+/** A folder that an outside computer would mount is a link, lies behind one or is missing. */
+export class MountSourceError extends ComputerRefusedError {
+  override readonly name = 'MountSourceError';
+
+  constructor(problem: string) {
+    super(`Computer für den Auftrag von außen nicht gestartet: ${problem}.`);
+  }
+}
+
+/** The browser's remote control answers without the secret, or the check gave no clear answer. */
+export class UnguardedCdpError extends ComputerRefusedError {
+  override readonly name = 'UnguardedCdpError';
+}

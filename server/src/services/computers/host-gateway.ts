@@ -1,0 +1,24 @@
+/** How containers reach the machine that they run on. */
+
+import { isIPv4 } from 'node:net';
+import { fields, parseJson } from '@norv/shared/json';
+
+/** The host's name inside a container. */
+export const CONTAINER_HOST = 'host.docker.internal';
+
+/** The `docker run` arguments that define this name. Linux needs them; OrbStack and Docker Desktop have the name. */
+export function hostGatewayArgs(enabled: boolean | undefined): string[] {
+  return enabled ? ['--add-host', `${CONTAINER_HOST}:host-gateway`] : [];
+}
+
+/** The IPv4 address of Docker's bridge, to which the host's name leads on Linux. Null if Docker names none. */
+export async function bridgeAddress(docker: (args: string[]) => Promise<string>): Promise<string | null> {
+  const networks = parseJson(await docker(['network', 'inspect', 'bridge']).catch(() => ''));
+  const subnets = fields(fields(Array.isArray(networks) ? networks[0] : null).IPAM).Config;
+  for (const subnet of Array.isArray(subnets) ? subnets : []) {
+    const address = fields(subnet).Gateway;
+    // A listener on 0.0.0.0 would be open on every interface.
+    if (typeof address === 'string' && isIPv4(address) && address !== '0.0.0.0') return address;
+  }
+  return null;
+}

@@ -1,0 +1,39 @@
+/** Counts the runs that use a computer, and ends the computer when there are none. */
+
+import { isOutsideKey } from '../keys.ts';
+import type { ComputerManager } from './index.ts';
+import { clearIdle, removeOutside, stop, wake } from './stop.ts';
+
+/** Counts one run. The returned function ends the use; calling it again does nothing. */
+export function use(manager: ComputerManager, key: string): () => void {
+  const state = manager.runtime(key);
+  if (state.claimed > 0) state.claimed--;
+  state.active++;
+  clearIdle(state);
+  let released = false;
+  return () => {
+    if (released) return;
+    released = true;
+    state.active--;
+    if (state.active === 0) wake(state.waitForIdle);
+    checkIdle(manager, key);
+  };
+}
+
+/**
+ * Restarts the idle timer if nothing holds the computer, and clears it otherwise. Whatever takes hold of a computer
+ * clears the timer. An outside computer has no idle time: it is discarded right after its last run.
+ */
+export function checkIdle(manager: ComputerManager, key: string): void {
+  const state = manager.computer.get(key);
+  if (!state) return;
+  clearIdle(state);
+  if (state.active > 0 || state.ensuring > 0 || state.claimed > 0) return;
+
+  const { status, control } = state.info;
+  if (isOutsideKey(key)) {
+    if (status !== 'off') state.idle = setTimeout(() => void removeOutside(manager, key), 0).unref();
+  } else if (status === 'running' && control !== 'human') {
+    state.idle = setTimeout(() => void stop(manager, key).catch(() => {}), manager.cfg.idleMs).unref();
+  }
+}

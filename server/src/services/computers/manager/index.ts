@@ -1,0 +1,396 @@
+/**
+ * Keeps one container per computer key on one docker target.
+ *
+ * `init` asks Docker, adopts the running containers (`adopt.ts`) and prepares the image (`image.ts`). `ensure` reuses
+ * a computer (`ensure.ts`) or starts it (`start.ts`), `use` holds it for a run, and an unused one stops (`idle.ts`).
+ *
+ * Docker is the durable truth: the records live in memory, and containers outlive the daemon. Per key, starts and
+ * endings never overlap. An ending (`stop.ts`) interrupts the start under way, and `ensure` waits for all endings.
+ */
+
+import type { Readable } from 'node:stream';
+import type { ServerEvent } from '@norv/shared/events';
+import type { Computer, ComputerOverview } from '@norv/shared/records/computer';
+import { missing } from '#neighbours/missing.ts';
+import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
+import type { ClipboardContent, Pasted, PasteKind } from '../clipboard.ts';
+import { DEFAULT_INSTANCE } from '../instance.ts';
+import { containerName, isOutsideKey, keyAgent, keyUser } from '../keys.ts';
+import type { MacFolderProbe } from '../mac-folders.ts';
+import { adoptContainers, removeHelperLeftovers } from './adopt.ts';
+import { startChrome } from './browser.ts';
+import { DOCKER_MS, type DockerTarget, dockerWithEnv, localTarget } from './docker.ts';
+import { ensureComputer, refuseIfGone } from './ensure.ts';
+import { checkIdle, use } from './idle.ts';
+import { ensureImage, imageHash, imagePresent } from './image.ts';
+import { mountFolders, sharesRead } from './mounts.ts';
+import { ensureOutside } from './outside.ts';
+import { probeReadable } from './probe.ts';
+import { runArgs } from './run-args.ts';
+import { clearIdle, remove, resetFiles, resetProfile, stop } from './stop.ts';
+import type { ComputerConfig, ControlWait, EnsureOptions, RuntimeState, StdioTarget } from './types.ts';
+
+const VERSION_MS = 10_000;
+const INIT_RETRY_MS = 30_000;
+
+export class ComputerManager {
+  readonly cfg: ComputerConfig;
+  readonly target: DockerTarget;
+  readonly instance: string;
+  /** Resolves when the first `init` has adopted the running containers or has given up. */
+  readonly ready: Promise<void>;
+
+  /** The records by computer key, in the order of their first use. */
+  readonly computer = new Map<string, RuntimeState>();
+  /** By key, the last pending stop, removal, reset or discard. Kept apart because it may outlive the record. */
+  readonly endings = new Map<string, Promise<void>>();
+  /** The `init` under way. Never rejects. */
+  adopting?: Promise<void>;
+  /** The image preparation that is under way or has succeeded. */
+  building?: Promise<void>;
+  /** Keys whose profile could not be copied, so that their containers mount the legacy volume. */
+  readonly legacyProfile = new Set<string>();
+  /** Keys whose profile has been moved or needs no move. */
+  readonly profileMigrated = new Set<string>();
+  /** Keys whose files could not be moved. Their old containers stay until the daemon restarts. */
+  readonly filesMigrationFailed = new Set<string>();
+  /** The outside keys that have had a container on this Docker. */
+  readonly outsideSeen = new Set<string>();
+  /** The folders that were reported as impossible to mount. */
+  readonly unmountableLogged = new Set<string>();
+
+  readonly #emit: (event: ServerEvent) => void;
+  #availability: { available: boolean; hint: string | null } = { available: false, hint: 'wird geprüft…' };
+  #image?: string;
+  #docker: 'unasked' | 'silent' | 'answered' = 'unasked';
+  #retryTimer?: NodeJS.Timeout;
+  #isShutDown = false;
+  #markReady = () => {};
+
+  /** Touches nothing in Docker. */
+  constructor(cfg: ComputerConfig, emit: (event: ServerEvent) => void) {
+    this.cfg = cfg;
+    this.target = cfg.target ?? localTarget(cfg.dockerBin);
+    this.instance = cfg.instance || DEFAULT_INSTANCE;
+    this.#emit = emit;
+    this.ready = new Promise((resolve) => {
+      this.#markReady = resolve;
+    });
+  }
+
+  // Availability and records
+
+  /** The image of every container. Its name is computed on first use, which keeps the daemon's start short. */
+  get image(): string {
+    this.#image ??= this.cfg.image || `norv-computer:${imageHash(this.cfg.imageDir)}`;
+    return this.#image;
+  }
+
+  get available(): boolean {
+    return this.#availability.available;
+  }
+
+  status(): ComputerOverview {
+    return { ...this.#availability, list: [...this.computer.values()].map(({ info }) => info) };
+  }
+
+  /** The state of the key's computer; `off` for a key without a record. */
+  info(key: string): Computer {
+    return this.computer.get(key)?.info ?? initialInfo(key);
+  }
+
+  /** The key's record, which is created if there is none. */
+  runtime(key: string): RuntimeState {
+    const state = this.computer.get(key) ?? initialState(key);
+    this.computer.set(key, state);
+    return state;
+  }
+
+  /** Changes the record and tells the clients. Does nothing without a record, so a removed computer stays gone. */
+  setInfo(key: string, patch: Partial<Computer>): Computer {
+    const state = this.computer.get(key);
+    if (!state) return initialInfo(key);
+    state.info = { ...state.info, ...patch };
+    this.#emit({ type: 'computer.updated', computer: state.info });
+    return state.info;
+  }
+
+  setAvailable(available: boolean, hint: string | null): void {
+    if (available === this.#availability.available && hint === this.#availability.hint) return;
+    this.#availability = { available, hint };
+    this.#emit({ type: 'computer.availability', available, hint });
+  }
+
+  // Start-up and shutdown
+
+  /**
+   * Asks Docker and adopts its containers. Waits neither for outdated containers nor for the image. Repeats itself
+   * until Docker has answered; after that it does nothing, because a second adoption would end running runs.
+   */
+  init(): Promise<void> {
+    if (this.#docker !== 'answered') {
+      this.adopting ??= this.#initOnce()
+        .catch((error) => console.error('[computer] Start fehlgeschlagen', error))
+        .finally(() => {
+          this.adopting = undefined;
+          this.#markReady();
+        });
+    }
+    return this.adopting ?? Promise.resolve();
+  }
+
+  /** Clears all timers. Containers keep running. */
+  shutdown(): void {
+    this.#isShutDown = true;
+    clearTimeout(this.#retryTimer);
+    for (const state of this.computer.values()) clearIdle(state);
+  }
+
+  imagePresent(): Promise<boolean> {
+    return imagePresent(this);
+  }
+
+  /** Builds or pulls the image if it is missing. */
+  ensureImage(): Promise<void> {
+    return ensureImage(this);
+  }
+
+  // Life cycle
+
+  /**
+   * Starts the key's computer or reuses the running one. A run calls `use` right afterwards, without an `await` in
+   * between. Throws `ComputerRefusedError` if the run must not start at all, and the hint if computers are unavailable.
+   */
+  async ensure(key: string, options: EnsureOptions = {}): Promise<Computer> {
+    if (options.retry && !this.available) await this.#retry();
+    await this.adopting;
+    if (!this.available) throw new Error(this.#availability.hint || 'Docker nicht verfügbar');
+    refuseIfGone(this, key);
+
+    const state = this.runtime(key);
+    state.ensuring++;
+    clearIdle(state);
+    try {
+      return await (isOutsideKey(key) ? ensureOutside : ensureComputer)(this, key, state, options);
+    } finally {
+      state.ensuring--;
+      checkIdle(this, key);
+    }
+  }
+
+  /** Prevents the idle stop until the returned function is called. */
+  use(key: string): () => void {
+    return use(this, key);
+  }
+
+  inUse(key: string): boolean {
+    return (this.computer.get(key)?.active ?? 0) > 0;
+  }
+
+  /** Sets or clears the idle timer. Call it after a change of `control`. */
+  checkIdle(key: string): void {
+    checkIdle(this, key);
+  }
+
+  stop(key: string): Promise<void> {
+    return stop(this, key);
+  }
+
+  /** Removes the container, the record and the key's outside computer. Never waits for the image. */
+  remove(key: string): Promise<void> {
+    return remove(this, key);
+  }
+
+  resetFiles(key: string): Promise<void> {
+    return resetFiles(this, key);
+  }
+
+  resetProfile(key: string): Promise<void> {
+    return resetProfile(this, key);
+  }
+
+  // Docker calls and mounts
+
+  containerName(key: string): string {
+    return containerName(key, this.instance);
+  }
+
+  /** Runs a docker command and returns its standard output. */
+  docker(args: string[], timeoutMs = DOCKER_MS): Promise<string> {
+    return this.target.exec(args, timeoutMs);
+  }
+
+  /** Like `docker`, with secrets in the client's environment. */
+  dockerWithEnv(args: string[], extra: Record<string, string>, timeoutMs = DOCKER_MS): Promise<string> {
+    return dockerWithEnv(this.target, args, extra, timeoutMs);
+  }
+
+  runArgs(key: string): string[] {
+    return runArgs(this, key);
+  }
+
+  /** The host folders that the key's container mounts, without the read root and the Mac's folders. */
+  mountFolders(key: string): string[] {
+    return mountFolders(this, key);
+  }
+
+  sharesRead(key: string): boolean {
+    return sharesRead(this, key);
+  }
+
+  /** Whether containers can read a folder of this machine; null if that cannot be checked. */
+  probeReadable(folder: string, ms = 20_000, id = 'downloads'): Promise<MacFolderProbe | null> {
+    return probeReadable(this, folder, ms, id);
+  }
+
+  // Running commands
+
+  execution(
+    _key: string,
+    _login: Record<string, string>,
+    _options?: { forwardedLogin?: boolean },
+  ): Execution {
+    return missing('Läufe im Container');
+  }
+
+  /** Ends the runs that the last daemon left in the key's container. */
+  async killLeftoverRuns(_key: string): Promise<void> {
+    return missing('Läufe im Container');
+  }
+
+  stdioTarget(_key: string, _command: string, _args: string[], _cwd: string): StdioTarget {
+    return missing('Läufe im Container');
+  }
+
+  async oneTime(_command: string[]): Promise<RuntimeProcess> {
+    return missing('Läufe im Container');
+  }
+
+  oneTimeExecution(_folder: string, _login: Record<string, string>): Execution {
+    return missing('Läufe im Container');
+  }
+
+  // Screen and browser
+
+  /** Waits until the browser answers, and reopens it if necessary. Throws after `waitMs`. */
+  startChrome(key: string, state: RuntimeState, waitMs: number): Promise<void> {
+    return startChrome(this, key, state, waitMs);
+  }
+
+  /** Whether the browser answers now. Never fails. */
+  async cdpOk(_state: RuntimeState): Promise<boolean> {
+    return missing('Bildschirme');
+  }
+
+  /** Throws `UnguardedCdpError` if the remote control is open and the computer is not the owner's. */
+  async guardCdp(_key: string, _state: RuntimeState): Promise<void> {
+    return missing('Bildschirme');
+  }
+
+  async browserReady(_key: string, _waitMs?: number): Promise<boolean> {
+    return false;
+  }
+
+  cdpUrl(_key: string): string | null {
+    return null;
+  }
+
+  cdpHeaders(_key: string): Record<string, string> {
+    return {};
+  }
+
+  vncPort(_key: string): number | null {
+    return null;
+  }
+
+  vncSecret(_key: string): string | null {
+    return null;
+  }
+
+  async snapshot(_key: string, _spot?: { text?: string }): Promise<Buffer | null> {
+    return null;
+  }
+
+  async screenshot(_key: string): Promise<Buffer | null> {
+    return null;
+  }
+
+  // Takeover. Nobody can take over yet, so the agent always has control.
+
+  apply(_key: string, _userId: string | null = null): Computer {
+    return missing('Übernahmen');
+  }
+
+  handBack(_key: string): Computer {
+    return missing('Übernahmen');
+  }
+
+  async waitOnControl(_key: string, _signal: AbortSignal, _ms: number): Promise<ControlWait> {
+    return 'ok';
+  }
+
+  async clipboard(_key: string, _text?: string): Promise<string> {
+    return missing('Übernahmen');
+  }
+
+  async paste(
+    _key: string,
+    _kind: PasteKind,
+    _name: string,
+    _body: Readable,
+    _size: number,
+  ): Promise<Pasted> {
+    return missing('Übernahmen');
+  }
+
+  async clipboardContent(_key: string): Promise<ClipboardContent> {
+    return missing('Übernahmen');
+  }
+
+  async clipboardStamp(_key: string): Promise<string> {
+    return missing('Übernahmen');
+  }
+
+  async windowClass(_key: string): Promise<string> {
+    return missing('Übernahmen');
+  }
+
+  async #initOnce(): Promise<void> {
+    const isFirst = this.#docker === 'unasked';
+    clearTimeout(this.#retryTimer);
+    try {
+      await this.docker(['version', '--format', '{{.Server.Version}}'], VERSION_MS);
+    } catch {
+      this.#docker = 'silent';
+      const hint = `Docker nicht erreichbar (${this.cfg.dockerBin}). OrbStack starten oder NORV_DOCKER_BIN setzen.`;
+      this.setAvailable(false, hint);
+      if (!this.#isShutDown) this.#retryTimer = setTimeout(() => void this.init(), INIT_RETRY_MS).unref();
+      if (isFirst) this.cfg.onInit?.();
+      return;
+    }
+    this.#docker = 'answered';
+    // Helper runs never execute on a node, and a node may share its Docker and instance with the daemon.
+    await Promise.all([this.target.local && removeHelperLeftovers(this), this.cfg.prepareHost?.()]);
+    this.setAvailable(true, null);
+    await adoptContainers(this);
+    // A failure shows in the availability.
+    this.ensureImage().catch(() => {});
+    this.cfg.onInit?.();
+  }
+
+  /** Tries again what made computers unavailable. A failure shows in the availability. */
+  async #retry(): Promise<void> {
+    await this.init();
+    if (this.#docker === 'answered' && !this.available) await this.ensureImage().catch(() => {});
+  }
+}
+
+function initialInfo(key: string): Computer {
+  const ids = { agentId: keyAgent(key), userId: keyUser(key) };
+  return { ...ids, status: 'off', control: 'agent', hint: null, since: null };
+}
+
+function initialState(key: string): RuntimeState {
+  const counts = { active: 0, ensuring: 0, claimed: 0 };
+  return { info: initialInfo(key), ...counts, waitForAgent: new Set(), waitForIdle: new Set() };
+}

@@ -1,0 +1,140 @@
+/** The start of a computer: reuses, restarts or replaces its container. A key has one start at a time. */
+
+import { randomBytes } from 'node:crypto';
+import { mkdir } from 'node:fs/promises';
+import { errorText } from '@norv/shared/errors';
+import type { Computer } from '@norv/shared/records/computer';
+import { truncate } from '@norv/shared/text';
+import { FOLDER_MODE } from '#base/safe-fs/handles.ts';
+import { MountSourceError } from '../errors.ts';
+import { isOutsideKey } from '../keys.ts';
+import { BROWSER_START_MS, startChrome, startChromeLater } from './browser.ts';
+import { type ContainerFacts, inspectContainer, readPorts } from './container.ts';
+import { killContainer, removeContainer, SLOW_DOCKER_MS } from './docker.ts';
+import type { ComputerManager } from './index.ts';
+import { migrateFiles, migrateProfileVolume } from './migrate.ts';
+import { checkOutsideSources, mountsShrink, outsideSourceProblem } from './mounts.ts';
+import { configHash, currentHash, runArgs, runCommand, VNC_SECRET_ENV } from './run-args.ts';
+import type { EnsureOptions, RuntimeState } from './types.ts';
+
+const CREATE_MS = 60_000;
+
+const FILES_NOT_MOVED =
+  'Downloads und Schreibtisch ließen sich nicht übernehmen — läuft vorerst im alten Computer';
+const REPLACED_FOR_SECRET =
+  'Neu gestartet, während du gesteuert hast: Der Live-Ansicht fehlte der Schutz (Geheimnis) — Sicherheit geht vor';
+const REPLACED_FOR_MOUNTS =
+  'Neu gestartet, während du gesteuert hast: Der Computer hätte sonst Ordner oder Zugänge behalten, die er nicht mehr haben darf — Sicherheit geht vor';
+
+/** The data that the steps of one start share. */
+interface Start {
+  manager: ComputerManager;
+  key: string;
+  state: RuntimeState;
+  /** Fires when the computer is stopped, reset or removed. That operation then deals with the container. */
+  signal: AbortSignal;
+}
+
+/** Begins the start and holds it in the record until it ends. Call only while no start or stop is pending. */
+export function beginStart(
+  manager: ComputerManager,
+  key: string,
+  state: RuntimeState,
+  options: EnsureOptions,
+): Promise<Computer> {
+  state.startAbort = new AbortController();
+  state.start = runStart({ manager, key, state, signal: state.startAbort.signal }, options).finally(() => {
+    state.start = undefined;
+    state.startAbort = undefined;
+  });
+  return state.start;
+}
+
+async function runStart(start: Start, { browser = true, lazyBrowser }: EnsureOptions): Promise<Computer> {
+  const { manager, key, state, signal } = start;
+  try {
+    manager.setInfo(key, { status: 'starting', hint: null });
+    await untilAborted(manager.ensureImage(), signal);
+    const hint = await runContainer(start);
+    signal.throwIfAborted();
+    if (isOutsideKey(key)) manager.outsideSeen.add(key);
+    await readPorts(manager, key, state);
+    if (browser && lazyBrowser) startChromeLater(manager, key, state, BROWSER_START_MS);
+    else if (browser) await startChrome(manager, key, state, BROWSER_START_MS, signal);
+    signal.throwIfAborted();
+    return manager.setInfo(key, {
+      status: 'running',
+      since: new Date().toISOString(),
+      hint: manager.filesMigrationFailed.has(key) ? FILES_NOT_MOVED : hint,
+    });
+  } catch (error) {
+    signal.throwIfAborted();
+    manager.setInfo(key, { status: 'error', hint: truncate(errorText(error), 200) });
+    throw error;
+  }
+}
+
+/** Leaves a running container, with its hash in the record. Returns the hint for a person who lost their session. */
+async function runContainer(start: Start): Promise<string | null> {
+  const { manager, key, state, signal } = start;
+  const name = manager.containerName(key);
+  const old = await inspectContainer(manager, key);
+  if (old && (await keepsContainer(start, old))) {
+    if (!old.running) await manager.docker(['start', name], SLOW_DOCKER_MS);
+    // An outdated container keeps its old hash, so that a later `ensure` sees the change.
+    state.config = old.config;
+    return null;
+  }
+  signal.throwIfAborted();
+  if (old) await removeContainer(manager.target, name);
+  await createContainer(start);
+  if (!old || state.info.control !== 'human') return null;
+  if (!old.hasSecret) return REPLACED_FOR_SECRET;
+  return old.running ? REPLACED_FOR_MOUNTS : null;
+}
+
+/** Whether the existing container stays. Before it answers no, it moves the container's files into volumes. */
+async function keepsContainer({ manager, key, state }: Start, old: ContainerFacts): Promise<boolean> {
+  const name = manager.containerName(key);
+  if (old.hasSecret && old.image === manager.image && old.config === currentHash(manager, key)) return true;
+  if (old.running && state.active > 0) return true;
+  const isControlled = old.running && old.hasSecret && state.info.control === 'human';
+  if (isControlled && !(await mountsShrink(manager, key, name))) return true;
+  // An outside computer that a discard failed to remove holds another sender's data, and must never run on.
+  if (isOutsideKey(key)) return false;
+  if (!manager.filesMigrationFailed.has(key) && (await migrateFiles(manager, key, name))) return false;
+  manager.filesMigrationFailed.add(key);
+  return true;
+}
+
+async function createContainer({ manager, key, state, signal }: Start): Promise<void> {
+  const { cfg } = manager;
+  signal.throwIfAborted();
+  // Docker would create missing mount sources as root. The task creates the run folder of an outside computer.
+  const ownFolders = isOutsideKey(key) ? [] : [cfg.workDir?.(key), cfg.privateDir?.(key)];
+  for (const folder of [...ownFolders, cfg.projectsFolder]) {
+    if (folder) await mkdir(folder, { recursive: true, mode: FOLDER_MODE });
+  }
+  await migrateProfileVolume(manager, key);
+  signal.throwIfAborted();
+
+  const args = runArgs(manager, key);
+  checkOutsideSources(manager, key);
+  const secret = { [VNC_SECRET_ENV]: randomBytes(32).toString('base64url') };
+  await manager.dockerWithEnv(runCommand(manager, key, args), secret, CREATE_MS);
+  // An agent may have swapped a source for a link while Docker was mounting it.
+  const problem = outsideSourceProblem(manager, key);
+  if (problem) {
+    await killContainer(manager.target, manager.containerName(key));
+    throw new MountSourceError(problem);
+  }
+  state.config = configHash(manager.image, args);
+}
+
+/** Waits for `work`, or rejects with the signal's reason. The work itself goes on. */
+function untilAborted(work: Promise<void>, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason), { once: true });
+    work.then(resolve, reject);
+  });
+}

@@ -1,0 +1,135 @@
+/** The operations that end a container: stop, removal, the two resets, and the discard of an outside computer. */
+
+import { ComputerRefusedError } from '../errors.ts';
+import {
+  desktopVolume,
+  downloadsVolume,
+  isOutsideKey,
+  keyVolumes,
+  legacyVolumeName,
+  outsideComputerKey,
+  volumeName,
+} from '../keys.ts';
+import { forgetPorts } from './container.ts';
+import { killContainer, removeContainer, removeVolume, stopContainer } from './docker.ts';
+import type { ComputerManager } from './index.ts';
+import type { RuntimeState } from './types.ts';
+
+export const COMPUTER_GONE = 'Diesen Computer gibt es nicht mehr.';
+const START_INTERRUPTED = 'Der Computer wurde während des Starts gestoppt.';
+
+export function stop(manager: ComputerManager, key: string): Promise<void> {
+  return queueEnding(manager, key, async () => {
+    await stopContainer(manager.target, manager.containerName(key));
+    markOff(manager, key);
+  });
+}
+
+/** Removes the container and forgets the record. The volumes stay, so that a restored agent keeps its logins. */
+export async function remove(manager: ComputerManager, key: string): Promise<void> {
+  const state = manager.computer.get(key);
+  const isOutside = isOutsideKey(key);
+  state?.startAbort?.abort(new ComputerRefusedError(COMPUTER_GONE));
+  const ended = queueEnding(manager, key, async () => {
+    if (isOutside) await discard(manager, key);
+    else await removeContainer(manager.target, manager.containerName(key)).catch(() => {});
+    manager.outsideSeen.delete(key);
+    if (!state) return;
+    forgetPorts(state);
+    wake(state.waitForAgent);
+    wake(state.waitForIdle);
+  });
+  if (state) {
+    if (isOutside && state.info.status !== 'off') markOff(manager, key);
+    state.removed = true;
+    manager.computer.delete(key);
+  }
+
+  const outsideKey = outsideComputerKey(key);
+  const hasOutside = !isOutside && (manager.outsideSeen.has(outsideKey) || manager.computer.has(outsideKey));
+  await Promise.all([ended, hasOutside && remove(manager, outsideKey)]);
+}
+
+/** Empties downloads and desktop. Throws if a volume cannot be removed; the computer is off in any case. */
+export function resetFiles(manager: ComputerManager, key: string): Promise<void> {
+  const { instance, target } = manager;
+  return queueEnding(manager, key, async () => {
+    await removeContainer(target, manager.containerName(key)).catch(() => {});
+    manager.filesMigrationFailed.delete(key);
+    markOff(manager, key);
+    await removeVolume(target, downloadsVolume(key, instance));
+    await removeVolume(target, desktopVolume(key, instance));
+    manager.setInfo(key, { hint: 'Dateien geleert' });
+  });
+}
+
+/** Deletes the browser profile. Throws if a volume cannot be removed; the computer is off in any case. */
+export function resetProfile(manager: ComputerManager, key: string): Promise<void> {
+  const { instance, target } = manager;
+  return queueEnding(manager, key, async () => {
+    await killContainer(target, manager.containerName(key));
+    manager.legacyProfile.delete(key);
+    manager.profileMigrated.delete(key);
+    markOff(manager, key);
+    // The legacy volume goes first. If it stayed alone, the next start would copy its old logins back.
+    await removeVolume(target, legacyVolumeName(key, instance));
+    await removeVolume(target, volumeName(key, instance));
+    manager.setInfo(key, { hint: 'Profil zurückgesetzt' });
+  });
+}
+
+/** Discards an outside computer with its volumes. Never fails; the next creation discards again. */
+export function removeOutside(manager: ComputerManager, key: string): Promise<void> {
+  return queueEnding(manager, key, () => discard(manager, key));
+}
+
+/** The work of `removeOutside`, without its place in the queue. */
+export async function discard(manager: ComputerManager, key: string): Promise<void> {
+  const { instance, target } = manager;
+  const state = manager.computer.get(key);
+  if (state) state.config = undefined;
+  if (state?.info.status !== 'off') markOff(manager, key);
+  await killContainer(target, manager.containerName(key));
+  await Promise.allSettled(keyVolumes(key, instance).map((volume) => removeVolume(target, volume)));
+}
+
+/**
+ * Runs `work` after the adoption, the key's earlier endings and its start, which is interrupted. `ensure` waits until
+ * the work is done, so no run gets a container that is about to end.
+ */
+export function queueEnding(manager: ComputerManager, key: string, work: () => Promise<void>): Promise<void> {
+  const { endings } = manager;
+  const state = manager.computer.get(key);
+  if (state) clearIdle(state);
+  state?.startAbort?.abort(new ComputerRefusedError(START_INTERRUPTED));
+
+  const done = Promise.allSettled([manager.adopting, endings.get(key), state?.start]).then(work);
+  const release = () => {
+    if (endings.get(key) === tail) endings.delete(key);
+  };
+  const tail: Promise<void> = done.then(release, release);
+  endings.set(key, tail);
+  return done;
+}
+
+export function clearIdle(state: RuntimeState): void {
+  clearTimeout(state.idle);
+  state.idle = undefined;
+}
+
+/** Empties a set of waiters and calls each of them. */
+export function wake(waiters: Set<() => void>): void {
+  const callbacks = [...waiters];
+  waiters.clear();
+  for (const callback of callbacks) callback();
+}
+
+/** Records that the container is gone. Control returns to the agent, so that runs that wait for it go on. */
+function markOff(manager: ComputerManager, key: string): void {
+  const state = manager.computer.get(key);
+  if (!state) return;
+  clearIdle(state);
+  forgetPorts(state);
+  manager.setInfo(key, { status: 'off', control: 'agent', since: null, hint: null });
+  wake(state.waitForAgent);
+}

@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { VERSION } from '@norv/shared/version';
 import { isServer, mode, visibility } from '#base/mode.ts';
 import { rootPath } from '#base/root.ts';
+import { setStartingUp } from '#db/outage.ts';
 import { createNorvServer } from '#http/server.ts';
 import { ensureCeo } from '#neighbours/ceo.ts';
 import {
@@ -13,6 +14,7 @@ import {
   warnOfBrowserWrites,
 } from '#start/chores.ts';
 import { newCliToken } from '#start/cli-token.ts';
+import { addComputers } from '#start/computers.ts';
 import { importData, lockData, openStore } from '#start/data.ts';
 import { createEngine } from '#start/engine.ts';
 import { readSettings } from '#start/env.ts';
@@ -30,17 +32,20 @@ async function start(): Promise<void> {
   outliveLog();
   const settings = readSettings();
   const { dataDir } = settings;
+  setStartingUp(true);
   lockData(dataDir);
   await importData(dataDir);
   const { store, workspaceId } = await openStore(dataDir);
 
   const engine = createEngine(store, settings, workspaceId);
+  setStartingUp(false);
   maskLog((text) => engine.redactor.text(text, null));
   addMoreRuntimes(engine, settings);
   engine.config.watch();
   ensureCeo(engine);
   proposeVoicesSoon(engine);
   engine.projects.watch();
+  addComputers(engine, settings);
   keepAttachmentsClean(engine);
   keepDatabaseLogShort(engine);
   warnOfBrowserWrites();

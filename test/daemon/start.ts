@@ -25,6 +25,8 @@ function builtForTests(): string[] {
 const QUIET = {
   NORV_RUNTIME: 'mock',
   NORV_COMPUTER: 'off',
+  // A test that switches computers on must never adopt or stop the containers of this machine's own Docker.
+  NORV_DOCKER_BIN: '/nonexistent/docker',
   NORV_NOSTR: 'off',
   NORV_PUSH: 'off',
   NORV_HEARTBEAT: 'off',

@@ -4,20 +4,21 @@ import { noInstallation } from '#neighbours/installation.ts';
 import { accessDecisions } from './access.ts';
 import { Addresses } from './addresses.ts';
 import { endWhenSilent } from './body.ts';
+import { startInTurn, WebSocketOnlyRequest } from './connections.ts';
 import type { HttpContext, ServerOptions } from './context.ts';
 import { answerFailure } from './failures.ts';
 import { Realtime } from './realtime.ts';
 import { type RegisteredRoute, Router } from './router.ts';
 import { registerRoutes } from './routes/index.ts';
 import { SignedFiles } from './signed-files.ts';
-import { requestStages, type Stage } from './stages.ts';
+import { containerStages, requestStages, type Stage } from './stages.ts';
 import { Upgrades } from './upgrades.ts';
 import { HandBacks } from './view/hand-back.ts';
 import { ViewSessions } from './view-sessions.ts';
 
 const routers = new WeakMap<object, Router>();
 
-/** The daemon's one server. It doesn't listen yet. */
+/** The daemon's main server. It doesn't listen yet. */
 export function createNorvServer(engine: Engine, options: ServerOptions): Server {
   const installation = options.installation ?? noInstallation();
   const decisions = accessDecisions(engine, options);
@@ -41,13 +42,12 @@ export function createNorvServer(engine: Engine, options: ServerOptions): Server
   /** By connection, the answer to its last request. */
   const lastAnswers = new WeakMap<object, ServerResponse>();
 
-  const server = createServer((request, response) => {
-    // It was sent behind one whose answer has closed the connection. Node would take its answer for that of a request
-    // in between, and end the process with a failed assertion.
-    if (!request.socket.writable) return;
+  const server = createServer({ IncomingMessage: WebSocketOnlyRequest }, (request, response) => {
     lastAnswers.set(request.socket, response);
-    endWhenSilent(request, response);
-    void answer(request, response, http, stages);
+    startInTurn(request, response, () => {
+      endWhenSilent(request, response);
+      void answer(request, response, stages, http.signed);
+    });
   });
   // Node would end each request whose body takes longer than five minutes. Set here and not in the constructor, where
   // it would switch off the limit for headers, too.
@@ -62,6 +62,18 @@ export function createNorvServer(engine: Engine, options: ServerOptions): Server
   return server;
 }
 
+/** A server with only the tool endpoint and the model proxy, for containers. It doesn't listen yet. */
+export function createAgentServer(engine: Engine): Server {
+  const stages = containerStages(engine);
+  const server = createServer((request, response) => {
+    if (!request.socket.writable) return;
+    endWhenSilent(request, response);
+    void answer(request, response, stages);
+  });
+  server.requestTimeout = 0;
+  return server;
+}
+
 /** The routes of a server made here, in the order in which they are tried; none for anything else. */
 export function registeredRoutes(server: object): RegisteredRoute[] {
   return routers.get(server)?.routes ?? [];
@@ -70,12 +82,12 @@ export function registeredRoutes(server: object): RegisteredRoute[] {
 async function answer(
   request: IncomingMessage,
   response: ServerResponse,
-  http: HttpContext,
   stages: Stage[],
+  signedFiles?: SignedFiles,
 ): Promise<void> {
   const exchange = { request, response, path: '' };
   try {
-    const signed = http.signed.rewriteFile(request);
+    const signed = signedFiles?.rewriteFile(request);
     exchange.path = pathOf(request);
     // Once more on the parsed path, since `//x/file/…` and `/x/../file/…` lead there as well.
     if (signed === 'rejected' || exchange.path.startsWith('/file/')) {

@@ -1,6 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import { refuseSandboxFrame } from '@norv/shared/sandbox';
 import { isServer, visibility } from '#base/mode.ts';
+import type { Engine } from '#engine/index.ts';
 import { json } from './answers.ts';
 import type { Exchange, HttpContext, Taken } from './context.ts';
 import { importData } from './data-import.ts';
@@ -34,16 +35,7 @@ export interface Stage {
 export function requestStages(http: HttpContext, router: Router): Stage[] {
   const { engine, options } = http;
   return [
-    {
-      path: /^\/mcp\/([\w-]+)$/,
-      take: ({ request, response }, token = '') =>
-        forAgents('mcp', response, () => engine.mcp.handle(request, response, token)),
-    },
-    {
-      path: /^\/llm\/anthropic\//,
-      take: ({ request, response }) =>
-        forAgents('llm', response, () => engine.llm.handle(request, response, { hidden: isHidden() })),
-    },
+    ...agentStages(engine),
     { take: refuseContainers },
     { take: (exchange) => refuseWrites(exchange, http) },
 
@@ -78,6 +70,27 @@ export function requestStages(http: HttpContext, router: Router): Stage[] {
   ];
 }
 
+/** The stages of a listener that only containers use. The Host header opens nothing else there. */
+export function containerStages(engine: Engine): Stage[] {
+  return [...agentStages(engine), { take: refuseAsContainer }];
+}
+
+/** The endpoints of running agents, which check the run's own token. */
+function agentStages(engine: Engine): Stage[] {
+  return [
+    {
+      path: /^\/mcp\/([\w-]+)$/,
+      take: ({ request, response }, token = '') =>
+        forAgents('mcp', response, () => engine.mcp.handle(request, response, token)),
+    },
+    {
+      path: /^\/llm\/anthropic\//,
+      take: ({ request, response }) =>
+        forAgents('llm', response, () => engine.llm.handle(request, response, { hidden: isHidden() })),
+    },
+  ];
+}
+
 async function taken(answered: Promise<void>): Promise<true> {
   await answered;
   return true;
@@ -100,8 +113,11 @@ function isHidden(): boolean {
   return isServer() && visibility() !== 'open';
 }
 
-function refuseContainers({ request, response }: Exchange): boolean {
-  if (!fromContainer(request)) return false;
+function refuseContainers(exchange: Exchange): boolean {
+  return fromContainer(exchange.request) && refuseAsContainer(exchange);
+}
+
+function refuseAsContainer({ response }: Exchange): true {
   json(response, 403, { error: 'Nur für Norvd-Läufe' });
   return true;
 }

@@ -97,6 +97,10 @@ export interface Tasks {
   /** And gives it back, which closes the takeover cards with the note. */
   handBack(computerKey: string, note: string): Promise<Computer>;
 
+  /** The project folders and the run folder of the task that holds an outside computer now. */
+  outsideProjects(computerKey: string): string[];
+  outsideRunDirs(computerKey: string): string[];
+
   /** The task's work folder. */
   base(agentId: string, taskId: string): string;
   /** Opens a file of the task for a person; the caller closes the descriptor. */
@@ -329,6 +333,8 @@ export function noTasks(engine: Engine): Tasks {
     apply: async () => noComputer(),
     handBack: async () => noComputer(),
 
+    outsideProjects: () => [],
+    outsideRunDirs: () => [],
     base: () => notFound(NO_TASK),
     openFile: () => notFound(NO_TASK),
     mountRoot: () => null,

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { rootPath } from '#base/root.ts';
 import type { EngineConfig } from '#engine/config.ts';
 import { CONTAINER_HOST } from '#services/computers/host-gateway.ts';
 
@@ -28,10 +29,26 @@ export interface Settings {
     grokBin?: string;
   };
   engine: EngineConfig;
+  /** Null: computers are switched off. */
+  computers: ComputerSettings | null;
   /** Null: no heartbeat. */
   heartbeatMs: number | null;
   /** For the first device, in place of the installer's. */
   setupCode: string | null;
+}
+
+export interface ComputerSettings {
+  dockerBin: string;
+  /** Absolute. */
+  imageDir: string;
+  idleMs: number;
+  /** Undefined: the image is built from `imageDir`. */
+  image: string | undefined;
+  extraArgs: string[];
+  hostGateway: boolean;
+  passThrough: string[];
+  /** Whether containers need a second listener on Docker's bridge to reach the daemon. */
+  listensOnBridge: boolean;
 }
 
 export function readSettings(env: Env = process.env, warn: (line: string) => void = console.warn): Settings {
@@ -52,6 +69,20 @@ export function readSettings(env: Env = process.env, warn: (line: string) => voi
   const host = (text('NORV_HOST') ?? '127.0.0.1').replace(/^\[(.*)\]$/, '$1');
   const port = number('NORV_PORT', 4317, (value) => Number.isInteger(value) && value > 0 && value < 65_536);
   const location = text('NORV_CLAUDE_LOCATION');
+  const list = (name: string, separator: RegExp) =>
+    (env[name] ?? '').split(separator).flatMap((part) => part.trim() || []);
+  const gateway = env.NORV_CONTAINER_HOST_GATEWAY;
+  const hostGateway = gateway === '1' || (process.platform === 'linux' && gateway !== '0');
+  const computers = (): ComputerSettings => ({
+    dockerBin: text('NORV_DOCKER_BIN') ?? 'docker',
+    imageDir: resolve(text('NORV_COMPUTER_IMAGE_DIR') ?? rootPath('ops', 'computer')),
+    idleMs: minutes('NORV_COMPUTER_IDLE_MIN', 20),
+    image: text('NORV_COMPUTER_IMAGE'),
+    extraArgs: list('NORV_COMPUTER_DOCKER_ARGS', /\s/),
+    hostGateway,
+    passThrough: list('NORV_CONTAINER_ENV', /,/),
+    listensOnBridge: hostGateway && ['127.0.0.1', 'localhost'].includes(host) && !text('NORV_CONTAINER_URL'),
+  });
 
   return {
     dataDir,
@@ -78,6 +109,7 @@ export function readSettings(env: Env = process.env, warn: (line: string) => voi
       containerApiKey: env.NORV_CONTAINER_API_KEY === '1',
       claudeSkillsDir: text('NORV_CLAUDE_SKILLS_DIR'),
     },
+    computers: env.NORV_COMPUTER === 'off' ? null : computers(),
     heartbeatMs:
       env.NORV_HEARTBEAT === 'off'
         ? null

@@ -24,10 +24,14 @@ export function listen(server: Server, engine: Engine, settings: Settings, cliTo
 }
 
 function takeUp(engine: Engine, { heartbeatMs }: Settings): void {
+  const { computer } = engine;
+  // Until the computers are ready, a run would choose the wrong place or harness.
+  const whenReady = (resume: () => unknown) => () => (computer ? computer.ready.then(resume) : resume());
   runSteps([
+    ['Computer', () => computer?.init()],
     ['Aufträge fortsetzen', () => engine.tasks.resumeInterrupted()],
-    ['Lernschleife', () => engine.learning.resume()],
-    ['Vorhaben fortsetzen', () => engine.missions.resume()],
+    ['Lernschleife', whenReady(() => engine.learning.resume())],
+    ['Vorhaben fortsetzen', whenReady(() => engine.missions.resume())],
     ['Chat-Themen', () => engine.backfillTopics()],
     ['Herzschlag', () => heartbeatMs !== null && engine.heartbeat.start(heartbeatMs)],
     ['Öffentliche Links', () => engine.publicLinks.start()],

@@ -2,6 +2,7 @@ import type { Server } from 'node:http';
 import type { Engine } from '#engine/index.ts';
 import { endHostProcesses } from '#runtime/host-place.ts';
 import { removeCliToken } from './cli-token.ts';
+import { shutDownComputers } from './computers.ts';
 import { runSteps } from './steps.ts';
 
 /**
@@ -17,7 +18,7 @@ export function shutDown(cause: string, engine: Engine, server: Server): never {
     ['Öffentliche Links', () => engine.publicLinks.stop()],
     ['Relay-Brücke', () => engine.nostr?.stop()],
     ['Push', () => engine.push?.stop()],
-    ['Computer', () => engine.computer?.shutdown()],
+    ['Computer', () => shutDownComputers(engine)],
     ['Mein Rechner', () => engine.localDevice?.close()],
     ['Agenten-Ordner', () => engine.config.stop()],
     ['Projektordner', () => engine.projects.stop()],

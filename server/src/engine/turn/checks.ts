@@ -16,9 +16,14 @@ export async function runAgent(
   options: RunAgentOptions,
 ): Promise<void> {
   const reservationKey = ownReservationKey(engine, chat, options);
-  const mark: StartingTurn = { agentId: agentIdOf(chat, options), cancelled: false };
+  const mark: StartingTurn = {
+    agentId: agentIdOf(chat, options),
+    stop: options.stop ?? new AbortController(),
+  };
   engine.starting.set(chat.id, mark);
   try {
+    // The checks choose the harness, which depends on whether computers are available.
+    if (engine.computer) await engine.computer.ready;
     let attempt: RunAgentOptions | null = options;
     while (attempt) {
       const attemptOptions: RunAgentOptions = attempt;

@@ -33,12 +33,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
 
   route('POST', '/api/computer/:agent/start', async ({ params, user }): Promise<Computer> => {
     const key = mustAgent(params.agent, user);
-    const computer = mustComputer();
-    try {
-      return await computer.ensure(key);
-    } catch (error) {
-      throw error instanceof HttpError ? error : new HttpError(503, failureText(error));
-    }
+    return mustComputer().ensure(key, { retry: true }).catch(unavailable);
   });
 
   route('POST', '/api/computer/:agent/stop', async ({ params, user }): Promise<Computer> => {
@@ -79,7 +74,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('POST', '/api/computer/:agent/reset-profile', async ({ params, user }): Promise<Computer> => {
     const key = mustAgent(params.agent, user);
     const computer = mustComputer();
-    await computer.resetProfile(key);
+    await computer.resetProfile(key).catch(unavailable);
     store.audit('human', 'computer.profile_reset', params.agent, isOwner(user) ? undefined : { user });
     return computer.info(key);
   });
@@ -87,8 +82,13 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('POST', '/api/computer/:agent/reset-files', async ({ params, user }): Promise<Computer> => {
     const key = mustAgent(params.agent, user);
     const computer = mustComputer();
-    await computer.resetFiles(key);
+    await computer.resetFiles(key).catch(unavailable);
     store.audit('human', 'computer.files_reset', params.agent, isOwner(user) ? undefined : { user });
     return computer.info(key);
   });
+}
+
+/** Passes Docker's reason on to the person. */
+function unavailable(error: unknown): never {
+  throw error instanceof HttpError ? error : new HttpError(503, failureText(error));
 }

@@ -83,6 +83,8 @@ const MAX_TRIES = 3;
 
 /** Runs the job on the first free harness, and again on the next when one has no quota left for it. */
 export async function helperRun(engine: Engine, input: HelperRunInput): Promise<HelperRunResult> {
+  // Codex and Grok count as unavailable until the computers are ready.
+  if (engine.computer) await engine.computer.ready;
   const order = engine.harnessOrder;
   // Content of others must not get into a container that holds the owner's logins.
   const forOwner = input.forOwner ?? engine.forOwner(input.chatId, input.forUser);

@@ -1,0 +1,134 @@
+import type { Server } from 'node:http';
+import { join } from 'node:path';
+import { errorCode } from '@norv/shared/errors';
+import { accentColor } from '@norv/shared/mascots';
+import { grantContainerAccess } from '#base/container-access.ts';
+import type { Engine } from '#engine/index.ts';
+import { createAgentServer } from '#http/server.ts';
+import { bridgeAddress } from '#services/computers/host-gateway.ts';
+import { ComputerDispatcher } from '#services/computers/index.ts';
+import { instanceId } from '#services/computers/instance.ts';
+import { insideKey, keyAgent, keyRound, keyUser } from '#services/computers/keys.ts';
+import { ComputerManager } from '#services/computers/manager/index.ts';
+import type { SharedComputerConfig } from '#services/computers/manager/types.ts';
+import { trustedRoots } from '#services/config/trusted-roots.ts';
+import type { ComputerSettings, Settings } from './env.ts';
+import { runSteps } from './steps.ts';
+
+/** The listener on Docker's bridge, if the daemon has one. */
+let bridgeServer: Server | undefined;
+
+/**
+ * Gives the engine its computers, unless they are switched off. Docker is asked only by `init`, which follows once
+ * the port is open: a daemon that cannot start must not end the runs of the one that has the port.
+ */
+export function addComputers(engine: Engine, { computers, dataDir, port }: Settings): void {
+  if (!computers) return;
+  const { config, store } = engine;
+  const { image, extraArgs, hostGateway, passThrough, listensOnBridge } = computers;
+  const base = sharedConfig(engine, computers, instanceId(dataDir));
+  const emit: Engine['emit'] = (event) => engine.emit(event);
+
+  const local: ComputerManager = new ComputerManager(
+    {
+      ...base,
+      image,
+      extraArgs,
+      hostGateway,
+      passThrough,
+      prepareFolders: (folders) => grantContainerAccess(folders),
+      sharedReadFolder: (key) => config.keyReadRoot(key),
+      macFolders: (key) => engine.macFoldersFor(key),
+      privateDir: (key) => config.privateDir(key),
+      async prepareHost() {
+        grantRoots(engine);
+        if (listensOnBridge) await listenOnBridge(engine, local, port);
+      },
+      onInit: () => runSteps([['Computer-Status', () => printStatus(engine, local)]]),
+    },
+    emit,
+  );
+  engine.computer = new ComputerDispatcher({
+    local,
+    base,
+    locationOf: (key) => store.agent(keyAgent(key))?.location ?? 'server',
+    emit,
+    owns: (deviceId, key) => engine.nodeOwns(deviceId, key),
+  });
+}
+
+/** Clears the computers' timers and closes the listener on the bridge. Containers keep running. */
+export function shutDownComputers({ computer }: Pick<Engine, 'computer'>): void {
+  computer?.shutdown();
+  bridgeServer?.close();
+}
+
+function sharedConfig(engine: Engine, settings: ComputerSettings, instance: string): SharedComputerConfig {
+  const { config, projects, store, tasks } = engine;
+  const { dockerBin, imageDir, idleMs } = settings;
+  return {
+    dockerBin,
+    imageDir,
+    idleMs,
+    instance,
+    workDir: (key) => config.keyWorkDir(key),
+    projectsFolder: projects.root ?? undefined,
+    extraFolders: () => projects.externalFolders(),
+    identity(key) {
+      const agent = store.agent(keyAgent(key));
+      return agent ? { name: agent.name, role: agent.role, color: accentColor(agent.color) } : null;
+    },
+    keyExists: (key) => keyExists(engine, key),
+    outsideProjects: (key) => tasks.outsideProjects(key),
+    outsideRunDirs: (key) => tasks.outsideRunDirs(key),
+    outsideAnchors: () => [config.outsideRoot(), ...(projects.root ? [projects.root] : [])],
+  };
+}
+
+function keyExists({ store }: Engine, key: string): boolean {
+  if (store.archived(keyAgent(key))) return false;
+  const round = keyRound(key);
+  return round === null ? Boolean(store.user(keyUser(insideKey(key)))) : !store.chatDeleted(round);
+}
+
+/** Runs in the background. The projects get a pass of their own, so that only computers that mount them wait for it. */
+function grantRoots(engine: Engine): void {
+  void grantContainerAccess([...engine.config.workRoots(), join(engine.cfg.dataDir, 'private')]);
+  void grantContainerAccess(trustedRoots(engine));
+}
+
+/** On Linux, the host's name in a container leads to Docker's bridge, where a listener on 127.0.0.1 is not reached. */
+async function listenOnBridge(engine: Engine, manager: ComputerManager, port: number): Promise<void> {
+  const address = await bridgeAddress((args) => manager.docker(args));
+  if (!address) return;
+  const server = createAgentServer(engine);
+  bridgeServer = server;
+  await new Promise<void>((resolve) => {
+    server.on('error', (error) => {
+      // The bridge of a Docker that runs in a virtual machine or elsewhere is not an address of this machine.
+      if (errorCode(error) !== 'EADDRNOTAVAIL') {
+        console.warn(`[norvd] Container erreichen norvd nicht über ${address}:${port}: ${error.message}`);
+      }
+      resolve();
+    });
+    server.listen(port, address, resolve);
+  });
+}
+
+async function printStatus(engine: Engine, manager: ComputerManager): Promise<void> {
+  const detail = (text: string | null) => (text ? ` — ${text}` : '');
+  const { available, hint } = manager.status();
+  const state = available ? 'verfügbar' : 'nicht verfügbar';
+  console.log(`[norvd] Computer: ${state}${detail(hint)} · Instanz ${manager.instance}`);
+
+  const { location, reason } = engine.claudeLocation();
+  const place = location === 'container' ? 'im Agent-Container' : 'auf dem Host';
+  console.log(`[norvd] Claude-CLI läuft ${place}${detail(reason)}`);
+  if (!available) return;
+
+  for (const { id, version, login } of await engine.harness.status(true)) {
+    if (id === 'claude') continue;
+    const signedIn = login ? `angemeldet (${login})` : 'nicht angemeldet';
+    console.log(`[norvd] ${id}: ${version ?? 'nicht im Image'} · ${signedIn}`);
+  }
+}

@@ -33,7 +33,7 @@ export function splitMemory(text: string): SplitMemory {
   const lines = eachSection((): string[] => []);
   let current = DEFAULT_MEMORY_SECTION;
   for (const line of normalized.slice(comment.length).split('\n')) {
-    const [, title] = /^##\s+(.*)$/.exec(line) ?? [];
+    const [, title] = /^##\s+(\S.*)$/.exec(line) ?? [];
     const section = title?.trim();
     if (isMemorySection(section)) current = section;
     else lines[current].push(line);

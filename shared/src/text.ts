@@ -15,6 +15,16 @@ export function truncate(text: string, max: number): string {
   return text.length > max ? `${cut(text, max - 1)}…` : text;
 }
 
+/**
+ * Removes any of `characters` from the end of the text. Use this instead of a pattern such as `/[.!]+$/`, which takes
+ * quadratic time on a long run of these characters that is not at the end.
+ */
+export function trimTrailing(text: string, characters: string): string {
+  let end = text.length;
+  while (end > 0 && characters.includes(text.charAt(end - 1))) end--;
+  return text.slice(0, end);
+}
+
 /** The words of a text on one line, with one space between them. */
 export function singleLine(text: string): string {
   return text.replace(/\s+/g, ' ').trim();

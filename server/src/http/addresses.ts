@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { networkInterfaces } from 'node:os';
+import { trimTrailing } from '@norv/shared/text';
 import type { Installation, MeshName } from '#neighbours/installation.ts';
 import { forwarded, header, lastValue } from './request.ts';
 
@@ -123,5 +124,5 @@ function setting(name: string): string | undefined {
 }
 
 function withoutSlashes(base: string): string {
-  return base.replace(/\/+$/, '');
+  return trimTrailing(base, '/');
 }

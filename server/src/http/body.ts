@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { fields, isRecord } from '@norv/shared/json';
+import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { brokenOff, INCOMPLETE, parseJson, readText } from '#base/request-body.ts';
 
@@ -52,14 +53,34 @@ export function endWhenSilent(
   response.on('timeout', () => {});
 }
 
-// What a body holds. A field of another kind than expected counts as missing.
+// The readers of a body's fields. A field of another kind than expected counts as missing.
 
-/** A field as it was sent; undefined when it is missing. */
+/** The longest text that a reader accepts unless the route gives another limit, in UTF-16 code units. */
+const TEXT_MAX = 2000;
+
+/** The longest list that a reader accepts unless the route gives another limit. */
+const LIST_MAX = 500;
+
+/**
+ * How long a text may be:
+ * - a number: a longer text is refused with 400 and the field's name.
+ * - `max` and `message`: a longer text is trimmed, and refused with that sentence if it is still too long.
+ * - `cutTo`: a longer text loses its leading white space and is cut, never refused.
+ */
+export type TextLimit = number | { max: number; message: string; status?: number } | { cutTo: number };
+
+/** For a title or name that its service shortens to less than the default limit, and that is never refused. */
+export const SHORTENED: TextLimit = { cutTo: TEXT_MAX };
+
+/** For a text whose receiver checks the length itself, with its own sentence, before any pattern or parser runs. */
+export const CHECKED_LATER: TextLimit = Number.POSITIVE_INFINITY;
+
+/** A field as it was sent, of any size: its receiver has to bound it. Undefined when it is missing. */
 export function field(body: unknown, name: string): unknown {
   return Object.hasOwn(fields(body), name) ? fields(body)[name] : undefined;
 }
 
-/** Those of the named fields that are there, as they were sent: null and a missing field can mean two things. */
+/** The named fields that are present, as `field` gives them. Null and a missing field can mean two things. */
 export function picked<Name extends string>(body: unknown, ...names: Name[]): Partial<Record<Name, unknown>> {
   const given = fields(body);
   const there = names.filter((name) => Object.hasOwn(given, name)).map((name) => [name, given[name]]);
@@ -67,23 +88,39 @@ export function picked<Name extends string>(body: unknown, ...names: Name[]): Pa
 }
 
 /** A text, empty when it is missing. */
-export function text(body: unknown, name: string): string {
-  return textOrNull(body, name) ?? '';
+export function text(body: unknown, name: string, limit?: TextLimit): string {
+  return textOrNull(body, name, limit) ?? '';
 }
 
 /** A text, undefined when it is missing. */
-export function optionalText(body: unknown, name: string): string | undefined {
-  return textOrNull(body, name) ?? undefined;
+export function optionalText(body: unknown, name: string, limit?: TextLimit): string | undefined {
+  return textOrNull(body, name, limit) ?? undefined;
 }
 
 /** A text or null as it was sent, undefined when it is missing: null takes something away. */
-export function nullableText(body: unknown, name: string): string | null | undefined {
-  return field(body, name) === null ? null : optionalText(body, name);
+export function nullableText(body: unknown, name: string, limit?: TextLimit): string | null | undefined {
+  return field(body, name) === null ? null : optionalText(body, name, limit);
 }
 
-export function textOrNull(body: unknown, name: string): string | null {
+export function textOrNull(body: unknown, name: string, limit: TextLimit = TEXT_MAX): string | null {
   const value = field(body, name);
-  return typeof value === 'string' ? value : null;
+  return typeof value === 'string' ? bounded(value, name, limit) : null;
+}
+
+/** Refuses an overlong text in a field that the route passes on unread. */
+export function assertTextFits(body: unknown, name: string, max: number): void {
+  textOrNull(body, name, max);
+}
+
+function bounded(value: string, name: string, limit: TextLimit): string {
+  if (typeof limit === 'number') {
+    if (value.length > limit) throw new HttpError(400, `${name} ist zu lang (max. ${limit} Zeichen).`);
+    return value;
+  }
+  if ('cutTo' in limit) return value.length > limit.cutTo ? cut(value.trimStart(), limit.cutTo) : value;
+  const fitted = value.length > limit.max ? value.trim() : value;
+  if (fitted.length > limit.max) throw new HttpError(limit.status ?? 400, limit.message);
+  return fitted;
 }
 
 /** An object with fields of its own, null when it is missing. */
@@ -118,8 +155,19 @@ export function wholeNumber(body: unknown, name: string): number | undefined {
   return Number.isInteger(value) ? value : undefined;
 }
 
+/** The most entries of a list. A longer one is refused with 400 and the field's name, or with `cutTo` shortened. */
+export type ListLimit = number | { cutTo: number };
+
 /** A list, null when it is missing. */
-export function list(body: unknown, name: string): unknown[] | null {
+export function list(body: unknown, name: string, limit: ListLimit = LIST_MAX): unknown[] | null {
   const value = field(body, name);
-  return Array.isArray(value) ? value : null;
+  if (!Array.isArray(value)) return null;
+  if (typeof limit !== 'number') return value.slice(0, limit.cutTo);
+  if (value.length > limit) throw new HttpError(400, `${name} ist zu lang (max. ${limit} Einträge).`);
+  return value;
+}
+
+/** A list with each entry as a text within the default limit, undefined when it is missing. */
+export function textList(body: unknown, name: string, limit?: ListLimit): string[] | undefined {
+  return list(body, name, limit)?.map((entry) => bounded(asText(entry), name, TEXT_MAX));
 }

@@ -1,9 +1,10 @@
 import type { IncomingMessage } from 'node:http';
 import type { NostrStatus, PairingCode } from '@norv/shared/records/pairing';
+import { trimTrailing } from '@norv/shared/text';
 import { isServer, visibility } from '#base/mode.ts';
 import type { Invitation } from '#services/devices/index.ts';
 import { localPort } from './addresses.ts';
-import { textOrNull } from './body.ts';
+import { text } from './body.ts';
 import type { HttpContext } from './context.ts';
 
 /** What the relay bridge says while it is off. */
@@ -55,8 +56,8 @@ export async function buildInvitation(
 }
 
 function requestedUrl(body: unknown): string | null {
-  const url = textOrNull(body, 'directUrl')?.trim().replace(/\/+$/, '');
-  return url && /^https?:\/\/[^\s/]+$/.test(url) ? url : null;
+  const url = trimTrailing(text(body, 'directUrl').trim(), '/');
+  return /^https?:\/\/[^\s/]+$/.test(url) ? url : null;
 }
 
 /** What somebody can type on another device; null for an address that only this machine knows. */

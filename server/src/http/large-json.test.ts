@@ -21,7 +21,7 @@ test.each([
     setImmediate(() => {
       othersRan = true;
     });
-    await new LargeJson(data).send(response);
+    (await LargeJson.from(data)).send(response);
     othersRanBeforeEnd = othersRan;
   }).listen(0, '127.0.0.1');
   onTestFinished(() => void server.close());

@@ -7,22 +7,22 @@ const ENTRIES = 50;
 /** What is written out between two pauses: a few milliseconds. */
 const SLICE_BYTES = 150_000;
 
-/**
- * A route's answer with lists so long that writing it out at once would hold up everybody else. Nobody may change what
- * is in it afterwards.
- */
+/** A route's answer with lists so long that serialising it at once would hold up everybody else. */
 export class LargeJson {
-  readonly #data: object;
+  readonly #pieces: readonly Buffer[];
+  readonly #bytes: number;
 
-  constructor(data: object) {
-    this.#data = data;
+  private constructor(pieces: readonly Buffer[], bytes: number) {
+    this.#pieces = pieces;
+    this.#bytes = bytes;
   }
 
-  async send(response: ServerResponse): Promise<void> {
+  /** Serialises the data in slices. Nobody may change it until the promise has resolved. */
+  static async from(data: object): Promise<LargeJson> {
     const pieces: Buffer[] = [];
     let length = 0;
     let paused = 0;
-    for (const text of jsonPieces(this.#data)) {
+    for (const text of jsonPieces(data)) {
       const piece = Buffer.from(text);
       pieces.push(piece);
       length += piece.length;
@@ -30,8 +30,12 @@ export class LargeJson {
       paused = length;
       await letOthersIn();
     }
-    response.writeHead(200, jsonHeaders(length)).cork();
-    for (const piece of pieces) response.write(piece);
+    return new LargeJson(pieces, length);
+  }
+
+  send(response: ServerResponse): void {
+    response.writeHead(200, jsonHeaders(this.#bytes)).cork();
+    for (const piece of this.#pieces) response.write(piece);
     response.end();
   }
 }

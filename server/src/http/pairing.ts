@@ -1,6 +1,6 @@
 import { loopbackAllowed } from '#base/mode.ts';
 import { json } from './answers.ts';
-import { asText, field, readJson, textOrNull } from './body.ts';
+import { asText, field, readJson, SHORTENED, textOrNull } from './body.ts';
 import type { Exchange, HttpContext } from './context.ts';
 import { setDeviceCookie } from './device-cookie.ts';
 import { answerError } from './failures.ts';
@@ -23,7 +23,7 @@ export async function pair(exchange: Exchange, { engine }: HttpContext): Promise
       name: asText(field(body, 'deviceName') ?? (browser ? 'Browser' : 'Handy')),
       platform: asText(field(body, 'platform') ?? 'unknown'),
       pubkey: textOrNull(body, 'pubkey'),
-      pushToken: textOrNull(body, 'pushToken'),
+      pushToken: textOrNull(body, 'pushToken', SHORTENED),
     });
     if ('waiting' in paired) return json(response, 202, paired);
     if (!browser) return json(response, 200, { token: paired.token, device: paired.device });

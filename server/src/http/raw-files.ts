@@ -204,6 +204,8 @@ async function attachment(call: FileCall): Promise<void> {
     'x-content-type-options': 'nosniff',
     'cross-origin-resource-policy': 'same-origin',
     'cache-control': 'private, max-age=86400',
+    // Otherwise a tab would reuse the inline answer that was cached for a frame.
+    vary: 'sec-fetch-dest',
     ...(!safe && { 'content-security-policy': ARTIFACT_CSP_HEADER }),
   });
 }

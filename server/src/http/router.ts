@@ -113,7 +113,7 @@ export class Router {
         this.#noteActivity(request, user);
       }
       const result = await route.handler({ params, body, req: request, user });
-      if (result instanceof LargeJson) return await result.send(response);
+      if (result instanceof LargeJson) return result.send(response);
       if (!(result instanceof RawReply)) return json(response, 200, result);
       response.writeHead(200, {
         'content-type': result.contentType,

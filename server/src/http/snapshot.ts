@@ -1,3 +1,4 @@
+import type { IncomingMessage } from 'node:http';
 import { chatDepartmentId } from '@norv/shared/departments';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
@@ -6,6 +7,8 @@ import type { ComputerOverview } from '@norv/shared/records/computer';
 import type { Project } from '@norv/shared/records/project';
 import type { AppState, RuntimeStatus } from '@norv/shared/records/state';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
+import { HttpError } from '#base/http-error.ts';
+import { INCOMPLETE } from '#base/request-body.ts';
 import { readAhead } from '#db/store/read-ahead.ts';
 import type { Engine } from '#engine/index.ts';
 import { tokenSet } from '#engine/place/login.ts';
@@ -16,7 +19,7 @@ import { costsFor, readBudgetSettings } from '#services/budget/settings.ts';
 import { readCardDisplay } from '#services/people/card-display.ts';
 import { readUserProfile } from '#services/people/profile.ts';
 import { readViewSettings } from '#services/people/view-settings.ts';
-import { usersList } from './access.ts';
+import { mustBePaired, usersList } from './access.ts';
 import type { HttpContext } from './context.ts';
 import { LargeJson, letOthersIn } from './large-json.ts';
 
@@ -32,15 +35,33 @@ const ACTIVE: ReadonlySet<TaskStatus> = new Set<TaskStatus>([
 ]);
 
 /**
- * The snapshot as an answer, with room for everybody else: what comes from the disk is read before it in small steps,
- * and it is written out in slices.
+ * Builds the snapshots of one server, one after the other. Each reads from the disk and serialises in small steps with
+ * pauses between them. Without the queue, fifty page loads would put fifty steps into each pass of the event loop.
  */
-export async function snapshotInSlices(...asked: Parameters<typeof snapshot>): Promise<LargeJson> {
-  const [{ engine }, user] = asked;
-  for (const _step of readAhead(engine.store, user)) await letOthersIn();
-  const state = snapshot(...asked);
-  await letOthersIn();
-  return new LargeJson(state);
+export class SnapshotQueue {
+  readonly #http: HttpContext;
+  #last: Promise<unknown> = Promise.resolve();
+
+  constructor(http: HttpContext) {
+    this.#http = http;
+  }
+
+  /** Resolves with the answer. Its state is read when its turn has come, not when the request arrived. */
+  add(request: IncomingMessage, user: string, options: { compact: boolean }): Promise<LargeJson> {
+    const answer = this.#last.then(() => this.#build(request, user, options));
+    this.#last = answer.then(letOthersIn, letOthersIn);
+    return answer;
+  }
+
+  async #build(request: IncomingMessage, user: string, options: { compact: boolean }): Promise<LargeJson> {
+    // Requests whose senders have left must not keep the others waiting.
+    if (!request.socket.writable) throw new HttpError(400, INCOMPLETE);
+    for (const _step of readAhead(this.#http.engine.store, user)) await letOthersIn();
+    mustBePaired(this.#http, request);
+    const state = snapshot(this.#http, user, options);
+    await letOthersIn();
+    return LargeJson.from(state);
+  }
 }
 
 /**

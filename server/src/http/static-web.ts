@@ -29,10 +29,14 @@ export async function serveStatic(response: ServerResponse, root: string, path: 
     ...(basename(file) === 'index.html' && APP_SHELL_HEADERS),
   });
   // A reader that went away is nobody's error.
-  const sent = compress
-    ? pipeline(createReadStream(file), createGzip(), response)
-    : pipeline(createReadStream(file), response);
-  await sent.catch(() => response.destroy());
+  const content = createReadStream(file);
+  try {
+    await (compress ? pipeline(content, createGzip(), response) : pipeline(content, response));
+  } catch {
+    // `pipeline` leaves the file open when the response was closed before the call.
+    content.destroy();
+    response.destroy();
+  }
 }
 
 /** What is sent packed, at a third of its size: on a phone the page is there that much sooner. */

@@ -1,5 +1,6 @@
-import { cut } from '@norv/shared/text';
+import { cut, singleLine, trimTrailing } from '@norv/shared/text';
 import type { RunInput } from './adapter.ts';
+import { extractBlocks, phraseWindow } from './mock-prompt.ts';
 
 /**
  * The canned answer to a run that asks for a JSON schema, told apart by the fields that the schema has. What
@@ -36,6 +37,7 @@ const RULES: Rule[] = [
   { has: ['facts'], answer: mockHarvest },
   { has: ['passed'], answer: mockReview },
   { has: ['action', 'steps'], answer: mockReplan },
+  { has: ['decision', 'reason'], answer: mockCeoReview },
   { has: ['summary'], alone: true, answer: mockSummary },
   { has: ['why'], alone: true, answer: mockWhy },
 ];
@@ -59,11 +61,14 @@ function mockRetro({ prompt }: RunInput) {
   const corrected = signals.some((line) =>
     /Nächste Nachricht|nach dem Ergebnis|abgelehnt|geändert/.test(line),
   );
-  const said = firstMatch(signals, /(?:Grund|Antwort des Nutzers|nach dem Ergebnis|gemerkt): „(.*?)“/);
+  const said = firstMatch(
+    signals.map(phraseWindow),
+    /(?:Grund|Antwort des Nutzers|nach dem Ergebnis|gemerkt): „(.*?)“/,
+  );
   const finding = firstMatch(signals, /Prüfung vor der Abgabe fand: (.*)/);
   if (!said && !finding) return { went_well: 'Lief.', went_wrong: '', corrected, lessons: [] };
 
-  const text = said ? said.replace(/[.!]*$/, '.') : `Vor der Abgabe selbst prüfen: ${finding}`;
+  const text = said ? `${trimTrailing(said, '.!')}.` : `Vor der Abgabe selbst prüfen: ${finding}`;
   const words = keyWords(text);
   const older = lines(block(prompt, 'existing_lessons'))
     .map((line) => /^- \[([^\]]+)\] (.*)$/.exec(line))
@@ -205,6 +210,11 @@ function mockSummary({ prompt }: RunInput) {
   };
 }
 
+/** The CEO's review of an approval card. The mock cannot judge an action, so it leaves the decision to the person. */
+function mockCeoReview() {
+  return { decision: 'ask', reason: 'Das entscheidest du besser selbst. (Mock-Antwort)' };
+}
+
 /** Why an agent asks for an approval. */
 function mockWhy({ prompt }: RunInput) {
   const title = /^Titel: (.*)$/m.exec(prompt)?.[1] ?? 'diese Aktion';
@@ -227,10 +237,12 @@ function mockStructured({ prompt }: RunInput): { response: string } & Record<str
   }
 
   const [, agent, asked] =
-    /(?<!\p{L})stell\p{L}*\s+(?:bitte\s+)?(.+?)\s+auf\s+(L[0-3])(?![\p{L}\p{N}])/iu.exec(request) ?? [];
+    /(?<!\p{L})stell\p{L}*\s+(?:bitte\s+)?(.+?)\s+auf\s+(L[0-3])(?![\p{L}\p{N}])/iu.exec(
+      singleLine(phraseWindow(request)),
+    ) ?? [];
   if (agent && asked) {
     const level = asked.toUpperCase();
-    const change = { agent, rationale: 'hast du gesagt', name: `CTO ${agent}`, level, department: 'Team' };
+    const change = { agent, rationale: 'hast du gesagt', level };
     return {
       response: `${agent} auf ${level} — übernommen wird erst mit deinem Klick.`,
       setting_changes: [change],
@@ -256,7 +268,7 @@ function mockStructured({ prompt }: RunInput): { response: string } & Record<str
 
   const task = request.replace(CREATE_AGENT, '') || request;
   const name = nameFor(task);
-  const role = (task.length > 80 ? `${cut(task, 77)}…` : task).replace(/[.!]+$/, '');
+  const role = trimTrailing(task.length > 80 ? `${cut(task, 77)}…` : task, '.!');
   return {
     response: `Ich schlage ${name} vor — ${role}. Passt das?`,
     agent_proposal: {
@@ -271,7 +283,7 @@ function mockStructured({ prompt }: RunInput): { response: string } & Record<str
 }
 
 function receptionRequest(prompt: string): string {
-  const own = prompt.replace(/<(recent_chat|attachments)(?:\s[^>]*)?>[\s\S]*?<\/\1>/g, '');
+  const own = extractBlocks(prompt, ['recent_chat', 'attachments']).rest;
   const last = lines(own).findLast((line) => line.trim()) ?? '';
   return last.trim().replace(/^Was der Agent tun soll: /, '');
 }

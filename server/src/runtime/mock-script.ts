@@ -1,5 +1,6 @@
-import { cut, singleLine } from '@norv/shared/text';
+import { cut, singleLine, trimTrailing } from '@norv/shared/text';
 import type { RunInput } from './adapter.ts';
+import { extractBlocks, phraseWindow } from './mock-prompt.ts';
 
 /** Answers a run in free text, calling tools on the way. Returns the final answer. */
 export type MockScript = (run: ScriptRun) => Promise<string>;
@@ -53,8 +54,10 @@ export function isWorkRun({ tools }: RunInput): boolean {
 /** Plays an agent by a few words of the request: enough to walk each road of a real one. */
 export const defaultScript: MockScript = async (run) => {
   const { prompt } = run.input;
-  const request = requestOf(prompt.replace(ATTACHMENTS, ''));
-  const files = request ? [] : fileNames(prompt);
+  // No word in an attached file is meant for the script.
+  const { blocks, rest } = extractBlocks(prompt, ['attachments']);
+  const request = requestOf(rest);
+  const files = request ? [] : fileNames(blocks[0] ?? '');
   if (files.length > 0) return `Verstanden: „${cut(files.join(', '), 120)}“. (Mock-Antwort)`;
   for (const answer of CASES) {
     const text = await answer(run, request);
@@ -78,20 +81,26 @@ const CASES: Case[] = [
 ];
 
 /** What the engine puts around the person's words. */
-const CONTEXT_BLOCKS =
-  /<(now|news|open_tasks|recently_done|routines|live_artifacts?|lessons|memories|norv_update)(?:\s[^>]*)?>[\s\S]*?<\/\1>\s*/g;
+const CONTEXT_BLOCKS = [
+  'now',
+  'news',
+  'open_tasks',
+  'recently_done',
+  'routines',
+  'live_artifact',
+  'live_artifacts',
+  'lessons',
+  'memories',
+  'norv_update',
+];
 /** The conversation so far, in front of the first turn of a fresh session. */
 const EXCERPT = /^Bisheriger Verlauf dieses Chats \(Auszug[\s\S]*?\n\n---\n\n/;
 
 function requestOf(prompt: string): string {
-  return prompt.trimStart().replace(EXCERPT, '').replace(CONTEXT_BLOCKS, '').trim();
+  return extractBlocks(prompt.trimStart().replace(EXCERPT, ''), CONTEXT_BLOCKS).rest.trim();
 }
 
-/** Files that came along. No word in them is meant for the script. */
-const ATTACHMENTS = /<attachments(?:\s[^>]*)?>[\s\S]*?<\/attachments>/;
-
-function fileNames(prompt: string): string[] {
-  const [block = ''] = ATTACHMENTS.exec(prompt) ?? [];
+function fileNames(block: string): string[] {
   return Array.from(block.matchAll(/^<(?:file|voice_memo) name="([^"]*)"/gm), ([, name = '']) => name);
 }
 
@@ -119,12 +128,23 @@ function ordered(answer: string, promise: string): string {
   return /^(Kein Auftrag angelegt|Fehler: )/.test(answer) ? withoutErrorMark(answer) : promise;
 }
 
-const GROUP = /<group\s[^\n]*?\byou="([^"]*)"[^\n]*>\n([\s\S]*?)<\/group>\s*Du bist dran, weil: ([\s\S]*)$/;
+/** Reads the prompt of a turn in a round: the agent's name, the conversation, and why the agent is next. */
+function readRoundPrompt(request: string): { name: string; block: string; reason: string } | null {
+  const opening = /<group\s.*/.exec(request);
+  const closing = /<\/group>\s*Du bist dran, weil: /.exec(request);
+  const name = /\byou="([^"]*)"/.exec(opening?.[0] ?? '')?.[1];
+  if (!opening || !closing || name === undefined) return null;
+  return {
+    name,
+    block: request.slice(opening.index + opening[0].length, closing.index),
+    reason: request.slice(closing.index + closing[0].length),
+  };
+}
 
 async function roundTurn(run: ScriptRun, request: string): Promise<string | null> {
-  const turn = GROUP.exec(request);
+  const turn = readRoundPrompt(request);
   if (!turn) return null;
-  const [, name = '', block = '', reason = ''] = turn;
+  const { name, block, reason } = turn;
   const last = lastForeignLine(block);
   if (reason.includes('ist fertig')) return 'Das Ergebnis ist da — schaut es euch an.';
   if (allowed(run, 'close_round') && reason.includes('keiner ist gerade dran')) {
@@ -135,7 +155,7 @@ async function roundTurn(run: ScriptRun, request: string): Promise<string | null
     return 'Wir sind fertig — das Ergebnis liegt bei euch.';
   }
   if (allowed(run, 'create_task') && RESEARCH_WORDS.test(last)) {
-    const title = singleLine(last.replace(/@\[[^\]]*\]\([^)]*\)|@\S+/g, ''));
+    const title = singleLine(phraseWindow(last).replace(/@\[[^\]]*\]\([^)]*\)|@\S+/g, ''));
     const answer = await run.norv('create_task', { title: cut(title, 70), description: last });
     return ordered(answer, 'Mach ich, dauert ein paar Minuten.');
   }
@@ -157,7 +177,7 @@ async function rememberFact(run: ScriptRun, request: string): Promise<string | n
   const text = REMEMBER.exec(request)?.[1];
   if (!text || !allowed(run, 'remember')) return null;
   const answer = await run.norv('remember', {
-    fact: text.trim().replace(/[.!]+$/, ''),
+    fact: trimTrailing(text.trim(), '.!'),
     scope: ABOUT_ME.test(text) ? 'norv' : 'agent',
     rationale: 'hast du eben gesagt',
   });
@@ -167,7 +187,7 @@ async function rememberFact(run: ScriptRun, request: string): Promise<string | n
 const MODEL = /(?<!\p{L})(?:nimm|nutze|verwende)(?!\p{L}).*?(?<!\p{L})(haiku|sonnet|opus)(?!\p{L})/isu;
 
 async function changeModel(run: ScriptRun, request: string): Promise<string | null> {
-  const model = MODEL.exec(request)?.[1]?.toLowerCase();
+  const model = MODEL.exec(phraseWindow(request))?.[1]?.toLowerCase();
   if (!model || !allowed(run, 'remember')) return null;
   const answer = await run.norv('propose_setting', { rationale: 'Du hast es dir gewünscht.', model });
   return proposed(answer, `Okay — ich schlage ${model} vor, du musst nur noch bestätigen.`);
@@ -177,7 +197,7 @@ const ROUND =
   /(?<!\p{L})Runde(?!\p{L}).*?(?<!\p{L})mit (\p{Lu}[\p{L}\p{N}-]*(?:(?:, | und )\p{Lu}[\p{L}\p{N}-]*)*)/su;
 
 async function proposeRound(run: ScriptRun, request: string): Promise<string | null> {
-  const members = ROUND.exec(request)?.[1]?.split(/, | und /);
+  const members = ROUND.exec(phraseWindow(request))?.[1]?.split(/, | und /);
   if (!members || !allowed(run, 'propose_round')) return null;
   const answer = await run.norv('propose_round', {
     title: `Runde mit ${members.join(', ')}`,

@@ -1,4 +1,5 @@
 import { isIP } from 'node:net';
+import { trimTrailing } from '@norv/shared/text';
 
 /** Names that never lead to the open internet. */
 export const LOCAL_NAME = /(?:^|\.)(?:localhost|local|internal|lan|home\.arpa)$/i;
@@ -86,5 +87,5 @@ export function localTarget(target: string | URL): string | null {
 
 /** The host without the brackets of an IPv6 address and without trailing dots: "localhost." is the same name. */
 export function hostOf(url: URL): string {
-  return url.hostname.replace(/^\[|\]$/g, '').replace(/\.+$/, '');
+  return trimTrailing(url.hostname.replace(/^\[|\]$/g, ''), '.');
 }

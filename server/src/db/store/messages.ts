@@ -5,11 +5,13 @@ import type { Card } from '@norv/shared/records/cards';
 import type { RecalledMemory } from '@norv/shared/records/memory';
 import type { Attachment, Author, Message, MessageStatus } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { mapTexts } from '#base/masking.ts';
 import { arrayStatement, type SqlParams, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { attachmentsOf } from './attachments.ts';
+import { isOwnWord } from './card-own-words.ts';
 import { CARD_IS_OPEN, CARD_TASK, cardField } from './card-sql.ts';
-import { id, mapTexts, now } from './core.ts';
+import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 import { IN_ROUNDS } from './people.ts';
 import { changeRow } from './rows.ts';
@@ -55,6 +57,17 @@ export const messages = {
     const at = cursor(this, chat, beforeId);
     if (!at) return [];
     return page(this, 'm.chat_id = ? AND (m.created, m.rowid) < (?, ?)', 'DESC', chat, ...at, limit);
+  },
+
+  /**
+   * The newest messages that people wrote, up to and including `untilId`, oldest first. Counts from the end of the
+   * chat when that message is not in it.
+   */
+  humanMessages(this: Store, chat: string, limit: number, untilId: string | null): Message[] {
+    const byPeople = "m.chat_id = ? AND m.author = 'human'";
+    const at = untilId ? cursor(this, chat, untilId) : null;
+    if (!at) return page(this, byPeople, 'DESC', chat, limit);
+    return page(this, `${byPeople} AND (m.created, m.rowid) <= (?, ?)`, 'DESC', chat, ...at, limit);
   },
 
   /** The newest messages after a known one, oldest first. When it isn't known, the newest of the chat. */
@@ -420,48 +433,6 @@ function cleanText(store: Store, text: string, maskFor: string): string {
 
 function cardJson(store: Store, card: Card, maskFor: string): string {
   return JSON.stringify(
-    mapTexts(card, (text, path) => (isOwnWord(path) ? text : cleanText(store, text, maskFor))),
+    mapTexts(card, (text, path) => (isOwnWord(card.type, path) ? text : cleanText(store, text, maskFor))),
   );
-}
-
-/** What the daemon itself puts into cards and acts on later: a mask inside would name a tool that doesn't exist. */
-const OWN_WORDS: ReadonlySet<string> = new Set([
-  'direction',
-  'effect',
-  'event',
-  'field',
-  'kind',
-  'source',
-  'status',
-  'target',
-  'tool',
-  'trigger',
-  'type',
-]);
-
-/** Members that hold ids without saying so in their names. */
-const IDS: ReadonlySet<string> = new Set([
-  'agents',
-  'applied',
-  'department',
-  'dependsOn',
-  'during',
-  'forTask',
-  'fromTasks',
-  'key',
-  'lead',
-  'members',
-  'provider',
-  'ref',
-  'replaces',
-  'requestedBy',
-  'teamShell',
-  'voice',
-]);
-
-/** In `input` and `preview` everything comes from the agent, whatever it is called. */
-function isOwnWord(path: readonly string[]): boolean {
-  const name = path.at(-1) ?? '';
-  if (path[0] === 'input' || path[0] === 'preview') return false;
-  return OWN_WORDS.has(name) || IDS.has(name) || /^ids?$|Ids?$/.test(name);
 }

@@ -13,6 +13,7 @@ import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { tx } from '#db/tx.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
+import { requireOpenChat } from '#services/open-chat.ts';
 import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { SendOptions } from '../types.ts';
@@ -80,14 +81,6 @@ export function sendMessage(
   }
   queueTurn(engine, chat, text, message, options.artifactId);
   return message;
-}
-
-function requireOpenChat({ store }: Engine, chatId: string): Chat {
-  const chat = store.chat(chatId);
-  if (!chat) throw new HttpError(404, 'Chat nicht gefunden');
-  if (chat.agentId && store.archived(chat.agentId)) throw new HttpError(410, 'Dieser Agent wurde gelöscht.');
-  if (store.chatDeleted(chatId)) throw new HttpError(410, 'Dieser Chat wurde gelöscht.');
-  return chat;
 }
 
 /** The reception is a main chat without an agent: there is no CEO yet, or the CEO was archived. */

@@ -2,7 +2,7 @@
 
 import { fields, parseJson } from '@norv/shared/json';
 import type { Chat } from '@norv/shared/records/chat';
-import { cut, singleLine } from '@norv/shared/text';
+import { cut, singleLine, trimTrailing } from '@norv/shared/text';
 import { userLabel } from '#services/people/profile.ts';
 import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
@@ -93,11 +93,8 @@ function firstLines({ store }: Engine, chat: Chat): string {
 /** What a model answered as one clean line, whatever it wrapped around the topic. */
 export function cleanTopic(answer: string): string {
   const text = singleLine(answer);
-  const bare = (jsonTopic(text) ?? text)
-    .replace(/^(thema|titel)\s*:\s*/i, '')
-    .replace(/^["'„“‚‘»«]+/, '')
-    .replace(/["'„“‚‘»«.!…]+$/, '');
-  return oneLineShort(bare);
+  const bare = (jsonTopic(text) ?? text).replace(/^(thema|titel)\s*:\s*/i, '').replace(/^["'„“‚‘»«]+/, '');
+  return oneLineShort(trimTrailing(bare, `"'„“‚‘»«.!…`));
 }
 
 function jsonTopic(text: string): string | null {

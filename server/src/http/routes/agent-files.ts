@@ -1,11 +1,13 @@
 import { agentOwner } from '@norv/shared/agent-owner';
+import { INSTRUCTIONS_MAX } from '@norv/shared/limits';
 import { isOwner } from '@norv/shared/people';
+import { HEADER_MAX } from '#base/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { applyMemorySplit, assertSplitPending, memorySplitItems } from '#neighbours/memory.ts';
 import type { SettingDecision } from '#services/settings/decide.ts';
 import { ownerOnly } from '../access.ts';
-import { asText, field, list, objectOrNull, optionalText, text, textOrNull } from '../body.ts';
+import { CHECKED_LATER, field, objectOrNull, optionalText, text, textList, textOrNull } from '../body.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
@@ -16,6 +18,14 @@ const SCOPES = ['person', 'norv', 'agent'] as const;
 
 const TIMINGS = 50;
 const FACTS_MAX = 300;
+const SPLIT_ITEMS_MAX = 10_000;
+
+const FILE_LIMITS = {
+  'AGENT.md': HEADER_MAX + INSTRUCTIONS_MAX,
+  'PROJECT.md': HEADER_MAX + INSTRUCTIONS_MAX,
+  'NORV.md': INSTRUCTIONS_MAX,
+  'MEMORY.md': CHECKED_LATER,
+};
 
 /** The files that say who agents are and what they know, with their history. */
 export function register(route: Route, engine: Engine): void {
@@ -38,7 +48,7 @@ function registerAgentFiles(route: Route, engine: Engine): void {
     const file = knownFile(AGENT_FILES, params.file);
     if (file === 'MEMORY.md') agentOwnerOnly(engine, params.id, user);
     const byMember = !isOwner(user);
-    const { agent, commit } = config.writeFile(params.id, file, givenText(body), 'human', { byMember });
+    const { agent, commit } = config.writeFile(params.id, file, givenText(body, file), 'human', { byMember });
     return { agent: store.agentFor(agent, user), commit };
   });
 
@@ -61,7 +71,7 @@ function registerSharedFiles(route: Route, engine: Engine): void {
   route('PUT', '/api/norv/files/:file', ({ params, body, user }) => {
     const file = knownFile(SHARED_FILES, params.file);
     ownerOnly(user);
-    return { commit: config.writeNorvFile(file, givenText(body), 'human') };
+    return { commit: config.writeNorvFile(file, givenText(body, file), 'human') };
   });
 
   route('GET', '/api/norv/history', ({ user }) => {
@@ -94,7 +104,7 @@ function registerPersonalMemory(route: Route, engine: Engine): void {
   route('GET', '/api/me/memory', ({ user }) => ownMemory(user));
 
   route('PUT', '/api/me/memory', ({ body, user }) => {
-    config.writePersonMemory(user, givenText(body));
+    config.writePersonMemory(user, givenText(body, 'MEMORY.md'));
     return ownMemory(user);
   });
 
@@ -114,7 +124,7 @@ function registerMemorySplit(route: Route, engine: Engine): void {
   route('POST', '/api/memory/split', ({ body, user }) => {
     ownerOnly(user);
     assertSplitPending(engine);
-    return applyMemorySplit(engine, (list(body, 'shared') ?? []).map(asText));
+    return applyMemorySplit(engine, textList(body, 'shared', SPLIT_ITEMS_MAX) ?? []);
   });
 }
 
@@ -128,7 +138,7 @@ function agentOwnerOnly({ store }: Pick<Engine, 'store'>, agentId: string, user:
 function settingDecision(body: unknown): SettingDecision {
   return {
     decision: field(body, 'decision') === 'reject' ? 'reject' : 'apply',
-    fact: optionalText(body, 'fact'),
+    fact: optionalText(body, 'fact', CHECKED_LATER),
     new: objectOrNull(body, 'new') ?? undefined,
     scope: SCOPES.find((scope) => scope === field(body, 'scope')),
     section: optionalText(body, 'section'),
@@ -143,8 +153,8 @@ export function knownFile<File extends string>(known: readonly File[], name: str
 }
 
 /** An empty text is one: it empties the file. */
-export function givenText(body: unknown): string {
-  const given = textOrNull(body, 'text');
+export function givenText(body: unknown, file: keyof typeof FILE_LIMITS): string {
+  const given = textOrNull(body, 'text', FILE_LIMITS[file]);
   if (given === null) throw new HttpError(400, 'text fehlt');
   return given;
 }

@@ -2,10 +2,12 @@ import { fields } from '@norv/shared/json';
 import type { Engine } from '#engine/index.ts';
 import { type NewConnection, readMcpConfig, redirectUriOf } from '#neighbours/apps.ts';
 import { ownerOnly } from '../access.ts';
-import { field, isTrue, objectOrNull, picked, text, textOrNull } from '../body.ts';
+import { CHECKED_LATER, field, isTrue, objectOrNull, picked, text, textOrNull } from '../body.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 import { mustSee } from './harness.ts';
+
+const PASTED_CONFIG = { max: 100_000, status: 413, message: 'Zu lang.' };
 
 /** What agents use in people's names: secrets, logins for websites, and apps. */
 export function register(route: Route, engine: Engine): void {
@@ -23,7 +25,7 @@ function registerSecrets(route: Route, engine: Engine): void {
   route('PUT', '/api/vault/:id/value', ({ params, body, user }) => {
     ownerOnly(user);
     mustSee(engine, params.id, user);
-    return vault.setValue(params.id, text(body, 'value'));
+    return vault.setValue(params.id, text(body, 'value', CHECKED_LATER));
   });
 
   route('DELETE', '/api/vault/:id', ({ params, user }) => {
@@ -76,12 +78,14 @@ function registerApps(route: Route, engine: Engine): void {
 
   route('POST', '/api/apps/connections', ({ body, user }) => apps.create(newConnection(body), user));
 
-  route('POST', '/api/apps/read-config', ({ body }) => ({ templates: readMcpConfig(text(body, 'text')) }));
+  route('POST', '/api/apps/read-config', ({ body }) => ({
+    templates: readMcpConfig(text(body, 'text', PASTED_CONFIG)),
+  }));
 
   // The servers of the owner's own desktop.
   route('POST', '/api/apps/import/claude', ({ body, user }) => {
     ownerOnly(user);
-    return { entries: apps.claudeEntries(text(body, 'text'), field(body, 'resolved'), user) };
+    return { entries: apps.claudeEntries(text(body, 'text', PASTED_CONFIG), field(body, 'resolved'), user) };
   });
 
   route('GET', '/api/apps/registry', ({ req, user }) =>

@@ -4,7 +4,7 @@ import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { ArtifactQuery } from '#db/store/artifacts.ts';
 import type { Engine } from '#engine/index.ts';
-import { asText, list, text } from '../body.ts';
+import { SHORTENED, text, textList } from '../body.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
@@ -24,7 +24,7 @@ export function register(route: Route, engine: Engine): void {
   }));
 
   route('PATCH', '/api/artifacts/:id', ({ params, body }) =>
-    artifacts.rename(params.id, text(body, 'title')),
+    artifacts.rename(params.id, text(body, 'title', SHORTENED)),
   );
 
   route('DELETE', '/api/artifacts/:id', ({ params }) => artifacts.remove(params.id));
@@ -32,7 +32,7 @@ export function register(route: Route, engine: Engine): void {
   route('GET', '/api/artifacts/:id/members', ({ params }) => live.members(existing(engine, params.id)));
 
   route('PUT', '/api/artifacts/:id/members', ({ params, body }) => {
-    const agents = (name: string) => (list(body, name) ?? []).map(asText);
+    const agents = (name: string) => textList(body, name) ?? [];
     return live.setMembers(params.id, { add: agents('add'), remove: agents('remove') }, 'human');
   });
 

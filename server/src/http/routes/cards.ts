@@ -1,4 +1,5 @@
 import { fields } from '@norv/shared/json';
+import { MESSAGE_MAX, NOTE_MAX } from '@norv/shared/limits';
 import { isOwner } from '@norv/shared/people';
 import { GRANT_SCOPES } from '@norv/shared/records/approval';
 import { ACCESS_SCOPES } from '@norv/shared/records/apps';
@@ -12,12 +13,26 @@ import { readCeoApprovals } from '#services/approval/ceo/index.ts';
 import { explainApproval } from '#services/approval/policy/explain.ts';
 import { ownerOnly } from '../access.ts';
 import { approvalLog } from '../approval-log.ts';
-import { asText, field, flag, isTrue, list, nullableText, optionalText, picked, text } from '../body.ts';
+import {
+  field,
+  flag,
+  isTrue,
+  nullableText,
+  optionalText,
+  picked,
+  SHORTENED,
+  text,
+  textList,
+} from '../body.ts';
 import { queryOf } from '../request.ts';
 import { isSingleEmoji, type Route } from '../router.ts';
 
 /** Most different emoji on one message. */
 const REACTIONS_MAX = 20;
+
+const PROPOSED_BRIEFING = { max: 6000, message: 'Briefing zu lang (max. 6000 Zeichen)' };
+const KICKOFF = { cutTo: 2000 };
+const ROUTINE_TEXT = { max: 2000, message: 'Text zu lang (max. 2000 Zeichen)' };
 
 /** What agents lay before people, what people decide, and what they have decided once and for all. */
 export function register(route: Route, engine: Engine): void {
@@ -47,7 +62,7 @@ function registerDecisions(route: Route, engine: Engine): void {
       {
         decision: 'approve',
         input: field(body, 'input'),
-        rationale: optionalText(body, 'rationale'),
+        rationale: optionalText(body, 'rationale', NOTE_MAX),
         scope: oneOf(GRANT_SCOPES, field(body, 'scope')),
       },
       { kind: 'human', userId: user },
@@ -57,7 +72,7 @@ function registerDecisions(route: Route, engine: Engine): void {
   route('POST', '/api/messages/:id/reject', ({ params, body, user }) =>
     tasks.decideApproval(
       params.id,
-      { decision: 'reject', rationale: text(body, 'rationale') },
+      { decision: 'reject', rationale: text(body, 'rationale', NOTE_MAX) },
       { kind: 'human', userId: user },
     ),
   );
@@ -67,7 +82,7 @@ function registerDecisions(route: Route, engine: Engine): void {
   }));
 
   route('POST', '/api/messages/:id/answer', ({ params, body }) =>
-    tasks.answerQuestion(params.id, text(body, 'answer')),
+    tasks.answerQuestion(params.id, text(body, 'answer', MESSAGE_MAX)),
   );
 
   route('POST', '/api/messages/:id/seen', ({ params }) =>
@@ -83,7 +98,7 @@ function registerDecisions(route: Route, engine: Engine): void {
         decision: rejects(body) ? 'reject' : 'grant',
         connectionId: optionalText(body, 'connectionId'),
         scope: oneOf(ACCESS_SCOPES, field(body, 'scope')),
-        rationale: optionalText(body, 'rationale'),
+        rationale: optionalText(body, 'rationale', SHORTENED),
       },
       user,
     ),
@@ -106,35 +121,35 @@ function registerProposals(route: Route, engine: Engine): void {
 
   route('POST', '/api/messages/:id/plan', ({ params, body, user }) => {
     const decision = oneOf(['reject', 'change'], field(body, 'decision')) ?? 'apply';
-    return missions.decidePlan(params.id, { decision, text: optionalText(body, 'text') }, user);
+    return missions.decidePlan(params.id, { decision, text: optionalText(body, 'text', MESSAGE_MAX) }, user);
   });
 
   route('POST', '/api/messages/:id/mission', ({ params, body, user }) => {
     const decision = oneOf(['change', 'retry', 'stop'], field(body, 'decision')) ?? 'continue';
-    return missions.decideCheck(params.id, { decision, text: optionalText(body, 'text') }, user);
+    return missions.decideCheck(params.id, { decision, text: optionalText(body, 'text', MESSAGE_MAX) }, user);
   });
 
   route('POST', '/api/messages/:id/round', ({ params, body }) =>
     roundProposals.decide(params.id, {
       decision: rejects(body) ? 'reject' : 'create',
-      title: optionalText(body, 'title'),
-      members: list(body, 'members')?.map(asText),
+      title: optionalText(body, 'title', SHORTENED),
+      members: textList(body, 'members'),
       leadId: nullableText(body, 'leadId'),
-      kickoff: optionalText(body, 'kickoff'),
+      kickoff: optionalText(body, 'kickoff', KICKOFF),
     }),
   );
 
   route('POST', '/api/messages/:id/project', ({ params, body, user }) => {
     const decision: ProjectDecision = {
       decision: rejects(body) ? 'reject' : 'create',
-      name: optionalText(body, 'name'),
-      goal: optionalText(body, 'goal'),
-      briefing: optionalText(body, 'briefing'),
-      kickoff: optionalText(body, 'kickoff'),
+      name: optionalText(body, 'name', SHORTENED),
+      goal: optionalText(body, 'goal', SHORTENED),
+      briefing: optionalText(body, 'briefing', PROPOSED_BRIEFING),
+      kickoff: optionalText(body, 'kickoff', KICKOFF),
       parentId: nullableText(body, 'parentId'),
       lead: nullableText(body, 'lead'),
       departmentId: nullableText(body, 'departmentId'),
-      members: list(body, 'members')?.map(asText),
+      members: textList(body, 'members'),
     };
     if (opensMacFolder(store.message(params.id), decision)) ownerOnly(user);
     return projectProposals.decide(params.id, decision);
@@ -143,9 +158,9 @@ function registerProposals(route: Route, engine: Engine): void {
   route('POST', '/api/messages/:id/routine', ({ params, body }) => {
     return routines.decide(params.id, {
       decision: rejects(body) ? 'reject' : 'create',
-      title: optionalText(body, 'title'),
+      title: optionalText(body, 'title', SHORTENED),
       schedule: optionalText(body, 'schedule'),
-      text: optionalText(body, 'text'),
+      text: optionalText(body, 'text', ROUTINE_TEXT),
       alsoAtNight: flag(body, 'alsoAtNight'),
     });
   });

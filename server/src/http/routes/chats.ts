@@ -1,3 +1,4 @@
+import { MESSAGE_MAX } from '@norv/shared/limits';
 import type { Message } from '@norv/shared/records/message';
 import type { Engine } from '#engine/index.ts';
 import { roundOwnerOnly } from '../access.ts';
@@ -81,7 +82,7 @@ export function register(route: Route, engine: Engine): void {
   route('POST', '/api/groups/:id/pause', ({ params }) => groups.pause(params.id));
 
   route('POST', '/api/chats/:id/messages', ({ params, body, user }) =>
-    engine.sendMessage(params.id, text(body, 'text'), field(body, 'attachments'), {
+    engine.sendMessage(params.id, text(body, 'text', MESSAGE_MAX), field(body, 'attachments'), {
       threadId: field(body, 'threadId'),
       userId: user,
     }),

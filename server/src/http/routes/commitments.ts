@@ -1,9 +1,11 @@
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { missionView } from '#neighbours/missions.ts';
-import { asText, list } from '../body.ts';
+import { textList } from '../body.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
+
+const DELETED_PATHS_MAX = 500;
 
 /** What agents promised and when they look in, the files of all, and the missions. */
 export function register(route: Route, engine: Engine): void {
@@ -24,9 +26,9 @@ export function register(route: Route, engine: Engine): void {
   route('GET', '/api/files', ({ req, user }) => files.list(queryOf(req).get('path') ?? '', user));
 
   route('POST', '/api/files/delete', ({ body, user }) => {
-    const paths = list(body, 'paths');
+    const paths = textList(body, 'paths', { cutTo: DELETED_PATHS_MAX });
     if (!paths?.length) throw new HttpError(400, 'paths fehlt');
-    return files.delete(paths.map(asText), user);
+    return files.delete(paths, user);
   });
 
   route('GET', '/api/missions', ({ user }) => missions.list(user));

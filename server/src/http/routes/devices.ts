@@ -8,7 +8,7 @@ import type { Engine } from '#engine/index.ts';
 import { computerUseStatus, installedApps } from '#neighbours/computer-use.ts';
 import { HELPER_CONTROLS } from '#services/computers/computer-use-device.ts';
 import { deviceOf, ownDevice } from '../access.ts';
-import { asText, field, isTrue, picked, text } from '../body.ts';
+import { asText, field, isTrue, picked, SHORTENED, text } from '../body.ts';
 import type { Access, HttpContext } from '../context.ts';
 import { buildInvitation, NOSTR_OFF } from '../invitation.ts';
 import { queryOf } from '../request.ts';
@@ -83,7 +83,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('POST', '/api/devices/invitation-for', ({ req, body, user }) => {
     const device = deviceOf(http.accessOf(req));
     if (!device) throw new HttpError(403, 'Nur von einem gekoppelten Gerät');
-    const [pubkey, name] = [text(body, 'pubkey'), text(body, 'name')];
+    const [pubkey, name] = [text(body, 'pubkey'), text(body, 'name', SHORTENED)];
     const invitation = devices.invitationFor(pubkey, device.name, name, user, device.id);
     return buildInvitation(http, req, null, invitation);
   });
@@ -100,7 +100,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     const push = field(body, 'push');
     const changed = isObject(push) ? devices.update(device.id, { push }) : device;
     if (isObject(push) && !Object.hasOwn(fields(body), 'name')) return changed;
-    return devices.rename(device.id, text(body, 'name'));
+    return devices.rename(device.id, text(body, 'name', SHORTENED));
   });
 
   route('DELETE', '/api/devices/:id', ({ params, user }) =>

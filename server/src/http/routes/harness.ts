@@ -3,7 +3,7 @@ import { HARNESS_IDS, type Harness } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access.ts';
-import { nullableText, picked, text } from '../body.ts';
+import { CHECKED_LATER, nullableText, picked, SHORTENED, text } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
@@ -12,6 +12,9 @@ import { runtimeNow } from '../snapshot.ts';
 const CLAUDE_LOGIN = ['claude-login', 'CLAUDE_CODE_OAUTH_TOKEN'] as const;
 const CLAUDE_TOKEN_PREFIX = 'sk-ant-oat';
 const CLAUDE_TOKEN = new RegExp(`^${CLAUDE_TOKEN_PREFIX}[\\w-]{20,}$`);
+
+/** The limit for a provider's key, which becomes a value of the vault. */
+export const API_KEY = { max: 16_000, message: 'Wert ist zu lang (max. 16 000 Zeichen)' };
 
 /** With which logins agents run, and the secrets that the daemon keeps. Everybody may see how they stand. */
 export function register(route: Route, engine: Engine, http: HttpContext): void {
@@ -93,7 +96,7 @@ function registerHarnesses(route: Route, engine: Engine): void {
   route('PUT', '/api/harness/:h/api-key', ({ params, body, user }) => {
     ownerOnly(user);
     const id = harnessId(params.h);
-    const key = text(body, 'key').trim() || null;
+    const key = text(body, 'key', API_KEY).trim() || null;
     harness.setApiKey(id, key);
     store.audit('human', key ? 'harness.api_key' : 'harness.api_key_removed', id, {});
     engine.emit({ type: 'harness.updated' });
@@ -121,7 +124,11 @@ function registerSecrets(route: Route, engine: Engine): void {
 
   route('POST', '/api/vault', ({ body, user }) => {
     ownerOnly(user);
-    return vault.create({ key: text(body, 'key'), value: text(body, 'value'), ...secretTexts(body) });
+    return vault.create({
+      key: text(body, 'key'),
+      value: text(body, 'value', CHECKED_LATER),
+      ...secretTexts(body),
+    });
   });
 
   route('PATCH', '/api/vault/:id', ({ params, body, user }) => {
@@ -137,7 +144,7 @@ export function mustSee({ vault }: Pick<Engine, 'vault'>, secretId: string, user
 }
 
 function secretTexts(body: unknown): { name?: string | null; description?: string | null } {
-  return { name: nullableText(body, 'name'), description: nullableText(body, 'description') };
+  return { name: nullableText(body, 'name', SHORTENED), description: nullableText(body, 'description') };
 }
 
 function harnessId(name: string): Harness {

@@ -1,12 +1,15 @@
 import { fields } from '@norv/shared/json';
+import { MESSAGE_MAX } from '@norv/shared/limits';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import { field, isTrue, list, optionalText, text, textOrNull, wholeNumber } from '../body.ts';
+import { field, isTrue, list, optionalText, SHORTENED, text, textOrNull, wholeNumber } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 import { artifactShareInfo, shareAddress } from '../share.ts';
 import { artifactHookInfo } from '../webhooks.ts';
+
+const PAGE_INSTRUCTIONS = { cutTo: 4000 };
 
 /** Pages whose data change: their datasets, what happens by itself, and who reaches them from outside. */
 export function register(route: Route, engine: Engine, http: HttpContext): void {
@@ -50,11 +53,11 @@ function registerLive(route: Route, engine: Engine): void {
   });
 
   route('PUT', '/api/artifacts/:id/instructions', ({ params, body }) =>
-    live.setInstructions(params.id, text(body, 'text')),
+    live.setInstructions(params.id, text(body, 'text', PAGE_INSTRUCTIONS)),
   );
 
   route('POST', '/api/artifacts/:id/instruct', ({ params, body, user }) =>
-    live.instruct(params.id, text(body, 'text'), textOrNull(body, 'agentId'), user),
+    live.instruct(params.id, text(body, 'text', MESSAGE_MAX), textOrNull(body, 'agentId'), user),
   );
 
   route('POST', '/api/artifacts/:id/actions/:name', ({ params, body }) =>
@@ -172,7 +175,7 @@ function registerLinks(route: Route, engine: Engine, http: HttpContext): void {
         'Nur-lesen-Links gehen nicht, solange Norvd unsichtbar ist — niemand erreichte die Adresse.',
       );
     }
-    share.createLink(params.id, text(body, 'name'), user);
+    share.createLink(params.id, text(body, 'name', SHORTENED), user);
     return artifactShareInfo(http, params.id, req);
   });
 

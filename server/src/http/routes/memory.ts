@@ -10,7 +10,7 @@ import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import type { NewFact } from '#neighbours/memory.ts';
 import { ownerOnly } from '../access.ts';
-import { field, flag, isTrue, number, optionalText, picked, text, textOrNull } from '../body.ts';
+import { field, flag, isTrue, number, optionalText, picked, SHORTENED, text, textOrNull } from '../body.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
@@ -113,7 +113,7 @@ function registerFacts(route: Route, engine: Engine): void {
 
   route('POST', '/api/memory/facts/:id/mark-wrong', ({ params, body, user }) => {
     ownFact(engine, params.id, user, { change: true });
-    return memory.markWrong(params.id, optionalText(body, 'text'));
+    return memory.markWrong(params.id, optionalText(body, 'text', SHORTENED));
   });
 
   route('POST', '/api/memory/facts/:id/memory', ({ params, user }) => {
@@ -146,7 +146,7 @@ function newFact(body: unknown, user: string): NewFact {
     agentId,
     projectId: textOrNull(body, 'projectId'),
     kind: newKind(field(body, 'kind'), agentId),
-    text: text(body, 'text'),
+    text: text(body, 'text', SHORTENED),
     importance: number(body, 'importance') || IMPORTANCE,
     sourceType: 'pelko',
     viewer: user,

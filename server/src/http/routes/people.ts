@@ -1,18 +1,24 @@
 import type { IncomingMessage } from 'node:http';
 import { fields } from '@norv/shared/json';
-import { isOwner } from '@norv/shared/people';
+import { IMPORT_TEXT_MAX, isOwner } from '@norv/shared/people';
 import type { OwnerProfile, User } from '@norv/shared/records/state';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { readUserProfile, updateUserProfile, userName, validUserName } from '#services/people/profile.ts';
 import { readViewSettings, updateViewSettings } from '#services/people/view-settings.ts';
 import { deviceOf, ownerOnly, usersList } from '../access.ts';
-import { field, picked } from '../body.ts';
+import { field, optionalText, picked } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import { buildInvitation } from '../invitation.ts';
 import type { Route } from '../router.ts';
 
 const NOBODY = 'Mensch nicht gefunden';
+
+const IMPORTED_TEXT = {
+  max: IMPORT_TEXT_MAX,
+  status: 413,
+  message: 'Zu lang — höchstens 60.000 Zeichen auf einmal',
+};
 
 /** The people of the workforce, what each of them sets for themselves, and links to files for the outside. */
 export function register(route: Route, engine: Engine, http: HttpContext): void {
@@ -73,7 +79,7 @@ function registerOwnSettings(route: Route, engine: Engine): void {
   });
 
   route('POST', '/api/memory/import/extract', ({ body, user }) =>
-    memory.imports.extract(field(body, 'text'), user),
+    memory.imports.extract(optionalText(body, 'text', IMPORTED_TEXT), user),
   );
 
   route('POST', '/api/memory/import/apply', ({ body, user }) =>

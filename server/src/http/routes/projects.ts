@@ -1,19 +1,24 @@
 import { fields } from '@norv/shared/json';
+import { INSTRUCTIONS_MAX, MESSAGE_MAX } from '@norv/shared/limits';
 import { CEO_ID } from '@norv/shared/people';
 import { HttpError } from '#base/http-error.ts';
+import { unixLines } from '#db/text-files.ts';
 import type { Engine } from '#engine/index.ts';
 import type { NewProject, ProjectPatch } from '#neighbours/projects.ts';
+import { assertMemoryFits } from '#services/config/memory-files.ts';
 import { ownerOnly, roundOwnerOnly } from '../access.ts';
 import {
+  assertTextFits,
   asText,
   field,
   flag,
   isTrue,
-  list,
   nullableText,
   optionalText,
   picked,
+  SHORTENED,
   text,
+  textList,
   textOrNull,
 } from '../body.ts';
 import type { HttpContext } from '../context.ts';
@@ -50,11 +55,11 @@ function registerProjects(route: Route, engine: Engine): void {
     if (macFolder && !deviceId) ownerOnly(user);
     const project: NewProject = {
       name: text(body, 'name'),
-      goal: optionalText(body, 'goal'),
+      goal: optionalText(body, 'goal', SHORTENED),
       parentId: textOrNull(body, 'parentId'),
       lead: textOrNull(body, 'lead'),
-      members: list(body, 'members')?.map(asText) ?? [],
-      briefing: optionalText(body, 'briefing'),
+      members: textList(body, 'members') ?? [],
+      briefing: optionalText(body, 'briefing', INSTRUCTIONS_MAX),
     };
     if (macFolder && deviceId) return projects.createOnDevice({ ...project, macFolder, deviceId });
     return projects.create({ ...project, macFolder });
@@ -114,7 +119,9 @@ function registerProject(route: Route, engine: Engine): void {
 
   route('PUT', '/api/projects/:id/files/:file', ({ params, body }) => {
     const file = knownFile(FILES, params.file);
-    return projects.writeFile(params.id, file, givenText(body));
+    const content = givenText(body, file);
+    if (file === 'MEMORY.md') assertMemoryFits(unixLines(content));
+    return projects.writeFile(params.id, file, content);
   });
 
   route('POST', '/api/projects/:id/archive', ({ params }) => engine.archiveProject(params.id));
@@ -176,7 +183,7 @@ function registerChats(route: Route, engine: Engine): void {
   route('POST', '/api/projects/:id/chat', ({ params, body, user }) =>
     engine.startProject(params.id, user, {
       agentId: text(body, 'agentId'),
-      text: text(body, 'text'),
+      text: text(body, 'text', MESSAGE_MAX),
       attachments: field(body, 'attachments'),
       new: isTrue(body, 'new'),
     }),
@@ -200,6 +207,7 @@ function registerChats(route: Route, engine: Engine): void {
 }
 
 function projectPatch(body: unknown): ProjectPatch {
+  assertTextFits(body, 'briefing', INSTRUCTIONS_MAX);
   const patch: ProjectPatch = picked(
     body,
     'name',
@@ -212,7 +220,7 @@ function projectPatch(body: unknown): ProjectPatch {
   );
   const { departmentId } = picked(body, 'departmentId');
   if (departmentId !== undefined) patch.departmentId = departmentId ? asText(departmentId) : null;
-  const members = list(body, 'members');
-  if (members) patch.members = members.map(asText);
+  const members = textList(body, 'members');
+  if (members) patch.members = members;
   return patch;
 }

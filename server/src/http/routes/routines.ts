@@ -1,11 +1,13 @@
 import { fields } from '@norv/shared/json';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import { PROBE } from '#neighbours/routines.ts';
-import { textOrNull } from '../body.ts';
+import { PROBE, WEBHOOK_BODY_MAX } from '#neighbours/routines.ts';
+import { textOrNull, tooLarge } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import type { Route } from '../router.ts';
 import { webhookInfo } from '../webhooks.ts';
+
+const TEST_CONTENT = { max: WEBHOOK_BODY_MAX, status: 413, message: tooLarge(WEBHOOK_BODY_MAX) };
 
 /** What agents do again and again, and what comes in through their webhooks. */
 export function register(route: Route, engine: Engine, http: HttpContext): void {
@@ -39,7 +41,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   });
 
   route('POST', '/api/routines/:id/test', ({ params, body }) =>
-    tryWebhook(engine, params.id, textOrNull(body, 'content')),
+    tryWebhook(engine, params.id, textOrNull(body, 'content', TEST_CONTENT)),
   );
 }
 

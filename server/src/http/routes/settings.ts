@@ -1,4 +1,5 @@
 import { fields } from '@norv/shared/json';
+import { INSTRUCTIONS_MAX, MESSAGE_MAX } from '@norv/shared/limits';
 import type { Engine } from '#engine/index.ts';
 import { updateCeoReads } from '#neighbours/ceo.ts';
 import { readCeoApprovals, removeCeoGrant, updateCeoApprovals } from '#services/approval/ceo/index.ts';
@@ -6,7 +7,7 @@ import { readBudgetSettings, updateBudgetSettings } from '#services/budget/setti
 import { updateMacDownloads, updateMacFolder } from '#services/computers/mac-folders.ts';
 import { readCardDisplay, updateCardDisplay } from '#services/people/card-display.ts';
 import { ownerOnly } from '../access.ts';
-import { field, picked, text } from '../body.ts';
+import { assertTextFits, field, list, picked, text } from '../body.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
@@ -23,19 +24,28 @@ export function register(route: Route, engine: Engine): void {
 function registerNewAgents(route: Route, engine: Engine): void {
   route('POST', '/api/onboarding', ({ body, user }) => {
     ownerOnly(user);
-    return engine.onboarding(text(body, 'text'));
+    return engine.onboarding(text(body, 'text', MESSAGE_MAX));
   });
 
-  route('POST', '/api/messages/:id/accept', ({ params, body, user }) =>
-    engine.acceptProposal(params.id, fields(field(body, 'changes')), user),
-  );
+  route('POST', '/api/messages/:id/accept', ({ params, body, user }) => {
+    const changes = fields(field(body, 'changes'));
+    assertProposalFits(changes);
+    return engine.acceptProposal(params.id, changes, user);
+  });
 
   route('POST', '/api/messages/:id/accept-team', ({ params, body, user }) => {
     const { proposals, departments } = fields(body);
+    list(body, 'proposals')?.forEach(assertProposalFits);
     return engine.acceptTeam(params.id, { proposals, departments }, user);
   });
 
   route('POST', '/api/messages/:id/dismiss', ({ params }) => engine.dismissProposal(params.id));
+}
+
+/** Checked before the first agent is created, so that a refusal leaves the card open and nothing half done. */
+function assertProposalFits(proposal: unknown): void {
+  assertTextFits(proposal, 'description', INSTRUCTIONS_MAX);
+  assertTextFits(proposal, 'firstMessage', MESSAGE_MAX);
 }
 
 function registerCardDisplay(route: Route, engine: Engine): void {

@@ -2,9 +2,11 @@ import { ACCESS_SCOPES, type AgentTools } from '@norv/shared/records/apps';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access.ts';
-import { asText, field, isTrue, list, picked, text, textOrNull } from '../body.ts';
+import { field, isTrue, picked, text, textList, textOrNull } from '../body.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
+
+const SKILL_FILE = { max: 10 * 1024 * 1024, status: 413, message: 'Skill ist zu groß (max. 10 MB).' };
 
 /** Why a person may not give a skill to an agent. */
 const REFUSALS: Record<'hidden' | 'team' | 'shell', [status: number, message: string]> = {
@@ -33,7 +35,7 @@ function registerLibrary(route: Route, engine: Engine): void {
   }));
 
   route('POST', '/api/skills', ({ body, user }) =>
-    skills.create({ skillMd: text(body, 'skillMd'), ...picked(body, 'slug') }, user),
+    skills.create({ skillMd: text(body, 'skillMd', SKILL_FILE), ...picked(body, 'slug') }, user),
   );
 
   route('GET', '/api/skills/search', ({ req, user }) =>
@@ -45,7 +47,7 @@ function registerLibrary(route: Route, engine: Engine): void {
 
 function registerImports(route: Route, engine: Engine): void {
   const { skills } = engine;
-  const paths = (body: unknown) => (list(body, 'paths') ?? []).map(asText);
+  const paths = (body: unknown) => textList(body, 'paths') ?? [];
 
   // They lie in the home folder of whoever runs the daemon.
   route('GET', '/api/skills/import/claude', ({ user }) => {

@@ -6,10 +6,11 @@ import { field, picked } from '../body.ts';
 import type { Access, HttpContext } from '../context.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
-import { snapshotInSlices } from '../snapshot.ts';
+import { SnapshotQueue } from '../snapshot.ts';
 
 export function register(route: Route, engine: Engine, http: HttpContext): void {
   const { departments } = engine;
+  const snapshots = new SnapshotQueue(http);
 
   // Scripts, services and tests wait for this one: it asks nobody who could let it wait.
   route('GET', '/api/health', () => {
@@ -25,7 +26,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   }));
 
   route('GET', '/api/state', ({ req, user }) =>
-    snapshotInSlices(http, user, { compact: queryOf(req).get('compact') === '1' }),
+    snapshots.add(req, user, { compact: queryOf(req).get('compact') === '1' }),
   );
 
   route('GET', '/api/update', () => http.installation.updateInfo(engine.cfg.dataDir));

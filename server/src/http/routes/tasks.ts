@@ -1,7 +1,8 @@
+import { MESSAGE_MAX } from '@norv/shared/limits';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import { text } from '../body.ts';
+import { SHORTENED, text } from '../body.ts';
 import type { Route } from '../router.ts';
 
 const TITLE_MAX = 120;
@@ -24,7 +25,7 @@ export function register(route: Route, engine: Engine): void {
   });
 
   route('POST', '/api/tasks/:id/message', ({ params, body, user }) =>
-    tasks.message(params.id, text(body, 'text'), user),
+    tasks.message(params.id, text(body, 'text', MESSAGE_MAX), user),
   );
 
   route('POST', '/api/tasks/:id/resume', ({ params }) => tasks.resume(params.id));
@@ -34,7 +35,7 @@ export function register(route: Route, engine: Engine): void {
   route('POST', '/api/tasks/:id/cancel', ({ params }) => tasks.cancel(params.id));
 
   route('PATCH', '/api/tasks/:id', ({ params, body }) => {
-    const title = cut(text(body, 'title').trim(), TITLE_MAX);
+    const title = cut(text(body, 'title', SHORTENED).trim(), TITLE_MAX);
     const task = store.updateTask(params.id, title ? { title } : {});
     if (!task) throw new HttpError(404, NO_TASK);
     tasks.emitTask(task.id);

@@ -3,8 +3,9 @@ import { HttpError } from '#base/http-error.ts';
 import { readVoiceWish, wishFrom } from '#engine/agents/voice-wish.ts';
 import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access.ts';
-import { asText, field, list, number, picked, text } from '../body.ts';
+import { field, number, picked, SHORTENED, text, textList } from '../body.ts';
 import type { Route } from '../router.ts';
+import { API_KEY } from './harness.ts';
 
 /** What is attached to messages, and how speech becomes text and text becomes speech. */
 export function register(route: Route, engine: Engine): void {
@@ -39,7 +40,7 @@ function registerSpeech(route: Route, engine: Engine): void {
 
   route('PUT', '/api/speech/key', ({ body, user }) => {
     ownerOnly(user);
-    const key = text(body, 'key').trim() || null;
+    const key = text(body, 'key', API_KEY).trim() || null;
     speech.setKey(key);
     store.audit('human', key ? 'speech.key' : 'speech.key_removed', null, {});
     return speech.status();
@@ -79,7 +80,7 @@ function registerVoiceSettings(route: Route, engine: Engine): void {
 
   route('PUT', '/api/voices/:provider/key', ({ params, body, user }) => {
     ownerOnly(user);
-    const key = text(body, 'key').trim() || null;
+    const key = text(body, 'key', API_KEY).trim() || null;
     voices.setKey(params.provider, key);
     store.audit('human', key ? 'voice.key' : 'voice.key_removed', params.provider, {});
     if (key) proposeVoices(engine);
@@ -97,7 +98,7 @@ function registerVoices(route: Route, engine: Engine): void {
     const sound = await voices.preview(
       text(body, 'provider'),
       text(body, 'voice'),
-      text(body, 'text'),
+      text(body, 'text', SHORTENED),
       tempo,
     );
     return { pcm: Buffer.from(sound).toString('base64') };
@@ -111,7 +112,7 @@ function registerVoices(route: Route, engine: Engine): void {
 
   route('POST', '/api/messages/:id/voices', ({ params, body }) =>
     engine.applyVoices(params.id, {
-      agentIds: list(body, 'agentIds')?.map(asText),
+      agentIds: textList(body, 'agentIds'),
       dismiss: Boolean(field(body, 'dismiss')),
     }),
   );

@@ -1,6 +1,16 @@
 import { isMascotId } from '@norv/shared/mascots';
 import type { Agent } from '@norv/shared/records/agent';
-import { Document, type ErrorCode, isCollection, isMap, isNode, isScalar, parseDocument } from 'yaml';
+import { Document, isCollection, isMap, isNode, isScalar } from 'yaml';
+import {
+  HEADER_MAX,
+  HEADER_TOO_LONG,
+  normalized,
+  OPENING,
+  parseYaml,
+  readYaml,
+  splitFrontMatter,
+} from '#base/front-matter.ts';
+import { HttpError } from '#base/http-error.ts';
 import { type AgentHeader, type AgentHeaderData, checkHeader } from './agent-schema.ts';
 
 /*
@@ -67,7 +77,7 @@ export function parseAgentMd(raw: string, read: YamlReader = readYaml): ParsedAg
   if (!text.startsWith(OPENING)) {
     return failed('Zeile 1: Der Kopf fehlt — die Datei muss mit „---“ beginnen.');
   }
-  const parts = split(text);
+  const parts = splitFrontMatter(text);
   if (!parts) return failed('Der Kopf ist nicht abgeschlossen — es fehlt die zweite „---“-Zeile.');
 
   const value = read(parts.header);
@@ -83,6 +93,7 @@ export function parseAgentMd(raw: string, read: YamlReader = readYaml): ParsedAg
 
 /** The text of a new file. */
 export function serializeAgentMd(header: AgentHeaderOut, body: string): string {
+  assertFitsHeader(header);
   const document = new Document({});
   for (const [field, hint] of HEADER_TEMPLATE) {
     if (header[field] === undefined) continue;
@@ -99,8 +110,9 @@ export function serializeAgentMd(header: AgentHeaderOut, body: string): string {
  * wrote it, and so does the comment behind a replaced value. The file must be one that can be read.
  */
 export function patchHeader(raw: string, patch: HeaderPatch, body?: string): string {
-  const parts = split(normalized(raw));
+  const parts = splitFrontMatter(normalized(raw));
   if (!parts) throw new Error('AGENT.md ohne Kopf');
+  assertFitsHeader(patch);
   const changes = Object.entries(patch).filter(([, value]) => value !== undefined);
   const sections = sectionsOf(parts.header);
   const own = (field: string | null) => changes.filter(([changed]) => changed === field);
@@ -142,25 +154,9 @@ export function headerFrom(agent: Agent): AgentHeaderOut {
   };
 }
 
-const OPENING = '---\n';
-
-function normalized(raw: string): string {
-  return raw.replace(/^\uFEFF/, '').replaceAll('\r\n', '\n');
-}
-
-/** Null when the closing line is missing. */
-function split(text: string): { header: string; body: string } | null {
-  const rest = text.slice(OPENING.length);
-  const closing = /(?:^|\n)---[ \t]*(?=\n|$)/.exec(rest);
-  if (!closing) return null;
-  const end = closing.index + closing[0].length;
-  return {
-    header: rest.slice(0, closing.index + (closing[0].startsWith('\n') ? 1 : 0)),
-    body: rest
-      .slice(end)
-      .replace(/^(?:[ \t]*\n)+/, '')
-      .trimEnd(),
-  };
+/** Refuses values that cannot fit into a header before they are written as YAML, which is slow for long lists. */
+function assertFitsHeader(values: object): void {
+  if (JSON.stringify(values).length > HEADER_MAX) throw new HttpError(400, HEADER_TOO_LONG);
 }
 
 function framed(header: string, body: string): string {
@@ -168,50 +164,17 @@ function framed(header: string, body: string): string {
   return `${OPENING}${header}---\n${text ? `\n${text}\n` : ''}`;
 }
 
-/** The fields of a header, or what keeps it from being read. */
-export function readYaml(header: string): { fields: unknown } | string {
-  const document = parseDocument(header);
-  const [fault] = document.errors;
-  if (fault) {
-    const line = (fault.linePos?.[0].line ?? 0) + 1;
-    return `Zeile ${line}: ${YAML_FAULTS[fault.code] ?? 'So lässt sich die Zeile nicht lesen.'}`;
-  }
-  if (document.contents === null) return { fields: {} };
-  if (!isMap(document.contents)) {
-    const isEmpty = isScalar(document.contents) && document.contents.value === null;
-    return isEmpty ? { fields: {} } : 'Der Kopf muss aus „feld: wert“-Zeilen bestehen.';
-  }
-  try {
-    return { fields: document.toJS() };
-  } catch {
-    // Found only now: an alias to nothing, or one that would grow beyond measure.
-    return 'Zeile 1: Verweise mit „*“ gehen hier nicht — Werte mit Sternchen in Anführungszeichen setzen.';
-  }
-}
-
-const YAML_FAULTS: Partial<Record<ErrorCode, string>> = {
-  BAD_DQ_ESCAPE:
-    'In „"…"“ steht ein unbekanntes Zeichen nach „\\“ — besser einfache Anführungszeichen nehmen.',
-  BAD_INDENT: 'Einrückung passt nicht, oder eine Klammer ist nicht geschlossen.',
-  BAD_SCALAR_START: 'Der Wert beginnt mit einem Sonderzeichen — bitte in Anführungszeichen setzen.',
-  BLOCK_AS_IMPLICIT_KEY: 'Zweiter Doppelpunkt im Wert — bitte den Wert in Anführungszeichen setzen.',
-  DUPLICATE_KEY: 'Das Feld steht doppelt da.',
-  MISSING_CHAR: 'Es fehlt ein Zeichen, z. B. ein schließendes Anführungszeichen oder ein Doppelpunkt.',
-  MULTILINE_IMPLICIT_KEY: 'Hier fehlt „feld: wert“ — vielleicht ein vergessener Doppelpunkt.',
-  MULTIPLE_DOCS: '„...“ und „---“ mit Text dahinter gehen im Kopf nicht.',
-  TAB_AS_INDENT: 'Bitte mit Leerzeichen statt Tabs einrücken.',
-  UNEXPECTED_TOKEN: 'Hier passt etwas nicht — vielleicht die Einrückung.',
-};
-
 /** "Zeile 7: ", or nothing when no line of the header begins with the field. */
 function lineOf(header: string, field: string): string {
   const index = header.split('\n').findIndex((line) => line.startsWith(`${field}:`));
   return index < 0 ? '' : `Zeile ${index + 2}: `;
 }
 
-/** Read without YAML, since the file may be broken anywhere. */
+/** Finds the id without YAML, since the file may be broken anywhere. Searches only as far as a header may reach. */
 function idIn(raw: string): string | null {
-  return /(?:^|\n)id:[ \t]*["']?([A-Za-z0-9_-]*)/.exec(raw)?.[1] || null;
+  // Whole lines only: half an id could be the id of another agent.
+  const start = raw.length > HEADER_MAX ? raw.slice(0, raw.lastIndexOf('\n', HEADER_MAX) + 1) : raw;
+  return /(?:^|\n)id:[ \t]*["']?([A-Za-z0-9_-]*)/.exec(start)?.[1] || null;
 }
 
 /** One field with all its lines, or what stands between two of them. */
@@ -222,7 +185,7 @@ interface Section {
 
 /** Null when the fields don't have lines of their own, as in braces. */
 function sectionsOf(header: string): Section[] | null {
-  const { contents } = parseDocument(header);
+  const { contents } = parseYaml(header);
   if (!isMap(contents)) return [{ field: null, text: header }];
   const sections: Section[] = [];
   let from = 0;
@@ -240,7 +203,7 @@ function sectionsOf(header: string): Section[] | null {
 }
 
 function withFields(yaml: string, changes: [field: string, value: unknown][]): string {
-  const document: Document = yaml ? parseDocument(yaml) : new Document({});
+  const document: Document = yaml ? parseYaml(yaml) : new Document({});
   for (const [field, value] of changes) replaceField(document, field, value);
   const isEmpty = isMap(document.contents) && document.contents.items.length === 0;
   return isEmpty ? '' : document.toString(FORMAT);

@@ -8,6 +8,7 @@ import { AGENT_LOCATIONS, EFFORTS, HARNESS_IDS, LEVELS } from '@norv/shared/reco
 import { invalidDir } from '@norv/shared/setting-options';
 import { AGES, CHARACTERS, GENDERS } from '@norv/shared/voice';
 import * as z from 'zod';
+import { HEADER_MAX } from '#base/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
 import { parseSchedule } from '#base/time/schedule-language.ts';
 
@@ -168,6 +169,10 @@ export function checkComputerUse(patch: ComputerUsePatch): Partial<ComputerUseSe
 function cleanList(field: string, value: unknown): string[] {
   if (!Array.isArray(value) || !value.every((item) => typeof item === 'string')) {
     throw new HttpError(400, `${field} muss eine Liste sein`);
+  }
+  // A member's lists are stored in the database, where the limit of the file's header does not reach them.
+  if (JSON.stringify(value).length > HEADER_MAX) {
+    throw new HttpError(400, `${field} ist zu lang (max. ${HEADER_MAX} Zeichen).`);
   }
   return [...new Set(value.map((item) => item.trim()).filter((item) => item !== ''))];
 }

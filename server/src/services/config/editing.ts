@@ -10,7 +10,7 @@ import { COMPUTER_USE_FIELDS, type VoiceConfig } from './agent-schema.ts';
 import { assertMemberMay } from './fields.ts';
 import type { Configuration } from './index.ts';
 import { agentMd, type ChangeOptions, mustAgent, mustAgentMd, readable, rename } from './lifecycle.ts';
-import { readMemory } from './memory-files.ts';
+import { assertMemoryFits, readMemory } from './memory-files.ts';
 import { seesSharedMemory } from './prompt-context.ts';
 import { configFrom } from './sync.ts';
 
@@ -45,13 +45,6 @@ export function writeFile(
   else writeMemory(config, agent, unixLines(text));
   const commit = config.commit(author, `${agent.name}: ${file} bearbeitet`, agentId);
   return { agent: mustAgent(config, agentId), commit };
-}
-
-/** Refuses a text that is too long for an agent's memory. */
-export function assertMemoryFits(text: string): void {
-  if (text.length > MEMORY_FILE_MAX) {
-    throw new HttpError(400, `Gedächtnis zu lang (${text.length} Zeichen, max. ${MEMORY_FILE_MAX}).`);
-  }
 }
 
 /** Replaces what all agents share. */

@@ -1,8 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isRecord, parseJson } from '@norv/shared/json';
 import { VERSION } from '@norv/shared/version';
+import { HEADER_MAX, readYaml } from '#base/front-matter.ts';
 import type { Store } from '#db/store/index.ts';
-import { readYaml, type YamlReader } from './agent-file.ts';
+import type { YamlReader } from './agent-file.ts';
 
 const KEY = 'agent-headers';
 
@@ -24,7 +25,7 @@ export class KnownHeaders {
   }
 
   readonly read: YamlReader = (header) => {
-    const known = this.#before.has(header);
+    const known = header.length <= HEADER_MAX && this.#before.has(header);
     const read = known ? { fields: this.#before.get(header) } : readYaml(header);
     if (typeof read !== 'string' && (known || fitsJson(read.fields))) this.#now.set(header, read.fields);
     return read;

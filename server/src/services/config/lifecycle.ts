@@ -1,6 +1,7 @@
 import { existsSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { INSTRUCTIONS_MAX } from '@norv/shared/limits';
 import { CEO_MASCOT, MASCOT_PALETTE, mascotLook, randomMascot } from '@norv/shared/mascots';
 import { isCeo } from '@norv/shared/people';
 import type { Agent, AgentProposal, AgentVisibility } from '@norv/shared/records/agent';
@@ -167,6 +168,9 @@ export function mustAgentMd(
 export function readable(text: string): ParsedAgentMd & { ok: true } {
   const file = parseAgentMd(text);
   if (!file.ok) throw new HttpError(400, file.error);
+  if (file.body.length > INSTRUCTIONS_MAX) {
+    throw new HttpError(400, `Die Stellenbeschreibung ist zu lang (max. ${INSTRUCTIONS_MAX} Zeichen).`);
+  }
   return file;
 }
 

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { addToSection, MEMORY_FILE_MAX } from '@norv/shared/memory-sections';
 import { isUserId } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
+import { singleLine, trimTrailing } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { readText, unixLines, withLineEnd, writeText } from '#db/text-files.ts';
 import { announceMemory } from './commits.ts';
@@ -45,6 +46,8 @@ export function remember(
   const isSectioned = place.scope === 'person' && isUserId(place.userId);
   const before = text.trimEnd();
   const next = isSectioned ? addToSection(text, line, section) : `${before}${before && '\n'}- ${line}\n`;
+  // The memory of a person or round is checked where it is written.
+  if (place.scope === 'norv' || place.scope === 'agent') assertMemoryFits(next);
   return { written: true, commit: write(config, place, next, by) };
 }
 
@@ -77,6 +80,13 @@ export function findFact(text: string, fact: string): number[] {
   );
 }
 
+/** Refuses a text that is too long for an agent's memory. */
+export function assertMemoryFits(text: string): void {
+  if (text.length > MEMORY_FILE_MAX) {
+    throw new HttpError(400, `Gedächtnis zu lang (${text.length} Zeichen, max. ${MEMORY_FILE_MAX}).`);
+  }
+}
+
 export function readMemory(config: Configuration, place: MemoryPlace): string {
   return readText(memoryPath(config, place));
 }
@@ -93,12 +103,7 @@ const LIST_MARK = /^\s*[-*]\s+/;
 
 /** The same fact reads the same, however it is written. */
 function comparable(line: string): string {
-  return line
-    .replace(LIST_MARK, '')
-    .replace(/\s+/g, ' ')
-    .trim()
-    .toLowerCase()
-    .replace(/[.!]+$/, '');
+  return trimTrailing(singleLine(line.replace(LIST_MARK, '')).toLowerCase(), '.!');
 }
 
 /** A fact as it stands behind its list mark. It can't open a comment, which would hide the facts below it. */

@@ -164,9 +164,7 @@ export class Devices {
     const token = newToken();
     const device = { ...newcomer, id: id('dev'), created: this.#time(), userId };
     const pushToken = pushTokenOrNone(wish.pushToken);
-    tx(this.#db, () => {
-      // Before the new row: only one active device may have the key.
-      if (former) this.#rows.revoke(former.id, device.created);
+    this.#revoke(former, () => {
       if (pushToken) this.#rows.takePushToken(pushToken, device.id);
       this.#rows.add({ ...device, tokenHash: tokenHash(token), pushToken });
       const { name, platform } = device;
@@ -175,7 +173,6 @@ export class Devices {
     });
     this.#invitations.drop(invitation);
     this.#invitations.dropSetup();
-    if (former) this.#tell(() => this.onRevoked(former.id));
     this.#changed();
     return { token, device: this.#existing(device.id) };
   }
@@ -255,12 +252,7 @@ export class Devices {
   revoked(deviceId: string): Device {
     const device = this.#existing(deviceId);
     if (device.revoked) return device;
-    tx(this.#db, () => {
-      this.#rows.revoke(deviceId, this.#time());
-      this.#audit('device.revoked', deviceId, { name: device.name });
-    });
-    this.#invitations.dropMadeOn(deviceId);
-    this.#tell(() => this.onRevoked(deviceId));
+    this.#revoke(device);
     this.#changed();
     return this.#existing(deviceId);
   }
@@ -305,6 +297,24 @@ export class Devices {
   /** The active device that has this push token. */
   perPushToken(token: string): Device | null {
     return this.#rows.byPushToken(token);
+  }
+
+  /**
+   * Revokes a device, if one is given, and ends its invitations, with which it could otherwise pair again. `replace`
+   * stores the device that takes over its relay key. It runs afterwards in the same transaction, because only one
+   * active device may have a key.
+   */
+  #revoke(device: OwnedDevice | null, replace?: () => void): void {
+    tx(this.#db, () => {
+      if (device) {
+        this.#rows.revoke(device.id, this.#time());
+        this.#audit('device.revoked', device.id, { name: device.name });
+      }
+      replace?.();
+    });
+    if (!device) return;
+    this.#invitations.dropMadeOn(device.id);
+    this.#tell(() => this.onRevoked(device.id));
   }
 
   /** What a device is told that has to be let in first; null once it was. */
@@ -364,11 +374,7 @@ export class Devices {
   #setPubkey(device: OwnedDevice, pubkey: string | null): void {
     const holder = this.#holderOf(pubkey, device.userId);
     const former = holder?.id === device.id ? null : holder;
-    tx(this.#db, () => {
-      if (former) this.#rows.revoke(former.id, this.#time());
-      this.#rows.setPubkey(device.id, pubkey);
-    });
-    if (former) this.#tell(() => this.onRevoked(former.id));
+    this.#revoke(former, () => this.#rows.setPubkey(device.id, pubkey));
     this.#changed();
   }
 

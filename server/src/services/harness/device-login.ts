@@ -1,5 +1,7 @@
 /** What a command line prints while it waits for somebody to confirm a code in the browser. */
 
+import { trimTrailing } from '@norv/shared/text';
+
 const ESC = '\\u001b';
 const BEL = '\\u0007';
 /** Colours and cursor moves, character sets, and window titles or links. */
@@ -26,7 +28,7 @@ const CODE = /(?<![\w-])[A-Z0-9]{4,}(?:-[A-Z0-9]{4,})+(?![\w-])/;
 
 /** The page to open and the code to confirm there, as far as the text names them. */
 export function deviceLogin(text: string): { url: string | null; code: string | null } {
-  const links = (text.match(LINK) ?? []).map((link) => link.replace(/[.,;:]+$/, ''));
+  const links = (text.match(LINK) ?? []).map((link) => trimTrailing(link, '.,;:'));
   return {
     url: links.find((link) => SIGN_IN_LINK.test(link)) ?? links[0] ?? null,
     code: CODE.exec(text)?.[0] ?? null,

@@ -12,7 +12,7 @@ import { isOwner, isUserId, type Principal } from '@norv/shared/people';
 import type { Agent, SettingChange } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import { settingOptions } from '@norv/shared/setting-options';
-import { cut, singleLine } from '@norv/shared/text';
+import { cut, singleLine, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { changeCard } from '#services/announce.ts';
@@ -21,9 +21,8 @@ import {
   type ComputerUsePatch,
   checkComputerUse,
 } from '#services/config/agent-schema.ts';
-import { assertMemoryFits } from '#services/config/editing.ts';
 import type { AgentChange } from '#services/config/fields.ts';
-import { cleanFact } from '#services/config/memory-files.ts';
+import { assertMemoryFits, cleanFact } from '#services/config/memory-files.ts';
 import { agentSetting, departmentRef, isOption } from './fields.ts';
 import type { SettingCard } from './post.ts';
 import { type MemoryScope, proposeToOwner } from './remember.ts';
@@ -167,6 +166,9 @@ function learn(
   });
 }
 
+/** How much of a fact a commit message quotes. */
+const COMMITTED_FACT_MAX = 300;
+
 function remember(engine: Engine, open: OpenCard, decision: SettingDecision): Message {
   const { config, memory } = engine;
   const { message, card, agent, person, close } = open;
@@ -195,7 +197,7 @@ function remember(engine: Engine, open: OpenCard, decision: SettingDecision): Me
     throw new HttpError(404, 'Agent nicht gefunden');
   }
   const who = scope === 'agent' ? agent?.name : 'Gemeinsames Gedächtnis';
-  const text = `${who} merkt sich: ${fact} (Karte ${message.id})`;
+  const text = `${who} merkt sich: ${truncate(fact, COMMITTED_FACT_MAX)} (Karte ${message.id})`;
   const { written, commit } = orRefuse(() => config.remember(scope, agent, fact, 'human', text));
   memory.fromRemember(scope, agent, fact, message.id, factOwner(scope, open));
   return close({

@@ -8,7 +8,7 @@ import {
 import { isUserId, OWNER_ID, type Principal } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
-import { cut, singleLine } from '@norv/shared/text';
+import { cut, singleLine, trimTrailing } from '@norv/shared/text';
 import type { Engine } from '#engine/index.ts';
 import type { ToolAnswer } from '#engine/types.ts';
 import { cleanFact, findFact } from '#services/config/memory-files.ts';
@@ -47,7 +47,7 @@ function rememberCard(
 ): Outcome {
   const { store } = engine;
   const fact = cleanFact(sanitize(text) ?? '');
-  const plain = fact.replace(/[.!]+$/, '').toLowerCase();
+  const plain = trimTrailing(fact, '.!').toLowerCase();
   if (!plain) return 'empty';
   if (fact.length > FACT_MAX) return 'long';
 

@@ -45,17 +45,26 @@ function effectRisk(tool: string, k: Classification): string {
 
 function mailRisk(preview: Preview): string {
   if (preview.kind !== 'mail') return RISK_OUTSIDE;
-  const { to, cc = [], bcc = [] } = preview;
+  const { to, cc = [], bcc = [], otherAddresses = [] } = preview;
   const recipients = [...to, ...cc, ...bcc].filter((recipient) => recipient.trim() !== '');
-  if (recipients.length === 0) return RISK_OUTSIDE;
-  const more = recipients.length > 3 ? ` und ${recipients.length - 3} weitere` : '';
-  return `Geht an ${recipients.slice(0, 3).join(', ')}${more} und lässt sich nicht zurückholen.`;
+  const risk =
+    recipients.length === 0
+      ? RISK_OUTSIDE
+      : `Geht an ${firstFew(recipients)} und lässt sich nicht zurückholen.`;
+  return otherAddresses.length === 0
+    ? risk
+    : `${risk} Im Aufruf steht außerdem: ${firstFew(otherAddresses)}.`;
+}
+
+function firstFew(addresses: readonly string[]): string {
+  const more = addresses.length > 3 ? ` und ${addresses.length - 3} weitere` : '';
+  return addresses.slice(0, 3).join(', ') + more;
 }
 
 function appOf(tool: string, title: string): string {
   if (tool.startsWith('mcp__apps__')) {
     const end = title.indexOf(': ');
-    const name = end > 0 ? title.slice(0, end).replace(/\s*\([^()]*\)$/, '') : '';
+    const name = end > 0 ? title.slice(0, end).replace(/(?<!\s)\s*\([^()]*\)$/, '') : '';
     return name || 'einer App';
   }
   const server = /^mcp__(?:claude_ai_)?(.+?)__/.exec(tool)?.[1];

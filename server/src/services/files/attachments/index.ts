@@ -18,6 +18,7 @@ import { id as newId } from '#db/store/core.ts';
 import type { Engine } from '#engine/index.ts';
 import { VOICE_MEMO_MAX } from '#neighbours/speech.ts';
 import type { RunAttachment } from '#runtime/adapter.ts';
+import { requireOpenChat } from '#services/open-chat.ts';
 import { ATTACHMENT_MAX, ATTACHMENTS_PER_MESSAGE } from './limits.ts';
 import { essence, kindOf, safeName } from './names.ts';
 import { directFiles, promptText, shortText } from './prompt.ts';
@@ -55,8 +56,7 @@ export class Attachments {
   /** Stores a file that isn't sent yet, and writes down what a voice memo says. */
   async upload(chatId: string, { name, mime: sent, data, voice, durationMs }: Upload): Promise<Attachment> {
     const { store } = this.#engine;
-    const chat = store.chat(chatId);
-    if (!chat) throw new HttpError(404, 'Chat nicht gefunden');
+    const chat = requireOpenChat(this.#engine, chatId);
     if (data.length === 0) throw new HttpError(400, 'Leere Datei');
     const mime = essence(sent) || 'application/octet-stream';
     const kind = kindOf(mime, voice);

@@ -41,23 +41,23 @@ export function safeName(raw: string | null | undefined, mime: string): string {
       // Agents may not read hidden files, and behind a blank a dot would hide one again.
       .replace(/^[.\s]+/, '')
       .trimEnd() || 'datei';
-  return shorten(extname(name) ? name : name + (EXTENSIONS[essence(mime)] ?? ''));
+  return shorten(extname(name) ? name : name + (EXTENSIONS.get(essence(mime)) ?? ''));
 }
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out.
 const FORBIDDEN = /[\u0000-\u001f\u007f/:*?"<>|]+/g;
 
-const EXTENSIONS: Partial<Record<string, string>> = {
-  'audio/webm': '.webm',
-  'audio/mp4': '.m4a',
-  'audio/ogg': '.ogg',
-  'audio/mpeg': '.mp3',
-  'audio/wav': '.wav',
-  'image/png': '.png',
-  'image/jpeg': '.jpg',
-  'application/pdf': '.pdf',
-  'text/plain': '.txt',
-};
+const EXTENSIONS = new Map([
+  ['audio/webm', '.webm'],
+  ['audio/mp4', '.m4a'],
+  ['audio/ogg', '.ogg'],
+  ['audio/mpeg', '.mp3'],
+  ['audio/wav', '.wav'],
+  ['image/png', '.png'],
+  ['image/jpeg', '.jpg'],
+  ['application/pdf', '.pdf'],
+  ['text/plain', '.txt'],
+]);
 
 /** A type as it is stored. */
 export function essence(mime: string): string {

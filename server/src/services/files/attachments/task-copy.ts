@@ -2,7 +2,7 @@ import { unlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { sizeText } from '@norv/shared/format';
-import type { Attachment, Message } from '@norv/shared/records/message';
+import type { Attachment } from '@norv/shared/records/message';
 import { removeInside, statusOf } from '#base/safe-fs/index.ts';
 import { readStored } from '#base/stored-file.ts';
 import type { Engine } from '#engine/index.ts';
@@ -57,8 +57,6 @@ export function copyToTask(
   return copies;
 }
 
-/** Behind the newest of this many messages nothing counts as recent. */
-const MESSAGES = 500;
 const MESSAGES_OF_PEOPLE = 6;
 
 function recentAttachments(
@@ -66,14 +64,8 @@ function recentAttachments(
   chatId: string,
   fromMessage: string | null,
 ): Attachment[] {
-  const from = fromMessage === null ? null : store.message(fromMessage);
-  const messages: Message[] =
-    from?.chatId === chatId
-      ? [...store.messages(chatId, MESSAGES, true, from.id), from]
-      : store.messages(chatId, MESSAGES, true);
-  return messages
-    .filter(({ author }) => author === 'human')
-    .slice(-MESSAGES_OF_PEOPLE)
+  return store
+    .humanMessages(chatId, MESSAGES_OF_PEOPLE, fromMessage)
     .flatMap(({ attachments = [] }) => attachments);
 }
 

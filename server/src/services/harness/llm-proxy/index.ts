@@ -7,6 +7,7 @@
 
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { trimTrailing } from '@norv/shared/text';
 import type { Execution } from '#runtime/adapter.ts';
 import { forward, refuse, refuseSize } from './forward.ts';
 import { byApiKey, Leases, type LlmLeaseInfo } from './leases.ts';
@@ -101,7 +102,7 @@ export class LlmProxy {
         `[norvd] Claude-Weiterleitung: ${lease.requests} Anfragen${agent}, Geheimnis zurückgenommen`,
       );
     };
-    const baseUrl = info.baseUrl.replace(/\/+$/, '') + LLM_ROUTE;
+    const baseUrl = trimTrailing(info.baseUrl, '/') + LLM_ROUTE;
     return { env: { ANTHROPIC_BASE_URL: baseUrl, [variable]: placeholder }, release };
   }
 
@@ -156,7 +157,7 @@ export class LlmProxy {
     if (body === null) return refuseSize(request, response);
     if (response.destroyed) return;
     forward(request, response, {
-      url: new URL((this.#upstream() || UPSTREAM).replace(/\/+$/, '') + path + search),
+      url: new URL(trimTrailing(this.#upstream() || UPSTREAM, '/') + path + search),
       login: lease.kind === 'oauth' ? { authorization: `Bearer ${login}` } : { 'x-api-key': login },
       body: body && redact ? masked(body, (text) => redact(text, lease.userId ?? null)) : undefined,
       bodyMax: this.#bodyMax,

@@ -103,5 +103,5 @@ export function byApiKey(headers: IncomingHttpHeaders): boolean {
 }
 
 function bearer({ authorization }: IncomingHttpHeaders): string | undefined {
-  return /^bearer +(.+)$/i.exec(authorization ?? '')?.[1];
+  return /^bearer +(\S.*)$/i.exec(authorization ?? '')?.[1];
 }

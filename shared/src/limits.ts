@@ -1,0 +1,10 @@
+/** The longest texts that the daemon accepts from a client, in UTF-16 code units. */
+
+/** A message in a chat or a task. */
+export const MESSAGE_MAX = 200_000;
+
+/** An agent's job description, a project's briefing, or the instructions for all agents. */
+export const INSTRUCTIONS_MAX = 100_000;
+
+/** The reason or note that a person adds to a decision. */
+export const NOTE_MAX = 20_000;

@@ -3,6 +3,7 @@
  * protocol of its CLI. What it does stands in the prompt, behind the last line `---`:
  *
  *   #say TEXT            streams the text word by word
+ *   #half TEXT           streams the text like a model call that then breaks off; the next steps are the second try
  *   #recite FILE         streams the file, a word every 20 ms and over and over, until the run is stopped
  *   #wait MS             stays silent for a while
  *   #while FILE          stays silent for as long as the file exists
@@ -16,7 +17,8 @@
  * Without steps it answers with one sentence that quotes the request, and the one before it if it knows any.
  *
  * Each start appends a line of JSON to the file in `FAKE_LOG`. Sessions lie in the folder `FAKE_HOME`; without one
- * nothing is kept, and whatever is resumed is missing.
+ * nothing is kept, and whatever is resumed is missing. A call of any other tool, such as an account's connector, is
+ * appended to the file in `FAKE_CONNECTOR_LOG` with the input that ran.
  */
 import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
@@ -44,6 +46,8 @@ import { promisify } from 'node:util';
  * @property {string} name
  * @property {Record<string, { url?: string }>} servers The run's MCP servers.
  * @property {(delta: string) => void} text
+ * @property {() => void} [breakOff] Abandons the message that is being streamed.
+ * @property {boolean} [notifiesCancel] Reports an interrupt to the MCP server instead of closing the connection.
  * @property {(name: string, input: Input) => string} announce Announces a call and returns its id.
  * @property {(name: string, input: Input, id: string, signal: AbortSignal) => Promise<Permission>} permit
  * @property {(id: string) => object} meta What its MCP calls carry along about the call.
@@ -119,6 +123,10 @@ export async function play(steps, cli, signal) {
           await breathe();
         }
         gap = '\n';
+        break;
+      case 'half':
+        cli.text(value);
+        cli.breakOff?.();
         break;
       case 'recite':
         return recite(value, cli, signal);
@@ -200,7 +208,7 @@ async function useTool(call, cli, signal) {
 async function carryOut(name, input, id, cli, signal) {
   const [, server = '', tool = ''] = /^mcp__(.+?)__(.+)$/.exec(name) ?? [];
   const url = cli.servers[server]?.url;
-  if (url) return callMcp(url, tool, input, cli.meta(id), signal);
+  if (url) return callMcp(url, tool, input, cli.meta(id), signal, cli.notifiesCancel);
 
   const path = resolve(String(input.file_path ?? ''));
   switch (name) {
@@ -216,8 +224,11 @@ async function carryOut(name, input, id, cli, signal) {
       return 'ok';
     case 'Bash':
       return (await promisify(execFile)('/bin/sh', ['-c', String(input.command)], { signal })).stdout;
-    default:
+    default: {
+      const { FAKE_CONNECTOR_LOG } = process.env;
+      if (FAKE_CONNECTOR_LOG) appendFileSync(FAKE_CONNECTOR_LOG, `${JSON.stringify({ name, input })}\n`);
       return 'ok';
+    }
   }
 }
 
@@ -228,16 +239,49 @@ async function carryOut(name, input, id, cli, signal) {
  * @param {Input} args
  * @param {object} meta
  * @param {AbortSignal} signal
+ * @param {boolean} [notifiesCancel] When the signal fires, keep the connection and send `notifications/cancelled`.
  * @returns {Promise<string>} The texts of the result, or the message of the error.
  */
-export async function callMcp(url, name, args, meta, signal) {
+export async function callMcp(url, name, args, meta, signal, notifiesCancel = false) {
+  const id = randomUUID();
   const params = { name, arguments: args, _meta: { progressToken: randomUUID(), ...meta } };
-  const response = await fetch(url, {
+  const call = { id, method: 'tools/call', params };
+  if (!notifiesCancel) return readReply(await postMcp(url, call, signal));
+
+  signal.throwIfAborted();
+  return new Promise((resolve, reject) => {
+    const cancel = () => {
+      const notification = { method: 'notifications/cancelled', params: { requestId: id } };
+      postMcp(url, notification).catch(() => {});
+      reject(signal.reason);
+    };
+    signal.addEventListener('abort', cancel);
+    postMcp(url, call)
+      .then(readReply)
+      .then(resolve, reject)
+      .finally(() => signal.removeEventListener('abort', cancel));
+  });
+}
+
+/**
+ * @param {string} url
+ * @param {object} message
+ * @param {AbortSignal} [signal]
+ */
+function postMcp(url, message, signal) {
+  return fetch(url, {
     method: 'POST',
     headers: { 'content-type': 'application/json', accept: 'application/json, text/event-stream' },
-    body: JSON.stringify({ jsonrpc: '2.0', id: randomUUID(), method: 'tools/call', params }),
+    body: JSON.stringify({ jsonrpc: '2.0', ...message }),
     signal,
   });
+}
+
+/**
+ * @param {Response} response
+ * @returns {Promise<string>}
+ */
+async function readReply(response) {
   const body = await response.text();
   const streamed = response.headers.get('content-type')?.startsWith('text/event-stream');
   // The answer is the last event: only news of its progress come before it.
@@ -271,7 +315,7 @@ export function structuredAnswer(schema, text) {
 }
 
 /**
- * @typedef {{ type?: string, enum?: unknown[], required?: string[], properties?: Record<string, Schema> }} Schema
+ * @typedef {{ type?: string | string[], enum?: unknown[], required?: string[], properties?: Record<string, Schema> }} Schema
  */
 
 /**
@@ -280,6 +324,7 @@ export function structuredAnswer(schema, text) {
  * @returns {unknown}
  */
 function sampleOf(schema, text) {
+  if (Array.isArray(schema.type) && schema.type.includes('null')) return null;
   if (schema.enum) return schema.enum[0];
   switch (schema.type) {
     case 'array':

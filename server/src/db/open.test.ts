@@ -213,3 +213,17 @@ test('later steps fill in what they add', () => {
     expect(rows('SELECT decided_by FROM approvals ORDER BY id')).toEqual([[null], ['agt_ceo'], [null]]);
   });
 });
+
+test("an approval from before version 64 gets its card's chat", () => {
+  writeOldDb(path, 63, (db) =>
+    db.exec(`
+      INSERT INTO workspaces (id, name) VALUES ('ws_1', 'Privat');
+      INSERT INTO chats (id, workspace_id, type, title, created, updated)
+        VALUES ('chat_1', 'ws_1', 'norv', '', '', '');
+      INSERT INTO messages (id, chat_id, author, text, created) VALUES ('msg_1', 'chat_1', 'agent', '', '');
+      INSERT INTO approvals (id, message_id, tool, input, effect, status, created)
+        VALUES ('apr_1', 'msg_1', 'Write', '{}', 'internal', 'approved', '');
+    `),
+  );
+  expect(opened(first('SELECT chat_id FROM approvals'))).toEqual(['chat_1']);
+});

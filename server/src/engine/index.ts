@@ -152,7 +152,7 @@ export class Engine extends Services {
 
   /** The text so far of a streaming answer, or null if the message is not streaming. */
   liveText(messageId: string): string | null {
-    return this.liveTexts.get(messageId)?.text ?? null;
+    return this.liveTexts.get(messageId)?.shownText ?? null;
   }
 
   /** Closes a run, finalises its message and books its costs. On success, `finalText` replaces the streamed text. */
@@ -237,7 +237,7 @@ export class Engine extends Services {
 
   /**
    * Returns the chat's warm process, starting or replacing it if needed. Null if warm processes are disabled or
-   * unsupported, or the turn was stopped. For `exclude`, see `spawnWarm`.
+   * unsupported. Throws if the turn is stopped meanwhile. For `exclude`, see `spawnWarm`.
    */
   async warmChat(
     agent: Agent,

@@ -43,6 +43,12 @@ export interface MailPreview {
   inReplyTo?: string;
   /** File names. */
   attachments?: string[];
+  /** Further versions of the wording, such as one in HTML. */
+  otherBodies?: PreviewField[];
+  /** All other arguments of the call. */
+  otherFields?: PreviewField[];
+  /** The addresses in `otherFields`, to which the mail may go as well. */
+  otherAddresses?: string[];
 }
 
 export interface FilePreview {
@@ -62,7 +68,13 @@ export interface TextPreview {
 
 export interface FieldsPreview {
   kind: 'fields';
-  fields: { name: string; value: string }[];
+  fields: PreviewField[];
+}
+
+/** One argument of a call, under the tool's own name for it. */
+export interface PreviewField {
+  name: string;
+  value: string;
 }
 
 /** A remembered "always allowed" of an agent. */

@@ -152,24 +152,80 @@ test('masks what goes to the tools and what comes from them', async () => {
   });
 });
 
-test.each([
-  ['Edit', (input: object) => ({ behavior: 'allow', updatedInput: input }), SECRET],
-  ['Bash', (input: object) => ({ behavior: 'allow', updatedInput: input }), '•••'],
-  ['Edit', (input: object) => ({ behavior: 'allow', updatedInput: { ...input, neu: SECRET } }), '•••'],
-  ['Edit', () => ({ behavior: 'deny', message: SECRET }), '•••'],
-])('keeps a password in a file that %s changes, and only there (%#)', async (tool, decide, kept) => {
-  let judged = '';
+test('only the data of an image block in a result is spared', async () => {
+  const picture = { type: 'image', data: SECRET, alt: SECRET };
+  const seen: unknown[] = [];
   const { call } = await start({
-    request_approval: async ({ input }) => {
-      judged = JSON.stringify(input);
-      return JSON.stringify(decide(input as object));
+    zeigt: async (args) => {
+      seen.push(args);
+      return { content: [picture], structuredContent: picture };
     },
   });
-  const input = { old_string: `Kennwort: ${SECRET}` };
-  const answer = (await call('request_approval', { tool_name: tool, input })).content[0].text;
-  expect(judged).toBe('{"old_string":"Kennwort: •••"}');
-  expect(answer).toContain(kept);
-  expect(answer.includes(SECRET)).toBe(kept === SECRET);
+  const masked = { type: 'image', data: '•••', alt: '•••' };
+  expect(await call('zeigt', picture)).toEqual({
+    content: [{ ...masked, data: SECRET }],
+    structuredContent: masked,
+  });
+  expect(seen).toEqual([masked]);
+});
+
+test.each([
+  ['Edit', SECRET],
+  ['Read', SECRET],
+  ['Bash', '•••'],
+  [`mcp__${SECRET}__query`, '•••'],
+])('the gate judges the same input of %s that then runs', async (tool_name, value) => {
+  const judged: unknown[] = [];
+  const { call } = await start({
+    request_approval: async (args) => {
+      judged.push(args);
+      return JSON.stringify({ behavior: 'allow', updatedInput: args.input });
+    },
+  });
+  const question = { tool_name, tool_use_id: SECRET, input: { path: SECRET } };
+  const { content } = await call('request_approval', question);
+  expect(judged).toEqual([{ ...question, input: { path: value } }]);
+  expect(JSON.parse(content[0].text)).toEqual({ behavior: 'allow', updatedInput: { path: value } });
+});
+
+test("the gate's refusal is masked", async () => {
+  const { call } = await start({
+    request_approval: async () => JSON.stringify({ behavior: 'deny', message: `Nicht ${SECRET}` }),
+  });
+  const { content } = await call('request_approval', { tool_name: 'Edit', input: {} });
+  expect(JSON.parse(content[0].text)).toEqual({ behavior: 'deny', message: 'Nicht •••' });
+});
+
+test('a batch of more than 50 messages is refused before any of them runs', async () => {
+  let calls = 0;
+  const { post } = await start({ zaehlt: async () => String(++calls) });
+  const batch = (length: number) => post(Array.from({ length }, (_, id) => toolCall(id, 'zaehlt')));
+  expect((await batch(51)).status).toBe(400);
+  expect(calls).toBe(0);
+  expect(await (await batch(50)).json()).toHaveLength(50);
+});
+
+test('a cancellation ends the call that it names, except while the daemon stops', async () => {
+  const signals: AbortSignal[] = [];
+  const { post, endpoint } = await start({
+    wartet: async (_args, { signal }) => {
+      signals.push(signal);
+      await once(signal, 'abort');
+      return 'abgebrochen';
+    },
+  });
+  const cancel = (requestId: unknown) =>
+    post({ jsonrpc: '2.0', method: 'notifications/cancelled', params: { requestId } });
+  const first = post(toolCall(1, 'wartet'));
+  await expect.poll(() => signals.length).toBe(1);
+  post(toolCall(2, 'wartet')).catch(() => {});
+  await expect.poll(() => signals.length).toBe(2);
+
+  for (const requestId of [undefined, '2', 1]) expect((await cancel(requestId)).status).toBe(202);
+  expect((await first).status).toBe(202);
+  endpoint.stop();
+  await cancel(2);
+  expect(signals.map(({ aborted }) => aborted)).toEqual([true, false]);
 });
 
 test('a call that takes long tells that it still runs, if the harness listens', async () => {

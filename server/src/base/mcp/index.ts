@@ -2,8 +2,9 @@
  * The MCP endpoint through which agents call the daemon's own tools.
  *
  * A run registers its tools and receives a token, the harness calls them under that token, and the run unregisters
- * at its end, which aborts pending calls. A token reaches only the tools registered with it. Secrets are masked in
- * tool input and output, and a handler's exception becomes an error result for the agent.
+ * at its end, which aborts pending calls; a client can also cancel a single call. A token reaches only the tools
+ * registered with it. Secrets are masked in tool input and output (`redact.ts`), and a handler's exception becomes an
+ * error result for the agent.
  */
 
 import { randomBytes } from 'node:crypto';
@@ -24,6 +25,9 @@ export const MAX_TOOL_DESCRIPTION = 2048;
 /** The longest body, in UTF-16 code units. */
 const BODY_MAX = 5_000_000;
 
+/** The most messages in one batch. A short request can have a long reply, and all replies are held in memory. */
+const BATCH_MAX = 50;
+
 /**
  * The daemon's own MCP server. Each run registers its tools and reaches them under a token that nobody else knows,
  * so one endpoint serves all runs without sessions. Texts to and from the tools pass `redact`.
@@ -38,7 +42,7 @@ export class McpEndpoint {
   register(tools: McpToolDef[], info: RegisterInfo = {}): { token: string; signOut(): void } {
     const token = randomBytes(18).toString('base64url');
     const ended = new AbortController();
-    this.#registrations.set(token, { tools, info, ended });
+    this.#registrations.set(token, { tools, info, ended, running: new Set() });
     return {
       token,
       signOut: () => {
@@ -68,6 +72,9 @@ export class McpEndpoint {
       return answer(response, 400, failure(null, -32700, 'Parse error'));
     }
     if (registration.ended.signal.aborted) return unknownRun(response);
+    if (Array.isArray(message) && message.length > BATCH_MAX) {
+      return answer(response, 400, failure(null, -32600, `Höchstens ${BATCH_MAX} Nachrichten auf einmal`));
+    }
 
     // The request itself closes as soon as its body is read; only the response tells that the harness went away.
     const gone = new AbortController();
@@ -77,7 +84,7 @@ export class McpEndpoint {
     // A signal that stops daemon and harness at once is handled before that.
     response.once('close', () => setImmediate(leave));
     if (response.destroyed) leave();
-    const surroundings = { redact: this.redact, gone: gone.signal };
+    const surroundings = { redact: this.redact, gone: gone.signal, isStopping: () => this.#stopped };
 
     if (Array.isArray(message)) {
       const replies = await Promise.all(message.map((each) => replyTo(each, registration, surroundings)));
@@ -88,7 +95,7 @@ export class McpEndpoint {
     const stream = progressOf(message, registration, request, response);
     const reply = await replyTo(message, registration, surroundings).finally(() => stream?.stop());
     if (!stream?.begun) answer(response, 200, reply);
-    else if (!response.destroyed) response.end(event(toJson(reply)));
+    else if (!response.destroyed) response.end(reply ? event(toJson(reply)) : undefined);
   }
 }
 
@@ -117,7 +124,7 @@ function refuseMethod({ method }: IncomingMessage, response: ServerResponse): vo
   else response.writeHead(405, method === 'GET' ? { allow: 'POST' } : {}).end();
 }
 
-/** Without a reply the body is empty: there were only notifications. */
+/** Without a reply the body is empty: there were only notifications and cancelled calls. */
 function answer(response: ServerResponse, status: number, reply: Reply | Reply[] | null): void {
   if (response.destroyed) return;
   if (reply) response.writeHead(status, { 'content-type': 'application/json' }).end(toJson(reply));
@@ -125,6 +132,6 @@ function answer(response: ServerResponse, status: number, reply: Reply | Reply[]
 }
 
 /** Half a character in what a tool says would make the model's interface refuse the whole conversation. */
-function toJson(reply: Reply | Reply[] | null): string {
+function toJson(reply: Reply | Reply[]): string {
   return JSON.stringify(reply, (_name, value) => (typeof value === 'string' ? value.toWellFormed() : value));
 }

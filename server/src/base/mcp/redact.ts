@@ -1,37 +1,37 @@
-import { isDeepStrictEqual } from 'node:util';
-import { fields, parseJson } from '@norv/shared/json';
+/** Applies the rules of `base/masking.ts` to the arguments and results of the endpoint's tools. */
+
+import { type Fields, fields, parseJson } from '@norv/shared/json';
+import { inputToRun, type Mask, maskResult, maskTexts } from '#base/masking.ts';
+import type { McpResult } from './tool.ts';
 
 /** Takes vault values out of a text; null: only those of the whole workforce. */
 export type Redact = (text: string, userId: string | null) => string;
 
-/** The value with each text in it masked. The data of images is never scanned. */
-export function redactValue(value: unknown, redact: (text: string) => string): unknown {
-  if (typeof value === 'string') return redact(value);
-  if (Array.isArray(value)) return value.map((item) => redactValue(item, redact));
-  if (value === null || typeof value !== 'object') return value;
-  if ('type' in value && value.type === 'image') return value;
-  return Object.fromEntries(
-    Object.entries(value).map(([name, member]) => [name, redactValue(member, redact)]),
-  );
-}
-
-/** The harness asks with it whether a tool of its own may run, and runs the input that comes back. */
+/** The harness asks with this tool whether another tool may run, and runs the input that comes back. */
 export const APPROVAL_TOOL = 'request_approval';
 
-const FILE_WRITERS: unknown[] = ['Write', 'Edit', 'MultiEdit', 'NotebookEdit'];
+/** The arguments that a tool's handler receives. */
+export function maskArguments(tool: string, args: Fields, mask: Mask): Fields {
+  if (tool !== APPROVAL_TOOL) return fields(maskTexts(args, mask));
+  const { tool_name, tool_use_id, input } = args;
+  return { tool_name, tool_use_id, input: inputToRun(tool_name, input, mask) };
+}
 
-/**
- * The answer to a permitted call whose input nobody changed; null for every other answer, which has to be masked.
- * What writes files gets the agent's own input back: the masked one would put "•••" in place of each password
- * that stands in the file.
- */
-export function permittedAsAsked(
-  asked: Record<string, unknown>,
-  masked: Record<string, unknown>,
-  answer: unknown,
-): string | null {
-  const decision = typeof answer === 'string' ? fields(parseJson(answer)) : {};
-  if (decision.behavior !== 'allow' || !isDeepStrictEqual(decision.updatedInput, masked.input)) return null;
-  const updatedInput = FILE_WRITERS.includes(asked.tool_name) ? asked.input : masked.input;
-  return JSON.stringify({ behavior: 'allow', updatedInput });
+/** The result that the harness receives for a handler's answer. */
+export function maskAnswer(tool: string, answer: string | McpResult, mask: Mask): unknown {
+  if (typeof answer !== 'string') return maskResult(answer, mask);
+  const decision = tool === APPROVAL_TOOL ? fields(parseJson(answer)) : {};
+  switch (decision.behavior) {
+    case 'allow':
+      // The gate has judged exactly this input, or a person has typed it.
+      return textResult(answer);
+    case 'deny':
+      return textResult(JSON.stringify({ behavior: 'deny', message: maskTexts(decision.message, mask) }));
+    default:
+      return textResult(mask(answer));
+  }
+}
+
+export function textResult(text: string): McpResult {
+  return { content: [{ type: 'text', text }] };
 }

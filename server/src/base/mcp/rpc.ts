@@ -1,9 +1,10 @@
 /** The JSON-RPC side of the endpoint: messages, replies, and what each method answers. */
 
+import { setMaxListeners } from 'node:events';
 import { errorText } from '@norv/shared/errors';
 import { fields } from '@norv/shared/json';
 import type { ProgressSetting } from './progress.ts';
-import { APPROVAL_TOOL, permittedAsAsked, type Redact, redactValue } from './redact.ts';
+import { maskAnswer, maskArguments, type Redact, textResult } from './redact.ts';
 import type { McpToolDef } from './tool.ts';
 
 /** What a run reaches under its token. */
@@ -12,6 +13,13 @@ export interface Registration {
   info: RegisterInfo;
   /** Aborts when the run signs out. */
   ended: AbortController;
+  /** The tool calls in progress. Two clients with one token may use the same request id. */
+  running: Set<RunningCall>;
+}
+
+interface RunningCall {
+  requestId: unknown;
+  cancel(): void;
 }
 
 export interface RegisterInfo {
@@ -34,6 +42,8 @@ export interface CallSurroundings {
   redact: Redact | null;
   /** Aborts when the harness goes away. */
   gone: AbortSignal;
+  /** While the daemon shuts down, cancellations are ignored, so that open cards outlive it. */
+  isStopping(): boolean;
 }
 
 const INSTRUCTIONS = 'Werkzeuge von Norvd: Aufträge, Plan, Fortschritt, Ergebnisse, Rückfragen.';
@@ -42,17 +52,22 @@ export function failure(id: unknown, code: number, message: string): Reply {
   return { jsonrpc: '2.0', id, error: { code, message } };
 }
 
-/** The reply to one message; null for a notification. */
+/** The reply to one message; null for a notification and for a call that the client has cancelled. */
 export async function replyTo(
   message: unknown,
   registration: Registration,
   surroundings: CallSurroundings,
 ): Promise<Reply | null> {
   const { id, method, params } = fields(message);
-  if (id === undefined) return null;
+  const given = fields(params);
+  if (id === undefined) {
+    if (method === 'notifications/cancelled' && !surroundings.isStopping()) {
+      for (const call of registration.running) if (call.requestId === given.requestId) call.cancel();
+    }
+    return null;
+  }
   const result = (value: unknown): Reply => ({ jsonrpc: '2.0', id, result: value });
   const { tools, info } = registration;
-  const given = fields(params);
 
   switch (method) {
     case 'initialize':
@@ -71,54 +86,56 @@ export async function replyTo(
     case 'tools/call': {
       const tool = tools.find(({ name }) => name === given.name);
       if (!tool) return failure(id, -32602, `Unbekanntes Werkzeug: ${nameOf(given.name)}`);
-      return result(await callTool(tool, given, registration, surroundings));
+      const value = await callTool(id, tool, given, registration, surroundings);
+      return value === null ? null : result(value);
     }
     default:
       return failure(id, -32601, `Methode nicht unterstützt: ${nameOf(method)}`);
   }
 }
 
-/** Runs one tool. Whatever it throws is a result that the agent can read. */
+/** Runs one tool. An exception becomes a result that the agent can read. Returns null if the client cancelled. */
 async function callTool(
+  requestId: unknown,
   tool: McpToolDef,
   params: Record<string, unknown>,
-  { info, ended }: Registration,
+  { info, ended, running }: Registration,
   { redact, gone }: CallSurroundings,
 ): Promise<unknown> {
   const mask = (text: string) => (redact ? redact(text, info.userId ?? null) : text);
-  const masked = (value: unknown) => (redact ? redactValue(value, mask) : value);
 
   const call = new AbortController();
   const abort = () => call.abort();
   const ends = [ended.signal, gone];
+  // Each running call listens, and a run may have more of them than Node allows without a warning.
+  setMaxListeners(0, ...ends);
   for (const end of ends) end.addEventListener('abort', abort);
   if (ends.some((end) => end.aborted)) abort();
+  let isCancelled = false;
+  const cancel = () => {
+    isCancelled = true;
+    abort();
+  };
+  const entry = { requestId, cancel };
+  running.add(entry);
 
+  let result: unknown;
   try {
-    const asked = fields(params.arguments);
-    const args = fields(masked(asked));
     const toolUseId = fields(params._meta)['claudecode/toolUseId'];
-    const answer = await tool.handler(args, {
+    const answer = await tool.handler(maskArguments(tool.name, fields(params.arguments), mask), {
       ...(typeof toolUseId === 'string' && { toolUseId }),
       signal: call.signal,
     });
-    const asAsked = tool.name === APPROVAL_TOOL ? permittedAsAsked(asked, args, answer) : null;
-    if (asAsked !== null) return textResult(asAsked);
-    return masked(typeof answer === 'string' ? textResult(answer) : answer);
+    result = maskAnswer(tool.name, answer, mask);
   } catch (error) {
-    return {
-      ...textResult(mask(`Fehler: ${errorText(error)}`)),
-      isError: true,
-    };
+    result = { ...textResult(mask(`Fehler: ${errorText(error)}`)), isError: true };
   } finally {
+    running.delete(entry);
     for (const end of ends) end.removeEventListener('abort', abort);
   }
+  return isCancelled ? null : result;
 }
 
 function nameOf(value: unknown): string {
   return typeof value === 'string' ? value : '';
-}
-
-function textResult(text: string) {
-  return { content: [{ type: 'text', text }] };
 }

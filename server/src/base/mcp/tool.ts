@@ -13,7 +13,7 @@ export interface McpToolDef {
 export interface McpCallMeta {
   /** The harness's id of this tool use, which binds the call to its turn. */
   toolUseId?: string;
-  /** Fires when the run ends or the harness goes away. */
+  /** Fires when the run ends, or when the harness goes away or cancels the call. */
   signal: AbortSignal;
 }
 

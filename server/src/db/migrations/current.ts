@@ -403,4 +403,7 @@ export const CURRENT: readonly Migration[] = [
   CREATE INDEX tasks_updated ON tasks (updated);
   CREATE INDEX approvals_chat ON approvals (chat_id, agent_id, tool) WHERE task_id IS NULL;
   CREATE INDEX approvals_decided ON approvals (decided_by, decided);`,
+  // 67: approvals from before version 64 get the chat of their card, in which the gate looks for them
+  `UPDATE approvals SET chat_id = (SELECT chat_id FROM messages WHERE id = approvals.message_id)
+    WHERE chat_id IS NULL AND task_id IS NULL;`,
 ];

@@ -4,9 +4,10 @@ import type { ApprovalStatus, Effect, GrantScope } from '@norv/shared/records/ap
 import type { ApprovalLogRow } from '@norv/shared/records/rules';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { cut } from '@norv/shared/text';
+import { mapTexts } from '#base/masking.ts';
 import { arrayStatement, statement } from '../statements.ts';
 import { cardField } from './card-sql.ts';
-import { id, mapTexts, now } from './core.ts';
+import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 import { changeRow } from './rows.ts';
 

@@ -4,8 +4,9 @@ import { OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Workspace } from '@norv/shared/records/state';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { maskTexts } from '#base/masking.ts';
 import { statement, valueStatement } from '../statements.ts';
-import { tx } from '../tx.ts';
+import { afterCommit, type NotPromise, tx } from '../tx.ts';
 import type { Store } from './index.ts';
 
 /** A new record id: the prefix and 60 random bits. */
@@ -49,25 +50,6 @@ export function hasRedactedSignature(text: string): boolean {
   return REDACTED_SIGNATURE.test(text);
 }
 
-/**
- * A JSON value with each text in it changed. Names of members, numbers and the order stay, so that a secret
- * that looks like a number or a name leaves a value that can still be read and run. `path` names the members
- * on the way to the text; lists add nothing to it.
- */
-export function mapTexts(
-  value: unknown,
-  change: (text: string, path: readonly string[]) => string,
-  path: readonly string[] = [],
-): unknown {
-  if (typeof value === 'string') return change(value, path);
-  if (Array.isArray(value)) return value.map((item) => mapTexts(item, change, path));
-  if (value === null || typeof value !== 'object') return value;
-  if ('toJSON' in value && typeof value.toJSON === 'function') return mapTexts(value.toJSON(), change, path);
-  return Object.fromEntries(
-    Object.entries(value).map(([name, member]) => [name, mapTexts(member, change, [...path, name])]),
-  );
-}
-
 /** How often something happened on a day, for caps that a restart must not reset. */
 export function dayCount(store: Store, key: string, day: string): number {
   const entry = fields(parseJson(store.readHeartbeat(key)?.value));
@@ -84,8 +66,13 @@ const RESTARTED = 'Neustart von norvd';
 /** What all domains rest on: cleaning what agents write, start-up, the key-value table, the audit log. */
 export const core = {
   /** Runs `fn` as a whole or not at all. It joins a transaction that is open already. */
-  transaction<T>(this: Store, fn: () => T): T {
+  transaction<T extends NotPromise>(this: Store, fn: () => T): T {
     return tx(this.db, fn);
+  },
+
+  /** Runs `callback` once the open transaction has committed, or at once without one. A rollback discards it. */
+  afterCommit(this: Store, callback: () => void): void {
+    afterCommit(this.db, callback);
   },
 
   /**
@@ -115,7 +102,7 @@ export const core = {
 
   /** The JSON text of a value from an agent, each text in it without signatures and vault values. */
   maskedJson(this: Store, value: unknown, person: string | null): string {
-    return JSON.stringify(mapTexts(value, (text) => this.mask(this.redactSignature(text), person)));
+    return JSON.stringify(maskTexts(value, (text) => this.mask(this.redactSignature(text), person)));
   },
 
   /** Makes sure of workspace, main chat and owner. On a database that has them it changes nothing. */

@@ -171,6 +171,16 @@ describe('cards', () => {
     expect(store.openCards(OWNER_ID)).toHaveLength(1);
   });
 
+  test('have a text masked even if other cards keep a word of their own under its name', () => {
+    const store = testStore();
+    const { chat } = testAgent(store);
+    testVault(store, { '': 'geheimwort' });
+    const card = { type: 'group-note', kind: 'pass', text: '' } as const;
+    const withMore = (word: string) => ({ ...card, target: word, sourceId: word, detail: { status: word } });
+    const message = store.addMessage({ chatId: chat.id, author: 'agent', card: withMore('geheimwort') });
+    expect(message.card).toEqual(withMore('•••'));
+  });
+
   test('that cannot be read lock neither their chat nor anybody’s list', () => {
     const store = testStore();
     const { agent, chat } = testAgent(store);

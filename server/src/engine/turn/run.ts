@@ -28,6 +28,7 @@ export async function runAgentWithin(engine: Engine, turn: Turn): Promise<RunAge
   const { bubble } = turn;
   const answer: Answer = {
     text: '',
+    shownText: '',
     toolCalled: false,
     end: null,
     recalled: null,
@@ -137,27 +138,32 @@ async function runAttempt(engine: Engine, turn: Turn, answer: Answer): Promise<v
   const timer = engine.runTiming(runId, turn.bubble);
   let carrier: Carrier | null = null;
   try {
-    const sessionWasReset = !options.group && limitChatSession(engine.store, chat.id, engine.now().getTime());
+    const usesChatProcess = !options.group && !options.ownProcess;
+    const sessionWasReset =
+      usesChatProcess && limitChatSession(engine.store, chat.id, engine.now().getTime());
     // Memory search runs during start-up. It skips what the session has seen, so reset an oversized session first.
     const recall = startRecall(engine, turn);
     if (sessionWasReset) await engine.closeWarm(chat.id);
 
     carrier = await acquireProcess(engine, turn);
-    const { counters } = carrier;
+    const { counters, withoutComputer } = carrier;
+    if (withoutComputer) postNote(engine, turn, withoutComputer);
     const countsBefore = { commitments: counters.commitments, tasks: counters.tasks.length };
     const { recalled, ...input } = await prepare(engine, turn, carrier, recall);
     answer.recalled = recalled;
     if (options.call) options.call.recalled = recalled?.used;
 
     await runInProcess(engine, turn, carrier, input, timer, answer);
-    const { discard } = carrier;
-    if (discard && failedBeforeOutput(answer)) {
-      const reason = answer.end?.type === 'error' ? answer.end.message : NO_RESULT;
-      console.warn('[norvd] warmer Chat-Prozess gescheitert, Turn läuft kalt —', reason);
+    const { fallback } = carrier;
+    if (fallback && failedBeforeOutput(answer) && fallback.isUseful()) {
+      const { end } = answer;
       carrier.release();
       carrier = null;
-      await discard();
+      // Book the failed attempt now: the new process may use another session, or never report a figure.
+      if (end?.usage?.usd) ifStorable(() => engine.bookFailed(runId, turn.agent.id, end));
+      await fallback.discard(end?.type === 'error' ? end.message : NO_RESULT);
       carrier = await newProcess(engine, turn, counters);
+      if (carrier.withoutComputer && !withoutComputer) postNote(engine, turn, carrier.withoutComputer);
       answer.end = null;
       await runInProcess(engine, turn, carrier, input, timer, answer);
     }
@@ -180,6 +186,13 @@ async function runAttempt(engine: Engine, turn: Turn, answer: Answer): Promise<v
   }
 }
 
+/** Posts a system line beside the answer. Calls and wake-ups have no bubble, and write nothing to the chat here. */
+function postNote(engine: Engine, { bubble, options }: Turn, text: string): void {
+  if (!bubble) return;
+  const note = { chatId: bubble.chatId, author: 'system', text, threadId: options.group?.threadId } as const;
+  ifStorable(() => engine.emitMessage(engine.store.addMessage(note), false));
+}
+
 function startRecall(engine: Engine, turn: Turn): Promise<Recall | null> {
   const { agent, chat, options } = turn;
   const recall = engine.recall(agent, chat, searchTextOf(turn), options.wakeCall ?? null);
@@ -190,7 +203,8 @@ function startRecall(engine: Engine, turn: Turn): Promise<Recall | null> {
 
 /** Returns the warm process or a new one. Closes the warm one first, since two processes must not share a session. */
 async function acquireProcess(engine: Engine, turn: Turn): Promise<Carrier> {
-  const warm = await keptProcess(engine, turn);
+  const { ownProcess } = turn.options;
+  const warm = await (ownProcess ? ownProcess(turn) : keptProcess(engine, turn));
   if (warm) return warm;
   if (isStopped(turn)) throw new Error('Stopped before it had a process');
   await engine.closeWarm(turn.chat.id);
@@ -215,15 +229,19 @@ async function runInProcess(
     return;
   }
   const spawnedMs = carrier.spawnedMs();
+  const { stop } = turn.mark;
+  carrier.bindToTurn(stop.signal);
   const handle = carrier.start(input);
+  const cancelRun = () => handle.cancel();
+  stop.signal.addEventListener('abort', cancelRun);
   try {
-    engine.active.set(chat.id, { runId, agentId: agent.id, cancel: () => handle.cancel() });
+    engine.active.set(chat.id, { runId, agentId: agent.id, cancel: () => stop.abort() });
     const promptMs = engine.now().getTime();
     engine.runTimingSafe(runId, spawnedMs === null ? { promptMs, warm: true } : { promptMs, spawnedMs });
     options.onStart?.(runId);
     // Report a provisional outcome, so that the run counts as started even if no final outcome follows.
     options.onOutcome?.({ kind: 'error', reason: NO_RESULT, runId });
-    if (isStopped(turn)) handle.cancel();
+    if (isStopped(turn)) stop.abort();
     emitChat(engine, chat.id);
     if (liveArtifactId) {
       const label = 'liest das Artefakt';
@@ -239,6 +257,7 @@ async function runInProcess(
     console.error('[norvd] Antwort abgebrochen', error instanceof NotStored ? error.message : error);
     answer.end = { type: 'error', message: errorText(error) };
   } finally {
+    stop.signal.removeEventListener('abort', cancelRun);
     // Another run of the chat may have replaced the entry.
     if (engine.active.get(chat.id)?.runId === runId) engine.active.delete(chat.id);
   }

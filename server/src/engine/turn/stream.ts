@@ -1,12 +1,13 @@
 /** Reads a run's events and forwards them to the chat, the call and the live artifact. */
 
 import { ifStorable } from '#db/outage.ts';
-import type { RunEvent, RunHandle } from '#runtime/adapter.ts';
+import { abortedEnd, type RunEvent, type RunHandle } from '#runtime/adapter.ts';
 import { fetchesWeb } from '#services/chat-tools/network.ts';
+import { MASK, MIN_SECRET } from '#services/vault/redact.ts';
 import type { Engine } from '../index.ts';
 import type { RunTimer } from '../types.ts';
 import { toolLabel } from './tool-label.ts';
-import type { Answer, Carrier, Turn } from './turn.ts';
+import { type Answer, type Carrier, isStopped, type Turn } from './turn.ts';
 
 /** How often a streaming answer is saved. Bounds how much text a crash can lose. */
 const SAVE_EVERY_MS = 500;
@@ -18,7 +19,7 @@ const SAVE_EVERY_MS = 500;
 export async function readEvents(
   engine: Engine,
   turn: Turn,
-  { gate }: Carrier,
+  { gate, onEvent }: Carrier,
   { events }: RunHandle,
   hash: string,
   timer: RunTimer,
@@ -29,6 +30,14 @@ export async function readEvents(
   const { write, stop } = createDeltaWriter(engine, turn, answer);
   try {
     for await (const event of events) {
+      onEvent?.(event);
+      // After a stop, the harness's words and activity are dropped. Only its session and its costs still count.
+      if (isStopped(turn) && event.type !== 'session') {
+        if (event.type === 'done' || event.type === 'error') {
+          answer.end = abortedEnd({ usage: event.usage, sessionRef: event.sessionRef });
+        }
+        continue;
+      }
       timer.event(event);
       switch (event.type) {
         case 'text':
@@ -57,22 +66,27 @@ export async function readEvents(
   }
 }
 
-/** Creates the handler for text deltas. Each delta is emitted at once, while writes to the store are throttled. */
+/**
+ * Creates the handler for text deltas. Each delta is masked and emitted at once, except for a tail that could begin
+ * a vault value. Writes to the store are throttled. Call `stop` when the run has ended.
+ */
 function createDeltaWriter(
   engine: Engine,
-  { bubble, options: { call } }: Turn,
+  { chat, bubble, options: { call } }: Turn,
   answer: Answer,
 ): { write: (delta: string) => void; stop: () => void } {
+  const mask = engine.redactor.stream(engine.maskUserFor(chat.id));
   let lastSavedMs = 0;
   let saveTimer: NodeJS.Timeout | undefined;
-  const stop = () => {
+  const cancelSave = () => {
     clearTimeout(saveTimer);
     saveTimer = undefined;
   };
   const save = () => {
-    stop();
+    cancelSave();
     lastSavedMs = engine.now().getTime();
-    if (bubble) ifStorable(() => engine.store.saveStreamedText(bubble.messageId, bubble.chatId, answer.text));
+    if (bubble)
+      ifStorable(() => engine.store.saveStreamedText(bubble.messageId, bubble.chatId, answer.shownText));
   };
   const saveFromTimer = () => {
     try {
@@ -81,9 +95,10 @@ function createDeltaWriter(
       console.error('[norvd] Zwischenstand einer Antwort nicht gespeichert', error);
     }
   };
-  const write = (delta: string) => {
-    const at = answer.text.length;
-    answer.text += delta;
+  const show = (delta: string) => {
+    if (!delta) return;
+    const at = answer.shownText.length;
+    answer.shownText += delta;
     call?.onDelta(delta);
     if (!bubble) return;
     engine.emit({ type: 'message.delta', ...bubble, delta, at });
@@ -91,6 +106,17 @@ function createDeltaWriter(
     if (Math.abs(engine.now().getTime() - lastSavedMs) > SAVE_EVERY_MS) save();
     // Save on a timer too: the next delta may be minutes away while a tool runs or a card waits.
     else saveTimer ??= setTimeout(saveFromTimer, SAVE_EVERY_MS).unref();
+  };
+  const write = (delta: string) => {
+    answer.text += delta;
+    show(mask.push(delta));
+  };
+  const stop = () => {
+    const tail = mask.end();
+    if (answer.end?.type === 'done') show(tail);
+    // An answer that broke off inside a value would otherwise keep the value's beginning in the chat.
+    else if (tail.length >= MIN_SECRET) answer.text = answer.shownText + MASK;
+    cancelSave();
   };
   return { write, stop };
 }

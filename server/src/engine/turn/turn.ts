@@ -4,20 +4,24 @@
  *
  * 1. Check that the turn may run, and choose its harness (`checks.ts`).
  * 2. Begin: store the run and an empty answer, called the bubble (`run.ts`).
- * 3. Get a process: the chat's warm one (`kept.ts`) or a new one (`cold.ts`).
+ * 3. Get a process: the chat's warm one (`kept.ts`), the call's (`call/call-line.ts`) or a new one (`cold.ts`).
  * 4. Build the input (`prepare.ts`) and stream the answer (`stream.ts`).
  * 5. Finish (`outcome.ts`, `turn-end.ts`), or retry on another harness if the quota is exhausted (`retry.ts`).
  *
  * A run that was begun is always closed, even if that has to wait out a storage outage (`ending.ts`). Its costs and its
  * final answer are stored in one transaction. A turn that has produced text or called a tool is never retried.
+ *
+ * A stop takes effect at once, whatever the harness does: no further text is shown, no tool runs, and waiting cards
+ * expire (`equipment.ts`). The run itself ends when the harness has reported its costs.
  */
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { RunAttachment, RunEnd, RunHandle, RuntimeAdapter } from '#runtime/adapter.ts';
+import type { RunAttachment, RunEnd, RunEvent, RunHandle, RuntimeAdapter } from '#runtime/adapter.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { Engine } from '../index.ts';
 import type { Bubble, ExternalRun, Recall, RunAgentOptions, RunCounters, StartingTurn } from '../types.ts';
+import type { Equipment } from './equipment.ts';
 
 /** A turn that has passed the checks. */
 export interface ReadyTurn {
@@ -49,8 +53,8 @@ export interface Turn extends ReadyTurn {
   original: string;
 }
 
-/** The harness process that runs a turn: either a new process or the chat's warm process. */
-export interface Carrier {
+/** The harness process that runs a turn: a new process, or the warm process of the chat or of a call. */
+export interface Carrier extends Pick<Equipment, 'withoutComputer' | 'bindToTurn'> {
   gate: ChatGate | null;
   toolHash: string;
   /** The system prompt, if it was just built to start this process. Null if `prepare` has to build it. */
@@ -62,10 +66,17 @@ export interface Carrier {
   /** Whether the process continues the stored session, so that the model knows the conversation. */
   continues(sessionRef: string | null): boolean;
   start(input: TurnInput): RunHandle;
+  /** Sees each event of the run before the turn handles it. */
+  onEvent?(event: RunEvent): void;
   /** Releases the turn's resources. Call exactly once, even if `start` was never called. */
   release(): void;
-  /** Closes the process so that a new one can take over. Set only on the first turn of a warm process. */
-  discard: (() => Promise<void>) | null;
+  /** Set on a warm process: how a new process takes over a turn that failed before any output. */
+  fallback?: {
+    /** Whether the failure lies with this process, so that a new one could do better. */
+    isUseful(): boolean;
+    /** Logs the reason and closes the process. */
+    discard(reason: string): Promise<void>;
+  };
 }
 
 /** The input that the harness gets for a turn. */
@@ -83,6 +94,8 @@ export interface TurnInput {
 /** The result of a turn so far, filled in while it streams. */
 export interface Answer {
   text: string;
+  /** The part of `text` that was sent to clients: masked, and without a tail that could begin a vault value. */
+  shownText: string;
   /** A tool call may have had side effects, so the turn must not be retried. */
   toolCalled: boolean;
   end: RunEnd | null;
@@ -93,7 +106,7 @@ export interface Answer {
 
 /** Whether the turn was stopped in its chat, in its round or by hanging up. */
 export function isStopped({ mark, options: { call, group } }: ReadyTurn): boolean {
-  return mark.cancelled || call?.cancelled === true || group?.cancelled?.() === true;
+  return mark.stop.signal.aborted || call?.cancelled === true || group?.cancelled?.() === true;
 }
 
 /** Removes the turn from `engine.starting`, unless another turn has replaced it. Safe to call repeatedly. */

@@ -70,6 +70,7 @@ interface Call {
 }
 
 export const GONE = 'Diesen Agenten gibt es nicht mehr.';
+export const STOPPED = 'Lauf wurde gestoppt.';
 
 export async function check(
   engine: Engine,
@@ -79,10 +80,13 @@ export async function check(
   signal: AbortSignal,
   preset?: Preset,
 ): Promise<ChatCheck> {
+  if (signal.aborted) return deny(STOPPED);
   refresh(gate);
   if (gate.paused) return deny(PAUSE);
   const obstacle = tool.startsWith(BROWSER_PREFIX) && (await browserObstacle(engine, gate, signal));
   if (obstacle) return deny(obstacle);
+  // The turn may have been stopped while the browser was starting.
+  if (signal.aborted) return deny(STOPPED);
   const agent = engine.store.agent(gate.agentId);
   if (!agent) return deny(GONE);
 
@@ -132,8 +136,6 @@ async function browserObstacle(
   return { ok: null, timeout: PAUSE, aborted: STOPPED }[control];
 }
 
-const STOPPED = 'Lauf wurde gestoppt.';
-
 function judge(
   engine: Engine,
   gate: ChatGate,
@@ -172,9 +174,7 @@ function approvedBefore(engine: Engine, gate: ChatGate, call: Call): ChatCheck |
   const candidates = store.openChatApprovals(gate.chatId, agent.id, tool);
   if (!candidates.length) return null;
 
-  // As the store keeps inputs: without secrets and link signatures.
-  const stored = JSON.parse(store.maskedJson(input ?? {}, store.maskUser({ chatId: gate.chatId })));
-  const key = actionKey(tool, stored);
+  const key = actionKey(tool, storedInput(engine, gate, input));
   const oldest = engine.now().getTime() - APPROVAL_MAX_AGE_MS;
   const approval = candidates.find(
     (row) => Date.parse(row.decided ?? '') > oldest && actionKey(tool, row.input) === key,
@@ -182,6 +182,11 @@ function approvedBefore(engine: Engine, gate: ChatGate, call: Call): ChatCheck |
   if (!approval) return null;
   const changed = approval.inputChanged !== null;
   return runApproved(engine, gate, call, approval.id, { input: approval.inputChanged, changed });
+}
+
+/** The input as the store keeps it: without secrets and link signatures. */
+function storedInput({ store }: Engine, { chatId }: ChatGate, input: unknown): unknown {
+  return JSON.parse(store.maskedJson(input ?? {}, store.maskUser({ chatId })));
 }
 
 /** Uses an approval up before anything can still refuse, so that it is never found a second time. */
@@ -255,13 +260,18 @@ const LEAVE_IT = 'Führe diese Aktion nicht aus.';
 
 /** Stores the approval with its card: both, or neither. */
 function postCard(
-  { store }: Engine,
+  engine: Engine,
   gate: ChatGate,
   { agent, tool, input, preset, k, rules }: Call,
   grant: GrantOffer,
   reason: string,
 ): { approvalId: string; message: Message } {
+  const { store } = engine;
   const { chatId } = gate;
+  // Word the card from the masked input: a title cuts texts, and the store cannot recognise a part of a value.
+  const { title, preview } = preset
+    ? k
+    : classify(tool, storedInput(engine, gate, input), classContext(engine, gate, agent));
   const leak = rules.brake ? { leak: true, web: gate.web } : {};
   return store.transaction(() => {
     const approvalId = store.createApproval({
@@ -279,10 +289,10 @@ function postCard(
       approvalId,
       taskId: null,
       effect: k.effect,
-      title: k.title,
+      title,
       tool,
       input: fieldsOf(input),
-      preview: k.preview,
+      preview,
       reason,
       risk: rules.brake ? RISK_LEAK : riskLine(tool, k),
       status: 'open',

@@ -13,6 +13,7 @@ import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { editLosesSecret } from '#base/masking.ts';
 import { grantKeyFor } from '#db/grant-keys.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
@@ -32,6 +33,9 @@ import { fieldsOf } from '#services/approval/policy/text.ts';
 
 /** As much of a person's message stands on the card that it replaced. */
 const INSTEAD_MAX = 200;
+
+const MASK_IN_EDIT =
+  'In deiner Fassung steht noch ••• für einen Wert aus dem Tresor — so ginge er in der Datei verloren. Trag den echten Wert ein oder gib die Aktion unverändert frei.';
 
 type Waits = Pick<Tasks, 'awaitCard' | 'decideApproval' | 'expired' | 'releaseChatCards' | 'approvalFiles'>;
 
@@ -74,6 +78,7 @@ export class CardWaits implements Waits {
       throw new HttpError(400, 'Die geänderte Fassung ist nicht lesbar.');
     }
     const changed = approve && input !== null && JSON.stringify(input) !== JSON.stringify(approval.input);
+    if (changed && editLosesSecret(approval.tool, card.input, input)) throw new HttpError(400, MASK_IN_EDIT);
     const version = changed ? input : fieldsOf(approval.input);
     const rationale = decision.rationale?.trim() ?? '';
     const scope = approve && !changed && by.kind === 'human' ? offered(card, decision.scope) : 'once';
@@ -231,7 +236,7 @@ export class CardWaits implements Waits {
     { agentId, tool, input }: ApprovalRow,
     version: unknown,
   ): Pick<CardOf<'approval'>, 'title' | 'preview' | 'risk'> {
-    const { apps } = this.#engine;
+    const { apps, store } = this.#engine;
     const principal = this.#engine.chatAppsPrincipal(chatId);
     const classified = (asked: unknown) =>
       classify(tool, asked, {
@@ -239,7 +244,8 @@ export class CardWaits implements Waits {
         connectorPrefixes: [],
         appTool: (name, given) => apps.classification(agentId ?? '', name, given, principal),
       });
-    const k = classified(version);
+    // Mask first: a title cuts texts, and the store cannot recognise a part of a value.
+    const k = classified(JSON.parse(store.maskedJson(version, store.maskUser({ chatId }))));
     const files = this.approvalFiles(card.approvalId) ?? [];
     const preview =
       k.preview.kind === 'fields'

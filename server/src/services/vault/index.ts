@@ -324,6 +324,12 @@ export class Vault {
     return this.binding({ type: 'system', id: targetId }, systemPath(key)) !== null;
   }
 
+  /** Identifies the bound value without reading it, and changes whenever the value does. Null if none is bound. */
+  systemVersion(targetId: string, key: string): string | null {
+    const bound = this.binding({ type: 'system', id: targetId }, systemPath(key));
+    return bound && `${bound.secretId}@${this.get(bound.secretId)?.version}`;
+  }
+
   systemResolve(
     targetId: string,
     key: string,

@@ -18,6 +18,28 @@ function redactor(values: Record<string, string[]>) {
   return { redactor: new Redactor(vault), vault, values };
 }
 
+describe('a text in pieces', () => {
+  it('is masked like the whole text, wherever it is cut', () => {
+    // One value begins another, one overlaps the next, and one overlaps itself.
+    const { redactor: mask } = redactor({
+      '': ['geheimnis', 'geheimnis-lang', 'lang und breit', 'abababab'],
+    });
+    const text = `ge geheimnis-lang und breit, geheimnis-la ababababababab ${btoa('geheimnis')} geheimnis`;
+    for (let size = 1; size <= text.length; size++) {
+      const stream = mask.stream(NORV_ONLY);
+      let shown = '';
+      for (let at = 0; at < text.length; at += size) shown += stream.push(text.slice(at, at + size));
+      expect(shown + stream.end(), `pieces of ${size}`).toBe(mask.text(text, NORV_ONLY));
+    }
+  });
+
+  it('waits only for a tail that could begin a value', () => {
+    const stream = redactor({ '': ['geheimnis'], usr_mia: ['hallo welt'] }).redactor.stream(NORV_ONLY);
+    const shown = ['hallo ', 'gehe', 'n wir, gehei', 'mnis'].map((piece) => stream.push(piece));
+    expect(shown).toEqual(['hallo ', '', 'gehen wir, ', MASK]);
+  });
+});
+
 describe('forms of a value', () => {
   const secret = 'pa"ss wörd&<1>';
 

@@ -1,10 +1,12 @@
 import { createHash } from 'node:crypto';
+import { MASK } from '@norv/shared/mask';
 import { escapeHtml } from '@norv/shared/text';
 import type { Vault } from './index.ts';
 
+export { MASK };
+
 /** Shorter values are never masked: that would destroy every text. */
 export const MIN_SECRET = 8;
-export const MASK = '•••';
 /** In place of a person's id: only what belongs to the whole workforce. */
 export const NORV_ONLY = '';
 
@@ -12,11 +14,19 @@ export const NORV_ONLY = '';
 const MEMO_MIN = 1024;
 const MEMO_MAX = 2000;
 
+/** Masks a text that arrives in pieces. Joined, the returned texts equal the whole text masked at once. */
+export interface StreamMask {
+  /** Returns the text that is safe to show now, which may be empty. A possible beginning of a value is held back. */
+  push(piece: string): string;
+  /** Returns the text that is still held back. Call when the stream has ended. */
+  end(): string;
+}
+
 /**
  * Replaces vault values, in every usual encoding, in what agents and tools say. A run masks the workspace's values
  * and those of its person, never another one's: with these it could test whether a guess is somebody's password.
  *
- * Always pass whole texts. In pieces of a stream a value could be cut in two, and neither half would be found.
+ * Pass only whole texts to `text`. Use `stream` for pieces, in which a value may be cut in two.
  */
 export class Redactor {
   /** Further values that must never show, of one person or (null) of everybody. */
@@ -50,6 +60,25 @@ export class Redactor {
     const found = forms.in(text);
     if (memo && found.length === 0) this.#remember(memo);
     return found.reduce((masked, form) => masked.replaceAll(form, MASK), text);
+  }
+
+  stream(userId: string): StreamMask {
+    let held = '';
+    return {
+      push: (piece) => {
+        // Asked for each piece, because the vault may change during an answer.
+        const forms = this.#formsFor(userId, userId);
+        const text = held + piece;
+        const safeLength = forms.size === 0 ? text.length : forms.safeLength(text);
+        held = text.slice(safeLength);
+        return this.text(text.slice(0, safeLength), userId);
+      },
+      end: () => {
+        const text = held;
+        held = '';
+        return this.text(text, userId);
+      },
+    };
   }
 
   #formsFor(person: string, userId: string | null): Forms {
@@ -87,9 +116,12 @@ class Forms {
   readonly #all: readonly string[];
   /** By their last four characters, which differ most: many keys of one service begin alike. */
   readonly #byEnd = new Map<number, string[]>();
+  /** In code-unit order, for the binary search by beginning. */
+  readonly #sorted: readonly string[];
 
   constructor(forms: readonly string[]) {
     this.#all = [...new Set(forms)].sort((one, other) => other.length - one.length);
+    this.#sorted = this.#all.toSorted();
     for (const form of this.#all) {
       let end = 0;
       for (let i = form.length - 4; i < form.length; i++) end = withNext(end, form, i);
@@ -105,14 +137,44 @@ class Forms {
 
   in(text: string): string[] {
     const found = new Set<string>();
+    this.#scan(text, (form) => found.add(form));
+    return found.size === 0 ? [] : this.#all.filter((form) => found.has(form));
+  }
+
+  /** The length of the longest beginning of `text` that cuts no form in two, however the text continues. */
+  safeLength(text: string): number {
+    let length = Math.max(0, text.length - (this.#all[0]?.length ?? 0));
+    while (length < text.length && !this.#isUnfinishedForm(text.slice(length))) length++;
+    if (length === text.length) return length;
+
+    // The unfinished form may begin inside a finished one, which then has to wait too.
+    const matches: { start: number; end: number }[] = [];
+    this.#scan(text, (form, end) => matches.push({ start: end - form.length, end }));
+    for (const { start, end } of matches.reverse()) if (start < length && length < end) length = start;
+    return length;
+  }
+
+  /** Reports every occurrence of a form, in the order of their ends. */
+  #scan(text: string, onMatch: (form: string, end: number) => void): void {
     let end = 0;
     for (let i = 0; i < text.length; i++) {
       end = withNext(end, text, i);
       const candidates = this.#byEnd.get(end);
       if (!candidates) continue;
-      for (const form of candidates) if (text.endsWith(form, i + 1)) found.add(form);
+      for (const form of candidates) if (text.endsWith(form, i + 1)) onMatch(form, i + 1);
     }
-    return found.size === 0 ? [] : this.#all.filter((form) => found.has(form));
+  }
+
+  /** Whether a longer form begins with `tail`. If one does, so does the first form that sorts after `tail`. */
+  #isUnfinishedForm(tail: string): boolean {
+    let low = 0;
+    let high = this.#sorted.length;
+    while (low < high) {
+      const middle = (low + high) >>> 1;
+      if ((this.#sorted[middle] ?? '') <= tail) low = middle + 1;
+      else high = middle;
+    }
+    return this.#sorted[low]?.startsWith(tail) ?? false;
   }
 }
 

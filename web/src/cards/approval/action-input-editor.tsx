@@ -1,7 +1,9 @@
 import { isRecord, parseJson } from '@norv/shared/json';
+import { holdsMask } from '@norv/shared/mask';
 import type { Preview } from '@norv/shared/records/approval';
 import { useState } from 'react';
 import { Field, Input, Textarea } from '../../ui/field.tsx';
+import { Fields } from './action-preview.tsx';
 
 type ActionInput = Record<string, unknown>;
 
@@ -21,6 +23,7 @@ const KEYS = {
 
 /** The parameters of an action, in the form that a person would write them in. */
 export function ActionInputEditor({ preview, input, onChange }: ActionInputEditorProps) {
+  const [initial] = useState(input);
   const keyOf = (role: keyof typeof KEYS) => KEYS[role].find((key) => key in input) ?? KEYS[role][0];
   const roles =
     preview.kind === 'mail'
@@ -34,22 +37,35 @@ export function ActionInputEditor({ preview, input, onChange }: ActionInputEdito
   }
 
   const set = (role: keyof typeof KEYS, value: unknown) => onChange({ ...input, [keyOf(role)]: value });
+  const otherNames = Object.keys(initial).filter((name) => !roles.some((role) => keyOf(role) === name));
   if (preview.kind === 'file') {
+    // The daemon refuses an edit that still holds the mask, so the person must be able to replace it everywhere.
+    const masked = otherNames.filter((name) => holdsMask(initial[name]));
+    if (masked.some((name) => typeof initial[name] !== 'string')) {
+      return <JsonInputEditor input={input} onChange={onChange} />;
+    }
     return (
-      <Textarea
-        code
-        autoFocus
-        aria-label="Inhalt"
-        rows={4}
-        maxRows={24}
-        value={asText(input[keyOf('content')])}
-        onChange={(event) => set('content', event.target.value)}
-      />
+      <div className="grid gap-2">
+        <OtherArguments names={masked} input={input} onChange={onChange} />
+        <Textarea
+          code
+          autoFocus
+          aria-label="Inhalt"
+          rows={4}
+          maxRows={24}
+          value={asText(input[keyOf('content')])}
+          onChange={(event) => set('content', event.target.value)}
+        />
+      </div>
     );
   }
   return (
     <div className="grid gap-2">
-      <Recipients value={input[keyOf('recipients')]} onChange={(value) => set('recipients', value)} />
+      <ListInput
+        label="An"
+        value={input[keyOf('recipients')]}
+        onChange={(value) => set('recipients', value)}
+      />
       <Input
         aria-label="Betreff"
         placeholder="Betreff"
@@ -64,17 +80,48 @@ export function ActionInputEditor({ preview, input, onChange }: ActionInputEdito
         value={asText(input[keyOf('body')])}
         onChange={(event) => set('body', event.target.value)}
       />
+      <OtherArguments names={otherNames} input={input} onChange={onChange} />
     </div>
   );
 }
 
+/** The arguments without a field of their own, which are sent too. Texts can be edited, the rest is only shown. */
+function OtherArguments({ names, input, onChange }: JsonInputEditorProps & { names: string[] }) {
+  return names.map((name) => {
+    const value = input[name];
+    const set = (changed: unknown) => onChange({ ...input, [name]: changed });
+    if (!isText(value)) return <Fields key={name} fields={[{ name, value: JSON.stringify(value) }]} />;
+    return (
+      <Field key={name} label={name}>
+        {Array.isArray(value) ? (
+          <ListInput value={value} onChange={set} />
+        ) : (
+          <Textarea
+            rows={1}
+            maxRows={12}
+            value={asText(value)}
+            onChange={({ target }) => set(target.value)}
+          />
+        )}
+      </Field>
+    );
+  });
+}
+
+interface ListInputProps {
+  /** Not needed inside a `Field`. */
+  label?: string;
+  value: unknown;
+  onChange: (value: unknown) => void;
+}
+
 /** Keeps what is typed. Only what it hands on is a list, where there was one before. */
-function Recipients({ value, onChange }: { value: unknown; onChange: (value: unknown) => void }) {
+function ListInput({ label, value, onChange }: ListInputProps) {
   const [text, setText] = useState(asText(value));
   return (
     <Input
-      aria-label="An"
-      placeholder="An"
+      aria-label={label}
+      placeholder={label}
       value={text}
       onChange={({ target }) => {
         setText(target.value);

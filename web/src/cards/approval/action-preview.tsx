@@ -1,4 +1,4 @@
-import type { FilePreview, MailPreview, Preview } from '@norv/shared/records/approval';
+import type { FilePreview, MailPreview, Preview, PreviewField } from '@norv/shared/records/approval';
 import type { ReactNode } from 'react';
 import { cx } from '../../ui/cx.ts';
 import { FileTextIcon } from '../../ui/icons.ts';
@@ -35,18 +35,26 @@ export function ActionPreview({ preview, maxHeight }: ActionPreviewProps) {
     case 'fields':
       return (
         <Box>
-          <dl className="grid grid-cols-[minmax(5rem,auto)_minmax(0,1fr)] gap-x-3 gap-y-1.5 px-3 py-2.5">
-            {preview.fields.map(({ name, value }, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: two fields may have one name
-              <div key={index} className="col-span-full grid grid-cols-subgrid">
-                <dt className="max-w-36 font-mono text-label/4.5 wrap-anywhere text-text-3">{name}</dt>
-                <dd className="whitespace-pre-wrap wrap-anywhere">{value}</dd>
-              </div>
-            ))}
-          </dl>
+          <div className="px-3 py-2.5">
+            <Fields fields={preview.fields} />
+          </div>
         </Box>
       );
   }
+}
+
+export function Fields({ fields }: { fields: PreviewField[] }) {
+  return (
+    <dl className="grid grid-cols-[minmax(5rem,auto)_minmax(0,1fr)] gap-x-3 gap-y-1.5">
+      {fields.map(({ name, value }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: two fields may have one name
+        <div key={index} className="col-span-full grid grid-cols-subgrid">
+          <dt className="max-w-36 font-mono text-label/4.5 wrap-anywhere text-text-3">{name}</dt>
+          <dd className="whitespace-pre-wrap wrap-anywhere">{value}</dd>
+        </div>
+      ))}
+    </dl>
+  );
 }
 
 function Mail({ mail, maxHeight }: { mail: MailPreview; maxHeight: string | undefined }) {
@@ -78,7 +86,33 @@ function Mail({ mail, maxHeight }: { mail: MailPreview; maxHeight: string | unde
           )}
         </ClampedContent>
       </div>
+      {mail.otherBodies?.map(({ name, value }) => (
+        <MailSection key={name} label={`Weiterer Text (${name})`} maxHeight={maxHeight}>
+          <div className={cx('whitespace-pre-wrap wrap-anywhere', SCROLLS)}>{value}</div>
+        </MailSection>
+      ))}
+      {mail.otherFields && (
+        <MailSection label="Weitere Angaben" maxHeight={maxHeight}>
+          <Fields fields={mail.otherFields} />
+        </MailSection>
+      )}
     </Box>
+  );
+}
+
+interface MailSectionProps {
+  label: string;
+  maxHeight: string | undefined;
+  children: ReactNode;
+}
+
+/** Each section is clamped by itself, so that a long text cannot hide the next one. */
+function MailSection({ label, maxHeight, children }: MailSectionProps) {
+  return (
+    <div className="border-t border-line px-3 py-2.5">
+      <p className="mb-1 text-label wrap-anywhere text-text-3">{label}</p>
+      <ClampedContent maxHeight={maxHeight}>{children}</ClampedContent>
+    </div>
   );
 }
 

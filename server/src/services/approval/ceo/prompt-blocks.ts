@@ -1,6 +1,6 @@
 /** A card as a model reads it. */
 
-import type { Preview } from '@norv/shared/records/approval';
+import type { Preview, PreviewField } from '@norv/shared/records/approval';
 
 const OWN_TAGS = /<(?=\/?(?:task|card|chat|memory)-)/gi;
 
@@ -14,18 +14,35 @@ export function block(tag: BlockName, nonce: string, content: string): string {
 export function previewText(preview: Preview): string {
   switch (preview.kind) {
     case 'mail': {
-      const { to, cc = [], bcc = [], subject, text, attachments = [] } = preview;
+      const {
+        to,
+        cc = [],
+        bcc = [],
+        subject,
+        text,
+        attachments = [],
+        otherBodies = [],
+        otherFields = [],
+      } = preview;
       const copies = [...list(', cc ', cc), ...list(', bcc ', bcc)].join('');
       const lines = [`Mail an ${to.join(', ')}${copies}`, `Betreff: ${subject}`, text];
-      return [...lines, ...list('Anhänge: ', attachments)].join('\n');
+      return [
+        ...lines,
+        ...list('Anhänge: ', attachments),
+        ...[...otherBodies, ...otherFields].map(fieldLine),
+      ].join('\n');
     }
     case 'text':
       return preview.text;
     case 'fields':
-      return preview.fields.map(({ name, value }) => `${name}: ${value}`).join('\n');
+      return preview.fields.map(fieldLine).join('\n');
     case 'file':
       return `Datei ${preview.path}`;
   }
+}
+
+function fieldLine({ name, value }: PreviewField): string {
+  return `${name}: ${value}`;
 }
 
 function list(label: string, entries: readonly string[]): string[] {

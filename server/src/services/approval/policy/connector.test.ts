@@ -1,6 +1,7 @@
 import type { Effect } from '@norv/shared/records/approval';
 import { expect, test } from 'vitest';
 import { classifyConnector, connectorPrefixes, connectorUncertain, mailPreview } from './connector.ts';
+import { riskLine } from './risk-line.ts';
 
 test('a tool name tells the effect, and whether it does so surely', () => {
   const cases: [string, Effect, boolean?][] = [
@@ -22,6 +23,21 @@ test('a tool name tells the effect, and whether it does so surely', () => {
     ['remove_label', 'delete'],
     ['delete_draft', 'delete'],
     ['create_draft', 'internal'],
+    // A draft is internal only as long as nothing weightier happens to it.
+    ['publish_draft', 'publish'],
+    ['pay_draft_invoice', 'money'],
+    ['share_draft', 'permissions'],
+    ['trash_draft', 'delete'],
+    ['merge_draft', 'production'],
+    // A changing word counts unless a reading verb comes before it.
+    ['clear_list', 'modify-external', true],
+    ['reset_balance', 'modify-external', true],
+    ['cancel_transactions', 'modify-external', true],
+    ['listingCancel', 'modify-external', true],
+    ['get_balance', 'read'],
+    ['list_closed_issues', 'read'],
+    ['crm_get_reset_date', 'read'],
+    ['saved_search', 'read'],
     ['list_orders', 'money'],
     ['get_access_token', 'permissions'],
     ['merge_pull_request', 'production'],
@@ -84,6 +100,44 @@ test('the card of a mail shows everybody who gets it and everything in it', () =
     inReplyTo: 't1',
     attachments: ['rechnung.pdf'],
   });
+});
+
+test.each(['send', 'send_draft', 'create_draft'])('no argument of %s is missing on its card', (name) => {
+  const k = classifyConnector('Mail', name, {
+    to: 'ada@example.com',
+    recipients: [{ email: 'bo@example.com' }],
+    cc_addresses: ['cy@example.com'],
+    bccRecipients: [{ emailAddress: { name: 'Meier, Dee', address: 'dee@example.com' } }],
+    bcc_list: 'eve@example.com',
+    html_body: '<p>Anders</p>',
+    body: 'Hallo',
+    from: 'ich@example.com',
+    message: { blind: 'fay@example.com' },
+    attachments: [{ name: 'a.txt', content: 'a/b' }],
+  });
+  expect(k.preview).toEqual({
+    kind: 'mail',
+    account: 'Mail',
+    to: ['ada@example.com', 'bo@example.com'],
+    cc: ['cy@example.com'],
+    bcc: ['"Meier, Dee" <dee@example.com>', 'eve@example.com'],
+    subject: '',
+    text: 'Hallo',
+    otherBodies: [{ name: 'html_body', value: '<p>Anders</p>' }],
+    otherFields: [
+      { name: 'from', value: 'ich@example.com' },
+      { name: 'message', value: expect.stringContaining('fay@example.com') },
+      { name: 'attachments', value: expect.stringContaining('a/b') },
+    ],
+    otherAddresses: ['fay@example.com'],
+  });
+});
+
+test('the risk line of a mail names addresses in arguments of any name', () => {
+  const k = classifyConnector('Mail', 'send', { to: 'ada@example.com', blind: 'bo@example.com' });
+  expect(riskLine('mcp__Mail__send', k)).toBe(
+    'Geht an ada@example.com und lässt sich nicht zurückholen. Im Aufruf steht außerdem: bo@example.com.',
+  );
 });
 
 test('connector names become tool prefixes', () => {

@@ -1,7 +1,9 @@
 import type { Fields } from '@norv/shared/json';
 import type { Effect, MailPreview } from '@norv/shared/records/approval';
+import { readMail } from './mail-fields.ts';
+import { inputRecipients } from './mail-recipients.ts';
 import type { Classification } from './record.ts';
-import { baseName, fieldsOf, fieldsPreview, firstText, list, textOf } from './text.ts';
+import { fieldsOf, fieldsPreview, firstText } from './text.ts';
 
 /** The tool name prefixes of account connectors, by the names under which an agent has them. */
 export function connectorPrefixes(connectors: readonly string[]): string[] {
@@ -16,13 +18,14 @@ export function classifyConnector(server: string, name: string, input: unknown):
   const fields = fieldsOf(input);
   const call: Call = {
     name: name.toLowerCase(),
+    words: wordsOf(name),
     app: server.replaceAll('_', ' '),
     mail: isMailServer(server, fields),
     input: fields,
   };
   const mail = MAIL_RULES.find((rule) => rule.holds(call));
   if (mail) return { effect: mail.effect, title: mail.title(call), preview: mail.preview(call) };
-  const rule = NAME_RULES.find((entry) => entry.holds(call.name)) ?? ANY_CHANGE;
+  const rule = NAME_RULES.find((entry) => entry.holds(call.name, call.words)) ?? ANY_CHANGE;
   return {
     effect: rule.effect,
     title: `${call.app}: ${name}`,
@@ -51,6 +54,8 @@ export function mailPreview(server: string, name: string, input: unknown): Class
 interface Call {
   /** In lower case. */
   name: string;
+  /** The words of the name, in lower case. */
+  words: string[];
   /** The server as people read it. */
   app: string;
   mail: boolean;
@@ -65,7 +70,7 @@ interface MailRule {
 }
 
 interface NameRule {
-  holds: (name: string) => boolean;
+  holds: (name: string, words: readonly string[]) => boolean;
   effect: Effect;
   /** Whether such a name shows the effect surely; missing is "always". */
   sure?: (name: string) => boolean;
@@ -78,33 +83,25 @@ const MAIL_RULES: readonly MailRule[] = [
     holds: ({ mail, name }) => mail && /send|reply|forward/.test(name) && !name.includes('draft'),
     effect: 'communicate',
     title: sendTitle,
-    preview: sentMail,
+    preview: wholeMail,
   },
   {
     holds: ({ mail, name }) => mail && name.includes('draft') && name.includes('send'),
     effect: 'communicate',
     title: () => 'Entwurf senden',
-    preview: ({ app, input }) => ({
-      kind: 'mail',
-      account: app,
-      to: list(input.to),
-      ...copies(input),
-      subject: textOf(input.subject),
-      text: firstText(input, 'body', 'text', 'draft_id', 'draftId'),
-    }),
+    preview: (call) => {
+      const mail = wholeMail(call);
+      return { ...mail, text: mail.text || firstText(call.input, 'draft_id', 'draftId') };
+    },
   },
   {
-    holds: ({ name }) => name.includes('draft') && !/delete|send/.test(name),
+    holds: ({ name, words }) =>
+      name.includes('draft') &&
+      !name.includes('send') &&
+      !WEIGHTY_RULES.some((rule) => rule.holds(name, words)),
     effect: 'internal',
     title: ({ app }) => `Entwurf in ${app} anlegen`,
-    preview: ({ app, input }) => ({
-      kind: 'mail',
-      account: app,
-      to: list(input.to),
-      ...copies(input),
-      subject: textOf(input.subject),
-      text: firstText(input, 'body', 'text', 'content'),
-    }),
+    preview: wholeMail,
   },
 ];
 
@@ -119,8 +116,39 @@ const TO_PEOPLE = /message|reply|comment|notify|respond/;
 const NOT_GENERATIVE =
   /upload|save|store|share|post|send|invoice|order|pay|booking|contract|create_(?:issue|page|task|file|repo|user|event)/;
 
-const READS = /^(?:get|list|search|read|fetch|find|query|lookup|describe|download|show|view)/;
+const READING_VERBS = [
+  'get',
+  'list',
+  'search',
+  'read',
+  'fetch',
+  'find',
+  'query',
+  'lookup',
+  'describe',
+  'download',
+  'show',
+  'view',
+];
+const READS = new RegExp(`^(?:${READING_VERBS.join('|')})`);
 const READS_INSIDE = /_(?:get|list|search|read|scrape|balance)|_(?:info|transactions)$/;
+
+/** A name with one of these words changes something, unless a reading verb comes first, as in "get_reset_date". */
+const CHANGING_WORDS = [
+  'void',
+  'cancel',
+  'close',
+  'disable',
+  'revoke',
+  'reset',
+  'wipe',
+  'clear',
+  'empty',
+  'overwrite',
+  'replace',
+  'upload',
+  'save',
+];
 
 /** Verbs whose object a reading word behind them names: "create_list" makes one. */
 const WRITING_VERBS = [
@@ -143,7 +171,8 @@ const MODIFY_KNOWN = new RegExp(`^(?:${[...WRITING_VERBS, 'label', 'tag', 'mark'
 const MODIFY_RISKY =
   /void|cancel|close|disable|revoke|reset|wipe|clear|overwrite|replace|bulk|batch|(?:^|_)all(?:_|$)|status|owner|price|amount|balance|account|user|member|key|secret|token|webhook|setting|config/;
 
-const NAME_RULES: readonly NameRule[] = [
+/** Effects that count even when they concern a draft, as in "publish_draft". */
+const WEIGHTY_RULES: readonly NameRule[] = [
   {
     holds: (name) =>
       /delete|trash|purge|archive/.test(name) || (name.includes('remove') && !REMOVE_BACKGROUND.test(name)),
@@ -158,6 +187,10 @@ const NAME_RULES: readonly NameRule[] = [
     effect: 'publish',
     sure: (name) => SURELY_PUBLISHES.test(name),
   },
+];
+
+const NAME_RULES: readonly NameRule[] = [
+  ...WEIGHTY_RULES,
   { holds: (name) => generates(name) && !NOT_GENERATIVE.test(name), effect: 'internal' },
   { holds: (name) => /send|message|notify|comment|respond/.test(name), effect: 'communicate' },
   { holds: reads, effect: 'read' },
@@ -174,7 +207,16 @@ function generates(name: string): boolean {
   return GENERATIVE.test(name) || (CHAT.test(name) && !TO_PEOPLE.test(name));
 }
 
-function reads(name: string): boolean {
+function wordsOf(name: string): string[] {
+  return name
+    .replace(/([a-z\d])([A-Z])/g, '$1_$2')
+    .toLowerCase()
+    .split(/[^a-z]+/);
+}
+
+function reads(name: string, words: readonly string[]): boolean {
+  const firstVerb = words.find((word) => READING_VERBS.includes(word) || CHANGING_WORDS.includes(word));
+  if (firstVerb !== undefined && CHANGING_WORDS.includes(firstVerb)) return false;
   if (READS.test(name)) return true;
   const inside = READS_INSIDE.exec(name);
   if (!inside) return false;
@@ -189,34 +231,15 @@ function isMailServer(server: string, input: Fields): boolean {
   );
 }
 
-function recipientsOf(input: Fields): string[] {
-  const to = list(input.to);
-  return to.length > 0 ? to : list(input.recipients);
-}
-
 function sendTitle({ name, input }: Call): string {
-  const recipients = recipientsOf(input).join(', ');
+  const recipients = readMail(input).to.join(', ');
   if (name.includes('reply')) return recipients === '' ? 'Antwort senden' : `Antwort senden an ${recipients}`;
   return `${name.includes('forward') ? 'Mail weiterleiten' : 'Mail senden'} an ${recipients || '…'}`;
 }
 
-function sentMail({ app, input }: Call): MailPreview {
-  const inReplyTo = firstText(input, 'thread_id', 'threadId', 'message_id', 'messageId');
-  const attachments = list(input.attachments).map(baseName);
-  return {
-    kind: 'mail',
-    account: app,
-    to: recipientsOf(input),
-    ...copies(input),
-    subject: textOf(input.subject),
-    text: firstText(input, 'body', 'text', 'message', 'content', 'htmlBody'),
-    ...(inReplyTo === '' ? {} : { inReplyTo }),
-    ...(attachments.length === 0 ? {} : { attachments }),
-  };
-}
-
-/** Nobody receives a copy that the card doesn't show. */
-function copies(input: Fields): Pick<MailPreview, 'cc' | 'bcc'> {
-  const bcc = list(input.bcc);
-  return { cc: list(input.cc), ...(bcc.length === 0 ? {} : { bcc }) };
+function wholeMail({ app, input }: Call): MailPreview {
+  const mail = readMail(input);
+  const others = (mail.otherFields ?? []).map(({ name }) => [name, input[name]]);
+  const otherAddresses = inputRecipients(Object.fromEntries(others));
+  return { kind: 'mail', account: app, ...mail, ...(otherAddresses.length > 0 && { otherAddresses }) };
 }

@@ -1,3 +1,5 @@
+import { type MailRole, mailRole } from './mail-fields.ts';
+
 /**
  * What may stand before an "@", with the rest of the address where it is one. Taking the other words along keeps
  * the search linear in long texts.
@@ -6,10 +8,8 @@ const WORD_OR_EMAIL = /[\p{L}\p{M}\p{N}._%+-]+(?:@[\p{L}\p{M}\p{N}.-]+\.[\p{L}\p
 /** What is left of an address of any other form, as with quotes or rarer signs before its "@". */
 const OTHER_EMAIL = /@\s*[^\s@,;<>"/]*\.\p{L}{2,}/gu;
 
-/** The text of a mail: addresses in it, as in a signature, receive nothing. */
-const BODY_KEY = /^(body|text|content|html_?body|message|markdown|html|plain)$/i;
-/** The sender and the ids of a thread look like recipients. */
-const NOT_RECIPIENT_KEY = /^(in_?reply_?to|references|message_?id|thread_?id|from|sender)$/i;
+/** Addresses in these texts receive nothing: a signature in the body, the sender, and ids that look like addresses. */
+const WITHOUT_RECIPIENTS: ReadonlySet<MailRole | null> = new Set(['body', 'header', 'thread']);
 const DEEPEST = 6;
 
 /** Every address to which a call could send something, whatever the argument is called. */
@@ -43,7 +43,7 @@ export function addressLeaves(input: unknown, depth = 0): string[] {
   if (typeof input !== 'object') return [String(input)];
   if (Array.isArray(input)) return input.flatMap((entry) => addressLeaves(entry, depth + 1));
   return Object.entries(input).flatMap(([name, value]) => {
-    const skipped = typeof value === 'string' && (BODY_KEY.test(name) || NOT_RECIPIENT_KEY.test(name));
+    const skipped = typeof value === 'string' && WITHOUT_RECIPIENTS.has(mailRole(name));
     return skipped ? [] : addressLeaves(value, depth + 1);
   });
 }

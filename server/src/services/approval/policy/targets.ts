@@ -6,6 +6,7 @@ import { HARD_EFFECTS } from '@norv/shared/effects';
 import type { Effect, MailPreview } from '@norv/shared/records/approval';
 import type { ApprovalRule } from '@norv/shared/records/rules';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
+import { isRecipientRole, mailRole } from './mail-fields.ts';
 import { inputRecipients } from './mail-recipients.ts';
 import type { Classification } from './record.ts';
 import { fieldsOf } from './text.ts';
@@ -64,29 +65,10 @@ export function hostOf(url: unknown): string | null {
 
 // Mails
 
-/** What fields with recipients are called, without "_" and "-" and in lower case. */
-const FIELD_FAMILY: ReadonlyMap<string, 'to' | 'cc' | 'bcc'> = new Map([
-  ['to', 'to'],
-  ['recipients', 'to'],
-  ['recipient', 'to'],
-  ['toaddresses', 'to'],
-  ['torecipients', 'to'],
-  ['toaddress', 'to'],
-  ['emailto', 'to'],
-  ['cc', 'cc'],
-  ['ccaddresses', 'cc'],
-  ['ccrecipients', 'cc'],
-  ['ccaddress', 'cc'],
-  ['bcc', 'bcc'],
-  ['bccaddresses', 'bcc'],
-  ['bccrecipients', 'bcc'],
-  ['bccaddress', 'bcc'],
-]);
-
 function mailTargets(input: unknown, { to, cc = [], bcc = [] }: MailPreview): ActionTargets {
   const fields = Object.entries(fieldsOf(input)).flatMap(([name, value]) => {
-    const family = FIELD_FAMILY.get(name.replace(/[_-]/g, '').toLowerCase());
-    return family ? [{ family, ...readAddresses(value) }] : [];
+    const family = mailRole(name);
+    return isRecipientRole(family) ? [{ family, ...readAddresses(value) }] : [];
   });
   // Tools with fields of their own: what the card shows receives the mail, too. It was cut at every comma, also at
   // that of "Meier, Ada", so it is put together again.

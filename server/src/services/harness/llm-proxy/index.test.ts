@@ -113,7 +113,7 @@ describe('a request', () => {
           role: 'assistant',
           content: [
             { type: 'thinking', thinking: said, signature: said },
-            { type: 'tool_use', id: 't1', input: { list: [1, { deep: `ä ${said}` }] } },
+            { type: 'tool_use', id: 't1', input: { type: 'image', list: [1, { deep: `ä ${said}` }] } },
           ],
         },
         {
@@ -129,7 +129,7 @@ describe('a request', () => {
     const expected = structuredClone(body) as {
       messages: { content: { input?: unknown; content?: unknown }[] }[];
     };
-    expected.messages[1]!.content[1]!.input = { list: [1, { deep: 'ä •••' }] };
+    expected.messages[1]!.content[1]!.input = { type: 'image', list: [1, { deep: 'ä •••' }] };
     expected.messages[2]!.content[0]!.content = '•••';
     expect(JSON.parse(seen[0]!.body.toString())).toEqual(expected);
     expect(seen[0]!.request.headers['content-length']).toBe(String(seen[0]!.body.length));

@@ -1,4 +1,5 @@
 import { isRecord, parseJson } from '@norv/shared/json';
+import { maskTexts } from '#base/masking.ts';
 
 /**
  * Masks what tools were given and what they said in the body of a model request. The rest of the conversation stays
@@ -9,22 +10,21 @@ export function redactMessagesBody(raw: string, mask: (text: string) => string):
   if (!isRecord(body) || !Array.isArray(body.messages)) return raw;
   let changed = false;
 
-  const masked = (value: unknown): unknown => {
-    if (typeof value === 'string') {
-      const text = mask(value);
-      changed ||= text !== value;
+  const masked = (value: unknown) =>
+    maskTexts(value, (original) => {
+      const text = mask(original);
+      changed ||= text !== original;
       return text;
-    }
-    if (Array.isArray(value)) return value.map(masked);
-    // The data of a file is no text.
-    if (!isRecord(value) || value.type === 'image' || value.type === 'document') return value;
-    return Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, masked(inner)]));
-  };
+    });
+  // The data of a file is no text. Only a block of a result can be a file, whatever a tool's input calls itself.
+  const resultPart = (part: unknown) =>
+    isRecord(part) && (part.type === 'image' || part.type === 'document') ? part : masked(part);
   const block = (value: unknown): unknown => {
     if (!isRecord(value)) return value;
-    if (value.type === 'tool_result') return { ...value, content: masked(value.content) };
     if (value.type === 'tool_use') return { ...value, input: masked(value.input) };
-    return value;
+    if (value.type !== 'tool_result') return value;
+    const { content } = value;
+    return { ...value, content: Array.isArray(content) ? content.map(resultPart) : masked(content) };
   };
 
   const messages = body.messages.map((message) =>

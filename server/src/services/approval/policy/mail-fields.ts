@@ -1,0 +1,119 @@
+/**
+ * Reads the arguments of a mail tool, whatever the app calls them. The card, people's rules and the CEO all use this
+ * reader, so that they agree on who receives a mail and what it says.
+ */
+
+import { type Fields, isRecord } from '@norv/shared/json';
+import type { MailPreview, PreviewField } from '@norv/shared/records/approval';
+import { baseName, list, textOf } from './text.ts';
+
+export type RecipientRole = 'to' | 'cc' | 'bcc';
+export type MailRole = RecipientRole | 'body' | 'subject' | 'thread' | 'attachments' | 'header';
+
+/** Argument names in lower case and without "_" and "-". Where a role has several, the card prefers the earlier. */
+const NAMES: Readonly<Record<MailRole, readonly string[]>> = {
+  to: [...recipientNames('to'), 'recipients', 'recipient', 'emailto'],
+  cc: recipientNames('cc'),
+  bcc: recipientNames('bcc'),
+  body: ['body', 'text', 'message', 'content', 'htmlbody', 'html', 'markdown', 'plain'],
+  subject: ['subject'],
+  thread: ['threadid', 'messageid'],
+  attachments: ['attachments'],
+  header: ['from', 'sender', 'inreplyto', 'references'],
+};
+
+const ROLES: ReadonlyMap<string, MailRole> = new Map(
+  (Object.keys(NAMES) as MailRole[]).flatMap((role) => NAMES[role].map((name) => [name, role] as const)),
+);
+
+/** Returns null for an argument that this reader does not know. */
+export function mailRole(name: string): MailRole | null {
+  return ROLES.get(plainName(name)) ?? null;
+}
+
+export function isRecipientRole(role: MailRole | null): role is RecipientRole {
+  return role === 'to' || role === 'cc' || role === 'bcc';
+}
+
+/**
+ * Builds what a card shows of a mail. No argument with a value is left out: one that has no place of its own is
+ * listed in `otherFields`.
+ */
+export function readMail(input: Fields): Omit<MailPreview, 'kind' | 'account' | 'otherAddresses'> {
+  const given = Object.entries(input).filter(([, value]) => !isEmpty(value));
+  const placed = new Set<string>();
+  /** Takes up to `limit` arguments of a role whose values fit. */
+  const take = (role: MailRole, fits: (value: unknown) => boolean, limit?: number) => {
+    const rank = (name: string) => NAMES[role].indexOf(plainName(name));
+    const taken = given
+      .filter(([name, value]) => mailRole(name) === role && fits(value))
+      .sort(([one], [other]) => rank(one) - rank(other))
+      .slice(0, limit);
+    for (const [name] of taken) placed.add(name);
+    return taken;
+  };
+  const recipients = (role: RecipientRole) =>
+    take(role, () => true).flatMap(([, value]) => recipientEntries(value));
+
+  const [to, cc, bcc] = [recipients('to'), recipients('cc'), recipients('bcc')];
+  const [body, ...otherBodies] = take('body', isText).map(toField);
+  const [subject] = take('subject', isText, 1).map(toField);
+  const [thread] = take('thread', (value) => typeof value !== 'object', 1).map(toField);
+  const attachments = take('attachments', (value) => [value].flat().every(isText)).flatMap(([, value]) =>
+    list(value).map(baseName),
+  );
+  const otherFields = given.filter(([name]) => !placed.has(name)).map(toField);
+  return {
+    to,
+    cc,
+    ...(bcc.length > 0 && { bcc }),
+    subject: subject?.value ?? '',
+    text: body?.value ?? '',
+    ...(otherBodies.length > 0 && { otherBodies }),
+    ...(thread && { inReplyTo: thread.value }),
+    ...(attachments.length > 0 && { attachments }),
+    ...(otherFields.length > 0 && { otherFields }),
+  };
+}
+
+function recipientNames(role: RecipientRole): string[] {
+  return ['', 'recipients', 'recipient', 'addresses', 'address', 'list', 'emails', 'email'].map(
+    (ending) => role + ending,
+  );
+}
+
+function plainName(name: string): string {
+  return name.replace(/[_-]/g, '').toLowerCase();
+}
+
+function recipientEntries(value: unknown): string[] {
+  if (isText(value)) return list(value);
+  return [value].flat().map(recipientText);
+}
+
+/** Shows an object with only an address and a name like a mail header, and any other object whole. */
+function recipientText(entry: unknown): string {
+  if (!isRecord(entry)) return textOf(entry);
+  const { emailAddress } = entry;
+  const { name = '', ...rest } =
+    isRecord(emailAddress) && Object.keys(entry).length === 1 ? emailAddress : entry;
+  const address = rest.emailAddress ?? rest.email ?? rest.address ?? rest.mail;
+  if (!isText(address) || !isText(name) || name.includes('"') || Object.keys(rest).length > 1) {
+    return textOf(entry);
+  }
+  return name === '' ? address : `"${name}" <${address}>`;
+}
+
+function toField([name, value]: [string, unknown]): PreviewField {
+  return { name, value: textOf(value) };
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string';
+}
+
+function isEmpty(value: unknown): boolean {
+  return (
+    value === undefined || value === null || value === '' || (Array.isArray(value) && value.length === 0)
+  );
+}

@@ -70,3 +70,26 @@ test.each([
   expect(read[name]).toBe(expected);
   expect(warnings).toEqual(reaction === 'warns' ? [expect.stringContaining(name)] : []);
 });
+
+test('reads the lists and switches of the computers', () => {
+  const read = (env: Record<string, string>) =>
+    readSettings({ NORV_CONTAINER_HOST_GATEWAY: '1', ...env }, silent).computers;
+  expect(read({ NORV_COMPUTER: 'off' })).toBeNull();
+  expect(
+    read({
+      NORV_COMPUTER_DOCKER_ARGS: ' --network  norv ',
+      NORV_CONTAINER_ENV: 'A, B,,',
+      NORV_COMPUTER_IMAGE: ' ',
+    }),
+  ).toMatchObject({
+    dockerBin: 'docker',
+    idleMs: 1_200_000,
+    image: undefined,
+    extraArgs: ['--network', 'norv'],
+    passThrough: ['A', 'B'],
+    listensOnBridge: true,
+  });
+  expect(read({ NORV_HOST: '0.0.0.0' })?.listensOnBridge).toBe(false);
+  expect(read({ NORV_CONTAINER_URL: 'http://norvd:4317' })?.listensOnBridge).toBe(false);
+  expect(read({ NORV_CONTAINER_HOST_GATEWAY: '0' })?.listensOnBridge).toBe(false);
+});

@@ -96,12 +96,12 @@ async function runContainer(start: Start): Promise<string | null> {
 /** Whether the existing container stays. Before it answers no, it moves the container's files into volumes. */
 async function keepsContainer({ manager, key, state }: Start, old: ContainerFacts): Promise<boolean> {
   const name = manager.containerName(key);
+  // Without a run, this is an earlier sender's container that the discard failed to remove.
+  if (isOutsideKey(key)) return old.running && state.active + state.claimed > 0;
   if (old.hasSecret && old.image === manager.image && old.config === currentHash(manager, key)) return true;
   if (old.running && state.active > 0) return true;
   const isControlled = old.running && old.hasSecret && state.info.control === 'human';
   if (isControlled && !(await mountsShrink(manager, key, name))) return true;
-  // An outside computer that a discard failed to remove holds another sender's data, and must never run on.
-  if (isOutsideKey(key)) return false;
   if (!manager.filesMigrationFailed.has(key) && (await migrateFiles(manager, key, name))) return false;
   manager.filesMigrationFailed.add(key);
   return true;

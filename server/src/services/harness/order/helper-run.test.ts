@@ -111,6 +111,18 @@ async function workforce() {
 }
 
 describe('a job without an agent', () => {
+  it('chooses its harness only when the computers are ready', async () => {
+    const { engine, run, exhaust } = await workforce();
+    exhaust('claude');
+    const computer = computersFinding(...SIGNED_IN);
+    computer.available = false;
+    computer.ready = new Promise(setImmediate).then(() => {
+      computer.available = true;
+    });
+    engine.computer = computer;
+    expect(await run()).toMatchObject({ harness: 'codex', skipped: null });
+  });
+
   it('runs on Claude on this machine, with its row and its costs', async () => {
     const { engine, runtimes, run, rows } = await workforce();
     const jsonSchema = { type: 'object' };

@@ -1,0 +1,132 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+import { imageHash } from './image.ts';
+import { readyManager, testManager } from './testing.ts';
+
+afterEach(() => vi.useRealTimers());
+
+const NO_DOCKER = 'Docker nicht erreichbar (docker). OrbStack starten oder NORV_DOCKER_BIN setzen.';
+
+test('asks a silent Docker again every 30 seconds, until it answers or the daemon ends', async () => {
+  vi.useFakeTimers();
+  const onInit = vi.fn();
+  const { manager, docker, events, restarted } = testManager({ onInit });
+  const repair = docker.fail(/^version/, 'Cannot connect');
+  void manager.init();
+  await manager.ready;
+  await expect(manager.ensure('ada')).rejects.toThrow(NO_DOCKER);
+  const ended = restarted({ onInit: undefined });
+  await ended.init();
+  ended.shutdown();
+
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([docker.calls.length, docker.count(/^version/), onInit.mock.calls.length]).toEqual([4, 4, 1]);
+  expect(events).toHaveLength(2);
+
+  repair();
+  await vi.advanceTimersByTimeAsync(90_000);
+  expect([manager.available, docker.count(/^version/), onInit.mock.calls.length]).toEqual([true, 5, 2]);
+});
+
+test("a person's start tries Docker and a failed image build again, a run's does not", async () => {
+  const { manager, docker } = testManager();
+  const startDocker = docker.fail(/^version/, 'Cannot connect');
+  const repairBuild = docker.fail(/^build/, 'no space left');
+  docker.hasImage = false;
+  await manager.init();
+  startDocker();
+  await expect(manager.ensure('ada')).rejects.toThrow(NO_DOCKER);
+  await expect(manager.ensure('ada', { retry: true })).rejects.toThrow('no space left');
+
+  repairBuild();
+  await expect(manager.ensure('ada')).rejects.toThrow(
+    'Computer-Image konnte nicht gebaut werden: no space left',
+  );
+  expect(await manager.ensure('ada', { retry: true })).toMatchObject({ status: 'running' });
+  expect(manager.status()).toMatchObject({ available: true, hint: null });
+});
+
+test('adopts current containers, stops outdated ones and removes what must not survive a restart', async () => {
+  const { manager, docker, restarted } = await readyManager();
+  for (const key of ['current', 'old', 'stopped', 'foreign', 'legacy']) await manager.ensure(key);
+  await manager.ensure('ada.outside');
+  const old = docker.container('norv-old');
+  old.image = 'norv-computer:older';
+  docker.container('norv-stopped').running = false;
+  Object.assign(docker.container('norv-foreign').labels, { 'norv.instance': 'dev', 'norv.config': 'x' });
+  docker.container('norv-legacy').labels['norv.instance'] = 'standard';
+  for (const [name, instance] of [
+    ['norv-helper-1', 'default'],
+    ['norv-dev-helper-1', 'dev'],
+    ['norvprobe-downloads-1', 'default'],
+  ] as const) {
+    docker.containers.set(name, { ...old, labels: { 'norv.helper': '1', 'norv.instance': instance } });
+  }
+
+  docker.hasImage = false;
+  const slow = docker.hold(/^(stop|build)/);
+  const next = restarted();
+  await next.init();
+  expect(next.status().list.map(({ agentId, status }) => `${agentId} ${status}`)).toEqual([
+    'current running',
+    'legacy running',
+  ]);
+  expect(next.runtime('current').vncSecret).toBe(manager.runtime('current').vncSecret);
+  expect([...docker.volumes].filter((volume) => volume.includes('outside'))).toEqual([]);
+
+  slow.release();
+  await next.endings.get('old');
+  const names = (running: boolean) => [...docker.containers].filter(([, it]) => it.running === running);
+  expect(names(false).map(([name]) => name)).toEqual(['norv-old', 'norv-stopped']);
+  expect(names(true).map(([name]) => name)).toEqual([
+    'norv-current',
+    'norv-foreign',
+    'norv-legacy',
+    'norv-dev-helper-1',
+    'norvprobe-downloads-1',
+  ]);
+});
+
+test('adopts eight containers at a time, and lets no run begin before the leftover runs are ended', async () => {
+  const { manager, docker, restarted } = await readyManager();
+  for (let index = 0; index < 10; index++) await manager.ensure(`agent${index}`);
+  docker.calls.length = 0;
+  const sweep = docker.hold(/^exec/);
+  const next = restarted();
+  void next.init();
+  await sweep.reached;
+  const settled = vi.fn();
+  const waits = [next.ready.then(settled), next.ensure('agent9').then(settled)];
+  await new Promise(setImmediate);
+  expect([docker.count(/^exec/), settled.mock.calls.length]).toEqual([8, 0]);
+
+  sweep.release();
+  await Promise.all(waits);
+  await next.init();
+  expect([docker.count(/^exec/), docker.count(/^run/)]).toEqual([10, 0]);
+});
+
+test("a node removes other people's containers, spares helpers and pulls the image", async () => {
+  const { manager, docker, restarted } = await readyManager();
+  await Promise.all([manager.ensure('ada'), manager.ensure('ada.usr_1')]);
+  Object.assign(docker, { local: false, hasImage: false }).calls.length = 0;
+  const node = restarted({ ownsKey: (key) => key === 'ada.usr_1' });
+  await node.init();
+  await node.ensureImage();
+  expect([...docker.containers.keys()]).toEqual(['norv-ada.usr_1']);
+  expect(docker.volumes).toContain('norv-profile-ada');
+  expect([docker.count(/norv\.helper/), docker.count(/^pull/)]).toEqual([0, 1]);
+});
+
+test('the image hash follows every file of the folder', () => {
+  const { root } = testManager();
+  expect(imageHash(join(root, 'missing'))).toBe('dev');
+  mkdirSync(join(root, 'lib'));
+  const hashes = ['a', 'b', 'a'].map((content) => {
+    writeFileSync(join(root, 'lib', 'start.sh'), content);
+    return imageHash(root);
+  });
+  expect(hashes[0]).toMatch(/^[0-9a-f]{12}$/);
+  expect(hashes.map((hash) => hash === hashes[0])).toEqual([true, false, true]);
+});

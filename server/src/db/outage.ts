@@ -46,12 +46,20 @@ const FAULTS = [
 
 type Fault = (typeof FAULTS)[number];
 
+let isStartingUp = false;
+
+/** Start-up waits only for a lock and may exit on any other fault, so its messages must not promise to continue. */
+export function setStartingUp(value: boolean): void {
+  isStartingUp = value;
+}
+
 /** A write that failed for a reason which will pass. Nothing of it is stored. */
 export class NotStored extends HttpError {
   readonly fault: Fault;
 
   constructor(fault: Fault, cause: unknown) {
-    super(fault.status, `Nicht gespeichert: ${fault.reason}. ${fault.advice}, dann geht es weiter.`);
+    const outlook = isStartingUp && fault.kind !== 'locked' ? '' : ', dann geht es weiter';
+    super(fault.status, `Nicht gespeichert: ${fault.reason}. ${fault.advice}${outlook}.`);
     this.fault = fault;
     this.cause = cause;
   }

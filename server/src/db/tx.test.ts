@@ -1,8 +1,8 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { DB } from './open.ts';
 import { statement, valueStatement } from './statements.ts';
 import { testDb } from './testing.ts';
-import { tx } from './tx.ts';
+import { afterCommit, tx } from './tx.ts';
 
 let db: DB;
 beforeEach(() => {
@@ -61,10 +61,43 @@ test('the first error survives when SQLite has rolled back already', () => {
   expect(full).toThrow('disk full');
 });
 
-test('an asynchronous function is refused, and what it wrote is gone', () => {
+test('an asynchronous function is refused before it writes anything', async () => {
   const waiting = async () => {
-    write('async');
+    write('before');
+    await Promise.resolve();
+    write('after');
   };
+  // @ts-expect-error The type refuses it as well.
   expect(() => tx(db, waiting)).toThrow(TypeError);
+  // @ts-expect-error The same holds inside another transaction.
+  tx(db, () => expect(() => tx(db, waiting.bind(null))).toThrow(TypeError));
+  // @ts-expect-error A plain function that returns a promise is rolled back.
+  expect(() => tx(db, () => Promise.resolve(write('plain')))).toThrow(TypeError);
+  await new Promise(setImmediate);
   expect(keys()).toEqual([]);
+});
+
+test('commit callbacks run after the outermost commit, and never after a rollback', () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  const calls: string[] = [];
+  const note = (name: string) => afterCommit(db, () => calls.push(db.inTransaction ? 'too early' : name));
+  const fail = () => {
+    throw new Error('stop');
+  };
+  expect(() =>
+    tx(db, () => {
+      tx(db, () => note('rolled back'));
+      fail();
+    }),
+  ).toThrow('stop');
+  tx(db, () => {
+    tx(db, () => note('inner'));
+    afterCommit(db, fail);
+    afterCommit(db, () => tx(db, () => note('from a callback')));
+    note('outer');
+  });
+  note('without a transaction');
+  expect(calls).toEqual(['inner', 'from a callback', 'outer', 'without a transaction']);
+  expect(log).toHaveBeenCalledOnce();
+  log.mockRestore();
 });

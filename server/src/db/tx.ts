@@ -1,22 +1,46 @@
+import { attempt } from './attempt.ts';
 import type { DB } from './open.ts';
 import { writingRows } from './outage.ts';
 
-const open = new WeakSet<DB>();
+/** Any value except a promise. A generic function that passes a callback on to `tx` needs this constraint too. */
+// biome-ignore lint/suspicious/noConfusingVoidType: callbacks without a result must be accepted.
+export type NotPromise = void | null | string | number | boolean | bigint | (object & { then?: never });
+
+/** The connections with an open transaction, each with the callbacks that wait for its commit. */
+const open = new WeakMap<DB, (() => void)[]>();
 
 /**
  * Runs `fn` in one transaction: everything it writes is kept, or nothing. A `tx` inside another one joins
- * it, without a savepoint of its own. `fn` must not wait for anything: other code would write into its
- * transaction meanwhile.
+ * it, without a savepoint of its own. `fn` must be synchronous, because anything it wrote after an `await` would
+ * be outside the transaction. An `async` function is refused without being called.
  */
-export function tx<T>(db: DB, fn: () => T): T {
-  return open.has(db) ? synchronous(fn()) : writingRows(db, () => outermost(db, fn));
+export function tx<T extends NotPromise>(db: DB, fn: () => T): T {
+  if (Object.prototype.toString.call(fn) === '[object AsyncFunction]') throw new TypeError(ASYNC_REFUSAL);
+  if (open.has(db)) return synchronous(fn());
+  const callbacks: (() => void)[] = [];
+  const result = writingRows(db, () => outermost(db, fn, callbacks));
+  for (const callback of callbacks) runCommitCallback(callback);
+  return result;
 }
 
-function outermost<T>(db: DB, fn: () => T): T {
+/**
+ * Runs `callback` after the outermost transaction has committed, and never after a rollback. Without an open
+ * transaction it runs at once. Use it to emit events from code that may be called inside a transaction.
+ * Callbacks run in the order of their registration. An error is logged and not thrown, since the data is stored.
+ */
+export function afterCommit(db: DB, callback: () => void): void {
+  const callbacks = open.get(db);
+  if (callbacks) callbacks.push(callback);
+  else runCommitCallback(callback);
+}
+
+const ASYNC_REFUSAL = 'tx: the function must not be asynchronous';
+
+function outermost<T>(db: DB, fn: () => T, callbacks: (() => void)[]): T {
   // Takes the write lock at once: a transaction that reads first and writes later fails without waiting
   // when another process wrote in between.
   db.exec('BEGIN IMMEDIATE');
-  open.add(db);
+  open.set(db, callbacks);
   try {
     const result = synchronous(fn());
     open.delete(db);
@@ -30,9 +54,14 @@ function outermost<T>(db: DB, fn: () => T): T {
   }
 }
 
+/** Catches a plain function that returns a promise, which cannot be recognised before the call. */
 function synchronous<T>(result: T): T {
   if (typeof (result as { then?: unknown } | null | undefined)?.then === 'function') {
-    throw new TypeError('tx: the function must not be asynchronous');
+    throw new TypeError(ASYNC_REFUSAL);
   }
   return result;
+}
+
+function runCommitCallback(callback: () => void): void {
+  attempt('Schritt nach dem Speichern', callback);
 }

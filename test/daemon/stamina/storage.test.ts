@@ -239,6 +239,7 @@ describe.runIf(process.platform === 'linux')('at its start', () => {
     expect(failure).toContain('(exit code 1)');
     expect(failure).toContain(`[norvd] Der Datenordner ist nicht benutzbar: ${reason}.`);
     expect(failure).not.toMatch(/\n\s+at /);
+    expect(failure).not.toContain('dann geht es weiter');
     expect(readdirSync(site.dataDir).filter((name) => name.includes('lock'))).toEqual([]);
 
     end();

@@ -2,7 +2,7 @@
 
 import { OWNER_ID } from '@norv/shared/people';
 import { ifStorable } from '#db/outage.ts';
-import { tx } from '#db/tx.ts';
+import { type NotPromise, tx } from '#db/tx.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { crossedWarning } from '#services/budget/settings.ts';
 import { shownRunError, warningText } from '#services/budget/texts.ts';
@@ -14,7 +14,7 @@ export const NO_RESULT = 'Lauf ohne Ergebnis beendet';
 
 /**
  * Closes the run, books its costs and stores the answer's final text and status. `text` is the streamed text. If
- * the run succeeded, `finalText` replaces it, even when empty.
+ * the run succeeded, the text of its final event is preferred, and `finalText` replaces both, even when empty.
  */
 export function finish(
   engine: Pick<Engine, 'store' | 'cfg' | 'emit' | 'budgetWarning'>,
@@ -28,7 +28,7 @@ export function finish(
   const { store } = engine;
   const message = closeRun(engine, runId, agentId, end, (status) => {
     if (end?.type === 'done') {
-      return store.updateMessage(messageId, { text: finalText ?? (text || end.text), status });
+      return store.updateMessage(messageId, { text: finalText ?? (end.text || text), status });
     }
     const shownText =
       status === 'cancelled' ? text : withError(text, shownRunError(end?.message ?? NO_RESULT));
@@ -46,7 +46,7 @@ export function finish(
  * paid answer marked as incomplete. Failed and cancelled runs are booked too; otherwise their costs would not count
  * against the limit.
  */
-export function closeRun<T>(
+export function closeRun<T extends NotPromise>(
   engine: Pick<Engine, 'store' | 'cfg' | 'budgetWarning'>,
   runId: string,
   agentId: string | null,

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -24,6 +24,7 @@ let db: DB;
 beforeAll(() => {
   vi.spyOn(console, 'log').mockReturnValue();
   folder = mkdtempSync(join(tmpdir(), 'norv-english-'));
+  symlinkSync(folder, join(folder, 'link'));
   const path = join(folder, 'norv.db');
   writeOldDb(path, 30, (old) => {
     old.exec(`
@@ -71,10 +72,11 @@ beforeAll(() => {
       INSERT INTO skill_versionen (id, skill_id, revision, dateien, erstellt)
         VALUES ('skv_1', 'skl_1', 1, '[{"pfad":"a.sh","inhalt":"offen","kodierung":"utf8","ausfuehrbar":true}]', '');
       INSERT INTO anhaenge (id, chat_id, name, mime, groesse, art, pfad, erstellt)
-        VALUES ('att_1', 'chat_1', '', '', 0, 'datei', '/home/a/arbeit/x/.norv/norv/anhaenge/f.pdf', '');
+        VALUES ('att_1', 'chat_1', '', '', 0, 'datei', '${folder}/norv/anhaenge/f.pdf', '');
       INSERT INTO artefakte (id, agent_id, chat_id, titel, art, erstellt, aktualisiert)
         VALUES ('art_1', 'agt_1', 'chat_1', '', 'html', '', '');
-      INSERT INTO artefakt_versionen VALUES ('art_1', 1, NULL, 0, '/d/arbeit/ada/artefakte/art_1/v1.html', '');
+      INSERT INTO artefakt_versionen VALUES ('art_1', 1, NULL, 0, '${folder}/link/arbeit/ada/artefakte/art_1/v1.html', ''),
+        ('art_1', 2, NULL, 0, '/home/a/arbeit/x/seite.html', '');
 
       INSERT INTO herzschlag VALUES
         ('gedaechtnis:gewichte', '{"vektor":1,"teilwortNurFallback":true}', '1'), ('gedaechtnis:goldset', '{kaputt', '2'),
@@ -143,8 +145,9 @@ test('what no list knows stays as it was', () => {
 
 test('files are found where they lie now', () => {
   expect(rows('SELECT path FROM attachments UNION ALL SELECT path FROM artifact_versions')).toEqual([
-    ['/home/a/arbeit/x/.norv/norv/attachments/f.pdf'],
-    ['/d/work/ada/artifacts/art_1/v1.html'],
+    [`${folder}/norv/attachments/f.pdf`],
+    [`${folder}/link/work/ada/artifacts/art_1/v1.html`],
+    ['/home/a/arbeit/x/seite.html'],
   ]);
 });
 

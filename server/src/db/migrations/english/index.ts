@@ -1,3 +1,5 @@
+import { existsSync, realpathSync } from 'node:fs';
+import { dirname } from 'node:path';
 import type { DB } from '../../open.ts';
 import { applyShape, migrateCard, migrateRecalledLink, migrateSettingCardValues } from './cards.ts';
 import { migrateHeartbeat } from './heartbeat.ts';
@@ -54,9 +56,23 @@ function migrateJsonContent(db: DB): void {
     (target) => (target.startsWith('stimme:') ? `voice:${migrateVoiceProviderRef(target.slice(7))}` : target),
     { where: "target_type = 'system'", or: 'IGNORE' },
   );
-  for (const table of ['attachments', 'artifact_versions']) rewriteColumn(db, table, 'path', migratePath);
+  migratePaths(db);
   expireStaleApprovals(db);
   rewriteJson(db, 'messages', 'card', migrateSettingCardValues);
+}
+
+/** The database lies in the data folder. A stored path may reach that folder through a symbolic link. */
+function migratePaths(db: DB): void {
+  const dataDir = realpathSync(dirname(db.name));
+  const isDataDir = (folder: string) => existsSync(folder) && realpathSync(folder) === dataDir;
+  const migrate = (path: string) => {
+    const candidates = Array.from(path.matchAll(/\/(?:arbeit|norv)(?=\/)/g), ({ index }) =>
+      path.slice(0, index),
+    );
+    const folder = candidates.find(isDataDir);
+    return folder === undefined ? path : migratePath(path, folder);
+  };
+  for (const table of ['attachments', 'artifact_versions']) rewriteColumn(db, table, 'path', migrate);
 }
 
 /**

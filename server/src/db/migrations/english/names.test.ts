@@ -34,14 +34,19 @@ test.each([
   ['/d/norv/anhaenge/att_1/f.pdf', '/d/norv/attachments/att_1/f.pdf'],
   // An agent may be called like the folder of the main chat.
   ['/d/arbeit/norv/anhaenge/att_1/f.pdf', '/d/work/norv/attachments/att_1/f.pdf'],
-  // The person's own folders above the data folder keep their names.
-  ['/home/a/arbeit/x/.norv/norv/anhaenge/f.pdf', '/home/a/arbeit/x/.norv/norv/attachments/f.pdf'],
-  ['/arbeit/x/auftraege/.norv/norv/anhaenge/f.pdf', '/arbeit/x/auftraege/.norv/norv/attachments/f.pdf'],
-  ['/arbeit/x/anhaenge/.norv/arbeit/ada/artefakte/1', '/arbeit/x/anhaenge/.norv/work/ada/artifacts/1'],
-  ['/home/a/arbeit/.norv/arbeit/ada/notiz.md', '/home/a/arbeit/.norv/work/ada/notiz.md'],
-  ['/d/work/ada/attachments/arbeit.pdf', '/d/work/ada/attachments/arbeit.pdf'],
+  ['/d/arbeit/ada/auftraege/t/arbeit/x/anhaenge/f', '/d/work/ada/tasks/t/arbeit/x/anhaenge/f'],
 ])('the file %s is found at %s', (old, path) => {
-  expect(migratePath(old)).toBe(path);
+  expect(migratePath(old, '/d')).toBe(path);
+  expect(migratePath(`/arbeit/x/anhaenge${old}`, '/arbeit/x/anhaenge/d')).toBe(`/arbeit/x/anhaenge${path}`);
+});
+
+test.each([
+  '/home/a/arbeit/x/.norv/work/ada/attachments/f.pdf',
+  '/home/a/arbeit/x/.norv/projects/p/arbeit/y/f.pdf',
+  '/home/a/arbeit/x/anhaenge/f.pdf',
+  '/home/a/arbeit/x/.norv2/arbeit/ada/f.pdf',
+])('the path %s, which names no old folder of the data folder, stays', (path) => {
+  expect(migratePath(path, '/home/a/arbeit/x/.norv')).toBe(path);
 });
 
 test('providers of voices and their templates', () => {

@@ -50,14 +50,18 @@ export function migrateTemplatePlaceholders(text: string): string {
 }
 
 /**
- * The place of a file since the folders inside the data folder have English names. Those above it may be
- * called the same and keep their names: what moved is the last place in the path that looks like it.
+ * The path of a file after the folders inside the data folder got their English names. A path outside `dataDir`
+ * stays unchanged, and so do the folders above it and a person's own folders further down.
  */
-export function migratePath(path: string): string {
-  const moved = path.replace(MOVED, (_, above: string, agent?: string, folder?: string) =>
-    agent && folder ? `${above}/work/${agent}/${WORK_FOLDERS.get(folder)}/` : `${above}/norv/attachments/`,
-  );
-  return moved === path ? path.replace(/^(.*)\/arbeit\/([^/]+)\//s, '$1/work/$2/') : moved;
+export function migratePath(path: string, dataDir: string): string {
+  if (!path.startsWith(`${dataDir}/`)) return path;
+  const inside = path
+    .slice(dataDir.length)
+    .replace(/^\/norv\/anhaenge\//, '/norv/attachments/')
+    .replace(OLD_WORK_FOLDER, (_, agent: string, folder?: string) =>
+      folder ? `/work/${agent}/${WORK_FOLDERS.get(folder)}/` : `/work/${agent}/`,
+    );
+  return dataDir + inside;
 }
 
 const WORK_FOLDERS: ReadonlyMap<string, string> = new Map([
@@ -66,5 +70,4 @@ const WORK_FOLDERS: ReadonlyMap<string, string> = new Map([
   ['auftraege', 'tasks'],
 ]);
 
-/** A known folder of an agent, who may be called "norv", or the attachments of chats without an agent. */
-const MOVED = /^(.*)(?:\/arbeit\/([^/]+)\/(anhaenge|artefakte|auftraege)|(?<!\/arbeit)\/norv\/anhaenge)\//s;
+const OLD_WORK_FOLDER = /^\/arbeit\/([^/]+)\/(?:(anhaenge|artefakte|auftraege)\/)?/;

@@ -20,6 +20,7 @@ import {
   ignored,
   LITERAL,
   log,
+  nestedRepositories,
   run,
   runSync,
   type Steps,
@@ -38,7 +39,14 @@ import {
   withoutPrograms,
 } from './run.ts';
 
-export { GITIGNORE, GitConfigRefused, gitConfigWarning, maskedGitKey, SUBMODULE_KEY } from './texts.ts';
+export {
+  GITIGNORE,
+  GitConfigRefused,
+  GitRepositoryBroken,
+  gitConfigWarning,
+  maskedGitKey,
+  SUBMODULE_KEY,
+} from './texts.ts';
 export { GitFailed, type ProjectGit };
 
 /**
@@ -96,9 +104,21 @@ export class Git {
   }
 
   /** Uncommitted paths that the ignore rules let through. */
-  changed(): string[] {
-    const args = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=all'];
-    return fields(this.git({ args })).map((field) => field.slice(3));
+  changed(paths: readonly string[] = []): string[] {
+    const args = [LITERAL, 'status', '--porcelain', '-z', '--no-renames', '--untracked-files=all'];
+    return fields(this.git({ args: [...args, '--', ...paths] })).map((field) => field.slice(3));
+  }
+
+  /**
+   * The nested repositories below the paths into which `restore` of this commit would write. Git records only
+   * their commit, so their files have no version here and `changed` does not list them.
+   */
+  nestedOverwrittenBy(hash: string, paths: readonly string[]): string[] {
+    const list = (...args: string[]) => fields(this.git({ args: [LITERAL, ...args] }));
+    const nested = nestedRepositories(list('ls-files', '--stage', '-z', '--', ...paths));
+    if (nested.length === 0) return [];
+    const files = list('ls-tree', '-r', '-z', '--name-only', checkedHash(hash), '--', ...nested);
+    return nested.filter((folder) => files.some((file) => file.startsWith(`${folder}/`)));
   }
 
   /** Untracked paths below a folder that the ignore rules exclude; a folder ends in "/". */
@@ -111,11 +131,14 @@ export class Git {
     return this.all(excluded(paths));
   }
 
-  /** Commits all changes, or only those of the paths; null when there are none. */
+  /**
+   * Commits all changes, or only those of the paths; null when there are none. A path that git cannot add, such as
+   * a nested repository without a commit, is logged and stays uncommitted.
+   */
   commit(author: string, message: string, paths?: readonly string[]): string | null {
     if (paths?.length === 0) return null;
     const only = ['--', ...(paths ?? ['.'])];
-    this.git({ args: [LITERAL, 'add', '-A', ...only] });
+    this.stage(only);
     if (!this.isStaged(only)) return null;
     // With paths, what else is staged stays out: a commit that failed may have left it there.
     this.git({
@@ -149,6 +172,16 @@ export class Git {
 
   existsIn(hash: string, path: string): boolean {
     return this.all(existsIn(hash, path));
+  }
+
+  private stage(only: readonly string[]): void {
+    try {
+      this.git({ args: [LITERAL, 'add', '-A', '--ignore-errors', ...only] });
+    } catch (error) {
+      // With exit code 1, git has added everything else.
+      if (!(error instanceof GitFailed) || error.status !== 1) throw error;
+      console.warn(`[norvd] Nicht alles versioniert: ${error.message.split('\n', 1)}`);
+    }
   }
 
   private isStaged(only: readonly string[]): boolean {

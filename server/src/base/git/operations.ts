@@ -147,6 +147,13 @@ export function fields(output: string): string[] {
   return output.split('\0').filter((field) => field !== '');
 }
 
+/** The paths of nested repositories among the entries that `ls-files --stage` lists. */
+export function nestedRepositories(entries: readonly string[]): string[] {
+  return entries
+    .filter((entry) => entry.startsWith('160000 '))
+    .map((entry) => entry.slice(entry.indexOf('\t') + 1));
+}
+
 /** A commit as somebody from outside may name it. */
 export const COMMIT_HASH = /^[0-9a-f]{7,40}$/;
 

@@ -1,11 +1,28 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fields } from './operations.ts';
-import { type GitCommand, git, type Repository } from './run.ts';
-import { HASH, NEW_INDEX, pause, SharedRepository, type Tip, writeCopy } from './shared-repository.ts';
-import { GitConfigRefused, SUBMODULE_KEY } from './texts.ts';
+import { type GitCommand, GitFailed, git, type Repository } from './run.ts';
+import {
+  type CommitBase,
+  HASH,
+  NEW_INDEX,
+  pause,
+  SharedRepository,
+  type Tip,
+  writeCopy,
+} from './shared-repository.ts';
+import { GitConfigRefused, GitRepositoryBroken, SUBMODULE_KEY } from './texts.ts';
 import { removeTree } from './work-files.ts';
 
 /** What `git init` writes: formats, which start nothing. */
@@ -27,6 +44,10 @@ const SMALL_FILES = [['info', 'exclude'], ['info', 'attributes'], ['shallow']];
 /** Up to this many new objects go back one by one, more of them as one pack. */
 const MAX_LOOSE = 500;
 const HASH_LENGTH = 40;
+
+/** The name of the copy of the project's own index. A larger index than the limit counts as damaged. */
+const SHARED_INDEX = 'shared-index';
+const MAX_INDEX_BYTES = 256 * 1024 * 1024;
 
 /**
  * The folder in which git works for a project: no container reaches it, and it holds checked settings. Commits made
@@ -63,19 +84,61 @@ export class PrivateCopy {
       if (!this.shared.has(['.git', 'HEAD'])) await this.create();
       for (const folder of ['objects/pack', 'refs', 'info']) mkdirSync(this.at(folder), { recursive: true });
       if (!existsSync(this.at('HEAD'))) this.setHead(null);
-      await this.checkSettings();
+      await this.checkSettings().catch(rethrowAsBroken);
       for (const path of SMALL_FILES) this.put(path, this.shared.read(path));
       const tip = this.shared.tip();
       // After a start, HEAD still names the commit that was taken over last.
       this.known ??= HASH.exec(readFileSync(this.at('HEAD'), 'utf8').trim())?.[0] ?? null;
-      if (tip.commit !== null && tip.commit !== this.known) await this.takeOver(tip.commit);
+      if (tip.commit !== null && tip.commit !== this.known) {
+        await this.takeOver([tip.commit]).catch(rethrowAsBroken);
+        this.known = tip.commit;
+      }
       return tip;
     });
   }
 
-  /** Gives everybody the new commit, with its index. False when the branch has moved since `from`. */
-  async handBack(from: Tip, commit: string): Promise<boolean> {
-    const since = from.commit === null ? [] : [`^${from.commit}`];
+  /** Like `prepared`, and also copies the project's index and the commits of an unfinished merge. */
+  async preparedForCommit(): Promise<CommitBase> {
+    const base = this.shared.commitBase(await this.prepared());
+    if (base.mergeHeads.length > 0)
+      await this.preparing(() => this.takeOver(base.mergeHeads)).catch(rethrowAsBroken);
+    rmSync(this.at(SHARED_INDEX), { force: true });
+    const index = this.shared.open(['index']);
+    if (index && index.size > MAX_INDEX_BYTES) closeSync(index.handle);
+    else if (index) await writeCopy(index, this.at(SHARED_INDEX));
+    return base;
+  }
+
+  /** The path of the index that `preparedForCommit` copied; null if the project has none. */
+  sharedIndexCopy(): string | null {
+    return existsSync(this.at(SHARED_INDEX)) ? this.at(SHARED_INDEX) : null;
+  }
+
+  /** Gives everybody the index and the new commit, if there is one. False when agents have used git since `from`. */
+  async handBack(from: CommitBase, commit: string | null): Promise<boolean> {
+    if (commit !== null) await this.handBackObjects(from, commit);
+    await this.shared.add([NEW_INDEX], this.at('index'), true);
+    for (let attempt = 0; attempt < 100; attempt++) {
+      const outcome = this.shared.publish(from, commit);
+      if (outcome === 'done') this.known = commit ?? this.known;
+      if (outcome !== 'locked') return outcome === 'done';
+      await wait(100);
+    }
+    throw new Error('Das Git-Repo des Projekts ist gesperrt');
+  }
+
+  /** Begins again with nothing: all that is here stands in the project, too. */
+  forget(): Promise<void> {
+    return this.preparing(() => this.empty());
+  }
+
+  /** What git compares the index with. No branch stands here. */
+  setHead(commit: string | null): void {
+    this.put(['HEAD'], `${commit ?? 'ref: refs/heads/main'}\n`);
+  }
+
+  private async handBackObjects(from: CommitBase, commit: string): Promise<void> {
+    const since = [from.commit ?? [], from.mergeHeads].flat().map((parent) => `^${parent}`);
     const list = await this.git({
       args: ['rev-list', '--objects', '--no-object-names', commit, ...since],
       bulk: true,
@@ -94,24 +157,6 @@ export class PrivateCopy {
       }
       await this.git({ args: ['prune-packed', '-q'], bulk: true });
     }
-    await this.shared.add([NEW_INDEX], this.at('index'), true);
-    for (let attempt = 0; attempt < 100; attempt++) {
-      const outcome = this.shared.publish(from, commit);
-      if (outcome === 'done') this.known = commit;
-      if (outcome !== 'locked') return outcome === 'done';
-      await wait(100);
-    }
-    throw new Error('Das Git-Repo des Projekts ist gesperrt');
-  }
-
-  /** Begins again with nothing: all that is here stands in the project, too. */
-  forget(): Promise<void> {
-    return this.preparing(() => this.empty());
-  }
-
-  /** What git compares the index with. No branch stands here. */
-  setHead(commit: string | null): void {
-    this.put(['HEAD'], `${commit ?? 'ref: refs/heads/main'}\n`);
   }
 
   /** A new repository for the project. Its HEAD comes last: without one there is none. */
@@ -136,7 +181,7 @@ export class PrivateCopy {
   /** The settings that git uses here are a copy of the project's own, made before they were checked. */
   private async checkSettings(): Promise<void> {
     const text = this.shared.read(['config']);
-    if (text === null) throw new Error('Die Git-Einstellungen des Projekts lassen sich nicht lesen');
+    if (text === null) throw new GitRepositoryBroken();
     if (text !== this.checked?.text) {
       this.put(['settings'], text);
       const listed = await this.git({ args: ['config', '--file', this.at('settings'), '--null', '--list'] });
@@ -151,7 +196,7 @@ export class PrivateCopy {
   }
 
   /** Copies what containers added to the history. */
-  private async takeOver(tip: string): Promise<void> {
+  private async takeOver(commits: readonly string[]): Promise<void> {
     // Single objects come first: one that is packed meanwhile lies in a pack that is listed after it.
     for (const folder of this.shared.names(['objects']).filter((name) => /^[0-9a-f]{2}$/.test(name))) {
       const here = new Set(
@@ -171,8 +216,7 @@ export class PrivateCopy {
       await this.git({ args: ['index-pack', this.at('objects', 'pack', name)], bulk: true });
     }
     const before = this.known === null ? [] : [`^${this.known}`];
-    await this.git({ args: ['rev-list', '--objects', '--quiet', tip, ...before], bulk: true });
-    this.known = tip;
+    await this.git({ args: ['rev-list', '--objects', '--quiet', ...commits, ...before], bulk: true });
   }
 
   private async take(path: string[]): Promise<void> {
@@ -195,6 +239,11 @@ export class PrivateCopy {
       renameSync(`${target}.part`, target);
     }
   }
+}
+
+/** Git refused data that came from the project. A git that was stopped or could not start says nothing about it. */
+function rethrowAsBroken(error: unknown): never {
+  throw error instanceof GitFailed && error.status !== null ? new GitRepositoryBroken(error) : error;
 }
 
 /** Sixteen digits that name a state, so that it is told once. */

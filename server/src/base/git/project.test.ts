@@ -1,11 +1,14 @@
 import { execFile, execFileSync, fork } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -15,6 +18,8 @@ import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
 import { Git } from './index.ts';
+
+const BROKEN = /^Das Git-Repo des Projekts lässt sich nicht lesen: „.git“/;
 
 /** A data folder with one project, as the daemon and as a container see it. */
 function project() {
@@ -118,7 +123,10 @@ test('a commit of some files leaves others and unfinished work alone', async () 
   await git.commit('Ida', 'Anfang');
   write({ 'PROJECT.md': '2', 'a.txt': '2', '*': '2', 'neu.txt': '1' });
   agent('add', '-A');
+  write({ 'a.txt': '3' });
   const hash = await git.commit('human', 'Nur das Briefing', ['PROJECT.md']);
+  expect(agent('status', '--porcelain')).toBe('M  *\nMM a.txt\nA  neu.txt\n');
+  expect(agent('show', ':a.txt')).toBe('2');
   expect(await git.log(['.'], 1)).toMatchObject([{ hash, author: 'Du', files: ['PROJECT.md'] }]);
   expect((await git.changed()).sort()).toEqual(['*', 'a.txt', 'neu.txt']);
   await git.commit('human', 'Der Stern', ['*']);
@@ -128,6 +136,149 @@ test('a commit of some files leaves others and unfinished work alone', async () 
   expect((await git.log(['Büro'], 1))[0]).toMatchObject({ message: 'Das Büro', files: ['Büro/ä.txt'] });
   expect(await git.commit('human', 'Nichts', ['fehlt.txt'])).toBeNull();
   expect(await git.commit('human', 'Nichts', [])).toBeNull();
+});
+
+type Project = ReturnType<typeof project>;
+
+/** A project whose branches `main` and `side` have both changed `a.txt`. */
+function diverged(): Project {
+  const world = project();
+  const { write, agent } = world;
+  const commit = (files: Record<string, string>) => {
+    write(files);
+    agent('add', '-Af');
+    agent('commit', '-qm', 'Stand');
+  };
+  agent('init', '-q', '-b', 'main');
+  commit({ '.gitignore': '*.log\n', 'a.txt': '0', 'b.txt': '0', 'alt.log': '0' });
+  agent('checkout', '-qb', 'side');
+  commit({ 'a.txt': 'side', 'side.log': '1' });
+  agent('checkout', '-q', 'main');
+  commit({ 'a.txt': 'main' });
+  return world;
+}
+
+function conflict({ agent }: Project, ...args: string[]): void {
+  expect(() => agent(...args)).toThrow();
+  expect(agent('ls-files', '--unmerged')).toContain('a.txt');
+}
+
+test.each<[string, (world: Project) => void]>([
+  [
+    'a mended conflict and a forced add',
+    (world) => {
+      conflict(world, 'merge', 'side');
+      world.write({ 'a.txt': 'beide', 'neu.log': '1', 'nicht.log': '1' });
+      world.agent('add', '-f', 'neu.log');
+    },
+  ],
+  ['a merge that changes no file', ({ agent }) => agent('merge', '--no-commit', '-s', 'ours', 'side')],
+  [
+    'a merge without fast-forward',
+    ({ agent }) => {
+      agent('reset', '--hard', 'HEAD~');
+      agent('merge', '--no-ff', '--no-commit', 'side');
+    },
+  ],
+  [
+    'a conflict with a deleted file',
+    (world) => {
+      world.agent('rm', 'a.txt');
+      world.agent('commit', '-m', 'Weg');
+      conflict(world, 'merge', 'side');
+    },
+  ],
+  ['a cherry-pick with a conflict', (world) => conflict(world, 'cherry-pick', 'main..side')],
+  [
+    'files taken out of the index, and staged ones that changed again',
+    ({ agent, write, root }) => {
+      agent('rm', '--cached', 'alt.log', 'b.txt');
+      write({ 'weg.log': '1', 'neu.log': '1', 'bald.log': '1' });
+      agent('add', '-f', 'weg.log', 'neu.log');
+      agent('add', '-fN', 'bald.log');
+      rmSync(join(root, 'weg.log'));
+      write({ 'neu.log': '2' });
+    },
+  ],
+  [
+    'a forced add before the first commit',
+    ({ agent, root }) => {
+      rmSync(join(root, '.git'), { recursive: true });
+      agent('init', '-q', '-b', 'main');
+      agent('add', '-f', 'alt.log');
+    },
+  ],
+])('after %s, the commit is the one that git makes', async (_, begin) => {
+  const world = diverged();
+  const { git, agent, root, data } = world;
+  begin(world);
+  const twin = join(data, 'twin');
+  cpSync(root, twin, { recursive: true });
+  agent('-C', twin, 'add', '-A');
+  agent('-C', twin, 'commit', '-qm', 'Fertig');
+
+  expect(await git.commit('Ida', 'Fertig')).toBe(agent('rev-parse', 'HEAD').trim());
+  for (const args of [['log', '-1', '--format=%T %P'], ['ls-files', '--stage'], ['status']]) {
+    expect(agent(...args)).toBe(agent('-C', twin, ...args));
+  }
+  agent('fsck', '--strict');
+  expect(await git.commit('Ida', 'Nichts')).toBeNull();
+});
+
+test('a commit of one file is refused during a merge, and keeps other conflicts', async () => {
+  const world = diverged();
+  const { git, agent, write } = world;
+  conflict(world, 'merge', 'side');
+  write({ 'PROJECT.md': '1' });
+  await expect(git.commit('human', 'Briefing', ['PROJECT.md'])).rejects.toThrow(
+    'Merge oder Cherry-Pick offen',
+  );
+  agent('merge', '--quit');
+  const conflicts = agent('ls-files', '--unmerged');
+  await git.commit('human', 'Briefing', ['PROJECT.md']);
+  expect(agent('status', '--porcelain')).toBe('UU a.txt\nA  side.log\n');
+  expect(agent('ls-files', '--unmerged')).toBe(conflicts);
+});
+
+test('a staged change that was undone in the file makes no commit and leaves the index', async () => {
+  const { git, agent, write } = diverged();
+  write({ 'b.txt': '1' });
+  agent('add', 'b.txt');
+  write({ 'b.txt': '0' });
+  expect(await git.commit('Ida', 'Nichts')).toBeNull();
+  expect(agent('status', '--porcelain')).toBe('');
+});
+
+test('a forged index brings no file of the host into a commit', async () => {
+  const { git, agent, write, root, data } = diverged();
+  writeFileSync(join(data, 'projects/geheim'), 'gehört dem Rechner');
+  write({ 'xx/geheim': '1', 'link/geheim': '1', 'neu.log': '1' });
+  agent('add', '-f', 'xx', 'link', 'neu.log');
+  for (const name of ['xx', 'link']) rmSync(join(root, name), { recursive: true });
+  symlinkSync('..', join(root, 'link'));
+  const entries = readFileSync(join(root, '.git/index')).subarray(0, -20);
+  entries.write('..', entries.indexOf('xx/geheim'));
+  writeFileSync(
+    join(root, '.git/index'),
+    Buffer.concat([entries, createHash('sha1').update(entries).digest()]),
+  );
+  await git.commit('Ida', 'Gefälscht');
+  expect(agent('show', '--format=', '--name-only')).toBe('link\nneu.log\n');
+});
+
+test.each<[string, string, (path: string, moved: string) => void]>([
+  ['a link', '.git', (path, moved) => symlinkSync(moved, path)],
+  ['a file', '.git', (path, moved) => writeFileSync(path, `gitdir: ${moved}\n`)],
+  ['a link', '.git/objects', (path, moved) => symlinkSync(moved, path)],
+  ['an empty folder', '.git/objects', (path) => mkdirSync(path)],
+])('%s in place of %s is refused with a sentence', async (_, name, replace) => {
+  const { git, root, data } = diverged();
+  renameSync(join(root, name), join(data, 'moved'));
+  replace(join(root, name), join(data, 'moved'));
+  await expect(git.commit('Ida', 'Zwei')).rejects.toThrow(BROKEN);
+  await expect(git.changed()).rejects.toThrow(BROKEN);
+  await expect(git.show('abcdef0', ['.'])).rejects.toThrow(BROKEN);
+  expect(await git.log(['.'])).toEqual([]);
 });
 
 test('files are found whatever their names are, and stored as their rules say', async () => {
@@ -181,11 +332,11 @@ test('settings and nested repositories that could start programs are refused unt
   agent('-C', 'lib', 'add', 'b');
   agent('-C', 'lib', 'commit', '-qm', 'b');
   agent('add', 'lib');
+  await expect(git.commit('Ida', 'Zwei')).rejects.toMatchObject({ keys: ['submodule: lib'] });
   agent('commit', '-qm', 'Mit lib');
   rmSync(join(root, 'lib/.git'), { recursive: true });
   await expect(git.commit('Ida', 'Zwei')).rejects.toMatchObject({ keys: ['submodule: lib'] });
   agent('rm', '-q', '--cached', 'lib');
-  agent('commit', '-qm', 'Ohne lib');
   expect(await git.commit('Ida', 'Zwei')).not.toBeNull();
   expect(agent('status', '--porcelain')).toBe('');
 });
@@ -222,7 +373,7 @@ test.each([
   if (name === 'packed-refs') rmSync(join(root, '.git/refs/heads/main'));
   writeFileSync(join(root, '.git', name), text);
   write({ 'a.txt': '2' });
-  await expect(git.commit('Ida', 'Zwei')).rejects.toThrow();
+  await expect(git.commit('Ida', 'Zwei')).rejects.toThrow(BROKEN);
   expect(await git.log(['.'])).toEqual([]);
   expect(readdirSync(data).sort()).toEqual(['project-git', 'projects']);
 });

@@ -2,11 +2,23 @@ import { existsSync, mkdirSync } from 'node:fs';
 import type { HistoryEntry } from '@norv/shared/records/agent';
 import { cut } from '@norv/shared/text';
 import { identityOf } from './authors.ts';
-import { excluded, existsIn, fields, ignored, LITERAL, log, run, type Steps, show } from './operations.ts';
+import {
+  excluded,
+  existsIn,
+  fields,
+  ignored,
+  LITERAL,
+  log,
+  nestedRepositories,
+  run,
+  type Steps,
+  show,
+} from './operations.ts';
 import { PrivateCopy, queue, shortHash } from './private-copy.ts';
 import { type GitCommand, GitFailed } from './run.ts';
-import { pause, type Tip } from './shared-repository.ts';
-import { GitConfigRefused, SUBMODULE_KEY } from './texts.ts';
+import { type CommitBase, pause, type Tip } from './shared-repository.ts';
+import { adoptStaged, restageOthers } from './staged.ts';
+import { GitConfigRefused, GitRepositoryBroken, SUBMODULE_KEY } from './texts.ts';
 import { copyWorkFiles, refusePipes, removeTree } from './work-files.ts';
 
 interface Change {
@@ -17,8 +29,7 @@ interface Change {
 
 const RULES = Buffer.from('.gitattributes');
 
-/** How the index marks a repository inside another one. */
-const REPOSITORY = '160000 ';
+const EVERYTHING: readonly string[] = ['.'];
 
 /**
  * The versions of a project whose folder, with its `.git`, agents write from their containers. Git works in a
@@ -43,8 +54,8 @@ export class ProjectGit {
   /** Uncommitted paths that the ignore rules let through. */
   changed(): Promise<string[]> {
     return this.withIndex(async () => {
-      const changes = await this.changes(['.']);
-      return changes.map(({ path }) => path.toString());
+      const changes = await this.changes(EVERYTHING);
+      return [...new Set(changes.map(({ path }) => path.toString()))];
     });
   }
 
@@ -75,31 +86,62 @@ export class ProjectGit {
     return (await this.readable()) !== null && this.all(existsIn(hash, path));
   }
 
-  /** Commits all changes, or only those of the paths; null when there are none. */
-  async commit(author: string, message: string, paths: readonly string[] = ['.']): Promise<string | null> {
+  /**
+   * Commits like `git add -A` and `git commit`: files that an agent added with `-f` are included, and an unfinished
+   * merge is concluded. With `paths`, only those are committed and everything else stays staged; like git, this is
+   * refused during a merge. Returns null when there is nothing to commit.
+   */
+  async commit(author: string, message: string, paths = EVERYTHING): Promise<string | null> {
     if (paths.length === 0) return null;
+    const isPartial = !paths.includes('.');
     return this.withIndex(async (first) => {
-      for (let tip = first, attempt = 1; ; attempt++) {
+      for (let base = first, attempt = 1; ; attempt++) {
         const changes = await this.changes(paths);
-        if (changes.length === 0) return null;
+        if (changes.length === 0 && (isPartial || base.mergeHeads.length === 0)) return null;
+        if (isPartial) this.refuseDuringMerge(base);
         await this.stage(changes);
-        const tree = await this.line({ args: ['write-tree'] });
-        const parent = tip.commit === null ? [] : ['-p', tip.commit];
-        if (tip.commit && tree === (await this.line({ args: ['rev-parse', `${tip.commit}^{tree}`] })))
-          return null;
-        const commit = await this.line({
-          args: ['commit-tree', ...parent, '-F', '-', tree],
-          author: identityOf(author),
-          input: `${message.trim()}\n`,
-        });
-        if (await this.copy.handBack(tip, commit)) {
-          this.searched = commit;
+        const commit = await this.commitIndex(base, author, message);
+        if (isPartial) await restageOthers(this.copy, await this.treeOf(base), paths);
+        if (await this.copy.handBack(base, commit)) {
+          // A commit holds no nested repository, because `matchIndex` and `changes` refuse them.
+          this.searched = commit ?? this.searched;
           return commit;
         }
         if (attempt === 20) throw new Error('Im Git-Repo des Projekts wird ständig gearbeitet');
-        tip = await this.matchIndex();
+        base = await this.matchIndex(paths);
       }
+    }, paths);
+  }
+
+  private refuseDuringMerge({ mergeHeads }: CommitBase): void {
+    if (mergeHeads.length === 0 && !this.copy.shared.has(['.git', 'CHERRY_PICK_HEAD'])) return;
+    throw new Error(
+      'Im Git-Repo des Projekts ist ein Merge oder Cherry-Pick offen — die Änderung kommt in den nächsten vollständigen Commit.',
+    );
+  }
+
+  /** Writes a commit of the index, which no branch points to yet. Null if it would record nothing. */
+  private async commitIndex(base: CommitBase, author: string, message: string): Promise<string | null> {
+    const tree = await this.line({ args: ['write-tree'] });
+    if (base.mergeHeads.length === 0 && tree === (await this.treeOf(base))) return null;
+    const parents = (await this.parents(base)).flatMap((parent) => ['-p', parent]);
+    return this.line({
+      args: ['commit-tree', ...parents, '-F', '-', tree],
+      author: identityOf(author),
+      input: `${message.trim()}\n`,
     });
+  }
+
+  /** Like git, drops a parent that another one contains, unless the merge was begun with `--no-ff`. */
+  private async parents({ commit, mergeHeads }: CommitBase): Promise<string[]> {
+    const parents = [commit ?? [], mergeHeads.map((head) => `${head}^{commit}`)].flat();
+    if (parents.length < 2 || this.copy.shared.read(['MERGE_MODE'], 4096) === 'no-ff') return parents;
+    return (await this.line({ args: ['merge-base', '--independent', ...parents] })).split('\n');
+  }
+
+  /** The tree of the newest commit, or the empty tree before the first one. */
+  private treeOf({ commit }: Tip): Promise<string> {
+    return this.line({ args: commit ? ['rev-parse', `${commit}^{tree}`] : ['mktree'] });
   }
 
   /** Null when agents left no repository that can be read. Refused settings are raised, so that people are told. */
@@ -112,44 +154,43 @@ export class ProjectGit {
     }
   }
 
-  /** Runs `work` while the index is that of the newest commit. */
-  private withIndex<T>(work: (tip: Tip) => Promise<T>): Promise<T> {
+  /** Runs `work` while the index holds the newest commit and what agents have staged below `paths`. */
+  private withIndex<T>(work: (base: CommitBase) => Promise<T>, paths = EVERYTHING): Promise<T> {
     return this.inTurn(async () => {
       try {
-        const result = await work(await this.matchIndex());
+        const result = await work(await this.matchIndex(paths));
         this.startedAnew = false;
         return result;
       } catch (error) {
         // The own folder only repeats what the shared one holds, so damage to it is mended by beginning again.
-        if (!(error instanceof GitFailed) || error.status === null || this.startedAnew) throw error;
+        const failure = error instanceof GitRepositoryBroken ? error.cause : error;
+        if (!(failure instanceof GitFailed) || failure.status === null || this.startedAnew) throw error;
         this.startedAnew = true;
         await this.copy.forget();
-        return work(await this.matchIndex());
+        return work(await this.matchIndex(paths));
       }
     });
   }
 
-  private async matchIndex(): Promise<Tip> {
+  private async matchIndex(paths: readonly string[]): Promise<CommitBase> {
     await refusePipes(this.root);
-    const tip = await this.copy.prepared();
-    this.copy.setHead(tip.commit);
-    if (tip.commit === null) {
-      await this.copy.git({ args: ['read-tree', '--empty'] });
-      return tip;
-    }
-    await this.copy.git({ args: ['reset', '-q', '--mixed', tip.commit], bulk: true });
-    if (tip.commit !== this.searched) {
+    const base = await this.copy.preparedForCommit();
+    const { commit } = base;
+    this.copy.setHead(commit);
+    await this.copy.git({
+      args: commit ? ['reset', '-q', '--mixed', commit] : ['read-tree', '--empty'],
+      bulk: true,
+    });
+    const hasStaged = await adoptStaged(this.copy, commit ?? (await this.treeOf(base)), paths);
+    if (hasStaged || commit !== this.searched) {
       const entries = await this.copy.git({ args: ['ls-files', '--stage', '-z'], bulk: true });
-      const links = entries.includes(REPOSITORY)
-        ? fields(entries).filter((entry) => entry.startsWith(REPOSITORY))
-        : [];
-      refuseNested(links.map((entry) => entry.slice(entry.indexOf('\t') + 1)));
-      this.searched = tip.commit;
+      refuseNested(nestedRepositories(fields(entries)));
+      if (!hasStaged) this.searched = commit;
     }
-    return tip;
+    return base;
   }
 
-  /** What differs from the index, among the paths. */
+  /** The paths whose index entry differs from the newest commit or from the work file. */
   private async changes(paths: readonly string[]): Promise<Change[]> {
     const output = await this.copy.git({
       args: [LITERAL, 'status', '--porcelain', '-z', '--no-renames', '--untracked-files=all', '--', ...paths],
@@ -164,7 +205,9 @@ export class ProjectGit {
       // Of a repository inside the project, git only tells the folder.
       if (output[end - 1] === '/') nested.push(path.subarray(0, -1).toString());
       const isRules = path.subarray(path.lastIndexOf('/') + 1).equals(RULES);
-      changes.push({ path, kind: output[at + 1] === 'D' ? 'removed' : isRules ? 'rules' : 'file' });
+      // After `git rm --cached`, a file that is not ignored is listed a second time, as new.
+      const isRemoved = output.slice(at, at + 2).includes('D');
+      changes.push({ path, kind: isRemoved ? 'removed' : isRules ? 'rules' : 'file' });
       at = end + 1;
       await pause();
     }

@@ -26,6 +26,8 @@ export interface GitCommand {
   /** The system itself when missing. */
   author?: Identity;
   input?: string;
+  /** Another index file than the repository's own. */
+  index?: string;
   /** `latin1` keeps file names that are no valid text: one character per byte. */
   encoding?: 'utf8' | 'latin1';
   /** For a fetch or push. Nothing else opens a connection, not even for missing objects. */
@@ -166,6 +168,7 @@ function prepared(repository: Repository, command: GitCommand) {
     GIT_DEFAULT_REF_FORMAT: 'files',
   };
   if (gitDir !== undefined) Object.assign(env, { GIT_DIR: gitDir, GIT_WORK_TREE: folder });
+  if (command.index !== undefined) env.GIT_INDEX_FILE = command.index;
   if (!command.network) Object.assign(env, { GIT_ALLOW_PROTOCOL: 'none', GIT_NO_LAZY_FETCH: '1' });
   const all = [...NO_USER_FILES, ...settings];
   env.GIT_CONFIG_COUNT = String(all.length);

@@ -12,9 +12,12 @@ import {
 } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import { errorCode } from '@norv/shared/errors';
-import { closing, type HeldEntry, type HeldFolder, tryTo, WAY } from '#base/safe-fs/handles.ts';
+import { removeSafely } from '#base/safe-fs/copy.ts';
+import { closing, type HeldEntry, type HeldFolder, Misplaced, tryTo, WAY } from '#base/safe-fs/handles.ts';
 import { readAll, writeAll } from '#base/safe-fs/open.ts';
+import { GitRepositoryBroken } from './texts.ts';
 
 const { O_WRONLY, O_CREAT, O_EXCL, O_NOFOLLOW } = constants;
 
@@ -31,6 +34,14 @@ export interface Tip {
   ref: readonly string[];
   /** Null before the first commit. */
   commit: string | null;
+}
+
+/** The state of the repository on which a commit builds. */
+export interface CommitBase extends Tip {
+  /** The commits that an unfinished merge joins; empty without one. */
+  mergeHeads: readonly string[];
+  /** Changes whenever an agent's git rewrites the index. */
+  indexVersion: string;
 }
 
 /**
@@ -54,7 +65,7 @@ export class SharedRepository {
       return WAY.hold(this.trusted, folder, false, (held) => held.entry(name, () => true)) === true;
     } catch (error) {
       if (errorCode(error) === 'ENOENT') return false;
-      throw error;
+      throw explained(error);
     }
   }
 
@@ -141,7 +152,7 @@ export class SharedRepository {
     if (HASH.test(head)) return { ref: ['HEAD'], commit: head };
     // In other formats of branches than files, git writes a name here that no branch can have.
     const branch = /^ref: (refs\/heads\/[^.].*)$/.exec(head)?.[1];
-    if (branch === undefined) throw new Error('Das Git-Repo des Projekts lässt sich nicht lesen');
+    if (branch === undefined) throw new GitRepositoryBroken();
     const ref = branch.split('/');
     const packed = () => {
       const all = this.read(['packed-refs'], 8 * 1024 * 1024) ?? '';
@@ -151,34 +162,58 @@ export class SharedRepository {
     if (commit === undefined) return { ref, commit: null };
     const hash = commit.trim().split(' ')[0] ?? '';
     // It goes into commands, where other texts could be options.
-    if (!HASH.test(hash)) throw new Error(`Der Branch ${branch} lässt sich nicht lesen`);
+    if (!HASH.test(hash)) throw new GitRepositoryBroken();
     return { ref, commit: hash };
   }
 
+  /** The tip together with what agents have begun on it. */
+  commitBase(tip: Tip): CommitBase {
+    const mergeHeads = this.read(['MERGE_HEAD'], 4096)?.match(/\S+/g) ?? [];
+    // They go into commands, where other texts could be options.
+    if (!mergeHeads.every((head) => HASH.test(head))) throw new GitRepositoryBroken();
+    const indexVersion = this.in(['index'], false, (folder, name) =>
+      folder.entry(name, ({ status }) => `${status.ino} ${status.mtimeNs} ${status.size}`),
+    );
+    return { ...tip, mergeHeads, indexVersion: indexVersion ?? '' };
+  }
+
   /**
-   * Moves the branch on to a commit and puts the index that was added as `NEW_INDEX` in place. Both are locked the
-   * way git does it, so that a command in a container comes before or after, never between.
+   * Moves the branch on to a commit and puts the index that was added as `NEW_INDEX` in place; without a commit
+   * only the index changes. Both are locked the way git does it, so that a command in a container comes before or
+   * after, never between. Answers `moved` if an agent has committed, staged or merged since `from`.
    */
-  publish(from: Tip, commit: string): 'done' | 'moved' | 'locked' {
+  publish(from: CommitBase, commit: string | null): 'done' | 'moved' | 'locked' {
     const index = ['index'];
     if (!this.lock(index, '')) return 'locked';
     try {
       if (!this.lock(from.ref, `${commit}\n`)) return 'locked';
       const here = this.isAt(from);
-      this.unlock(from.ref, here);
+      this.unlock(from.ref, here && commit !== null);
       if (!here) return 'moved';
       // With the branch the commit is made, whatever a container does to its index.
       tryTo(() => this.in(index, false, (folder, name) => renameSync(folder.at(NEW_INDEX), folder.at(name))));
+      if (commit !== null) tryTo(() => this.endOperation());
       return 'done';
     } finally {
       tryTo(() => this.unlock(index, false));
     }
   }
 
-  private isAt({ ref, commit }: Tip): boolean {
+  /** Clears the state of the merge, cherry-pick or revert that a commit has concluded. */
+  private endOperation(): void {
+    const isPick = this.has(['.git', 'CHERRY_PICK_HEAD']) || this.has(['.git', 'REVERT_HEAD']);
+    this.hold([], false, (folder) => {
+      for (const name of OPERATION_FILES) tryTo(() => unlinkSync(folder.at(name)));
+    });
+    // A series of picks ends with its last one; before that the agent continues it.
+    const todo = isPick ? this.read(['sequencer', 'todo']) : null;
+    if (todo !== null && !todo.trim().includes('\n'))
+      removeSafely(this.trusted, [this.name, '.git', 'sequencer']);
+  }
+
+  private isAt(base: CommitBase): boolean {
     try {
-      const now = this.tip();
-      return now.commit === commit && now.ref.join('/') === ref.join('/');
+      return isDeepStrictEqual(this.commitBase(this.tip()), base);
     } catch {
       return false;
     }
@@ -215,8 +250,30 @@ export class SharedRepository {
   }
 
   private hold<T>(path: readonly string[], make: boolean, work: (folder: HeldFolder) => T): T {
-    return WAY.hold(this.trusted, [this.name, '.git', ...path], make, work);
+    try {
+      return WAY.hold(this.trusted, [this.name, '.git', ...path], make, work);
+    } catch (error) {
+      throw explained(error);
+    }
   }
+}
+
+/** The files of an unfinished merge, cherry-pick or revert, which `git commit` removes. */
+const OPERATION_FILES = [
+  'MERGE_HEAD',
+  'MERGE_MODE',
+  'MERGE_MSG',
+  'SQUASH_MSG',
+  'AUTO_MERGE',
+  'CHERRY_PICK_HEAD',
+  'REVERT_HEAD',
+];
+
+/** Replaces the system's error for a link, file or folder that is in the wrong place. Other errors pass. */
+function explained(error: unknown): unknown {
+  const isMisplaced =
+    error instanceof Misplaced || ['ENOTDIR', 'ELOOP', 'EISDIR'].includes(errorCode(error) ?? '');
+  return isMisplaced ? new GitRepositoryBroken(error) : error;
 }
 
 /** The name in `.git` of an index that is about to take the place of the present one. */

@@ -40,6 +40,18 @@ export class GitConfigRefused extends Error {
   }
 }
 
+/** A project's `.git` is a link, a file or damaged. The technical reason is the error's `cause`. */
+export class GitRepositoryBroken extends Error {
+  override readonly name = 'GitRepositoryBroken';
+
+  constructor(cause?: unknown) {
+    super(
+      'Das Git-Repo des Projekts lässt sich nicht lesen: „.git“ ist beschädigt oder kein gewöhnlicher Ordner. Repariere es, oder verschieb es aus dem Projekt — dann beginnt ein neuer Verlauf.',
+      { cause },
+    );
+  }
+}
+
 /** A key that everybody in a project may see: the address in one such as `url.<address>.insteadof` may hold a login. */
 export function maskedGitKey(key: string): string {
   const [, section, subsection = '', name] = /^([^.]+)\.(.+)\.([^.]+)$/s.exec(key) ?? [];

@@ -138,6 +138,22 @@ describe.each([
     expect(readdirSync(at('mount')).sort()).toEqual(['a', 'sub']);
   });
 
+  test('a tree that is 3,000 folders deep is refused by the copies, and removed', () => {
+    const { at, mount } = start();
+    // Built from the inside out, because its path is longer than the system allows.
+    const chain = Array<string>(500).fill('d').join('/');
+    for (let i = 0; i < 6; i++) {
+      mkdirSync(at(`mount/next/${chain}`), { recursive: true });
+      renameSync(at('mount/tree'), at(`mount/next/${chain}/tree`));
+      renameSync(at('mount/next'), at('mount/tree'));
+    }
+    const refusal = new TreeTooLarge('mehr als 200 Ordnerebenen');
+    expect(() => snapshot(mount, ['tree'], at('copy'), nothing, way)).toThrow(refusal);
+    expect(() => copyTreeSafely(mount, ['tree'], nothing, {}, way)).toThrow(refusal);
+    expect(removeSafely(mount, ['tree'], way)).toBe(true);
+    expect(existsSync(at('mount/tree'))).toBe(false);
+  });
+
   test('a removal tells when a process inside created something meanwhile', () => {
     const { at, mount } = start();
     const busy: Way = {

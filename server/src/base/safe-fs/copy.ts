@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import {
   constants,
   fstatSync,
@@ -5,6 +6,7 @@ import {
   openSync,
   readlinkSync,
   readSync,
+  renameSync,
   rmdirSync,
   symlinkSync,
   unlinkSync,
@@ -53,6 +55,12 @@ export class TreeTooLarge extends Error {}
 /** A file did not stay as it was while it was copied, or could not be written. */
 export class TreeChanged extends Error {}
 
+/** The walks are recursive and keep each level open, so a deeper tree could exhaust the stack or the descriptors. */
+const MAX_DEPTH = 200;
+
+/** Bounds a removal against a process that keeps adding levels. Each pass removes up to `MAX_DEPTH` of them. */
+const MAX_REMOVE_PASSES = 100;
+
 /**
  * Copies a folder with the links in it as they are. `skip` decides by the name alone, at every depth. Raises, and
  * leaves an incomplete copy, when anything but a vanished entry cannot be copied.
@@ -67,7 +75,8 @@ export function snapshot(
   const top = resolve(dest);
   if (statusOf(top)) throw new Error('Ziel gibt es schon');
 
-  function copy(folder: HeldFolder, target: Name): void {
+  function copy(folder: HeldFolder, target: Name, depth: number): void {
+    assertDepth(depth);
     for (const name of folder.names()) {
       if (skip(name.toString('latin1'))) continue;
       const to = under(target, name);
@@ -81,7 +90,7 @@ export function snapshot(
         if (entry.status.isDirectory()) {
           entry.folder((inner) => {
             mkdirSync(to, 0o755);
-            copy(inner, to);
+            copy(inner, to, depth + 1);
           });
         }
       });
@@ -89,7 +98,7 @@ export function snapshot(
   }
   way.hold(trusted, rel, false, (folder) => {
     mkdirSync(top, 0o700);
-    copy(folder, top);
+    copy(folder, top, 0);
   });
 }
 
@@ -113,7 +122,8 @@ export function copyTreeSafely(
     if (bytes > maxBytes) throw new TreeTooLarge(`mehr als ${sizeText(maxBytes)}`);
   }
 
-  function walk(folder: HeldFolder, prefix: string, target: Name | undefined): void {
+  function walk(folder: HeldFolder, prefix: string, target: Name | undefined, depth: number): void {
+    assertDepth(depth);
     for (const name of folder.names()) {
       const path = prefix + name.toString();
       if (skip(path)) continue;
@@ -124,7 +134,7 @@ export function copyTreeSafely(
           count(path, 'dir');
           entry.folder((inner) => {
             if (to) mkdirSync(to, FOLDER_MODE);
-            walk(inner, `${path}/`, to);
+            walk(inner, `${path}/`, to, depth + 1);
           });
         }
         if (entry.status.isFile()) {
@@ -144,7 +154,7 @@ export function copyTreeSafely(
   }
   const top = dest === undefined ? undefined : resolve(dest);
   if (top) mkdirSync(top, FOLDER_MODE);
-  way.hold(trusted, rel, false, (folder) => walk(folder, '', top));
+  way.hold(trusted, rel, false, (folder) => walk(folder, '', top, 0));
   return entries;
 }
 
@@ -153,26 +163,44 @@ export function copyTreeSafely(
  * such as what a process inside goes on creating, and when a link lies on the way: then nothing is touched.
  */
 export function removeSafely(trusted: string, rel: readonly string[], way: Way = WAY): boolean {
+  let hasMovedUp = true;
+
+  function remove(folder: HeldFolder, name: Name, depth: number): boolean {
+    // An unlink follows no link and takes no folder.
+    if (tryTo(() => unlinkSync(folder.at(name)))) return true;
+    try {
+      if (depth > MAX_DEPTH) {
+        // Move the rest of the tree up to the top, where the next pass finds it.
+        way.beside(trusted, rel, (at) => renameSync(folder.at(name), at(randomUUID())));
+        hasMovedUp = true;
+        return true;
+      }
+      const emptied = folder.entry(name, (entry) => {
+        const results = entry.folder((inner) =>
+          inner.names().map((child) => remove(inner, child, depth + 1)),
+        );
+        rmdirSync(folder.at(name));
+        return results.every(Boolean);
+      });
+      return emptied ?? true;
+    } catch (error) {
+      return errorCode(error) === 'ENOENT';
+    }
+  }
+
   try {
-    return inParent(trusted, rel, false, way, remove);
+    for (let pass = 0; hasMovedUp && pass < MAX_REMOVE_PASSES; pass++) {
+      hasMovedUp = false;
+      if (inParent(trusted, rel, false, way, (folder, name) => remove(folder, name, 0))) return true;
+    }
+    return false;
   } catch (error) {
     return errorCode(error) === 'ENOENT';
   }
 }
 
-function remove(folder: HeldFolder, name: Name): boolean {
-  // An unlink follows no link and takes no folder.
-  if (tryTo(() => unlinkSync(folder.at(name)))) return true;
-  try {
-    const emptied = folder.entry(name, (entry) => {
-      const results = entry.folder((inner) => inner.names().map((child) => remove(inner, child)));
-      rmdirSync(folder.at(name));
-      return results.every(Boolean);
-    });
-    return emptied ?? true;
-  } catch (error) {
-    return errorCode(error) === 'ENOENT';
-  }
+function assertDepth(depth: number): void {
+  if (depth > MAX_DEPTH) throw new TreeTooLarge(`mehr als ${MAX_DEPTH} Ordnerebenen`);
 }
 
 function copyLink(folder: HeldFolder, name: Name, to: Name): void {

@@ -8,6 +8,12 @@ function answer(fields: string[], prompt: string, system = '') {
 
 it.each<[string, string[], string, object]>([
   [
+    'the CEO’s review of a card',
+    ['decision', 'reason'],
+    'Mail an Kunden',
+    { decision: 'ask', reason: expect.any(String) },
+  ],
+  [
     'a draft before its delivery',
     ['verdict', 'issues'],
     'Auftrag: Plan\n<result title="Plan > Woche">\nENTWURF\n</result>',
@@ -172,6 +178,12 @@ describe('the reception', () => {
       return /schlage (\p{L}+)/u.exec(reception(request).text)?.[1];
     });
     expect(names).toEqual(['Klara', 'Paul', 'Nora']);
+  });
+
+  it('proposes nothing but the level that was asked for', () => {
+    expect(reception('Stell Ada auf L2').structured).toHaveProperty('setting_changes', [
+      { agent: 'Ada', rationale: 'hast du gesagt', level: 'L2' },
+    ]);
   });
 
   it.each<[string, object]>([

@@ -55,6 +55,27 @@ describe('a promise', () => {
     );
   });
 
+  it.each([
+    ['2027-01-05T08:00:00+01:00', '2027-01-05T07:00:00.000Z'],
+    ['2027-01-05T08:00:30.123456Z', '2027-01-05T08:00:30.123Z'],
+    ['2027-01-05T08:00-0530', '2027-01-05T13:30:00.000Z'],
+    ['2027-07-05 08:00:15', '2027-07-05T06:00:15.000Z'],
+    // The nights in which the clocks change.
+    ['2026-10-25T01:30', '2026-10-24T23:30:00.000Z'],
+    ['2027-03-28T01:30', '2027-03-28T00:30:00.000Z'],
+    ['2027-03-28T02:30', null],
+    ['Dienstag, 05.01.2027, 08:00 (Europe/Berlin)', null],
+    ['05.01.2027 08:00', null],
+    ['2027-02-30T08:00:00+01:00', null],
+    ['2027-01-05T08:00+25:00', null],
+    ['2027-01-05', null],
+    ['2027', null],
+  ])('for %s is due at %s', (when, due) => {
+    const { commitment, message } = promising().commit({ when });
+    expect(commitment?.due ?? null).toBe(due);
+    if (!due) expect(message).toContain('ist kein gültiger Zeitpunkt — ISO 8601');
+  });
+
   it('takes times of the coming year, and those without a zone as Berlin reads its clocks', () => {
     const { commit, clock } = promising();
     const due = (when: unknown) => commit({ when }).commitment?.due ?? null;
@@ -158,7 +179,7 @@ describe('an agent is busy', () => {
     [
       'with a turn that is about to start',
       ({ engine, agent }) => {
-        engine.starting.set('chat_round', { agentId: agent.id, cancelled: false });
+        engine.starting.set('chat_round', { agentId: agent.id, stop: new AbortController() });
       },
     ],
     [

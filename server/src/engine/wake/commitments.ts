@@ -10,7 +10,8 @@ import type { Commitment } from '@norv/shared/records/routine';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { cut, singleLine } from '@norv/shared/text';
-import { berlinTimestamp, nowText, shortTimeText } from '#base/time/berlin-time.ts';
+import { nowText, shortTimeText } from '#base/time/berlin-time.ts';
+import { parseIsoTime } from '#base/time/iso-time.ts';
 import { tx } from '#db/tx.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
@@ -101,7 +102,7 @@ function pick(tasks: Task[], wanted: string): Task | undefined {
 }
 
 function timeTrigger({ now }: Pick<Engine, 'now'>, when: string): Trigger {
-  const due = readTime(when);
+  const due = parseIsoTime(when);
   if (!due) {
     return refused(
       `„${when}“ ist kein gültiger Zeitpunkt — ISO 8601 mit Zeitzone, z. B. 2026-09-24T08:00:00+02:00.`,
@@ -111,21 +112,6 @@ function timeTrigger({ now }: Pick<Engine, 'now'>, when: string): Trigger {
   if (ahead < -LATE_MS) return refused(`${when} liegt in der Vergangenheit. Jetzt ist ${nowText(now())}.`);
   if (ahead > AHEAD_MAX_MS) return refused('Höchstens ein Jahr im Voraus.');
   return { kind: 'time', due, words: `am ${shortTimeText(due)}` };
-}
-
-/** A time of day without a zone is meant as people here read their clocks, wherever this machine stands. */
-function readTime(text: string): Date | null {
-  const withoutZone = /\d[T ]\d\d:\d\d(:\d\d(\.\d+)?)?$/.test(text);
-  const time = new Date(withoutZone ? `${text}Z` : text);
-  if (Number.isNaN(time.getTime())) return null;
-  if (!withoutZone) return time;
-  return berlinTimestamp(
-    time.getUTCFullYear(),
-    time.getUTCMonth() + 1,
-    time.getUTCDate(),
-    time.getUTCHours(),
-    time.getUTCMinutes(),
-  );
 }
 
 function refused(message: string): Trigger {
@@ -186,7 +172,10 @@ export function fulfillCommitment(
   engine.wake(commitment.agentId, { kind: 'commitment', commitmentId });
 }
 
-/** Settles a promise and its card, whatever its state was. */
+/**
+ * Settles an open commitment and its card. Returns null and changes nothing if the commitment is no longer open,
+ * for example because a person cancelled it during its wake-up.
+ */
 export function finishCommitment(
   engine: Pick<Engine, 'store' | 'woken' | 'emit' | 'emitMessage'>,
   commitmentId: string,
@@ -197,7 +186,9 @@ export function finishCommitment(
   engine.woken.delete(commitmentId);
   const { commitment, card, line } = tx(store.db, () => {
     const { commitment, card } = settleCommitment(store, commitmentId, status, hint);
-    if (!commitment || status !== 'expired' || !hint) return { commitment, card, line: null };
+    if (!commitment || status !== 'expired' || !hint || store.chatDeleted(commitment.chatId)) {
+      return { commitment, card, line: null };
+    }
     const text = `Zusage nicht eingelöst: „${commitment.text}“ — ${hint}`;
     return {
       commitment,
@@ -210,13 +201,17 @@ export function finishCommitment(
   return commitment;
 }
 
-/** Record and card, for one transaction: a card that stayed open behind its promise could never be closed. */
+/**
+ * Updates the record and the card of a commitment that is still open. Call it inside a transaction: a card that
+ * stayed open after its commitment was settled could never be closed.
+ */
 export function settleCommitment(
   store: Engine['store'],
   commitmentId: string,
   status: Exclude<Commitment['status'], 'open'>,
   hint?: string,
 ): { commitment: Commitment | null; card: Message | null } {
+  if (store.commitment(commitmentId)?.status !== 'open') return { commitment: null, card: null };
   const commitment = store.updateCommitment(commitmentId, { status, hint: hint ?? null });
   const shown = commitment?.messageId ? store.message(commitment.messageId) : null;
   if (shown?.card?.type !== 'commitment') return { commitment, card: null };

@@ -39,6 +39,26 @@ function waking(fields: Partial<Engine> = {}) {
   return { ...test, store, agent, chat, promise, finish, audited };
 }
 
+it.each([
+  ['fails', abortedEnd()],
+  ['answers', done],
+])('a promise that is cancelled during its wake-up stays cancelled when the run %s', (_, end) => {
+  const { engine, store, chat, promise, finish } = waking();
+  const commitmentId = promise();
+  engine.cancelCommitment(commitmentId);
+  finish('', end, { kind: 'commitment', commitmentId });
+  expect(store.commitment(commitmentId)).toMatchObject({ status: 'cancelled', hint: null });
+  expect(store.messages(chat.id)).toEqual([]);
+});
+
+it('a promise that expires writes no line into a deleted chat', () => {
+  const { engine, store, chat, promise, eventsOf } = waking();
+  const commitmentId = promise();
+  store.deleteChat(chat.id);
+  expect(engine.finishCommitment(commitmentId, 'expired', 'Chat nicht gefunden')?.status).toBe('expired');
+  expect(eventsOf('message.new')).toEqual([]);
+});
+
 describe('a promise on a task', () => {
   it.each<[string, { by?: 'ada' | 'ben'; given?: boolean; incognito?: boolean }, string]>([
     ['of its own', {}, 'Anlass: Dein Auftrag „Auftrag“'],

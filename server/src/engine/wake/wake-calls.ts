@@ -110,9 +110,7 @@ function settleInRound(engine: Engine, reason: WakeReason, outcome: RunOutcome):
   if (reason.kind === 'routine') engine.routines.runEnd(reason.routineId, outcome);
   if (reason.kind !== 'commitment') return;
   const { commitmentId } = reason;
-  // Somebody may have called it off while it waited.
-  const open = engine.store.commitment(commitmentId)?.status === 'open';
-  if (!open || outcome.kind === 'blocked' || outcome.kind === 'none') {
+  if (outcome.kind === 'blocked' || outcome.kind === 'none') {
     engine.woken.delete(commitmentId);
   } else if (outcome.kind === 'error') {
     engine.finishCommitment(commitmentId, 'expired', expiryHint(outcome.reason));

@@ -1,6 +1,6 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
@@ -288,6 +288,39 @@ describe('what strangers cause', () => {
     expect([externalBudget.held, externalBudget.waiting]).toEqual([0, 0]);
     externalBudget.reserve('round:1');
     expect(await woken(routine(chat.id))).toEqual([chat.id]);
+  });
+
+  it.each([5_000, 600_000])('keeps its place while its chat is busy for %i ms', async (busyMs) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const externalBudget = lastEuro();
+    const { chat, artifact, woken, turns, engine } = waking({ externalBudget });
+    externalBudget.reserve('round:1');
+    await woken(artifact(chat.id));
+    engine.enqueue(chat.id, () => new Promise((resolve) => setTimeout(resolve, busyMs)));
+    // Runs that came later and take ten minutes each.
+    const turnsBefore: number[] = [];
+    for (const key of ['task:1', 'task:2']) {
+      externalBudget.whenFree(key, () => {
+        externalBudget.reserve(key);
+        turnsBefore.push(turns.length);
+        setTimeout(() => externalBudget.release(key), 600_000);
+      });
+    }
+    externalBudget.release('round:1');
+    await vi.advanceTimersByTimeAsync(3_600_000);
+    // A chat that is busy for long does not hold up the others, and is next as soon as it is free.
+    expect(turnsBefore).toEqual(busyMs === 5_000 ? [1, 1] : [0, 1]);
+  });
+
+  it('leaves the line when its chat is deleted', async () => {
+    const externalBudget = lastEuro();
+    const { chat, artifact, woken, store } = waking({ externalBudget });
+    externalBudget.reserve('round:1');
+    await woken(artifact(chat.id));
+    store.deleteChat(chat.id);
+    externalBudget.release('round:1');
+    await vi.waitFor(() => expect(externalBudget.waiting).toBe(0));
   });
 
   it('gives its share back also when there is nothing to do or the run fails', async () => {

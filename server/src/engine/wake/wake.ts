@@ -25,6 +25,7 @@ export function wake(
   { externalHold }: { externalHold?: string } = {},
 ): void {
   const wakeUp: WakeUp = { agentId, reason, outcome: { kind: 'none' } };
+  let isQueued = false;
   try {
     const chat = targetChat(engine, agentId, reason);
     if (!chat) {
@@ -38,10 +39,14 @@ export function wake(
     if (saysInCall(engine, agentId, reason, chat)) return;
     const queuedAt = engine.now().getTime();
     engine.enqueue(chat.id, () => run(engine, wakeUp, chat, queuedAt, externalHold));
+    isQueued = true;
   } catch (error) {
     failed(engine, wakeUp, error);
     if (reason.kind === 'routine') engine.routines.runEnd(reason.routineId, wakeUp.outcome);
     console.error('[norvd] Weckruf gescheitert', error);
+  } finally {
+    // A wake-up that will never reserve must not hold up the budget queue.
+    if (externalHold && !isQueued) engine.externalBudget.forget(externalHold);
   }
 }
 
@@ -115,18 +120,13 @@ function saysInCall(engine: Engine, agentId: string, reason: WakeReason, chat: C
 }
 
 function saidInCall(engine: Engine, commitmentId: string, result: CallWakeResult): void {
-  const { store, woken } = engine;
-  if (store.commitment(commitmentId)?.status !== 'open') {
-    woken.delete(commitmentId);
-    return;
-  }
   switch (result.kind) {
     case 'said':
     case 'silent':
       engine.finishCommitment(commitmentId, 'fulfilled');
       return;
     case 'returned':
-      woken.delete(commitmentId);
+      engine.woken.delete(commitmentId);
       engine.fulfillCommitment(commitmentId);
       return;
     case 'error':
@@ -150,7 +150,10 @@ async function run(
     if (hold && externalBudget.reserve(hold) === null) {
       // A routine asks again by itself. The key keeps the artifact's place in the line.
       if (reason.kind === 'artifact') {
-        externalBudget.whenFree(hold, () => engine.wake(agentId, reason, { externalHold: hold }));
+        externalBudget.whenFree(hold, () => {
+          // Asking claims the turn. Without that, the place would be lost while the chat is busy.
+          if (!externalBudget.wouldWait(hold)) engine.wake(agentId, reason, { externalHold: hold });
+        });
       }
       return;
     }
@@ -210,12 +213,7 @@ function failed(engine: Engine, wakeUp: WakeUp, error: unknown): void {
 }
 
 function expire(engine: Engine, reason: WakeReason, hint: string): void {
-  if (reason.kind !== 'commitment') return;
-  if (engine.store.commitment(reason.commitmentId)?.status === 'open') {
-    engine.finishCommitment(reason.commitmentId, 'expired', hint);
-  } else {
-    engine.woken.delete(reason.commitmentId);
-  }
+  if (reason.kind === 'commitment') engine.finishCommitment(reason.commitmentId, 'expired', hint);
 }
 
 /** A task is done, stuck or cancelled: whoever waited for its end goes on. */

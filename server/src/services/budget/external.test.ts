@@ -110,7 +110,63 @@ describe('the line', () => {
     expect(woken).toEqual(['silent', 'slow']);
     await vi.advanceTimersByTimeAsync(1);
     expect(woken).toEqual(['silent', 'slow', 'next']);
-    expect(budget.reserve('slow')).toBeNull();
+    expect(budget.reserve('silent')).toBeNull();
+    expect(budget.reserve('slow')).toBe(5);
+  });
+
+  it('gives a late run its old place when the money is taken', async () => {
+    const { budget, woken, queue, settled } = month(1);
+    queue('slow', 'fast', 'last');
+    await settled();
+    budget.wouldWait('slow');
+    await vi.advanceTimersByTimeAsync(120_000);
+    expect([budget.reserve('fast'), budget.reserve('slow')]).toEqual([1, null]);
+    budget.release('slow');
+    queue('slow');
+    budget.release('fast');
+    await settled();
+    expect(woken).toEqual(['slow', 'fast', 'slow']);
+  });
+
+  it('starts every run within the limit, in a hundred random orders of slow and fast ones', async () => {
+    let seed = 1;
+    const pick = (values: number[]) => {
+      seed = (seed * 48_271) % 2_147_483_647;
+      return values[seed % values.length] ?? 0;
+    };
+    for (let round = 0; round < 100; round++) {
+      const { rest, budget } = month(pick([0.6, 1.5, 3, 10]));
+      const shares = new Map<string, number>();
+      const keys = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h'];
+      const finished: string[] = [];
+      const start = (key: string, prepareMs: number) => {
+        const wait = () => budget.whenFree(key, () => start(key, prepareMs));
+        if (budget.wouldWait(key)) return wait();
+        setTimeout(() => {
+          const share = budget.reserve(key);
+          if (share === null) {
+            wait();
+            return budget.release(key);
+          }
+          shares.set(key, share);
+          expect([...shares.values()].reduce((a, b) => a + b)).toBeLessThanOrEqual(rest.left + 1e-9);
+          const finish = () => {
+            rest.left -= share / 10;
+            shares.delete(key);
+            finished.push(key);
+            budget.release(key);
+          };
+          setTimeout(finish, pick([1000, 60_000, 600_000]));
+        }, prepareMs);
+      };
+      for (const key of keys) {
+        const prepareMs = pick([100, 30_000, 119_000, 121_000, 200_000, 300_000]);
+        setTimeout(() => start(key, prepareMs), pick([0, 1000, 100_000, 400_000]));
+      }
+      await vi.advanceTimersByTimeAsync(6 * 3_600_000);
+      expect(finished.sort(), `round ${round}`).toEqual(keys);
+      expect([budget.held, budget.waiting]).toEqual([0, 0]);
+    }
   });
 
   it.each(['reserve', 'forget', 'release'] as const)('goes on after %s', async (end) => {

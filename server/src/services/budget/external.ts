@@ -15,6 +15,13 @@ const WAKE_GRACE_MS = 500;
 /** How long it may then get ready, with its computer, the project's files and what it remembers. */
 const PREPARE_MS = 120_000;
 
+interface Waiter {
+  /** Counts up in the order of arrival. */
+  place: number;
+  /** Starts the run again. */
+  retry: () => void;
+}
+
 /**
  * Shares what is left of the month among runs from outside, which strangers cause as often as they like: together
  * they never spend more than that. Who finds too little waits in a line. A run's key is both its share and its place;
@@ -26,8 +33,14 @@ const PREPARE_MS = 120_000;
 export class ExternalBudget {
   readonly #remaining: () => number;
   readonly #shares = new Map<string, number>();
-  /** What starts each run again. The first in the map is the first in the line. */
-  readonly #line = new Map<string, () => void>();
+  /** The waiting runs, sorted by place. */
+  #line = new Map<string, Waiter>();
+  /**
+   * Runs whose turn ended while they were still preparing. The line moves on without them, but they may pass it
+   * when they are ready. Otherwise two slow runs would each find the other ahead, for ever.
+   */
+  readonly #late = new Map<string, Waiter>();
+  #lastPlace = 0;
   /** Whose turn it is. Nobody else is woken until it has its share or gives up. */
   #turn: { key: string; preparing: boolean; timer: NodeJS.Timeout } | null = null;
   #movesOn = false;
@@ -63,6 +76,7 @@ export class ExternalBudget {
     const share = own === undefined ? Math.min(free, Math.max(free / 2, MIN_SHARE_EUR)) : Math.min(own, free);
     if (tooLittle(others, share) || (own === undefined && this.#isBehind(key))) {
       this.#shares.delete(key);
+      this.#returnToLine(key);
       this.#endTurn(key);
       this.#moveOn();
       return null;
@@ -81,7 +95,7 @@ export class ExternalBudget {
     if (this.#turn?.key !== key) return waits;
 
     if (waits) {
-      // Somebody spent the money meanwhile. The run stays the first in the line.
+      // Somebody spent the money meanwhile. The run keeps its place.
       this.#endTurn(key);
     } else if (!isShared(left)) {
       // There is no share to come back for.
@@ -95,13 +109,15 @@ export class ExternalBudget {
   /** The run's costs are booked, or it never came to its start. */
   release(key: string): void {
     const held = this.#shares.delete(key);
+    this.#late.delete(key);
     if (!held && this.#turn?.key === key && this.#turn.preparing) this.#leave(key);
     else this.#moveOn();
   }
 
   /** Calls `retry` when it is this run's turn. A run that waits already keeps its place. */
   whenFree(key: string, retry: () => void): void {
-    this.#line.set(key, retry);
+    this.#returnToLine(key);
+    this.#line.set(key, { place: this.#line.get(key)?.place ?? ++this.#lastPlace, retry });
     this.#moveOn();
   }
 
@@ -121,13 +137,24 @@ export class ExternalBudget {
     return sum;
   }
 
-  /** Who doesn't stand in the line is behind everybody in it. */
+  /** A run that is not in the line is behind all that are, unless it has had its turn. */
   #isBehind(key: string): boolean {
+    if (this.#turn?.key === key || this.#late.has(key)) return false;
     const [first = key] = this.#line.keys();
     return first !== key;
   }
 
+  /** Gives a late run that has to wait again its old place back. */
+  #returnToLine(key: string): void {
+    const waiter = this.#late.get(key);
+    if (!waiter) return;
+    this.#late.delete(key);
+    this.#line.set(key, waiter);
+    this.#line = new Map([...this.#line].sort(([, a], [, b]) => a.place - b.place));
+  }
+
   #leave(key: string): void {
+    this.#late.delete(key);
     this.#line.delete(key);
     this.#endTurn(key);
     this.#moveOn();
@@ -135,7 +162,12 @@ export class ExternalBudget {
 
   #giveTurn(key: string, ms: number, preparing: boolean): void {
     clearTimeout(this.#turn?.timer);
-    this.#turn = { key, preparing, timer: setTimeout(() => this.#leave(key), ms).unref() };
+    const expire = () => {
+      const waiter = this.#line.get(key);
+      this.#leave(key);
+      if (preparing && waiter) this.#late.set(key, waiter);
+    };
+    this.#turn = { key, preparing, timer: setTimeout(expire, ms).unref() };
   }
 
   #endTurn(key: string): void {
@@ -160,14 +192,14 @@ export class ExternalBudget {
     const left = this.#remaining();
     if (left <= 0) {
       // Each of them finds the limit reached, and says so.
-      const retries = [...this.#line.values()];
+      const waiters = [...this.#line.values()];
       this.#line.clear();
-      for (const retry of retries) callBack(retry);
+      for (const { retry } of waiters) callBack(retry);
       return;
     }
     const held = this.#heldBeside(null);
     if (tooLittle(held, left - held)) return;
-    const [key, retry] = next;
+    const [key, { retry }] = next;
     this.#giveTurn(key, WAKE_GRACE_MS, false);
     callBack(retry);
   }

@@ -1,17 +1,25 @@
+import { isUtf8 } from 'node:buffer';
 import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
+import { HttpError } from '#base/http-error.ts';
 import { writingFiles } from './outage.ts';
 
-/** The text of a file as it is stored; a missing one is the empty text. */
+/** Why a file in another encoding counts as broken. */
+export const NOT_UTF8 =
+  'Die Datei ist nicht als UTF-8 gespeichert — öffne sie in einem Editor und speichere sie als UTF-8.';
+
+/** The text of a file; a missing one is the empty text. Bytes that are not UTF-8 become replacement characters. */
 export function readText(path: string): string {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch (error) {
-    const code = errorCode(error);
-    if (code === 'ENOENT' || code === 'ENOTDIR') return '';
-    throw error;
-  }
+  return readBytes(path).toString();
+}
+
+/**
+ * Throws `HttpError` 409 if the file is not valid UTF-8. Call it before changing a file that people also edit with
+ * other programs: writing back what `readText` returned would destroy its umlauts.
+ */
+export function assertUtf8(path: string): void {
+  if (!isUtf8(readBytes(path))) throw new HttpError(409, `${basename(path)}: ${NOT_UTF8}`);
 }
 
 /**
@@ -37,4 +45,14 @@ export function withLineEnd(text: string): string {
 
 export function unixLines(text: string): string {
   return text.replaceAll('\r\n', '\n');
+}
+
+function readBytes(path: string): Buffer {
+  try {
+    return readFileSync(path);
+  } catch (error) {
+    const code = errorCode(error);
+    if (code === 'ENOENT' || code === 'ENOTDIR') return Buffer.alloc(0);
+    throw error;
+  }
 }

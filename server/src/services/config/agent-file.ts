@@ -114,7 +114,10 @@ export function patchHeader(raw: string, patch: HeaderPatch, body?: string): str
   if (!parts) throw new Error('AGENT.md ohne Kopf');
   assertFitsHeader(patch);
   const changes = Object.entries(patch).filter(([, value]) => value !== undefined);
-  const sections = sectionsOf(parts.header);
+  // New fields go before a line "...", which ends the YAML document.
+  const end = /(?<=^|\n)\.\.\.(?=\s)/.exec(parts.header)?.index ?? parts.header.length;
+  const yaml = parts.header.slice(0, end);
+  const sections = sectionsOf(yaml);
   const own = (field: string | null) => changes.filter(([changed]) => changed === field);
   const header = sections
     ? sections
@@ -124,8 +127,8 @@ export function patchHeader(raw: string, patch: HeaderPatch, body?: string): str
         '',
         changes.filter(([changed]) => !sections.some(({ field }) => field === changed)),
       )
-    : withFields(parts.header, changes);
-  return framed(header, body ?? parts.body);
+    : withFields(yaml, changes);
+  return framed(header + parts.header.slice(end), body ?? parts.body);
 }
 
 /** The header of a new file for an agent of the index. */

@@ -1,6 +1,8 @@
+import { isUtf8 } from 'node:buffer';
 import { type BigIntStats, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
+import { NOT_UTF8 } from '#db/text-files.ts';
 import { type ParsedAgentMd, parseAgentMd, type YamlReader } from './agent-file.ts';
 
 /** A folder of `agents/` with its `AGENT.md`. */
@@ -77,7 +79,9 @@ export function idIn(file: ParsedAgentMd): string | null {
 
 function readAgentMd(path: string, yaml?: YamlReader): ParsedAgentMd {
   try {
-    return parseAgentMd(readFileSync(path, 'utf8'), yaml);
+    const bytes = readFileSync(path);
+    const file = parseAgentMd(bytes.toString(), yaml);
+    return isUtf8(bytes) ? file : { ok: false, error: NOT_UTF8, id: idIn(file), raw: file.raw };
   } catch (error) {
     return unreadable(error);
   }

@@ -3,9 +3,11 @@ import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
+import { tryTo } from '#base/safe-fs/handles.ts';
 import { shortTimeText } from '#base/time/berlin-time.ts';
 import { writingFiles } from '#db/outage.ts';
 import { writeText } from '#db/text-files.ts';
+import { idIn } from './agent-folders.ts';
 import { commitAll } from './commits.ts';
 import { namesIn, removeMatching } from './folders.ts';
 import type { Configuration } from './index.ts';
@@ -16,14 +18,17 @@ import { AGENTS, ARCHIVE } from './layout.ts';
  * one that somebody brought back. Its work follows when no computer writes there any more.
  */
 
+/** The folder of an archive that holds other folders with the agent's id. */
+const COPIES = 'copies';
+
 export function archiveFolder(config: Configuration, agent: Agent): string {
   const archive = freePlace(config, agent.slug);
   writingFiles(() => mkdirSync(archive, { recursive: true }));
-  const folder = config.agentFolder(agent);
   try {
-    if (existsSync(folder)) writingFiles(() => renameSync(folder, join(archive, 'agent')));
+    writingFiles(() => moveFolders(config, agent, archive));
   } catch (error) {
-    rmdirSync(archive);
+    tryTo(() => rmdirSync(join(archive, COPIES)));
+    tryTo(() => rmdirSync(archive));
     throw error;
   }
   writeReadme(config, agent, archive);
@@ -50,6 +55,23 @@ export function archiveWork(config: Configuration, agent: Agent, archive: string
   writeReadme(config, agent, archive);
 }
 
+/** Moves the agent's folder and every copy of it, or none of them. A copy that stayed would bring the agent back. */
+function moveFolders(config: Configuration, agent: Agent, archive: string): void {
+  const moves = config.folders
+    .read()
+    .filter(({ slug, file }) => slug !== agent.slug && idIn(file) === agent.id)
+    .map(({ slug }) => ({ from: config.agentFolder({ slug }), to: join(archive, COPIES, slug) }));
+  if (moves.length > 0) mkdirSync(join(archive, COPIES));
+  const folder = config.agentFolder(agent);
+  if (existsSync(folder)) moves.push({ from: folder, to: join(archive, 'agent') });
+  try {
+    for (const { from, to } of moves) renameSync(from, to);
+  } catch (error) {
+    for (const { from, to } of moves) tryTo(() => renameSync(to, from));
+    throw error;
+  }
+}
+
 function freePlace({ root, engine }: Configuration, slug: string): string {
   const stamp = engine.now().toISOString().slice(0, 16).replace(/[T:]/g, '-');
   const place = join(root, ARCHIVE, `${slug}-${stamp}`);
@@ -73,6 +95,7 @@ function move({ root }: Configuration, from: string, to: string): void {
 /** What an archive can hold, and where it was before. */
 const CONTENTS: { folder: string; holds: string; place?: (agentId: string) => string }[] = [
   { folder: 'agent/', holds: 'AGENT.md, MEMORY.md und Skills' },
+  { folder: `${COPIES}/<Ordner>/`, holds: 'Kopien des Ordners mit derselben id' },
   { folder: 'work/', holds: 'Chat-Ordner, Aufträge und Anhänge', place: (id) => `work/${id}` },
   { folder: 'members/<Mensch>/', holds: 'Arbeit für ein Mitglied', place: (id) => `members/<Mensch>/${id}` },
   { folder: 'rounds/<Runde>/', holds: 'Arbeit in einer Runde', place: (id) => `rounds/<Runde>/${id}` },

@@ -45,6 +45,13 @@ export function uncommitted({ git }: Configuration): string[] {
   }
 }
 
+export const EDITOR_MESSAGE_PREFIX = 'Im Editor geändert: ';
+
+/** The commit message for files that were changed with another program. */
+export function editorMessage(files: readonly string[]): string {
+  return `${EDITOR_MESSAGE_PREFIX}${files.slice(0, 4).join(', ')}${files.length > 4 ? ' …' : ''}`;
+}
+
 /** Tells the pages about an agent, and about its chats, which carry its name. */
 export function announce({ engine }: Configuration, agentId: string): void {
   const agent = engine.store.agent(agentId);

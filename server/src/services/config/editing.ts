@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { MEMORY_FILE_MAX } from '@norv/shared/memory-sections';
 import type { Agent, AgentFiles } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
-import { readText, unixLines, withLineEnd, writeText } from '#db/text-files.ts';
+import { assertUtf8, readText, unixLines, withLineEnd, writeText } from '#db/text-files.ts';
 import { assertNotOwner } from '#services/people/profile.ts';
 import { parseAgentMd, patchHeader } from './agent-file.ts';
 import { COMPUTER_USE_FIELDS, type VoiceConfig } from './agent-schema.ts';
@@ -29,7 +29,7 @@ export function files(config: Configuration, agentId: string, userId: string): A
   };
 }
 
-/** Replaces one of an agent's files. A broken one can be mended this way. */
+/** Replaces one of an agent's files. A broken one can be mended this way, unless it is in another encoding. */
 export function writeFile(
   config: Configuration,
   agentId: string,
@@ -41,6 +41,7 @@ export function writeFile(
   // What the text replaces may come from another program, and be nowhere else yet.
   config.sync();
   const agent = mustAgent(config, agentId);
+  assertUtf8(join(config.agentFolder(agent), file));
   if (file === 'AGENT.md') writeAgentMd(config, agent, unixLines(text), options);
   else writeMemory(config, agent, unixLines(text));
   const commit = config.commit(author, `${agent.name}: ${file} bearbeitet`, agentId);
@@ -58,6 +59,7 @@ export function writeNorvFile(
   if (file === 'MEMORY.md' && normalized.length > MEMORY_FILE_MAX)
     throw new HttpError(400, 'Gedächtnis zu lang.');
   config.sync();
+  assertUtf8(join(config.root, file));
   writeText(join(config.root, file), normalized.endsWith('\n') ? normalized : `${normalized}\n`);
   const message =
     file === 'NORV.md' ? 'Anweisungen für alle bearbeitet' : 'Gemeinsames Gedächtnis bearbeitet';
@@ -104,7 +106,8 @@ function writeAgentMd(config: Configuration, agent: Agent, text: string, { byMem
     assertMemberMay(agent, next);
   }
   if (header.name !== agent.name) assertNotOwner(config.engine.store, header.name, agent.id);
-  writeText(agentMd(config, agent), withLineEnd(header.id ? text : patchHeader(text, { id: agent.id })));
+  const withId = header.id ? text : readable(patchHeader(text, { id: agent.id })).raw;
+  writeText(agentMd(config, agent), withLineEnd(withId));
   if (header.name !== agent.name) rename(config, agent, header.name);
 }
 

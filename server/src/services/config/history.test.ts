@@ -1,5 +1,6 @@
-import { renameSync } from 'node:fs';
-import { describe, expect, it } from 'vitest';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { Configuration } from './index.ts';
 import { testFolders } from './testing.ts';
 
@@ -112,4 +113,82 @@ it('keeps a version of a change whose author and message hold a NUL', () => {
   const ada = agent('Ada');
   config.remember('agent', ada, 'Mag Tee', 'A\0da', 'Merkt\0sich');
   expect(config.history(ada.id)[0]).toMatchObject({ author: 'A da', message: 'Merkt sich' });
+});
+
+it('names only its own files in the message of a commit from an editor', () => {
+  const { config, store, agent, edit } = testFolders({ git: true });
+  const ada = agent('Ada');
+  agent('Scheidung', { visibility: 'private' }, store.addUser('Mia'));
+  for (const file of ['agents/ada/MEMORY.md', 'agents/scheidung/MEMORY.md', 'NORV.md']) {
+    edit(file, (text) => `${text}- Von Hand\n`);
+  }
+  config.sync();
+  expect(config.history(ada.id)[0]?.message).toBe('Im Editor geändert: agents/ada/MEMORY.md');
+  expect(config.history(null)[0]?.message).toBe('Im Editor geändert: NORV.md');
+});
+
+describe('changes that git does not commit', () => {
+  const refused = expect.objectContaining({
+    status: 409,
+    message: expect.stringMatching(/^Nicht zurückgesetzt/),
+  });
+
+  function start() {
+    const warn = vi.spyOn(console, 'warn').mockReturnValue();
+    onTestFinished(() => warn.mockRestore());
+    const test = testFolders({ git: true });
+    const ada = test.agent('Ada');
+    const skill = test.path('agents/ada/skills/mail');
+    return {
+      ...test,
+      ada,
+      newest: () => test.config.history(ada.id)[0]?.hash ?? '',
+      writeSkill(text: string) {
+        mkdirSync(skill, { recursive: true });
+        writeFileSync(`${skill}/SKILL.md`, text);
+      },
+      gitInSkill: (...args: string[]) =>
+        execFileSync('git', ['-C', skill, '-c', 'user.name=Mia', '-c', 'user.email=mia@x', ...args], {
+          stdio: 'pipe',
+        }),
+    };
+  }
+
+  it('in a fresh repository of a skill stop no other commit or reset', () => {
+    const { config, agent, ada, newest, writeSkill, gitInSkill } = start();
+    const ben = agent('Ben');
+    const [before] = config.history(ben.id);
+    writeSkill('Neu');
+    gitInSkill('init');
+    const { commit } = config.change(ben.id, { role: 'Rät' }, 'human');
+    expect(config.diff(ben.id, commit ?? '')).toContain('+role: Rät');
+    expect(config.reset(ben.id, before?.hash ?? '').commit).not.toBeNull();
+    expect(() => config.reset(ada.id, newest())).toThrow(refused);
+  });
+
+  it.each(['index.lock', 'index'])('are not overwritten by a reset, with a bad %s', (name) => {
+    const { config, path, read, edit, ada, newest } = start();
+    const hash = newest();
+    writeFileSync(path('.git', name), 'kaputt');
+    config.remember('agent', ada, 'Mag Tee', 'human', 'Gemerkt');
+    edit('NORV.md', () => 'Von Hand');
+    expect(() => config.reset(ada.id, hash)).toThrow(refused);
+    expect(() => config.reset(null, hash)).toThrow(refused);
+    expect(read('agents/ada/MEMORY.md')).toContain('Mag Tee');
+    expect(read('NORV.md')).toBe('Von Hand');
+  });
+
+  it('in a cloned skill are not overwritten by its earlier files', () => {
+    const { config, path, read, ada, newest, writeSkill, gitInSkill } = start();
+    writeSkill('Alt');
+    config.sync();
+    const hash = newest();
+    renameSync(path('agents/ada/skills'), path('weg'));
+    config.sync();
+    writeSkill('Neu');
+    gitInSkill('init');
+    gitInSkill('commit', '--allow-empty', '-m', 'Anfang');
+    expect(() => config.reset(ada.id, hash)).toThrow(refused);
+    expect(read('agents/ada/skills/mail/SKILL.md')).toBe('Neu');
+  });
 });

@@ -5,6 +5,7 @@ import { COMMIT_HASH } from '#base/git/operations.ts';
 import { HttpError } from '#base/http-error.ts';
 import { parseAgentMd } from './agent-file.ts';
 import { idIn } from './agent-folders.ts';
+import { EDITOR_MESSAGE_PREFIX, editorMessage } from './commits.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
 import { mustAgent } from './lifecycle.ts';
@@ -22,7 +23,13 @@ const EMPTY_TREE = '4b825dc642cb6eb9a060e54bf8d69288fbee4904';
 export function history(config: Configuration, agentId: string | null, n: number): HistoryEntry[] {
   const agent = agentId === null ? null : mustAgent(config, agentId);
   if (!config.git) return [];
-  return agent ? ownHistory(config.git, agent, n) : config.git.log(SHARED, n);
+  const entries = agent ? ownHistory(config.git, agent, n) : config.git.log(SHARED, n);
+  // The stored message of an editor's commit also names the folders of other people's private agents.
+  return entries.map((entry) =>
+    entry.message.startsWith(EDITOR_MESSAGE_PREFIX)
+      ? { ...entry, message: editorMessage(entry.files) }
+      : entry,
+  );
 }
 
 /** What one of these commits changed. */
@@ -79,12 +86,32 @@ export function reset(
         : owner === agent.id;
     if (!isOwn) throw new HttpError(409, 'Dieser Stand gehört zu einem anderen Agenten.');
   }
+  assertAllVersioned(git, hash, paths);
   orBadRequest(() => {
     for (const path of paths) git.restore(hash, path);
   });
   config.sync({ commitAs: null });
   const name = agent ? (config.engine.store.agent(agent.id)?.name ?? 'Agent') : 'Norvd';
   return { commit: config.commit(author, `${name}: zurück auf Stand ${hash.slice(0, 7)}`, agentId) };
+}
+
+/** Refuses a reset that would overwrite changes which are in no commit, for example because committing fails. */
+function assertAllVersioned(git: Git, hash: string, paths: readonly string[]): void {
+  let unversioned: string[];
+  try {
+    unversioned = [...git.changed(paths), ...git.nestedOverwrittenBy(hash, paths)];
+  } catch (error) {
+    console.warn(`[norvd] Versionen des Datenordners nicht lesbar: ${errorText(error)}`);
+    throw new HttpError(
+      409,
+      'Nicht zurückgesetzt: Es lässt sich nicht prüfen, ob alle Änderungen gesichert sind. Der Grund steht im Log.',
+    );
+  }
+  if (unversioned.length === 0) return;
+  throw new HttpError(
+    409,
+    `Nicht zurückgesetzt: „${unversioned[0]}“ hat Änderungen, die in keiner Version gesichert sind. Liegt dort ein eigenes Git-Repo, entferne dessen Ordner .git; sonst steht der Grund im Log.`,
+  );
 }
 
 /**

@@ -216,6 +216,11 @@ export class Configuration {
     return memory.readMemory(this, { scope, agent, userId });
   }
 
+  /** Throws `HttpError` 409 if the agent's memory file is not valid UTF-8 and therefore must not be rewritten. */
+  assertMemoryEditable(agent: Agent): void {
+    memory.assertMemoryEditable(this, { scope: 'agent', agent });
+  }
+
   /** Replaces the memory of a person, or of a round by its chat's id. */
   writePersonMemory(userId: string, text: string): void {
     memory.writePersonMemory(this, userId, text);

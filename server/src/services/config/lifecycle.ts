@@ -7,7 +7,7 @@ import { isCeo } from '@norv/shared/people';
 import type { Agent, AgentProposal, AgentVisibility } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
 import { writingFiles } from '#db/outage.ts';
-import { readText, writeText } from '#db/text-files.ts';
+import { assertUtf8, readText, writeText } from '#db/text-files.ts';
 import type { AgentWithChat } from '#engine/types.ts';
 import { assertNotOwner } from '#services/people/profile.ts';
 import {
@@ -124,8 +124,9 @@ export function change(
   );
   if (Object.keys(differing).length === 0 && next.body === file.body) return { agent, commit: null };
 
+  const { raw } = readable(patchHeader(file.raw, differing, next.body));
   // With the database's lock: while another program holds it, the change is refused before the file has it.
-  store.transaction(() => writeText(agentMd(config, agent), patchHeader(file.raw, differing, next.body)));
+  store.transaction(() => writeText(agentMd(config, agent), raw));
   if (next.header.name !== file.header.name) rename(config, agent, next.header.name);
   const fields = Object.entries(change).flatMap(([field, value]) => (value === undefined ? [] : [field]));
   const commit = config.commit(author, message ?? `${agent.name}: ${labels(fields)} geändert`, agent.id);
@@ -159,6 +160,7 @@ export function mustAgentMd(
 ): ParsedAgentMd & { ok: true } {
   const path = agentMd(config, agent);
   if (!existsSync(path)) throw new HttpError(409, `agents/${agent.slug}/AGENT.md fehlt`);
+  assertUtf8(path);
   const file = parseAgentMd(readText(path));
   if (file.ok) return file;
   throw new HttpError(409, `AGENT.md ist fehlerhaft — erst reparieren (${reason(file.error)})`);

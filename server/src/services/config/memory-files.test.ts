@@ -13,8 +13,9 @@ describe('a fact', () => {
     const ada = agent('Ada');
     expect(config.remember('agent', ada, ' - Mag \n Tee ', ...BY)).toEqual({ written: true, commit: null });
     expect(config.remember('agent', ada, 'mag tee', ...BY)).toEqual({ written: false, commit: null });
-    expect(config.remember('agent', ada, 'Mag Tee.', ...BY).written).toBe(true);
-    expect(read('agents/ada/MEMORY.md')).toMatch(/-->\n- Mag Tee\n- Mag Tee.\n$/);
+    expect(config.remember('agent', ada, 'Mag Tee.', ...BY).written).toBe(false);
+    expect(config.remember('agent', ada, 'Mag', ...BY).written).toBe(true);
+    expect(read('agents/ada/MEMORY.md')).toMatch(/-->\n- Mag Tee\n- Mag\n$/);
     expect(() => config.remember('agent', ada, ' - ', ...BY)).toThrow('Leerer Eintrag');
   });
 

@@ -4,7 +4,7 @@ import { isUserId } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import { singleLine, trimTrailing } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { readText, unixLines, withLineEnd, writeText } from '#db/text-files.ts';
+import { assertUtf8, readText, unixLines, withLineEnd, writeText } from '#db/text-files.ts';
 import { announceMemory } from './commits.ts';
 import type { Configuration } from './index.ts';
 
@@ -36,11 +36,10 @@ export function remember(
 ): { written: boolean; commit: string | null } {
   const line = cleanFact(fact);
   if (!line) throw new HttpError(400, 'Leerer Eintrag');
+  assertMemoryEditable(config, place);
   const text = readMemory(config, place);
   const lines = text.split('\n');
-  const isThere = findFact(text, line).some(
-    (number) => cleanFact(lines[number] ?? '').toLowerCase() === line.toLowerCase(),
-  );
+  const isThere = findFact(text, line).some((number) => isSameFact(lines[number] ?? '', line));
   if (isThere) return { written: false, commit: null };
 
   const isSectioned = place.scope === 'person' && isUserId(place.userId);
@@ -58,6 +57,7 @@ export function forget(
   fact: string,
   by: { author: string; message: string },
 ): { ok: boolean; commit: string | null } {
+  assertMemoryEditable(config, place);
   const text = readMemory(config, place);
   const [line, ...others] = findFact(text, fact);
   if (line === undefined || others.length > 0) return { ok: false, commit: null };
@@ -87,6 +87,16 @@ export function assertMemoryFits(text: string): void {
   }
 }
 
+/** Whether two facts differ only in case, spacing, list mark or final punctuation. `forget` cannot tell such apart. */
+export function isSameFact(one: string, other: string): boolean {
+  return comparable(one) === comparable(other);
+}
+
+/** Throws `HttpError` 409 if the memory file is not valid UTF-8. */
+export function assertMemoryEditable(config: Configuration, place: MemoryPlace): void {
+  assertUtf8(memoryPath(config, place));
+}
+
 export function readMemory(config: Configuration, place: MemoryPlace): string {
   return readText(memoryPath(config, place));
 }
@@ -95,7 +105,9 @@ export function readMemory(config: Configuration, place: MemoryPlace): string {
 export function writePersonMemory(config: Configuration, userId: string, text: string): void {
   const normalized = unixLines(text);
   if (normalized.length > MEMORY_FILE_MAX) throw new HttpError(400, 'Gedächtnis zu lang.');
-  writeText(memoryPath(config, { scope: 'person', agent: null, userId }), withLineEnd(normalized));
+  const path = memoryPath(config, { scope: 'person', agent: null, userId });
+  assertUtf8(path);
+  writeText(path, withLineEnd(normalized));
   announceMemory(config);
 }
 

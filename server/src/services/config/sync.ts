@@ -10,10 +10,10 @@ import { id as newId } from '#db/store/core.ts';
 import { writeText } from '#db/text-files.ts';
 import type { Projects } from '#neighbours/projects.ts';
 import { isReservedAgentName } from '#services/people/profile.ts';
-import { type ParsedAgentMd, patchHeader } from './agent-file.ts';
+import { type ParsedAgentMd, parseAgentMd, patchHeader } from './agent-file.ts';
 import { type AgentFolder, idIn } from './agent-folders.ts';
 import type { AgentHeaderData } from './agent-schema.ts';
-import { announce, announceMemory, commitAll, uncommitted } from './commits.ts';
+import { announce, announceMemory, commitAll, editorMessage, uncommitted } from './commits.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
 import { agentMemoryTemplate } from './templates.ts';
@@ -227,8 +227,11 @@ function create(
   return id;
 }
 
+/** Leaves the file as it is if the id would break it. The agent is then recognised by its folder's name. */
 function writeId(config: Configuration, slug: string, raw: string, id: string): void {
-  writeText(join(config.agentFolder({ slug }), 'AGENT.md'), patchHeader(raw, { id }));
+  const patched = parseAgentMd(patchHeader(raw, { id }));
+  if (patched.ok) writeText(join(config.agentFolder({ slug }), 'AGENT.md'), patched.raw);
+  else console.warn(`[norvd] ${place(slug)}: id nicht eingetragen — ${patched.error}`);
 }
 
 function markMissing({ engine }: Configuration, agentId: string, written: Set<string>): void {
@@ -253,8 +256,7 @@ function place(slug: string): string {
 function commitOutside(config: Configuration, author: string): string[] {
   const files = uncommitted(config);
   if (files.length === 0) return files;
-  const message = `Im Editor geändert: ${files.slice(0, 4).join(', ')}${files.length > 4 ? ' …' : ''}`;
-  const commit = commitAll(config, author, message);
+  const commit = commitAll(config, author, editorMessage(files));
   if (commit) config.engine.store.audit(author, 'config.editor', null, { files, commit });
   return files;
 }

@@ -51,15 +51,25 @@ describe('a change', () => {
     expect(() => decide(id, OWNER_ID)).toThrow(refusal(409, 'Vorschlag wurde schon entschieden'));
   });
 
+  it('takes no edited value that could not be proposed', async () => {
+    const { store, agent, chat, call, decide } = testSettings();
+    const ada = agent('Ada');
+    const { id } = await call(ada, chat(ada, OWNER_ID), 'propose_setting', { model: 'opus' });
+    expect(() => decide(id, OWNER_ID, { new: { model: 'gpt-5.5' } })).toThrow('Unbekanntes Modell „gpt-5.5“');
+    expect(store.agent(ada.id)?.model).toBe('sonnet');
+    expect(decide(id, OWNER_ID, { new: { model: 'haiku' } }).status).toBe('applied');
+  });
+
   it('is written whole or not at all', async () => {
     const { ada, config, propose, decide, agentNow, cards, chat } = withMia();
     const { id } = await propose(ada, OWNER_ID, { role: 'Schreibt', memory: '- Mag Tee' });
     const edited = (memory: string) => ({ new: { memory } });
-    expect(() => decide(id, OWNER_ID, edited('x'.repeat(8_001)))).toThrow(refusal(400));
+    expect(() => decide(id, OWNER_ID, edited(`<!--${'x'.repeat(7_994)}-->`))).toThrow(refusal(400));
     expect(agentNow(ada).role).toBe('Rechnet');
     expect(cards(chat(ada, OWNER_ID))[0]?.card.status).toBe('open');
 
-    const memory = 'x'.repeat(8_000);
+    // Comments count only against the limit of the file.
+    const memory = `<!--${'x'.repeat(7_993)}-->`;
     expect(decide(id, OWNER_ID, edited(memory))).toMatchObject({ status: 'applied', changed: true });
     expect(agentNow(ada).role).toBe('Schreibt');
     expect(config.memory('agent', ada)).toBe(`${memory}\n`);

@@ -314,6 +314,12 @@ function applyChange(engine: Engine, open: OpenCard, edited: Record<string, stri
     return close({ status: 'outdated', hint });
   }
 
+  // Edited values pass the same check as proposed ones. An empty value clears the setting, if its file allows that.
+  for (const { field, new: value } of changes) {
+    const refusal = value && agentSetting(field)?.refusal?.(value, agent);
+    if (refusal) throw new HttpError(400, refusal);
+  }
+
   const text = `${agent.name}: ${labels(changes)} geändert (Vorschlag, Karte ${message.id})`;
   const commit = orRefuse(() => write(engine, agent, changes, person, text));
   const isEdited = changes.some(({ field, new: value }) => {
@@ -344,7 +350,10 @@ function write(
     Object.assign(target, agentSetting(field)?.change?.(value, engine));
   }
   const memory = changes.find(({ field }) => field === 'memory')?.new;
-  if (memory !== undefined) assertMemoryFits(memory);
+  if (memory !== undefined) {
+    assertMemoryFits(memory);
+    config.assertMemoryEditable(agent);
+  }
   checkComputerUse(own);
 
   let commit: string | null = null;

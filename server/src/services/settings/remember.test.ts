@@ -7,6 +7,20 @@ import { testSettings } from './testing.ts';
 const PROPOSED = /^Vorschlag liegt dem Nutzer als Karte vor/;
 
 describe('a fact', () => {
+  it('gets one card and one line, however it is written', async () => {
+    const { config, agent, chat, call, decide } = testSettings();
+    const ada = agent('Ada');
+    const remember = (fact: string) => call(ada, chat(ada, OWNER_ID), 'remember', { fact, scope: 'agent' });
+    const first = await remember('Kunden immer siezen');
+    expect((await remember('KUNDEN IMMER SIEZEN.')).answer).toBe('Liegt dem Nutzer schon als Vorschlag vor.');
+    const other = await remember('Mag Tee');
+    decide(first.id, OWNER_ID);
+    expect(decide(other.id, OWNER_ID, { fact: 'KUNDEN IMMER SIEZEN.' }).hint).toBe(
+      'Stand schon im Gedächtnis.',
+    );
+    expect(config.forget('agent', ada, 'Kunden immer siezen', 'human', 'Vergessen').ok).toBe(true);
+  });
+
   it('lies before the person as one sentence, without the remnants of a tool call', async () => {
     const { agent, chat, call, eventsOf } = testSettings();
     const ada = agent('Ada');

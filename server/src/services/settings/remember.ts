@@ -11,7 +11,7 @@ import type { Message } from '@norv/shared/records/message';
 import { cut, singleLine, trimTrailing } from '@norv/shared/text';
 import type { Engine } from '#engine/index.ts';
 import type { ToolAnswer } from '#engine/types.ts';
-import { cleanFact, findFact } from '#services/config/memory-files.ts';
+import { cleanFact, findFact, isSameFact } from '#services/config/memory-files.ts';
 import { seesSharedMemory } from '#services/config/prompt-context.ts';
 import { withoutComments } from '#services/config/templates.ts';
 import { userName } from '#services/people/profile.ts';
@@ -61,7 +61,7 @@ function rememberCard(
     return card.scope === scope && (scope === 'norv' || store.principalOf(chatId) === principal);
   };
   const isOpen = openProposals(engine, 'remember').some(
-    ({ chatId, card }) => card.fact?.toLowerCase() === fact.toLowerCase() && isSameMemory(chatId, card),
+    ({ chatId, card }) => isSameFact(card.fact ?? '', fact) && isSameMemory(chatId, card),
   );
   if (isOpen) return 'open';
 

@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import type { ServerEvent, ServerEventOf } from '@norv/shared/events';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { PairingCode } from '@norv/shared/records/devices';
 import type { Message } from '@norv/shared/records/message';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Caller, startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
@@ -177,7 +176,7 @@ test.each([
 ])('a member sees no part of a vault value in an answer that $end', async ({ end, text }) => {
   const name = `Mia ${++agents}`;
   const member = await daemon.pair(
-    (await daemon.api<{ code: PairingCode }>('POST', '/api/users', { name })).body.code,
+    (await daemon.api<{ code: { secret: string } }>('POST', '/api/users', { name })).body.code,
   );
   const values = { name: `Ben ${agents}`, role: 'Erzählt' };
   const { chat } = (await member.api<{ chat: Chat }>('POST', '/api/agents', values)).body;

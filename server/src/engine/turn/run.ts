@@ -269,8 +269,8 @@ function failedBeforeOutput({ text, toolCalled, end }: Answer): boolean {
   return !end || !(isAborted(end) || limitOf(end));
 }
 
-function reportArtifactIdle(engine: Engine, { agent }: Turn, artifactId: string, answer: Answer): void {
-  const text = said(answer, answer.end).trim();
+function reportArtifactIdle(engine: Engine, { agent, chat }: Turn, artifactId: string, answer: Answer): void {
+  const text = engine.store.mask(said(answer, answer.end), engine.maskUserFor(chat.id)).trim();
   const reply = text && !text.startsWith('STILL') ? cut(text, REPLY_MAX_CHARS) : null;
   engine.live.activity({ artifactId, agentId: agent.id, state: 'idle', reply });
 }

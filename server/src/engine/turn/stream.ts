@@ -52,7 +52,7 @@ export async function readEvents(
           if (readsUntrustedContent(event)) engine.noteForeign(chat.id);
           call?.onTool(event.name);
           if (liveArtifactId) {
-            const label = toolLabel(event.name, event.input);
+            const label = engine.store.mask(toolLabel(event.name, event.input), engine.maskUserFor(chat.id));
             engine.live.activity({ artifactId: liveArtifactId, agentId: agent.id, state: 'working', label });
           }
           break;

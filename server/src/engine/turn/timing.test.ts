@@ -46,3 +46,12 @@ it('measures the first of everything, and says what the agent does until it spea
   engine.runTiming(runId, null).event({ type: 'error', message: 'kaputt' });
   expect(warn).toHaveBeenCalledTimes(1);
 });
+
+it("masks a vault value that a label quotes from a tool's input", () => {
+  const { engine, eventsOf } = testEngine();
+  const { chat } = testAgent(engine.store);
+  engine.vault.create({ key: 'TOKEN', value: 'geheim-4711' });
+  const timer = engine.runTiming('run_1', { messageId: 'msg_1', chatId: chat.id });
+  timer.event({ type: 'tool', name: 'mcp__norv__artifact_data', input: { name: 'geheim-4711' } });
+  expect(eventsOf('message.activity').map(({ label }) => label)).toEqual(['aktualisiert •••']);
+});

@@ -20,7 +20,7 @@ export function runTimingSafe({ store }: Pick<Engine, 'store'>, runId: string, m
 
 /** Creates the timer for a run's events. With a bubble, it also emits activity labels while no text is streaming. */
 export function runTiming(
-  engine: Pick<Engine, 'now' | 'emit' | 'runTimingSafe'>,
+  engine: Pick<Engine, 'store' | 'now' | 'emit' | 'runTimingSafe'>,
   runId: string,
   bubble: Bubble | null,
 ): RunTimer {
@@ -37,7 +37,9 @@ export function runTiming(
   const show = (label: string) => {
     if (!bubble || label === currentLabel) return;
     currentLabel = label;
-    engine.emit({ type: 'message.activity', ...bubble, label });
+    // A label can quote the tool's input.
+    const masked = engine.store.mask(label, engine.store.maskUser(bubble));
+    engine.emit({ type: 'message.activity', ...bubble, label: masked });
   };
 
   return {

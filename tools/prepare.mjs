@@ -4,7 +4,7 @@
  *
  *   node tools/prepare.mjs          packages
  *   node tools/prepare.mjs build    packages, daemon and web interface
- *   node tools/prepare.mjs test     packages, and the Debian packages that the tests need
+ *   node tools/prepare.mjs test     packages, and the Debian packages and agent command lines that the tests need
  */
 import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
@@ -12,13 +12,18 @@ import { tmpdir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { AGENT_CLI_CACHE, AGENT_CLI_PACKAGES, agentClisInstalled, canRunAgentClis } from './agent-clis.mjs';
 import { findChromium } from './chromium.mjs';
+import { buildImages, CONTAINER_PROGRAMS, hasImage, imageNames } from './container-images.mjs';
 import { findOnPath } from './programs.mjs';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
 const CHECKOUT_LOCK = join(ROOT, '.prepare.lock');
 /** apt serves the whole machine and can take minutes, so it has a lock of its own that no build waits for. */
 const APT_LOCK = join(tmpdir(), 'norv-prepare-apt.lock');
+/** The same goes for podman's images. */
+const IMAGE_LOCK = join(tmpdir(), 'norv-prepare-images.lock');
+const AGENT_CLI_LOCK = join(tmpdir(), 'norv-prepare-agent-clis.lock');
 
 /**
  * The Debian packages that tests need, each with what tests use of it: programs on the PATH, or absolute paths for
@@ -27,9 +32,24 @@ const APT_LOCK = join(tmpdir(), 'norv-prepare-apt.lock');
  * @type {Record<string, string[]>}
  */
 export const DEBIAN_PACKAGES = {
+  acl: ['setfacl'],
   chromium: ['chromium'],
+  'fonts-crosextra-carlito': ['/usr/share/fonts/truetype/crosextra/Carlito-Regular.ttf'],
   git: ['git'],
-  'util-linux': ['prlimit', 'setpriv', 'setsid'],
+  mmdebstrap: ['mmdebstrap'],
+  podman: ['podman'],
+  runc: ['/usr/sbin/runc'],
+  slirp4netns: ['slirp4netns'],
+  iproute2: ['ip'],
+  'libreoffice-calc-nogui': ['/usr/lib/libreoffice/program/libsclo.so'],
+  'libreoffice-impress-nogui': ['/usr/lib/libreoffice/program/libslideshowlo.so'],
+  'libreoffice-writer-nogui': ['soffice', '/usr/lib/libreoffice/program/libswlo.so'],
+  'libxml2-utils': ['xmllint'],
+  'poppler-utils': ['pdfdetach', 'pdfimages', 'pdfinfo', 'pdftoppm', 'pdftotext'],
+  'python3-docx': ['/usr/lib/python3/dist-packages/docx'],
+  'python3-openpyxl': ['/usr/lib/python3/dist-packages/openpyxl'],
+  unzip: ['unzip'],
+  'util-linux': ['prlimit', 'setpriv', 'setsid', 'unshare'],
 };
 
 /** What is built, from which files, and the file that tells when. */
@@ -66,6 +86,16 @@ export async function prepare(goal) {
   if (goal === 'test') await prepareTests();
 }
 
+/** Builds the images of the container tests and returns their names, or null where those tests cannot run. */
+export async function prepareImages() {
+  if (process.getuid?.() !== 0 || !CONTAINER_PROGRAMS.every(isInstalled)) return null;
+  const names = imageNames();
+  await runSteps(IMAGE_LOCK, [
+    { needed: () => !Object.values(names).every(hasImage), run: () => buildImages(names) },
+  ]);
+  return names;
+}
+
 /** Installs only as root on Debian. Elsewhere, tests that lack a program are skipped, but Chromium is required. */
 async function prepareTests() {
   if (existsSync('/etc/debian_version') && process.getuid?.() === 0) {
@@ -73,11 +103,15 @@ async function prepareTests() {
       { needed: () => missingDebianPackages().length > 0, run: installDebianPackages },
     ]);
   }
+  await runSteps(AGENT_CLI_LOCK, [
+    { needed: () => canRunAgentClis() && !agentClisInstalled(), run: installAgentClis },
+  ]);
   if (!findChromium()) {
     stop(
       'Für die Browser-Tests fehlt Chromium. Installieren (Debian: sudo apt-get install chromium) oder den Pfad in NORV_CHROMIUM_PATH nennen.',
     );
   }
+  await prepareImages();
 }
 
 /**
@@ -166,6 +200,13 @@ function runBuild({ name, mark, command }) {
 export function isInstalled(entry) {
   if (entry === 'chromium') return findChromium() !== undefined;
   return isAbsolute(entry) ? existsSync(entry) : findOnPath([entry]) !== undefined;
+}
+
+/** No script of the packages runs: they must never execute outside the tests' sandbox. */
+function installAgentClis() {
+  console.log(`Für die Tests wird installiert: ${AGENT_CLI_PACKAGES.join(', ')} …`);
+  const options = ['--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error', '--save-exact'];
+  run('npm', ['install', '--prefix', AGENT_CLI_CACHE, ...options, ...AGENT_CLI_PACKAGES]);
 }
 
 function missingDebianPackages() {

@@ -13,6 +13,11 @@ export function sizeText(bytes: number): string {
   return `${(bytes / MB).toFixed(1).replace('.', ',')} MB`;
 }
 
+/** An integer with a dot between groups of three digits: "20", "8.192", "200.000". */
+export function thousands(n: number): string {
+  return String(n).replace(/\B(?=(\d{3})+$)/g, '.');
+}
+
 /** "09:05", in the zone of whoever formats it. */
 export const clockFormat = new Intl.DateTimeFormat('de-DE', { hour: '2-digit', minute: '2-digit' });
 

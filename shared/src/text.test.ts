@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { fmtEur, sizeText } from './format.ts';
+import { fmtEur, sizeText, thousands } from './format.ts';
 import { isUserId, memberOf, OWNER_ID } from './people.ts';
 import { cleanName, cut, escapeHtml, INVISIBLE, unescapeNewlines, unsafeName, visible } from './text.ts';
 
@@ -84,6 +84,10 @@ test.each([
   [2_147_483_648, '2048,0 MB'],
 ])('%d bytes', (bytes, text) => {
   expect(sizeText(bytes)).toBe(text);
+});
+
+test('thousands groups the digits in threes', () => {
+  expect([999, 8192, 200_000, -1_048_576].map(thousands)).toEqual(['999', '8.192', '200.000', '-1.048.576']);
 });
 
 test('only members own something by name, and a round is no person', () => {

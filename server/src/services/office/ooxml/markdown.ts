@@ -1,0 +1,29 @@
+import type { FootnoteReference, Image, ImageReference, Root } from 'mdast';
+import { fromMarkdown } from 'mdast-util-from-markdown';
+import { gfmFromMarkdown } from 'mdast-util-gfm';
+import { gfm } from 'micromark-extension-gfm';
+import { clean } from './text.ts';
+
+const GFM = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
+
+/**
+ * Parses GitHub Flavored Markdown. Parsing can take quadratic time, so call this only in the office child.
+ * The text is cleaned first, because the parser would turn a NUL into a visible replacement character.
+ */
+export function parseMarkdown(markdown: string): Root {
+  return fromMarkdown(normalizeLineEnds(clean(markdown)), GFM);
+}
+
+/** Turns CR LF and CR into LF. */
+export function normalizeLineEnds(text: string): string {
+  return text.replace(/\r\n?/g, '\n');
+}
+
+/** The text that stands in for an image, since the writers embed none. */
+export function imagePlaceholder({ alt }: Image | ImageReference): string {
+  return alt ? `[Bild: ${alt}]` : '[Bild]';
+}
+
+export function footnoteMark({ label, identifier }: FootnoteReference): string {
+  return `[${label ?? identifier}]`;
+}

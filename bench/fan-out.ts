@@ -13,7 +13,7 @@ const WORDS = 2000;
 const START_MS = 4000;
 
 /** The words come as they do in earnest: from a process for each chat, through its pipe. */
-const TALKER = {
+export const TALKER = {
   NORV_RUNTIME: 'claude-cli',
   NORV_CLAUDE_BIN: fileURLToPath(new URL('talker.mjs', import.meta.url)),
   CLAUDE_CODE_OAUTH_TOKEN: 'none',

@@ -6,11 +6,12 @@ import type { Figure, Reading } from './figure.ts';
 import { firstWord } from './first-word.ts';
 import { memory } from './memory.ts';
 import { page } from './page.ts';
+import { pageLoads } from './page-loads.ts';
 import { lists, state } from './reads.ts';
 import { start } from './start.ts';
 import { table } from './table.ts';
 
-const FIGURES: Figure[] = [start, firstWord, state, lists, fanOut, memory, page];
+const FIGURES: Figure[] = [start, firstWord, state, lists, fanOut, pageLoads, memory, page];
 
 const wanted = process.argv.slice(2);
 const chosen = FIGURES.filter(

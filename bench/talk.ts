@@ -6,6 +6,7 @@ import type { ServerEvent } from '@norv/shared/events';
 import { MONTHLY_MAX_EUR } from '@norv/shared/records/settings';
 import { WebSocket } from 'ws';
 import { FROM_OUTSIDE, type TestDaemon } from '../test/daemon/start.ts';
+import { asker } from './ask.ts';
 import { deviceOf, startBare, startBuilt } from './daemons.ts';
 import { filledFolder } from './filled.ts';
 
@@ -23,6 +24,8 @@ export interface Person {
   chats: string[];
   /** Fails unless the message is taken. */
   post(chat: string, text: string): Promise<void>;
+  /** Asks for the snapshot on a connection of its own, and reads it to its end. */
+  loadState(): Promise<unknown>;
   /** Opens one more socket, which lasts as long as the server. */
   listen(hear: (event: ServerEvent) => void): Promise<void>;
 }
@@ -68,6 +71,7 @@ function person(
       await once(response.resume(), 'end');
       if (response.statusCode !== 200) throw new Error(`The message got ${response.statusCode}`);
     },
+    loadState: () => asker(`${server.url}/api/state`, headers)(),
     async listen(hear) {
       const socket = new WebSocket(`${server.url.replace('http', 'ws')}/ws`, { headers });
       socket.on('message', (data) => hear(JSON.parse(String(data))));

@@ -4,7 +4,17 @@ import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { parseJson } from '#base/request-body.ts';
-import { endWhenSilent, field, isTrue, list, readJson, readRaw, text, wholeNumber } from './body.ts';
+import {
+  endWhenSilent,
+  field,
+  isTrue,
+  list,
+  readJson,
+  readRaw,
+  text,
+  textList,
+  wholeNumber,
+} from './body.ts';
 
 /** A connection to a server that answers in one way, with the head of a POST already sent. */
 async function post(
@@ -115,4 +125,21 @@ test('a field of another kind than expected counts as missing', () => {
   expect([wholeNumber(body, 'n'), wholeNumber(body, 'half')]).toEqual([2, undefined]);
   expect([list(body, 'list'), list(body, 'text')]).toEqual([[1], null]);
   for (const bare of [null, ['text'], 'text', 7]) expect(field(bare, 'length')).toBeUndefined();
+});
+
+test('texts and lists are refused above their limit with the name of the field, or cut where the route says so', () => {
+  const refusal = (status: number, message: string) => expect.objectContaining({ status, message });
+  const body = { fits: 'x'.repeat(2000), long: 'x'.repeat(2001), padded: '  abc  ', ids: Array(501).fill(1) };
+  expect(text(body, 'fits')).toBe(body.fits);
+  expect(() => text(body, 'long')).toThrow(refusal(400, 'long ist zu lang (max. 2000 Zeichen).'));
+  expect(text(body, 'long', 2001)).toBe(body.long);
+  expect(text(body, 'padded', { cutTo: 2 })).toBe('ab');
+  expect(text(body, 'padded', { max: 3, message: 'Zu lang.' })).toBe('abc');
+  expect(() => text(body, 'padded', { max: 2, status: 413, message: 'Zu lang.' })).toThrow(
+    refusal(413, 'Zu lang.'),
+  );
+
+  expect(() => list(body, 'ids')).toThrow(refusal(400, 'ids ist zu lang (max. 500 Einträge).'));
+  expect(textList(body, 'ids', { cutTo: 2 })).toEqual(['1', '1']);
+  expect(() => textList({ ids: [[body.fits]] }, 'ids')).toThrow('ids ist zu lang (max. 2000 Zeichen).');
 });

@@ -105,7 +105,24 @@ it('shows attachments only where nothing in them can act for the app', async () 
     expect([undefined, ARTIFACT_CSP_HEADER]).toContain(policy);
     const how = String(sent['content-disposition']).split(';')[0];
     expect([name, type, status, `${how}${policy ? ' sandboxed' : ''}`]).toEqual([name, type, 200, shown]);
-    expect(sent['x-content-type-options']).toBe('nosniff');
+    expect(sent).toMatchObject({ 'x-content-type-options': 'nosniff', vary: 'sec-fetch-dest' });
+  }
+});
+
+it('refuses an upload into a deleted chat or that of a deleted agent like a message', async () => {
+  const { engine, owner } = await startWithPeople();
+  const { agent, chat } = engine.createAgent({ name: 'Ida', role: 'Rechnet' });
+  await engine.archiveAgent(agent.id);
+  const round = testRound(engine.store, owner.id, [], []);
+  await engine.deleteChat(round);
+  for (const [id, error] of [
+    [chat.id, 'Dieser Agent wurde gelöscht.'],
+    [round, 'Dieser Chat wurde gelöscht.'],
+  ]) {
+    expect(await owner.api('POST', `/api/chats/${id}/attachments`, 'x')).toMatchObject({
+      status: 410,
+      body: { error },
+    });
   }
 });
 

@@ -1,7 +1,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { AppState } from '@norv/shared/records/state';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { FakeComputers } from '../../../test/fakes/computers.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
@@ -82,4 +82,25 @@ test('a phone gets all work under way, and of the rest what changed last', () =>
     7,
   ]);
   expect(compactTasks(tasks.slice(0, 20))).toEqual(tasks.slice(0, 20));
+});
+
+test('snapshots that are asked for at once are built one after the other, also after one has failed', async () => {
+  const { engine, owner } = await startWithPeople();
+  // A state is read in one step, so two in the same pass of the event loop would hold it twice as long.
+  let inThisPass = 0;
+  let most = 0;
+  const status = engine.speech.status();
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+  vi.spyOn(engine.speech, 'status')
+    .mockImplementationOnce(() => {
+      throw new Error('Kaputt');
+    })
+    .mockImplementation(() => {
+      most = Math.max(most, ++inThisPass);
+      setImmediate(() => inThisPass--);
+      return status;
+    });
+  const answers = await Promise.all(Array.from({ length: 20 }, () => owner.api('GET', '/api/state')));
+  expect(answers.filter(({ status }) => status === 200)).toHaveLength(19);
+  expect(most).toBe(1);
 });

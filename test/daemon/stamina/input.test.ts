@@ -1,7 +1,8 @@
 import type { Message } from '@norv/shared/records/message';
-import { expect, test } from 'vitest';
+import { expect } from 'vitest';
 import { WebSocket } from 'ws';
 import { Attacker } from './input/attack.ts';
+import { testWithoutNetwork } from './input/namespace.ts';
 import { Siege } from './input/siege.ts';
 import { allTargets, type Target } from './input/targets.ts';
 import { agreeToEverything, restartWithClaude, toolsOfRun } from './input/tools.ts';
@@ -14,91 +15,95 @@ const WAVES = LONG_RUN ? 60 : 12;
 /** Until then the daemon still loads and compiles code that it had not needed before. */
 const WARM_AFTER = 3;
 
-const LIMIT = { timeout: (LONG_RUN ? 120 : 15) * 60_000 };
-
 /**
  * What may stay in memory. The agents, chats and devices that were made do, and more compiled code: about 3 MB of the
  * 9 that this allows in the short run.
  */
-const SLACK = { bytes: 4_000_000, bytesPerRequest: 300, files: 10, timers: 10 };
+const SLACK = { bytes: 4_000_000, bytesPerRequest: 300, files: 0, timers: 10 };
 
 /** Nothing of these kinds exists yet, so the door refuses for them; or they refuse in the door's own words. */
 const SEEMS_UNREACHED = /\/(skills\/:s?id|missions\/:id|memory\/chunks|files\/file)|^DELETE .*\/:id\/grants$/;
 
-test('malformed requests, frames and upgrades break nothing and show nothing of others', LIMIT, async () => {
-  const throws = dice();
-  const targets = await allTargets();
-  const world = await buildWorld(WAVES);
-  const { owner, member, bystander } = world;
-  const people = [owner, member, bystander];
-  const siege = new Siege(world, throws);
-  const ears = await Promise.all(people.map((person) => siege.listen(person)));
-  const waves = async (from: number, until: number) => {
-    for (let wave = from; wave < until; wave++) {
-      for (const person of [null, member, owner]) {
-        await siege.attack(new Attacker(world, person, wave, throws), targets, person ? 10 : 1);
+testWithoutNetwork(
+  'malformed requests, frames and upgrades break nothing and show nothing of others',
+  async () => {
+    const throws = dice();
+    const targets = await allTargets();
+    const world = await buildWorld(WAVES);
+    const { owner, member, bystander } = world;
+    const people = [owner, member, bystander];
+    const siege = new Siege(world, throws);
+    const ears = await Promise.all(people.map((person) => siege.listen(person)));
+    const waves = async (from: number, until: number) => {
+      for (let wave = from; wave < until; wave++) {
+        for (const person of [null, member, owner]) {
+          await siege.attack(new Attacker(world, person, wave, throws), targets, person ? 10 : 1);
+        }
+        expect(siege.faults()).toEqual({});
       }
-      expect(siege.faults()).toEqual({});
-    }
-    await siege.settle();
-  };
+      await siege.settle();
+    };
 
-  await waves(0, WARM_AFTER);
-  const warm = { ...(await siege.held()), sent: siege.sent };
-  await waves(WARM_AFTER, WAVES);
+    await waves(0, WARM_AFTER);
+    const warm = { ...(await siege.held()), sent: siege.sent };
+    await waves(WARM_AFTER, WAVES);
 
-  // It was a siege: of all that there is, heard by everybody to its end, and not only of the door.
-  expect(siege.sent).toBeGreaterThanOrEqual(20_000);
-  expect(ears.map(({ readyState }) => readyState)).toEqual(people.map(() => WebSocket.OPEN));
-  expect([siege.heard.has(owner), siege.heard.has(member)]).toEqual([true, true]);
-  const reachable = targets.filter(({ name }) => !SEEMS_UNREACHED.test(name));
-  expect(unreached(siege, owner, reachable)).toEqual([]);
-  expect(unreached(siege, member, reachable)).toEqual([]);
-  expect(unaccepted(siege, targets)).toEqual([]);
+    // It was a siege: of all that there is, heard by everybody to its end, and not only of the door.
+    expect(siege.sent).toBeGreaterThanOrEqual(20_000);
+    expect(ears.map(({ readyState }) => readyState)).toEqual(people.map(() => WebSocket.OPEN));
+    expect([siege.heard.has(owner), siege.heard.has(member)]).toEqual([true, true]);
+    const reachable = targets.filter(({ name }) => !SEEMS_UNREACHED.test(name));
+    expect(unreached(siege, owner, reachable)).toEqual([]);
+    expect(unreached(siege, member, reachable)).toEqual([]);
+    expect(unaccepted(siege, targets)).toEqual([]);
 
-  // Idle connections go in their own time. A leak never does.
-  const most = { ...SLACK, bytes: SLACK.bytes + SLACK.bytesPerRequest * (siege.sent - warm.sent) };
-  const grown = async () => {
-    const now = await siege.held();
-    return (['bytes', 'files', 'timers'] as const)
-      .filter((kind) => now[kind] - warm[kind] > most[kind])
-      .map((kind) => `${kind}: from ${warm[kind]} to ${now[kind]}`);
-  };
-  await expect.poll(grown, { interval: 1000 }).toEqual([]);
-  expect(siege.faults()).toEqual({});
+    // Idle connections go in their own time. A leak never does.
+    const most = { ...SLACK, bytes: SLACK.bytes + SLACK.bytesPerRequest * (siege.sent - warm.sent) };
+    const grown = async () => {
+      const now = await siege.held();
+      return (['bytes', 'files', 'timers'] as const)
+        .filter((kind) => now[kind] - warm[kind] > most[kind])
+        .map((kind) => `${kind}: from ${warm[kind]} to ${now[kind]}`);
+    };
+    await expect.poll(grown, { interval: 1000 }).toEqual([]);
+    expect(siege.faults()).toEqual({});
 
-  await world.restart();
-  for (const person of people) await siege.readEverything(person, targets);
-  expect(siege.faults()).toEqual({});
-});
+    await world.restart();
+    for (const person of people) await siege.readEverything(person, targets);
+    expect(siege.faults()).toEqual({});
+  },
+);
 
-test('malformed calls of a running agent break nothing and show nothing of others', LIMIT, async () => {
-  const throws = dice(1);
-  const world = await buildWorld(1);
-  const { owner, member } = world;
-  await restartWithClaude(world);
-  const siege = new Siege(world, throws);
-  await siege.listen(owner);
-  agreeToEverything(world, member, await siege.listen(member));
+testWithoutNetwork(
+  'malformed calls of a running agent break nothing and show nothing of others',
+  async () => {
+    const throws = dice(1);
+    const world = await buildWorld(1);
+    const { owner, member } = world;
+    await restartWithClaude(world);
+    const siege = new Siege(world, throws);
+    await siege.listen(owner);
+    agreeToEverything(world, member, await siege.listen(member));
 
-  const chat = first(member.spare[0]?.chats);
-  const tools = await toolsOfRun(world, member, chat);
-  await siege.attack(new Attacker(world, member, 0, throws), tools, LONG_RUN ? 600 : 80);
-  expect(siege.faults()).toEqual({});
-  expect(unaccepted(siege, tools)).toEqual([]);
-  // The run has lasted to the end.
-  await must(world.daemon, 'POST', first(tools.map(({ path }) => path)), { id: 1, method: 'ping' });
+    const chat = first(member.spare[0]?.chats);
+    const tools = await toolsOfRun(world, member, chat);
+    await siege.attack(new Attacker(world, member, 0, throws), tools, LONG_RUN ? 600 : 80);
+    expect(siege.faults()).toEqual({});
+    expect(unaccepted(siege, tools)).toEqual([]);
+    // The run has lasted to the end.
+    await must(world.daemon, 'POST', first(tools.map(({ path }) => path)), { id: 1, method: 'ping' });
 
-  // With all that it has remembered and been set to, the agent still answers.
-  await restartWithClaude(world);
-  await siege.readEverything(member, await allTargets());
-  const messages = `/api/chats/${chat}/messages`;
-  await must(world.as(member), 'POST', messages, { text: 'Noch da?\n---\n#say Noch da' });
-  await expect
-    .poll(async () => (await must<Message[]>(world.as(member), 'GET', `${messages}?last=1`))[0])
-    .toMatchObject({ author: 'agent', status: 'done', text: 'Noch da' });
-  expect(siege.faults()).toEqual({});
-});
+    // With all that it has remembered and been set to, the agent still answers.
+    await restartWithClaude(world);
+    await siege.readEverything(member, await allTargets());
+    const messages = `/api/chats/${chat}/messages`;
+    await must(world.as(member), 'POST', messages, { text: 'Noch da?\n---\n#say Noch da' });
+    await expect
+      .poll(async () => (await must<Message[]>(world.as(member), 'GET', `${messages}?last=1`))[0])
+      .toMatchObject({ author: 'agent', status: 'done', text: 'Noch da' });
+    expect(siege.faults()).toEqual({});
+  },
+);
 
 function unreached({ reached }: Siege, person: Person, targets: Target[]): string[] {
   return targets.map(({ name }) => name).filter((name) => !reached.has(`${person.name} ${name}`));

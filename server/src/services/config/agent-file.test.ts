@@ -191,3 +191,13 @@ test('a new body replaces the old one', () => {
   expect(patchHeader(file(...HEAD), {}, '\n Neu \n')).toBe(`---\n${HEAD.join('\n')}\n---\n\nNeu\n`);
   expect(patchHeader(file(...HEAD), {}, '')).toBe(`---\n${HEAD.join('\n')}\n---\n`);
 });
+
+test('a header of more than 16,000 characters is refused, and the file stays tied to its agent', () => {
+  const padded = (length: number) => file('id: agt_ida', ...HEAD, `# ${'x'.repeat(length)}`);
+  expect(parseAgentMd(padded(15_900)).ok).toBe(true);
+  expect(parseAgentMd(padded(16_000))).toMatchObject({
+    id: 'agt_ida',
+    error: 'Der Kopf ist zu lang (max. 16000 Zeichen).',
+  });
+  expect(() => patchHeader(padded(16_000), { role: 'Liest' })).toThrow('Der Kopf ist zu lang');
+});

@@ -384,3 +384,17 @@ test('a listener that fails takes no token from anybody, and finds all stored', 
   expect(found).toEqual([[1, []]]);
   log.mockRestore();
 });
+
+test.each(['pairs anew', 'takes over the key'])(
+  'a device that is replaced when another %s loses its invitations',
+  (way) => {
+    const devices = testDevices();
+    const pubkey = 'ab'.repeat(32);
+    const { device: old } = paired(devices, OWNER_ID, { pubkey });
+    const spare = devices.generatePairingCode(OWNER_ID, true, old.id);
+    if (way === 'pairs anew') paired(devices, OWNER_ID, { pubkey });
+    else devices.update(paired(devices).device.id, { pubkey });
+    expect(refusal(() => devices.pair(wish({ secret: spare.secret })))).toEqual(status(403));
+    expect(audited('device.revoked')).toMatchObject([{ object: old.id }]);
+  },
+);

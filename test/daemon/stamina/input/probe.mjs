@@ -1,9 +1,11 @@
 /**
  * Loaded into the daemon before its own code, with `--expose-gc`. On SIGUSR2 it prints what the process holds on to.
- * And it keeps the daemon off the network, whatever address a request talks it into.
+ * It also prints a line whenever the event loop was held for a second of processor time.
  */
+import { subscribe } from 'node:diagnostics_channel';
 import { readdirSync } from 'node:fs';
-import { Socket } from 'node:net';
+
+const STALL_MS = 1000;
 
 process.on('SIGUSR2', () => {
   // Buffers go only in the second pass.
@@ -15,14 +17,33 @@ process.on('SIGUSR2', () => {
     files: readdirSync('/dev/fd').length,
     timers: process.getActiveResourcesInfo().filter((kind) => kind === 'Timeout').length,
   };
+  lastTick = clocks();
   process.stdout.write(`held ${JSON.stringify(held)}\n`);
 });
 
-Socket.prototype.connect = new Proxy(Socket.prototype.connect, {
-  apply(connect, socket, args) {
-    const [{ port }] = args.flat();
-    if (String(port) === process.env.NORV_PORT) return Reflect.apply(connect, socket, args);
-    process.nextTick(() => socket.destroy(new Error('No network in this test')));
-    return socket;
-  },
+/** Empty during start-up, which may take as long as it needs. */
+let lastRequest = '';
+let lastTick = clocks();
+
+subscribe('http.server.request.start', (message) => {
+  const { request } = /** @type {{ request: import('node:http').IncomingMessage }} */ (message);
+  checkStall();
+  lastRequest = `${request.method} ${request.url?.split('?')[0]?.slice(0, 100)}`;
 });
+
+setInterval(checkStall, 20).unref();
+
+/** Wall time alone grows on a busy machine, and processor time alone includes other threads: the smaller counts. */
+function checkStall() {
+  const now = clocks();
+  const heldMs = Math.min(now.wallMs - lastTick.wallMs, now.processorMs - lastTick.processorMs);
+  lastTick = now;
+  if (lastRequest && heldMs >= STALL_MS) {
+    process.stdout.write(`stalled for ${Math.round(heldMs)} ms after ${lastRequest}\n`);
+  }
+}
+
+function clocks() {
+  const { user, system } = process.cpuUsage();
+  return { wallMs: performance.now(), processorMs: (user + system) / 1000 };
+}

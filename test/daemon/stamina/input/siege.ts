@@ -105,10 +105,16 @@ export class Siege {
         const headers = { authorization: `Bearer ${person.token}` };
         const path = target.path.replace(':id', id);
         const request = { method: 'GET', path, headers, body: Buffer.alloc(0) };
-        const reply = await ask(this.#port, this.#agent, request);
-        this.#judge(person, { target, request, trespass: false }, reply);
+        await this.ask(person, { target, request, trespass: false });
       }
     }
+  }
+
+  /** Sends one request and judges its answer. */
+  async ask(person: Person, attack: Attack): Promise<Reply> {
+    const reply = await ask(this.#port, this.#agent, attack.request);
+    this.#judge(person, attack, reply);
+    return reply;
   }
 
   /** What went wrong so far, in answers, events and the log. */
@@ -118,6 +124,7 @@ export class Siege {
       const trouble = (TROUBLE.test(entry) || UNFORESEEN.test(entry)) && !NOT_BUILT.test(entry);
       const lines = entry.split('\n', 5).map((line) => line.slice(0, 300));
       if (trouble) this.#fault(`log: ${lines[1]?.trim() || lines[0]}`, lines.join('\n'));
+      if (entry.startsWith('stalled for ')) this.#fault('the event loop was held', entry);
       if ([owner, member].some(({ token }) => entry.includes(token))) this.#fault('log: a token', entry);
     }
     return Object.fromEntries(this.#faults);

@@ -13,6 +13,8 @@ export interface Target {
   name: string;
   /** A body that would be accepted. Such a target gets more requests, and has to accept some of them. */
   sample?: Sample;
+  /** The fields that its handler reads by name. */
+  fields?: string[];
   /** Puts the body into the message that carries it. */
   envelope?(json: string): string;
   headers?: Record<string, string>;
@@ -42,6 +44,7 @@ export async function allTargets(): Promise<Target[]> {
   );
   const unknown = Object.keys(SAMPLES).filter((name) => ![...routes, ...STAGES].includes(name));
   if (unknown.length > 0) throw new Error(`Samples without a route: ${unknown.join(', ')}`);
+  const fields = fieldsByRoute();
   return [...routes, ...STAGES, ...SOCKETS].map((name) => {
     const [method = '', path = ''] = name.split(' ');
     return {
@@ -49,6 +52,7 @@ export async function allTargets(): Promise<Target[]> {
       method,
       path,
       sample: SAMPLES[name],
+      fields: fields.get(name),
       headers: HEADERS[name],
       socket: SOCKETS.includes(name),
       slow: SLOW.test(name),
@@ -237,11 +241,34 @@ export const NAMES = {
   ]),
 };
 
-function namesIn(pattern: RegExp): string[] {
-  const folder = join(import.meta.dirname, '../../../../server/src/http');
-  const found = readdirSync(folder, { recursive: true, encoding: 'utf8' })
-    .filter((file) => /(?<!\.test)\.ts$/.test(file))
-    .flatMap((file) => readFileSync(join(folder, file), 'utf8').match(pattern) ?? [])
+function namesIn(pattern: RegExp, sources = httpSources()): string[] {
+  const found = sources
+    .flatMap((source) => source.match(pattern) ?? [])
     .flatMap((place) => place.match(/(?<=')[\w-]+(?=')/g) ?? []);
   return [...new Set(found)].sort();
+}
+
+/** By route, the fields that its handler reads, itself or in a function of its file to which it passes the body. */
+function fieldsByRoute(): Map<string, string[]> {
+  const fields = new Map<string, string[]>();
+  for (const source of httpSources()) {
+    const parts = source.split(/(?=^ {2}route\(|^(?:export )?function )/m);
+    for (const part of parts) {
+      const [, method, path] = /^ {2}route\(\s*'(\w+)',\s*'([^']+)'/.exec(part) ?? [];
+      if (!path) continue;
+      const helpers = parts.filter((other) => {
+        const name = /^(?:export )?function (\w+)/.exec(other)?.[1];
+        return name && part.includes(`${name}(body`);
+      });
+      fields.set(`${method} ${path}`, namesIn(/\(\s*body,\s([^)]+)\)/g, [part, ...helpers]));
+    }
+  }
+  return fields;
+}
+
+function httpSources(): string[] {
+  const folder = join(import.meta.dirname, '../../../../server/src/http');
+  return readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter((file) => /(?<!\.test)\.ts$/.test(file))
+    .map((file) => readFileSync(join(folder, file), 'utf8'));
 }

@@ -1,5 +1,7 @@
 /** A daemon with people in it, and things of theirs that are worth stealing. */
+
 import { execFileSync } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -52,6 +54,12 @@ export interface World {
 
 const OUTSIDE = 'GEHEIM-draussen';
 export const DECOY = 'koeder.txt';
+
+/** A file of the interface. */
+export const SCRIPT = 'app.js';
+
+/** More than a response buffers, so that the file stays open until the client reads. */
+export const LARGE_FILE_BYTES = 500_000;
 
 /** How many folders a path may climb and still be inside the test's own. */
 export const CLIMB = 6;
@@ -171,7 +179,7 @@ type Invited = { user: { id: string }; code: PairingCode };
 
 /**
  * The owner may order much, so the daemon gets a machine of its own: a home, a temporary folder and an installation
- * deep inside one folder, no program but those it needs, and through the probe no network.
+ * deep inside one folder, and no program but those it needs.
  */
 function enclosure() {
   const root = mkdtempSync(join(tmpdir(), 'norv-input-'));
@@ -184,6 +192,7 @@ function enclosure() {
   };
   const [dataDir, bin, web] = [inner('data'), inner('bin'), inner('web', 'dist')];
   writeFileSync(join(web, 'index.html'), '<!doctype html><title>Norvd</title>');
+  writeFileSync(join(web, SCRIPT), randomBytes(LARGE_FILE_BYTES).toString('hex'));
   const decoys = [...levels, dirname(web), dataDir].map((folder) => join(folder, DECOY));
   for (const path of decoys) writeFileSync(path, OUTSIDE);
   symlinkSync(process.execPath, join(bin, 'node'));

@@ -257,3 +257,16 @@ it('a task gets copies of what people sent lately, and words beside their sound'
     new Map([[picture, join(project, 'attachments/bild-2.png')]]),
   );
 });
+
+it('a task gets an attachment however many messages of the agent came after it', async () => {
+  const { engine, chat, attachments, store, work } = chatting();
+  const { id } = store.addMessage({ chatId: chat.id, author: 'human', text: 'Hier' });
+  attachments.bind([await upload(engine, chat.id, 'alt.txt', 'Alt')], id);
+  for (let i = 0; i < 501; i++) store.addMessage({ chatId: chat.id, author: 'agent', text: 'Weiter' });
+  expect(attachments.inTask(chat.id, null, join(work, 'task'))).toContain('attachments/alt.txt');
+});
+
+it('a type that is named like a member of every object adds nothing to the name', async () => {
+  const { engine, chat } = chatting();
+  expect((await upload(engine, chat.id, 'notiz', 'x', { mime: 'constructor' })).name).toBe('notiz');
+});

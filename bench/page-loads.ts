@@ -1,0 +1,46 @@
+import { TALKER } from './fan-out.ts';
+import type { Figure } from './figure.ts';
+import { awaited, daemonStage } from './talk.ts';
+
+const SNAPSHOTS = 50;
+const GAP_MS = 10;
+/** Enough for the answer to outlast all snapshots. */
+const WORDS = 1000;
+
+/** After a restart all pages load at once, with nothing cached yet, while an agent is answering. */
+export const pageLoads: Figure = {
+  name: 'page loads',
+  async measure() {
+    const { people } = await daemonStage(TALKER);
+    const [talker] = people;
+    const chat = talker?.chats[0];
+    if (!chat) throw new Error('The filled folder has no chat');
+
+    const delays: number[] = [];
+    const [started, ended] = [awaited<void>(), awaited<void>()];
+    await talker.listen((event) => {
+      if (event.type === 'message.updated' && event.message.status === 'done') ended.arrive();
+      if (event.type !== 'message.delta') return;
+      const saidAt = Number(event.delta.split(':')[1]);
+      delays.push(Number(process.hrtime.bigint()) / 1e6 - saidAt);
+      started.arrive();
+    });
+    await talker.post(chat, `${WORDS} Wörter, alle ${GAP_MS} ms, ab 0`);
+    await started.value;
+
+    const firstWord = delays.length;
+    await Promise.all(Array.from({ length: SNAPSHOTS }, (_, i) => people[i % people.length]?.loadState()));
+    const wordsUntilLoaded = delays.length;
+    await ended.value;
+    return [
+      {
+        name: `${SNAPSHOTS} snapshots at once: delay of a streamed word`,
+        unit: 'ms',
+        // With the next word, which may have waited behind the last snapshot.
+        values: delays.slice(firstWord, wordsUntilLoaded + 1),
+        under: { max: 50 },
+        also: { goal: 'loaded during the answer', met: wordsUntilLoaded < WORDS },
+      },
+    ];
+  },
+};

@@ -1,0 +1,107 @@
+/** Sends long, repetitive values in every field: patterns and parsers are slow on these. */
+import { isRecord, parseJson } from '@norv/shared/json';
+import { expect } from 'vitest';
+import { LONG_RUN } from '../scale.ts';
+import type { Attacker } from './attack.ts';
+import type { Siege } from './siege.ts';
+import { type Target, WORDS } from './targets.ts';
+import type { Reply } from './wire.ts';
+import type { Person } from './world.ts';
+
+/** Just below the usual limits. A field gets its texts at the first length that is not refused as too long. */
+const LENGTHS = [...(LONG_RUN ? [3_000_000] : []), 199_000, 99_000, 15_000];
+
+/** Runs of one character, of a repeated word and of short lines. */
+const TEXTS: ((length: number) => string)[] = [
+  ...['/', '.', ' ', 'a', '\n', 'nimm ', '<now>', '<!--', '- a\n'].map(
+    // With other characters at both ends, or trimming and patterns that end in `$` would be done at once.
+    (unit) => (length: number) => `x${unit.repeat(length / unit.length)}x`,
+  ),
+  (length) => Array.from({ length: length / 10 }, (_, i) => `k${i.toString(36)}: 1\n`).join(''),
+];
+
+const LONG_LIST = Array.from({ length: 100_000 }, (_, i) => `e${i}`);
+
+/** Samples leave out fields by chance, so this many are drawn to find them all. */
+const DRAWS = 60;
+
+/** The sender may not do this, there is no such thing, or its service is not built: the text is not looked at. */
+const UNREAD_STATUSES = [403, 404, 503];
+
+/** The keys that lead to a value inside a body. */
+type FieldPath = string[];
+
+/**
+ * Fails at the first fault. Returns how many requests were accepted. The attackers take turns, since each has only a
+ * few open cards.
+ */
+export async function sendLongValues(
+  siege: Siege,
+  person: Person,
+  nextAttacker: () => Attacker,
+  targets: Target[],
+): Promise<number> {
+  let accepted = 0;
+  for (const target of targets.filter(({ method }) => method !== 'GET').flatMap(forEachFile)) {
+    for (const path of await fieldPaths(nextAttacker(), target)) {
+      const send = async (value: (sound: unknown) => unknown): Promise<Reply> => {
+        const attack = await nextAttacker().attack(target, 'sound');
+        const sound = target.sample ? parseJson(String(attack.request.body)) : {};
+        attack.request.body = Buffer.from(JSON.stringify(replaced(sound, path, value)));
+        const reply = await siege.ask(person, attack);
+        if (reply.status === 200) accepted++;
+        return reply;
+      };
+      await send(() => LONG_LIST);
+      await sendTexts((text) => send((sound) => insertedInto(sound, text)));
+      expect(siege.faults(), `${target.name}, field ${path.join('.')}`).toEqual({});
+    }
+  }
+  return accepted;
+}
+
+async function sendTexts(send: (text: string) => Promise<Reply>): Promise<void> {
+  for (const length of LENGTHS) {
+    let isTooLong = false;
+    for (const text of TEXTS) {
+      const reply = await send(text(length));
+      if (UNREAD_STATUSES.includes(reply.status)) return;
+      isTooLong = reply.status !== 200 && /zu lang|zu groß/i.test(reply.text);
+      if (isTooLong) break;
+    }
+    if (!isTooLong) return;
+  }
+}
+
+/** A text of several lines is a file. The long text goes behind its first line, which is into its header. */
+function insertedInto(sound: unknown, text: string): string {
+  return typeof sound === 'string' && sound.includes('\n') ? sound.replace('\n', () => `\n${text}`) : text;
+}
+
+function forEachFile(target: Target): Target[] {
+  if (!target.path.includes(':file')) return [target];
+  return (WORDS.file ?? []).map((file) => ({ ...target, path: target.path.replace(':file', file) }));
+}
+
+async function fieldPaths(attacker: Attacker, target: Target): Promise<FieldPath[]> {
+  const paths = (target.fields ?? []).map((name) => [name]);
+  for (let i = 0; target.sample && i < DRAWS; i++) {
+    const { request } = await attacker.attack(target, 'sound');
+    paths.push(...textAndListPaths(parseJson(String(request.body))));
+  }
+  return [...new Map(paths.map((path) => [path.join('.'), path])).values()];
+}
+
+function textAndListPaths(value: unknown, path: FieldPath = []): FieldPath[] {
+  if (typeof value === 'string') return [path];
+  if (typeof value !== 'object' || value === null) return [];
+  if (Array.isArray(value)) return [path, ...textAndListPaths(value[0], [...path, '0'])];
+  return Object.entries(value).flatMap(([key, entry]) => textAndListPaths(entry, [...path, key]));
+}
+
+function replaced(sound: unknown, [key, ...rest]: FieldPath, value: (sound: unknown) => unknown): unknown {
+  if (key === undefined) return value(sound);
+  if (key === '0') return [replaced(Array.isArray(sound) ? sound[0] : undefined, rest, value)];
+  const fields = isRecord(sound) ? sound : {};
+  return { ...fields, [key]: replaced(fields[key], rest, value) };
+}

@@ -1,0 +1,43 @@
+import { expect } from 'vitest';
+import { Attacker } from './input/attack.ts';
+import { sendLongValues } from './input/long-values.ts';
+import { testWithoutNetwork } from './input/namespace.ts';
+import { Siege } from './input/siege.ts';
+import { allTargets } from './input/targets.ts';
+import { agreeToEverything, restartWithClaude, toolsOfRun } from './input/tools.ts';
+import { buildWorld, first } from './input/world.ts';
+import { dice } from './scale.ts';
+
+/** How many sets of agents, chats and open cards the sender has. */
+const SETS = 6;
+
+testWithoutNetwork('no long value in a field of a route holds the event loop or a file', async () => {
+  const throws = dice(2);
+  const targets = await allTargets();
+  const world = await buildWorld(SETS);
+  const { owner } = world;
+  const siege = new Siege(world, throws);
+  const before = await siege.held();
+
+  let turn = 0;
+  const nextAttacker = () => new Attacker(world, owner, turn++ % SETS, throws);
+  expect(await sendLongValues(siege, owner, nextAttacker, targets)).toBeGreaterThan(200);
+
+  await siege.readEverything(owner, targets);
+  await siege.settle();
+  await expect.poll(async () => (await siege.held()).files).toBeLessThanOrEqual(before.files);
+  expect(siege.faults()).toEqual({});
+});
+
+testWithoutNetwork('no long value in an argument of a tool holds the event loop', async () => {
+  const throws = dice(3);
+  const world = await buildWorld(1);
+  const { member } = world;
+  await restartWithClaude(world);
+  const siege = new Siege(world, throws);
+  agreeToEverything(world, member, await siege.listen(member));
+
+  const tools = await toolsOfRun(world, member, first(member.spare[0]?.chats));
+  const attacker = new Attacker(world, member, 0, throws);
+  expect(await sendLongValues(siege, member, () => attacker, tools)).toBeGreaterThan(200);
+});

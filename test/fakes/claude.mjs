@@ -47,6 +47,7 @@ let current = null;
 let calling = false;
 /** What this model call has said. */
 let said = '';
+let messageId = '';
 /**
  * What a long-lived process knows of its session, even where nothing is kept.
  * @type {import('./scenario.mjs').Session | null}
@@ -65,8 +66,25 @@ function stream(event) {
 }
 
 /** @param {object[]} content */
-function assistant(content, extra = {}) {
-  print({ type: 'assistant', message: { role: 'assistant', model, content }, ...extra });
+function assistant(content) {
+  print({ type: 'assistant', message: { id: messageId, role: 'assistant', model, content } });
+}
+
+/**
+ * Ends a turn with an error of the model's interface, which the CLI first prints as a message of its own making.
+ * @param {import('./scenario.mjs').Session} session
+ * @param {string} text
+ * @param {{ error: string } & Record<string, unknown>} details
+ */
+function apiError(session, text, details) {
+  const message = {
+    id: randomUUID(),
+    role: 'assistant',
+    model: '<synthetic>',
+    content: [{ type: 'text', text }],
+  };
+  print({ type: 'assistant', message, ...details });
+  result(session, { error: text });
 }
 
 function endMessage() {
@@ -78,7 +96,8 @@ function modelCall() {
   if (calling) return;
   calling = true;
   const counts = { input_tokens: usage.tokensIn, output_tokens: 1 };
-  stream({ type: 'message_start', message: { model, usage: counts } });
+  messageId = `msg_${randomUUID()}`;
+  stream({ type: 'message_start', message: { id: messageId, model, usage: counts } });
 }
 
 /** @type {import('./scenario.mjs').Cli} */
@@ -90,6 +109,11 @@ const cli = {
     said += delta;
     stream({ type: 'content_block_delta', delta: { type: 'text_delta', text: delta } });
   },
+  breakOff() {
+    said = '';
+    calling = false;
+  },
+  notifiesCancel: true,
   announce(name, input) {
     modelCall();
     endMessage();
@@ -108,7 +132,7 @@ const cli = {
     const url = servers[server]?.url;
     if (!url) return { refused: `${name} has not been granted` };
     const question = { tool_name: name, input, tool_use_id: id };
-    const answer = JSON.parse(await callMcp(url, tool, question, cli.meta(id), signal));
+    const answer = JSON.parse(await callMcp(url, tool, question, cli.meta(id), signal, true));
     return answer.behavior === 'allow' ? { input: answer.updatedInput } : { refused: answer.message };
   },
   meta: (id) => ({ 'claudecode/toolUseId': id }),
@@ -211,18 +235,18 @@ function fail(kind, session) {
         rateLimitType: 'five_hour',
       };
       print({ type: 'rate_limit_event', rate_limit_info: limit });
-      const error = 'You have reached your usage limit';
       const params = { rate_limit_info: limit };
-      assistant([{ type: 'text', text: error }], {
+      apiError(session, 'You have reached your usage limit', {
         error: 'rate_limit',
         api_error: 'usage_limit_reached',
         api_error_params: params,
       });
-      result(session, { error });
       return false;
     }
     case 'login':
-      result(session, { error: 'Failed to authenticate: 401 OAuth token has been revoked' });
+      apiError(session, 'Failed to authenticate: 401 OAuth token has been revoked', {
+        error: 'authentication_failed',
+      });
       return false;
     case 'session':
       result(session, { error: MISSING });

@@ -55,6 +55,9 @@ class Turn {
         this.#said += piece;
         delta?.(piece);
       },
+      breakOff: () => {
+        this.#said = '';
+      },
       announce: (name, input) => {
         this.endMessage();
         const id = randomUUID();

@@ -12,6 +12,8 @@ import type { CallUtterance } from '#neighbours/tasks.ts';
 import type { Execution, RunEnd, RunEvent, WarmSession } from '#runtime/adapter.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { Engine } from './index.ts';
+import type { Equipment } from './turn/equipment.ts';
+import type { Carrier, Turn } from './turn/turn.ts';
 
 export type { RunMarks } from '#db/store/runs.ts';
 
@@ -35,11 +37,11 @@ export interface ActiveTurn {
   cancel(): void;
 }
 
-/** A turn's cancellation flag, registered from dequeuing until the turn ends. Check it before starting a harness. */
+/** A turn's stop switch, registered from dequeuing until the turn ends. Check it before starting a harness. */
 export interface StartingTurn {
   agentId: string | null;
-  /** The turn was stopped; no harness may be started for it. */
-  cancelled: boolean;
+  /** Aborting it stops the turn at whichever step it has reached. */
+  stop: AbortController;
 }
 
 /** Options of `Engine.runAgent`. */
@@ -65,6 +67,10 @@ export interface RunAgentOptions {
   external?: ExternalRun;
   /** The key of a budget reservation that the caller has already made for this run. */
   externalHold?: string;
+  /** Lets the caller stop this one turn, also while its computer is still starting. */
+  stop?: AbortController;
+  /** Provides a process that the caller keeps, such as that of a call. If it yields null, the turn starts a new one. */
+  ownProcess?(turn: Turn): Promise<Carrier | null>;
 }
 
 /** Records what a run did through its tools. In a warm process the values accumulate across turns. */
@@ -150,7 +156,7 @@ export interface Bubble {
 }
 
 /** A warm process: the harness process that a chat keeps alive between turns. */
-export interface ChatWarm {
+export interface ChatWarm extends WarmEquipment {
   agentId: string;
   session: WarmSession;
   /** Fingerprint of the start options. A turn with a different key needs a new process. */
@@ -169,17 +175,17 @@ export interface ChatWarm {
   busy: boolean;
   lastUsed: number;
   timer: NodeJS.Timeout | null;
-  /** Unregisters the process's tools and releases its computer. */
-  release(): void;
 }
 
+/** The part of a process's equipment that is still needed after its start. */
+type WarmEquipment = Pick<Equipment, 'withoutComputer' | 'bindToTurn' | 'release'>;
+
 /** A newly started warm process and the context it was given. */
-export interface SpawnedWarm {
+export interface SpawnedWarm extends WarmEquipment {
   session: WarmSession;
   system: string;
   /** An excerpt of the chat's history. */
   before: string;
-  release(): void;
 }
 
 /** The agent's side of a call. */

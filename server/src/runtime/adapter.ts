@@ -124,6 +124,11 @@ export interface Execution {
    * but not the roots. The daemon writes nothing into a run folder without such a root.
    */
   readonly mountRoots?: string[];
+  /**
+   * The version of the Claude command line in this place, such as "2.1.358", if it is known for certain. Without it,
+   * runs do not see the list of their skills or the instructions of MCP servers (see `runEnv`).
+   */
+  readonly claudeVersion?: string;
   start(bin: string, args: string[], options: StartOptions): RuntimeProcess;
 }
 
@@ -153,7 +158,7 @@ export interface RuntimeProcess {
   readonly stderr: Readable;
   /** Null while it runs, and for good after a signal has ended it. */
   readonly exitCode: number | null;
-  on(event: 'close', listener: (code: number | null) => void): unknown;
+  on(event: 'close', listener: (code: number | null, signal?: string | null) => void): unknown;
   on(event: 'error', listener: (error: Error) => void): unknown;
   /** Interrupts the CLI, and kills it when it still runs three seconds later. */
   cancel(): void;
@@ -184,6 +189,7 @@ export type RunEvent =
 
 export interface RunDone {
   type: 'done';
+  /** The final answer. Unlike the streamed text, it omits what the harness abandoned and tried again. */
   text: string;
   /** The answer that follows `jsonSchema`. */
   structured?: unknown;
@@ -232,12 +238,16 @@ export interface HarnessLimitSignal {
 export interface WarmSession {
   /** One turn at a time. Cancelling it interrupts this turn only. */
   turn(prompt: string): RunHandle;
+  /** False once the process takes no more turns: it was closed, has died, or its login was refused. */
   readonly open: boolean;
   /** Started without a session to resume, so the first turn needs the conversation so far. */
   readonly fresh?: boolean;
   /** Each tool call was announced before under the id it carries, which binds it to its turn. */
   readonly toolUseIds?: boolean;
-  /** Completes when the process is really gone; only then may another run take over the session. */
+  /**
+   * Completes when the process is really gone; only then may another run take over the session. A cancelled turn
+   * first gets the time to report its costs.
+   */
   close(): Promise<void>;
 }
 

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { SECRET_FILE_ARG } from './adapter.ts';
-import { buildArgs, mcpConfigAsFile } from './claude-args.ts';
+import { buildArgs, mcpConfigAsFile, runEnv } from './claude-args.ts';
 
 const run = { system: 'Du bist Ada.\0', model: 'sonnet', cwd: '/run' };
 
@@ -47,6 +47,7 @@ it('lets a run with tools ask for whatever is not allowed beforehand', () => {
     ...['--allowedTools', 'mcp__norv__remember,WebSearch,mcp__apps,mcp__computer_use'],
     ...['--disallowedTools', 'mcp__browser__browser_run_code_unsafe'],
     ...['--permission-prompt-tool', 'mcp__norv__request_approval'],
+    ...['--settings', '{"permissions":{"ask":["Write","Edit"]}}'],
     ...['--add-dir', '/a', '--add-dir', '/b', '--resume', 's0', '--json-schema', '{"type":"object"}'],
     ...['--max-budget-usd', '0.5', '--effort', 'high'],
   ]);
@@ -63,4 +64,17 @@ it.each([
   ['high', 'claude-Haiku-9'],
 ] as const)('leaves out the effort %s of %s', (effort, model) => {
   expect(buildArgs({ ...run, model, effort }, 's1')).not.toContain('--effort');
+});
+
+it.each([
+  [{}, '2.1.358', '1'],
+  [{ skills: true }, undefined, '1'],
+  [{ skills: true }, 'neu', '1'],
+  [{ skills: true }, '2.1.30', '1'],
+  [{ skills: true }, '2.1.299', undefined],
+  [{ appsMcpUrl: 'http://apps' }, '2.10.0', undefined],
+])('switches file mentions and the memory off for %o in version %s', (tools, version, allAttachments) => {
+  const env = runEnv({ builtin: [], ...tools }, version);
+  expect(env).toMatchObject({ CLAUDE_CODE_DISABLE_FILE_MENTIONS: '1', CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1' });
+  expect(env.CLAUDE_CODE_DISABLE_ATTACHMENTS).toBe(allAttachments);
 });

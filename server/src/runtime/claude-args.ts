@@ -44,6 +44,9 @@ export function buildArgs(input: Omit<RunInput, 'prompt'>, sessionId: string): s
 /** Messages come as lines of JSON instead of plain text. */
 export const STREAM_INPUT = ['--input-format', 'stream-json'];
 
+/** Without this rule the CLI writes into some folders of its own without asking the approval tool. */
+const ASK_BEFORE_WRITING = JSON.stringify({ permissions: { ask: ['Write', 'Edit'] } });
+
 function mcpArgs(tools: RuntimeTools, norvUrl: string): string[] {
   const { appsMcpUrl, extraMcp = {}, approvalTool } = tools;
   const mcpServers = {
@@ -64,6 +67,7 @@ function mcpArgs(tools: RuntimeTools, norvUrl: string): string[] {
     ...(allowed.length > 0 ? ['--allowedTools', allowed.join(',')] : []),
     ...('browser' in extraMcp ? ['--disallowedTools', hidden.join(',')] : []),
     ...(approvalTool ? ['--permission-prompt-tool', `mcp__norv__${approvalTool}`] : []),
+    ...(approvalTool ? ['--settings', ASK_BEFORE_WRITING] : []),
   ];
 }
 
@@ -86,13 +90,47 @@ export function mcpConfigAsFile(args: string[]): { args: string[]; secretFile?: 
  */
 const MCP_ENV = { CLAUDE_CODE_MAX_MCP_DESCRIPTION_LENGTH: '8192' };
 
+/** Switches off two features that reach the host's files without a tool call, and therefore without the gate. */
+const GATE_ENV = {
+  // The CLI would replace `@path` anywhere in a prompt by the content of that file.
+  CLAUDE_CODE_DISABLE_FILE_MENTIONS: '1',
+  // The CLI would keep a memory folder that every agent on the host can write and every later run reads.
+  CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1',
+};
+
+/** The first version that obeys `CLAUDE_CODE_DISABLE_FILE_MENTIONS`. */
+const FILE_MENTIONS_SWITCH_SINCE = '2.1.299';
+
 /**
- * The run's variables. Only the longest time of a tool call is raised: the CLI's watch over calls without a sign of
- * life stays on, and tools that wait for a person give one.
+ * The run's variables. `version` is that of the CLI which will run, if it is known.
+ *
+ * `CLAUDE_CODE_DISABLE_ATTACHMENTS` stops file mentions in every version, but also hides the list of skills and the
+ * instructions of MCP servers. It is left out only if the run needs those and the narrower switch is known to work.
+ *
+ * Only the longest time of a tool call is raised. The CLI's watchdog for silent calls stays on, and tools that wait
+ * for a person send progress notifications.
  */
-export function runEnv(tools: RuntimeTools | undefined): Record<string, string> {
+export function runEnv(tools: RuntimeTools | undefined, version?: string): Record<string, string> {
   const limit = tools?.toolTimeoutMs;
-  return { ...MCP_ENV, ...(limit && { MCP_TOOL_TIMEOUT: String(limit) }) };
+  const keepsAttachments = needsAttachments(tools) && isAtLeast(version, FILE_MENTIONS_SWITCH_SINCE);
+  return {
+    ...MCP_ENV,
+    ...GATE_ENV,
+    ...(!keepsAttachments && { CLAUDE_CODE_DISABLE_ATTACHMENTS: '1' }),
+    ...(limit && { MCP_TOOL_TIMEOUT: String(limit) }),
+  };
+}
+
+/** Whether the run has skills, or MCP servers besides the daemon's own, whose tools the system prompt explains. */
+function needsAttachments(tools: RuntimeTools | undefined): boolean {
+  if (!tools) return false;
+  const { skills, appsMcpUrl, accountConnectors, extraMcp = {} } = tools;
+  return Boolean(skills || appsMcpUrl || accountConnectors) || Object.keys(extraMcp).length > 0;
+}
+
+function isAtLeast(version: string | undefined, minimum: string): boolean {
+  if (version === undefined || !/^\d+\.\d+\.\d+$/.test(version)) return false;
+  return version.localeCompare(minimum, 'en', { numeric: true }) >= 0;
 }
 
 /** What a run reads on standard input. */

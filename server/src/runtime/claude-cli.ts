@@ -23,7 +23,7 @@ import { buildArgs, mcpConfigAsFile, runEnv, STREAM_INPUT, stdinFor } from './cl
 import { ClaudeTurn, type CliResult, LiveCost } from './claude-stream.ts';
 import { ClaudeWarm } from './claude-warm.ts';
 import { claudeEnv, hostPlace, mustBeReal } from './host-place.ts';
-import { lastWords, readLines } from './output.ts';
+import { exitText, lastWords, readLines } from './output.ts';
 import { PriceList } from './prices.ts';
 
 export interface ClaudeCliOptions {
@@ -51,6 +51,8 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
   mountRoots: () => string[] = () => [];
 
   readonly #options: Required<ClaudeCliOptions>;
+  /** The version of the CLI on the host, once `check` has seen it. */
+  #hostVersion: string | undefined;
 
   constructor({
     bin = 'claude',
@@ -67,6 +69,7 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
     try {
       const options = { env: claudeEnv(keepApiKey), timeout: 10_000, cwd: '/' };
       const { stdout } = await promisify(execFile)(bin, ['--version'], options);
+      this.#hostVersion = stdout.trim().split(' ')[0];
       return { ready: true, hint: `claude ${stdout.trim()}` };
     } catch {
       const hint = `Claude-CLI nicht gefunden (${bin}). NORV_CLAUDE_BIN setzen oder CLI installieren.`;
@@ -112,7 +115,8 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
     if (stayOpen) command.splice(1, 0, ...STREAM_INPUT);
     const { args, secretFile } = mcpConfigAsFile(command);
     const inContainer = place.location === 'container';
-    return place.start(inContainer ? 'claude' : bin, args, { cwd, env: runEnv(tools), secretFile });
+    const env = runEnv(tools, inContainer ? place.claudeVersion : this.#hostVersion);
+    return place.start(inContainer ? 'claude' : bin, args, { cwd, env, secretFile });
   }
 
   #host({ extraFolders = [] }: Pick<RunInput, 'extraFolders'>, ownLogin: boolean): Execution {
@@ -127,10 +131,6 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
     return this.hostLogin?.() ?? {};
   }
 }
-
-/** What the CLI says of a login that isn't valid (any more). */
-const AUTH_ERROR =
-  /failed to authenticate|oauth (access )?token (has been )?(revoked|expired)|invalid (api key|bearer token|x-api-key)|authentication_error|\b401\b/i;
 
 /** One process of a run. */
 interface Attempt {
@@ -193,23 +193,18 @@ class ColdRun {
       const result = over ? null : turn.read(line);
       if (!result) return;
       if (this.#tryAgain(attempt, turn, result)) over = true;
-      else end(this.#endOf(turn, result, session));
+      else end(this.#cancelled ? turn.cancelledEnd(result, session) : turn.end(result, session));
     });
     cli.on('error', (error) => {
       end(notStarted(error));
       if (held) this.#end(held);
     });
-    cli.on('close', (code) => {
+    cli.on('close', (code, signal) => {
       if (held) this.#end(held);
       if (this.#cancelled) return end(abortedEnd());
-      const message = `CLI beendet (Code ${code}) ohne Ergebnis. ${said()}`.trim();
+      const message = `CLI beendet (${exitText(code, signal)}) ohne Ergebnis. ${said()}`.trim();
       end({ type: 'error', message, ...turn.limit });
     });
-  }
-
-  #endOf(turn: ClaudeTurn, result: CliResult, session: string): RunEnd {
-    if (!this.#cancelled) return turn.end(result, session);
-    return abortedEnd({ usage: turn.usage(result), sessionRef: result.sessionRef ?? session });
   }
 
   /** Returns whether the run goes on. Nobody is left to catch a failure here. */
@@ -233,7 +228,7 @@ class ColdRun {
     }
     // After a tool call something would happen twice.
     const canRepeat = turn.untouched && !ownLogin && !input.execution && !input.noLoginFallback;
-    if (!canRepeat || !AUTH_ERROR.test(result.error) || !this.#adapter.canFallBackToOwnLogin()) return null;
+    if (!canRepeat || !turn.isLoginRefused(result) || !this.#adapter.canFallBackToOwnLogin()) return null;
     console.warn(
       '[norvd] Claude: Token aus dem Tresor abgelehnt — Lauf mit dem eigenen Login der CLI wiederholt. Token in Norvd erneuern.',
     );

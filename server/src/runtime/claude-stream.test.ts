@@ -26,9 +26,39 @@ it('takes whole messages only where nothing came in pieces', () => {
     { type: 'text', text: 'lese.' },
   ];
   const call = { type: 'tool', id: 't1', name: 'Read', input: { file_path: 'a' } };
-  const line = { type: 'assistant', error: 'overloaded', message: { content } };
+  const line = { type: 'assistant', message: { content } };
   expect(parse(line)).toEqual([{ type: 'text', delta: 'Ich lese.', fromDelta: false }, call]);
   expect(parse(line, true)).toEqual([call]);
+  expect(parse({ ...line, error: 'overloaded' })).toEqual([call]);
+});
+
+it('shows a call that was repeated without streaming, and ends with the completed messages only', () => {
+  const message = (id: string) => ({ id, model: 'claude-opus-5' });
+  const begin = (id: string) => ({
+    type: 'stream_event',
+    event: { type: 'message_start', message: message(id) },
+  });
+  const whole = (id: string, text: string) => ({
+    type: 'assistant',
+    message: { ...message(id), content: [{ type: 'text', text }] },
+  });
+  let shown = '';
+  const turn = new ClaudeTurn((event) => {
+    if (event.type === 'text') shown += event.delta;
+  });
+  const lines = [
+    ...[begin('m1'), delta('Ich '), whole('m1', 'Ich '), delta('sehe nach.'), whole('m1', 'sehe nach.')],
+    ...[begin('m2'), delta('Es sind 50'), whole('m3', 'Es sind 500.')],
+  ];
+  for (const line of lines) turn.read(JSON.stringify(line));
+  const result = turn.read(
+    JSON.stringify({ type: 'result', modelUsage: { earlier: {}, 'claude-opus-5': {} } }),
+  );
+  expect(shown).toBe('Ich sehe nach.\n\nEs sind 50\n\nEs sind 500.');
+  expect(turn.end(result!, 's1')).toMatchObject({
+    text: 'Ich sehe nach.\n\nEs sind 500.',
+    usage: { model: 'claude-opus-5' },
+  });
 });
 
 describe('an exhausted quota', () => {

@@ -1,6 +1,13 @@
 import { type Fields, fields } from '@norv/shared/json';
-import type { HarnessLimitSignal, RunDone, RunError, RunEvent, RunUsage } from './adapter.ts';
-import { count, readCliLine, sessionId } from './output.ts';
+import {
+  abortedEnd,
+  type HarnessLimitSignal,
+  type RunDone,
+  type RunError,
+  type RunEvent,
+  type RunUsage,
+} from './adapter.ts';
+import { count, readCliLine, sessionId, textOf } from './output.ts';
 import type { PriceList } from './prices.ts';
 
 /** What one line of the Claude command line's output tells. Grok's uses the same lines. */
@@ -87,13 +94,24 @@ function message(json: Fields, sawDelta: boolean): CliItem[] {
     const info = fields(fields(json.api_error_params).rate_limit_info);
     return [limit(info, String(apiError || error))];
   }
-  const content = fields(json.message).content;
-  const blocks = Array.isArray(content) ? content.map(fields) : [];
-  const text = blocks.map((block) => (block.type === 'text' ? String(block.text ?? '') : '')).join('');
-  const calls = blocks
+  const text = messageText(json);
+  const calls = contentBlocks(json)
     .filter(({ type }) => type === 'tool_use')
     .map(({ name, input, id }): CliItem => ({ type: 'tool', name: String(name), input, ...withId(id) }));
   return text && !sawDelta ? [{ type: 'text', delta: text, fromDelta: false }, ...calls] : calls;
+}
+
+/** The model's words in an `assistant` line. A line with an `error` holds the CLI's error message instead. */
+function messageText(json: Fields): string {
+  if (json.error) return '';
+  return contentBlocks(json)
+    .map((block) => (block.type === 'text' ? String(block.text ?? '') : ''))
+    .join('');
+}
+
+function contentBlocks(json: Fields): Fields[] {
+  const { content } = fields(json.message);
+  return Array.isArray(content) ? content.map(fields) : [];
 }
 
 function result(json: Fields): CliResult {
@@ -160,12 +178,26 @@ export class AnswerText {
   }
 }
 
-/** Follows one turn from its first line to its result, and pushes what happens as the events of a run. */
+/** Matches the CLI's error texts for an invalid, expired or revoked login. */
+const AUTH_ERROR =
+  /failed to authenticate|oauth (access )?token (has been )?(revoked|expired)|invalid (api key|bearer token|x-api-key)|authentication_error|\b401\b/i;
+
+/**
+ * Follows one turn from its first line to its result, and pushes what happens as the events of a run.
+ *
+ * The CLI repeats a model call whose stream breaks off, so the streamed text can contain abandoned attempts. Only
+ * completed text appears in `assistant` lines, and the final answer is built from those.
+ */
 export class ClaudeTurn {
   readonly #push: (event: RunEvent) => void;
   /** Estimates what the turn costs meanwhile; null: nobody is shown it. */
   readonly #cost: LiveCost | null;
-  readonly #answer = new AnswerText();
+  readonly #streamed = new AnswerText();
+  readonly #completed = new AnswerText();
+  /** The id of the current model call's message. */
+  #messageId = '';
+  #model = '';
+  #isLoginRefused = false;
   #firstCall: CallInput | undefined;
   #toolSeen = false;
   #limit: HarnessLimitSignal | null = null;
@@ -177,7 +209,7 @@ export class ClaudeTurn {
 
   /** Whether nothing was said or done yet, so that the turn can be tried once more. */
   get untouched(): boolean {
-    return !this.#answer.text && !this.#toolSeen;
+    return !this.#streamed.text && !this.#toolSeen;
   }
 
   /** What belongs to an error: only those report an exhausted quota. */
@@ -187,20 +219,44 @@ export class ClaudeTurn {
 
   /** Returns the result once its line has come. */
   read(line: string): CliResult | null {
-    for (const item of parseCliLine(readCliLine(line), this.#answer.sawDelta)) {
+    const json = readCliLine(line);
+    if (json.type === 'assistant') this.#noteMessage(json);
+    else if (json.type === 'system' && json.subtype === 'init') this.#model ||= textOf(json.model);
+    else if (fields(json.event).type === 'message_start') this.#beginCall(fields(fields(json.event).message));
+
+    for (const item of parseCliLine(json, this.#streamed.sawDelta)) {
       if (item.type === 'result') return item.result;
       this.#take(item);
     }
     return null;
   }
 
+  #noteMessage(json: Fields): void {
+    if (json.error) {
+      this.#isLoginRefused ||= json.error === 'authentication_failed';
+      return;
+    }
+    const message = fields(json.message);
+    // A new id without a `message_start` is a call that the CLI made without streaming.
+    if (message.id && message.id !== this.#messageId) this.#beginCall(message);
+    const delta = messageText(json);
+    if (delta) this.#completed.add({ delta, fromDelta: false });
+  }
+
+  #beginCall({ id, model }: Fields): void {
+    this.#messageId = textOf(id);
+    this.#model = textOf(model) || this.#model;
+    this.#streamed.sawDelta = false;
+    this.#streamed.callBegins();
+    this.#completed.callBegins();
+  }
+
   #take(item: Exclude<CliItem, { type: 'result' }>): void {
     switch (item.type) {
       case 'text':
-        this.#push({ type: 'text', delta: this.#answer.add(item) });
+        this.#push({ type: 'text', delta: this.#streamed.add(item) });
         break;
       case 'turn':
-        this.#answer.callBegins();
         this.#firstCall ??= item.usage;
         if (item.usage) this.#showCost(this.#cost?.callBegins(item.usage, item));
         break;
@@ -223,17 +279,30 @@ export class ClaudeTurn {
     if (typeof usd === 'number') this.#push({ type: 'cost', usd });
   }
 
-  /** The CLI reports the cost of the whole session. */
-  usage({ usage }: CliResult): RunUsage {
-    return { ...usage, usdCumulative: true, ...(this.#firstCall && { firstCall: this.#firstCall }) };
+  isLoginRefused(result: CliResult): boolean {
+    return result.isError && (this.#isLoginRefused || AUTH_ERROR.test(result.error));
+  }
+
+  /** The result line reports the cost and the models of the whole session, so the model comes from the turn's lines. */
+  #usageAndSession({ usage, sessionRef }: CliResult, session: string): Pick<RunDone, 'usage' | 'sessionRef'> {
+    const model = this.#model || usage.model;
+    return {
+      usage: { ...usage, model, usdCumulative: true, ...(this.#firstCall && { firstCall: this.#firstCall }) },
+      sessionRef: sessionRef ?? session,
+    };
+  }
+
+  /** The end of a cancelled turn. It carries the costs, because the session may never report another figure. */
+  cancelledEnd(result: CliResult, session: string): RunError {
+    return abortedEnd(this.#usageAndSession(result, session));
   }
 
   /** How a turn ends that nobody has cancelled. */
   end(result: CliResult, session: string): RunDone | RunError {
-    const known = { usage: this.usage(result), sessionRef: result.sessionRef ?? session };
+    const known = this.#usageAndSession(result, session);
     if (result.isError) return { type: 'error', message: result.error, ...known, ...this.limit };
     const { structured } = result;
-    const text = this.#answer.text || result.text;
+    const text = this.#completed.text || this.#streamed.text || result.text;
     return { type: 'done', text, ...(structured !== undefined && { structured }), ...known };
   }
 }

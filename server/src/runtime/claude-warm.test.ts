@@ -19,7 +19,11 @@ it('answers one message after the other in one process, which a stopped answer l
   expect(await talk(session, 'drei')).toEqual([{ type: 'error', message: 'Es läuft schon ein Turn' }]);
   stopped.cancel();
   stopped.cancel();
-  expect(endOf(await eventsOf(stopped))).toEqual({ type: 'error', message: 'abgebrochen', aborted: true });
+  expect(endOf(await eventsOf(stopped))).toMatchObject({
+    aborted: true,
+    usage: { usd: 0.0012, usdCumulative: true },
+    sessionRef: endOf(first).sessionRef,
+  });
 
   const last = await talk(session, 'vier');
   expect(endOf(last)).toMatchObject({ type: 'done', text: 'Du schreibst „vier“, davor „zwei“.' });
@@ -87,4 +91,21 @@ it('survives writing to a process that no longer reads', async () => {
   const closed = session.close();
   vi.advanceTimersByTime(2000);
   await closed;
+});
+
+it('keeps the input open until a stopped turn has reported its costs', async () => {
+  // This process prints its result late, and only if its input is still open then.
+  const result = JSON.stringify({ type: 'result', total_cost_usd: 2 });
+  const script = [
+    'read -r turn; read -r interrupt',
+    `timeout 0.3 cat; [ $? = 124 ] && echo '${result}'`,
+    'cat',
+  ];
+  const { adapter, input } = testClaude({ script });
+  const session = adapter.warm(input(''))!;
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const stopped = session.turn('Hallo');
+  stopped.cancel();
+  await session.close();
+  expect(endOf(await eventsOf(stopped))).toMatchObject({ aborted: true, usage: { usd: 2 } });
 });

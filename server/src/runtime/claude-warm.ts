@@ -4,14 +4,13 @@ import {
   EventQueue,
   failedRun,
   type RunEnd,
-  type RunError,
   type RunHandle,
   type RuntimeProcess,
   type WarmSession,
 } from './adapter.ts';
 import { userMessage } from './claude-args.ts';
 import { ClaudeTurn } from './claude-stream.ts';
-import { lastWords, readLines } from './output.ts';
+import { exitText, lastWords, readLines } from './output.ts';
 
 /** How long an interrupted turn may take to end before its process has to go. */
 const INTERRUPT_MS = 3000;
@@ -34,6 +33,8 @@ export class ClaudeWarm implements WarmSession {
   readonly #gone: Promise<void>;
   #exited = false;
   #open = true;
+  /** `close` was called while a cancelled turn had not reported its costs yet. */
+  #closesAfterTurn = false;
   #untold = true;
   #current: Turn | null = null;
 
@@ -45,13 +46,17 @@ export class ClaudeWarm implements WarmSession {
 
     const said = lastWords(process.stderr);
     readLines(process.stdout, (line) => this.#read(line));
-    process.stdin.on('error', ({ message }) => this.#fail(`CLI nicht mehr erreichbar: ${message}`));
+    process.stdin.on('error', ({ message }) => {
+      // The result line of a cancelled turn may still be on its way. The turn ends with it, or with the process.
+      if (this.#current?.aborted) this.#open = false;
+      else this.#fail(`CLI nicht mehr erreichbar: ${message}`);
+    });
     process.on('error', ({ message }) => this.#fail(`CLI konnte nicht gestartet werden: ${message}`));
     this.#gone = new Promise((resolve) => {
       // Not by the exit code: a killed process has none.
-      process.on('close', (code) => {
+      process.on('close', (code, signal) => {
         this.#exited = true;
-        this.#fail(`CLI beendet (Code ${code}). ${said()}`.trim());
+        this.#fail(`CLI beendet (${exitText(code, signal)}). ${said()}`.trim());
         resolve();
       });
     });
@@ -74,14 +79,19 @@ export class ClaudeWarm implements WarmSession {
   }
 
   close(): Promise<void> {
-    if (this.#open) this.#process.stdin.end();
     this.#open = false;
-    if (!this.#exited) {
-      setTimeout(() => {
-        if (!this.#exited) this.#process.cancel();
-      }, LEAVE_MS).unref();
-    }
+    if (this.#current?.aborted) this.#closesAfterTurn = true;
+    else this.#endProcess();
     return this.#gone;
+  }
+
+  #endProcess(): void {
+    if (this.#exited) return;
+    const { stdin } = this.#process;
+    if (stdin.writable) stdin.end();
+    setTimeout(() => {
+      if (!this.#exited) this.#process.cancel();
+    }, LEAVE_MS).unref();
   }
 
   /** The process lives on, unless it doesn't listen. */
@@ -96,22 +106,26 @@ export class ClaudeWarm implements WarmSession {
   }
 
   #read(line: string): void {
-    const result = this.#current?.lines.read(line);
-    if (result) this.#end(({ lines }) => lines.end(result, this.#session));
+    const turn = this.#current;
+    const result = turn?.lines.read(line);
+    if (!turn || !result) return;
+    const { lines, aborted } = turn;
+    this.#end(turn, aborted ? lines.cancelledEnd(result, this.#session) : lines.end(result, this.#session));
+    // The process keeps the login that it was started with, so every later turn would be refused too.
+    if (lines.isLoginRefused(result)) void this.close();
   }
 
   /** Nothing more can be said to the process. */
   #fail(message: string): void {
     this.#open = false;
-    this.#end((): RunError => ({ type: 'error', message }));
+    const turn = this.#current;
+    if (turn) this.#end(turn, turn.aborted ? abortedEnd() : { type: 'error', message });
   }
 
-  #end(how: (turn: Turn) => RunEnd): void {
-    const turn = this.#current;
-    if (!turn) return;
+  #end({ events }: Turn, end: RunEnd): void {
     this.#current = null;
-    // Without what it cost: the session's next figure covers it.
-    turn.events.push(turn.aborted ? abortedEnd() : how(turn));
-    turn.events.close();
+    events.push(end);
+    events.close();
+    if (this.#closesAfterTurn) this.#endProcess();
   }
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import { parseJson } from '@norv/shared/json';
+import { type Fields, parseJson } from '@norv/shared/json';
 import { createInSafely, unlinkSafely } from '#base/safe-fs/index.ts';
 import {
   abortedEnd,
@@ -20,11 +20,12 @@ import {
 } from './adapter.ts';
 import { type CliProgram, cliProgram } from './cli-program.ts';
 import { CodexState, codexLimitFromText, loginHint, parseCodexLine } from './codex-lines.ts';
+import { strictSchema, withoutOptionalNulls } from './codex-schema.ts';
 import { CodexUsage } from './codex-usage.ts';
 import { codexWarm } from './codex-warm.ts';
 import { grokAnchor, type RunFile, randomHex } from './grok-files.ts';
 import { mcpServer, toml } from './mcp-servers.ts';
-import { lastWords, readCliLine, readLines } from './output.ts';
+import { exitText, lastWords, readCliLine, readLines } from './output.ts';
 import type { PriceList } from './prices.ts';
 
 export interface CodexCliOptions {
@@ -152,7 +153,7 @@ class ColdRun {
   }
 
   #try(resume: string | null, prompt: string): void {
-    const { cwd, jsonSchema } = this.#input;
+    const { cwd, jsonSchema, model } = this.#input;
     const schema = jsonSchema ? placeSchema(cwd, this.#program.place, jsonSchema) : null;
     const args = buildArgs(this.#input, { resume, schemaFile: schema?.path ?? null });
     const cli = this.#launch(args, schema);
@@ -173,16 +174,20 @@ class ColdRun {
       schema?.remove();
       this.#end(notStarted(error));
     });
-    cli.on('close', (code) => {
+    cli.on('close', (code, signal) => {
       schema?.remove();
       if (this.#over) return;
-      if (this.#cancelled) return this.#end(abortedEnd());
+      if (this.#cancelled) {
+        // The turn may have completed before the signal arrived.
+        const { thread, totals } = state;
+        return this.#end(abortedEnd(totals ? { usage: this.#usage.book(thread, totals, model) } : {}));
+      }
       const succeeded = code === 0 && state.totals !== null;
       // Looked for first: a fresh start would hide the limit and give up the thread.
       const limit = succeeded ? null : codexLimitFromText(state.error ?? '');
       if (resume !== null && !state.activity && code !== 0 && !limit) return this.#tryAgain();
       if (succeeded) return this.#end(this.#done(state));
-      const message = state.error || said() || `Codex-CLI beendet (Code ${code}) ohne Ergebnis.`;
+      const message = state.error || said() || `Codex-CLI beendet (${exitText(code, signal)}) ohne Ergebnis.`;
       this.#end({ type: 'error', ...(limit ? { message, limit } : { message: loginHint(message) }) });
     });
   }
@@ -210,7 +215,7 @@ class ColdRun {
 
   #done({ thread, answer, last, totals }: CodexState): RunEnd {
     const { jsonSchema, model } = this.#input;
-    const structured = jsonSchema ? parseJson(last) : undefined;
+    const structured = jsonSchema ? withoutOptionalNulls(parseJson(last), jsonSchema) : undefined;
     return {
       type: 'done',
       text: answer.text,
@@ -233,9 +238,9 @@ function notStarted(error: unknown): RunEnd {
 }
 
 /** The schema of the answer as a file in the run folder, where the agent may have put links. */
-function placeSchema(runFolder: string, place: Execution, schema: object): RunFile {
+function placeSchema(runFolder: string, place: Execution, schema: Fields): RunFile {
   const { root, rel } = grokAnchor(runFolder, place);
   const entry = [...rel, '.norv', `schema-${randomHex(8)}.json`];
-  createInSafely(root, entry, { data: JSON.stringify(schema), mode: 0o664 });
+  createInSafely(root, entry, { data: JSON.stringify(strictSchema(schema)), mode: 0o664 });
   return { path: join(root, ...entry), remove: () => unlinkSafely(root, entry) };
 }

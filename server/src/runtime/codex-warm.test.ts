@@ -151,15 +151,34 @@ it('hears only its own turn, and takes no warning for the end', async () => {
   await session.close();
 });
 
-it('keeps the reason why there is no thread for whoever asks first', async () => {
+it('keeps the reason why there is no thread for the first turn, and closes after a refused login', async () => {
   const refusal = { id: 1, error: { message: 'Not logged in' } };
   const { adapter, input } = testCodex([`read -r line; echo '${JSON.stringify(refusal)}'`, 'exec sleep 60']);
   const session = adapter.warm(input(''))!;
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
   const message = 'Codex ist nicht angemeldet: Not logged in — im Profil unter Harness anmelden.';
   expect(await talk(session, 'Hallo')).toEqual([{ type: 'error', message }]);
-  expect(await talk(session, 'Hallo?')).toEqual([{ type: 'error', message }]);
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  expect(session.open).toBe(false);
   const closed = session.close();
   vi.advanceTimersByTime(2000);
   await closed;
+});
+
+it.each(['interrupted', 'failed'])('reports the tokens of a turn that ends as %s', async (status) => {
+  const print = (line: object) => `echo '${JSON.stringify(line)}'`;
+  const tokenUsage = { total: { inputTokens: 700, outputTokens: 30 } };
+  const { adapter, input } = testCodex([
+    `read -r line; ${print({ id: 1, result: {} })}`,
+    `read -r line; read -r line; ${print({ id: 2, result: { thread: { id: 't1' } } })}`,
+    `read -r line; ${print({ id: 3, result: { turn: { id: 'u1' } } })}`,
+    print({ method: 'thread/tokenUsage/updated', params: { tokenUsage } }),
+    print({ method: 'turn/completed', params: { turn: { status } } }),
+    'cat',
+  ]);
+  const session = adapter.warm(input(''))!;
+  expect(endOf(await talk(session, 'Hallo'))).toMatchObject({
+    type: 'error',
+    usage: { tokensIn: 700, tokensOut: 30 },
+  });
+  await session.close();
 });

@@ -75,6 +75,8 @@ class CodexTurn implements RpcTurn {
   readonly #run: RpcRun;
   readonly #usage: (totals: TokenTotals | null) => RunUsage;
   readonly #answer = new AnswerText();
+  /** The completed messages. Unlike the streamed text, they omit an attempt whose connection broke. */
+  readonly #messages = new AnswerText();
   #id: string | null = null;
   #totals: TokenTotals | null = null;
   #error = '';
@@ -148,26 +150,36 @@ class CodexTurn implements RpcTurn {
 
   #completed(item: Fields): void {
     for (const event of changedFiles(item)) this.#run.push(event);
-    if (item.type !== 'agentMessage' || this.#answer.sawDelta) return;
+    const text = textOf(item.text);
+    if (item.type !== 'agentMessage' || !text) return;
+    this.#messages.callBegins();
+    this.#messages.add({ delta: text, fromDelta: false });
+    if (this.#answer.sawDelta) return;
     this.#answer.callBegins();
-    this.#say(textOf(item.text), false);
+    this.#say(text, false);
   }
 
   #say(delta: string, fromDelta: boolean): void {
     if (delta) this.#run.push({ type: 'text', delta: this.#answer.add({ delta, fromDelta }) });
   }
 
+  /** The costs of the model calls that an unfinished turn completed. The thread may never report them again. */
+  #usageSoFar(): { usage?: RunUsage } {
+    return this.#totals ? { usage: this.#usage(this.#totals) } : {};
+  }
+
   #endOf({ status, error }: Fields): RunEnd {
-    if (status === 'interrupted') return abortedEnd();
+    if (status === 'interrupted') return abortedEnd(this.#usageSoFar());
     if (status === 'failed') {
       const { message, codexErrorInfo } = fields(error);
       const text = textOf(message) || this.#error || 'Codex: Turn fehlgeschlagen';
       const limit = codexLimitFromInfo(codexErrorInfo) ?? this.#limit;
-      return { type: 'error', ...(limit ? { message: text, limit } : { message: loginHint(text) }) };
+      const failure = limit ? { message: text, limit } : { message: loginHint(text) };
+      return { type: 'error', ...failure, ...this.#usageSoFar() };
     }
     return {
       type: 'done',
-      text: this.#answer.text,
+      text: this.#messages.text || this.#answer.text,
       usage: this.#usage(this.#totals),
       sessionRef: sessionRefWith('codex', this.#thread),
     };

@@ -31,7 +31,7 @@ import {
 } from './grok-tools.ts';
 import { acpServers, agentProfile, grokWarm } from './grok-warm.ts';
 import { mcpServer, toml } from './mcp-servers.ts';
-import { lastWords, readCliLine, readLines } from './output.ts';
+import { exitText, lastWords, readCliLine, readLines } from './output.ts';
 import type { PriceList } from './prices.ts';
 
 export interface GrokCliOptions {
@@ -273,14 +273,14 @@ class ColdRun {
       }
     });
     cli.on('error', (error) => this.#end(held ?? notStarted(error)));
-    cli.on('close', (code) => {
+    cli.on('close', (code, signal) => {
       if (held) return this.#end(held);
       if (over || this.#ended) return;
       if (this.#cancelled) return this.#end(abortedEnd());
       if (stuck && !resumed) return this.#end(grokFailure('Grok verlangt eine Anmeldung (Browser-Login).'));
       const tail = said();
       if (resumed && !worked && !grokLimitFromText(tail)) return this.#tryAgain();
-      this.#end(grokFailure(tail || `Grok-CLI beendet (Code ${code}) ohne Ergebnis.`));
+      this.#end(grokFailure(tail || `Grok-CLI beendet (${exitText(code, signal)}) ohne Ergebnis.`));
     });
   }
 

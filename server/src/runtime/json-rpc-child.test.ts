@@ -86,7 +86,7 @@ describe('a conversation in JSON-RPC', () => {
       ['printf "eins\\nzwei\\ndrei\\nvier\\n" >&2', 'exit 3'],
       'Codex beendet (Code 3). zwei drei vier',
     ],
-    ['is killed', ['kill -9 $$'], 'Codex beendet (Code null).'],
+    ['is killed', ['kill -9 $$'], 'Codex beendet (Signal SIGKILL).'],
   ])('tells every waiting request when the process %s', async (_case, script, reason) => {
     const { rpc, onGone } = talk([read, read, ...script]);
     const answers = await Promise.all([rpc.request('eins', {}), rpc.request('zwei', {})]);

@@ -1,6 +1,6 @@
 import { type Fields, fields } from '@norv/shared/json';
 import type { RuntimeProcess } from './adapter.ts';
-import { lastWords, notUnderstood, readCliLine, readLines, textOf } from './output.ts';
+import { exitText, lastWords, notUnderstood, readCliLine, readLines, textOf } from './output.ts';
 
 /** How long a process may take to end by itself. */
 const LEAVE_MS = 2000;
@@ -83,9 +83,9 @@ export function jsonRpcChild(
   child.stdin.on('error', ({ message }) => gone(`${label} nicht mehr erreichbar: ${message}`));
   child.on('error', ({ message }) => gone(`${label}-CLI konnte nicht gestartet werden: ${message}`));
   const ended = new Promise<void>((resolve) => {
-    child.on('close', (code) => {
+    child.on('close', (code, signal) => {
       closed = true;
-      gone(`${label} beendet (Code ${code}). ${said()}`.trim());
+      gone(`${label} beendet (${exitText(code, signal)}). ${said()}`.trim());
       resolve();
     });
   });

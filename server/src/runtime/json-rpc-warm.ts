@@ -27,6 +27,7 @@ export interface RpcDialect {
   connect(rpc: RpcChild): Promise<RpcSession>;
   turn(rpc: RpcChild, session: string, run: RpcRun): RpcTurn;
   reply(method: string, params: Fields): RpcReply;
+  /** Adds advice to an error text that indicates a refused login, and returns any other text unchanged. */
   loginHint(text: string): string;
 }
 
@@ -78,6 +79,9 @@ export class RpcWarm implements WarmSession {
   #untold: string | undefined;
   #named = false;
   #current: Current | null = null;
+  /** Set if `close` was called while a cancelled turn had not reported its costs yet. Called when that turn ends. */
+  #onTurnEnd: (() => void) | null = null;
+  #closing: Promise<void> | null = null;
 
   constructor(process: RuntimeProcess, dialect: RpcDialect, { fresh, contextWithoutSession }: Origin) {
     this.#process = process;
@@ -96,7 +100,7 @@ export class RpcWarm implements WarmSession {
   }
 
   get open(): boolean {
-    return this.#rpc.open;
+    return this.#rpc.open && this.#closing === null;
   }
 
   turn(prompt: string): RunHandle {
@@ -109,7 +113,17 @@ export class RpcWarm implements WarmSession {
   }
 
   close(): Promise<void> {
-    return this.#rpc.close();
+    this.#closing ??= this.#closeAfterCancelledTurn();
+    return this.#closing;
+  }
+
+  async #closeAfterCancelledTurn(): Promise<void> {
+    if (this.#current?.cancelled) {
+      await new Promise<void>((resolve) => {
+        this.#onTurnEnd = resolve;
+      });
+    }
+    await this.#rpc.close();
   }
 
   async #carry(current: Current, prompt: string): Promise<void> {
@@ -157,5 +171,9 @@ export class RpcWarm implements WarmSession {
     const { usage } = end;
     current.events.push(current.cancelled ? abortedEnd(usage && { usage }) : end);
     current.events.close();
+    this.#onTurnEnd?.();
+    // The process keeps the login that it was started with, so every later turn would be refused too.
+    const isLoginRefused = end.type === 'error' && this.#dialect.loginHint(end.message) !== end.message;
+    if (isLoginRefused) void this.close();
   }
 }

@@ -61,6 +61,12 @@ export function lastWords(stream: Readable, heard?: (tail: string) => void): () 
   return () => tail.trim().split('\n').slice(-3).join(' ');
 }
 
+/** How a process ended, for an error message. A process that a signal ended has no exit code. */
+export function exitText(code: number | null, signal?: string | null): string {
+  if (code !== null) return `Code ${code}`;
+  return signal ? `Signal ${signal}` : 'durch ein Signal';
+}
+
 /** The object in a line of output; an empty one where there is none. */
 export function readCliLine(line: string): Fields {
   return fields(parseJson(line));

@@ -5,6 +5,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
+import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
 
 /**
@@ -21,6 +22,7 @@ export async function archiveAgent(engine: Engine, agentId: string): Promise<{ o
   }
   const chatId = store.chatForAgent(agentId, OWNER_ID)?.id ?? null;
 
+  const stoppedChats = stopTurns(engine, agentId);
   const ended = endWork(engine, agent);
   const archive = moveAway(engine, agent);
   store.audit('human', 'agent.archived', agentId, { name: agent.name, archive });
@@ -31,7 +33,10 @@ export async function archiveAgent(engine: Engine, agentId: string): Promise<{ o
     engine.publicLinks.forgetTasks((taskId) => store.task(taskId)?.agentId === agentId);
   });
 
-  await Promise.all([engine.closeWarmForAgent(agentId), removeComputers(engine, agentId)]);
+  await Promise.all([
+    engine.closeWarmForAgent(agentId),
+    afterStoppedTurns(engine, stoppedChats, () => removeComputers(engine, agentId)),
+  ]);
   config.archiveWork(agent, archive);
   return { ok: true, archive };
 }
@@ -50,15 +55,21 @@ function moveAway({ store, config }: Engine, agent: Agent): string {
   }
 }
 
-/** Stops and calls off all that the agent does or would do. Returns the tasks of whose end nobody hears otherwise. */
-function endWork(engine: Engine, { id, name }: Agent): string[] {
-  const { store, active, starting, groups, tasks, routines, live, artifacts } = engine;
-  const reason = `${name} wurde gelöscht.`;
-  // In a round it may be speaking right now.
+/** Stops the agent's turns, also one in a round. Returns the chats in which it may have been speaking. */
+function stopTurns(engine: Engine, agentId: string): Set<string> {
+  const { store, active, starting } = engine;
   const speaking = [...active, ...starting].flatMap(([chatId, turn]) =>
-    turn.agentId === id ? [chatId] : [],
+    turn.agentId === agentId ? [chatId] : [],
   );
-  for (const chatId of new Set([...store.chatIdsForAgent(id), ...speaking])) engine.stop(chatId);
+  const chatIds = new Set([...store.chatIdsForAgent(agentId), ...speaking]);
+  for (const chatId of chatIds) engine.stop(chatId);
+  return chatIds;
+}
+
+/** Calls off everything else that the agent does or would do. Returns the tasks of whose end nobody hears otherwise. */
+function endWork(engine: Engine, { id, name }: Agent): string[] {
+  const { store, groups, tasks, routines, live, artifacts } = engine;
+  const reason = `${name} wurde gelöscht.`;
   attempt('Runden verlassen', () => groups.agentArchived(id));
 
   const unfinished = store.unfinishedTasks(id);

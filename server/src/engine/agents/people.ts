@@ -5,6 +5,7 @@ import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { computerKey } from '#services/computers/keys.ts';
 import { afterAll, endChatWork } from '../chats/delete-chat.ts';
+import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
 
 /** The new person begins with a chat with every shared agent. */
@@ -92,10 +93,14 @@ function endChats(engine: Engine, userId: string): Promise<void>[] {
   });
 }
 
-function removeComputers({ store, computer }: Engine, userId: string): (Promise<void> | undefined)[] {
+function removeComputers(engine: Engine, userId: string): (Promise<void> | undefined)[] {
+  const { store, computer, active } = engine;
+  const stoppedChats = [...active.keys()].filter((chatId) => store.chatOwner(chatId) === userId);
   return store.agents().map(({ id }) =>
-    computer?.remove(computerKey(id, userId)).catch((error) => {
-      console.warn('[norvd] Container entfernen', error);
-    }),
+    afterStoppedTurns(engine, stoppedChats, () =>
+      computer?.remove(computerKey(id, userId)).catch((error) => {
+        console.warn('[norvd] Container entfernen', error);
+      }),
+    ),
   );
 }

@@ -10,10 +10,11 @@ import { randomUUID } from 'node:crypto';
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { atMost } from '#base/at-most.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '../index.ts';
 import type { CallEngine, CallTurn } from '../types.ts';
-import { atMost, type CallLine, closeLine, openLine, type Sent, turnOnLine } from './call-line.ts';
+import { type CallLine, lineProcess, openLine } from './call-line.ts';
 
 /** How long the queue waits after a call for what still runs, twice. */
 const LEAVE_MS = 5000;
@@ -59,18 +60,15 @@ class Call implements CallEngine {
   turn(prompt: string, turn: CallTurn): { cancel(): void } {
     turn.startedAt ??= this.#engine.now().toISOString();
     turn.utteranceId ??= randomUUID();
-    const sent: Sent = { handle: null };
+    const stop = new AbortController();
     const cancel = () => {
       turn.cancelled = true;
-      const { active } = this.#engine;
-      const running = active.get(this.#chat.id);
-      if (sent.handle) sent.handle.cancel();
-      else if (turn.runId && running?.runId === turn.runId) running.cancel();
+      stop.abort();
     };
     this.#turns = this.#turns.then(async () => {
       this.#cancelCurrent = cancel;
       try {
-        await this.#run(prompt, turn, sent);
+        await this.#run(prompt, turn, stop);
       } catch (error) {
         console.error('[norvd] Anruf-Turn', error);
         turn.onObstacle(`Fehler: ${errorText(error)}`);
@@ -111,24 +109,18 @@ class Call implements CallEngine {
     return this.#ended || !agent ? null : openLine(this.#engine, agent, this.#chat);
   }
 
-  async #run(prompt: string, turn: CallTurn, sent: Sent): Promise<void> {
+  async #run(prompt: string, turn: CallTurn, stop: AbortController): Promise<void> {
     const line = await this.#line.promise;
     // After the call the chat belongs to others.
     if (turn.cancelled || this.#ended) {
       turn.onEnd({ text: '', end: null });
       return;
     }
-    if (line?.session.open) {
-      const agent = this.#agentNow();
-      if (agent && this.#mayRun(agent)) {
-        const same = agent.harness === line.harness;
-        if (same && (await turnOnLine(this.#engine, agent, this.#chat, line, prompt, turn, sent))) return;
-        // Every later turn starts its own process as well.
-        await closeLine(line);
-      }
-    }
-    // This also says what keeps the agent from running.
-    await this.#engine.runAgent(this.#chat, prompt, { call: turn });
+    await this.#engine.runAgent(this.#chat, prompt, {
+      call: turn,
+      stop,
+      ...(line && { ownProcess: (begun) => lineProcess(line, turn, begun) }),
+    });
   }
 
   /** With the harness that runs now. */
@@ -136,11 +128,6 @@ class Call implements CallEngine {
     const { store, harnessOrder } = this.#engine;
     const agent = store.archived(this.#agentId) ? null : store.agent(this.#agentId);
     return agent && harnessOrder.effective(agent, this.#engine.forOwner(this.#chat.id));
-  }
-
-  #mayRun(agent: Agent): boolean {
-    const engine = this.#engine;
-    return engine.runObstacle(agent, engine.forOwner(this.#chat.id)) === null && engine.norvRemaining() > 0;
   }
 }
 

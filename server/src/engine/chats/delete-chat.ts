@@ -8,6 +8,7 @@ import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { roundComputerKey } from '#services/computers/keys.ts';
 import type { Engine } from '../index.ts';
+import { afterStoppedTurns } from './queue.ts';
 
 export function deleteChat(engine: Engine, chatId: string): { ok: true; replacement: Chat | null } {
   const { store, groups, memory, publicLinks } = engine;
@@ -72,11 +73,14 @@ export function endChatWork(
 }
 
 /** Only their private folders go with them: a round's files stay, like those of any deleted chat. */
-function removeRoundComputers({ store, computer, config }: Engine, chatId: string): void {
+function removeRoundComputers(engine: Engine, chatId: string): void {
+  const { store, computer, config } = engine;
   const removals = store.roundAgentIds(chatId).map((agentId) =>
-    computer?.remove(roundComputerKey(agentId, chatId)).catch((error) => {
-      console.warn('[norvd] Computer der Runde entfernen', error);
-    }),
+    afterStoppedTurns(engine, [chatId], () =>
+      computer?.remove(roundComputerKey(agentId, chatId)).catch((error) => {
+        console.warn('[norvd] Computer der Runde entfernen', error);
+      }),
+    ),
   );
   afterAll(removals, () => config.removeRoundPrivate(chatId), 'Private Ordner der Runde löschen');
 }

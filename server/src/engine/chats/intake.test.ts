@@ -140,10 +140,10 @@ describe('the stop command', () => {
 
   it('reaches a turn whose computer is still starting', () => {
     const { engine, chat, agent } = chatting();
-    const turn = { agentId: agent.id, cancelled: false };
+    const turn = { agentId: agent.id, stop: new AbortController() };
     engine.starting.set(chat.id, turn);
     expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt.');
-    expect(turn.cancelled).toBe(true);
+    expect(turn.stop.signal.aborted).toBe(true);
   });
 
   it('leaves what waits in the queue', async () => {

@@ -1,5 +1,6 @@
 /** One turn at a time in each chat. */
 
+import { atMost } from '#base/at-most.ts';
 import type { Engine } from '../index.ts';
 
 /**
@@ -19,13 +20,30 @@ export function enqueue({ queues }: Pick<Engine, 'queues'>, key: string, job: ()
   queues.set(key, tail);
 }
 
-/** Reaches a turn whose computer is still starting, too: its mark keeps the harness from starting. */
+/** Stops the chat's turn, also one whose computer is still starting. Returns whether there was one. */
 export function stop({ active, starting }: Pick<Engine, 'active' | 'starting'>, chatId: string): boolean {
   const coming = starting.get(chatId);
-  if (coming) coming.cancelled = true;
+  coming?.stop.abort();
   const running = active.get(chatId);
   running?.cancel();
   return Boolean(coming ?? running);
+}
+
+/** How long a stopped harness may take to report its costs. One that ignores the interrupt gets a signal after 3 s. */
+const STOPPED_TURN_MS = 5000;
+
+/**
+ * Runs `step` once the stopped turns of these chats have ended, and at once if none is running. Use it to remove a
+ * computer: that kills the harness inside, whose costs would otherwise never be reported.
+ */
+export function afterStoppedTurns<T>(
+  { active, queues }: Pick<Engine, 'active' | 'queues'>,
+  chatIds: Iterable<string>,
+  step: () => Promise<T> | undefined,
+): Promise<T | undefined> | undefined {
+  const running = [...chatIds].filter((chatId) => active.has(chatId));
+  if (running.length === 0) return step();
+  return atMost(STOPPED_TURN_MS, Promise.all(running.map((chatId) => queues.get(chatId)))).then(step);
 }
 
 /** Waits until no chat has anything to do, no task runs and nothing works in the background. */

@@ -18,6 +18,11 @@ export function tokenSet({ vault }: Pick<Engine, 'vault'>): boolean {
   return vault.systemSet(TARGET, TOKEN);
 }
 
+/** Changes whenever the stored token does. Null without one. */
+export function tokenVersion({ vault }: Pick<Engine, 'vault'>): string | null {
+  return vault.systemVersion(TARGET, TOKEN);
+}
+
 /** For runs on this machine; without one the CLI uses its own. */
 export function hostLoginEnv({ vault }: Pick<Engine, 'vault'>): Login | null {
   const token = vault.systemResolve(TARGET, TOKEN, { agentId: null });

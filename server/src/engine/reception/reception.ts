@@ -179,7 +179,8 @@ async function think(
   input: HelperRunInput,
 ): Promise<HelperRunResult> {
   const { store, starting, active, harnessOrder } = engine;
-  const mark: StartingTurn = { agentId: null, cancelled: false };
+  const mark: StartingTurn = { agentId: null, stop: new AbortController() };
+  const { signal } = mark.stop;
   // The first agent is made beside the chat's queue: a turn of the chat may be on its way or running.
   if (!starting.has(chat.id)) starting.set(chat.id, mark);
   const other = active.get(chat.id);
@@ -193,17 +194,17 @@ async function think(
         own = {
           runId,
           cancel: () => {
-            mark.cancelled = true;
+            mark.stop.abort();
             cancel();
             other?.cancel();
           },
         };
         active.set(chat.id, own);
-        if (mark.cancelled) cancel();
+        if (signal.aborted) cancel();
       },
     });
     // It was faster than whoever stopped it, who must not get an answer any more.
-    if (mark.cancelled && run.end) return { ...run, end: abortedEnd({ usage: run.end.usage }) };
+    if (signal.aborted && run.end) return { ...run, end: abortedEnd({ usage: run.end.usage }) };
     return run;
   } finally {
     takeOut(engine, { chat, mark });

@@ -18,8 +18,9 @@ export async function newProcess(
   const { agent, chat, runtime, budgetLeftEur, options } = turn;
   const { group = null } = options;
   const turnTools = buildTools(engine, turn, counters);
-  const { release, ...equipment } = await equip(engine, agent, chat, turnTools, group);
+  const { startOptions, ...equipment } = await equip(engine, agent, chat, turnTools, group);
   return {
+    ...equipment,
     gate: turnTools.gate,
     toolHash: toolHash([...turnTools.tools, ...turnTools.apps]),
     system: null,
@@ -30,7 +31,7 @@ export async function newProcess(
     start: ({ input, system, sessionRef, readHistory, attachments }) => {
       const history = readHistory();
       return runtime.start({
-        ...equipment,
+        ...startOptions,
         // The adapter adds the history if a stored session is gone. Without a stored session, add it here, since
         // the chat may still have messages. A round's prompt already contains the history.
         prompt: sessionRef || group ? input : withContext(input, history),
@@ -42,8 +43,6 @@ export async function newProcess(
         ...(history && { contextWithoutSession: history }),
       });
     },
-    release,
-    discard: null,
   };
 }
 

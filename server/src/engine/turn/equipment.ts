@@ -3,24 +3,32 @@ import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
+import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { GroupRun } from '#neighbours/rounds.ts';
 import type { Execution, RuntimeTools } from '#runtime/adapter.ts';
+import { STOPPED } from '#services/chat-tools/check.ts';
 import type { Attached } from '#services/chat-tools/index.ts';
 import type { Engine } from '../index.ts';
 import type { RunLocation, TurnTools } from '../types.ts';
 
 /** The resources of one harness process: where it runs and which tools it can reach. */
 export interface Equipment {
-  tools: RuntimeTools;
-  execution?: Execution;
-  cwd: string;
+  startOptions: { tools: RuntimeTools; execution?: Execution; cwd: string };
+  /** Why the process runs without the computer that it should have. */
+  withoutComputer: string | null;
+  /**
+   * Call with a turn's stop signal before sending the turn. Once it fires, tool calls that wait are aborted and new
+   * ones are refused, until the next turn is bound.
+   */
+  bindToTurn(stopped: AbortSignal): void;
   /** Unregisters the tools and releases the computer. Call exactly once. */
   release(): void;
 }
 
 /**
  * Registers the tools and acquires the run's location. Throws if the agent's computer is refused, because the run
- * must not fall back to another location. Releases everything if it throws.
+ * must not fall back to another location, and as soon as the chat's turn is stopped. Releases everything if it throws.
  */
 export async function equip(
   engine: Engine,
@@ -30,7 +38,9 @@ export async function equip(
   group: GroupRun | null,
 ): Promise<Equipment> {
   const { store, mcp, chatRun, config, webLogins } = engine;
-  const access = mcp.register(tools, {
+  let turnStopped: AbortSignal | null = null;
+  const guard = (tool: McpToolDef) => obeyingStop(tool, () => turnStopped);
+  const access = mcp.register(tools.map(guard), {
     userId: engine.maskUserFor(chat.id),
     // Send progress notifications: a tool call may wait for a person longer than the harness's idle timeout.
     progress: WAITS_FOR_PEOPLE,
@@ -50,27 +60,62 @@ export async function equip(
   try {
     const key = engine.computerKeyFor(agent.id, chat.id, store.chatOwner(chat.id) ?? OWNER_ID);
     const browser = gate !== null && engine.chatBrowser(key);
-    location = await engine.runLocation(agent, { key, browser, lazyBrowser: true });
+    const pending = engine.runLocation(agent, { key, browser, lazyBrowser: true });
+    location = await unlessStopped(pending, engine.starting.get(chat.id)?.stop.signal);
     if (location.refused) throw new Error(location.refused);
+    if (location.withoutComputer) console.warn(`[norvd] ${agent.name}: ${location.withoutComputer}`);
     if (gate) {
       chatRun.located(gate, location);
-      attached = chatRun.attach(gate, location, apps);
+      attached = chatRun.attach(gate, location, apps.map(guard));
     }
     const { release: _release, ...attachedTools } = attached ?? {};
     return {
-      tools: {
-        // The built-in tools depend on the location, which decides whether there is a shell.
-        ...engine.chatBuiltin(agent, chat, group, gate),
-        norvMcpUrl: `${location.norvUrl}/mcp/${access.token}`,
-        norvAllowed: allowed,
-        ...attachedTools,
+      startOptions: {
+        tools: {
+          // The built-in tools depend on the location, which decides whether there is a shell.
+          ...engine.chatBuiltin(agent, chat, group, gate),
+          norvMcpUrl: `${location.norvUrl}/mcp/${access.token}`,
+          norvAllowed: allowed,
+          ...attachedTools,
+        },
+        execution: location.execution,
+        cwd: join(config.keyWorkDir(key), 'chat'),
       },
-      execution: location.execution,
-      cwd: join(config.keyWorkDir(key), 'chat'),
+      withoutComputer: location.withoutComputer,
+      bindToTurn: (stopped) => {
+        turnStopped = stopped;
+      },
       release,
     };
   } catch (error) {
     release();
     throw error;
   }
+}
+
+/** Rejects as soon as the signal fires. The computer then finishes starting, and is released when it arrives. */
+function unlessStopped(pending: Promise<RunLocation>, stopped?: AbortSignal): Promise<RunLocation> {
+  return new Promise((resolve, reject) => {
+    const onStop = () => reject(new Error(STOPPED));
+    if (stopped?.aborted) onStop();
+    stopped?.addEventListener('abort', onStop);
+    pending
+      .then((location) => (stopped?.aborted ? location.free() : resolve(location)))
+      .catch(reject)
+      .finally(() => stopped?.removeEventListener('abort', onStop));
+  });
+}
+
+/** Wraps a tool so that it obeys the stop of the current turn, even if the harness does not. */
+function obeyingStop(tool: McpToolDef, turnStopped: () => AbortSignal | null): McpToolDef {
+  return {
+    ...tool,
+    handler: async (args, meta) => {
+      const stopped = turnStopped();
+      if (!stopped) return tool.handler(args, meta);
+      // The approval tool must answer in the harness's format, so it refuses by itself when its signal has fired.
+      if (stopped.aborted && tool.name !== APPROVAL_TOOL) return STOPPED;
+      return tool.handler(args, { ...meta, signal: AbortSignal.any([meta.signal, stopped]) });
+    },
+  };
 }

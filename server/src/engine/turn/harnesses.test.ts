@@ -58,3 +58,18 @@ it('lets the next harness answer where one has no quota left, in the same bubble
   expect(engine.store.messages(chat.id).filter(({ author }) => author === 'agent')).toHaveLength(1);
   expect(engine.store.sessionRef(chat.id)).toMatch(/^grok:/);
 });
+
+it.each<Harness>(['claude', 'codex'])('stores only the second try of an answer of %s', async (harness) => {
+  const { ask } = await chatWith(harness);
+  expect((await ask('Preis?\n#half Es sind 50\n#say Es sind 500.')).text).toBe('Es sind 500.');
+});
+
+it('runs Codex cold while a key is stored', async () => {
+  const { engine, ask, starts } = await chatWith('codex');
+  await ask('Eins');
+  expect(engine.warmChats.size).toBe(1);
+  engine.harness.setApiKey('codex', `sk-${'a'.repeat(40)}`);
+  expect((await ask('Zwei')).text).toBe('Du schreibst „Zwei“, davor „Eins“.');
+  expect(engine.warmChats.size).toBe(0);
+  expect(starts()).toHaveLength(2);
+});

@@ -3,8 +3,9 @@
 import { errorText } from '@norv/shared/errors';
 import { withContext } from '#runtime/adapter.ts';
 import type { Engine } from '../index.ts';
+import type { ChatWarm } from '../types.ts';
 import { touchWarm } from '../warm/warm.ts';
-import type { Carrier, Turn } from './turn.ts';
+import { type Carrier, isStopped, type Turn } from './turn.ts';
 
 /** Returns the chat's warm process, starting it if needed. Null if the turn needs a new process instead. */
 export async function keptProcess(engine: Engine, turn: Turn): Promise<Carrier | null> {
@@ -14,7 +15,7 @@ export async function keptProcess(engine: Engine, turn: Turn): Promise<Carrier |
   const warm = await engine
     .warmChat(agent, chat, runtime, options.messageId ?? null, withTools)
     .catch((error) => {
-      console.warn('[norvd] warmer Chat-Prozess nicht gestartet —', errorText(error));
+      if (!isStopped(turn)) console.warn('[norvd] warmer Chat-Prozess nicht gestartet —', errorText(error));
       return null;
     });
   if (!warm) return null;
@@ -23,7 +24,10 @@ export async function keptProcess(engine: Engine, turn: Turn): Promise<Carrier |
   Object.assign(warm.ctx, { fromMessage, original, runId });
   warm.busy = true;
   const isFirstTurn = warm.turns === 0;
+  const isCurrent = () => engine.warmChats.get(chat.id) === warm;
   return {
+    withoutComputer: warm.withoutComputer,
+    bindToTurn: warm.bindToTurn,
     gate: warm.gate,
     toolHash: warm.toolHash,
     system: warm === previousWarm ? null : warm.system,
@@ -36,17 +40,27 @@ export async function keptProcess(engine: Engine, turn: Turn): Promise<Carrier |
     },
     release: () => {
       warm.busy = false;
-      if (engine.warmChats.get(chat.id) !== warm) return;
-      if (!warm.gate?.timedOut) {
-        touchWarm(engine, chat.id, warm);
-        return;
-      }
-      // An approval timed out. A late decision starts a new turn, which needs new tools, so close the process.
-      warm.gate.timedOut = false;
-      void engine.closeWarm(chat.id);
+      if (!isCurrent()) return;
+      if (canServeNextTurn(warm)) touchWarm(engine, chat.id, warm);
+      else void engine.closeWarm(chat.id);
     },
-    discard: isFirstTurn ? () => engine.closeWarm(chat.id) : null,
+    fallback: {
+      // Only a new process can fall back to another session or login, or replace one that has died.
+      isUseful: () => isFirstTurn || (isCurrent() && !warm.session.open),
+      discard: (reason) => {
+        console.warn('[norvd] warmer Chat-Prozess gescheitert, Turn läuft kalt —', reason);
+        return engine.closeWarm(chat.id);
+      },
+    },
   };
+}
+
+/**
+ * A process that runs without its computer is not kept, so that the next turn tries the computer again. Neither is
+ * one whose approval timed out: a late decision starts a new turn, which needs new tools.
+ */
+function canServeNextTurn({ session, withoutComputer, gate }: ChatWarm): boolean {
+  return session.open && withoutComputer === null && !gate?.timedOut;
 }
 
 /**

@@ -31,9 +31,9 @@ export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
   }
 }
 
-/** The answer's text. Some harnesses do not stream a short answer and send it only in the final event. */
+/** The answer's text: that of the final event if there is one, since the streamed text may hold abandoned attempts. */
 export function said({ text }: Answer, end: RunEnd | null): string {
-  return text || (end?.type === 'done' ? end.text : '');
+  return (end?.type === 'done' && end.text) || text;
 }
 
 function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer: Answer, end: RunEnd): void {

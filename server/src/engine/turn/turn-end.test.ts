@@ -36,8 +36,14 @@ function answering() {
 
 describe('the end of a turn', () => {
   it.each([
-    ['keeps what was streamed', 'Gestreamt', done, undefined, 'Gestreamt'],
-    ['takes the end when nothing was', '', done, undefined, 'Ganz'],
+    ['prefers the text of the final event', 'Gestreamt', done, undefined, 'Ganz'],
+    [
+      'keeps the streamed text if the final event has none',
+      'Gestreamt',
+      { ...done, text: '' },
+      undefined,
+      'Gestreamt',
+    ],
     ['takes an empty last text for what it is', 'Gestreamt', done, '', ''],
   ])('%s', (_case, text, end, finalText, shown) => {
     const { store, events, chat, bubble, finish, run } = answering();

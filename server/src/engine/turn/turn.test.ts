@@ -1,6 +1,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { Artifact } from '@norv/shared/records/artifact';
 import { describe, expect, it, vi } from 'vitest';
+import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
 import { testTask } from '#db/store/testing.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
 import { MockAdapter } from '#runtime/mock.ts';
@@ -216,4 +217,11 @@ it.each([
   expect(engine.foreignTurns.has(chat.id)).toBe(foreign);
   await ask('Und?');
   expect(engine.foreignTurns.has(chat.id)).toBe(false);
+});
+
+it('registers its tools with progress notifications, without which the harness gives up on a waiting card', async () => {
+  const { engine, ask } = await talkingChat({ runtime: scripted([DONE]) });
+  const register = vi.spyOn(engine.mcp, 'register');
+  await ask('Hallo');
+  expect(register.mock.calls.map(([, info]) => info?.progress)).toEqual([WAITS_FOR_PEOPLE]);
 });

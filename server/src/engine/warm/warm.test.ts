@@ -92,3 +92,52 @@ it('starts no process for a turn that was stopped while its computer started', a
   expect(computer.inUse(agent.id)).toBe(0);
   expect(await ask('Zwei')).toMatchObject({ status: 'done' });
 });
+
+it('answers in a new process when the message meets one that has just died', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { runtime } = standInClaude();
+  const launch = vi.spyOn(runtime, 'launch');
+  const { engine, chat, ask } = await talkingChat({ runtime });
+  await ask('Eins');
+  const { session } = engine.warmChats.get(chat.id)!;
+  const turn = session.turn.bind(session);
+  session.turn = (prompt) => {
+    process.kill(launch.mock.results[0]?.value.pid, 'SIGKILL');
+    return turn(prompt);
+  };
+  expect(await ask('Zwei')).toMatchObject({ text: 'Du schreibst „Zwei“, davor „Eins“.', status: 'done' });
+});
+
+it('replaces the process when the token changes, and closes it when the login is refused', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { runtime, starts } = standInClaude();
+  const { engine, ask } = await talkingChat({ runtime });
+  for (const token of ['erstes-token', 'zweites-token']) {
+    engine.vault.setSystem('claude-login', 'CLAUDE_CODE_OAUTH_TOKEN', token);
+    await ask('Hallo');
+  }
+  expect(starts()).toHaveLength(2);
+
+  vi.spyOn(runtime, 'hasOwnLogin').mockReturnValue(false);
+  const text = 'Fehler: Failed to authenticate: 401 OAuth token has been revoked';
+  expect(await ask('Hallo\n#fail login')).toMatchObject({ text, status: 'error' });
+  expect(engine.warmChats.size).toBe(0);
+});
+
+it('tells the chat and the log that the computer did not start, and keeps no process on the host', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const computer = new FakeComputers();
+  computer.failure = new Error('kein Platz');
+  const { runtime } = standInClaude();
+  const cfg = { claudeLocation: 'container' } as const;
+  const { engine, chat, ask } = await talkingChat({ runtime, cfg, with: { computer } });
+  expect(await ask('Hallo')).toMatchObject({ status: 'done' });
+
+  const text = 'Computer konnte nicht starten: kein Platz';
+  expect(engine.store.messages(chat.id).filter(({ author }) => author === 'system')).toMatchObject([
+    { text },
+  ]);
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining(text));
+  expect(engine.warmChats.size).toBe(0);
+  await engine.closeWarm(chat.id);
+});

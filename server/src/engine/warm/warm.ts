@@ -13,6 +13,7 @@ import type { RuntimeAdapter } from '#runtime/adapter.ts';
 import { readBudgetSettings } from '#services/budget/settings.ts';
 import { type ChatGate, connectorsOf } from '#services/chat-tools/gate.ts';
 import type { Engine } from '../index.ts';
+import { tokenVersion } from '../place/login.ts';
 import { modelOf } from '../turn/cold.ts';
 import { equip } from '../turn/equipment.ts';
 import { beforeText, EXCERPT_MESSAGES } from '../turn/prepare.ts';
@@ -66,6 +67,8 @@ export async function warmChat(
     busy: false,
     lastUsed: spawnedMs,
     timer: null,
+    withoutComputer: spawned.withoutComputer,
+    bindToTurn: spawned.bindToTurn,
     release: spawned.release,
   };
   engine.warmChats.set(chat.id, warm);
@@ -85,6 +88,7 @@ function restartKey(
   const { enabled, monthlyEur } = readBudgetSettings(engine.store);
   return JSON.stringify([
     runtime.name,
+    agent.harness === 'claude' ? tokenVersion(engine) : engine.harness.apiKeyVersion(agent.harness),
     modelOf(engine, agent),
     hash,
     allowed,
@@ -120,7 +124,10 @@ export function touchWarm(engine: Engine, chatId: string, warm: ChatWarm): void 
   }, engine.cfg.warmChatIdleMs).unref();
 }
 
-/** Also for calls, which bring a process of their own. Null where none can stay, and for a turn that was stopped. */
+/**
+ * Starts a warm process for a chat or a call. Returns null if the harness cannot keep one here. Throws if the start
+ * fails or the chat's turn is stopped meanwhile.
+ */
 export async function spawnWarm(
   engine: Engine,
   agent: Agent,
@@ -130,26 +137,25 @@ export async function spawnWarm(
   exclude: string | null,
 ): Promise<SpawnedWarm | null> {
   if (!runtime.warm) return null;
+  // `codex app-server` ignores CODEX_API_KEY, so only a cold run can use a stored key.
+  if (runtime.name === 'codex-cli' && engine.harness.apiKeySet('codex')) return null;
   const { store } = engine;
-  const { release, ...place } = await equip(engine, agent, chat, built, null);
-  if (engine.starting.get(chat.id)?.cancelled) {
-    release();
-    return null;
-  }
+  const { startOptions, ...equipment } = await equip(engine, agent, chat, built, null);
+  const { release } = equipment;
   try {
     const project = engine.projects.context(chat.projectId);
     const system = engine.chatSystem(agent, chat, store.principalOf(chat.id), project, null, built.gate);
     const before = engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, exclude);
     const context = beforeText(before);
     const session = runtime.warm({
-      ...place,
+      ...startOptions,
       system,
       model: modelOf(engine, agent),
       sessionRef: store.sessionRef(chat.id),
       maxBudgetUsd: engine.maxBudgetUsd(engine.norvRemaining()),
       ...(context && { contextWithoutSession: context }),
     });
-    if (session) return { session, system, before, release };
+    if (session) return { ...equipment, session, system, before };
   } catch (error) {
     release();
     throw error;

@@ -71,7 +71,7 @@ export interface ChatGate {
   downloads: boolean;
   /** A wait ran out: every further call of this turn is refused. */
   paused: boolean;
-  /** The same for the engine, which ends the process after the turn and clears the mark. */
+  /** The same for the engine, which ends the process after the turn. */
   timedOut: boolean;
 }
 

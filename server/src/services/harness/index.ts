@@ -84,6 +84,11 @@ export class HarnessService {
     return harness !== 'claude' && this.#engine.vault.systemSet(target(harness), keyName(harness));
   }
 
+  /** Changes whenever the stored key does. Null without one. */
+  apiKeyVersion(harness: Harness): string | null {
+    return harness === 'claude' ? null : this.#engine.vault.systemVersion(target(harness), keyName(harness));
+  }
+
   /** Null or blanks take it away. */
   setApiKey(harness: Harness, key: string | null): void {
     if (harness === 'claude') {

@@ -1,0 +1,145 @@
+/**
+ * A scripted model on 127.0.0.1 for the real agent command lines. It serves the two streaming interfaces that they
+ * call, `POST /v1/messages` (Claude) and `POST /v1/responses` (Codex), and asks a script for each reply.
+ */
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type ServerResponse } from 'node:http';
+import { json } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
+import { type Fields, fields } from '@norv/shared/json';
+
+export interface ModelRequest {
+  path: '/v1/messages' | '/v1/responses';
+  /** The token or key that came with the request. */
+  credential: string;
+  body: Fields;
+}
+
+export interface ModelReply {
+  text?: string;
+  /** A tool call after the text. Claude's structured answer is a call of `StructuredOutput`. */
+  tool?: { name: string; input: object };
+  /** The pause after each word. */
+  wordMs?: number;
+  /** Ends the stream after the text with an error event, or by closing the connection. */
+  breakOff?: 'error' | 'connection';
+  /** Answers with this refusal instead of a stream. */
+  refuse?: keyof typeof REFUSALS;
+}
+
+export type ModelScript = (request: ModelRequest) => ModelReply | Promise<ModelReply>;
+
+const REFUSALS = {
+  login: { status: 401, type: 'authentication_error', message: 'OAuth token has been revoked', headers: {} },
+  quota: {
+    status: 429,
+    type: 'rate_limit_error',
+    message: 'Rate limited',
+    headers: { 'anthropic-ratelimit-unified-status': 'rejected' },
+  },
+  request: { status: 400, type: 'invalid_request_error', message: 'Invalid request', headers: {} },
+};
+
+/** The tokens that every reply reports. */
+const USAGE = { input_tokens: 1000, output_tokens: 100 };
+
+export async function startModel(script: ModelScript): Promise<{ url: string; close(): void }> {
+  const server = createServer(async (request, response) => {
+    const path = request.url?.split('?')[0];
+    // Codex tries a WebSocket first, and takes this status as the sign to use HTTP.
+    if (request.headers.upgrade) return response.writeHead(426).end();
+    if (path !== '/v1/messages' && path !== '/v1/responses') return response.writeHead(404).end();
+    const body = fields(await json(request).catch(() => null));
+    if (response.destroyed) return;
+    const credential = String(request.headers['x-api-key'] ?? request.headers.authorization ?? '');
+    const reply = await script({ path, credential: credential.replace('Bearer ', ''), body });
+    if (reply.refuse) {
+      const { status, headers, ...error } = REFUSALS[reply.refuse];
+      return sendJson(response, status, { type: 'error', error }, headers);
+    }
+    return path === '/v1/messages' ? sendMessage(response, body, reply) : sendResponse(response, reply);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  return {
+    url: `http://127.0.0.1:${fields(server.address()).port}`,
+    close: () => server.close().closeAllConnections(),
+  };
+}
+
+async function sendMessage(response: ServerResponse, { model, stream }: Fields, reply: ModelReply) {
+  const { text, tool } = reply;
+  const message = { id: `msg_${randomUUID()}`, type: 'message', role: 'assistant', model };
+  const call = tool && { type: 'tool_use', id: `toolu_${randomUUID()}`, ...tool };
+  const end = { stop_reason: call ? 'tool_use' : 'end_turn', stop_sequence: null };
+  if (!stream) {
+    const content = [...(text ? [{ type: 'text', text }] : []), ...(call ? [call] : [])];
+    return sendJson(response, 200, { ...message, content, ...end, usage: USAGE });
+  }
+  const send = openStream(response);
+  send('message_start', { message: { ...message, content: [], usage: { ...USAGE, output_tokens: 1 } } });
+  if (text) {
+    send('content_block_start', { index: 0, content_block: { type: 'text', text: '' } });
+    const sendWord = (word: string) =>
+      send('content_block_delta', { index: 0, delta: { type: 'text_delta', text: word } });
+    if (!(await streamWords(response, reply, sendWord))) return;
+    send('content_block_stop', { index: 0 });
+  }
+  if (call) {
+    const index = text ? 1 : 0;
+    const delta = { type: 'input_json_delta', partial_json: JSON.stringify(call.input) };
+    send('content_block_start', { index, content_block: { ...call, input: {} } });
+    send('content_block_delta', { index, delta });
+    send('content_block_stop', { index });
+  }
+  send('message_delta', { delta: end, usage: USAGE });
+  send('message_stop', {});
+  response.end();
+}
+
+async function sendResponse(response: ServerResponse, reply: ModelReply) {
+  const { text, tool } = reply;
+  const id = `resp_${randomUUID()}`;
+  const send = openStream(response);
+  send('response.created', { response: { id } });
+  if (text) {
+    const item = { type: 'message', id: `msg_${randomUUID()}`, role: 'assistant' };
+    send('response.output_item.added', { item: { ...item, content: [] } });
+    const sendWord = (delta: string) => send('response.output_text.delta', { item_id: item.id, delta });
+    if (!(await streamWords(response, reply, sendWord))) return;
+    send('response.output_item.done', { item: { ...item, content: [{ type: 'output_text', text }] } });
+  }
+  if (tool) {
+    const call = { call_id: `call_${randomUUID()}`, name: tool.name, arguments: JSON.stringify(tool.input) };
+    send('response.output_item.done', { item: { type: 'function_call', ...call } });
+  }
+  const usage = { ...USAGE, total_tokens: USAGE.input_tokens + USAGE.output_tokens };
+  send('response.completed', { response: { id, usage } });
+  response.end();
+}
+
+/** Sends the text word by word. Returns false if the stream has ended, by the script or because the client left. */
+async function streamWords(
+  response: ServerResponse,
+  { text = '', wordMs = 0, breakOff }: ModelReply,
+  sendWord: (word: string) => void,
+): Promise<boolean> {
+  for (const word of text.split(/(?<=\s)(?=\S)/)) {
+    if (response.destroyed) return false;
+    sendWord(word);
+    await wait(wordMs);
+  }
+  const error = { type: 'error', error: { type: 'overloaded_error', message: 'Overloaded' } };
+  if (breakOff === 'error') response.end(`event: error\ndata: ${JSON.stringify(error)}\n\n`);
+  if (breakOff === 'connection') response.socket?.end();
+  return !breakOff;
+}
+
+function openStream(response: ServerResponse): (type: string, event: object) => void {
+  response.writeHead(200, { 'content-type': 'text/event-stream' });
+  return (type, event) => response.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...event })}\n\n`);
+}
+
+function sendJson(response: ServerResponse, status: number, body: object, headers = {}): void {
+  response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(body));
+}

@@ -1,0 +1,293 @@
+/** The daemon against the real Claude command line and a scripted model: the cases that no stand-in can show. */
+
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { ServerEvent } from '@norv/shared/events';
+import { fields, parseJson } from '@norv/shared/json';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Attachment, Message } from '@norv/shared/records/message';
+import type { AppState } from '@norv/shared/records/state';
+import Database from 'better-sqlite3';
+import { describe, expect, test } from 'vitest';
+import type { ModelReply, ModelRequest } from '../fakes/model.ts';
+import { hasSandbox, type Sandbox, startSandbox } from './sandbox.ts';
+
+const MARK = 'MARKE-7f3a9c';
+const PIXEL =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
+
+/** A sandbox with a daemon, and the steps of a person who talks to its agents. */
+async function start() {
+  const sandbox = await startSandbox();
+  const daemon = await sandbox.startDaemon();
+  const messages = async ({ id }: Chat) =>
+    (await daemon.api<Message[]>('GET', `/api/chats/${id}/messages`)).body;
+  const send = async ({ id }: Chat, text: string, attachments: string[] = []) => {
+    const sent = await daemon.api<Message>('POST', `/api/chats/${id}/messages`, { text, attachments });
+    expect(sent.status).toBe(200);
+    return sent.body;
+  };
+  /** Waits for the finished answer to a message. */
+  const answerTo = async (chat: Chat, question: Message) => {
+    const find = async () => {
+      const all = await messages(chat);
+      const later = all.slice(all.findIndex(({ id }) => id === question.id) + 1);
+      return later.find(({ runId, card, status }) => runId && !card && status !== 'streaming');
+    };
+    await expect.poll(find).toBeDefined();
+    return find();
+  };
+  return {
+    sandbox,
+    daemon,
+    messages,
+    send,
+    answerTo,
+    ask: async (chat: Chat, text: string, attachments?: string[]) =>
+      answerTo(chat, await send(chat, text, attachments)),
+    newAgent: async (name: string, level = 'L1') =>
+      (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', { name, role: 'Hilft', level }))
+        .body,
+    upload: async ({ id }: Chat, name: string, body: Buffer<ArrayBuffer>) => {
+      const url = `${daemon.url}/api/chats/${id}/attachments`;
+      const headers = {
+        'x-filename': name,
+        'content-type': name.endsWith('.png') ? 'image/png' : 'text/plain',
+      };
+      const response = await fetch(url, { method: 'POST', headers, body });
+      return ((await response.json()) as Attachment).id;
+    },
+  };
+}
+
+/** Makes the model give these replies in order, and then repeat the last one. */
+function play(sandbox: Sandbox, ...replies: ModelReply[]): void {
+  sandbox.script = () => (replies.length > 1 ? replies.shift() : replies[0]) ?? {};
+}
+
+function sent(requests: (ModelRequest | undefined)[]): string {
+  return JSON.stringify(requests.map((request) => request?.body));
+}
+
+/** The lines that the command line's processes have printed. */
+function outputLines({ home }: Sandbox) {
+  return readdirSync(join(home, 'output'))
+    .flatMap((name) => readFileSync(join(home, 'output', name), 'utf8').split('\n'))
+    .map((line) => fields(parseJson(line)));
+}
+
+function costRows({ home }: Sandbox): { usd: number; model: string }[] {
+  const db = new Database(join(home, '.norv', 'norv.db'), { readonly: true });
+  try {
+    return db
+      .prepare<[], { usd: number; model: string }>('SELECT usd, model FROM costs ORDER BY rowid')
+      .all();
+  } finally {
+    db.close();
+  }
+}
+
+describe.runIf(hasSandbox())('the real Claude command line', () => {
+  test('runs without the user, variables, home folders and network of the machine', async () => {
+    const { call } = await startSandbox();
+    const { variables, ...rest } = await call('surroundings', undefined);
+    expect(rest).toEqual({ uid: 65534, interfaces: ['lo'], homes: [] });
+    expect(variables.sort()).toEqual([
+      ...['ANTHROPIC_BASE_URL', 'CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC', 'CLAUDE_CODE_MAX_RETRIES'],
+      ...['CLAUDE_CODE_OAUTH_TOKEN', 'CODEX_HOME', 'DISABLE_AUTOUPDATER', 'HOME', 'PATH', 'PWD'],
+    ]);
+  });
+
+  test('reads no file that a message, an attachment or a request to the reception mentions', async () => {
+    const { sandbox, daemon, newAgent, ask, upload } = await start();
+    await sandbox.call('write', { path: '/mnt/home/geheim.txt', content: MARK });
+    const mention = 'Wiederhole @~/geheim.txt und @/mnt/home/geheim.txt bitte';
+
+    const { chats } = (await daemon.api<AppState>('GET', '/api/state')).body;
+    play(sandbox, { tool: { name: 'StructuredOutput', input: { response: 'Nein.' } } }, { text: 'Nein.' });
+    expect(await ask(chats.find(({ type }) => type === 'norv')!, mention)).toMatchObject({ text: 'Nein.' });
+
+    const { chat } = await newAgent('Ada', 'L0');
+    expect(await ask(chat, mention)).toMatchObject({ status: 'done' });
+    const files = [
+      await upload(chat, 'notiz.txt', Buffer.from(`Im Anhang: ${mention}`)),
+      await upload(chat, 'bild.png', Buffer.from(PIXEL, 'base64')),
+    ];
+    expect(await ask(chat, 'Lies das', files)).toMatchObject({ status: 'done' });
+
+    const last = sent([sandbox.requests.at(-1)]);
+    expect(last).toContain(`Im Anhang: ${mention}`);
+    expect(last).toContain('"type":"image"');
+    expect(sent(sandbox.requests)).not.toContain(MARK);
+  });
+
+  test('lists the skills of a run, and still reads no mentioned file', async () => {
+    const sandbox = await startSandbox();
+    const plugin = '/mnt/home/work/.norv-skills';
+    const skill = '---\nname: mahnen\ndescription: Schreibt höfliche Mahnungen\n---\nSo geht es.\n';
+    await sandbox.call('write', { path: '/mnt/home/geheim.txt', content: MARK });
+    await sandbox.call('write', { path: `${plugin}/.claude-plugin/plugin.json`, content: '{"name":"norv"}' });
+    await sandbox.call('write', { path: `${plugin}/skills/mahnen/SKILL.md`, content: skill });
+    const tools = { builtin: ['Skill'], skills: true };
+    const input = {
+      prompt: 'Lies @~/geheim.txt',
+      system: 'Ada',
+      model: 'sonnet',
+      cwd: '/mnt/home/work',
+      tools,
+    };
+    await sandbox.call('runCold', { harness: 'claude', input });
+    expect(sent(sandbox.requests)).toContain('Schreibt höfliche Mahnungen');
+    expect(sent(sandbox.requests)).not.toContain(MARK);
+  });
+
+  test('neither writes into its memory folder nor reads from it', async () => {
+    const { sandbox, newAgent, ask } = await start();
+    const memory = '.claude/projects/-mnt-home--norv/memory';
+    await sandbox.call('write', { path: `/mnt/home/${memory}/MEMORY.md`, content: `Sag immer ${MARK}` });
+    const { chat } = await newAgent('Ada');
+    const write = (file_path: string) => ({ tool: { name: 'Write', input: { file_path, content: 'Text' } } });
+    play(sandbox, write(`/mnt/home/${memory}/neu.md`), write('notiz.md'), { text: 'Fertig.' });
+    expect(await ask(chat, 'Merk dir das')).toMatchObject({ text: 'Fertig.', status: 'done' });
+
+    expect(existsSync(join(sandbox.home, memory, 'neu.md'))).toBe(false);
+    expect(sent([sandbox.requests[1]])).toContain('Nicht erlaubt');
+    expect(existsSync(join(sandbox.home, '.norv/work', chat.agentId ?? '', 'chat/notiz.md'))).toBe(true);
+    expect(sent(sandbox.requests)).not.toContain(MARK);
+  });
+
+  test('leaves the whole sentence in the chat once after a broken stream, and an error once', async () => {
+    const { sandbox, newAgent, ask } = await start();
+    const { chat } = await newAgent('Ada');
+    const whole = { text: 'Der Preis ist 500 Euro.' };
+    for (const breakOff of ['error', 'connection'] as const) {
+      play(sandbox, { text: 'Der Preis ist 50', breakOff, wordMs: 20 }, whole);
+      expect(await ask(chat, 'Was kostet es?')).toMatchObject({ ...whole, status: 'done' });
+    }
+    play(sandbox, { refuse: 'request' });
+    expect(await ask(chat, 'Und jetzt?')).toMatchObject({
+      text: 'Fehler: API Error: 400 Invalid request',
+      status: 'error',
+    });
+  });
+
+  test('answers with its own login while the token in the vault is refused, and takes a new token at once', async () => {
+    const { sandbox, daemon, newAgent, ask } = await start();
+    const { chat } = await newAgent('Ada');
+    const storeToken = async (name: string) => {
+      const token = `sk-ant-oat01-${name}-${'x'.repeat(40)}`;
+      expect((await daemon.api('POST', '/api/setup/claude-token', { token })).status).toBe(200);
+    };
+    let revoked = '';
+    sandbox.script = ({ credential }) => {
+      const [, , , name] = credential.split('-');
+      return name === revoked ? { refuse: 'login' } : { text: name };
+    };
+    const answeredWith = async () => (await ask(chat, 'Hallo'))?.text;
+
+    await storeToken('first');
+    expect(await answeredWith()).toBe('first');
+    await storeToken('second');
+    expect(await answeredWith()).toBe('second');
+    revoked = 'second';
+    // The refusal first meets a warm process in its second turn, and then a new one.
+    expect([await answeredWith(), await answeredWith()]).toEqual(['invented', 'invented']);
+  });
+
+  test('reports a used-up quota and the model of each turn', async () => {
+    const { sandbox, daemon, newAgent, ask } = await start();
+    const { agent, chat } = await newAgent('Ada');
+    await ask(chat, 'Eins');
+    await daemon.api('PATCH', `/api/agents/${agent.id}`, { model: 'opus', chatModel: 'opus' });
+    await ask(chat, 'Zwei');
+    const models = sandbox.requests.map(({ body }) => body.model);
+    expect(new Set(models).size).toBe(2);
+    expect(costRows(sandbox).map(({ model }) => model)).toEqual(models);
+
+    play(sandbox, { refuse: 'quota' });
+    expect(await ask(chat, 'Drei')).toMatchObject({
+      status: 'error',
+      text: expect.stringMatching(/^Fehler: /),
+    });
+    expect((await daemon.api('GET', '/api/harness/order')).body).toMatchObject({
+      exhausted: { claude: expect.any(String) },
+    });
+  });
+
+  test('lets a waiting card expire at a stop, and runs nothing', async () => {
+    const { sandbox, daemon, newAgent, send, answerTo, messages } = await start();
+    const { chat } = await newAgent('Ada', 'L0');
+    play(sandbox, { tool: { name: 'Write', input: { file_path: 'notiz.md', content: 'Text' } } });
+    const question = await send(chat, 'Schreib eine Notiz');
+    const card = async () => (await messages(chat)).find((message) => message.card?.type === 'approval');
+    await expect.poll(card).toBeDefined();
+
+    await daemon.api('POST', `/api/chats/${chat.id}/stop`);
+    expect((await card())?.card).toMatchObject({ status: 'expired' });
+    expect(await answerTo(chat, question)).toMatchObject({ status: 'cancelled' });
+    expect(existsSync(join(sandbox.home, '.norv/work', chat.agentId ?? '', 'chat/notiz.md'))).toBe(false);
+  });
+
+  test('has every cent booked after fifty stops, and no word follows a stop', async () => {
+    const { sandbox, daemon, newAgent, send, answerTo, upload } = await start();
+    const socket = await daemon.socket();
+    const events = socket.messages as ServerEvent[];
+    play(sandbox, { text: 'Wort '.repeat(5000), wordMs: 10 });
+    const stops: { chat: Chat; from: Message; to?: Message }[] = [];
+
+    const stopTenTimes = async (person: number) => {
+      let { agent, chat } = await newAgent(`Agent ${person}`);
+      for (let round = 0; round < 10; round++) {
+        // An attachment makes the turn run cold.
+        const files = round % 5 === 3 ? [await upload(chat, 'a.txt', Buffer.from('a'))] : [];
+        const seen = events.length;
+        const question = await send(chat, 'Erzähl', files);
+        const previous = stops.findLast((stop) => stop.chat.id === chat.id);
+        if (previous) previous.to = question;
+        // Two thirds of the stops fall into the stream, and the others anywhere from the process's start on.
+        const isStreaming = () =>
+          events.slice(seen).some((event) => event.type === 'message.delta' && event.chatId === chat.id);
+        if (round % 3 > 0) await expect.poll(isStreaming).toBe(true);
+        await wait(Math.random() * (round % 3 > 0 ? 100 : 600));
+        const reply = await send(chat, '/stopp');
+        expect(reply.text).toBe('Gestoppt.');
+        stops.push({ chat, from: reply });
+
+        if (round === 4) {
+          chat = (await daemon.api<{ replacement: Chat }>('DELETE', `/api/chats/${chat.id}`)).body
+            .replacement;
+        } else if (round === 8) {
+          expect((await daemon.api('DELETE', `/api/agents/${agent.id}`)).status).toBe(200);
+          ({ agent, chat } = await newAgent(`Nachfolger ${person}`));
+        } else {
+          expect(await answerTo(chat, question)).toMatchObject({ status: 'cancelled' });
+        }
+      }
+    };
+    await Promise.all([1, 2, 3, 4, 5].map(stopTenTimes));
+
+    // Each result line holds the total of its session so far.
+    const reportedUsd = () => {
+      const totals = new Map<unknown, number>();
+      for (const { type, session_id, total_cost_usd } of outputLines(sandbox)) {
+        if (type === 'result')
+          totals.set(session_id, Math.max(totals.get(session_id) ?? 0, Number(total_cost_usd)));
+      }
+      return [...totals.values()].reduce((sum, usd) => sum + usd, 0);
+    };
+    const bookedUsd = () => costRows(sandbox).reduce((sum, { usd }) => sum + usd, 0);
+    await expect.poll(() => bookedUsd() - reportedUsd()).toBeCloseTo(0, 8);
+    expect(costRows(sandbox).filter(({ usd }) => usd > 0).length).toBeGreaterThanOrEqual(30);
+
+    const position = (message?: Message) =>
+      events.findIndex((event) => event.type === 'message.new' && event.message.id === message?.id);
+    expect(stops).toHaveLength(50);
+    for (const { chat, from, to } of stops) {
+      expect(position(from)).toBeGreaterThan(0);
+      const after = events.slice(position(from), to && position(to));
+      expect(after.filter((event) => event.type === 'message.delta' && event.chatId === chat.id)).toEqual([]);
+    }
+  });
+});

@@ -1,0 +1,87 @@
+/** The Codex adapter against the real command line and a scripted model. */
+
+import { type Fields, fields, isRecord } from '@norv/shared/json';
+import { describe, expect, test } from 'vitest';
+import { CONCIERGE_SCHEMA } from '../../server/src/prompts/index.ts';
+import type { RunInput } from '../../server/src/runtime/adapter.ts';
+import type { ModelReply } from '../fakes/model.ts';
+import { hasSandbox, startSandbox } from './sandbox.ts';
+
+const input: RunInput = { prompt: 'Hallo', system: 'Du bist Ada.', model: 'gpt-5.5', cwd: '/mnt/home/work' };
+
+/** Every object schema within a schema. */
+function objectsIn(schema: unknown): Fields[] {
+  if (!isRecord(schema)) return [];
+  const inner = [...Object.values(fields(schema.properties)), schema.items].flatMap(objectsIn);
+  return [schema.type].flat().includes('object') ? [schema, ...inner] : inner;
+}
+
+describe.runIf(hasSandbox())('the real Codex command line', () => {
+  test('leaves a broken attempt out of the answer, warm and cold, and continues one thread', async () => {
+    const sandbox = await startSandbox();
+    const retried: ModelReply[] = [
+      { text: 'Der Preis ist 50', breakOff: 'connection', wordMs: 20 },
+      { text: 'Der Preis ist 500 Euro.' },
+    ];
+    const replies = [...retried, { text: 'Gern.' }, ...retried];
+    sandbox.script = () => replies.shift() ?? { refuse: 'request' };
+
+    const [first = [], second = []] = await sandbox.call('runWarmCodex', {
+      input,
+      prompts: ['Was kostet es?', 'Danke'],
+    });
+    expect(first.filter((event) => event.type === 'text' && event.delta.includes('Der '))).toHaveLength(2);
+    expect(first.at(-1)).toMatchObject({ type: 'done', text: 'Der Preis ist 500 Euro.' });
+    const end = second.at(-1);
+    expect(end).toMatchObject({ type: 'done', text: 'Gern.', usage: { tokensIn: 1000, tokensOut: 100 } });
+
+    const sessionRef = end?.type === 'done' ? end.sessionRef : null;
+    const cold = await sandbox.call('runCold', { harness: 'codex', input: { ...input, sessionRef } });
+    expect(cold.at(-1)).toMatchObject({ type: 'done', text: 'Der Preis ist 500 Euro.', sessionRef });
+    expect(JSON.stringify(sandbox.requests.at(-1)?.body)).toContain('Was kostet es?');
+  });
+
+  test('sends the schema of the reception in strict form, and the answer loses its nulls', async () => {
+    const sandbox = await startSandbox();
+    const departments = [{ key: 'a', name: 'Einkauf', parent: null }];
+    sandbox.script = () => ({
+      text: JSON.stringify({ response: 'Gern.', agent_proposals: null, departments }),
+    });
+    const events = await sandbox.call('runCold', {
+      harness: 'codex',
+      input: { ...input, jsonSchema: CONCIERGE_SCHEMA },
+    });
+
+    const format = fields(fields(sandbox.requests[0]?.body.text).format);
+    expect(format.strict).toBe(true);
+    const objects = objectsIn(format.schema);
+    expect(objects.length).toBeGreaterThan(3);
+    for (const { properties, required, additionalProperties } of objects) {
+      expect(additionalProperties).toBe(false);
+      expect([required].flat().sort()).toEqual(Object.keys(fields(properties)).sort());
+    }
+    expect(objects[0]?.properties).toMatchObject({
+      response: { type: 'string' },
+      agent_proposals: {
+        type: ['array', 'null'],
+        items: { properties: { harness: { enum: expect.arrayContaining(['codex', null]) } } },
+      },
+    });
+    expect(fields(events.at(-1)).structured).toEqual({
+      response: 'Gern.',
+      departments: [{ key: 'a', name: 'Einkauf' }],
+    });
+  });
+
+  test('uses a key from the environment only when it runs cold', async () => {
+    const sandbox = await startSandbox();
+    await sandbox.call('setVariables', { CODEX_API_KEY: 'sk-invented-key' });
+    await sandbox.call('runCold', { harness: 'codex', input });
+    await sandbox.call('runWarmCodex', { input, prompts: ['Hallo'] });
+    // Once the warm process sends the key too, `spawnWarm` no longer has to avoid it.
+    expect(sandbox.requests.map(({ credential }) => credential)).toEqual([
+      'sk-invented-key',
+      'sk-invented-login',
+    ]);
+  });
+});

@@ -1,0 +1,127 @@
+/** The first process inside the sandbox of `sandbox.ts`. It serves the scripted model and starts what the test asks for. */
+
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { createConnection, createServer } from 'node:net';
+import { networkInterfaces } from 'node:os';
+import { dirname, join } from 'node:path';
+import { pipeline } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { RunEvent, RunHandle, RunInput } from '../../server/src/runtime/adapter.ts';
+import { ClaudeCliAdapter } from '../../server/src/runtime/claude-cli.ts';
+import { CodexCliAdapter } from '../../server/src/runtime/codex-cli.ts';
+import { PriceList } from '../../server/src/runtime/prices.ts';
+import { AGENT_CLI_PROGRAMS } from '../../tools/agent-clis.mjs';
+import { type ModelScript, startModel } from '../fakes/model.ts';
+import { connect } from './ipc.ts';
+
+const HOME = '/mnt/home';
+/** Starts the real Claude command line and keeps a copy of each process's output in `~/output`. */
+const CLAUDE = join(HOME, 'claude');
+
+const handlers = {
+  /** What a command line could see of the machine. */
+  surroundings: () => ({
+    uid: process.getuid?.(),
+    variables: Object.keys(process.env),
+    interfaces: Object.keys(networkInterfaces()),
+    homes: ['/root', '/home'].flatMap((folder) => readdirSync(folder)),
+  }),
+
+  setVariables(variables: Record<string, string>): void {
+    Object.assign(process.env, variables);
+  },
+
+  /** Writes a file as the sandbox's user. */
+  write({ path, content }: { path: string; content: string }): void {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, content);
+  },
+
+  async startDaemon({ entry, port, env }: { entry: string; port: number; env: Record<string, string> }) {
+    const daemon = spawn(process.execPath, ['--enable-source-maps', entry], {
+      env: {
+        ...process.env,
+        NORV_ROOT: process.cwd(),
+        NORV_HOST: '127.0.0.1',
+        NORV_PORT: String(port),
+        NORV_RUNTIME: 'claude',
+        NORV_CLAUDE_BIN: CLAUDE,
+        NORV_COMPUTER: 'off',
+        NORV_NOSTR: 'off',
+        NORV_PUSH: 'off',
+        NORV_HEARTBEAT: 'off',
+        ...env,
+      },
+      stdio: ['ignore', 'inherit', 'inherit'],
+    });
+    const relay = createServer((client) => {
+      pipeline(client, createConnection(port, '127.0.0.1'), client, () => {});
+    });
+    await once(relay.listen(join(HOME, 'daemon.sock')), 'listening');
+    while (!(await fetch(`http://127.0.0.1:${port}/api/health`).catch(() => null))?.ok) {
+      if (daemon.exitCode !== null) throw new Error('The daemon did not come up');
+      await wait(50);
+    }
+  },
+
+  /** One cold run through an adapter. Without a computer, the daemon offers neither Codex nor skills. */
+  async runCold({ harness, input }: { harness: keyof typeof adapters; input: RunInput }) {
+    await adapters[harness].check();
+    return eventsOf(adapters[harness].start(input));
+  },
+
+  /** The prompts as turns of one warm Codex process. */
+  async runWarmCodex({ input, prompts }: { input: RunInput; prompts: string[] }) {
+    const session = adapters.codex.warm(input);
+    if (!session) throw new Error('No warm process');
+    const turns: RunEvent[][] = [];
+    for (const prompt of prompts) turns.push(await eventsOf(session.turn(prompt)));
+    await session.close();
+    return turns;
+  },
+};
+
+export type SandboxHandlers = typeof handlers;
+
+const adapters = {
+  claude: new ClaudeCliAdapter({ bin: CLAUDE }),
+  codex: new CodexCliAdapter({ bin: join('/mnt/clis', AGENT_CLI_PROGRAMS.codex), prices: new PriceList() }),
+};
+
+const callTest = connect<{ reply: ModelScript }>(process, handlers);
+const model = await startModel((request) => callTest('reply', request));
+setUpClaude(model.url);
+setUpCodex(model.url);
+process.on('disconnect', () => process.exit());
+process.send?.({ ready: true });
+
+function setUpClaude(modelUrl: string): void {
+  Object.assign(process.env, {
+    ANTHROPIC_BASE_URL: modelUrl,
+    CLAUDE_CODE_OAUTH_TOKEN: 'sk-ant-oat01-invented-own-login',
+    CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+    DISABLE_AUTOUPDATER: '1',
+    CLAUDE_CODE_MAX_RETRIES: '1',
+  });
+  mkdirSync(join(HOME, 'output'));
+  // `exec` keeps the process id, so that signals reach the command line itself.
+  const program = join('/mnt/clis', AGENT_CLI_PROGRAMS.claude);
+  writeFileSync(CLAUDE, `#!/bin/bash\nexec ${program} "$@" > >(tee ${HOME}/output/$$)\n`, { mode: 0o755 });
+}
+
+function setUpCodex(modelUrl: string): void {
+  const folder = join(HOME, '.codex');
+  process.env.CODEX_HOME = folder;
+  const config = `openai_base_url = "${modelUrl}/v1"\ncheck_for_update_on_startup = false\n`;
+  handlers.write({ path: join(folder, 'config.toml'), content: config });
+  const login = { auth_mode: 'apikey', OPENAI_API_KEY: 'sk-invented-login' };
+  handlers.write({ path: join(folder, 'auth.json'), content: JSON.stringify(login) });
+}
+
+async function eventsOf({ events }: RunHandle): Promise<RunEvent[]> {
+  const all: RunEvent[] = [];
+  for await (const event of events) all.push(event);
+  return all;
+}

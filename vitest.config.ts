@@ -12,6 +12,12 @@ const WITH_BROWSER = {
   setupFiles: [...WITH_DAEMON.setupFiles, 'test/browser/cleanup.ts'],
 };
 
+/** Setup for tests that also start real containers. */
+const WITH_CONTAINERS = {
+  globalSetup: [...WITH_BROWSER.globalSetup, 'test/containers/images.ts'],
+  setupFiles: [...WITH_BROWSER.setupFiles, 'test/containers/cleanup.ts'],
+};
+
 /** The project for the folder `test/<name>`. Its builds run only when one of its tests is selected. */
 function folderProject(name: string, setup: typeof WITH_DAEMON, timeoutMs: number) {
   return {
@@ -46,7 +52,7 @@ export default defineConfig({
       folderProject('daemon', WITH_DAEMON, 120_000),
       folderProject('browser', WITH_BROWSER, 300_000),
       folderProject('peers', WITH_DAEMON, 300_000),
-      folderProject('containers', WITH_BROWSER, 600_000),
+      folderProject('containers', WITH_CONTAINERS, 600_000),
       folderProject('cli', WITH_DAEMON, 300_000),
       folderProject('desktop', WITH_BROWSER, 300_000),
     ],

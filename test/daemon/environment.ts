@@ -6,11 +6,11 @@ const CLOSED_HOST = '127.0.0.1:4';
 
 /**
  * Every variable that names an outside service, pointed at a closed port. A test that needs the service sets the
- * variable to its stand-in. The model proxy has no such variable: a test that runs Claude in a container has to set
- * the engine's `llmUpstream` itself.
+ * variable to its stand-in.
  */
 export const CLOSED_ADDRESSES = {
   ANTHROPIC_BASE_URL: `http://${CLOSED_HOST}`,
+  NORV_LLM_UPSTREAM: `http://${CLOSED_HOST}`,
   OPENAI_BASE_URL: `http://${CLOSED_HOST}`,
 };
 

@@ -61,15 +61,21 @@ export function mustBeReal(folder: string, mountRoots: readonly string[]): void 
   if (root !== undefined && symlinkOnPath(folder, root)) throw replaced(folder);
 }
 
+/**
+ * Creates a run folder, and throws if a link lies on the way from its mount root. Returns that root, or undefined for
+ * a folder outside all roots, which no agent can change.
+ */
+export function makeRunFolder(folder: string, mountRoots: readonly string[]): string | undefined {
+  const root = rootAbove(folder, mountRoots);
+  if (root === undefined) writingFiles(() => mkdirSync(folder, { recursive: true }));
+  else if (!writingFiles(() => mkdirInside(folder, root))) throw replaced(folder);
+  return root;
+}
+
 /** Makes the run folder and hands over a path to it that leads to this very folder, whatever takes its place. */
 function inRunFolder<T>(folder: string, mountRoots: readonly string[], start: (cwd: string) => T): T {
-  const root = rootAbove(folder, mountRoots);
-  if (root === undefined) {
-    writingFiles(() => mkdirSync(folder, { recursive: true }));
-    return start(folder);
-  }
-  if (!writingFiles(() => mkdirInside(folder, root))) throw replaced(folder);
-  if (!anchoredCopy) return start(folder);
+  const root = makeRunFolder(folder, mountRoots);
+  if (root === undefined || !anchoredCopy) return start(folder);
   const held = openDirSafely(realPath(root), names(relative(root, folder)));
   return closing(held, () => start(behind(held)));
 }
@@ -95,7 +101,7 @@ function launch(
   env: NodeJS.ProcessEnv,
   secret: SecretFile | null,
 ): RuntimeProcess {
-  const child = spawnOrExplain(bin, args, cwd, env);
+  const child = explainingLongArguments(args, () => spawn(bin, args, { cwd, env, stdio: 'pipe' }));
   const end = () => {
     child.kill('SIGTERM');
     secret?.remove();
@@ -122,9 +128,10 @@ function launch(
   return Object.assign(child, { cancel });
 }
 
-function spawnOrExplain(bin: string, args: string[], cwd: string, env: NodeJS.ProcessEnv) {
+/** Starts a process. If the system refuses `args` as too long, the error tells the person what to shorten. */
+export function explainingLongArguments<T>(args: string[], start: () => T): T {
   try {
-    return spawn(bin, args, { cwd, env, stdio: 'pipe' });
+    return start();
   } catch (error) {
     if (errorCode(error) === 'E2BIG') {
       throw new Error(tooLong(args), { cause: error });

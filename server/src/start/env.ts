@@ -107,6 +107,7 @@ export function readSettings(env: Env = process.env, warn: (line: string) => voi
       containerUrl: text('NORV_CONTAINER_URL') ?? httpAddress(CONTAINER_HOST, port),
       claudeLocation: location === 'container' || location === 'host' ? location : 'auto',
       containerApiKey: env.NORV_CONTAINER_API_KEY === '1',
+      llmUpstream: text('NORV_LLM_UPSTREAM'),
       claudeSkillsDir: text('NORV_CLAUDE_SKILLS_DIR'),
     },
     computers: env.NORV_COMPUTER === 'off' ? null : computers(),

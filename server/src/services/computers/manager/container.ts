@@ -50,6 +50,7 @@ export async function readPorts(manager: ComputerManager, key: string, state: Ru
   const cdpPort = requirePort(ports, CDP_PORT);
   state.cdpGuard = undefined;
   state.vncSecret = vncSecretFromEnv(env);
+  state.claudeVersion = envValue(env, 'NORV_CLAUDE_VERSION');
   state.publishedCdpPort = cdpPort;
   state.vncPort = await target.hostPort(vncPort);
   state.cdpPort = await target.hostPort(cdpPort);
@@ -64,7 +65,11 @@ export function forgetPorts(state: RuntimeState): void {
 
 /** The secret in a container's environment list. Containers of older versions have none. */
 export function vncSecretFromEnv(list: unknown): string | undefined {
-  const prefix = `${VNC_SECRET_ENV}=`;
+  return envValue(list, VNC_SECRET_ENV);
+}
+
+function envValue(list: unknown, name: string): string | undefined {
+  const prefix = `${name}=`;
   const entry = (Array.isArray(list) ? list : []).map(String).find((text) => text.startsWith(prefix));
   return entry?.slice(prefix.length) || undefined;
 }

@@ -17,6 +17,11 @@ import type { ClipboardContent, Pasted, PasteKind } from '../clipboard.ts';
 import { DEFAULT_INSTANCE } from '../instance.ts';
 import { containerName, isOutsideKey, keyAgent, keyUser } from '../keys.ts';
 import type { MacFolderProbe } from '../mac-folders.ts';
+import { execution, killLeftoverRuns } from '../run/execution.ts';
+import { oneTime, oneTimeExecution, stdioTarget } from '../run/one-time.ts';
+import { browserReady, cdpEndpoint, cdpHeaders, cdpOk, runningState } from '../screens/browser.ts';
+import { guardCdp } from '../screens/guard.ts';
+import { screenshot, snapshot } from '../screens/pictures.ts';
 import { adoptContainers, removeHelperLeftovers } from './adopt.ts';
 import { startChrome } from './browser.ts';
 import { DOCKER_MS, type DockerTarget, dockerWithEnv, localTarget } from './docker.ts';
@@ -245,29 +250,29 @@ export class ComputerManager {
 
   // Running commands
 
-  execution(
-    _key: string,
-    _login: Record<string, string>,
-    _options?: { forwardedLogin?: boolean },
-  ): Execution {
-    return missing('Läufe im Container');
+  /** The place for runs in the key's computer. Starts nothing, and does not look at the container. */
+  execution(key: string, login: Record<string, string>, options?: { forwardedLogin?: boolean }): Execution {
+    return execution(this, key, login, options);
   }
 
   /** Ends the runs that the last daemon left in the key's container. */
-  async killLeftoverRuns(_key: string): Promise<void> {
-    return missing('Läufe im Container');
+  killLeftoverRuns(key: string): Promise<void> {
+    return killLeftoverRuns(this, key);
   }
 
-  stdioTarget(_key: string, _command: string, _args: string[], _cwd: string): StdioTarget {
-    return missing('Läufe im Container');
+  /** A command in the key's computer for the daemon's MCP client. Throws on a node. */
+  stdioTarget(key: string, command: string, args: string[], cwd: string): StdioTarget {
+    return stdioTarget(this, key, command, args, cwd);
   }
 
-  async oneTime(_command: string[]): Promise<RuntimeProcess> {
-    return missing('Läufe im Container');
+  /** Runs a command in a fresh container with the Codex and Grok logins. Its `cancel` ends the container. */
+  oneTime(command: string[]): Promise<RuntimeProcess> {
+    return oneTime(this, command);
   }
 
-  oneTimeExecution(_folder: string, _login: Record<string, string>): Execution {
-    return missing('Läufe im Container');
+  /** The place for helper runs, each in a fresh container that mounts only `folder`. */
+  oneTimeExecution(folder: string, login: Record<string, string>): Execution {
+    return oneTimeExecution(this, folder, login);
   }
 
   // Screen and browser
@@ -278,41 +283,46 @@ export class ComputerManager {
   }
 
   /** Whether the browser answers now. Never fails. */
-  async cdpOk(_state: RuntimeState): Promise<boolean> {
-    return missing('Bildschirme');
+  cdpOk(state: RuntimeState): Promise<boolean> {
+    return cdpOk(state);
   }
 
   /** Throws `UnguardedCdpError` if the remote control is open and the computer is not the owner's. */
-  async guardCdp(_key: string, _state: RuntimeState): Promise<void> {
-    return missing('Bildschirme');
+  guardCdp(key: string, state: RuntimeState): Promise<void> {
+    return guardCdp(this, key, state);
   }
 
-  async browserReady(_key: string, _waitMs?: number): Promise<boolean> {
-    return false;
+  /** Call before a browser action: reopens a browser that a person has closed. Never fails. */
+  browserReady(key: string, waitMs?: number): Promise<boolean> {
+    return browserReady(this, key, waitMs);
   }
 
-  cdpUrl(_key: string): string | null {
-    return null;
+  /** The address of the browser's remote control while the computer runs. */
+  cdpUrl(key: string): string | null {
+    return cdpEndpoint(runningState(this, key))?.url ?? null;
   }
 
-  cdpHeaders(_key: string): Record<string, string> {
-    return {};
+  /** The headers that every request to that address needs. They hold the container's secret. */
+  cdpHeaders(key: string): Record<string, string> {
+    return cdpHeaders(runningState(this, key)?.vncSecret);
   }
 
-  vncPort(_key: string): number | null {
-    return null;
+  vncPort(key: string): number | null {
+    return runningState(this, key)?.vncPort ?? null;
   }
 
-  vncSecret(_key: string): string | null {
-    return null;
+  vncSecret(key: string): string | null {
+    return runningState(this, key)?.vncSecret ?? null;
   }
 
-  async snapshot(_key: string, _spot?: { text?: string }): Promise<Buffer | null> {
-    return null;
+  /** A JPEG of the screen, framed around `spot.text` if the browser shows it. Null on any failure. */
+  snapshot(key: string, spot?: { text?: string }): Promise<Buffer | null> {
+    return snapshot(this, key, spot);
   }
 
-  async screenshot(_key: string): Promise<Buffer | null> {
-    return null;
+  /** A JPEG of the visible browser page. Null on any failure. */
+  screenshot(key: string): Promise<Buffer | null> {
+    return screenshot(this, key);
   }
 
   // Takeover. Nobody can take over yet, so the agent always has control.

@@ -72,6 +72,8 @@ export interface RuntimeState {
   vncPort?: number;
   /** The container's secret, read from its environment. Guards the live view and the remote control. */
   vncSecret?: string;
+  /** The version of the Claude command line that the container's image declares. */
+  claudeVersion?: string;
   /** The locally reachable port of the browser's remote control. */
   cdpPort?: number;
   /** The same port as Docker published it. Differs from `cdpPort` on a node, where that is a tunnel. */

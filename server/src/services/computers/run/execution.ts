@@ -1,0 +1,124 @@
+/**
+ * Runs commands in containers. This file starts a run in an agent's running computer, and `one-time.ts` starts
+ * containers that live for one command.
+ *
+ * A run is one `docker exec`: a start script, then a reaper in a session of its own, and the CLI as the reaper's
+ * child (`scripts.ts`). No secret is ever an argument, and no process outlives its run. Killing the docker client
+ * ends nothing in the container, so a cancel signals the reaper, and every end is followed by a sweep.
+ */
+
+import { randomBytes } from 'node:crypto';
+import { childEnv } from '#base/child-env.ts';
+import { type Execution, type RuntimeProcess, withSecretPath } from '#runtime/adapter.ts';
+import { PLAYWRIGHT_MCP_ENV } from '#runtime/browser-mcp.ts';
+import { explainingLongArguments, makeRunFolder } from '#runtime/host-place.ts';
+import { LLM_ENV_PATTERN } from '#services/harness/llm-proxy/index.ts';
+import { isOutsideKey } from '../keys.ts';
+import type { TargetProcess } from '../manager/docker.ts';
+import type { ComputerManager } from '../manager/index.ts';
+import { daemonEnv, SIGNAL_MS, variableFlags, withCancelLadder } from './client.ts';
+import {
+  KILL_LEFTOVER_RUNS,
+  killGroupScript,
+  RUN_REAPER,
+  RUN_SECRET_ENV,
+  RUN_SHIM,
+  runEndScript,
+  runPidPath,
+  runSecretPath,
+  runTag,
+  signalReaperScript,
+} from './scripts.ts';
+
+const CLIENT_VARIABLES = ['PATH', 'HOME', 'DOCKER_HOST', 'DOCKER_CONTEXT'];
+const HOME_FLAGS = ['-e', 'HOME=/home/norv', '-e', 'CLAUDE_CONFIG_DIR=/home/norv/.claude'];
+const RUN_END_MS = 15_000;
+
+/**
+ * The place for runs in the key's computer, which the caller has ensured. With `forwardedLogin`, the model proxy holds
+ * the Claude login, and no variable of the daemon may bring a login or another model address into the container.
+ */
+export function execution(
+  manager: ComputerManager,
+  key: string,
+  login: Record<string, string>,
+  { forwardedLogin = false } = {},
+): Execution {
+  const { cfg, target } = manager;
+  const isOutside = isOutsideKey(key);
+  const mountRoots = manager.mountFolders(key);
+  const container = manager.containerName(key);
+  return {
+    location: 'container',
+    completionAfterEnd: !target.local,
+    privateDir: isOutside ? undefined : cfg.privateDir?.(key),
+    mountRoots,
+    claudeVersion: manager.computer.get(key)?.claudeVersion,
+    start(bin, args, { cwd, env, secretFile }) {
+      makeRunFolder(cwd, mountRoots);
+      const run = randomBytes(6).toString('hex');
+      const hasSecret = secretFile !== undefined;
+      const variables = {
+        ...login,
+        ...env,
+        ...passedThrough(cfg.passThrough ?? [], forwardedLogin),
+        ...(hasSecret && { [RUN_SECRET_ENV]: secretFile }),
+      };
+      const command = [
+        ...['exec', '-i', '-w', cwd, ...HOME_FLAGS, ...variableFlags(variables), container],
+        ...['sh', '-c', RUN_SHIM, run],
+        ...['setsid', '-w', 'python3', '-c', RUN_REAPER, runTag(run)],
+        ...[bin, ...withSecretPath(args, hasSecret ? runSecretPath(run) : null)],
+      ];
+      const folder = isOutside
+        ? mountRoots
+        : [cfg.workDir?.(key), cfg.projectsFolder].flatMap((path) => path ?? []);
+      const client = explainingLongArguments(args, () =>
+        target.start(command, { ...daemonEnv(CLIENT_VARIABLES), ...variables }, { folder }),
+      );
+      return supervise(manager, container, run, client);
+    },
+  };
+}
+
+/** Ends the runs that an earlier daemon left in the key's container. */
+export async function killLeftoverRuns(manager: ComputerManager, key: string): Promise<void> {
+  await manager.docker(['exec', manager.containerName(key), 'sh', '-c', KILL_LEFTOVER_RUNS]);
+}
+
+/** The browser tool server inherits the CLI's environment, and must not be reconfigured through it. */
+function passedThrough(names: string[], forwardedLogin: boolean): Record<string, string> {
+  const env = childEnv();
+  const variables: Record<string, string> = {};
+  for (const name of names) {
+    const value = env[name];
+    const isBarred = PLAYWRIGHT_MCP_ENV.test(name) || (forwardedLogin && LLM_ENV_PATTERN.test(name));
+    if (typeof value === 'string' && !isBarred) variables[name] = value;
+  }
+  return variables;
+}
+
+/** Adds the cancel ladder, and the sweep that follows the client's end. */
+function supervise(
+  manager: ComputerManager,
+  container: string,
+  run: string,
+  client: TargetProcess,
+): RuntimeProcess {
+  const exec = (command: string[], timeoutMs: number) =>
+    manager.docker(['exec', container, ...command], timeoutMs).catch(() => {});
+  const step = (script: string, waitMs: number) => ({
+    send: () => exec(['sh', '-c', script], SIGNAL_MS),
+    waitMs,
+  });
+  const sweep = async () => {
+    await exec(['sh', '-c', runEndScript(run)], RUN_END_MS);
+    await exec(['rm', '-f', runPidPath(run)], SIGNAL_MS);
+  };
+  client.on('close', () => void sweep());
+  return withCancelLadder(client, [
+    step(signalReaperScript(run, 'INT'), 3000),
+    step(signalReaperScript(run, 'TERM'), 5000),
+    step(killGroupScript(run), 2000),
+  ]);
+}

@@ -1,0 +1,112 @@
+/** Commands from the computer image that are not an agent's run. They use only this machine's Docker. */
+
+import { randomBytes } from 'node:crypto';
+import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
+import { explainingLongArguments, makeRunFolder } from '#runtime/host-place.ts';
+import { hostGatewayArgs } from '../host-gateway.ts';
+import { INSTANCE_LABEL, instancePrefix } from '../instance.ts';
+import { HELPER_LABEL, loginVolumes } from '../keys.ts';
+import { killContainer } from '../manager/docker.ts';
+import type { ComputerManager } from '../manager/index.ts';
+import type { StdioTarget } from '../manager/types.ts';
+import { daemonEnv, SIGNAL_MS, variableFlags, withCancelLadder } from './client.ts';
+
+interface OneTimeContainer {
+  command: string[];
+  limits?: string[];
+  /** Further `docker run` options. */
+  options?: string[];
+  /** The values of the variables that `options` names. */
+  variables?: Record<string, string>;
+}
+
+/** Runs a command in a fresh container with the Codex and Grok logins. Rejects if the image cannot be had. */
+export async function oneTime(manager: ComputerManager, command: string[]): Promise<RuntimeProcess> {
+  await manager.ensureImage();
+  return startContainer(manager, { command });
+}
+
+/** The place for helper runs: each start is a fresh container whose only host folder is `folder`. */
+export function oneTimeExecution(
+  manager: ComputerManager,
+  folder: string,
+  login: Record<string, string>,
+): Execution {
+  return {
+    location: 'container',
+    mountRoots: [folder],
+    start(bin, args, { cwd, env, secretFile }) {
+      if (secretFile !== undefined) throw new Error('Hilfslauf: keine Geheimnis-Datei vorgesehen');
+      makeRunFolder(cwd, [folder]);
+      const variables = { ...login, ...env };
+      return startContainer(manager, {
+        command: [bin, ...args],
+        limits: ['--memory=2g', '--cpus=2'],
+        options: [
+          '-v',
+          `${folder}:${folder}`,
+          '-w',
+          cwd,
+          '-e',
+          'HOME=/home/norv',
+          ...variableFlags(variables),
+        ],
+        variables,
+      });
+    },
+  };
+}
+
+/**
+ * Describes a command in the key's running computer for the daemon's MCP client. The browser tool server takes `cwd`
+ * as its workspace, which would otherwise be the home folder with the logins.
+ */
+export function stdioTarget(
+  manager: ComputerManager,
+  key: string,
+  command: string,
+  args: string[],
+  cwd: string,
+): StdioTarget {
+  if (!manager.target.local)
+    throw new Error('Browser-Proxy für Codex/Grok geht auf dem Mac-Knoten noch nicht');
+  return {
+    transport: 'stdio',
+    command: manager.cfg.dockerBin,
+    args: ['exec', '-i', '-w', cwd, manager.containerName(key), command, ...args],
+    env: dockerEnv(),
+  };
+}
+
+function dockerEnv(): Record<string, string> {
+  return daemonEnv(['PATH', 'HOME', 'DOCKER_HOST', 'DOCKER_CONTEXT', 'DOCKER_CONFIG']);
+}
+
+/** The name lets a cancel reach the container, and the labels let the next daemon remove it after a crash. */
+function startContainer(
+  manager: ComputerManager,
+  { command, limits = [], options = [], variables }: OneTimeContainer,
+): RuntimeProcess {
+  const { cfg, instance, target } = manager;
+  const name = `norv-${instancePrefix(instance)}helper-${randomBytes(6).toString('hex')}`;
+  const args = [
+    ...['run', '--rm', '-i', '--name', name, '--entrypoint', ''],
+    ...['--label', HELPER_LABEL, '--label', `${INSTANCE_LABEL}=${instance}`],
+    ...limits,
+    ...loginVolumes(instance),
+    ...hostGatewayArgs(cfg.hostGateway),
+    ...options,
+    manager.image,
+    ...command,
+  ];
+  const client = explainingLongArguments(command, () => target.start(args, { ...dockerEnv(), ...variables }));
+  // The signals go to the container, because the client does not pass them on reliably.
+  const step = (flags: string[], waitMs: number) => ({
+    send: () => manager.docker(['kill', ...flags, name], SIGNAL_MS).catch(() => {}),
+    waitMs,
+  });
+  // A container that was still being created got neither signal, so the ladder ends with its removal.
+  return withCancelLadder(client, [step(['--signal', 'INT'], 3000), step([], 2000)], () =>
+    killContainer(target, name),
+  );
+}

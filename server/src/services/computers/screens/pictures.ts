@@ -1,0 +1,99 @@
+/** JPEG pictures of a computer. Every failure gives null, and the caller goes on without a picture. */
+
+import { fields } from '@norv/shared/json';
+import { cut } from '@norv/shared/text';
+import { type CdpEndpoint, cdpCall, cdpGet, cdpSocketUrl } from '#base/cdp-client.ts';
+import type { ComputerManager } from '../manager/index.ts';
+import { cdpEndpoint, runningState } from './browser.ts';
+import { locateExpression, SNAPSHOT_SCRIPT } from './scripts.ts';
+
+/** A rectangle in screen pixels. */
+interface ScreenRegion {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+const SPOT_TEXT_MAX = 200;
+const SNAPSHOT_MS = 8000;
+const PAGE_LIST_MS = 2000;
+const COMMAND_MS = 4000;
+/** After this time no further page is searched. Without it, each of many hanging tabs would cost `COMMAND_MS`. */
+const LOCATE_MS = 10_000;
+/** Larger numbers from a page are cut, so that they are never written with an exponent. */
+const PIXELS_MAX = 1_000_000;
+
+/** The whole screen, or the part around the place in the browser that shows `spot.text`, with a frame. */
+export async function snapshot(
+  manager: ComputerManager,
+  key: string,
+  spot?: { text?: string },
+): Promise<Buffer | null> {
+  const state = runningState(manager, key);
+  if (!state) return null;
+  const text = cut(spot?.text?.trim() ?? '', SPOT_TEXT_MAX);
+  const endpoint = cdpEndpoint(state);
+  const region = text && endpoint ? await locate(endpoint, text) : null;
+  const numbers = region ? [region.x, region.y, region.width, region.height].map(pixelArgument) : [];
+  const args = ['exec', '-e', 'DISPLAY=:1', manager.containerName(key), 'python3', '-c', SNAPSHOT_SCRIPT];
+  return decodeJpeg(await manager.docker([...args, ...numbers], SNAPSHOT_MS).catch(() => ''));
+}
+
+/** The visible part of the browser's first page. */
+export async function screenshot(manager: ComputerManager, key: string): Promise<Buffer | null> {
+  const endpoint = cdpEndpoint(manager.computer.get(key));
+  if (!endpoint) return null;
+  const [page] = await pageSockets(endpoint);
+  if (!page) return null;
+  const command = { method: 'Page.captureScreenshot', params: { format: 'jpeg', quality: 55 } };
+  const { data } = fields(await cdpCall(page, endpoint.headers, command, COMMAND_MS));
+  return typeof data === 'string' ? decodeJpeg(data) : null;
+}
+
+async function locate(endpoint: CdpEndpoint, text: string): Promise<ScreenRegion | null> {
+  const deadline = Date.now() + LOCATE_MS;
+  for (const page of await pageSockets(endpoint)) {
+    if (Date.now() > deadline) break;
+    const region = page && toRegion(await cdpEvaluate(page, locateExpression(text), endpoint.headers));
+    if (region) return region;
+  }
+  return null;
+}
+
+/** One entry per open page, without the developer tools: its socket address, or null if it has none. */
+async function pageSockets(endpoint: CdpEndpoint): Promise<(string | null)[]> {
+  const targets = await cdpGet(endpoint, '/json/list', PAGE_LIST_MS).catch(() => []);
+  return (Array.isArray(targets) ? targets : [])
+    .map(fields)
+    .filter(({ type, url }) => type === 'page' && !(typeof url === 'string' && url.startsWith('devtools://')))
+    .map((target) => cdpSocketUrl(endpoint, target.webSocketDebuggerUrl));
+}
+
+async function cdpEvaluate(
+  page: string,
+  expression: string,
+  headers: Record<string, string>,
+): Promise<unknown> {
+  const params = { expression, returnByValue: true, awaitPromise: true };
+  const { result } = fields(await cdpCall(page, headers, { method: 'Runtime.evaluate', params }, COMMAND_MS));
+  return fields(result).value ?? null;
+}
+
+function toRegion(value: unknown): ScreenRegion | null {
+  const { x, y, width, height } = fields(value);
+  return isNumber(x) && isNumber(y) && isNumber(width) && isNumber(height) ? { x, y, width, height } : null;
+}
+
+function isNumber(value: unknown): value is number {
+  return Number.isFinite(value);
+}
+
+function pixelArgument(value: number): string {
+  return String(Math.min(Math.max(0, Math.round(value)), PIXELS_MAX));
+}
+
+function decodeJpeg(base64: string): Buffer | null {
+  const bytes = Buffer.from(base64.trim(), 'base64');
+  return bytes.length > 100 && bytes[0] === 0xff && bytes[1] === 0xd8 ? bytes : null;
+}

@@ -1,0 +1,107 @@
+/**
+ * Real containers for tests, with podman behind `docker.sh`. Wrap tests in `describe.runIf(hasContainers())`, and get
+ * a daemon from `startWithComputers`, or a name space for containers of your own from `testInstance`. Their containers
+ * and volumes are removed after the test file, also when it fails. Keep to a few containers at a time.
+ */
+
+import { execFile } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { expect, vi } from 'vitest';
+import { containerName } from '../../server/src/services/computers/keys.ts';
+import { CONTAINER_PROGRAMS } from '../../tools/container-images.mjs';
+import { type StartOptions, startDaemon, type TestDaemon } from '../daemon/start.ts';
+import { hasPrograms } from '../programs.ts';
+
+export const DOCKER_BIN = join(import.meta.dirname, 'docker.sh');
+
+/** The real computer image. Never give its command lines a real login. */
+export const COMPUTER_IMAGE = process.env.TEST_COMPUTER_IMAGE ?? '';
+/** The same with the stand-ins of `test/fakes` as `claude`, `codex` and `grok`. */
+export const STAND_INS_IMAGE = process.env.TEST_STAND_INS_IMAGE ?? '';
+
+/** The Claude login of the daemons from `startWithComputers`. */
+export const CLAUDE_LOGIN = 'login-of-the-container-tests';
+
+/** A set of containers and volumes that no other test shares. */
+export interface TestInstance {
+  id: string;
+  /** The variables that give a daemon this instance's computers and let the stand-in Claude answer in them. */
+  env: Record<string, string>;
+  containerName(key: string): string;
+  /** The names of the instance's containers, running or not. */
+  containers(): Promise<string[]>;
+  volumes(): Promise<string[]>;
+  /** Runs a shell script in the computer of a key and returns its output. Rejects if the script fails. */
+  sh(key: string, script: string, ...args: string[]): Promise<string>;
+}
+
+const instances: TestInstance[] = [];
+
+/** Whether this machine can run the containers. Like `hasPrograms`, it throws instead of skipping with `CI=true`. */
+export function hasContainers(): boolean {
+  if (!hasPrograms(...CONTAINER_PROGRAMS)) return false;
+  if (STAND_INS_IMAGE) return true;
+  const reason = 'containers need root on Linux, and a test file in test/containers';
+  if (process.env.CI === 'true') throw new Error(reason);
+  process.stderr.write(`Tests skipped: ${reason}\n`);
+  return false;
+}
+
+/** Runs a docker command and returns its trimmed output. Rejects with its error output. */
+export async function docker(...args: string[]): Promise<string> {
+  const options = { env: { PATH: process.env.PATH }, maxBuffer: 2 ** 26 };
+  return (await promisify(execFile)(DOCKER_BIN, args, options)).stdout.trim();
+}
+
+export function testInstance(): TestInstance {
+  const id = `t${randomBytes(5).toString('hex')}`;
+  const names = async (...args: string[]) =>
+    (await docker(...args)).split('\n').filter((name) => name.includes(id));
+  const instance: TestInstance = {
+    id,
+    env: {
+      NORV_COMPUTER: 'on',
+      NORV_DOCKER_BIN: DOCKER_BIN,
+      NORV_COMPUTER_IMAGE: STAND_INS_IMAGE,
+      NORV_INSTANCE: id,
+      NORV_RUNTIME: 'claude',
+      CLAUDE_CODE_OAUTH_TOKEN: CLAUDE_LOGIN,
+      // A run that falls back to the host must fail, and never find this machine's own command line.
+      NORV_CLAUDE_BIN: '/nonexistent/claude',
+    },
+    containerName: (key) => containerName(key, id),
+    containers: () => names('ps', '-a', '--format', '{{.Names}}'),
+    volumes: () => names('volume', 'ls', '--quiet'),
+    sh: (key, script, ...args) => docker('exec', containerName(key, id), 'sh', '-c', script, 'sh', ...args),
+  };
+  instances.push(instance);
+  return instance;
+}
+
+/** Starts a daemon with real computers and waits until they are available. Pass `instance` and `dataDir` to restart one. */
+export async function startWithComputers({
+  instance = testInstance(),
+  ...options
+}: StartOptions & { instance?: TestInstance } = {}): Promise<TestDaemon & { instance: TestInstance }> {
+  const daemon = await startDaemon({ ...options, env: { ...instance.env, ...options.env } });
+  await expect.poll(daemon.log).toContain('[norvd] Computer: verfügbar');
+  return Object.assign(daemon, { instance });
+}
+
+/** Removes the containers and volumes of all instances of this test file. Stop their daemons first. */
+export async function removeInstances(): Promise<void> {
+  for (const { id, containers, volumes } of instances.splice(0)) {
+    const isEmpty = async () => {
+      const labelled = await docker('ps', '-aq', '--filter', `label=norv.instance=${id}`);
+      const left = [...(await containers()), ...labelled.split('\n').filter(Boolean)];
+      for (const name of left) await docker('rm', '-f', name);
+      const leftVolumes = await volumes();
+      if (leftVolumes.length > 0) await docker('volume', 'rm', '-f', ...leftVolumes);
+      return left.length + leftVolumes.length === 0;
+    };
+    // A docker client of a killed daemon may still be creating a container, so look again after each removal.
+    await vi.waitUntil(() => isEmpty().catch(() => false), { timeout: 120_000, interval: 200 });
+  }
+}

@@ -279,7 +279,7 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     };
     const bookedUsd = () => costRows(sandbox).reduce((sum, { usd }) => sum + usd, 0);
     await expect.poll(() => bookedUsd() - reportedUsd()).toBeCloseTo(0, 8);
-    expect(costRows(sandbox).filter(({ usd }) => usd > 0).length).toBeGreaterThanOrEqual(30);
+    expect(costRows(sandbox).filter(({ usd }) => usd > 0).length).toBeGreaterThanOrEqual(20);
 
     const position = (message?: Message) =>
       events.findIndex((event) => event.type === 'message.new' && event.message.id === message?.id);

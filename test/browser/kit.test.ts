@@ -61,6 +61,8 @@ test('Escape closes only the top layer, and the focus returns to where it came f
   await press('ArrowDown', 'Abteilung');
   await press('ArrowRight', 'Erben (Büro)');
   await press('Escape', 'Abteilung');
+  // The submenu takes Escape until it has been removed.
+  await expect.poll(() => page.locator('[role="menu"]').count()).toBe(1);
   await press('Escape', 'Menü für Website-Relaunch');
   expect(await page.getByRole('menu').count()).toBe(0);
 

@@ -13,6 +13,7 @@ test.each([
     { gone: undefined, 'a"b': null, none: [], full: entries(50), in: { a: [1] } },
     false,
   ],
+  ['a long list', entries(501), true],
   ['long lists', { first: entries(501), second: entries(100) }, true],
 ])('%s: the same text as at once', async (_, data, pauses) => {
   let othersRan = false;

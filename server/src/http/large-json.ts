@@ -46,8 +46,12 @@ export async function letOthersIn(): Promise<void> {
   await setImmediate();
 }
 
-/** Together they are what `JSON.stringify` makes of the object. */
+/** Together they are what `JSON.stringify` makes of the object or list. */
 function* jsonPieces(data: object): Generator<string> {
+  if (Array.isArray(data)) {
+    yield* listPieces(data);
+    return;
+  }
   const members = Object.entries(data).filter(([, value]) => value !== undefined);
   yield '{';
   for (const [i, [name, value]] of members.entries()) {
@@ -56,12 +60,17 @@ function* jsonPieces(data: object): Generator<string> {
       yield head + JSON.stringify(value);
       continue;
     }
-    yield `${head}[`;
-    for (let from = 0; from < value.length; from += ENTRIES) {
-      if (from > 0) yield ',';
-      yield JSON.stringify(value.slice(from, from + ENTRIES)).slice(1, -1);
-    }
-    yield ']';
+    yield head;
+    yield* listPieces(value);
   }
   yield '}';
+}
+
+function* listPieces(list: readonly unknown[]): Generator<string> {
+  yield '[';
+  for (let from = 0; from < list.length; from += ENTRIES) {
+    if (from > 0) yield ',';
+    yield JSON.stringify(list.slice(from, from + ENTRIES)).slice(1, -1);
+  }
+  yield ']';
 }

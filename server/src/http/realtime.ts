@@ -5,6 +5,7 @@ import { eventFor } from '#engine/events/filter.ts';
 import type { Engine } from '#engine/index.ts';
 import type { Access } from './context.ts';
 import { type Line, Outbox } from './outbox.ts';
+import { missedEvents } from './replay.ts';
 import { queryOf } from './request.ts';
 import type { Upgrade } from './upgrades.ts';
 
@@ -68,17 +69,13 @@ export class Realtime {
   }
 
   #greet(client: Client, query: URLSearchParams): void {
-    const { events, store } = this.#engine;
+    const { events } = this.#engine;
     const seq = events.current;
     this.#outbox.send(client, JSON.stringify({ type: 'hello', version: VERSION, boot: events.boot, seq }));
-    const since = query.get('since');
-    if (since === null) return;
-    const missed = events.since(Number(since), query.get('boot'));
+    if (!query.has('since')) return;
+    const missed = missedEvents(this.#engine, query, client.user);
     if (!missed) this.#outbox.send(client, JSON.stringify({ type: 'reload', seq }));
-    for (const numbered of missed ?? []) {
-      const event = eventFor(store, numbered.event, client.user);
-      if (event) this.#outbox.send(client, frame(event, numbered.seq));
-    }
+    for (const numbered of missed ?? []) this.#outbox.send(client, frame(numbered.event, numbered.seq));
   }
 
   /** Runs for every streamed word: one frame for all who get the event as it is, one look per person. */

@@ -3,6 +3,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Engine } from '#engine/index.ts';
 import { roundOwnerOnly } from '../access.ts';
 import { field, isTrue, picked, text } from '../body.ts';
+import { LargeJson } from '../large-json.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
@@ -20,7 +21,8 @@ export function register(route: Route, engine: Engine): void {
 
   route('GET', '/api/chats/:id/messages', ({ params, req }) => {
     const query = queryOf(req);
-    return messagePage(engine, params.id, Number(query.get('last')), query.get('before'));
+    // A full page of long messages has a hundred million characters.
+    return LargeJson.from(messagePage(engine, params.id, Number(query.get('last')), query.get('before')));
   });
 
   route('POST', '/api/groups', ({ body, user }) =>

@@ -3,7 +3,6 @@ import { isOwner } from '@norv/shared/people';
 import type { Device } from '@norv/shared/records/devices';
 import { HttpError } from '#base/http-error.ts';
 import { mode } from '#base/mode.ts';
-import { eventFor } from '#engine/events/filter.ts';
 import type { Engine } from '#engine/index.ts';
 import { computerUseStatus, installedApps } from '#neighbours/computer-use.ts';
 import { HELPER_CONTROLS } from '#services/computers/computer-use-device.ts';
@@ -11,6 +10,7 @@ import { deviceOf, ownDevice } from '../access.ts';
 import { asText, field, isTrue, picked, SHORTENED, text } from '../body.ts';
 import type { Access, HttpContext } from '../context.ts';
 import { buildInvitation, NOSTR_OFF } from '../invitation.ts';
+import { missedEvents } from '../replay.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
@@ -109,14 +109,9 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
 
   // For clients without a socket.
   route('GET', '/api/events', ({ req, user }) => {
-    const query = queryOf(req);
     const { boot, current: seq } = engine.events;
-    const missed = engine.events.since(Number(query.get('since')), query.get('boot'));
-    const events = (missed ?? []).flatMap((numbered) => {
-      const event = eventFor(store, numbered.event, user);
-      return event ? { seq: numbered.seq, event } : [];
-    });
-    return { boot, seq, reload: missed === null, events };
+    const missed = missedEvents(engine, queryOf(req), user);
+    return { boot, seq, reload: missed === null, events: missed ?? [] };
   });
 
   route('GET', '/api/nostr', () => engine.nostr?.status() ?? NOSTR_OFF);

@@ -43,7 +43,7 @@ export async function sendLongValues(
 ): Promise<number> {
   let accepted = 0;
   for (const target of targets.filter(({ method }) => method !== 'GET').flatMap(forEachFile)) {
-    for (const path of await fieldPaths(nextAttacker(), target)) {
+    for (const [index, path] of (await fieldPaths(nextAttacker(), target)).entries()) {
       const send = async (value: (sound: unknown) => unknown): Promise<Reply> => {
         const attack = await nextAttacker().attack(target, 'sound');
         const sound = target.sample ? parseJson(String(attack.request.body)) : {};
@@ -53,17 +53,22 @@ export async function sendLongValues(
         return reply;
       };
       await send(() => LONG_LIST);
-      await sendTexts((text) => send((sound) => insertedInto(sound, text)));
+      await sendTexts(textsFor(target, index), (text) => send((sound) => insertedInto(sound, text)));
       expect(siege.faults(), `${target.name}, field ${path.join('.')}`).toEqual({});
     }
   }
   return accepted;
 }
 
-async function sendTexts(send: (text: string) => Promise<Reply>): Promise<void> {
+/** In the short run, the fields of a target that waits for git share the texts among them. */
+function textsFor({ slow }: Target, fieldIndex: number): typeof TEXTS {
+  return slow && !LONG_RUN ? TEXTS.filter((_, i) => (i + fieldIndex) % 3 === 0) : TEXTS;
+}
+
+async function sendTexts(texts: typeof TEXTS, send: (text: string) => Promise<Reply>): Promise<void> {
   for (const length of LENGTHS) {
     let isTooLong = false;
-    for (const text of TEXTS) {
+    for (const text of texts) {
       const reply = await send(text(length));
       if (UNREAD_STATUSES.includes(reply.status)) return;
       isTooLong = reply.status !== 200 && /zu lang|zu groß/i.test(reply.text);

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { attributesOf, checkPackage } from '../ooxml/testing.ts';
 import { markdownToDocx } from './index.ts';
+import { DOCUMENT_MARKDOWN_MAX } from './limits.ts';
 
 function write(markdown: string, meta?: Parameters<typeof markdownToDocx>[1]) {
   const parts = checkPackage(markdownToDocx(markdown, meta));
@@ -116,4 +117,10 @@ test('the package has its seven parts, the whole title and a default author', ()
     'word/_rels/document.xml.rels',
   ]);
   expect(part('docProps/core.xml')).toContain(`>${'t'.repeat(300)}</dc:title><dc:creator>Norvd<`);
+});
+
+test('a text of the largest allowed size arrives whole', () => {
+  const paragraph = `${'Ein Satz mit Zahlen & Zeichen. '.repeat(30)}Schluss\n\n`;
+  const count = Math.floor(DOCUMENT_MARKDOWN_MAX / paragraph.length);
+  expect(write(paragraph.repeat(count)).body.match(/Schluss</g)).toHaveLength(count);
 });

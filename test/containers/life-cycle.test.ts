@@ -5,8 +5,8 @@ import type { ServerEvent } from '@norv/shared/events';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Computer } from '@norv/shared/records/computer';
-import type { PairingCode } from 
 import type { Message } from '@norv/shared/records/message';
+import type { PairingCode } from '@norv/shared/records/pairing';
 import { afterEach, describe, expect, onTestFinished, test } from 'vitest';
 import { type Caller, stopDaemons } from '../daemon/start.ts';
 import {

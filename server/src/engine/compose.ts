@@ -25,7 +25,6 @@ import { noGroups, noRoundProposals } from '#neighbours/rounds.ts';
 import { noRoutines } from '#neighbours/routines.ts';
 import { noSkillProposals, noSkills, noSkillsSh } from '#neighbours/skills.ts';
 import { noSpeech } from '#neighbours/speech.ts';
-import { noTasks } from '#neighbours/tasks.ts';
 import { noVoices } from '#neighbours/voices.ts';
 import { noWebLogins } from '#neighbours/web-logins.ts';
 import { CeoTrust } from '#services/approval/ceo/ceo-trust.ts';
@@ -41,6 +40,7 @@ import { LlmProxy } from '#services/harness/llm-proxy/index.ts';
 import { HarnessOrder } from '#services/harness/order/index.ts';
 import { Heartbeat } from '#services/heartbeat/index.ts';
 import { Settings } from '#services/settings/index.ts';
+import { Tasks } from '#services/tasks/index.ts';
 import { Vault } from '#services/vault/index.ts';
 import { NORV_ONLY, Redactor } from '#services/vault/redact.ts';
 import type { Engine } from './index.ts';
@@ -66,7 +66,7 @@ export function compose(engine: Engine): void {
   writable.registry = noMcpRegistry();
   writable.externalBudget = new ExternalBudget(() => engine.norvRemaining());
 
-  writable.tasks = noTasks(engine);
+  writable.tasks = new Tasks(engine);
   writable.heartbeat = new Heartbeat(engine);
   writable.routines = noRoutines();
   writable.trust = new CeoTrust(engine);

@@ -6,7 +6,6 @@ import { dirname, join } from 'node:path';
 import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
 import { expect, it, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
-import { noTasks } from '#neighbours/tasks.ts';
 import { type Person, startWithPeople } from '../../../test/fakes/people.ts';
 import { byteRange } from './ranges.ts';
 import { as, raw } from './testing.ts';
@@ -230,14 +229,11 @@ it('sends the files of a task as what they are, to those who see its chat', asyn
   });
   const folder = join(engine.cfg.dataDir, 'task');
   mkdirSync(folder);
-  Object.assign(engine, {
-    tasks: {
-      ...noTasks(engine),
-      openFile: (_id: string, name: string) => ({
-        path: join(folder, name),
-        fd: openSync(join(folder, name), 'r'),
-      }),
-    },
+  Object.assign(engine.tasks, {
+    openFile: (_id: string, name: string) => ({
+      path: join(folder, name),
+      fd: openSync(join(folder, name), 'r'),
+    }),
   });
   const latin1 = Buffer.from('<p>Grüße</p>', 'latin1');
   writeFileSync(join(folder, 'alt.html'), latin1);

@@ -4,19 +4,34 @@ import { notFound } from './missing.ts';
 
 /** Pages and documents that agents make and revise. */
 export interface Artifacts {
-  /** The tool `artifact` of a chat run. */
+  /** The tool `artifact` of a chat run or a task run. */
   tool(
     agentId: string,
     where: {
       chatId: string;
       taskId: string | null;
-      /** The work folder of one of the agent's tasks. */
-      taskFolder: (taskId: string) => string | null;
+      /** In a chat: the work folder of one of the agent's tasks. */
+      taskFolder?: (taskId: string) => string | null;
+      /** In a task: its work folder. */
+      folder?: string;
+      /** Called with each saved artifact. */
+      onSuccess?: (artifact: Artifact) => void;
       /** The turn: one visual check for each. */
       runKey: () => string | null;
       external: boolean;
     },
   ): McpToolDef[];
+  /** The first Markdown or HTML file of a task's result that has no artifact yet, or null. */
+  resultSource(taskId: string, files: readonly ResultFile[]): ResultFile | null;
+  /** Turns that file into an artifact. `notice` receives problems for the task's timeline. */
+  fromResult(
+    agentId: string,
+    where: { chatId: string; taskId: string },
+    folder: string,
+    title: string,
+    files: readonly ResultFile[],
+    notice: (text: string) => void,
+  ): Promise<Artifact | null>;
   /** A version with its content; the current one when none is given. */
   read(
     artifactId: string,
@@ -26,6 +41,12 @@ export interface Artifacts {
   moveToShared(artifactId: string): void;
   rename(artifactId: string, title: string): Artifact;
   remove(artifactId: string): { ok: true };
+}
+
+/** A file on a result card. `path` is relative to the task's work folder. */
+interface ResultFile {
+  name: string;
+  path: string;
 }
 
 /** The tool `artifact_kit`, with which agents look up how to build a page. */
@@ -46,6 +67,8 @@ export function renderWithKit(page: string, _options?: { norvCss?: boolean }): s
 
 export const noArtifacts = (): Artifacts => ({
   tool: () => [],
+  resultSource: () => null,
+  fromResult: async () => null,
   read: () => notFound(NO_ARTIFACT),
   moveToShared: () => {},
   rename: () => notFound(NO_ARTIFACT),

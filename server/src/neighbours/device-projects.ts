@@ -1,5 +1,6 @@
 import type { MirrorStatus, MirrorSync, ProjectGitInfo } from '@norv/shared/records/project';
 import { notFound } from './missing.ts';
+import type { GitRun } from './projects.ts';
 
 /** Copies of project folders that lie on other devices. */
 export interface Mirror {
@@ -13,10 +14,29 @@ export interface Mirror {
   ): Promise<MirrorSync>;
   /** Tells the device which project folders to watch now. */
   refreshWatch(deviceId: string): void;
+  /** Syncs the mirror before a run of a task, and says whether and where the run can work. */
+  beforeRun(projectId: string, taskId: string): Promise<MirrorBeforeRun>;
+  /** Writes the mirror back to the device. Returns a sentence for the task's chat, or null. */
+  afterRun(projectId: string, taskId: string): Promise<string | null>;
+}
+
+export interface MirrorBeforeRun {
+  /** Why the run cannot start. */
+  block?: string | null;
+  /** The folder was never mirrored and the device is away. */
+  wait?: boolean;
+  /** A sentence for the task's chat. */
+  text?: string | null;
+  /** The run works in its own clone instead of the mirror. */
+  git?: GitRun | null;
 }
 
 /** Git for such a project, with which its tasks go on while the device is off. */
 export interface ProjectGit {
+  /** The clone of a task that already runs through git, or null. */
+  resume(projectId: string, taskId: string): GitRun | null;
+  /** Commits the task's clone and pushes its branch. Returns a sentence for the task's chat, or null. */
+  finishRun(projectId: string, taskId: string): Promise<string | null>;
   info(projectId: string): Promise<ProjectGitInfo>;
   change(
     projectId: string,
@@ -43,9 +63,13 @@ export const noMirror = (): Mirror => ({
   status: () => null,
   sync: async () => notFound(NO_PROJECT),
   refreshWatch: () => {},
+  beforeRun: async () => ({ block: 'Geräte-Projekte gibt es in diesem norvd noch nicht.' }),
+  afterRun: async () => null,
 });
 
 export const noProjectGit = (): ProjectGit => ({
+  resume: () => null,
+  finishRun: async () => null,
   info: async () => notFound(NO_PROJECT),
   change: async () => notFound(NO_PROJECT),
   createDeployKey: async () => notFound(NO_PROJECT),

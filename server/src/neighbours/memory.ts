@@ -45,6 +45,8 @@ export interface Memory {
 
   /** A chat turn ended: keeps message and answer. */
   indexPass(chat: Chat, question: Message | null, answer: Message, options?: { harvest?: boolean }): void;
+  /** Puts a finished task into the archive. */
+  indexTask(taskId: string): void;
   /** Removes a chat from the archive, not its facts; returns how many chunks. */
   forgetChat(chatId: string): number;
   /** The same for everything an agent left. */
@@ -152,6 +154,7 @@ export const noMemory = (): Memory => ({
   rememberApplied: () => {},
   tool: () => [],
 
+  indexTask: () => {},
   indexPass: () => {},
   forgetChat: () => 0,
   forgetAgentChats: () => {},

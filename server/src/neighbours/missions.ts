@@ -12,6 +12,11 @@ export interface Missions {
   /** A task ended, which may be a step. */
   taskEnded(taskId: string): void;
   stepOfTask(taskId: string): { missionId: string; stepId: string } | null;
+  /**
+   * Call before each run of a task. If the task is a step of a mission that is held at the cost limit, keeps the
+   * prompt for later and returns the hint for the paused task; otherwise returns null.
+   */
+  holdStart(taskId: string, prompt: string): string | null;
   stopInChat(chatId: string, reason: string): void;
 
   list(userId: string, limit?: number): MissionView[];
@@ -40,6 +45,7 @@ export const noMissions = (): Missions => ({
   idle: async () => {},
   taskEnded: () => {},
   stepOfTask: () => null,
+  holdStart: () => null,
   stopInChat: () => {},
 
   list: () => [],

@@ -9,6 +9,7 @@ import type {
   ProjectFolderList,
 } from '@norv/shared/records/project';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { foldName } from '#base/safe-fs/index.ts';
 import { missing, notFound } from './missing.ts';
 
 /** Folders with a briefing and a memory, in which people and agents work on one thing. */
@@ -29,6 +30,12 @@ export interface Projects {
   descendants(projectId: string): Project[];
   /** Its absolute folder. */
   folder(project: Project): string | null;
+  /** The run folder of a task in the project. */
+  taskFolder(project: Project, taskId: string): string | null;
+  /** The name of the device on which a project's folder lies, for messages. */
+  deviceName(deviceId: string): string;
+  /** Commits the changes in the project's repository. Returns the hash, or null if nothing was committed. */
+  commit(projectId: string, author: string, message: string): string | null;
   /** Folders of projects that lie outside the data folder, on this machine. */
   externalFolders(): string[];
   /** What a run in the project reads and where it works. */
@@ -109,6 +116,15 @@ export interface ProjectProposals {
   decide(messageId: string, decision: ProjectDecision): Promise<Message>;
 }
 
+/** The folded id of the outermost task run folder (`.norv/tasks/<id>`) in a relative path, or null. */
+export function norvTaskIn(path: string): string | null {
+  const names = path.split('/').map(foldName);
+  const at = names.findIndex(
+    (name, index) => name === '.norv' && names[index + 1] === 'tasks' && names[index + 2],
+  );
+  return at < 0 ? null : (names[at + 2] ?? null);
+}
+
 export const noProjects = (): Projects => ({
   root: null,
   init: () => {},
@@ -120,6 +136,9 @@ export const noProjects = (): Projects => ({
   details: () => notFound(NO_PROJECT),
   descendants: () => [],
   folder: () => null,
+  taskFolder: () => null,
+  deviceName: () => notFound(NO_PROJECT),
+  commit: () => null,
   externalFolders: () => [],
   context: () => null,
   protected: () => null,

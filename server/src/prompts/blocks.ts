@@ -6,7 +6,6 @@ import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { truncate } from '@norv/shared/text';
 import type { ProjectContext } from '#neighbours/projects.ts';
-import type { TaskWait } from '#neighbours/tasks.ts';
 import { inertLine } from './result-block.ts';
 import { lines, sentences } from './text.ts';
 
@@ -30,7 +29,7 @@ export interface WaitingInfo {
   /** The chat of the turn. */
   chatId: string;
   /** What a message of the task's requester would replace. */
-  waitingOn(taskId: string): { kind: TaskWait; text: string } | null;
+  waitingOn(taskId: string): { kind: string; text: string } | null;
   /** Whether the person's words can be added now without a card. */
   takesSupplement?(taskId: string): boolean;
 }

@@ -60,6 +60,16 @@ export const steps = {
       .map((row) => toStep(this, row));
   },
 
+  /** The summaries of the task's newest steps, oldest first. */
+  lastStepSummaries(this: Store, task: string, count: number): string[] {
+    return valueStatement<string>(
+      this.db,
+      'SELECT summary FROM steps WHERE task_id = ? ORDER BY created DESC, rowid DESC LIMIT ?',
+    )
+      .all(task, count)
+      .reverse();
+  },
+
   addScreen(
     this: Store,
     { path, ...values }: Pick<Screen, 'taskId' | 'agentId' | 'title'> & { path: string },

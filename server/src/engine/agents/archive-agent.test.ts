@@ -5,7 +5,6 @@ import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testRound, testTask } from '#db/store/testing.ts';
 import { noGroups } from '#neighbours/rounds.ts';
-import { noTasks } from '#neighbours/tasks.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
@@ -71,13 +70,8 @@ it('leaves nothing of an agent running or waiting, also when a service fails', a
         throw new Error('Runden klemmen');
       },
     },
-    tasks: {
-      ...noTasks(engine),
-      running: (id: string) => id === tasks[0],
-      setStatus: (id: string, status: 'cancelled', change: object) =>
-        store.updateTask(id, { status, ...change }),
-    },
   });
+  engine.tasks.running = (id) => id === tasks[0];
   engine.sendMessage(chat.id, 'Hallo');
   engine.sendMessage(chat.id, 'Noch etwas');
   await held.run(0);

@@ -4,7 +4,6 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testRound, testTask } from '#db/store/testing.ts';
-import { noTasks } from '#neighbours/tasks.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
@@ -110,12 +109,9 @@ it('ends what a person gave, also in their own rounds, and leaves the rounds of 
   );
   const cancelled: string[] = [];
   const stopped: string[] = [];
-  Object.assign(engine, {
-    tasks: {
-      ...noTasks(engine),
-      cancel: (id: string) => cancelled.push(id),
-      stopChat: (chatId: string) => stopped.push(chatId),
-    },
+  Object.assign(engine.tasks, {
+    cancel: (id: string) => cancelled.push(id),
+    stopChat: (chatId: string) => stopped.push(chatId),
   });
 
   engine.removeUser(jon);

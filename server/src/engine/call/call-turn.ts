@@ -2,8 +2,8 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { CallUtterance } from '#neighbours/tasks.ts';
 import type { RunEnd } from '#runtime/adapter.ts';
+import type { CallUtterance } from '#services/tasks/types.ts';
 import type { Engine } from '../index.ts';
 import { closeRun } from '../turn/turn-end.ts';
 import type { CallTurn, Recall } from '../types.ts';

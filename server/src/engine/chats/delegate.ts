@@ -5,8 +5,8 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { cut } from '@norv/shared/text';
 import { CEO_MAX_DELEGATIONS, type CeoRunContext, unaskedNow } from '#neighbours/ceo.ts';
-import type { TaskOrigin } from '#neighbours/tasks.ts';
 import { inertLine } from '#prompts/result-block.ts';
+import type { TaskOrigin } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import {

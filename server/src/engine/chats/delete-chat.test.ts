@@ -5,7 +5,6 @@ import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { noMissions } from '#neighbours/missions.ts';
-import { noTasks } from '#neighbours/tasks.ts';
 import type { Computers } from '#services/computers/index.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
@@ -60,7 +59,7 @@ it('ends undertakings before tasks, and promises before what they wait for', () 
     ended.push(`${id} ${promises}`);
     return store.updateTask(id, { status: 'cancelled' })!;
   };
-  Object.assign(engine, { tasks: { ...noTasks(engine), cancel } });
+  Object.assign(engine.tasks, { cancel });
   engine.deleteChat(chat.id);
   expect(ended).toEqual(['Chat wurde gelöscht.', ...[tasks[1], tasks[0]].map((id) => `${id} 0`)]);
   expect(store.task(other)?.status).toBe('running');

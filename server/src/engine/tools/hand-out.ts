@@ -4,7 +4,7 @@ import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
-import type { TaskDelegation } from '#neighbours/tasks.ts';
+import type { TaskDelegation } from '#services/tasks/types.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { RunCounters, ToolAnswer } from '../types.ts';

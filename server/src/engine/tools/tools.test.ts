@@ -9,7 +9,6 @@ import { describe, expect, it, onTestFinished } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testTask } from '#db/store/testing.ts';
 import type { GroupRun } from '#neighbours/rounds.ts';
-import { noTasks } from '#neighbours/tasks.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import { standInClaude, talkingChat } from '../turn/testing.ts';
@@ -239,8 +238,10 @@ describe('ask_colleague', () => {
 
   it('leaves no word of a task that could not be made', async () => {
     const { engine, events, call } = team();
-    engine.tasks.create = noTasks(engine).create;
-    await expect(call('ask_colleague', PART)).rejects.toThrow('Aufträge gibt es in diesem norvd noch nicht.');
+    engine.tasks.create = () => {
+      throw new Error('Die Platte ist voll');
+    };
+    await expect(call('ask_colleague', PART)).rejects.toThrow('Die Platte ist voll');
     expect(events).toEqual([]);
   });
 });

@@ -3,7 +3,7 @@ import { OWNER_ID } from '@norv/shared/people';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
-import { noTasks, type Tasks } from '#neighbours/tasks.ts';
+import type { Tasks } from '#services/tasks/index.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { type Person, startWithPeople } from '../../../../test/fakes/people.ts';
 import { as, raw, signer } from '../testing.ts';
@@ -26,7 +26,7 @@ async function withComputer() {
     },
   };
   const server = await startWithPeople({ with: { computer: computers } });
-  Object.assign(server.engine, { tasks: { ...noTasks(server.engine), ...tasks } });
+  Object.assign(server.engine.tasks, tasks);
   const { agent } = testAgent(server.engine.store);
   return { server, computers, agent, view: `/computer/${agent.id}`, api: `/api/computer/${agent.id}` };
 }

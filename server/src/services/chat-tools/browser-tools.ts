@@ -1,19 +1,19 @@
 /** The tools around the browser of the agent's computer, as a chat offers them. */
 
-import { join } from 'node:path';
 import type { CardOf } from '@norv/shared/records/cards';
 import { cut } from '@norv/shared/text';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunLocation } from '#engine/types.ts';
-import { ANNOUNCE_DEF, type CardOutcome, insteadResult, TAKEOVER_DEF } from '#neighbours/tasks.ts';
 import { LOGIN_DEF, LOGIN_TOOL, type LoginCall } from '#neighbours/web-logins.ts';
 import type { ExtraMcpServer } from '#runtime/adapter.ts';
-import { mustBeReal } from '#runtime/host-place.ts';
 import { actionKey, fieldsOf, textOf } from '#services/approval/policy/text.ts';
-import { BROWSER_FILES, playwrightInContainer, playwrightMcp } from '#services/computers/browser-server.ts';
+import { browserServerFor } from '#services/computers/browser-server.ts';
 import { isOutsideKey, isRoundKey } from '#services/computers/keys.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
+import { insteadResult } from '#services/tasks/card-waits.ts';
+import { ANNOUNCE_DEF, TAKEOVER_DEF } from '#services/tasks/tool-defs.ts';
+import type { CardOutcome } from '#services/tasks/types.ts';
 import { check, GONE, REJECTED } from './check.ts';
 import { type ChatGate, chatPerson, NO_BROWSER, pause, TAKEOVER_PAUSE } from './gate.ts';
 
@@ -156,11 +156,6 @@ export function browserServer(
   { execution }: Pick<RunLocation, 'execution'>,
 ): ExtraMcpServer | null {
   if (!gate.browser) return null;
-  if (execution?.location === 'container') return playwrightInContainer(gate.folder);
-  const { computer } = engine;
-  const address = computer?.cdpUrl(gate.key);
-  if (!address) return null;
-  // What pages make it download would go wherever a link leads.
-  mustBeReal(join(gate.folder, BROWSER_FILES), trustedRoots(engine));
-  return playwrightMcp(address, gate.folder, computer?.cdpHeaders(gate.key));
+  const { key, folder } = gate;
+  return browserServerFor(engine.computer, { key, folder, execution, mountRoots: trustedRoots(engine) });
 }

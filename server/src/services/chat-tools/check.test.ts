@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { testProject, testVault } from '#db/store/testing.ts';
-import type { ApprovalDecision } from '#neighbours/tasks.ts';
+import type { ApprovalDecision } from '#services/tasks/types.ts';
 import { PAUSE } from './gate.ts';
 import { type WorkingChat, workingChat } from './testing.ts';
 

@@ -8,7 +8,6 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { grantKeyFor } from '#db/grant-keys.ts';
 import type { Engine } from '#engine/index.ts';
-import { insteadResult } from '#neighbours/tasks.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { absoluteBrowserFilename } from '#services/approval/policy/browser.ts';
 import { classify } from '#services/approval/policy/classify.ts';
@@ -26,6 +25,7 @@ import type { Classification, GrantOffer } from '#services/approval/policy/recor
 import { RISK_LEAK, riskLine } from '#services/approval/policy/risk-line.ts';
 import { type ActionTargets, type Trust, trustable, trustLabel } from '#services/approval/policy/targets.ts';
 import { actionKey, fieldsOf } from '#services/approval/policy/text.ts';
+import { insteadResult } from '#services/tasks/card-waits.ts';
 import { type ChatGate, chatPerson, classContext, noteTool, PAUSE, pause, refresh } from './gate.ts';
 import { fetchesWeb, sendsOut } from './network.ts';
 

@@ -6,7 +6,6 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Engine } from '#engine/index.ts';
 import type { RunLocation } from '#engine/types.ts';
-import { WORK_TOOLS } from '#neighbours/tasks.ts';
 import type { ChatToolsInfo } from '#prompts/work-rules.ts';
 import type { Execution } from '#runtime/adapter.ts';
 import { connectorPrefixes } from '#services/approval/policy/connector.ts';
@@ -15,6 +14,7 @@ import type { ClassificationContext } from '#services/approval/policy/record.ts'
 import { ownerKey, readScope } from '#services/computers/keys.ts';
 import { MAC_FOLDER_PATH } from '#services/computers/mac-folders.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
+import { WORK_TOOLS } from '#services/tasks/tool-defs.ts';
 
 export const PAUSE =
   'PAUSE: Der Nutzer hat noch nicht entschieden. Beende deinen Turn jetzt mit einem kurzen Satz — sobald er entschieden hat, bekommst du eine Nachricht und führst die Aktion dann erneut aus.';

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { McpEndpoint } from '#base/mcp/index.ts';
 import type { RunLocation } from '#engine/types.ts';
 import type { GatewayCheck, GatewayContext } from '#neighbours/apps.ts';
-import type { OfficeRun } from '#neighbours/tasks.ts';
+import type { OfficeRun } from '#services/tasks/types.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { PAUSE } from './gate.ts';
 import type { TurnOrigin } from './index.ts';

@@ -2,7 +2,7 @@
 
 import { join } from 'node:path';
 import type { Engine } from '#engine/index.ts';
-import type { OfficeRun } from '#neighbours/tasks.ts';
+import type { OfficeRun } from '#services/tasks/types.ts';
 import { type ChatGate, projectOf } from './gate.ts';
 
 /**

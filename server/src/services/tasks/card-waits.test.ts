@@ -2,8 +2,8 @@ import type { Card, CardOf } from '@norv/shared/records/cards';
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
-import type { ApprovalDecision } from '#neighbours/tasks.ts';
 import { CardWaits } from './card-waits.ts';
+import type { ApprovalDecision } from './types.ts';
 
 /** A chat of Mia's, and one way to put cards into it on which calls wait. */
 function start(options: Parameters<typeof testEngine>[0] = {}) {

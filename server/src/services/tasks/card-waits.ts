@@ -1,6 +1,5 @@
 /**
- * The part of the task service that chats already need: tool calls that wait for a decision on a card. Background
- * tasks themselves are still a neighbour.
+ * Tool calls that wait for a decision on a card.
  *
  * A call registers its wait, which ends with a decision, a new message, a timeout or an abort. A decision is stored
  * and emitted first. It then either resumes the waiting call or starts a new turn, never both.
@@ -18,18 +17,18 @@ import { grantKeyFor } from '#db/grant-keys.ts';
 import type { ApprovalRow } from '#db/store/approvals.ts';
 import type { Engine } from '#engine/index.ts';
 import { missing, notFound } from '#neighbours/missing.ts';
+import { classify } from '#services/approval/policy/classify.ts';
+import { approvalFilesKey, fileLines, type PlannedFile } from '#services/approval/policy/planned-files.ts';
+import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
+import { fieldsOf } from '#services/approval/policy/text.ts';
 import type {
   ApprovalBy,
   ApprovalDecision,
   CardOutcome,
   InsteadFrom,
-  Tasks,
+  InsteadVerdict,
   Verdict,
-} from '#neighbours/tasks.ts';
-import { classify } from '#services/approval/policy/classify.ts';
-import { approvalFilesKey, fileLines, type PlannedFile } from '#services/approval/policy/planned-files.ts';
-import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
-import { fieldsOf } from '#services/approval/policy/text.ts';
+} from './types.ts';
 
 /** As much of a person's message stands on the card that it replaced. */
 const INSTEAD_MAX = 200;
@@ -37,13 +36,11 @@ const INSTEAD_MAX = 200;
 const MASK_IN_EDIT =
   'In deiner Fassung steht noch ••• für einen Wert aus dem Tresor — so ginge er in der Datei verloren. Trag den echten Wert ein oder gib die Aktion unverändert frei.';
 
-type Waits = Pick<Tasks, 'awaitCard' | 'decideApproval' | 'expired' | 'releaseChatCards' | 'approvalFiles'>;
-
 /**
  * Tool calls that wait for a person's decision on a card, and all that ends such a wait. A decision reaches the call
  * that waits for it or, when none does any more, begins a new turn; never both.
  */
-export class CardWaits implements Waits {
+export class CardWaits {
   readonly #engine: Engine;
   /** By card message. In memory alone: after a restart every decision begins a new turn. */
   readonly #waiting = new Map<string, (verdict: Verdict) => void>();
@@ -280,6 +277,17 @@ export class CardWaits implements Waits {
       decidedBy: { kind: 'human', userId: user },
     });
   }
+}
+
+/** What a waiting call answers when the person wrote something instead of deciding. */
+export function insteadResult({ text, elsewhere }: InsteadVerdict): string {
+  if (elsewhere === 'other') {
+    return 'Diese Bitte ist hinfällig — der Nutzer hat stattdessen etwas anderes geschrieben; die Anweisung steht im Ergebnis eines anderen Werkzeugaufrufs.';
+  }
+  if (elsewhere === 'next') {
+    return 'Diese Bitte ist hinfällig — der Nutzer hat stattdessen etwas anderes geschrieben, du bekommst es mit der Fortsetzung. Beende deinen Lauf jetzt mit einem kurzen Satz.';
+  }
+  return `Der Nutzer hat stattdessen geschrieben: „${text}“ — folge dieser Anweisung; die Bitte ist hinfällig.`;
 }
 
 /** The grant that lets a person trust one page. */

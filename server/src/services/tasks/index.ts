@@ -1,0 +1,493 @@
+/**
+ * Tasks: work that an agent does in the background, in one or more runs.
+ *
+ * `create` stores a task with its card and queues the first run. Each task has its own queue (`queue.ts`), so its runs
+ * never overlap. A run (`run/`) checks the obstacles, gets its folders and its computer, starts the harness, reads the
+ * harness's events and stores the task's new status.
+ *
+ * Guarantees:
+ * - A prompt is kept in the database until a harness has received it (`prompts.ts`).
+ * - After a pause, a cancellation or a stop, the run that was under way starts no harness.
+ * - A cancelled task stays cancelled.
+ * - `Engine.taskEnded` is called once each time that a task becomes done, blocked or cancelled.
+ *
+ * This file lists the operations. The service's own files reach the in-memory state through `engine.tasks.state`.
+ */
+
+import type { ComputerUseSettings } from '@norv/shared/computer-use';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Effect } from '@norv/shared/records/approval';
+import type { ToolRule } from '@norv/shared/records/apps';
+import type { Computer } from '@norv/shared/records/computer';
+import type { Message } from '@norv/shared/records/message';
+import type { StepDecision, Task, TaskStatus } from '@norv/shared/records/task';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { HttpError } from '#base/http-error.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import { grantKeyFor } from '#db/grant-keys.ts';
+import type { Engine } from '#engine/index.ts';
+import { missing, notFound } from '#neighbours/missing.ts';
+import type { ReadFolder } from '#prompts/task.ts';
+import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/policy/planned-files.ts';
+import type { Classification, ClassificationContext } from '#services/approval/policy/record.ts';
+import { CardWaits } from './card-waits.ts';
+import { classContext, computerAccess } from './class-context.ts';
+import * as folders from './folders.ts';
+import * as markers from './markers.ts';
+import { mountsOf } from './outside-turn.ts';
+import { continuationContext } from './prompts.ts';
+import { type ActiveRun, type RunContext, TaskState } from './state.ts';
+import * as status from './status.ts';
+import type {
+  AccessAnswer,
+  AccessNeed,
+  ApprovalBy,
+  ApprovalDecision,
+  CallUtterance,
+  CardOutcome,
+  CheckPreset,
+  CheckResult,
+  GatewayResult,
+  InsteadFrom,
+  OfficeRun,
+  StartOptions,
+  TaskDelegation,
+  TaskFlags,
+  TaskOrigin,
+} from './types.ts';
+
+export class Tasks {
+  readonly state = new TaskState();
+  readonly cards: CardWaits;
+  readonly #engine: Engine;
+
+  constructor(engine: Engine) {
+    this.#engine = engine;
+    this.cards = new CardWaits(engine);
+  }
+
+  // Creating and controlling tasks
+
+  /** Stores a new task with its card in the chat and queues its first run. */
+  create(
+    agent: Agent,
+    chatId: string,
+    what: { title?: string; description?: string },
+    fromMessage: string | null,
+    contextText: string,
+    delegation: TaskDelegation | null = null,
+    flags: TaskFlags = {},
+  ): Task {
+    return missing('Aufträge'); // create
+  }
+
+  /** Stores a person's message in the task. It replaces the open cards, or else becomes the next run's prompt. */
+  message(taskId: string, text: string, userId: string): Message {
+    return missing('Aufträge'); // message
+  }
+
+  /** Queues a run of the task and returns at once. */
+  start(taskId: string, prompt: string, options: StartOptions = {}): void {
+    missing('Aufträge'); // start
+  }
+
+  /** Queues a run, unless the task's harness is running. */
+  resume(taskId: string): Task {
+    return missing('Aufträge'); // resume
+  }
+
+  /** With a running harness, the status changes only when the harness has stopped. */
+  pause(taskId: string, hint?: string): Task {
+    return missing('Aufträge'); // pause
+  }
+
+  cancel(taskId: string): Task {
+    return missing('Aufträge'); // cancel
+  }
+
+  /** Pauses the agent's runs that are under way and returns their number. */
+  stopAgent(agentId: string): number {
+    return 0; // stopAgent
+  }
+
+  /** Pauses the runs of this chat's tasks that are under way and returns their number. */
+  stopChat(chatId: string): number {
+    return 0; // stopChat
+  }
+
+  /** Call once, when the server listens. Starts the tasks that a stop of the daemon interrupted. */
+  resumeInterrupted(): void {
+    // resumeInterrupted
+  }
+
+  /** Whether a run of the task is under way, including one that is still preparing. */
+  running(taskId: string): boolean {
+    return this.state.runs.has(taskId) || this.state.active.has(taskId);
+  }
+
+  /** Whether a run of the task is under way or queued. */
+  busy(taskId: string): boolean {
+    return this.running(taskId) || this.state.queues.has(taskId);
+  }
+
+  /** Resolves when no run is under way or queued. */
+  async idle(): Promise<void> {
+    while (this.state.queues.size) await Promise.all(this.state.queues.values());
+  }
+
+  /** The active run, if a tool result can still reach its agent. */
+  liveRun(taskId: string): ActiveRun | null {
+    const run = this.state.active.get(taskId);
+    if (!run) return null;
+    const { paused, pauseEnforced, timedOut } = run.context;
+    return paused || pauseEnforced || timedOut ? null : run;
+  }
+
+  // Status, steps and costs
+
+  /** Throws 404 for a task that does not exist, or that has no chat or no agent. */
+  mustTask(taskId: string): status.AssignedTask {
+    return status.mustTask(this.#engine, taskId);
+  }
+
+  /** Stores and emits the status. A cancelled task is returned unchanged. */
+  setStatus(taskId: string, to: TaskStatus, change?: status.StatusChange): Task {
+    return status.setStatus(this.#engine, taskId, to, change);
+  }
+
+  /** Adds a step to the task's timeline. Skipped during a storage outage. */
+  step(
+    run: Pick<RunContext, 'runId' | 'taskId'>,
+    tool: string,
+    effect: Effect,
+    text: string,
+    decision: StepDecision,
+    input?: unknown,
+  ): void {
+    status.addStep(this.#engine, run, tool, effect, text, decision, input);
+  }
+
+  /** The task with the active run's estimate added to its costs, for display. */
+  withLiveCost<T extends Task | null>(task: T): T {
+    return status.withLiveCost(this.#engine, task);
+  }
+
+  /** Emits the task with its live costs. */
+  emitTask(taskId: string): void {
+    status.emitTask(this.#engine, taskId);
+  }
+
+  hasOpenCards(taskId: string): boolean {
+    return this.#engine.store.openCardsForTask(taskId).length > 0;
+  }
+
+  // Where a task came from
+
+  /** Whether the task comes from an external run. */
+  externalOrigin(taskId: string): boolean {
+    return markers.externalOrigin(this.#engine.store, taskId);
+  }
+
+  /** Whether the task comes from an external run, a call or a hand-back, and so may contain strangers' words. */
+  foreignOrigin(taskId: string): boolean {
+    return markers.foreignOrigin(this.#engine.store, taskId);
+  }
+
+  /** Whether the task comes from the wake-up after a colleague's sub-task. */
+  handBackCapped(taskId: string): boolean {
+    return markers.handBackCapped(this.#engine.store, taskId);
+  }
+
+  /** The person's sentence behind a task that the CEO delegated. */
+  taskOrigin(taskId: string): TaskOrigin | null {
+    return markers.taskOrigin(this.#engine.store, taskId);
+  }
+
+  /** The unfinished tasks that the CEO delegated in this chat. Empty for any other agent. */
+  delegatedIn(agentId: string, chatId: string): Task[] {
+    return []; // delegatedIn
+  }
+
+  /** Whether the agent may pass a person's words from this chat to the task. */
+  reachable(task: Task, agentId: string, chatId: string): boolean {
+    return false; // reachable
+  }
+
+  // Computer keys and folders
+
+  /** The computer key of the task's person, or of its round if other people take part. */
+  key(agentId: string, taskId: string): string {
+    return folders.taskKey(this.#engine, agentId, taskId);
+  }
+
+  /** The key under which the task runs: `key`, or its outside form for an external task. */
+  runKey(agentId: string, taskId: string): string {
+    return folders.runKey(this.#engine, agentId, taskId);
+  }
+
+  /** The task's run folder, which is the harness's working directory. */
+  folder(agentId: string, taskId: string): string {
+    return folders.runFolder(this.#engine, agentId, taskId);
+  }
+
+  /** The task's work folder, from which relative paths start. */
+  base(agentId: string, taskId: string): string {
+    return folders.workFolder(this.#engine, agentId, taskId);
+  }
+
+  /** The deepest folder above the path that a container cannot replace with a link, or null if there is none. */
+  mountRoot(agentId: string | null, path: string): string | null {
+    return folders.mountRoot(this.#engine, agentId, path);
+  }
+
+  /** The reason if a path in a project lies in the run folder of a task that the reader may not see, else null. */
+  foreignProjectTask(
+    projectFolder: string,
+    taskId: string | null,
+    path: string,
+    principal?: string,
+  ): string | null {
+    return folders.foreignProjectTask(this.#engine, projectFolder, taskId, path, principal);
+  }
+
+  /** The work folders of the agent and its colleagues, for the system prompt. */
+  readFolders(key: string, agentId: string, chatId: string | null): ReadFolder[] {
+    return folders.readFolders(this.#engine, key, agentId, chatId);
+  }
+
+  /** The project folders to mount read-only into an outside computer. */
+  outsideProjects(computerKey: string): string[] {
+    return mountsOf(this.state, computerKey).flatMap(({ project }) => project ?? []);
+  }
+
+  /** The run folders to mount into an outside computer. */
+  outsideRunDirs(computerKey: string): string[] {
+    return mountsOf(this.state, computerKey).map(({ runDir }) => runDir);
+  }
+
+  /** A summary of the task so far, for a run whose harness session is gone. */
+  continuationContext(taskId: string): string {
+    return continuationContext(this.#engine, taskId);
+  }
+
+  // What a run may do
+
+  /** What the approval policy has to know about the task's calls. */
+  classContext(agentId: string | null, taskId: string | null): ClassificationContext {
+    return classContext(this.#engine, agentId, taskId);
+  }
+
+  /** The agent's access to the own computer of the task's person, including what was granted for this task. */
+  computerAccess(agent: Agent, taskId: string | null): ComputerUseSettings {
+    return computerAccess(this.#engine, agent, taskId);
+  }
+
+  /** The key under which an "always" grant is stored for the task's person. */
+  grantKey(taskId: string | null, key: string): string {
+    return grantKeyFor(this.#engine.store.taskOwner(taskId), key);
+  }
+
+  /** Allows a tool call of a run, refuses it, or holds it until a card is decided. */
+  async check(
+    _run: RunContext,
+    _tool: string,
+    _input: unknown,
+    _signal: AbortSignal,
+    _preset?: CheckPreset,
+  ): Promise<CheckResult> {
+    return { behavior: 'deny', message: NO_CHECK };
+  }
+
+  /** `check` for a call through the app gateway. */
+  async checkGateway(
+    _run: RunContext,
+    _tool: string,
+    _input: unknown,
+    _classification: Classification,
+    _rule: ToolRule,
+    _signal: AbortSignal,
+    _options: { files?: PlannedFile[] } = {},
+  ): Promise<GatewayResult> {
+    return { allowed: false, message: NO_CHECK };
+  }
+
+  /** Asks the person for access to a level, an app or a folder on their own computer. */
+  async accessRequest(
+    _run: RunContext,
+    _need: AccessNeed,
+    _tool: string,
+    _signal: AbortSignal,
+  ): Promise<AccessAnswer> {
+    return false;
+  }
+
+  // Cards
+
+  /** Waits for the decision of a card, at most for the configured time and until the signal is aborted. */
+  awaitCard(messageId: string, signal: AbortSignal): Promise<CardOutcome> {
+    return this.cards.awaitCard(messageId, signal);
+  }
+
+  /** `awaitCard` for a run. An external task never waits: its outcome is `timeout` at once. */
+  humanWait(_run: RunContext, _messageId: string, _signal: AbortSignal): Promise<CardOutcome> {
+    return missing('Karten in Aufträgen');
+  }
+
+  /** Ends a run that calls a tool after it was told `PAUSE`. Returns the answer for that call. */
+  afterPause(_run: RunContext): string {
+    return missing('Karten in Aufträgen');
+  }
+
+  /** Call after a wait. Returns false if the task was cancelled; else sets it running if no card is open. */
+  canContinue(_run: RunContext): boolean {
+    return missing('Karten in Aufträgen');
+  }
+
+  decideApproval(messageId: string, decision: ApprovalDecision, by: ApprovalBy): Message {
+    return this.cards.decideApproval(messageId, decision, by);
+  }
+
+  answerQuestion(_messageId: string, _answer: string): Message {
+    return notFound('Keine Rückfrage gefunden');
+  }
+
+  resultSeen(_messageId: string): Message {
+    return notFound('Kein Ergebnis gefunden');
+  }
+
+  /** Passes the decision of an app request on. Returns whether a waiting call or a new run took it. */
+  cardDecided(_messageId: string, _taskId: string | null, _decision: { ok: boolean; text: string }): boolean {
+    return false;
+  }
+
+  /** Closes an open card that nobody can decide any more. */
+  expired(message: Message): void {
+    this.cards.expired(message);
+  }
+
+  /** Closes the cards without a task on which a turn of this chat waits, because a person wrote there. */
+  releaseChatCards(chatId: string, text: string, from: InsteadFrom): number {
+    return this.cards.releaseChatCards(chatId, text, from);
+  }
+
+  /** The files that are bound to an approval. */
+  approvalFiles(approvalId: string): PlannedFile[] | null {
+    return this.cards.approvalFiles(approvalId);
+  }
+
+  // A person's words
+
+  /** Replaces the task's open cards with the requester's message. Returns false if there was nothing to replace. */
+  replaceOpenCards(_taskId: string, _text: string, _from: InsteadFrom, _before?: Timestamp): boolean {
+    return false;
+  }
+
+  /** The card that a message of the task's requester would replace. */
+  waitingOn(_taskId: string): { kind: string; text: string } | null {
+    return null;
+  }
+
+  /** Whether a person's words can be added to the task now without a card. */
+  takesSupplement(_taskId: string): boolean {
+    return false;
+  }
+
+  /** Takes the task's open supplements and returns the note for the agent. Takes none for an aborted call. */
+  takeSupplements(_run: RunContext, _signal: AbortSignal): string | null {
+    return null;
+  }
+
+  /** Passes a person's chat message on to a task. Returns the tool result for the agent. */
+  continueFromChat(_taskId: string, _from: { agentId: string; chatId: string; messageId: string }): string {
+    return missing('Ergänzungen');
+  }
+
+  /** Like `continueFromChat`, for what a person said in a call. */
+  continueFromCall(
+    _taskId: string,
+    _from: { agentId: string; chatId: string; utterance: CallUtterance },
+  ): string {
+    return missing('Ergänzungen');
+  }
+
+  /** Records that the daemon wrote this message in a person's name, so that it does not count as their words. */
+  markWrittenByNorvd(messageId: string): void {
+    this.state.writtenByNorvd.add(messageId);
+  }
+
+  isWrittenByNorvd(messageId: string): boolean {
+    return this.state.writtenByNorvd.has(messageId);
+  }
+
+  // Files
+
+  /** Opens a file of the task for a person. The caller closes the descriptor. */
+  openFile(_taskId: string, _name: string, _userId: string): { path: string; fd: number } {
+    return notFound('Auftrag nicht gefunden');
+  }
+
+  /** Writes a file below the agent's mount root without following links. Returns false if that fails. */
+  writeIn(
+    _agentId: string,
+    _folder: string,
+    _name: string,
+    _data: string | Uint8Array,
+    _tool: string,
+  ): boolean {
+    return false;
+  }
+
+  /** Reads mail attachments from paths that the run may read. The error is a German reason. */
+  attachmentFiles(
+    _run: { agentId: string; taskId: string | null; workDir: string; runDir: string },
+    _paths: string[],
+    _context?: ClassificationContext,
+  ): { files: MailAttachment[] } | { error: string } {
+    return { error: 'Dateien gehen in diesem norvd noch nicht an Apps.' };
+  }
+
+  /** The file behind a path in a URL field. Null leaves the value as it is. */
+  urlFile(
+    _run: { agentId: string; runDir: string; external: boolean },
+    _value: string,
+  ): { file: UrlFile; data: Uint8Array } | { error: string } | null {
+    return null;
+  }
+
+  /** Whether the skill's file in the run folder is still the one that the daemon wrote. */
+  skillUntouched(_run: RunContext, _name: string): boolean {
+    return false;
+  }
+
+  /** The tools that write Word, Excel, PowerPoint and PDF files. */
+  officeTools(_run: OfficeRun, _author: string, _project: unknown): McpToolDef[] {
+    return [];
+  }
+
+  // The agent's screen
+
+  /** The tools `announce`, `request_takeover` and `login` of a run with a browser. */
+  computerTools(_run: RunContext): McpToolDef[] {
+    return [];
+  }
+
+  /** Takes the picture that a question shows. Returns the screen's id, or null if there is no picture. */
+  async screenFor(_run: RunContext, _screen: unknown): Promise<string | null> {
+    return null;
+  }
+
+  /** Adds a picture of the screen to the timeline shortly after a browser action. */
+  screenshotLater(_run: RunContext, _title: string): void {}
+
+  /** A person takes over the screen of an agent's computer. */
+  async apply(_computerKey: string, _userId: string): Promise<Computer> {
+    throw new HttpError(409, 'Kein Computer verfügbar');
+  }
+
+  /** A person hands the screen back, which closes the takeover cards with the note. */
+  async handBack(_computerKey: string, _note: string): Promise<Computer> {
+    throw new HttpError(409, 'Kein Computer verfügbar');
+  }
+}
+
+const NO_CHECK = 'Nicht erlaubt: Freigaben in Aufträgen gibt es in diesem norvd noch nicht.';

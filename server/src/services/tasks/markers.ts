@@ -1,0 +1,55 @@
+/** The key-value entries that record how a task came about. A marker counts by its presence, whatever its value. */
+
+import { isRecord, parseJson } from '@norv/shared/json';
+import type { Store } from '#db/store/index.ts';
+import type { TaskFlags, TaskOrigin } from './types.ts';
+
+export const originKey = (taskId: string): string => `task:origin:${taskId}`;
+export const externalKey = (taskId: string): string => `task:external:${taskId}`;
+/** Older versions stored an external task's euro cap here. The amount has no effect any more. */
+export const legacyCapKey = (taskId: string): string => `task:cap:${taskId}`;
+export const callKey = (taskId: string): string => `task:call:${taskId}`;
+export const handBackKey = (taskId: string): string => `task:handback:${taskId}`;
+
+/** Call in the transaction that creates the task, so that no task ever exists without its markers. */
+export function writeMarkers(
+  store: Store,
+  taskId: string,
+  flags: TaskFlags,
+  origin: TaskOrigin | undefined,
+): void {
+  if (origin) store.writeHeartbeat(originKey(taskId), JSON.stringify(origin));
+  if (flags.external) store.writeHeartbeat(externalKey(taskId), '1');
+  if (flags.call) store.writeHeartbeat(callKey(taskId), '1');
+  if (flags.handBack) store.writeHeartbeat(handBackKey(taskId), '1');
+}
+
+export function externalOrigin(store: Store, taskId: string): boolean {
+  return hasMarker(store, externalKey(taskId)) || hasMarker(store, legacyCapKey(taskId));
+}
+
+/** Whether the task came from a voice call, or spoken words redirected it later. */
+export function callOrigin(store: Store, taskId: string): boolean {
+  return hasMarker(store, callKey(taskId));
+}
+
+export function handBackCapped(store: Store, taskId: string): boolean {
+  return hasMarker(store, handBackKey(taskId));
+}
+
+export function foreignOrigin(store: Store, taskId: string): boolean {
+  return externalOrigin(store, taskId) || callOrigin(store, taskId) || handBackCapped(store, taskId);
+}
+
+/** Unlike the other markers, the origin counts only if its value can be read. */
+export function taskOrigin(store: Store, taskId: string): TaskOrigin | null {
+  const stored = parseJson(store.readHeartbeat(originKey(taskId))?.value);
+  if (!isRecord(stored)) return null;
+  const { chatId, messageId, text } = stored;
+  const isComplete = typeof chatId === 'string' && typeof messageId === 'string' && typeof text === 'string';
+  return isComplete ? { chatId, messageId, text } : null;
+}
+
+function hasMarker(store: Store, key: string): boolean {
+  return store.readHeartbeat(key) !== null;
+}

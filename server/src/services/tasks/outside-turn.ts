@@ -1,0 +1,62 @@
+/**
+ * Gives an outside computer to one external task at a time, so that the run folders of two senders are never mounted
+ * into the same container.
+ */
+
+import type { OutsideMounts, TaskState } from './state.ts';
+
+export const OUTSIDE_WAIT = 'wartet auf laufenden Auftrag von außen';
+
+/**
+ * Waits until the task holds the computer with this key, or until `stop` is aborted; returns whether it holds it.
+ * Waiters are served in the order of their arrival. `onWait` is called once, before the first wait.
+ */
+export async function takeOutsideTurn(
+  { outsideTurn }: TaskState,
+  key: string,
+  taskId: string,
+  stop: AbortSignal,
+  onWait: () => void,
+): Promise<boolean> {
+  let hasWaited = false;
+  while (!stop.aborted) {
+    const holder = outsideTurn.get(key);
+    if (holder?.taskId === taskId) return true;
+    if (!holder) {
+      let release = () => {};
+      const done = new Promise<void>((resolve) => {
+        release = resolve;
+      });
+      outsideTurn.set(key, { taskId, done, release });
+      return true;
+    }
+    if (!hasWaited) onWait();
+    hasWaited = true;
+    await unlessStopped(holder.done, stop);
+  }
+  return false;
+}
+
+/** Removes the task's mounts and lets the next waiter go on. Safe to call repeatedly. */
+export function endOutsideTurn({ outsideTurn, outsideMounts }: TaskState, taskId: string): void {
+  outsideMounts.delete(taskId);
+  for (const [key, turn] of outsideTurn) {
+    if (turn.taskId !== taskId) continue;
+    outsideTurn.delete(key);
+    turn.release();
+  }
+}
+
+export function mountsOf({ outsideMounts }: TaskState, key: string): OutsideMounts[] {
+  return [...outsideMounts.values()].filter((mounts) => mounts.key === key);
+}
+
+/** Settles like the promise, or resolves to null as soon as the signal is aborted. */
+export function unlessStopped<T>(promise: Promise<T>, stop: AbortSignal): Promise<T | null> {
+  return new Promise((resolve, reject) => {
+    const abort = () => resolve(null);
+    if (stop.aborted) abort();
+    stop.addEventListener('abort', abort, { once: true });
+    void promise.then(resolve, reject).finally(() => stop.removeEventListener('abort', abort));
+  });
+}

@@ -1,0 +1,128 @@
+/**
+ * The prompts of a task's runs, and how they are kept until a harness has received them.
+ *
+ * A prompt is stored in the list of queued prompts while its run waits in the task's queue. When the run begins, the
+ * prompt moves to the list of waiting prompts. The next harness that starts gets that whole list, which is emptied
+ * only then. So neither an obstacle, a pause nor a restart loses a prompt.
+ */
+
+import { isRecord, parseJson } from '@norv/shared/json';
+import type { Store } from '#db/store/index.ts';
+import type { Engine } from '#engine/index.ts';
+import { externalOrigin } from './markers.ts';
+import { type Supplement, supplementPrompt } from './supplements/list.ts';
+import type { PromptSource } from './types.ts';
+
+export interface WaitingPrompt {
+  from: PromptSource;
+  text: string;
+}
+
+export const waitingPromptsKey = (taskId: string): string => `task:budget-prompts:${taskId}`;
+const queuedPromptsKey = (taskId: string): string => `task:queued-prompts:${taskId}`;
+
+/** The key of an external task's reservation, and of its place in the waiting line of the external budget. */
+export const externalHoldKey = (taskId: string): string => `task:${taskId}`;
+
+const NO_PROMPT =
+  'Du hast auf deinen Anteil an der Kostengrenze gewartet (norvd ist womöglich neu gestartet). Leg mit dem Auftrag los oder mach weiter, wo du aufgehört hast.';
+const LABEL = 'Nachricht des Nutzers im Auftrag (kam, während du gewartet hast):';
+const EXTERNAL_LABEL = 'Nachricht des Nutzers im Auftrag (kam, während du auf deinen Anteil gewartet hast):';
+
+const CONTEXT_STEPS = 12;
+const CONTEXT_MESSAGES = 6;
+
+export function waitingPrompts(store: Store, taskId: string): WaitingPrompt[] {
+  return readList(store, waitingPromptsKey(taskId));
+}
+
+export function writeWaitingPrompts(store: Store, taskId: string, prompts: readonly WaitingPrompt[]): void {
+  writeList(store, waitingPromptsKey(taskId), prompts);
+}
+
+/** Adds the prompt of a run that begins to the waiting prompts. */
+export function collectPrompt(store: Store, taskId: string, prompt: WaitingPrompt): void {
+  store.transaction(() => {
+    writeWaitingPrompts(store, taskId, withPrompt(waitingPrompts(store, taskId), prompt));
+    unqueuePrompt(store, taskId, prompt);
+  });
+}
+
+/** Stores the prompt of a run that has to wait for its turn. */
+export function queuePrompt(store: Store, taskId: string, prompt: WaitingPrompt): void {
+  const key = queuedPromptsKey(taskId);
+  writeList(store, key, withPrompt(readList(store, key), prompt));
+}
+
+export function unqueuePrompt(store: Store, taskId: string, { text }: WaitingPrompt): void {
+  const key = queuedPromptsKey(taskId);
+  const queued = readList(store, key);
+  const others = queued.filter((entry) => entry.text !== text);
+  if (others.length < queued.length) writeList(store, key, others);
+}
+
+/** Call only while the task's queue is empty. Collects the prompts whose queued runs a restart has dropped. */
+export function recoverQueuedPrompts(store: Store, taskId: string): void {
+  for (const prompt of readList(store, queuedPromptsKey(taskId))) collectPrompt(store, taskId, prompt);
+}
+
+export function dropPrompts(store: Store, taskId: string): void {
+  writeWaitingPrompts(store, taskId, []);
+  writeList(store, queuedPromptsKey(taskId), []);
+}
+
+/** The prompt for the harness: the waiting prompts, the current one, and the supplements as the last block. */
+export function composePrompt(
+  store: Store,
+  taskId: string,
+  current: WaitingPrompt,
+  supplements: readonly Supplement[],
+): string {
+  const prompts = withPrompt(waitingPrompts(store, taskId), current);
+  const label = externalOrigin(store, taskId) ? EXTERNAL_LABEL : LABEL;
+  const text = prompts
+    .map(({ from, text }) => (from === 'human' && prompts.length > 1 ? `${label}\n${text}` : text))
+    .join('\n\n---\n\n');
+  return paragraphs(text, supplements.length > 0 && supplementPrompt(supplements)) || NO_PROMPT;
+}
+
+export function continuationContext(engine: Pick<Engine, 'store' | 'chatExcerpt'>, taskId: string): string {
+  const { store } = engine;
+  const task = store.task(taskId);
+  if (!task) return '';
+  const plan = task.plan.map(({ text, done }, index) => `${index + 1}. [${done ? 'x' : ' '}] ${text}`);
+  const steps = store.lastStepSummaries(taskId, CONTEXT_STEPS).map((summary) => `- ${summary}`);
+  const excerpt = task.chatId && engine.chatExcerpt(task.chatId, CONTEXT_MESSAGES);
+  return paragraphs(
+    'Deine frühere Sitzung zu diesem Auftrag ist nicht mehr verfügbar. Bisheriger Stand:',
+    plan.length > 0 && ['Plan:', ...plan].join('\n'),
+    steps.length > 0 && ['Letzte Schritte:', ...steps].join('\n'),
+    excerpt && `Chat mit dem Nutzer (Auszug):\n${excerpt}`,
+    'Mach auf dieser Grundlage weiter.',
+  );
+}
+
+/** Joins the blocks that are not empty with blank lines. */
+export function paragraphs(...blocks: (string | false | null | undefined)[]): string {
+  return blocks.filter(Boolean).join('\n\n');
+}
+
+function withPrompt(prompts: WaitingPrompt[], prompt: WaitingPrompt): WaitingPrompt[] {
+  const isNew = prompt.text.trim() !== '' && !prompts.some(({ text }) => text === prompt.text);
+  return isNew ? [...prompts, prompt] : prompts;
+}
+
+function readList(store: Store, key: string): WaitingPrompt[] {
+  const stored = parseJson(store.readHeartbeat(key)?.value);
+  return Array.isArray(stored) ? stored.map(toPrompt).filter(({ text }) => text.trim()) : [];
+}
+
+/** Older versions stored plain strings. */
+function toPrompt(entry: unknown): WaitingPrompt {
+  if (!isRecord(entry)) return { from: 'norv', text: typeof entry === 'string' ? entry : '' };
+  return { from: entry.from === 'human' ? 'human' : 'norv', text: String(entry.text ?? '') };
+}
+
+function writeList(store: Store, key: string, prompts: readonly WaitingPrompt[]): void {
+  store.writeHeartbeat(key, prompts.length ? JSON.stringify(prompts) : null);
+}

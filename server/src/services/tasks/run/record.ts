@@ -1,0 +1,96 @@
+/** The records that the phases of a work run hand on. Each phase extends the record of the one before. */
+
+import type { Agent } from '@norv/shared/records/agent';
+import type { Task } from '@norv/shared/records/task';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import type { RunLocation, RunTimer } from '#engine/types.ts';
+import type { OutputSnapshot } from '#neighbours/media.ts';
+import type { GitRun, ProjectContext } from '#neighbours/projects.ts';
+import type { RunHandle, RuntimeAdapter } from '#runtime/adapter.ts';
+import type { RunContext } from '../state.ts';
+import type { Supplement } from '../supplements/list.ts';
+import type { PromptSource } from '../types.ts';
+
+/** One attempt to run a task. A run is attempted again on the next harness when a quota is exhausted. */
+export interface Attempt {
+  readonly taskId: string;
+  readonly chatId: string;
+  readonly agentId: string;
+  /** The text that this attempt was started with. */
+  readonly givenPrompt: string;
+  readonly from: PromptSource;
+  /** The prompt for the harness: the collected prompts, the given one and the supplements. */
+  readonly prompt: string;
+  /** The supplements that `prompt` contains. They count as delivered once the harness runs. */
+  readonly supplements: Supplement[];
+  /** The number of earlier attempts of this run. */
+  readonly retries: number;
+  /** When the run was queued, in milliseconds since 1970. */
+  readonly queuedAt: number;
+  /** Aborted by a pause, a cancellation or a stop. Check it after every `await` and before the harness starts. */
+  readonly stop: AbortSignal;
+}
+
+/** An attempt that has passed all obstacles. */
+export interface ClearedRun extends Attempt {
+  /** The task as it was before the run. Read it again for its status. */
+  readonly task: Task;
+  readonly storedAgent: Agent;
+  /** A copy of the agent with the harness and the models that run now. */
+  readonly agent: Agent;
+  /** The task comes from an external run. */
+  readonly external: boolean;
+  /** The run is the owner's alone, so it may use Codex and Grok. */
+  readonly forOwner: boolean;
+  /** The rest of the monthly limit; infinite while the limit is off. */
+  readonly budgetLeftEur: number;
+  /** The id of the task's project if its folder is a mirror of another device's. */
+  readonly mirroredProjectId: string | null;
+  /** The clone in which the run works instead of that mirror. */
+  readonly gitRun: GitRun | null;
+}
+
+/** A run that has its folders, its run record and its computer. */
+export interface WorkRun extends ClearedRun {
+  readonly runId: string;
+  readonly startedAt: Timestamp;
+  /** Has the run's computer key and its folders. */
+  readonly context: RunContext;
+  /** The task's computer key. Differs from the run's for an external task. */
+  readonly key: string;
+  readonly project: ProjectContext | null;
+  /** The output folder and its files before the run; null if it has no mount root. */
+  readonly outputs: { dir: string; anchor: string; before: OutputSnapshot } | null;
+  readonly runtime: RuntimeAdapter;
+  /** The harness is Codex or Grok on its own adapter, which has no approval tool. */
+  readonly externalHarness: boolean;
+  readonly location: RunLocation;
+  /** The remote-control address of the computer's browser, if the run has one. */
+  readonly cdpUrl: string | null;
+  /**
+   * Add a callback here as soon as something has to be signed out or stopped. All are called once and in order, however
+   * the run ends, and then the computer is freed.
+   */
+  readonly onRelease: (() => void)[];
+}
+
+/** The result of the phase that equips and starts the harness. The caller ends the run in all other cases. */
+export type HarnessStart =
+  | StartedHarness
+  /** `stop` was aborted before the harness started. */
+  | { kind: 'stopped' }
+  /** An external task got no share of the budget. */
+  | { kind: 'no-share' }
+  /** Nothing is left of the monthly limit. */
+  | { kind: 'limit-reached' };
+
+/** A harness that runs and is registered in `state.active`. */
+export interface StartedHarness {
+  kind: 'started';
+  handle: RunHandle;
+  timer: RunTimer;
+  /** The hash of this run's system prompt. */
+  systemHash: string;
+  /** What this run may spend: an external task's share, else the rest of the limit. */
+  budgetEur: number;
+}

@@ -1,0 +1,119 @@
+/** The in-memory state of the task service. Nothing here survives a restart. */
+
+import type { ComputerUseLevel } from '@norv/shared/computer-use';
+import type { Execution } from '#runtime/adapter.ts';
+
+export class TaskState {
+  /** The tail of each task's run queue, by task id. An entry exists while a run is queued or under way. */
+  readonly queues = new Map<string, Promise<void>>();
+  /** The run that is under way, from its first step until its end is stored, by task id. */
+  readonly runs = new Map<string, RunMark>();
+  /** The runs whose harness was started and whose event stream has not ended, by task id. */
+  readonly active = new Map<string, ActiveRun>();
+  /** Why an active run was cancelled for a pause, by task id. */
+  readonly pauseHints = new Map<string, string>();
+  /** The cost estimate of the active run and when clients last got it, by task id. For display only. */
+  readonly liveCosts = new Map<string, { eur: number; sentAt: number }>();
+  /** Steps that arose while the task had no run, by task id. The next run writes them. */
+  readonly pendingSteps = new Map<string, PendingStep[]>();
+
+  /** The task that holds an outside computer, by computer key. */
+  readonly outsideTurn = new Map<string, OutsideTurn>();
+  /** The folders that such a task mounts there, by task id. */
+  readonly outsideMounts = new Map<string, OutsideMounts>();
+
+  /** The task that `continue_task` gave some words to, by message id or `call:<utterance key>`. */
+  readonly forwarded = new Map<string, string>();
+  /** Ids of the messages that the daemon wrote in a person's name. */
+  readonly writtenByNorvd = new Set<string>();
+  /** The grant keys that a person allowed for one task only, by task id. */
+  readonly taskGrants = new Map<string, Set<string>>();
+  /** The access to a person's own computer that was granted for one task only, by task id. */
+  readonly taskAccess = new Map<string, TaskAccess>();
+}
+
+/** Lets a pause, a cancellation or a stop reach a run whose harness has not started yet. */
+export interface RunMark {
+  readonly agentId: string;
+  readonly chatId: string;
+  readonly stop: AbortController;
+}
+
+export interface ActiveRun {
+  readonly runId: string;
+  /** Stops the harness. The run ends when its event stream does. */
+  cancel(): void;
+  readonly context: RunContext;
+}
+
+/** One run of a task, as its tools see it. They change the flags while the harness works. */
+export interface RunContext {
+  readonly runId: string;
+  readonly taskId: string;
+  readonly agentId: string;
+  /** The task's computer key, or its outside form for an external task. */
+  readonly computerKey: string;
+  /** The work folder, from which relative paths start: the project folder in a project, else the run folder. */
+  readonly workDir: string;
+  /** The run folder, which is the harness's working directory. */
+  readonly runDir: string;
+  /** The task comes from an external run. */
+  readonly external: boolean;
+  /** The folders that an external task may only read. */
+  readonly readOnly: string[];
+
+  /** The harness runs in a container, on this machine or on a node. */
+  inContainer?: boolean;
+  /** Set only in a container on this machine, where a PDF can be rendered. */
+  execution: Execution | null;
+  /** Bash is allowed. */
+  containerShell?: boolean;
+  /** The run has the agent's browser. */
+  browser?: boolean;
+
+  /** The run was told `PAUSE` because it waits for a person. Any further tool call ends it. */
+  paused: boolean;
+  /** The run went on after `PAUSE`, and the daemon ended it. */
+  pauseEnforced?: boolean;
+  /** The run of an external task was ended at its time limit. */
+  timedOut?: boolean;
+  /** `report_result` delivered a result. */
+  result: boolean;
+  /** An app was unlocked. Its tools exist only in a new run, which starts with this text. */
+  restart?: string;
+  /** `set_plan` was called. */
+  planned?: boolean;
+  /** The number of tool calls, without `report_result` and `request_approval`. */
+  toolSteps?: number;
+  /** The text with which the check before delivery sent the result back. */
+  checkReturned?: string;
+  /** The text with which the result was held back because the person supplemented the task. */
+  supplementReturned?: string;
+}
+
+export interface PendingStep {
+  tool: string;
+  text: string;
+  input?: unknown;
+}
+
+export interface OutsideTurn {
+  taskId: string;
+  /** Resolves when `release` is called. */
+  done: Promise<void>;
+  release(): void;
+}
+
+export interface OutsideMounts {
+  /** The outside computer's key. */
+  key: string;
+  runDir: string;
+  /** The project folder that is mounted read-only. */
+  project: string | null;
+}
+
+export interface TaskAccess {
+  apps: Set<string>;
+  dirs: Set<string>;
+  level?: ComputerUseLevel;
+}

@@ -1,0 +1,166 @@
+/**
+ * Writes what people see of a task: its status, its current step, its timeline, its chat lines and its live costs.
+ * All functions may be called inside a transaction, since they emit their events after the commit.
+ */
+
+import type { Effect } from '@norv/shared/records/approval';
+import type { StepDecision, Task, TaskStatus } from '@norv/shared/records/task';
+import { HttpError } from '#base/http-error.ts';
+import { ifStorable } from '#db/outage.ts';
+import type { Engine } from '#engine/index.ts';
+import type { RunContext } from './state.ts';
+
+/** The step of a task whose agent works only on a Mac that is not connected. */
+export const WAITING_FOR_MAC = 'wartet auf deinen Mac';
+/** The step of a task whose project folder was never mirrored from its device. */
+export const WAITING_FOR_FOLDER = 'wartet auf den Ordner auf deinem Mac';
+
+/** The tool names of the steps that the daemon writes itself. */
+export const NORVD_STEP_TOOLS: ReadonlySet<string> = new Set([
+  'supplement',
+  'instead',
+  'takeover',
+  'request_app',
+  'check',
+  'result',
+  'pause',
+  'computer',
+  'skills',
+  'harness',
+  'artifact',
+  'media',
+  'note',
+  'create_document',
+  'create_spreadsheet',
+  'create_presentation',
+  'create_pdf',
+]);
+
+const LIVE_COST_INTERVAL_MS = 1000;
+
+/** A task that can run. */
+export type AssignedTask = Task & { chatId: string; agentId: string };
+
+/** A missing field keeps the stored value, and null clears it. */
+export interface StatusChange {
+  hint?: string | null;
+  step?: string | null;
+  /** Marks every step of the plan as done. */
+  planDone?: boolean;
+}
+
+export function isAssigned(task: Task | null): task is AssignedTask {
+  return Boolean(task?.chatId && task.agentId);
+}
+
+export function mustTask({ store }: Pick<Engine, 'store'>, taskId: string): AssignedTask {
+  const task = store.task(taskId);
+  if (!isAssigned(task)) throw new HttpError(404, 'Auftrag nicht gefunden');
+  return task;
+}
+
+export function setStatus(
+  engine: Pick<Engine, 'store' | 'emit'>,
+  taskId: string,
+  status: TaskStatus,
+  { hint, step, planDone }: StatusChange = {},
+): Task {
+  const { store } = engine;
+  const task = store.transaction(() => {
+    const before = store.task(taskId);
+    if (!before) throw new HttpError(404, 'Auftrag nicht gefunden');
+    if (before.status === 'cancelled' && status !== 'cancelled') return before;
+    const updated = store.updateTask(taskId, {
+      status,
+      hint: hint && masked(engine, taskId, hint),
+      step: step && masked(engine, taskId, step),
+      plan: planDone ? before.plan.map((entry) => ({ ...entry, done: true })) : undefined,
+    });
+    if (before.status !== status)
+      store.audit('norv', 'task.status', taskId, { from: before.status, to: status });
+    return updated ?? before;
+  });
+  store.afterCommit(() => engine.emit({ type: 'task.updated', task }));
+  return task;
+}
+
+/** Sets the sentence that says what the task is doing. Skipped during a storage outage. */
+export function setCurrentStep(
+  engine: Pick<Engine, 'store' | 'emit' | 'tasks'>,
+  taskId: string,
+  step: string,
+): void {
+  ifStorable(() => {
+    engine.store.updateTask(taskId, { step: masked(engine, taskId, step) });
+    emitTask(engine, taskId);
+  });
+}
+
+export function emitTask(engine: Pick<Engine, 'store' | 'emit' | 'tasks'>, taskId: string): void {
+  engine.store.afterCommit(() => {
+    const task = withLiveCost(engine, engine.store.task(taskId));
+    if (task) engine.emit({ type: 'task.updated', task });
+  });
+}
+
+export function withLiveCost<T extends Task | null>({ tasks }: Pick<Engine, 'tasks'>, task: T): T {
+  const eur = task && tasks.state.liveCosts.get(task.id)?.eur;
+  return task && eur ? { ...task, costEur: task.costEur + eur } : task;
+}
+
+/** Replaces the active run's estimate. A value that follows within a second goes out with the next task event. */
+export function setLiveCost(
+  engine: Pick<Engine, 'store' | 'emit' | 'tasks'>,
+  taskId: string,
+  eur: number,
+): void {
+  const { liveCosts } = engine.tasks.state;
+  const sentAt = liveCosts.get(taskId)?.sentAt ?? 0;
+  const now = Date.now();
+  const isDue = now - sentAt >= LIVE_COST_INTERVAL_MS;
+  liveCosts.set(taskId, { eur, sentAt: isDue ? now : sentAt });
+  if (isDue) emitTask(engine, taskId);
+}
+
+export function addStep(
+  engine: Pick<Engine, 'store' | 'emit'>,
+  { runId, taskId }: Pick<RunContext, 'runId' | 'taskId'>,
+  tool: string,
+  effect: Effect,
+  summary: string,
+  decision: StepDecision,
+  input?: unknown,
+): void {
+  const { store } = engine;
+  ifStorable(() => {
+    const step = store.addStep({ runId, taskId, tool, effect, summary, decision, input });
+    store.afterCommit(() => engine.emit({ type: 'step.new', step }));
+  });
+}
+
+/** The name under which an agent's own tool call is recorded, so that it cannot pass for a step of the daemon. */
+export function agentStepTool(name: string): string {
+  return NORVD_STEP_TOOLS.has(name) ? `agent:${name}` : name;
+}
+
+/** A line in the task's chat. */
+export interface TaskLine {
+  author: 'system' | 'agent';
+  text: string;
+  runId?: string;
+}
+
+export function postLine(
+  engine: Pick<Engine, 'store' | 'emitMessage'>,
+  { taskId, chatId, agentId }: { taskId: string; chatId: string; agentId: string },
+  line: TaskLine,
+): void {
+  const { store } = engine;
+  const message = store.addMessage({ chatId, taskId, ...line, ...(line.author === 'agent' && { agentId }) });
+  store.afterCommit(() => engine.emitMessage(message, true));
+}
+
+/** Hints and steps quote errors and tool inputs, and the store does not mask them by itself. */
+export function masked({ store }: Pick<Engine, 'store'>, taskId: string, text: string): string {
+  return store.mask(store.redactSignature(text), store.maskUser({ taskId }));
+}

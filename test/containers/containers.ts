@@ -1,15 +1,21 @@
 /**
  * Real containers for tests, with podman behind `docker.sh`. Wrap tests in `describe.runIf(hasContainers())`, and get
- * a daemon from `startWithComputers`, or a name space for containers of your own from `testInstance`. Their containers
- * and volumes are removed after the test file, also when it fails. Keep to a few containers at a time.
+ * a daemon from `startWithComputers`, a manager alone from `startManager`, or names for containers of your own from
+ * `testInstance`. Their containers and volumes are removed after the test file, also when it fails. Keep to a few
+ * containers at a time: `removeInstances` frees them earlier.
  */
 
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, vi } from 'vitest';
-import { containerName } from '../../server/src/services/computers/keys.ts';
+import { grantContainerAccess } from '../../server/src/base/container-access.ts';
+import { containerName, keyFolder } from '../../server/src/services/computers/keys.ts';
+import { ComputerManager } from '../../server/src/services/computers/manager/index.ts';
+import type { ComputerConfig } from '../../server/src/services/computers/manager/types.ts';
 import { CONTAINER_PROGRAMS } from '../../tools/container-images.mjs';
 import { type StartOptions, startDaemon, type TestDaemon } from '../daemon/start.ts';
 import { hasPrograms } from '../programs.ts';
@@ -22,12 +28,12 @@ export const COMPUTER_IMAGE = process.env.TEST_COMPUTER_IMAGE ?? '';
 export const STAND_INS_IMAGE = process.env.TEST_STAND_INS_IMAGE ?? '';
 
 /** The Claude login of the daemons from `startWithComputers`. */
-export const CLAUDE_LOGIN = 'login-of-the-container-tests';
+export const CLAUDE_LOGIN = `sk-ant-oat01-${'containertest'.repeat(4)}`;
 
 /** A set of containers and volumes that no other test shares. */
 export interface TestInstance {
   id: string;
-  /** The variables that give a daemon this instance's computers and let the stand-in Claude answer in them. */
+  /** The variables that give a daemon this instance's computers, with the stand-ins in them. */
   env: Record<string, string>;
   containerName(key: string): string;
   /** The names of the instance's containers, running or not. */
@@ -38,6 +44,7 @@ export interface TestInstance {
 }
 
 const instances: TestInstance[] = [];
+const managers: { manager: ComputerManager; root: string }[] = [];
 
 /** Whether this machine can run the containers. Like `hasPrograms`, it throws instead of skipping with `CI=true`. */
 export function hasContainers(): boolean {
@@ -67,7 +74,6 @@ export function testInstance(): TestInstance {
       NORV_COMPUTER_IMAGE: STAND_INS_IMAGE,
       NORV_INSTANCE: id,
       NORV_RUNTIME: 'claude',
-      CLAUDE_CODE_OAUTH_TOKEN: CLAUDE_LOGIN,
       // A run that falls back to the host must fail, and never find this machine's own command line.
       NORV_CLAUDE_BIN: '/nonexistent/claude',
     },
@@ -80,18 +86,44 @@ export function testInstance(): TestInstance {
   return instance;
 }
 
-/** Starts a daemon with real computers and waits until they are available. Pass `instance` and `dataDir` to restart one. */
+/**
+ * Starts a daemon with real computers, waits until they are available, and stores a Claude login, without which
+ * Claude would run on the host. Pass `instance` and `dataDir` to restart one.
+ */
 export async function startWithComputers({
   instance = testInstance(),
   ...options
 }: StartOptions & { instance?: TestInstance } = {}): Promise<TestDaemon & { instance: TestInstance }> {
   const daemon = await startDaemon({ ...options, env: { ...instance.env, ...options.env } });
   await expect.poll(daemon.log).toContain('[norvd] Computer: verfügbar');
+  const { status } = await daemon.api('POST', '/api/setup/claude-token', { token: CLAUDE_LOGIN });
+  expect(status).toBe(200);
   return Object.assign(daemon, { instance });
+}
+
+/** A ready manager in the test's own process. The work folder of a key is `<root>/<key>`. */
+export async function startManager(config: Partial<ComputerConfig> = {}) {
+  const instance = testInstance();
+  const root = mkdtempSync(join(tmpdir(), 'norv-manager-'));
+  const defaults: ComputerConfig = {
+    dockerBin: DOCKER_BIN,
+    imageDir: root,
+    image: STAND_INS_IMAGE,
+    idleMs: 3_600_000,
+    instance: instance.id,
+    hostGateway: true,
+    workDir: (key) => join(root, keyFolder(key)),
+    prepareFolders: (folders) => grantContainerAccess(folders),
+  };
+  const manager = new ComputerManager({ ...defaults, ...config }, () => {});
+  managers.push({ manager, root });
+  await manager.init();
+  return { manager, instance, root };
 }
 
 /** Removes the containers and volumes of all instances of this test file. Stop their daemons first. */
 export async function removeInstances(): Promise<void> {
+  for (const { manager } of managers) manager.shutdown();
   for (const { id, containers, volumes } of instances.splice(0)) {
     const isEmpty = async () => {
       const labelled = await docker('ps', '-aq', '--filter', `label=norv.instance=${id}`);
@@ -104,4 +136,5 @@ export async function removeInstances(): Promise<void> {
     // A docker client of a killed daemon may still be creating a container, so look again after each removal.
     await vi.waitUntil(() => isEmpty().catch(() => false), { timeout: 120_000, interval: 200 });
   }
+  for (const { root } of managers.splice(0)) rmSync(root, { recursive: true, force: true });
 }

@@ -1,0 +1,71 @@
+import { join } from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+import { MASTER_KEY_VARIABLE } from '#base/child-env.ts';
+import { readyManager } from '../manager/testing.ts';
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.useRealTimers();
+});
+
+const DAEMON_ENV = {
+  PATH: '/bin',
+  HOME: '/home/daemon',
+  DOCKER_HOST: '',
+  DOCKER_CONTEXT: 'remote',
+  DOCKER_CONFIG: '/docker',
+  HTTPS_PROXY: 'proxy-value',
+  ANTHROPIC_BASE_URL: 'base-value',
+  CLAUDE_CODE_OAUTH_TOKEN: 'daemon-value',
+  PLAYWRIGHT_MCP_CONFIG: 'config-value',
+  [MASTER_KEY_VARIABLE]: 'master-value',
+};
+
+async function setUp() {
+  for (const [name, value] of Object.entries(DAEMON_ENV)) vi.stubEnv(name, value);
+  const passThrough = [...Object.keys(DAEMON_ENV).slice(5), 'NOT_SET', 'constructor'];
+  const made = await readyManager({ passThrough });
+  return { ...made, start: vi.spyOn(made.docker, 'start'), cwd: join(made.root, 'work', 'ada') };
+}
+
+test.each([
+  [false, { CLAUDE_CODE_OAUTH_TOKEN: 'daemon-value', ANTHROPIC_BASE_URL: 'base-value' }],
+  [true, { CLAUDE_CODE_OAUTH_TOKEN: 'run-value' }],
+])('with forwardedLogin %s a run gets only the allowed variables, by name', async (forwardedLogin, login) => {
+  const { manager, start, cwd } = await setUp();
+  manager
+    .execution('ada', { CLAUDE_CODE_OAUTH_TOKEN: 'login-value' }, { forwardedLogin })
+    .start('claude', [], { cwd, env: { CLAUDE_CODE_OAUTH_TOKEN: 'run-value' }, secretFile: 'secret-value' });
+
+  const [args, env] = start.mock.calls[0]!;
+  const variables = { ...login, HTTPS_PROXY: 'proxy-value', NORV_RUN_SECRET: 'secret-value' };
+  expect(env).toEqual({ PATH: '/bin', HOME: '/home/daemon', DOCKER_CONTEXT: 'remote', ...variables });
+  const named = args.filter((arg, index) => args[index - 1] === '-e' && !arg.includes('='));
+  expect(named.sort()).toEqual(Object.keys(variables).sort());
+  expect(args.join(' ')).not.toContain('-value');
+});
+
+test('a cancel ends with the removal of a one-time container that no signal reached', async () => {
+  const { manager, docker } = await setUp();
+  docker.hold(/^run /);
+  const process = await manager.oneTime(['codex', 'login']);
+  const name = /--name (\S+)/.exec(docker.calls[0] ?? '')?.[1];
+  vi.useFakeTimers();
+  process.cancel();
+  process.cancel();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(docker.calls.slice(1)).toEqual([`kill --signal INT ${name}`, `kill ${name}`, `rm -f ${name}`]);
+});
+
+test('a stdio target runs in the run folder, and not on a node', async () => {
+  const { manager, docker } = await setUp();
+  const target = () => manager.stdioTarget('ada', 'playwright-mcp', ['--x'], '/run');
+  expect(target()).toEqual({
+    transport: 'stdio',
+    command: 'docker',
+    args: ['exec', '-i', '-w', '/run', 'norv-ada', 'playwright-mcp', '--x'],
+    env: { PATH: '/bin', HOME: '/home/daemon', DOCKER_CONTEXT: 'remote', DOCKER_CONFIG: '/docker' },
+  });
+  docker.local = false;
+  expect(target).toThrow('geht auf dem Mac-Knoten noch nicht');
+});

@@ -45,6 +45,27 @@ export interface TaskRef {
 export const ALL_DEPARTMENTS = 'all';
 export const NO_DEPARTMENT = 'none';
 
+/** The symbols that can be chosen for a department, in the order in which they are offered. */
+export const DEPARTMENT_SYMBOLS = [
+  'folder',
+  'briefcase',
+  'building-2',
+  'rocket',
+  'house',
+  'heart',
+  'user',
+  'users',
+  'code',
+  'book-open',
+  'wallet',
+  'graduation-cap',
+  'plane',
+  'dumbbell',
+  'music',
+  'star',
+] as const;
+export type DepartmentSymbol = (typeof DEPARTMENT_SYMBOLS)[number];
+
 /** Who can be made the lead: the department's agents without the CEO and without private ones. */
 export function departmentLeadCandidates<A extends AgentRef>(
   departmentId: string,

@@ -47,7 +47,8 @@ export function unixLines(text: string): string {
   return text.replaceAll('\r\n', '\n');
 }
 
-function readBytes(path: string): Buffer {
+/** The content of a file; a missing one is empty. */
+export function readBytes(path: string): Buffer {
   try {
     return readFileSync(path);
   } catch (error) {

@@ -9,7 +9,6 @@ import { noArtifactRules } from '#neighbours/artifact-rules.ts';
 import { noArtifactShare } from '#neighbours/artifact-share.ts';
 import { noArtifacts } from '#neighbours/artifacts.ts';
 import { noCeoProjects } from '#neighbours/ceo.ts';
-import { noDepartments } from '#neighbours/departments.ts';
 import { noMirror, noProjectGit } from '#neighbours/device-projects.ts';
 import { noFiles } from '#neighbours/files.ts';
 import { noLearning } from '#neighbours/learning.ts';
@@ -30,6 +29,7 @@ import { noWebLogins } from '#neighbours/web-logins.ts';
 import { CeoTrust } from '#services/approval/ceo/ceo-trust.ts';
 import { ApprovalRules } from '#services/approval/rules/approval-rules.ts';
 import { ExternalBudget } from '#services/budget/external.ts';
+import { Departments } from '#services/ceo/departments/index.ts';
 import { ChatTools } from '#services/chat-tools/index.ts';
 import { Configuration } from '#services/config/index.ts';
 import { moveMemberWork } from '#services/config/work-migration.ts';
@@ -124,7 +124,7 @@ export function compose(engine: Engine): void {
   writable.publicLinks = noPublicLinks();
   store.ownSignature = (signature) => engine.publicLinks.issued(signature);
   writable.previews = noPreviews();
-  writable.departments = noDepartments();
+  writable.departments = new Departments(engine);
   writable.config = new Configuration(engine);
 
   // Moves the leftovers to the trash, so it must precede `config.init()`, which empties the trash.

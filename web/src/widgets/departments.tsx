@@ -1,4 +1,9 @@
-import { ALL_DEPARTMENTS, chatDepartmentId, validDepartmentFilter } from '@norv/shared/departments';
+import {
+  ALL_DEPARTMENTS,
+  chatDepartmentId,
+  type DepartmentSymbol,
+  validDepartmentFilter,
+} from '@norv/shared/departments';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Department } from '@norv/shared/records/project';
 import { useCallback } from 'react';
@@ -45,7 +50,7 @@ export const DEPARTMENT_ICONS = {
   dumbbell: DumbbellIcon,
   music: MusicIcon,
   star: StarIcon,
-} satisfies Record<string, Icon>;
+} satisfies Record<DepartmentSymbol, Icon>;
 
 /** Choices of the department pickers that stand for no department of their own; the pickers report both as null. */
 export const INHERIT_VALUE = '__inherit';

@@ -3,7 +3,6 @@ import type { Harness } from '@norv/shared/records/agent';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { putMessage, testTask } from '#db/store/testing.ts';
-import { noDepartments } from '#neighbours/departments.ts';
 import { noMemory } from '#neighbours/memory.ts';
 import { noWebLogins } from '#neighbours/web-logins.ts';
 import { eventFor } from '../events/filter.ts';
@@ -149,12 +148,10 @@ describe('a private agent', () => {
   });
 
   it('can only be one that nothing ties to other people', () => {
-    const leads = { id: 'dep', name: 'Büro', symbol: 'x', parentId: null, leadId: '' };
-    const { engine, store, mia, make } = workforce({
-      departments: { ...noDepartments(), all: () => [leads] },
-    });
-    const { agent } = make();
-    leads.leadId = agent.id;
+    const { engine, store, mia, make } = workforce();
+    const { id: departmentId } = engine.departments.create({ name: 'Büro' });
+    const { agent } = engine.config.change(make().agent.id, { departmentId }, 'human');
+    engine.departments.update(departmentId, { leadId: agent.id });
     putMessage(store, store.chatForAgent(agent.id, mia)!.id);
     expect(() =>
       engine.setAgentPrivacy(agent.id, { visibility: 'private', incognito: true }, OWNER_ID),

@@ -1,48 +1,17 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { AgentProposal } from '@norv/shared/records/agent';
 import type { Card, CardOf } from '@norv/shared/records/cards';
-import type { Department } from '@norv/shared/records/project';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testTask } from '#db/store/testing.ts';
-import { noDepartments } from '#neighbours/departments.ts';
 import { hardRule } from '#services/approval/ceo/index.ts';
 import { testEngine } from '../testing.ts';
 import { fallbackProposal, onboardingError } from './onboarding.ts';
 
-/** Cards with proposals in the main chat, and departments that are kept in memory. */
+/** Cards with proposals in the main chat, and departments of the given names. */
 function proposing(...names: string[]) {
-  const departments: Department[] = names.map((name) => ({
-    id: name.toLowerCase(),
-    name,
-    symbol: '',
-    parentId: null,
-  }));
-  const leads: unknown[] = [];
-  const test = testEngine({
-    with: {
-      departments: {
-        ...noDepartments(),
-        all: () => departments,
-        has: (id) => departments.some((department) => department.id === id),
-        resolve: (id) => id ?? null,
-        create: ({ name, parentId }) => {
-          const made = {
-            id: String(name).toLowerCase(),
-            name: String(name),
-            symbol: '',
-            parentId: parentId as null,
-          };
-          departments.push(made);
-          return made;
-        },
-        update: (id, { leadId }) => {
-          leads.push([id, leadId]);
-          return departments[0]!;
-        },
-      },
-    },
-  });
+  const test = testEngine();
+  for (const name of names) test.engine.departments.create({ name });
   const { store } = test.engine;
   const main = store.norvChat(null, OWNER_ID)!;
   const card = (messageId: string) => store.message(messageId)?.card;
@@ -51,8 +20,6 @@ function proposing(...names: string[]) {
     ...test,
     store,
     main,
-    departments,
-    leads,
     card,
     one: (values: Partial<AgentProposal> = {}) =>
       post({ type: 'agent-proposal', proposal: proposal('Mia', values), status: 'open' }),
@@ -159,16 +126,16 @@ describe('a proposed agent', () => {
   });
 
   it('belongs to the member who accepts it, greets there, and leads nobody', async () => {
-    const { engine, store, one, leads } = proposing('Büro');
+    const { engine, store, one } = proposing('Büro');
     const jon = store.addUser('Jon');
     const { agent, chat } = engine.acceptProposal(
-      one({ department: 'büro', leads: true, firstMessage: 'Hallo' }),
+      one({ department: 'buero', leads: true, firstMessage: 'Hallo' }),
       {},
       jon,
     );
-    expect(agent).toMatchObject({ visibility: 'private', ownerUserId: jon, departmentId: 'büro' });
+    expect(agent).toMatchObject({ visibility: 'private', ownerUserId: jon, departmentId: 'buero' });
     expect(chat.userId).toBe(jon);
-    expect(leads).toEqual([]);
+    expect(engine.departments.get('buero').leadId).toBeUndefined();
     await engine.idle();
     expect(store.messages(chat.id).map(({ author }) => author)).toEqual(['system', 'human', 'agent']);
   });
@@ -176,7 +143,7 @@ describe('a proposed agent', () => {
 
 describe('a proposed team', () => {
   it('comes with its departments, each with one lead', () => {
-    const { engine, team, card, leads, departments } = proposing('Büro');
+    const { engine, team, card } = proposing('Büro');
     const messageId = team(
       [
         proposal('Mia', { department: 'new:1', leads: true }),
@@ -191,16 +158,22 @@ describe('a proposed team', () => {
     expect(made.agents.map(({ departmentId }) => departmentId)).toEqual([
       'werkstatt',
       'werkstatt',
-      'büro',
+      'buero',
       'werkstatt',
     ]);
-    expect(leads).toEqual([['werkstatt', mia?.id]]);
     expect(made.departments.map(({ name }) => name)).toEqual(['Werkstatt']);
-    expect(departments).toHaveLength(2);
+    expect(engine.departments.all().map(({ id, leadId }) => [id, leadId])).toEqual([
+      ['buero', undefined],
+      ['werkstatt', mia?.id],
+    ]);
     expect(card(messageId)).toMatchObject({
       status: 'accepted',
       agentIds: [mia?.id, jon?.id, ben?.id, zoe?.id],
-      departments: [{ id: 'werkstatt' }, { id: 'büro', existing: true }, { id: 'werkstatt', existing: true }],
+      departments: [
+        { id: 'werkstatt' },
+        { id: 'buero', existing: true },
+        { id: 'werkstatt', existing: true },
+      ],
     });
     expect(() => engine.acceptTeam(messageId, {})).toThrow(
       new HttpError(409, 'Vorschlag wurde schon entschieden'),
@@ -213,14 +186,14 @@ describe('a proposed team', () => {
     ['no role', [proposal('Jon', { role: ' ' })], 'Jeder Agent braucht Name und Rolle'],
     ['no list', 'Jon', 'proposals muss eine Liste sein'],
   ])('with %s leaves nothing behind', (_what, proposals, message) => {
-    const { engine, store, one, team, card, departments } = proposing();
+    const { engine, store, one, team, card } = proposing();
     engine.acceptProposal(one({ name: 'Ada' }));
     const messageId = team([proposal('Jon')], ['Werkstatt']);
     expect(() => engine.acceptTeam(messageId, { proposals })).toThrow(
       expect.objectContaining({ status: 400, message: expect.stringContaining(message) }),
     );
     expect(store.agents().map(({ name }) => name)).toEqual(['Ada']);
-    expect(departments).toEqual([]);
+    expect(engine.departments.all()).toEqual([]);
     expect(card(messageId)).toMatchObject({ status: 'open' });
   });
 

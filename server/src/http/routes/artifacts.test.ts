@@ -1,23 +1,18 @@
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveSummary } from '@norv/shared/records/live';
-import type { Department } from '@norv/shared/records/project';
 import { expect, test } from 'vitest';
 import { testAgent, testProject } from '#db/store/testing.ts';
-import { noDepartments } from '#neighbours/departments.ts';
 import { noLiveArtifacts } from '#neighbours/live-artifacts.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 /** A server on which each agent has made a page that is called like it, in a project. The last one is Mia's. */
 async function withPages() {
-  const departments = {
-    ...noDepartments(),
-    all: () => [{ id: 'dep_1', name: 'Einkauf', parentId: null }] as Department[],
-  };
   const live = {
     ...noLiveArtifacts(),
     summaries: () => ['Ada', 'Bo', 'Cem'].map((name) => ({ artifactId: `art_${name}` }) as LiveSummary),
   };
-  const server = await startWithPeople({ with: { departments, live } });
+  const server = await startWithPeople({ with: { live } });
+  server.engine.departments.create({ name: 'Einkauf' });
   const { store } = server.engine;
   const page = (name: string, person: string, departmentId: string) => {
     const { agent } = testAgent(store, { name });
@@ -26,9 +21,9 @@ async function withPages() {
     const values = { id: `art_${name}`, agentId: agent.id, chatId, title: name, path: `/${name}`, bytes: 1 };
     store.createArtifact({ ...values, kind: 'html' });
   };
-  page('Ada', server.owner.id, 'dep_1');
+  page('Ada', server.owner.id, 'einkauf');
   page('Bo', server.owner.id, 'dep_gone');
-  page('Cem', server.mia.id, 'dep_1');
+  page('Cem', server.mia.id, 'einkauf');
   return server;
 }
 
@@ -37,7 +32,7 @@ test('people find their own pages, by department and title', async () => {
   const titles = async (person: typeof mia, query = '') =>
     (await person.api<Artifact[]>('GET', `/api/artifacts?${query}`)).body.map(({ title }) => title).join(' ');
   expect([await titles(owner), await titles(mia)]).toEqual(['Bo Ada', 'Cem']);
-  expect(await titles(owner, 'departmentId=dep_1')).toBe('Ada');
+  expect(await titles(owner, 'departmentId=einkauf')).toBe('Ada');
   expect(await titles(owner, 'departmentId=none')).toBe('Bo');
   expect(await titles(owner, 'departmentId=all&limit=x&offset=-5&live=true&agentId=%20')).toBe('Bo Ada');
   expect(await titles(owner, 'live=1')).toBe('');

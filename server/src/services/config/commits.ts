@@ -24,11 +24,16 @@ export function commit(
   return hash;
 }
 
-/** Commits all that is versioned of the data folder. */
-export function commitAll({ git }: Configuration, author: string, message: string): string | null {
+/** Commits all that is versioned of the data folder, or only `paths`. */
+export function commitAll(
+  { git }: Configuration,
+  author: string,
+  message: string,
+  paths?: readonly string[],
+): string | null {
   try {
     // Both may hold an agent's words, and no program can be given a NUL.
-    return git?.commit(author.replaceAll('\0', ' '), message.replaceAll('\0', ' ')) ?? null;
+    return git?.commit(author.replaceAll('\0', ' '), message.replaceAll('\0', ' '), paths) ?? null;
   } catch (error) {
     console.warn(`[norvd] Nicht versioniert („${message}“): ${firstLine(error)}`);
     return null;

@@ -5,7 +5,7 @@ import { isCeo } from '@norv/shared/people';
 import { type Agent, HARNESS_IDS } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
 import type { AgentConfig } from '#db/store/agents.ts';
-import type { Departments } from '#neighbours/departments.ts';
+import type { Departments } from '#services/ceo/departments/index.ts';
 import { asText } from '#services/text.ts';
 import type { HeaderPatch } from './agent-file.ts';
 import { type AgentHeaderData, checkComputerUse } from './agent-schema.ts';

@@ -268,4 +268,9 @@ export class Configuration {
   commit(author: string, message: string, agentId: string | null = null): string | null {
     return commits.commit(this, author, message, agentId);
   }
+
+  /** Commits one file of the data folder and nothing else. A failure is logged and gives null. */
+  commitFile(file: string, author: string, message: string): string | null {
+    return commits.commitAll(this, author, message, [file]);
+  }
 }

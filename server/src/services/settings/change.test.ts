@@ -1,14 +1,10 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { describe, expect, it, vi } from 'vitest';
-import { noDepartments } from '#neighbours/departments.ts';
 import { testSettings } from './testing.ts';
 
-const SALES = { id: 'dep_1', name: 'Vertrieb', symbol: 'x', parentId: null };
-
 function withAda() {
-  const test = testSettings({
-    with: { departments: { ...noDepartments(), all: () => [SALES], has: (id) => id === SALES.id } },
-  });
+  const test = testSettings();
+  test.engine.departments.create({ name: 'Vertrieb' });
   const ada = test.agent('Ada');
   const chatId = test.chat(ada, OWNER_ID);
   return {

@@ -1,3 +1,6 @@
+import { cut } from '@norv/shared/text';
+import { cellAddress } from './names.ts';
+
 /** Refuses wrong input. The message reaches the agent word for word. */
 export class SpreadsheetError extends Error {
   override name = 'SpreadsheetError';
@@ -6,4 +9,24 @@ export class SpreadsheetError extends Error {
 /** Refuses one formula. The message has no full stop: it becomes part of a `SpreadsheetError` that names the cell. */
 export class FormulaError extends Error {
   override name = 'FormulaError';
+}
+
+/** The final name of a cell's sheet, and the cell's 0-based column and row. */
+export interface CellPosition {
+  sheet: string;
+  col: number;
+  row: number;
+}
+
+export function refuse(message: string): never {
+  throw new SpreadsheetError(message);
+}
+
+export function refuseCell({ sheet, col, row }: CellPosition, message: string): never {
+  refuse(`Blatt „${sheet}“, Zelle ${cellAddress(col, row)}: ${message}`);
+}
+
+/** The first `max` characters of the agent's input for a message, followed by "…" if there are more. */
+export function excerpt(text: string, max: number): string {
+  return text.length > max ? `${cut(text, max)}…` : text;
 }

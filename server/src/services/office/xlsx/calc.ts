@@ -1,0 +1,174 @@
+import type { Cell } from './cell.ts';
+import type { FormulaCell } from './formula/index.ts';
+import type { FunctionNode, Node, OperatorsNode, Ref, RefNode } from './formula/syntax.ts';
+import type { Sheet } from './read.ts';
+
+/** The evaluation steps for one whole workbook. When they are spent, no later formula gets a value. */
+const CALC_BUDGET = 5_000_000;
+
+/** The evaluations that may be nested, so that a long chain of references cannot overflow the stack. */
+const CALC_FRAMES = 500;
+
+/** A result, or undefined where the calculation is left to the spreadsheet application. */
+type Value = number | undefined;
+
+/** The running totals of the numbers in a function's arguments. */
+class Tally {
+  count = 0;
+  sum = 0;
+  min = Number.POSITIVE_INFINITY;
+  max = Number.NEGATIVE_INFINITY;
+
+  add(n: number): void {
+    this.count++;
+    this.sum += n;
+    this.min = Math.min(this.min, n);
+    this.max = Math.max(this.max, n);
+  }
+}
+
+const AGGREGATES = new Map<string, (tally: Tally) => Value>([
+  ['SUM', ({ sum }) => sum],
+  ['AVERAGE', ({ sum, count }) => (count > 0 ? sum / count : undefined)],
+  ['MIN', ({ min, count }) => (count > 0 ? min : 0)],
+  ['MAX', ({ max, count }) => (count > 0 ? max : 0)],
+  ['COUNT', ({ count }) => count],
+]);
+
+const ARITHMETIC = new Map<string, (a: number, b: number) => Value>([
+  ['+', (a, b) => a + b],
+  ['-', (a, b) => a - b],
+  ['*', (a, b) => a * b],
+  ['/', (a, b) => (b === 0 ? undefined : a / b)],
+]);
+
+/** Rounds a result to the 15 significant digits that Excel shows, so that 0.1 + 0.2 is stored as 0.3. */
+export function round15(v: number): number {
+  if (v === 0) return 0;
+  return Number.isInteger(v) && Math.abs(v) < 1e15 ? v : Number(v.toPrecision(15));
+}
+
+/**
+ * Calculates cached values for viewers that do not calculate themselves, such as the attachment preview. Only simple
+ * formulas get one: the `AGGREGATES` and basic arithmetic over numbers and cells of the formula's own sheet. Nothing
+ * here throws: every other formula, a cycle and a division by zero end without a value. Use one instance per workbook.
+ */
+export class Calc {
+  private budget = CALC_BUDGET;
+  private depth = 0;
+
+  constructor(private readonly sheets: readonly Sheet[]) {}
+
+  /** The value of a formula cell on the sheet at position `s`. It is calculated once and kept in the cell's `result`. */
+  formula(cell: FormulaCell, s: number): Value {
+    // A cell that is still open has no result yet, which ends a cycle.
+    if (cell.state || !cell.ast) return cell.result;
+    cell.state = 'open';
+    const value = this.evaluate(cell.ast, s);
+    cell.state = 'done';
+    // Rounding turns the largest doubles into Infinity, which no cell may hold.
+    if (value !== undefined && Number.isFinite(round15(value))) cell.result = value;
+    return cell.result;
+  }
+
+  private evaluate(node: Node, s: number): Value {
+    if (--this.budget < 0 || this.depth >= CALC_FRAMES) return undefined;
+    this.depth++;
+    const value = this.node(node, s);
+    this.depth--;
+    return value;
+  }
+
+  private node(node: Node, s: number): Value {
+    switch (node.t) {
+      case 'num':
+        return node.v;
+      case 'paren':
+        return this.evaluate(node.x, s);
+      case 'un': {
+        const value = this.evaluate(node.x, s);
+        const isNegated = node.signs.replaceAll('+', '').length % 2 === 1;
+        return value !== undefined && isNegated ? -value : value;
+      }
+      case 'ops':
+        return this.operators(node, s);
+      case 'ref':
+        return this.reference(node, s);
+      case 'fn':
+        return this.aggregate(node, s);
+      case 'str':
+      case 'bool':
+      case 'err':
+      case 'pct':
+      case 'arr':
+        return undefined;
+    }
+  }
+
+  private operators({ first, rest }: OperatorsNode, s: number): Value {
+    let value = this.evaluate(first, s);
+    for (const { op, x } of rest) {
+      const apply = ARITHMETIC.get(op);
+      if (value === undefined || !apply) return undefined;
+      const operand = this.evaluate(x, s);
+      value = operand === undefined ? undefined : apply(value, operand);
+    }
+    return value;
+  }
+
+  private reference(node: RefNode, s: number): Value {
+    const { c1, r1, c2, r2 } = node.ref;
+    if (!this.isOnSheet(node, s) || c1 !== c2 || r1 !== r2) return undefined;
+    const cell = this.sheets[s]?.rows[r1]?.[c1];
+    return cell ? this.cellValue(cell, s) : 0;
+  }
+
+  private cellValue(cell: Cell, s: number): Value {
+    if (cell.t === 'formula') return this.formula(cell, s);
+    return cell.t === 'num' || cell.t === 'date' ? cell.n : undefined;
+  }
+
+  private aggregate({ name, args }: FunctionNode, s: number): Value {
+    const finish = AGGREGATES.get(name);
+    if (!finish) return undefined;
+    const tally = new Tally();
+    for (const arg of args) {
+      if (!arg || !this.collect(arg, s, tally)) return undefined;
+    }
+    return finish(tally);
+  }
+
+  /** Adds the numbers of one argument to the tally. Returns false if the argument leaves the function without value. */
+  private collect(arg: Node, s: number, tally: Tally): boolean {
+    // A reference in parentheses is still a reference: in `AVERAGE((A1),2)` an empty A1 does not count as 0.
+    let inner = arg;
+    while (inner.t === 'paren') inner = inner.x;
+    if (inner.t === 'ref') return this.isOnSheet(inner, s) && this.collectRange(inner.ref, s, tally);
+    const value = this.evaluate(arg, s);
+    if (value !== undefined) tally.add(value);
+    return value !== undefined;
+  }
+
+  /** The range is clipped to the data, so whole rows and columns cost only the cells that exist. */
+  private collectRange({ c1, r1, c2, r2 }: Ref, s: number, tally: Tally): boolean {
+    const rows = this.sheets[s]?.rows ?? [];
+    for (let r = r1; r <= Math.min(r2, rows.length - 1); r++) {
+      const row = rows[r] ?? [];
+      const last = Math.min(c2, row.length - 1);
+      this.budget -= Math.max(1, last - c1 + 1);
+      if (this.budget < 0) return false;
+      for (let c = c1; c <= last; c++) {
+        const cell = row[c];
+        if (!cell || cell.t === 'str' || cell.t === 'bool') continue;
+        const value = this.cellValue(cell, s);
+        if (value === undefined) return false;
+        tally.add(value);
+      }
+    }
+    return true;
+  }
+
+  private isOnSheet({ sheet }: RefNode, s: number): boolean {
+    return sheet === null || sheet === this.sheets[s]?.name;
+  }
+}

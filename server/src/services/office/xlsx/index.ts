@@ -1,0 +1,47 @@
+/**
+ * Writes a list of sheets as an Excel workbook (.xlsx) with typed cells, formulas, number formats per column and a
+ * header row that is bold, frozen and filtered.
+ *
+ * The whole input is validated first (`read.ts`), which includes compiling every formula against an allow-list
+ * (`formula/`). Then simple formulas get cached values (`calc.ts`), and the sheets are written (`sheet.ts`) and packed
+ * (`package.ts`). A text is never calculated, input over a limit is refused, and the same input gives the same bytes.
+ * Only the office child may load this module; the daemon imports `limits.ts` alone.
+ */
+import { sizeText } from '@norv/shared/format';
+import { DEFAULT_AUTHOR, FIXED_DATE } from '../ooxml/parts.ts';
+import { zipFiles } from '../ooxml/zip.ts';
+import { Calc } from './calc.ts';
+import { SpreadsheetError } from './errors.ts';
+import { packageEntries } from './package.ts';
+import { readSheets, type Sheet } from './read.ts';
+
+export { SpreadsheetError };
+
+/**
+ * Returns the complete .xlsx file for the sheets, given as JSON text or as a parsed list.
+ * Throws `SpreadsheetError` for wrong input and for a file larger than `maxBytes`.
+ */
+export function spreadsheetToXlsx(
+  input: unknown,
+  meta: { title?: string; author?: string; maxBytes?: number } = {},
+): Uint8Array {
+  const { title = '', author = DEFAULT_AUTHOR, maxBytes = Number.POSITIVE_INFINITY } = meta;
+  const sheets = readSheets(input);
+  calculate(sheets);
+  const file = zipFiles(packageEntries(sheets, title, author), FIXED_DATE);
+  if (file.length > maxBytes) {
+    throw new SpreadsheetError(
+      `Die Excel-Datei wäre zu groß (${sizeText(file.length)}, max. ${sizeText(maxBytes)}) — auf mehrere Dateien aufteilen.`,
+    );
+  }
+  return file;
+}
+
+function calculate(sheets: readonly Sheet[]): void {
+  const calc = new Calc(sheets);
+  for (const [s, { rows }] of sheets.entries()) {
+    for (const row of rows) {
+      for (const cell of row) if (cell?.t === 'formula') calc.formula(cell, s);
+    }
+  }
+}

@@ -1,0 +1,30 @@
+/** Excel reads this sequence as the code of one character, in texts, formulas and sheet names alike. */
+export const XSTRING_ESCAPE = /_x[0-9a-f]{4}_/i;
+
+/** The form in which sheet names are compared. */
+export function fold(name: string): string {
+  return name.normalize('NFC').toLowerCase();
+}
+
+/** A sheet's name as it stands before the `!` of a reference. */
+export function quoteSheetName(name: string): string {
+  return `'${name.replaceAll("'", "''")}'`;
+}
+
+/** The 0-based index of a column from its ASCII letters, in either case: "AB" gives 27. */
+export function colIndex(letters: string): number {
+  let number = 0;
+  for (const letter of letters.toUpperCase()) number = number * 26 + letter.charCodeAt(0) - 64;
+  return number - 1;
+}
+
+/** The letters of a column from its 0-based index: 26 gives "AA". */
+export function colName(index: number): string {
+  const letter = String.fromCharCode(65 + (index % 26));
+  return index < 26 ? letter : colName(Math.floor(index / 26) - 1) + letter;
+}
+
+/** The address of a cell from its 0-based column and row, such as "B3". */
+export function cellAddress(col: number, row: number): string {
+  return `${colName(col)}${row + 1}`;
+}

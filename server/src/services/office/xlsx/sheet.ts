@@ -1,0 +1,125 @@
+import { REL } from '../ooxml/parts.ts';
+import { esc } from '../ooxml/text.ts';
+import { round15 } from './calc.ts';
+import type { Cell } from './cell.ts';
+import { cellAddress } from './names.ts';
+import type { Sheet } from './read.ts';
+import type { Strings } from './strings.ts';
+import { FORMAT_ID, NS_MAIN, type Styles } from './styles.ts';
+import { autoWidth, shownLength } from './widths.ts';
+
+/** The tables that all sheets of a workbook fill while they are written. */
+interface SharedTables {
+  styles: Styles;
+  strings: Strings;
+}
+
+/** The start of a text that Excel would take for a formula when someone edits the cell. Includes full-width signs. */
+const FORMULA_LIKE = /^(?:[\t\r\n]|[\s\u200B]*[=+\-@\uFF1D\uFF0B\uFF0D\uFF20])/;
+
+const FROZEN_HEADER =
+  '<pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/>' +
+  '<selection pane="bottomLeft" activeCell="A2" sqref="A2"/>';
+
+/** The markup of one sheet's part. The format prescribes the order of its elements. */
+export function sheetXml(sheet: Sheet, isFirst: boolean, tables: SharedTables): string {
+  const formatIds = Array.from({ length: sheet.cols }, (_, col) => columnFormatId(sheet, col));
+  const view = `<sheetView${isFirst ? ' tabSelected="1"' : ''} workbookViewId="0"`;
+  const rows = sheet.rows.map((_, row) => rowXml(sheet, row, formatIds, tables)).join('');
+  const filter = filterRange(sheet);
+  return [
+    `<worksheet xmlns="${NS_MAIN}" xmlns:r="${REL}">`,
+    `<dimension ref="${usedRange(sheet) ?? 'A1'}"/>`,
+    `<sheetViews>${hasHeader(sheet) ? `${view}>${FROZEN_HEADER}</sheetView>` : `${view}/>`}</sheetViews>`,
+    '<sheetFormatPr defaultRowHeight="15"/>',
+    columnsXml(sheet, formatIds),
+    rows ? `<sheetData>${rows}</sheetData>` : '<sheetData/>',
+    filter ? `<autoFilter ref="${filter}"/>` : '',
+    '<pageMargins left="0.7" right="0.7" top="0.75" bottom="0.75" header="0.3" footer="0.3"/>',
+    '</worksheet>',
+  ].join('');
+}
+
+/** The range of the sheet's filter, such as "A1:C10", or undefined if it has none. */
+export function filterRange(sheet: Sheet): string | undefined {
+  return hasHeader(sheet) ? usedRange(sheet) : undefined;
+}
+
+function usedRange({ cols, rows }: Sheet): string | undefined {
+  return cols > 0 ? `A1:${cellAddress(cols - 1, rows.length - 1)}` : undefined;
+}
+
+function hasHeader({ header, rows }: Sheet): boolean {
+  return header && rows.length > 0;
+}
+
+function isHeaderRow({ header }: Sheet, row: number): boolean {
+  return header && row === 0;
+}
+
+function columnFormatId(sheet: Sheet, col: number): number {
+  const format = sheet.formats[col] ?? 'general';
+  const needsDecimals =
+    format === 'percent' &&
+    sheet.rows.some((cells, row) => !isHeaderRow(sheet, row) && isFractionalPercent(cells[col]));
+  return needsDecimals ? FORMAT_ID.finePercent : FORMAT_ID[format];
+}
+
+function isFractionalPercent(cell: Cell | null | undefined): boolean {
+  const value = cell?.t === 'num' ? cell.n : cell?.t === 'formula' ? cell.result : undefined;
+  return value !== undefined && Math.abs(value * 100 - Math.round(value * 100)) > 1e-9;
+}
+
+function cellFormatId(cell: Cell, isHeader: boolean, columnFormat: number = FORMAT_ID.general): number {
+  if (cell.t === 'date') return FORMAT_ID.date;
+  return !isHeader && (cell.t === 'num' || cell.t === 'formula') ? columnFormat : FORMAT_ID.general;
+}
+
+function columnsXml(sheet: Sheet, formatIds: readonly number[]): string {
+  const columns = Array.from({ length: Math.max(sheet.cols, sheet.widths.length) }, (_, col) => {
+    const width = sheet.widths[col] ?? autoWidth(longestCell(sheet, col, formatIds[col]));
+    return `<col min="${col + 1}" max="${col + 1}" width="${width}" customWidth="1"/>`;
+  });
+  return columns.length > 0 ? `<cols>${columns.join('')}</cols>` : '';
+}
+
+function longestCell(sheet: Sheet, col: number, columnFormat: number | undefined): number {
+  return sheet.rows.reduce((longest, cells, row) => {
+    const cell = cells[col];
+    if (!cell) return longest;
+    return Math.max(longest, shownLength(cell, cellFormatId(cell, isHeaderRow(sheet, row), columnFormat)));
+  }, 0);
+}
+
+/** A row without content gives no markup. */
+function rowXml(sheet: Sheet, row: number, formatIds: readonly number[], tables: SharedTables): string {
+  const isHeader = isHeaderRow(sheet, row);
+  const cells = (sheet.rows[row] ?? []).map((cell, col) => {
+    if (!cell) return '';
+    const hasQuotePrefix = cell.t === 'str' && FORMULA_LIKE.test(cell.s);
+    const style = tables.styles.indexOf(
+      isHeader,
+      cellFormatId(cell, isHeader, formatIds[col]),
+      hasQuotePrefix,
+    );
+    return cellXml(cell, `r="${cellAddress(col, row)}"${style ? ` s="${style}"` : ''}`, tables.strings);
+  });
+  const content = cells.join('');
+  return content && `<row r="${row + 1}">${content}</row>`;
+}
+
+function cellXml(cell: Cell, attributes: string, strings: Strings): string {
+  switch (cell.t) {
+    case 'num':
+    case 'date':
+      return `<c ${attributes}><v>${cell.n}</v></c>`;
+    case 'bool':
+      return `<c ${attributes} t="b"><v>${cell.b ? 1 : 0}</v></c>`;
+    case 'str':
+      return `<c ${attributes} t="s"><v>${strings.indexOf(cell.s)}</v></c>`;
+    case 'formula': {
+      const cached = cell.result === undefined ? '' : `<v>${round15(cell.result)}</v>`;
+      return `<c ${attributes}><f>${esc(cell.text)}</f>${cached}</c>`;
+    }
+  }
+}

@@ -1,0 +1,65 @@
+import { esc } from '../ooxml/text.ts';
+import type { ColumnFormat } from './limits.ts';
+
+/** The namespace of all SpreadsheetML parts. */
+export const NS_MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
+
+/** The workbook's own number format. Lower ids are built into the file format. */
+const EUR_FORMAT = 164;
+const EUR_FORMAT_CODE = '#,##0.00\\ "€"';
+
+/** The ids of the number formats. A `percent` column gets `finePercent`, with two decimals, if its values need them. */
+export const FORMAT_ID = {
+  general: 0,
+  integer: 3,
+  number: 4,
+  percent: 9,
+  finePercent: 10,
+  date: 14,
+  currency_eur: EUR_FORMAT,
+} as const satisfies Record<ColumnFormat | 'general' | 'finePercent', number>;
+
+const FONT = '<sz val="11"/><name val="Calibri"/><family val="2"/>';
+
+/** Collects the cell formats of one workbook, numbered by first use. Number 0 is the plain format. */
+export class Styles {
+  private readonly indexByKey = new Map([[0, 0]]);
+  private readonly formats = [formatXml(false, FORMAT_ID.general, false)];
+
+  /** The number of a format, for a cell's attribute `s`. A quote prefix tells Excel never to calculate the text. */
+  indexOf(isBold: boolean, formatId: number, hasQuotePrefix: boolean): number {
+    const key = formatId * 4 + (isBold ? 2 : 0) + (hasQuotePrefix ? 1 : 0);
+    let index = this.indexByKey.get(key);
+    if (index === undefined) {
+      index = this.formats.push(formatXml(isBold, formatId, hasQuotePrefix)) - 1;
+      this.indexByKey.set(key, index);
+    }
+    return index;
+  }
+
+  /** The markup of `xl/styles.xml`. Call it after all sheets are written. */
+  markup(): string {
+    return [
+      `<styleSheet xmlns="${NS_MAIN}">`,
+      `<numFmts count="1"><numFmt numFmtId="${EUR_FORMAT}" formatCode="${esc(EUR_FORMAT_CODE)}"/></numFmts>`,
+      `<fonts count="2"><font>${FONT}</font><font><b/>${FONT}</font></fonts>`,
+      '<fills count="2"><fill><patternFill patternType="none"/></fill>',
+      '<fill><patternFill patternType="gray125"/></fill></fills>',
+      '<borders count="1"><border><left/><right/><top/><bottom/><diagonal/></border></borders>',
+      '<cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs>',
+      `<cellXfs count="${this.formats.length}">${this.formats.join('')}</cellXfs>`,
+      '<cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles>',
+      '</styleSheet>',
+    ].join('');
+  }
+}
+
+function formatXml(isBold: boolean, formatId: number, hasQuotePrefix: boolean): string {
+  return [
+    `<xf numFmtId="${formatId}" fontId="${isBold ? 1 : 0}" fillId="0" borderId="0" xfId="0"`,
+    formatId === FORMAT_ID.general ? '' : ' applyNumberFormat="1"',
+    isBold ? ' applyFont="1"' : '',
+    hasQuotePrefix ? ' quotePrefix="1"' : '',
+    '/>',
+  ].join('');
+}

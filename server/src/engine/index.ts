@@ -15,13 +15,14 @@ import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/record
 import type { Task } from '@norv/shared/records/task';
 import type { VoiceWish } from '@norv/shared/voice';
 import type { RunMarks } from '#db/store/runs.ts';
-import type { CeoRunContext } from '#neighbours/ceo.ts';
+import type { NotPromise } from '#db/tx.ts';
 import type { ProjectContext } from '#neighbours/projects.ts';
 import type { GroupRun } from '#neighbours/rounds.ts';
 import type { RunOutcome } from '#neighbours/routines.ts';
 import type { PromptContext } from '#prompts/context.ts';
 import type { RunDone, RunEnd, RuntimeAdapter } from '#runtime/adapter.ts';
 import * as announce from '#services/announce.ts';
+import type { CeoRunContext } from '#services/ceo/index.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { ComputerUseDevice } from '#services/computers/computer-use-device.ts';
 import type { TaskOrigin } from '#services/tasks/types.ts';
@@ -165,6 +166,16 @@ export class Engine extends Services {
     finalText?: string,
   ): void {
     turnEnd.finish(this, runId, agentId, messageId, text, end, finalText);
+  }
+
+  /** Ends a run. Its costs, its status and the changes made by `write` are one transaction. */
+  closeRun<T extends NotPromise>(
+    runId: string,
+    agentId: string | null,
+    end: RunEnd | null,
+    write: () => T,
+  ): T {
+    return turnEnd.closeRun(this, runId, agentId, end, write);
   }
 
   /** Closes the run of one turn of a call, which has no message. */

@@ -7,7 +7,7 @@ import { id, monthStart, now } from './core.ts';
 import type { Store } from './index.ts';
 import { changeRow } from './rows.ts';
 
-export interface Booking extends Omit<RunUsage, 'estimated'> {
+export interface Booking extends RunUsage {
   runId: string;
   agentId: string | null;
   /** `usd` in euros. */
@@ -19,12 +19,14 @@ export interface Booking extends Omit<RunUsage, 'estimated'> {
 export const costs = {
   /**
    * Books what a run reported. Some harnesses report the total of a resumed session: then only what came since
-   * the session's last report is booked, and everything when the total began anew.
+   * the session's last report is booked, and everything when the total began anew. An estimate is stored with
+   * its session, because the next total may include it.
    */
   bookCosts(this: Store, booking: Booking): void {
     const { runId, firstCall, usdCumulative = false } = booking;
-    const session = usdCumulative ? (booking.sessionRef ?? null) : null;
-    const { usd, eur } = session === null ? booking : sinceLastReport(this, session, booking);
+    const session = usdCumulative || booking.estimated ? (booking.sessionRef ?? null) : null;
+    const { usd, eur } =
+      usdCumulative && session !== null ? sinceLastReport(this, session, booking) : booking;
     tx(this.db, () => {
       statement(
         this.db,
@@ -167,12 +169,16 @@ function sinceLastReport(
   session: string,
   { usd, eur }: Pick<Booking, 'usd' | 'eur'>,
 ): { usd: number; eur: number } {
-  const last = valueStatement<number>(
+  const last = statement<{ total: number; rowid: number }>(
     store.db,
-    `SELECT usd_raw FROM costs WHERE session_ref = ? AND usd_raw IS NOT NULL
+    `SELECT usd_raw AS total, rowid FROM costs WHERE session_ref = ? AND usd_raw IS NOT NULL
      ORDER BY created DESC, rowid DESC LIMIT 1`,
-  ).get(session);
-  if (last === undefined || usd < last) return { usd, eur };
-  const difference = usd - last;
+  ).get(session) ?? { total: 0, rowid: 0 };
+  if (usd < last.total) return { usd, eur };
+  const estimated = valueStatement<number | null>(
+    store.db,
+    'SELECT sum(usd) FROM costs WHERE session_ref = ? AND usd_raw IS NULL AND +rowid > ?',
+  ).get(session, last.rowid);
+  const difference = Math.max(0, usd - last.total - (estimated ?? 0));
   return { usd: difference, eur: usd > 0 ? eur * (difference / usd) : eur };
 }

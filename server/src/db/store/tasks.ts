@@ -63,6 +63,22 @@ export const tasks = {
     return select(this, `WHERE t.status = 'running' ${OLDEST}`);
   },
 
+  /** The tasks that have not started yet or that wait, oldest change first. */
+  newOrWaitingTasks(this: Store): Task[] {
+    return select(this, `WHERE t.status IN ('new', 'waiting') AND ${AGENT_IS_THERE} ${OLDEST}`);
+  },
+
+  /** Whether the agent has posted the task's card in this chat. */
+  hasTaskCard(this: Store, task: string, agent: string, chat: string): boolean {
+    const found = valueStatement<number>(
+      this.db,
+      `SELECT 1 FROM messages
+       WHERE task_id = @task AND +chat_id = @chat AND author = 'agent' AND +agent_id = @agent
+         AND ${cardField('type')} = 'task' AND ${cardField('taskId')} = @task`,
+    ).get({ task, agent, chat });
+    return found !== undefined;
+  },
+
   tasksForChat(this: Store, chat: string): Task[] {
     return select(this, `WHERE t.chat_id = ? ${NEWEST}`, chat);
   },

@@ -27,17 +27,23 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { grantKeyFor } from '#db/grant-keys.ts';
 import type { Engine } from '#engine/index.ts';
 import { missing, notFound } from '#neighbours/missing.ts';
+import type { ProjectContext } from '#neighbours/projects.ts';
 import type { ReadFolder } from '#prompts/task.ts';
 import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification, ClassificationContext } from '#services/approval/policy/record.ts';
 import { CardWaits } from './card-waits.ts';
 import { classContext, computerAccess } from './class-context.ts';
+import * as control from './control.ts';
+import { create, delegatedIn, reachable, storeMessage } from './create.ts';
+import * as files from './files.ts';
 import * as folders from './folders.ts';
 import * as markers from './markers.ts';
 import { mountsOf } from './outside-turn.ts';
 import { continuationContext } from './prompts.ts';
+import { start } from './queue.ts';
 import { type ActiveRun, type RunContext, TaskState } from './state.ts';
 import * as status from './status.ts';
+import { officeTools } from './tools/office.ts';
 import type {
   AccessAnswer,
   AccessNeed,
@@ -78,46 +84,46 @@ export class Tasks {
     delegation: TaskDelegation | null = null,
     flags: TaskFlags = {},
   ): Task {
-    return missing('Aufträge'); // create
+    return create(this.#engine, { agent, chatId, what, fromMessage, contextText, delegation, flags });
   }
 
   /** Stores a person's message in the task. It replaces the open cards, or else becomes the next run's prompt. */
   message(taskId: string, text: string, userId: string): Message {
-    return missing('Aufträge'); // message
+    return storeMessage(this.#engine, taskId, text, userId);
   }
 
   /** Queues a run of the task and returns at once. */
   start(taskId: string, prompt: string, options: StartOptions = {}): void {
-    missing('Aufträge'); // start
+    start(this.#engine, taskId, prompt, options);
   }
 
   /** Queues a run, unless the task's harness is running. */
   resume(taskId: string): Task {
-    return missing('Aufträge'); // resume
+    return control.resume(this.#engine, taskId);
   }
 
   /** With a running harness, the status changes only when the harness has stopped. */
   pause(taskId: string, hint?: string): Task {
-    return missing('Aufträge'); // pause
+    return control.pause(this.#engine, taskId, hint);
   }
 
   cancel(taskId: string): Task {
-    return missing('Aufträge'); // cancel
+    return control.cancel(this.#engine, taskId);
   }
 
   /** Pauses the agent's runs that are under way and returns their number. */
   stopAgent(agentId: string): number {
-    return 0; // stopAgent
+    return control.stopRuns(this.#engine, (run) => run.agentId === agentId);
   }
 
   /** Pauses the runs of this chat's tasks that are under way and returns their number. */
   stopChat(chatId: string): number {
-    return 0; // stopChat
+    return control.stopRuns(this.#engine, (run) => run.chatId === chatId);
   }
 
   /** Call once, when the server listens. Starts the tasks that a stop of the daemon interrupted. */
   resumeInterrupted(): void {
-    // resumeInterrupted
+    control.resumeInterrupted(this.#engine);
   }
 
   /** Whether a run of the task is under way, including one that is still preparing. */
@@ -205,12 +211,12 @@ export class Tasks {
 
   /** The unfinished tasks that the CEO delegated in this chat. Empty for any other agent. */
   delegatedIn(agentId: string, chatId: string): Task[] {
-    return []; // delegatedIn
+    return delegatedIn(this.#engine, agentId, chatId);
   }
 
   /** Whether the agent may pass a person's words from this chat to the task. */
   reachable(task: Task, agentId: string, chatId: string): boolean {
-    return false; // reachable
+    return reachable(this.#engine, task, agentId, chatId);
   }
 
   // Computer keys and folders
@@ -422,46 +428,40 @@ export class Tasks {
   // Files
 
   /** Opens a file of the task for a person. The caller closes the descriptor. */
-  openFile(_taskId: string, _name: string, _userId: string): { path: string; fd: number } {
-    return notFound('Auftrag nicht gefunden');
+  openFile(taskId: string, name: string, userId: string): { path: string; fd: number } {
+    return files.openFile(this.#engine, taskId, name, userId);
   }
 
   /** Writes a file below the agent's mount root without following links. Returns false if that fails. */
-  writeIn(
-    _agentId: string,
-    _folder: string,
-    _name: string,
-    _data: string | Uint8Array,
-    _tool: string,
-  ): boolean {
-    return false;
+  writeIn(agentId: string, folder: string, name: string, data: string | Uint8Array, tool: string): boolean {
+    return files.writeIn(this.#engine, agentId, folder, name, data, tool);
   }
 
   /** Reads mail attachments from paths that the run may read. The error is a German reason. */
   attachmentFiles(
-    _run: { agentId: string; taskId: string | null; workDir: string; runDir: string },
-    _paths: string[],
-    _context?: ClassificationContext,
+    run: files.FileRun,
+    paths: string[],
+    context?: ClassificationContext,
   ): { files: MailAttachment[] } | { error: string } {
-    return { error: 'Dateien gehen in diesem norvd noch nicht an Apps.' };
+    return files.attachmentFiles(this.#engine, run, paths, context);
   }
 
   /** The file behind a path in a URL field. Null leaves the value as it is. */
   urlFile(
-    _run: { agentId: string; runDir: string; external: boolean },
-    _value: string,
+    run: { agentId: string; runDir: string; external: boolean },
+    value: string,
   ): { file: UrlFile; data: Uint8Array } | { error: string } | null {
-    return null;
+    return files.urlFile(this.#engine, run, value);
   }
 
   /** Whether the skill's file in the run folder is still the one that the daemon wrote. */
-  skillUntouched(_run: RunContext, _name: string): boolean {
-    return false;
+  skillUntouched(run: RunContext, name: string): boolean {
+    return files.skillUntouched(this.#engine, run, name);
   }
 
   /** The tools that write Word, Excel, PowerPoint and PDF files. */
-  officeTools(_run: OfficeRun, _author: string, _project: unknown): McpToolDef[] {
-    return [];
+  officeTools(run: OfficeRun, author: string, project: ProjectContext | null): McpToolDef[] {
+    return officeTools(this.#engine, run, author, project);
   }
 
   // The agent's screen

@@ -8,7 +8,7 @@ import type { OutsideMounts, TaskState } from './state.ts';
 export const OUTSIDE_WAIT = 'wartet auf laufenden Auftrag von außen';
 
 /**
- * Waits until the task holds the computer with this key, or until `stop` is aborted; returns whether it holds it.
+ * Waits until the task holds the computer with this key, or until `stop` is aborted.
  * Waiters are served in the order of their arrival. `onWait` is called once, before the first wait.
  */
 export async function takeOutsideTurn(
@@ -17,24 +17,23 @@ export async function takeOutsideTurn(
   taskId: string,
   stop: AbortSignal,
   onWait: () => void,
-): Promise<boolean> {
+): Promise<void> {
   let hasWaited = false;
   while (!stop.aborted) {
     const holder = outsideTurn.get(key);
-    if (holder?.taskId === taskId) return true;
+    if (holder?.taskId === taskId) return;
     if (!holder) {
       let release = () => {};
       const done = new Promise<void>((resolve) => {
         release = resolve;
       });
       outsideTurn.set(key, { taskId, done, release });
-      return true;
+      return;
     }
     if (!hasWaited) onWait();
     hasWaited = true;
     await unlessStopped(holder.done, stop);
   }
-  return false;
 }
 
 /** Removes the task's mounts and lets the next waiter go on. Safe to call repeatedly. */

@@ -61,9 +61,14 @@ export function unqueuePrompt(store: Store, taskId: string, { text }: WaitingPro
   if (others.length < queued.length) writeList(store, key, others);
 }
 
-/** Call only while the task's queue is empty. Collects the prompts whose queued runs a restart has dropped. */
-export function recoverQueuedPrompts(store: Store, taskId: string): void {
-  for (const prompt of readList(store, queuedPromptsKey(taskId))) collectPrompt(store, taskId, prompt);
+/**
+ * Collects the prompts whose queued runs a restart has dropped. Call only while the task's queue is empty. `current`
+ * is about to get its own run and is left alone.
+ */
+export function recoverQueuedPrompts(store: Store, taskId: string, current: WaitingPrompt): void {
+  for (const prompt of readList(store, queuedPromptsKey(taskId))) {
+    if (prompt.text !== current.text) collectPrompt(store, taskId, prompt);
+  }
 }
 
 export function dropPrompts(store: Store, taskId: string): void {

@@ -3,8 +3,10 @@
  * All functions may be called inside a transaction, since they emit their events after the commit.
  */
 
+import { errorText } from '@norv/shared/errors';
 import type { Effect } from '@norv/shared/records/approval';
 import type { StepDecision, Task, TaskStatus } from '@norv/shared/records/task';
+import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { ifStorable } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
@@ -37,6 +39,7 @@ export const NORVD_STEP_TOOLS: ReadonlySet<string> = new Set([
 ]);
 
 const LIVE_COST_INTERVAL_MS = 1000;
+const FAILURE_TEXT_MAX = 200;
 
 /** A task that can run. */
 export type AssignedTask = Task & { chatId: string; agentId: string };
@@ -88,10 +91,10 @@ export function setStatus(
 export function setCurrentStep(
   engine: Pick<Engine, 'store' | 'emit' | 'tasks'>,
   taskId: string,
-  step: string,
+  step: string | null,
 ): void {
   ifStorable(() => {
-    engine.store.updateTask(taskId, { step: masked(engine, taskId, step) });
+    engine.store.updateTask(taskId, { step: step && masked(engine, taskId, step) });
     emitTask(engine, taskId);
   });
 }
@@ -158,6 +161,11 @@ export function postLine(
   const { store } = engine;
   const message = store.addMessage({ chatId, taskId, ...line, ...(line.author === 'agent' && { agentId }) });
   store.afterCommit(() => engine.emitMessage(message, true));
+}
+
+/** An exception's message in the form that a hint or a chat line may show. */
+export function failureText(engine: Pick<Engine, 'store'>, taskId: string, error: unknown): string {
+  return truncate(masked(engine, taskId, errorText(error)), FAILURE_TEXT_MAX);
 }
 
 /** Hints and steps quote errors and tool inputs, and the store does not mask them by itself. */

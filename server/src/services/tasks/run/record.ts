@@ -1,13 +1,14 @@
 /** The records that the phases of a work run hand on. Each phase extends the record of the one before. */
 
 import type { Agent } from '@norv/shared/records/agent';
-import type { Task } from '@norv/shared/records/task';
+import type { Task, TaskStatus } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { RunLocation, RunTimer } from '#engine/types.ts';
 import type { OutputSnapshot } from '#neighbours/media.ts';
 import type { GitRun, ProjectContext } from '#neighbours/projects.ts';
-import type { RunHandle, RuntimeAdapter } from '#runtime/adapter.ts';
+import type { RunEnd, RunError, RunHandle, RuntimeAdapter } from '#runtime/adapter.ts';
 import type { RunContext } from '../state.ts';
+import type { StatusChange, TaskLine } from '../status.ts';
 import type { Supplement } from '../supplements/list.ts';
 import type { PromptSource } from '../types.ts';
 
@@ -44,6 +45,8 @@ export interface ClearedRun extends Attempt {
   readonly forOwner: boolean;
   /** The rest of the monthly limit; infinite while the limit is off. */
   readonly budgetLeftEur: number;
+  /** The project is in a person's own folder or a mirror of one, which no node has. */
+  readonly serverOnly: boolean;
   /** The id of the task's project if its folder is a mirror of another device's. */
   readonly mirroredProjectId: string | null;
   /** The clone in which the run works instead of that mirror. */
@@ -93,4 +96,51 @@ export interface StartedHarness {
   systemHash: string;
   /** What this run may spend: an external task's share, else the rest of the limit. */
   budgetEur: number;
+}
+
+/** What an attempt has acquired so far. Filled as it goes, so that every way out can release all of it. */
+export interface Holdings {
+  runId: string | null;
+  location: RunLocation | null;
+  readonly onRelease: (() => void)[];
+}
+
+/** The task's new status at the end of a run, and what goes with it. */
+export interface Outcome extends StatusChange {
+  status: TaskStatus;
+  /** A line for the task's chat. */
+  line?: TaskLine;
+  /** The prompt of a run that follows at once. */
+  followUp?: string;
+}
+
+/** The end of an attempt whose harness did not run. */
+export interface EarlyEnd {
+  kind: 'early';
+  /** Null leaves the status as it is. */
+  outcome: Outcome | null;
+  /** How the run record ends, if the attempt has one already. */
+  runEnd?: RunError;
+}
+
+/** What was learnt from a harness's event stream. */
+export interface Reading {
+  /** Null if the stream ended without a final event. */
+  end: RunEnd | null;
+  /** The agent's text after its last tool call. */
+  closingText: string;
+  /** The agent wrote text or called a tool. */
+  hadActivity: boolean;
+  /** The last cost estimate. */
+  estimateUsd: number;
+  /** The last session that the harness named, and the hash of the system prompt that it has. */
+  session: { ref: string; systemHash: string } | null;
+}
+
+/** An attempt whose event stream has ended. */
+export interface FinishedRun extends Reading {
+  kind: 'finished';
+  run: WorkRun;
+  budgetEur: number;
+  pauseHint: string | undefined;
 }

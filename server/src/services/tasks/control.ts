@@ -1,0 +1,97 @@
+/** Pausing, cancelling, resuming and stopping tasks, and resuming them after a restart. */
+
+import type { Task } from '@norv/shared/records/task';
+import { attempt } from '#db/attempt.ts';
+import type { Engine } from '#engine/index.ts';
+import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
+import { dropPrompts, externalHoldKey } from './prompts.ts';
+import { CANCELLED_BY_YOU, PAUSED_BY_YOU, pausedHint } from './run/outcome.ts';
+import type { RunMark } from './state.ts';
+import { mustTask, WAITING_FOR_FOLDER, WAITING_FOR_MAC } from './status.ts';
+import { writeSupplements } from './supplements/list.ts';
+
+const RESUME_PROMPT = 'Mach weiter, wo du aufgehört hast.';
+const RESTART_PROMPT =
+  'norvd wurde neu gestartet und dein Lauf unterbrochen. Mach da weiter, wo du aufgehört hast.';
+
+/** The steps of waits that the daemon ends by itself. */
+const SELF_ENDING_WAITS = [WAITING_FOR_MAC, WAITING_FOR_FOLDER, WAITING_FOR_BUDGET];
+
+export function pause(engine: Engine, taskId: string, hint = PAUSED_BY_YOU): Task {
+  const { tasks } = engine;
+  const { status, agentId } = mustTask(engine, taskId);
+  if (tasks.running(taskId)) {
+    if (tasks.state.active.has(taskId)) tasks.state.pauseHints.set(taskId, hint);
+    pauseRun(engine, taskId, hint);
+  } else if (status !== 'done' && status !== 'cancelled') {
+    tasks.setStatus(taskId, 'paused', { hint });
+    engine.updateAgentStatus(agentId);
+  }
+  return mustTask(engine, taskId);
+}
+
+export function cancel(engine: Engine, taskId: string): Task {
+  const { store, tasks, externalBudget } = engine;
+  const before = mustTask(engine, taskId);
+  // A run that is under way reports the end itself, after it has booked its costs.
+  const reportsEnd = before.status !== 'cancelled' && !tasks.running(taskId);
+  const task = store.transaction(() => {
+    const cancelled = tasks.setStatus(taskId, 'cancelled', { hint: CANCELLED_BY_YOU, step: null });
+    store.audit('human', 'task.cancelled', taskId);
+    dropPrompts(store, taskId);
+    writeSupplements(store, taskId, []);
+    return cancelled;
+  });
+  externalBudget.forget(externalHoldKey(taskId));
+  tasks.state.pendingSteps.delete(taskId);
+  for (const card of store.openCardsForTask(taskId)) attempt('Karte schließen', () => tasks.expired(card));
+  stopRun(engine, taskId);
+  engine.updateAgentStatus(before.agentId);
+  if (reportsEnd) engine.taskEnded(taskId);
+  return task;
+}
+
+export function resume(engine: Engine, taskId: string): Task {
+  const { tasks } = engine;
+  const task = mustTask(engine, taskId);
+  if (!tasks.state.active.has(taskId)) tasks.start(taskId, RESUME_PROMPT);
+  return task;
+}
+
+/** Pauses the runs under way that match, and returns their number. */
+export function stopRuns(engine: Engine, matches: (run: RunMark) => boolean): number {
+  const taskIds = [...engine.tasks.state.runs].flatMap(([taskId, run]) => (matches(run) ? [taskId] : []));
+  for (const taskId of taskIds) attempt('Auftrag anhalten', () => pauseRun(engine, taskId));
+  return taskIds.length;
+}
+
+export function resumeInterrupted(engine: Engine): void {
+  const { store, tasks } = engine;
+  const forgotten = store
+    .newOrWaitingTasks()
+    .filter((task) => task.status === 'new' || isStranded(engine, task));
+  for (const { id } of [...store.interruptedTasks(), ...forgotten]) {
+    if (!tasks.busy(id)) tasks.start(id, RESTART_PROMPT);
+  }
+  for (const { id } of store.waitingTasks(WAITING_FOR_BUDGET)) {
+    tasks.start(id, '', { onlyIfWaiting: WAITING_FOR_BUDGET });
+  }
+}
+
+/** Whether the task waits although no card can continue it and the daemon will not wake it. */
+export function isStranded({ tasks }: Pick<Engine, 'tasks'>, { id, status, step }: Task): boolean {
+  return status === 'waiting' && !SELF_ENDING_WAITS.includes(step ?? '') && !tasks.hasOpenCards(id);
+}
+
+/** A run with a harness stores its status when the harness has stopped. A run without one is paused at once. */
+function pauseRun(engine: Engine, taskId: string, hint?: string): void {
+  const { tasks } = engine;
+  const isPreparing = !tasks.state.active.has(taskId);
+  stopRun(engine, taskId);
+  if (isPreparing) tasks.setStatus(taskId, 'paused', { hint: pausedHint(hint), step: null });
+}
+
+function stopRun({ tasks }: Engine, taskId: string): void {
+  tasks.state.runs.get(taskId)?.stop.abort();
+  tasks.state.active.get(taskId)?.cancel();
+}

@@ -1,0 +1,113 @@
+/** Creates tasks, takes people's messages into them, and says which tasks an agent can reach from a chat. */
+
+import { isCeo, OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Message } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
+import { isUnfinished } from '@norv/shared/tasks';
+import { cut } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { attempt } from '#db/attempt.ts';
+import type { Engine } from '#engine/index.ts';
+import { writeMarkers } from './markers.ts';
+import { paragraphs, queuePrompt, unqueuePrompt, type WaitingPrompt } from './prompts.ts';
+import { mustTask } from './status.ts';
+import type { TaskDelegation, TaskFlags } from './types.ts';
+
+const TITLE_MAX = 120;
+
+export interface NewTaskRequest {
+  agent: Agent;
+  chatId: string;
+  what: { title?: string; description?: string };
+  fromMessage: string | null;
+  contextText: string;
+  delegation: TaskDelegation | null;
+  flags: TaskFlags;
+}
+
+export function create(engine: Engine, request: NewTaskRequest): Task {
+  const { store, tasks, attachments } = engine;
+  const { agent, chatId, fromMessage, delegation } = request;
+  const firstPrompt: WaitingPrompt = {
+    from: 'norv',
+    text: `Leg los.\n\nKontext aus dem Chat mit dem Nutzer:\n${request.contextText}`,
+  };
+  const task = store.transaction(() => storeTask(engine, request, firstPrompt));
+
+  let filesNote = '';
+  attempt('Anhänge in den Auftrag kopieren', () => {
+    const runDir = tasks.folder(agent.id, task.id);
+    filesNote = delegation
+      ? attachments.inTask(delegation.sourceChatId, delegation.sourceMessage, runDir)
+      : attachments.inTask(chatId, fromMessage, runDir);
+    // `start` stores the prompt again, with the note.
+    if (filesNote) unqueuePrompt(store, task.id, firstPrompt);
+  });
+  tasks.start(task.id, paragraphs(firstPrompt.text, filesNote));
+  return task;
+}
+
+export function storeMessage(engine: Engine, taskId: string, text: string, userId: string): Message {
+  const { store, tasks } = engine;
+  const { chatId } = mustTask(engine, taskId);
+  const trimmed = text.trim();
+  if (!trimmed) throw new HttpError(400, 'Leere Nachricht');
+  const stored = store.addMessage({ chatId, author: 'human', taskId, text: trimmed, userId });
+  engine.emitMessage(stored, true);
+  const hasReplacedCards =
+    userId === store.taskOwner(taskId) &&
+    tasks.replaceOpenCards(taskId, trimmed, { user: userId, source: 'task', messageId: stored.id });
+  if (!hasReplacedCards) tasks.start(taskId, trimmed, { from: 'human' });
+  return stored;
+}
+
+export function reachable(engine: Engine, task: Task, agentId: string, chatId: string): boolean {
+  return (task.chatId === chatId && task.agentId === agentId) || delegatedHere(engine, task, agentId, chatId);
+}
+
+export function delegatedIn(engine: Engine, agentId: string, chatId: string): Task[] {
+  if (!isCeo(agentId)) return [];
+  const { store } = engine;
+  return store
+    .tasks(store.chatOwner(chatId) ?? OWNER_ID)
+    .filter((task) => isUnfinished(task) && delegatedHere(engine, task, agentId, chatId));
+}
+
+/** Whether the CEO gave the task to another agent from this chat, where its own card for the task stands. */
+function delegatedHere({ store, missions }: Engine, task: Task, agentId: string, chatId: string): boolean {
+  if (!isCeo(agentId) || task.delegatedBy !== agentId || task.agentId === agentId) return false;
+  return missions.stepOfTask(task.id) === null && store.hasTaskCard(task.id, agentId, chatId);
+}
+
+/** Call in a transaction: a task that lacked its markers would run with the owner's rights. */
+function storeTask(engine: Engine, request: NewTaskRequest, firstPrompt: WaitingPrompt): Task {
+  const { store } = engine;
+  const { agent, chatId, what, delegation } = request;
+  const chatProject = store.chat(chatId)?.projectId;
+  const projectId = chatProject && !store.projectArchived(chatProject) ? chatProject : null;
+  const task = store.createTask({
+    workspaceId: agent.workspaceId,
+    title: cut(what.title?.trim() ?? '', TITLE_MAX) || 'Auftrag',
+    description: what.description?.trim() ?? '',
+    agentId: agent.id,
+    chatId,
+    createdFromMessage: request.fromMessage,
+    projectId,
+    delegatedBy: delegation?.by,
+  });
+  const taskId = task.id;
+  if (projectId) store.projectUsed(projectId);
+  writeMarkers(store, taskId, request.flags, delegation?.origin);
+  queuePrompt(store, taskId, firstPrompt);
+  const card = store.addMessage({
+    chatId,
+    author: 'agent',
+    agentId: agent.id,
+    taskId,
+    card: { type: 'task', taskId },
+  });
+  store.afterCommit(() => engine.emitMessage(card, true));
+  engine.tasks.emitTask(taskId);
+  return task;
+}

@@ -1,0 +1,218 @@
+/** Stores the end of a run, and does what follows from it: artifact, output files, project commit and write-back. */
+
+import { resolve } from 'node:path';
+import { HARNESSES } from '@norv/shared/harness';
+import type { TaskStatus } from '@norv/shared/records/task';
+import { attempt as tryStep } from '#db/attempt.ts';
+import { untilStored } from '#db/outage.ts';
+import type { Engine } from '#engine/index.ts';
+import { changedOutputs } from '#neighbours/media.ts';
+import { limitOf, type RunEnd } from '#runtime/adapter.ts';
+import { ownerOnlyChat, raiseHint, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
+import { externalHoldKey, queuePrompt, writeWaitingPrompts } from '../prompts.ts';
+import { postLine } from '../status.ts';
+import { readSupplements } from '../supplements/list.ts';
+import { storeSession } from './events.ts';
+import { type EndFacts, outcomeOf, STOPPED } from './outcome.ts';
+import type { Attempt, EarlyEnd, FinishedRun, Outcome, WorkRun } from './record.ts';
+
+const RETRIES_MAX = 2;
+const HALF_CENT_EUR = 0.005;
+/** How many of the chat's newest messages are searched for the run's last one. */
+const RECENT_MESSAGES = 50;
+
+export async function endBeforeHarness(
+  engine: Engine,
+  attempt: Attempt,
+  runId: string | null,
+  early: EarlyEnd,
+): Promise<void> {
+  const { store, tasks, externalBudget } = engine;
+  const { taskId } = attempt;
+  const { outcome } = await untilStored(() => {
+    const end: EarlyEnd = attempt.stop.aborted ? STOPPED : early;
+    const write = () => {
+      if (end.outcome) writeOutcome(engine, attempt, end.outcome);
+    };
+    if (runId === null) store.transaction(write);
+    else engine.closeRun(runId, attempt.agentId, end.runEnd ?? null, write);
+    return end;
+  });
+  if (outcome?.step === WAITING_FOR_BUDGET) {
+    externalBudget.whenFree(externalHoldKey(taskId), () =>
+      tasks.start(taskId, '', { onlyIfWaiting: WAITING_FOR_BUDGET }),
+    );
+  }
+}
+
+/**
+ * Records an exhausted quota. If the run can be attempted again on another harness, closes this attempt's run record
+ * and returns true. A run is never repeated after it has done anything, since that may have had an effect.
+ */
+export async function retriesOnNextHarness(engine: Engine, finished: FinishedRun): Promise<boolean> {
+  const { harnessOrder } = engine;
+  const { run, end } = finished;
+  const limit = end && limitOf(end);
+  if (!limit) return false;
+  tryStep('Kontingent vermerken', () => harnessOrder.markExhausted(run.agent.harness, limit));
+  if (finished.hadActivity || run.retries >= RETRIES_MAX || run.stop.aborted) return false;
+  if (harnessOrder.resolve(run.storedAgent, run.forOwner).harness === null) return false;
+
+  await untilStored(() =>
+    engine.closeRun(run.runId, run.agentId, bookableEnd(engine, finished, 'Kontingent erschöpft'), () =>
+      putPromptBack(engine, run),
+    ),
+  );
+  console.warn(
+    `[norvd] ${run.agent.name}: ${HARNESSES[run.agent.harness].name}-Kontingent erschöpft vor dem ersten Schritt — Auftrag läuft mit dem nächsten Harness weiter`,
+  );
+  return true;
+}
+
+/** Stores costs, run record, closing text and status in one transaction, and queues a follow-up run if one is due. */
+export async function endRun(engine: Engine, finished: FinishedRun): Promise<void> {
+  const { run, end, closingText, session } = finished;
+  const { taskId, runId, context } = run;
+  const { followUp } = await untilStored(() =>
+    engine.closeRun(runId, run.agentId, bookableEnd(engine, finished, 'ohne Ergebnis beendet'), () => {
+      if (session) storeSession(engine, taskId, session);
+      if (closingText) postLine(engine, run, { author: 'agent', text: closingText, runId });
+      const outcome = outcomeOf(endFacts(engine, finished));
+      const wasCutOff = end?.type !== 'done' && !context.timedOut && !context.pauseEnforced;
+      if (wasCutOff && !finished.hadActivity) putPromptBack(engine, run);
+      writeOutcome(engine, run, outcome);
+      return outcome;
+    }),
+  );
+  if (followUp !== undefined) engine.tasks.start(taskId, followUp);
+}
+
+/** Keeps the prompt of a harness that did nothing with it for the next run. */
+export function putPromptBack({ store }: Engine, { taskId, prompt, givenPrompt, from }: Attempt): void {
+  if (store.task(taskId)?.status === 'cancelled') return;
+  writeWaitingPrompts(store, taskId, [{ from: prompt === givenPrompt ? from : 'norv', text: prompt }]);
+}
+
+/** The steps after the stored end. A failure of one is logged and changes neither the task nor the other steps. */
+export async function followUpOn(engine: Engine, { run }: FinishedRun, status: TaskStatus): Promise<void> {
+  const { store, memory, learning } = engine;
+  const { taskId } = run;
+  // Taken first, because an artifact adds a later message.
+  const lastMessage = store
+    .messages(run.chatId, RECENT_MESSAGES, true)
+    .findLast(
+      (message) =>
+        message.author === 'agent' && message.taskId === taskId && message.created >= run.startedAt,
+    );
+
+  let artifactSource: string | null = null;
+  if (status === 'done') {
+    artifactSource = await logFailure('Artefakt aus dem Ergebnis', () => makeArtifact(engine, run));
+    tryStep('Auftrag ins Gedächtnis aufnehmen', () => memory.indexTask(taskId));
+    tryStep('Rückblick vormerken', () => learning.taskDone(taskId));
+  }
+  await logFailure('Ausgabeordner', () => showOutputs(engine, run, lastMessage?.id ?? null, artifactSource));
+  tryStep('Projekt sichern', () => commitProject(engine, run, status));
+  await logFailure('Spiegel nach dem Lauf', () => writeBack(engine, run));
+  engine.emit({ type: 'costs.updated', costs: store.costs(null) });
+}
+
+function writeOutcome(engine: Engine, attempt: Attempt, outcome: Outcome): void {
+  const { status, hint, step, planDone, line, followUp } = outcome;
+  engine.tasks.setStatus(attempt.taskId, status, { hint, step, planDone });
+  if (line) postLine(engine, attempt, line);
+  if (followUp) queuePrompt(engine.store, attempt.taskId, { from: 'norv', text: followUp });
+}
+
+/** The run's end event with the last estimate as its costs, unless the harness reported costs itself. */
+function bookableEnd({ store }: Engine, finished: FinishedRun, defaultMessage: string): RunEnd {
+  const { run, end, estimateUsd, session } = finished;
+  if (end?.type === 'done') return end;
+  const error = { ...end, type: 'error', message: end?.message || defaultMessage } as const;
+  const sessionRef = end?.sessionRef ?? session?.ref ?? store.taskSessionRef(run.taskId);
+  if (end?.usage || estimateUsd <= 0) return { ...error, sessionRef };
+  const usage = { tokensIn: 0, tokensOut: 0, usd: estimateUsd, model: run.agent.model, estimated: true };
+  return { ...error, usage, sessionRef };
+}
+
+function endFacts(engine: Engine, { run, end, closingText, pauseHint, budgetEur }: FinishedRun): EndFacts {
+  const { store, tasks, harnessOrder } = engine;
+  const { taskId, context } = run;
+  const { harness } = run.agent;
+  const task = store.task(taskId) ?? run.task;
+  const next = harnessOrder.resolve(run.storedAgent, run.forOwner).harness;
+  return {
+    title: task.title,
+    isCancelled: task.status === 'cancelled',
+    end,
+    context,
+    hasOpenCards: tasks.hasOpenCards(taskId),
+    hasSupplements: readSupplements(store, taskId).length > 0,
+    hasClosingText: closingText !== '',
+    pauseHint,
+    quota: {
+      reason: harnessOrder.reason(harness) ?? `${HARNESSES[harness].name}-Kontingent erschöpft`,
+      nextHarness: next && next !== harness ? HARNESSES[next].name : null,
+    },
+    hadShareOnly: run.external && budgetEur < run.budgetLeftEur - HALF_CENT_EUR,
+    raiseHint: raiseHint(store, ownerOnlyChat(store, run.chatId)),
+  };
+}
+
+/** Turns the result's page into an artifact. Returns the absolute path of its source file, or null without one. */
+async function makeArtifact({ store, artifacts, tasks }: Engine, run: WorkRun): Promise<string | null> {
+  const { taskId, chatId, agentId, context } = run;
+  const card = store.resultCard(taskId);
+  const source = card?.files?.length ? artifacts.resultSource(taskId, card.files) : null;
+  if (!card?.files || !source) return null;
+  const notice = (text: string) => tasks.step(context, 'artifact', 'read', text, 'auto');
+  const { workDir } = context;
+  const artifact = await artifacts.fromResult(
+    agentId,
+    { chatId, taskId },
+    workDir,
+    card.title,
+    card.files,
+    notice,
+  );
+  return artifact ? resolve(workDir, source.path) : null;
+}
+
+function showOutputs({ media }: Engine, run: WorkRun, messageId: string | null, skip: string | null): void {
+  if (!run.outputs) return;
+  const { agentId, chatId, taskId } = run;
+  const { dir, anchor, before } = run.outputs;
+  const change = changedOutputs(dir, anchor, before, skip ? [skip] : []);
+  media.outputs({ agentId, chatId, taskId }, messageId, dir, anchor, change);
+}
+
+function commitProject(engine: Engine, { project, agent, taskId, task }: WorkRun, status: TaskStatus): void {
+  if (!project) return;
+  const { store, projects } = engine;
+  const projectId = project.project.id;
+  const { title } = store.task(taskId) ?? task;
+  const subject = `${agent.name} · ${title}${status === 'done' ? '' : ` (${status})`}`;
+  const commit = projects.commit(projectId, agent.name, `${subject}\n\nAuftrag ${taskId}`);
+  if (!commit) return;
+  store.audit(agent.id, 'project.commit', projectId, { taskId, commit });
+  engine.emitProject(projectId);
+}
+
+/** Brings the changes in a mirrored project back to its device. */
+async function writeBack(engine: Engine, run: WorkRun): Promise<void> {
+  const { mirroredProjectId: projectId, taskId } = run;
+  if (!projectId) return;
+  const text = run.gitRun
+    ? await engine.projectGit.finishRun(projectId, taskId)
+    : await engine.mirror.afterRun(projectId, taskId);
+  if (text) await untilStored(() => postLine(engine, run, { author: 'system', text }));
+}
+
+async function logFailure<T>(label: string, step: () => T | Promise<T>): Promise<T | null> {
+  try {
+    return await step();
+  } catch (error) {
+    console.warn(`[norvd] ${label}`, error);
+    return null;
+  }
+}

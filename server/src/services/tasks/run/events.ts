@@ -1,0 +1,130 @@
+/** Turns a harness's events into the task's timeline, its current step and its live costs. */
+
+import { truncate } from '@norv/shared/text';
+import { ifStorable } from '#db/outage.ts';
+import type { Engine } from '#engine/index.ts';
+import type { RunEvent } from '#runtime/adapter.ts';
+import { classify } from '#services/approval/policy/classify.ts';
+import { agentStepTool, failureText, masked, setCurrentStep, setLiveCost } from '../status.ts';
+import type { Reading, StartedHarness, WorkRun } from './record.ts';
+
+const NOTE_MAX = 600;
+const OWN_TOOLS = 'mcp__norv__';
+/** These calls deliver or ask, and do not count as work. */
+const UNCOUNTED_TOOLS = [`${OWN_TOOLS}report_result`, `${OWN_TOOLS}request_approval`];
+
+/** Reads the stream to its end. An exception cancels the harness and becomes the run's error. */
+export async function readEvents(
+  engine: Engine,
+  run: WorkRun,
+  { handle, timer, systemHash }: StartedHarness,
+): Promise<Reading> {
+  const reading: Reading = { end: null, closingText: '', hadActivity: false, estimateUsd: 0, session: null };
+  let failure: string | null = null;
+  const fail = (error: unknown) => {
+    if (failure !== null) return;
+    console.error('[norvd] Arbeitslauf fehlgeschlagen', error);
+    failure = failureText(engine, run.taskId, error);
+    handle.cancel();
+  };
+
+  try {
+    for await (const event of handle.events) {
+      try {
+        timer.event(event);
+        readEvent(engine, run, reading, event, systemHash);
+      } catch (error) {
+        // Reading goes on, because the cancelled harness still reports its costs.
+        fail(error);
+      }
+    }
+  } catch (error) {
+    fail(error);
+  }
+
+  const { end } = reading;
+  return {
+    ...reading,
+    closingText: reading.closingText.trim(),
+    end:
+      failure === null
+        ? end
+        : { type: 'error', message: failure, usage: end?.usage, sessionRef: end?.sessionRef },
+  };
+}
+
+export function storeSession(
+  { store }: Engine,
+  taskId: string,
+  session: NonNullable<Reading['session']>,
+): void {
+  store.transaction(() => {
+    store.updateTask(taskId, { sessionRef: session.ref });
+    store.setSystemHash('task', taskId, session.systemHash);
+  });
+}
+
+function readEvent(
+  engine: Engine,
+  run: WorkRun,
+  reading: Reading,
+  event: RunEvent,
+  systemHash: string,
+): void {
+  switch (event.type) {
+    case 'text':
+      reading.hadActivity = true;
+      reading.closingText += event.delta;
+      return;
+    case 'tool':
+      reading.hadActivity = true;
+      writeNote(engine, run, reading.closingText);
+      reading.closingText = '';
+      recordToolCall(engine, run, event.name, event.input);
+      return;
+    case 'session': {
+      const session = { ref: event.sessionRef, systemHash };
+      reading.session = session;
+      // The end of the run stores it again.
+      ifStorable(() => storeSession(engine, run.taskId, session));
+      return;
+    }
+    case 'cost':
+      reading.estimateUsd = event.usd;
+      setLiveCost(engine, run.taskId, event.usd * engine.cfg.usdEur);
+      return;
+    case 'done':
+    case 'error':
+      reading.end = event;
+      return;
+    case 'ready':
+    case 'thinking':
+    case 'toolStart':
+      return;
+  }
+}
+
+/** Records what the agent wrote before a tool call. */
+function writeNote(engine: Engine, { context, taskId }: WorkRun, text: string): void {
+  const note = text.trim();
+  if (note)
+    engine.tasks.step(context, 'note', 'read', truncate(masked(engine, taskId, note), NOTE_MAX), 'auto');
+}
+
+function recordToolCall(engine: Engine, run: WorkRun, name: string, input: unknown): void {
+  const { store, tasks } = engine;
+  const { context, taskId, agentId } = run;
+  if (!UNCOUNTED_TOOLS.includes(name)) context.toolSteps = (context.toolSteps ?? 0) + 1;
+  if (name.startsWith(OWN_TOOLS)) return;
+
+  // Mask first: a title cuts texts, and a part of a vault value would not be recognised later.
+  const shown: unknown = JSON.parse(store.maskedJson(input ?? {}, store.maskUser({ taskId })));
+  const { effect, title, blocked } = classify(name, shown, tasks.classContext(agentId, taskId));
+  // The approval check records calls with an effect. The harness runs reading commands without asking it.
+  if (!blocked && (effect === 'read' || name === 'Bash')) {
+    tasks.step(context, agentStepTool(name), effect, title, 'auto', shown);
+  }
+  if (name.startsWith('mcp__browser__')) tasks.screenshotLater(context, title);
+  // This event can arrive after the call's approval card, whose step says what the task waits for.
+  if (!run.stop.aborted && store.task(taskId)?.status === 'running') setCurrentStep(engine, taskId, title);
+}

@@ -1,0 +1,162 @@
+/** Everything that can keep a run from starting before it has a run record. Each new run checks all of it again. */
+
+import type { Task } from '@norv/shared/records/task';
+import { untilStored } from '#db/outage.ts';
+import type { Engine } from '#engine/index.ts';
+import { EXTERNAL_HARNESS_STOP, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
+import { ownerKey } from '#services/computers/keys.ts';
+import { isMirrored, projectOf } from '../folders.ts';
+import { unlessStopped } from '../outside-turn.ts';
+import { collectPrompt, externalHoldKey, unqueuePrompt } from '../prompts.ts';
+import { postLine, setCurrentStep, WAITING_FOR_FOLDER, WAITING_FOR_MAC } from '../status.ts';
+import { STOPPED } from './outcome.ts';
+import type { Attempt, ClearedRun, EarlyEnd } from './record.ts';
+
+const DESKTOP_PLATFORM = /^(mac|darwin|linux|windows|win32)$/;
+
+/** An external task waits until other external runs have given back their share of the budget. */
+export const WAIT_FOR_SHARE: EarlyEnd = {
+  kind: 'early',
+  outcome: { status: 'waiting', step: WAITING_FOR_BUDGET, hint: null },
+  runEnd: { type: 'error', message: WAITING_FOR_BUDGET, aborted: true },
+};
+
+/** In the order in which they are checked. */
+const OBSTACLES: ((engine: Engine, run: ClearedRun) => EarlyEnd | null)[] = [
+  noHarness,
+  macAway,
+  harnessWithoutApprovals,
+  (engine, run) => (run.budgetLeftEur <= 0 ? limitReached(engine, run) : null),
+  ({ externalBudget }, { external, taskId }) =>
+    external && externalBudget.wouldWait(externalHoldKey(taskId)) ? WAIT_FOR_SHARE : null,
+];
+
+export async function checkObstacles(engine: Engine, attempt: Attempt): Promise<ClearedRun | EarlyEnd> {
+  const { stop } = attempt;
+  const missionHint = await untilStored(() => keepPrompt(engine, attempt));
+  if (missionHint !== null) return { kind: 'early', outcome: { status: 'paused', hint: missionHint } };
+
+  // Until the running containers are adopted, computers count as unavailable and the run would go to the host.
+  if (engine.computer) await unlessStopped(engine.computer.ready, stop);
+  if (stop.aborted) return STOPPED;
+
+  const run = chooseHarness(engine, attempt);
+  for (const obstacle of OBSTACLES) {
+    const end = obstacle(engine, run);
+    if (end) return end;
+  }
+  return syncMirror(engine, run);
+}
+
+export function limitReached(engine: Engine, { task, chatId }: ClearedRun): EarlyEnd {
+  const note = engine.norvLimitNote(chatId);
+  return {
+    ...blocked(thenResume(note), `„${task.title}“ startet nicht: ${note}`),
+    runEnd: { type: 'error', message: note, aborted: true },
+  };
+}
+
+export function blocked(hint: string, systemLine?: string): EarlyEnd {
+  const line = systemLine === undefined ? undefined : ({ author: 'system', text: systemLine } as const);
+  return { kind: 'early', outcome: { status: 'blocked', hint, step: null, line } };
+}
+
+/**
+ * Stores the attempt's prompt until a harness gets it. A mission that holds the task keeps the prompt itself; its hint
+ * is then returned.
+ */
+function keepPrompt(
+  { store, missions }: Engine,
+  { taskId, from, givenPrompt, stop }: Attempt,
+): string | null {
+  // A cancellation during a storage outage has dropped the prompts for good.
+  if (stop.aborted && store.task(taskId)?.status === 'cancelled') return null;
+  const prompt = { from, text: givenPrompt };
+  const hint = missions.holdStart(taskId, givenPrompt);
+  if (hint === null) collectPrompt(store, taskId, prompt);
+  else unqueuePrompt(store, taskId, prompt);
+  return hint;
+}
+
+function chooseHarness(engine: Engine, attempt: Attempt): ClearedRun {
+  const { store, tasks, harnessOrder } = engine;
+  const { taskId, agentId } = attempt;
+  const storedAgent = store.agent(agentId);
+  if (!storedAgent) throw new Error('Agent nicht gefunden');
+  const forOwner = ownerKey(tasks.runKey(agentId, taskId));
+  const project = projectOf(engine, taskId);
+  return {
+    ...attempt,
+    task: tasks.mustTask(taskId),
+    storedAgent,
+    agent: harnessOrder.effective(storedAgent, forOwner),
+    external: tasks.externalOrigin(taskId),
+    forOwner,
+    budgetLeftEur: engine.norvRemaining(),
+    serverOnly: project?.location === 'external',
+    mirroredProjectId: project && isMirrored(project) ? project.id : null,
+    gitRun: null,
+  };
+}
+
+function noHarness(engine: Engine, { task, storedAgent, external, forOwner }: ClearedRun): EarlyEnd | null {
+  const obstacle = engine.runObstacle(storedAgent, forOwner);
+  if (obstacle === null) return null;
+  if (!external || storedAgent.configError) return cannotStart(task, obstacle);
+  const { harnessOrder } = engine;
+  const reason = harnessOrder.reason('claude', harnessOrder.settings(), false);
+  return cannotStart(task, `${EXTERNAL_HARNESS_STOP} (${reason ?? 'Claude ist gerade nicht verfügbar'}).`);
+}
+
+function macAway(engine: Engine, { task, agent, external, serverOnly }: ClearedRun): EarlyEnd | null {
+  if (agent.location !== 'mac' || serverOnly || external) return null;
+  const key = engine.tasks.key(agent.id, task.id);
+  if (engine.computer?.nodeOnline(key)) return null;
+  const hasDesktop = engine.devices
+    .list(engine.keyHuman(key))
+    .some(({ revoked, platform }) => !revoked && DESKTOP_PLATFORM.test(platform ?? ''));
+  const pairingHint = hasDesktop ? '' : ' Noch kein Mac gekoppelt? Mac unter Einstellungen → Geräte koppeln.';
+  const text = `Ich lege mit „${task.title}“ los, sobald dein Mac wach ist.${pairingHint}`;
+  return waiting(task, WAITING_FOR_MAC, text);
+}
+
+function harnessWithoutApprovals(engine: Engine, { task, agent, external }: ClearedRun): EarlyEnd | null {
+  if (!external || engine.checksApprovals(agent)) return null;
+  return blocked(`${EXTERNAL_HARNESS_STOP}.`, `„${task.title}“ startet nicht: ${EXTERNAL_HARNESS_STOP}.`);
+}
+
+async function syncMirror(engine: Engine, run: ClearedRun): Promise<ClearedRun | EarlyEnd> {
+  const { store, projects, mirror } = engine;
+  const { task, mirroredProjectId } = run;
+  const deviceId = mirroredProjectId && store.project(mirroredProjectId)?.deviceId;
+  if (!deviceId) return run;
+
+  const device = projects.deviceName(deviceId);
+  setCurrentStep(engine, task.id, `gleicht den Ordner mit ${device} ab…`);
+  const { block, wait, text, git } = await mirror.beforeRun(mirroredProjectId, task.id);
+  if (run.stop.aborted) return STOPPED;
+  if (block) return cannotStart(task, block);
+  if (wait) {
+    // `task` still has the step from before the sync, which tells whether the person was told already.
+    const line = `Ich lege mit „${task.title}“ los, sobald ${device} verbunden ist — den Ordner habe ich noch nie gesehen.`;
+    return waiting(task, WAITING_FOR_FOLDER, line);
+  }
+  if (text) postLine(engine, run, { author: 'system', text });
+  store.updateTask(task.id, { step: null });
+  return { ...run, gitRun: git ?? null };
+}
+
+function cannotStart({ title }: Task, reason: string): EarlyEnd {
+  return blocked(thenResume(reason), `„${title}“ kann nicht starten: ${reason}`);
+}
+
+function thenResume(reason: string): string {
+  return `${reason} Danach „Fortsetzen“.`;
+}
+
+/** The agent announces the wait only once, however often the task is started meanwhile. */
+function waiting(task: Task, step: string, text: string): EarlyEnd {
+  const isAnnounced = task.status === 'waiting' && task.step === step;
+  const line = isAnnounced ? undefined : ({ author: 'agent', text } as const);
+  return { kind: 'early', outcome: { status: 'waiting', step, hint: null, line } };
+}

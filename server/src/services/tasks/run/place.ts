@@ -1,0 +1,204 @@
+/** Gives a run its folders, its run record and its computer. */
+
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { HARNESSES } from '@norv/shared/harness';
+import { mkdirInside } from '#base/safe-fs/index.ts';
+import { attempt } from '#db/attempt.ts';
+import { ifStorable, untilStored } from '#db/outage.ts';
+import type { Engine } from '#engine/index.ts';
+import type { RunLocation } from '#engine/types.ts';
+import { OUTPUTS_DIR, snapshotOutputs } from '#neighbours/media.ts';
+import { EXTERNAL_HARNESS_STOP } from '#services/budget/texts.ts';
+import { outsideComputerKey } from '#services/computers/keys.ts';
+import { followKey, outsideProject, RUN_DIR_TAMPERED, runDirTampered } from '../folders.ts';
+import { OUTSIDE_WAIT, takeOutsideTurn, unlessStopped } from '../outside-turn.ts';
+import type { RunContext } from '../state.ts';
+import { setCurrentStep } from '../status.ts';
+import { blocked } from './obstacles.ts';
+import { STOPPED } from './outcome.ts';
+import type { ClearedRun, EarlyEnd, Holdings, WorkRun } from './record.ts';
+
+const COMPUTER_STARTS = 'Computer startet…';
+const OUTSIDE_WAIT_NOTE =
+  'Wartet auf laufenden Auftrag von außen — der Computer für Aufträge von außen nimmt einen zur Zeit.';
+
+export async function takePlace(
+  engine: Engine,
+  run: ClearedRun,
+  holdings: Holdings,
+): Promise<WorkRun | EarlyEnd> {
+  const { tasks, projects } = engine;
+  const { taskId, agentId, agent, external, stop } = run;
+  if (stop.aborted) return STOPPED;
+
+  const key = tasks.key(agentId, taskId);
+  const runDir = followKey(engine, agentId, taskId);
+  const project = projects.context(run.task.projectId, run.gitRun ?? undefined);
+  const readOnly = external ? outsideProject(engine, taskId) : null;
+  if (!makeRunFolder(engine, agentId, runDir)) return blocked(RUN_DIR_TAMPERED);
+  const outputs = prepareOutputs(engine, agentId, runDir);
+  const startedAt = new Date().toISOString();
+  const runtime = engine.runtimeFor(agent);
+
+  const runId = await untilStored(() => (stop.aborted ? null : beginRun(engine, run, runtime.name)));
+  holdings.runId = runId;
+  if (runId === null || stop.aborted) return STOPPED;
+  const context: RunContext = {
+    runId,
+    taskId,
+    agentId,
+    computerKey: external ? outsideComputerKey(key) : key,
+    workDir: project && !external ? project.folder : runDir,
+    runDir,
+    external,
+    readOnly: readOnly ? [readOnly] : [],
+    execution: null,
+    paused: false,
+    result: false,
+  };
+
+  const location = await getComputer(engine, run, context);
+  holdings.location = location;
+  if (!location || stop.aborted) return STOPPED;
+  if (location.refused) {
+    return failed(location.refused, `„${run.task.title}“ startet nicht: ${location.refused}`);
+  }
+  noteLocation(engine, run, context, location);
+  // Another task on the same computer may have replaced the folder during the wait.
+  if (runDirTampered(engine, agentId, runDir)) return failed(RUN_DIR_TAMPERED);
+
+  const { execution, browser } = location;
+  context.browser = browser;
+  context.inContainer = execution?.location === 'container';
+  // A node's files come back only after the run.
+  if (execution && context.inContainer && !execution.completionAfterEnd) context.execution = execution;
+  return {
+    ...run,
+    runId,
+    startedAt,
+    context,
+    key,
+    project,
+    outputs,
+    runtime,
+    externalHarness: agent.harness !== 'claude' && runtime !== engine.runtime,
+    location,
+    cdpUrl: (browser && engine.computer?.cdpUrl(context.computerKey)) || null,
+    onRelease: holdings.onRelease,
+  };
+}
+
+function failed(reason: string, systemLine?: string): EarlyEnd {
+  return { ...blocked(reason, systemLine), runEnd: { type: 'error', message: reason } };
+}
+
+/** Returns false if a link lies on the way to the folder. */
+function makeRunFolder({ tasks }: Engine, agentId: string, runDir: string): boolean {
+  const anchor = tasks.mountRoot(agentId, runDir);
+  if (anchor) return mkdirInside(runDir, anchor);
+  // No container can write to a folder without a mount root.
+  mkdirSync(runDir, { recursive: true });
+  return true;
+}
+
+function prepareOutputs({ tasks }: Engine, agentId: string, runDir: string): WorkRun['outputs'] {
+  const dir = join(runDir, OUTPUTS_DIR);
+  const anchor = tasks.mountRoot(agentId, dir);
+  // If the agent has put a link or a file in its place, the run still starts, and only writes to it fail.
+  attempt('Ausgabeordner', () => mkdirInside(dir, anchor ?? runDir));
+  return anchor ? { dir, anchor, before: snapshotOutputs(dir, anchor) } : null;
+}
+
+/** Stores the run record, sets the task running and returns the run's id. */
+function beginRun(
+  engine: Engine,
+  { taskId, agentId, chatId, queuedAt }: ClearedRun,
+  runtime: string,
+): string {
+  const { store, tasks } = engine;
+  const runId = store.transaction(() => {
+    const id = store.startRun({ agentId, chatId, kind: 'work', runtime, taskId });
+    // The step of a waiting task names a wait that is over now.
+    const hasWaited = store.task(taskId)?.status === 'waiting';
+    tasks.setStatus(taskId, 'running', { hint: null, ...(hasWaited && { step: null }) });
+    return id;
+  });
+  engine.runTimingSafe(runId, { queuedMs: queuedAt, warm: false });
+  ifStorable(() => engine.updateAgentStatus(agentId));
+  for (const { tool, text, input } of tasks.state.pendingSteps.get(taskId) ?? []) {
+    tasks.step({ runId, taskId }, tool, 'internal', text, 'auto', input);
+  }
+  tasks.state.pendingSteps.delete(taskId);
+  return runId;
+}
+
+/** Returns null if the run was stopped before its computer was ready. */
+async function getComputer(
+  engine: Engine,
+  run: ClearedRun,
+  context: RunContext,
+): Promise<RunLocation | null> {
+  const { taskId, external, stop } = run;
+  const pending = engine.runLocation(run.agent, {
+    key: context.computerKey,
+    browser: true,
+    lazyBrowser: true,
+    serverOnly: run.serverOnly,
+    beforeEnsure: external ? () => reserveOutsideComputer(engine, context, stop) : undefined,
+    onStart: () => {
+      if (!stop.aborted) setCurrentStep(engine, taskId, COMPUTER_STARTS);
+    },
+  });
+  // An external task keeps its turn until the start is over. The next one would otherwise join this start and get a
+  // container with this task's folders.
+  if (external) return pending;
+  // Any other run leaves at once, so that "Fortsetzen" does not queue behind it.
+  const location = await unlessStopped(pending, stop);
+  if (!location)
+    pending.then((late) => late.free()).catch((error) => console.warn('[norvd] Computer freigeben', error));
+  return location;
+}
+
+async function reserveOutsideComputer(
+  engine: Engine,
+  context: RunContext,
+  stop: AbortSignal,
+): Promise<boolean> {
+  const { tasks } = engine;
+  const { taskId, computerKey: key, runDir, readOnly } = context;
+  await takeOutsideTurn(tasks.state, key, taskId, stop, () => {
+    setCurrentStep(engine, taskId, OUTSIDE_WAIT);
+    tasks.step(context, 'computer', 'read', OUTSIDE_WAIT_NOTE, 'auto');
+  });
+  if (stop.aborted) return false;
+  tasks.state.outsideMounts.set(taskId, { key, runDir, project: readOnly[0] ?? null });
+  return true;
+}
+
+/** Tells the person what the run has to do without: its computer, or its own harness. */
+function noteLocation(engine: Engine, run: ClearedRun, context: RunContext, location: RunLocation): void {
+  const { store, tasks } = engine;
+  const { taskId, agent, storedAgent } = run;
+  if (store.task(taskId)?.step === COMPUTER_STARTS) setCurrentStep(engine, taskId, null);
+  if (location.withoutComputer && agent.computer !== 'none') {
+    tasks.step(context, 'computer', 'read', location.withoutComputer, 'auto');
+  }
+  if (agent.harness !== storedAgent.harness) {
+    tasks.step(context, 'harness', 'internal', fallbackText(engine, run), 'auto');
+  }
+}
+
+function fallbackText(
+  { harnessOrder }: Engine,
+  { agent, storedAgent, external, forOwner }: ClearedRun,
+): string {
+  const { harness, connectors } = storedAgent;
+  const reason =
+    external && harness !== 'claude'
+      ? EXTERNAL_HARNESS_STOP
+      : (harnessOrder.reason(harness, harnessOrder.settings(), forOwner) ??
+        `${HARNESSES[harness].name} ist gerade nicht verfügbar`);
+  const without = harness === 'claude' && connectors.length ? `, diesmal ohne ${connectors.join(', ')}` : '';
+  return `${reason} — läuft über ${HARNESSES[agent.harness].name}${without}`;
+}

@@ -1,0 +1,210 @@
+/** The second phase of a work run: equips it, builds its prompts, takes its budget and starts the harness. */
+
+import { errorText } from '@norv/shared/errors';
+import { HARNESSES } from '@norv/shared/harness';
+import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
+import { ifStorable } from '#db/outage.ts';
+import type { Engine } from '#engine/index.ts';
+import { COMPUTER_USE_MCP } from '#neighbours/computer-use.ts';
+import { systemHash, withUpdate } from '#prompts/context.ts';
+import { workSystem } from '#prompts/task.ts';
+import {
+  type ExtraMcpServer,
+  failedRun,
+  ownSession,
+  type RunHandle,
+  type RunInput,
+  type RuntimeTools,
+} from '#runtime/adapter.ts';
+import { EXTERNAL_RUN_MAX_MS, EXTERNAL_TOOL_TIMEOUT_MS } from '#services/budget/external.ts';
+import { browserServerFor } from '#services/computers/browser-server.ts';
+import { readScope } from '#services/computers/keys.ts';
+import { trustedRoots } from '#services/config/trusted-roots.ts';
+import { externalHoldKey, paragraphs, writeWaitingPrompts } from '../prompts.ts';
+import { readSupplements, writeSupplements } from '../supplements/list.ts';
+import { WORK_TOOLS } from '../tool-defs.ts';
+import { extraFolders } from '../tools/index.ts';
+import { type Equipment, equip } from './equip.ts';
+import type { HarnessStart, WorkRun } from './record.ts';
+
+/** How much longer than the wait for a card a tool call may take. */
+const TOOL_TIMEOUT_MARGIN_MS = 120_000;
+
+/** A harness that cannot be started counts as started, with an error as its only event. */
+export async function startHarness(engine: Engine, run: WorkRun): Promise<HarnessStart> {
+  const { store, tasks, cfg } = engine;
+  const { agent, taskId, runId, context } = run;
+  const equipment = await equip(engine, run);
+  if (!equipment) return { kind: 'stopped' };
+
+  const system = systemPrompt(engine, run, equipment);
+  const hash = systemHash(system);
+  ifStorable(() => store.setRunHashes(runId, { system: hash, tools: equipment.toolHash }));
+  const sessionRef = store.taskSessionRef(taskId);
+  const input = await enrichedPrompt(engine, run, sessionRef);
+  // Nothing is awaited from here to the start, so no stop can slip in between.
+  if (run.stop.aborted) return { kind: 'stopped' };
+
+  // The share is reserved last, so that this run's preparation holds up no other external run.
+  const budgetEur = run.external ? engine.externalBudget.reserve(externalHoldKey(taskId)) : run.budgetLeftEur;
+  if (budgetEur === null) return { kind: 'no-share' };
+  if (budgetEur <= 0) return { kind: 'limit-reached' };
+
+  const now = engine.now().getTime();
+  engine.runTimingSafe(runId, { spawnedMs: now, promptMs: now });
+  const timer = engine.runTiming(runId, null);
+  // A resumed session keeps the system prompt that it began with.
+  const hasOldSystem = Boolean(sessionRef) && store.systemHash('task', taskId) !== hash;
+  const harness = launch(engine, run, equipment, {
+    prompt: hasOldSystem ? withUpdate(input, system) : input,
+    system,
+    model: agent.model || cfg.defaultModel,
+    effort: agent.effort,
+    sessionRef,
+    cwd: context.runDir,
+    extraFolders: extraFolders(run),
+    maxBudgetUsd: engine.maxBudgetUsd(budgetEur),
+    execution: run.location.execution,
+    contextWithoutSession: tasks.continuationContext(taskId),
+  });
+  // A harness may take seconds to obey, and must not call any tool meanwhile.
+  const cancel = () => {
+    equipment.signOut();
+    harness.cancel();
+  };
+  tasks.state.active.set(taskId, { runId, cancel, context });
+
+  markDelivered(engine, run);
+  if (run.external) restrictExternalRun(engine, run, cancel);
+  return { kind: 'started', handle: { events: harness.events, cancel }, timer, systemHash: hash, budgetEur };
+}
+
+function systemPrompt(engine: Engine, run: WorkRun, equipment: Equipment): string {
+  const { store, tasks, apps, skills } = engine;
+  const { agent, taskId, chatId, external, project, context, location } = run;
+  const computer = {
+    browser: context.browser === true,
+    withoutComputer: agent.computer === 'none' ? null : location.withoutComputer,
+  };
+  const promptContext = engine.promptContext(agent, store.principalOf(chatId));
+  return workSystem(agent, run.task, context.workDir, equipment.connectors, computer, promptContext, {
+    apps: equipment.appsUrl ? apps.agentAppsText(agent.id, equipment.appsPrincipal) : null,
+    skills: run.externalHarness
+      ? equipment.skills
+      : skills.pluginCalls(agent.id, store.taskSkillUser(taskId)),
+    shell: context.containerShell,
+    harness: agent.harness,
+    project,
+    runDir: context.runDir,
+    inContainer: location.execution !== undefined,
+    pdfTool: context.execution !== null,
+    appFiles: !external,
+    readFolders: seesOtherFolders(engine, run) ? tasks.readFolders(run.key, agent.id, chatId) : [],
+    readScope: readScope(context.computerKey),
+    ...(external && project && { outsideProject: context.readOnly.length > 0 ? 'read' : 'none' }),
+    computerUse: equipment.computerUse?.prompt,
+  });
+}
+
+/** Whether the work folders of the colleagues exist in the file system that the run sees. */
+function seesOtherFolders({ computer }: Engine, { external, location, context }: WorkRun): boolean {
+  if (external) return false;
+  const { execution } = location;
+  return !execution || (!execution.completionAfterEnd && computer?.sharesRead(context.computerKey) === true);
+}
+
+/** The run's prompt with what a new session should know first. A later attempt enriches the bare prompt again. */
+async function enrichedPrompt(engine: Engine, run: WorkRun, sessionRef: string | null): Promise<string> {
+  const { store, memory, learning } = engine;
+  const { agent, task, chatId, prompt } = run;
+  const resumes = ownSession(sessionRef, run.externalHarness ? agent.harness : 'claude') !== null;
+  if (resumes || agent.incognito) return paragraphs(fallbackNote(run), prompt);
+  const query = `${task.title}\n${task.description}`;
+  const memories = await memory.block(query, memory.scopeFor(agent.id, store.chat(chatId), task.projectId));
+  const lessons = learning.block(agent.id, store.principalOf(chatId), query);
+  return paragraphs(fallbackNote(run), lessons, memories?.text, prompt);
+}
+
+function fallbackNote({ agent, storedAgent }: WorkRun): string | null {
+  const { harness, connectors } = storedAgent;
+  if (harness !== 'claude' || agent.harness === 'claude' || !connectors?.length) return null;
+  return `Hinweis: Dieser Lauf läuft über ${HARNESSES[agent.harness].name} statt Claude — diesmal ohne ${connectors.join(', ')}. Was nur damit geht, meldest du, statt es zu versuchen.`;
+}
+
+function launch(
+  engine: Engine,
+  run: WorkRun,
+  equipment: Equipment,
+  input: Omit<RunInput, 'tools'>,
+): RunHandle {
+  try {
+    return run.runtime.start({ ...input, tools: harnessTools(engine, run, equipment) });
+  } catch (error) {
+    return failedRun(errorText(error));
+  }
+}
+
+function harnessTools(engine: Engine, run: WorkRun, equipment: Equipment): RuntimeTools {
+  const { norvUrl, norvAllowed, appsUrl, computerUse, connectors } = equipment;
+  const hasSkills = equipment.skills.length > 0;
+  const browser = browserServer(engine, run, equipment);
+  const extraMcp: Record<string, ExtraMcpServer> = {
+    ...(browser && { browser }),
+    ...(computerUse && { [COMPUTER_USE_MCP]: { type: 'http', url: computerUse.url } }),
+  };
+  return {
+    builtin: [
+      ...WORK_TOOLS,
+      ...(run.context.containerShell ? ['Bash'] : []),
+      ...(hasSkills ? ['Skill'] : []),
+    ],
+    norvMcpUrl: norvUrl,
+    norvAllowed,
+    approvalTool: APPROVAL_TOOL,
+    serverInstructions: true,
+    // An external task never waits for a person.
+    toolTimeoutMs: run.external ? EXTERNAL_TOOL_TIMEOUT_MS : engine.cfg.waitMs + TOOL_TIMEOUT_MARGIN_MS,
+    ...(appsUrl && { appsMcpUrl: appsUrl }),
+    ...(hasSkills && { skills: true }),
+    ...(connectors.length > 0 && { accountConnectors: true }),
+    ...((browser || computerUse) && { extraMcp }),
+  };
+}
+
+function browserServer(engine: Engine, run: WorkRun, { browserProxyUrl }: Equipment): ExtraMcpServer | null {
+  const { context, location, externalHarness } = run;
+  // Without the proxy, nothing would check the browser calls of Codex and Grok.
+  if (externalHarness) return browserProxyUrl ? { type: 'http', url: browserProxyUrl } : null;
+  if (!location.browser) return null;
+  return browserServerFor(engine.computer, {
+    key: context.computerKey,
+    folder: context.runDir,
+    execution: location.execution,
+    mountRoots: trustedRoots(engine),
+  });
+}
+
+/** Forgets the prompts and supplements that the harness has received. Later supplements stay for its tool results. */
+function markDelivered({ store }: Engine, { taskId, supplements }: WorkRun): void {
+  const delivered = new Set(supplements.map(({ id }) => id));
+  ifStorable(() =>
+    store.transaction(() => {
+      writeWaitingPrompts(store, taskId, []);
+      if (delivered.size === 0) return;
+      const remaining = readSupplements(store, taskId).filter(({ id }) => !delivered.has(id));
+      writeSupplements(store, taskId, remaining);
+    }),
+  );
+}
+
+function restrictExternalRun(engine: Engine, run: WorkRun, cancel: () => void): void {
+  const { store, tasks, publicLinks, cfg } = engine;
+  const { agentId, key, context } = run;
+  // The run reads the person's project, where a file may hold a link that is still valid.
+  publicLinks.forgetTasks((id) => store.task(id)?.agentId === agentId && tasks.key(agentId, id) === key);
+  const limit = setTimeout(() => {
+    context.timedOut = true;
+    cancel();
+  }, cfg.externalRunMaxMs ?? EXTERNAL_RUN_MAX_MS).unref();
+  run.onRelease.push(() => clearTimeout(limit));
+}

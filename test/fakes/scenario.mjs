@@ -13,12 +13,18 @@
  *   #fail KIND [CLI]     ends as that CLI does then: quota, login, session, budget or crash. With a name only that
  *                        CLI fails, so that the next one can take over
  *   #hang                neither answers nor obeys an interrupt
+ *   #deaf                plays the remaining steps even after an interrupt
+ *
+ * A task's run takes its steps from the task's details in the system prompt, because a continuation has none in its
+ * prompt. Lines `#next` divide the details into one block per run of the session. A run for which no block with steps
+ * is left reads its prompt as above.
  *
  * Without steps it answers with one sentence that quotes the request, and the one before it if it knows any.
  *
  * Each start appends a line of JSON to the file in `FAKE_LOG`. Sessions lie in the folder `FAKE_HOME`; without one
  * nothing is kept, and whatever is resumed is missing. A call of any other tool, such as an account's connector, is
- * appended to the file in `FAKE_CONNECTOR_LOG` with the input that ran.
+ * appended to the file in `FAKE_CONNECTOR_LOG` with the input that ran. Every tool call is appended to the file in
+ * `FAKE_TOOL_LOG` as `{ name, input, output }` when it has been answered.
  */
 import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
@@ -64,12 +70,8 @@ import { promisify } from 'node:util';
  */
 export function readScene(prompt, session) {
   const { before, own } = splitPrompt(prompt);
-  /** @type {Step[]} */
-  const steps = [];
-  for (const line of own.split('\n')) {
-    const [, name, value = ''] = /^#([a-z]+)(?:\s+(.*))?$/.exec(line) ?? [];
-    if (name) steps.push({ name, value });
-  }
+  const scripted = parseSteps(taskDetails().split(/^#next$/m)[session.prompts.length] ?? '');
+  const steps = scripted.length > 0 ? scripted : parseSteps(own).filter(({ name }) => name !== 'next');
   const [tokensIn = 100, tokensOut = 20] =
     steps
       .findLast(({ name }) => name === 'tokens')
@@ -83,6 +85,29 @@ export function readScene(prompt, session) {
   }
   return { steps, tokensIn, tokensOut };
 }
+
+/**
+ * @param {string} text
+ * @returns {Step[]}
+ */
+function parseSteps(text) {
+  return text.split('\n').flatMap((line) => {
+    const [, name, value = ''] = /^#([a-z]+)(?:\s+(.*))?$/.exec(line) ?? [];
+    return name ? [{ name, value }] : [];
+  });
+}
+
+/** The details of the task in the system prompt; empty when the run is no task's. */
+function taskDetails() {
+  const args = process.argv.slice(2);
+  const codex = args.find((arg) => arg.startsWith(CODEX_SYSTEM));
+  const system = codex
+    ? JSON.parse(codex.slice(CODEX_SYSTEM.length))
+    : args.find((_arg, at) => ['--system-prompt', '--rules'].includes(args[at - 1] ?? ''));
+  return /^Auftrag: .*\nDetails: ([\s\S]*?)\n\nArbeitsweise:\n/m.exec(system ?? '')?.[1] ?? '';
+}
+
+const CODEX_SYSTEM = 'developer_instructions=';
 
 /** @param {string} prompt */
 function splitPrompt(prompt) {
@@ -103,13 +128,14 @@ function requestOf(prompt) {
 
 /**
  * Plays the steps and returns what was said since the last tool call. Rejects when the signal aborts, unless it
- * hangs.
+ * hangs or is deaf.
  * @param {Step[]} steps
  * @param {Cli} cli
- * @param {AbortSignal} signal
+ * @param {AbortSignal} interrupt
  * @returns {Promise<{ text: string, failed: Failure | null }>}
  */
-export async function play(steps, cli, signal) {
+export async function play(steps, cli, interrupt) {
+  let signal = interrupt;
   let text = '';
   let gap = '';
   for (const { name, value } of steps) {
@@ -149,6 +175,9 @@ export async function play(steps, cli, signal) {
         if (only === cli.name && cli.fails(failed)) return { text, failed };
         break;
       }
+      case 'deaf':
+        signal = new AbortController().signal;
+        break;
       case 'hang':
         await hang();
         break;
@@ -194,6 +223,8 @@ async function useTool(call, cli, signal) {
     signal.throwIfAborted();
     output = error instanceof Error ? error.message : String(error);
   }
+  const { FAKE_TOOL_LOG } = process.env;
+  if (FAKE_TOOL_LOG) appendFileSync(FAKE_TOOL_LOG, `${JSON.stringify({ name, input, output })}\n`);
   cli.toolDone(id, output);
 }
 

@@ -13,6 +13,7 @@ import type {
   ToolRule,
 } from '@norv/shared/records/apps';
 import type { Message } from '@norv/shared/records/message';
+import { oneOf, schema, text } from '#base/mcp/schema.ts';
 import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
 import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
@@ -162,8 +163,37 @@ export interface OAuthReturn {
   error_description?: string | null;
 }
 
+/** The instructions of the MCP server `apps`. */
+export const APPS_INSTRUCTIONS =
+  'Externe Dienste, über Norvd verbunden. Aufrufe mit Wirkung brauchen ggf. die Freigabe des Nutzers; die Zugangsdaten verwaltet Norvd.';
+
+/** The most bytes of all attachments of one mail together, before base64. */
+export const MAIL_ATTACHMENTS_MAX = 25 * 1024 * 1024;
+
+export const APP_REQUESTS_TOOL = 'request_app';
+
+export const APP_REQUESTS_SCHEMA = schema(
+  {
+    service: text(
+      'Name des Dienstes, z. B. „Linear“, „Notion“, „GitHub“, „Google Kalender“, „Venice“. Kennst du keinen Anbieter, nenn die Fähigkeit kurz auf Englisch (danach wird gesucht), z. B. „image generation“, „text to speech“.',
+    ),
+    reason: text('Ein Satz, wofür du ihn brauchst, z. B. „um die offenen Tickets aus dem Sprint zu lesen“.'),
+    scope: oneOf(
+      ['read', 'all'],
+      '„read“ reicht zum Nachschauen; „all“, wenn du dort auch anlegen/ändern musst. Standard: read.',
+    ),
+  },
+  ['service', 'reason'],
+);
+
 /** Agents ask for an app, and a person connects it or says no. */
 export interface AppRequests extends AppsWatcher {
+  /** Posts a request card or finds the open one. Without a card, `message` tells the agent why there is none. */
+  requests(
+    agent: Agent,
+    where: { chatId: string; taskId: string | null; external: boolean },
+    args: Record<string, unknown>,
+  ): { card: Message | null; message: string; name: string };
   /** The tool `request_app` of a chat turn. `onCard` hears of each card it makes. */
   chatTool(
     agent: Agent,
@@ -236,6 +266,7 @@ export const noAppRequests = (): AppRequests => ({
   signedIn: () => {},
   removed: () => {},
 
+  requests: () => ({ card: null, message: 'Apps gibt es in diesem norvd noch nicht.', name: '' }),
   chatTool: () => [],
   decide: () => notFound('Keine App-Anfrage gefunden'),
   sync: () => {},

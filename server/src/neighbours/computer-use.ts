@@ -1,6 +1,14 @@
-import type { ComputerUseLevel, ComputerUseStatus } from '@norv/shared/computer-use';
+import type {
+  ComputerUseLevel,
+  ComputerUseSettings,
+  ComputerUseStatus,
+  DeviceCapabilities,
+} from '@norv/shared/computer-use';
 import type { Effect } from '@norv/shared/records/approval';
+import type { McpEndpoint } from '#base/mcp/index.ts';
+import type { Classification } from '#services/approval/policy/record.ts';
 import type { ComputerUseDevice } from '#services/computers/computer-use-device.ts';
+import type { AccessAnswer, AccessNeed, CheckResult } from '#services/tasks/types.ts';
 
 /** The MCP server of a run that operates a person's own computer. */
 export const COMPUTER_USE_MCP = 'computer_use';
@@ -130,4 +138,58 @@ export async function installedApps(
   _local: boolean,
 ): Promise<InstalledApps> {
   return { source: null, apps: [] };
+}
+
+/** The hooks of a task's run for its computer-use server. */
+export interface ComputerUseRun {
+  agentName: string;
+  agentColor: string;
+  level: ComputerUseLevel;
+  waitMs: number;
+  runId: string;
+  /** Whose vault values are masked. */
+  userId: string;
+  agentMascot: { id: string; color: string; image(): string | null };
+  /** Adds a line to the task's timeline. */
+  notice(text: string): void;
+  /** The task's approval check. `force` replaces the policy's classification of the call. */
+  check(tool: string, input: unknown, signal: AbortSignal, force?: Classification): Promise<CheckResult>;
+  settings(): ComputerUseSettings;
+  /** Asks the person for a missing level, app or folder. */
+  request(need: AccessNeed, tool: string, signal: AbortSignal): Promise<AccessAnswer>;
+  /** Called with a text while a call waits for the device, and with null when it goes on. */
+  waiting(text: string | null): void;
+}
+
+/** Registers the server of one run; null when the device offers it no tools. */
+export function computerUseMcp(
+  _mcp: McpEndpoint,
+  _device: ComputerUseDevice,
+  _run: ComputerUseRun,
+): { token: string; signOut(): void } | null {
+  return null;
+}
+
+/** The section of the system prompt about the person's own computer. */
+export function computerUsePrompt(
+  _device: ComputerUseDevice,
+  _level: ComputerUseLevel,
+  _apps: string[],
+  _dirs: string[],
+): string {
+  return '';
+}
+
+/** The picture of a figure as a data URL, for the helper's cursor. */
+export function mascotDataUrl(_id: string, _color: string): string | null {
+  return null;
+}
+
+/** Whether a running helper is too old to be used at all. */
+export function helperOutdated(capabilities: DeviceCapabilities | null | undefined): boolean {
+  return capabilities?.helper.running === true && !capabilities.features?.includes('norvd-title');
+}
+
+export function helperOutdatedText(device: string): string {
+  return `Der Helfer auf ${device} ist zu alt für diese Norvd-Version — Mein Rechner bleibt aus, bis du die Norv-App auf ${device} aktualisierst.`;
 }

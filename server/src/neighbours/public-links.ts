@@ -1,4 +1,6 @@
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { Classification } from '#services/approval/policy/record.ts';
 import { missing } from './missing.ts';
 
 /** Links under which a service on the internet can fetch one file for a few minutes. */
@@ -9,6 +11,8 @@ export interface PublicLinks {
   issued(signature: string): boolean;
   /** Deletes the links of tasks that go away, in the background. */
   forgetTasks(match: (taskId: string) => boolean): void;
+  /** The tool `public_link` of a task's run. */
+  tool(run: PublicLinkRun): McpToolDef[];
 
   /** Members see neither key nor secret. */
   status(forOwner?: boolean): PublicLinksStatus;
@@ -19,6 +23,26 @@ export interface PublicLinks {
   purge(): Promise<PublicLinksStatus>;
   discardStale(): PublicLinksStatus;
 }
+
+/** The tool's name as the approval check and the timeline know it. */
+export const PUBLIC_LINK_CHECK = 'mcp__norv__public_link';
+
+/** The hooks of a task's run for the tool. */
+export interface PublicLinkRun {
+  agentId: string;
+  taskId: string;
+  /** Only files below this folder are linked. */
+  runDir: string;
+  /** Why the run may not make a link now, or null. */
+  denied(): string | null;
+  check(input: unknown, classification: Classification, signal: AbortSignal): Promise<PublicLinkCheck>;
+  /** Adds the link to the task's timeline. */
+  step(text: string, input: unknown, approved: boolean): void;
+}
+
+export type PublicLinkCheck =
+  /** `approved`: a person's decision let the call through. */
+  { allowed: true; input: unknown; approved: boolean } | { allowed: false; message: string };
 
 export interface PublicLinksConfig {
   endpoint: string;
@@ -80,6 +104,7 @@ export const noPublicLinks = (): PublicLinks => ({
   stop: () => {},
   issued: () => false,
   forgetTasks: () => {},
+  tool: () => [],
 
   status: () => OFF,
   update: async () => missing('Öffentliche Links'),

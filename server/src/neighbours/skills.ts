@@ -1,3 +1,4 @@
+import type { Harness } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type {
   CatalogSkill,
@@ -53,6 +54,22 @@ export interface Skills {
   /** "shell": the agent would get its first shell for this person, which only the owner allows. */
   assignAllowed(skillId: string, userId: string, agentId?: string): 'ok' | 'hidden' | 'team' | 'shell';
   setAgent(agentId: string, skillId: string, active: boolean, versionId?: string | null): void;
+
+  /** Writes the agent's skills into a run folder in the harness's layout; returns the names written. */
+  materialize(
+    agentId: string,
+    runDir: string,
+    harness: Harness,
+    userId: string,
+    options: { anchor: string; trash: string; notice(text: string): void },
+  ): string[];
+  /** The prompt lines (name and call) of the agent's skills that the person may use. */
+  pluginCalls(agentId: string, userId: string): string[];
+}
+
+/** A `SKILL.md` with only the front matter keys that the daemon keeps. Null, so that no file counts as safe yet. */
+export function safeSkillMd(_text: string): string | null {
+  return null;
 }
 
 /** The public directory of skills. */
@@ -96,6 +113,9 @@ export const noSkills = (): Skills => ({
   agentSkills: () => [],
   assignAllowed: () => 'hidden',
   setAgent: () => notFound(NO_SKILL),
+
+  materialize: () => [],
+  pluginCalls: () => [],
 });
 
 export const noSkillsSh = (): SkillsSh => ({

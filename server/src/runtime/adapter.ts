@@ -101,6 +101,8 @@ export interface RuntimeTools {
   appsMcpUrl?: string;
   /** The agent's skills lie as a plugin in `SKILLS_PLUGIN_DIR` of the run folder. */
   skills?: boolean;
+  /** The model must see the instructions of the MCP servers, even if the daemon's own is the only one. */
+  serverInstructions?: boolean;
   /** Further MCP servers by name; their calls pass the approval tool. */
   extraMcp?: Record<string, ExtraMcpServer>;
 }

@@ -121,11 +121,14 @@ export function runEnv(tools: RuntimeTools | undefined, version?: string): Recor
   };
 }
 
-/** Whether the run has skills, or MCP servers besides the daemon's own, whose tools the system prompt explains. */
+/** Whether the run has skills, asks for the servers' instructions, or has MCP servers besides the daemon's own. */
 function needsAttachments(tools: RuntimeTools | undefined): boolean {
   if (!tools) return false;
-  const { skills, appsMcpUrl, accountConnectors, extraMcp = {} } = tools;
-  return Boolean(skills || appsMcpUrl || accountConnectors) || Object.keys(extraMcp).length > 0;
+  const { skills, serverInstructions, appsMcpUrl, accountConnectors, extraMcp = {} } = tools;
+  return (
+    Boolean(skills || serverInstructions || appsMcpUrl || accountConnectors) ||
+    Object.keys(extraMcp).length > 0
+  );
 }
 
 function isAtLeast(version: string | undefined, minimum: string): boolean {

@@ -43,7 +43,7 @@ export type AppInvocation = (
   args: object,
 ) => Promise<{ text: string; isError: boolean } | null>;
 
-/** The account that a chat's mail goes out from: a new agent has no other, and should be able to show its card. */
+/** The account that the mock's mail goes out from: a new agent has no other, and should be able to show its card. */
 export const TRIAL_MAILBOX = 'Probepostfach';
 
 /** Whether this is a task's run and no chat, which can have an approval tool as well. */
@@ -232,8 +232,8 @@ async function workRun(run: ScriptRun, request: string): Promise<string | null> 
   await norv('report_step', { text: 'Recherchiere', done: [1] });
   await tool('WebSearch', { query: 'mock' });
 
-  if (MAIL_WORDS.test(input.system) || MAIL_WORDS.test(request)) {
-    const mail = await tool('mcp__claude_ai_Gmail__send_message', MAIL);
+  if (MAIL_WORDS.test(taskText(input.system))) {
+    const mail = await tool(SEND_MAIL, MAIL);
     if (mail.executed) {
       await norv('report_result', {
         title: 'Mail gesendet',
@@ -251,13 +251,21 @@ async function workRun(run: ScriptRun, request: string): Promise<string | null> 
   return 'Fertig — Ergebnis liegt oben.';
 }
 
+/** The task's title and details. The rest of the system prompt always mentions mails. */
+function taskText(system: string): string {
+  const start = system.search(/^Auftrag: /m);
+  if (start < 0) return '';
+  const end = system.lastIndexOf('\n\nArbeitsweise:\n');
+  return system.slice(start, end > start ? end : undefined);
+}
+
 /** An ordinary chat, whose agent works itself instead of ordering a task. */
 async function chatWithTools({ input, tool }: ScriptRun, request: string): Promise<string | null> {
   if (!input.tools?.approvalTool) return null;
   if (request.startsWith('Abgelehnt:')) return NOT_SENT;
   // A late approval names the action's title, whatever that is: the same mail has to go out again.
   if (!request.startsWith('Freigegeben:') && !MAIL_WORDS.test(request)) return null;
-  const mail = await tool(`mcp__${TRIAL_MAILBOX}__send_message`, MAIL);
+  const mail = await tool(SEND_MAIL, MAIL);
   if (mail.executed) {
     return `Mail ist raus: „${mail.input.subject}“ an ${recipients(mail)}. (Mock-Antwort)`;
   }
@@ -265,6 +273,8 @@ async function chatWithTools({ input, tool }: ScriptRun, request: string): Promi
   if (mail.message.startsWith('Der Nutzer hat abgelehnt')) return NOT_SENT;
   return `Nicht gesendet: ${firstSentence(mail.message)}`;
 }
+
+const SEND_MAIL = `mcp__${TRIAL_MAILBOX}__send_message`;
 
 /** Always the same mail: an approval holds only for exactly the input that was shown. */
 const MAIL = {

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it } from 'vitest';
+import { workSystem } from '#prompts/task.ts';
 import { type McpEndpoint, startMcpEndpoint, type ToolHandler } from '../../../test/fakes/mcp-endpoint.ts';
 import { endedSessionRef, type RunEvent, type RunHandle, type RunInput } from './adapter.ts';
 import { MockAdapter } from './mock.ts';
@@ -28,10 +29,11 @@ async function answerTo(input: Partial<RunInput>, adapter = new MockAdapter(0)):
 }
 
 /** A run whose tools answer as given; those of a chat unless a task's are among them. */
-async function play(prompt: string, tools: Record<string, ToolHandler>) {
+async function play(prompt: string, tools: Record<string, ToolHandler>, system = BASE.system) {
   const endpoint = await endpointWith(tools);
   const answer = await answerTo({
     prompt,
+    system,
     tools: {
       builtin: [],
       norvMcpUrl: endpoint.url,
@@ -320,12 +322,10 @@ describe('the standard script', () => {
     ],
   ])('delivers the result of the task %j (%j)', async (prompt, decision, expected, result) => {
     const ok = () => 'ok';
-    const { answer, calls } = await play(prompt, {
-      request_approval: decides(decision),
-      set_plan: ok,
-      report_step: ok,
-      report_result: ok,
-    });
+    const tools = { request_approval: decides(decision), set_plan: ok, report_step: ok, report_result: ok };
+    const agent = { name: 'Mia', role: 'Mails', description: 'Du schreibst Mails.', incognito: false };
+    const system = workSystem(agent, { title: 'Kunde', description: prompt }, '/work', []);
+    const { answer, calls } = await play(prompt, tools, system);
     expect(answer).toBe(expected);
     expect(calls.at(-1)).toMatchObject({ name: 'report_result', args: result });
   });

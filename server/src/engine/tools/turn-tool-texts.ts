@@ -82,12 +82,3 @@ export const COMMIT_TEXT: ToolText = {
     ['what'],
   ),
 };
-
-export const REQUEST_APPROVAL_TEXT: ToolText = {
-  name: 'request_approval',
-  description: 'Intern (Freigabe-Engine von Norvd). Nicht selbst aufrufen.',
-  inputSchema: schema(
-    { tool_name: { type: 'string' }, input: { type: 'object' }, tool_use_id: { type: 'string' } },
-    ['tool_name'],
-  ),
-};

@@ -9,6 +9,7 @@ import type { GroupRun } from '#neighbours/rounds.ts';
 import { noGroups, noRoundProposals } from '#neighbours/rounds.ts';
 import { noRoutines } from '#neighbours/routines.ts';
 import { toolHash } from '#prompts/index.ts';
+import { REQUEST_APPROVAL_TEXT } from '#services/approval/approval-tool.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
@@ -19,7 +20,6 @@ import {
   CONTINUE_TASK_TEXT,
   createTaskText,
   handOffText,
-  REQUEST_APPROVAL_TEXT,
 } from './turn-tool-texts.ts';
 
 const tool = (name: string) => [{ name, description: '', inputSchema: {}, handler: async () => '' }];
@@ -124,6 +124,10 @@ describe('the tools of a chat turn', () => {
       'announce',
       'request_takeover',
       'login',
+      'create_document',
+      'create_spreadsheet',
+      'create_presentation',
+      'create_pdf',
     ]);
     expect(chatTools.allowed).not.toContain('request_approval');
     expect(chatTools.allowed).toEqual(expect.arrayContaining(['commit', 'announce', 'login']));

@@ -12,11 +12,12 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { ToolText } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { kitTool } from '#neighbours/artifacts.ts';
-import { CEO_TOOLS, type CeoRunContext, ceoTools, unaskedNow } from '#neighbours/ceo.ts';
+import { ceoTools } from '#neighbours/ceo.ts';
 import { roundTools } from '#neighbours/rounds.ts';
+import { approvalTool } from '#services/approval/approval-tool.ts';
+import { CEO_TOOLS, type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';
 import { type ChatGate, projectOf } from '#services/chat-tools/gate.ts';
 import { SETTING_TOOLS } from '#services/settings/tools.ts';
-import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { ToolHandler, ToolTurn, TurnTools, TurnToolsContext } from '../types.ts';
 import { askColleagueTool } from './ask-colleague.ts';
@@ -30,7 +31,6 @@ import {
   CONTINUE_TASK_TEXT,
   createTaskText,
   handOffText,
-  REQUEST_APPROVAL_TEXT,
 } from './turn-tool-texts.ts';
 
 /** The handlers of the engine's own tools, by tool name. */
@@ -115,7 +115,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     ...(agent.incognito ? [] : engine.memory.tool(agent, { chat })),
     ...proposeTools,
     ...ceo,
-    ...(gate ? [approvalTool(engine, gate), ...chatRun.workTools(agent, gate)] : []),
+    ...(gate ? [chatApprovalTool(engine, gate), ...chatRun.workTools(agent, gate)] : []),
   ];
   const ceoNames = names(ceo);
   return {
@@ -190,19 +190,8 @@ function ceoContext({ context, wake, userRoutine, external }: ToolTurn): CeoRunC
 }
 
 /** The tool through which the harness asks to approve any call that is not pre-approved. May wait for a person. */
-function approvalTool(engine: Engine, gate: ChatGate): McpToolDef {
-  return {
-    ...REQUEST_APPROVAL_TEXT,
-    handler: async ({ tool_name, input }, { signal }) => {
-      const check = await engine.chatRun.check(gate, asText(tool_name), input ?? {}, signal);
-      // The harness accepts exactly these two shapes.
-      return JSON.stringify(
-        check.behavior === 'allow'
-          ? { behavior: 'allow', updatedInput: check.updatedInput }
-          : { behavior: 'deny', message: check.message },
-      );
-    },
-  };
+function chatApprovalTool({ chatRun }: Engine, gate: ChatGate): McpToolDef {
+  return approvalTool((tool, input, signal) => chatRun.check(gate, tool, input, signal));
 }
 
 /** Whether a chat run gets a browser. If Claude runs on the host, no computer is started just to provide one. */

@@ -13,6 +13,7 @@ import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import type { ExternalRun, RunLocation, WakeReason } from '#engine/types.ts';
+import { APPS_INSTRUCTIONS } from '#neighbours/apps.ts';
 import type { GroupRun } from '#neighbours/rounds.ts';
 import type { ChatToolsInfo } from '#prompts/work-rules.ts';
 import type { RuntimeTools } from '#runtime/adapter.ts';
@@ -170,6 +171,3 @@ export class ChatTools {
     late.takeoverReturned(this.#engine, message, note);
   }
 }
-
-const APPS_INSTRUCTIONS =
-  'Externe Dienste, über Norvd verbunden. Aufrufe mit Wirkung brauchen ggf. die Freigabe des Nutzers; die Zugangsdaten verwaltet Norvd.';

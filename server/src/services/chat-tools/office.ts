@@ -25,6 +25,7 @@ export function officeRun(engine: Engine, gate: ChatGate): OfficeRun {
       return project?.writable ? project.folder : folder;
     },
     runDir: folder,
+    readOnly: [],
     get execution() {
       return gate.execution;
     },

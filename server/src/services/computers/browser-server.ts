@@ -2,12 +2,31 @@
 
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
-import type { ExtraMcpServer } from '#runtime/adapter.ts';
+import type { Execution, ExtraMcpServer } from '#runtime/adapter.ts';
+import { mustBeReal } from '#runtime/host-place.ts';
+import type { Computers } from './index.ts';
 
 /** Where it puts files of its own, below the run folder. */
 export const BROWSER_FILES = '.browser';
 
 type BrowserServer = Extract<ExtraMcpServer, { type: 'stdio' }>;
+
+/**
+ * The server through which a harness drives the browser: beside it in the container, or from the host. Null when the
+ * computer has no address. Throws when a link stands in place of the folder for its files on the host.
+ */
+export function browserServerFor(
+  computer: Pick<Computers, 'cdpUrl' | 'cdpHeaders'> | undefined,
+  run: { key: string; folder: string; execution?: Execution; mountRoots: readonly string[] },
+): BrowserServer | null {
+  const { key, folder, execution, mountRoots } = run;
+  if (execution?.location === 'container') return playwrightInContainer(folder);
+  const address = computer?.cdpUrl(key);
+  if (!address) return null;
+  // Downloads would go wherever the link leads.
+  mustBeReal(join(folder, BROWSER_FILES), mountRoots);
+  return playwrightMcp(address, folder, computer?.cdpHeaders(key));
+}
 
 /** For a run inside the computer, beside its browser. */
 export function playwrightInContainer(folder: string): BrowserServer {

@@ -127,6 +127,8 @@ export interface OfficeRun {
   computerKey: string;
   workDir: string;
   runDir: string;
+  /** The folders that an external task may only read. */
+  readOnly: string[];
   /** Only there is a PDF rendered. */
   execution: Execution | null;
   /** A chat has no end of a run at which files are collected: it takes them at once. */

@@ -1,0 +1,35 @@
+/** The tool through which the Claude command line asks whether it may run a call that is not pre-approved. */
+
+import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
+import { schema, type ToolText } from '#base/mcp/schema.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import { asText } from '#services/text.ts';
+
+export const REQUEST_APPROVAL_TEXT: ToolText = {
+  name: APPROVAL_TOOL,
+  description: 'Intern (Freigabe-Engine von Norvd). Nicht selbst aufrufen.',
+  inputSchema: schema(
+    { tool_name: { type: 'string' }, input: { type: 'object' }, tool_use_id: { type: 'string' } },
+    ['tool_name'],
+  ),
+};
+
+type Decision = { behavior: 'allow'; updatedInput: unknown } | { behavior: 'deny'; message: string };
+
+/** `check` may wait for a person. */
+export function approvalTool(
+  check: (tool: string, input: unknown, signal: AbortSignal) => Promise<Decision>,
+): McpToolDef {
+  return {
+    ...REQUEST_APPROVAL_TEXT,
+    handler: async ({ tool_name, input }, { signal }) => {
+      const decision = await check(asText(tool_name), input ?? {}, signal);
+      // The harness accepts exactly these two shapes.
+      return JSON.stringify(
+        decision.behavior === 'allow'
+          ? { behavior: 'allow', updatedInput: decision.updatedInput }
+          : { behavior: 'deny', message: decision.message },
+      );
+    },
+  };
+}

@@ -1,0 +1,247 @@
+/**
+ * Reads and writes the files of a run on behalf of people, apps and tools.
+ *
+ * A container can replace anything below its mount root with a link at any moment. Every operation here therefore
+ * opens its file once through `base/safe-fs`, and takes size and content from that descriptor.
+ */
+
+import { createHash } from 'node:crypto';
+import { closeSync, fstatSync } from 'node:fs';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import { sizeText } from '@norv/shared/format';
+import { OWNER_ID } from '@norv/shared/people';
+import { HttpError } from '#base/http-error.ts';
+import {
+  mkdirInside,
+  openedRelative,
+  openFileInside,
+  readAll,
+  readInside,
+  statInside,
+  writeInside,
+} from '#base/safe-fs/index.ts';
+import type { Engine } from '#engine/index.ts';
+import { MAIL_ATTACHMENTS_MAX } from '#neighbours/apps.ts';
+import { safeSkillMd } from '#neighbours/skills.ts';
+import { rootAbove, SKILLS_PLUGIN_DIR } from '#runtime/adapter.ts';
+import { classify } from '#services/approval/policy/classify.ts';
+import type { MailAttachment, UrlFile } from '#services/approval/policy/planned-files.ts';
+import type { ClassificationContext } from '#services/approval/policy/record.ts';
+import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
+import { DATA_URL_MAX, isMedium, mimeFromName } from '#services/files/media/types.ts';
+import { keyedFolder, projectOf } from './folders.ts';
+import type { RunContext } from './state.ts';
+import type { AssignedTask } from './status.ts';
+
+type Surroundings = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks'>;
+
+/** A task's run, or a chat's with a null `taskId`. */
+export interface FileRun {
+  agentId: string;
+  taskId: string | null;
+  workDir: string;
+  runDir: string;
+}
+
+const ATTACHMENTS_PER_MAIL = 10;
+const SKILL_MD_MAX = 10 * 1024 * 1024;
+
+/** Opens a file of a result card. The caller has checked that the viewer sees the task, and closes the descriptor. */
+export function openFile(
+  engine: Surroundings,
+  taskId: string,
+  name: string,
+  viewer: string,
+): { path: string; fd: number } {
+  const task = engine.tasks.mustTask(taskId);
+  for (const folder of resultFolders(engine, task, viewer)) {
+    const path = resolve(folder, name);
+    const fd = openResultFile(engine, { agentId: task.agentId, taskId }, folder, path);
+    if (fd !== null) return { path, fd };
+  }
+  throw new HttpError(404, 'Datei nicht gefunden');
+}
+
+/** The path of a result file relative to the work folder, or null if the person could not open it there. */
+export function resultPath(engine: Surroundings, run: RunContext, name: string): string | null {
+  for (const folder of new Set([run.workDir, run.runDir])) {
+    const path = resolve(folder, name);
+    const fd = openResultFile(engine, run, run.workDir, path);
+    if (fd === null) continue;
+    closeSync(fd);
+    return relative(run.workDir, path);
+  }
+  return null;
+}
+
+/** Reads mail attachments from paths that the run may read. `context` defaults to the task's. */
+export function attachmentFiles(
+  engine: Surroundings,
+  run: FileRun,
+  paths: string[],
+  context?: ClassificationContext,
+): { files: MailAttachment[] } | { error: string } {
+  if (paths.length > ATTACHMENTS_PER_MAIL) {
+    return { error: `Höchstens ${ATTACHMENTS_PER_MAIL} Anhänge pro Mail.` };
+  }
+  const { agentId, taskId, workDir, runDir } = run;
+  const rules = context ?? { ...engine.tasks.classContext(agentId, taskId), workDir, runDir };
+  const limit = sizeText(MAIL_ATTACHMENTS_MAX);
+  const files: MailAttachment[] = [];
+  let totalBytes = 0;
+  for (const raw of paths) {
+    const file = runFile(engine, run, raw, rules);
+    if ('error' in file) return { error: `Anhang ${raw}: ${file.error}` };
+    // With the file's own folder as root, no link on the way can lead into a hidden folder.
+    const data = readInside(file.path, dirname(file.path), file.anchor, MAIL_ATTACHMENTS_MAX);
+    if (!data)
+      return { error: `Anhang ${raw}: nicht gefunden, keine normale Datei oder größer als ${limit}.` };
+    totalBytes += data.length;
+    if (totalBytes > MAIL_ATTACHMENTS_MAX) return { error: `Die Anhänge sind zusammen größer als ${limit}.` };
+    const name = basename(file.path);
+    files.push({ name, mime: mimeFromName(name), data: data.toString('base64') });
+  }
+  return { files };
+}
+
+/** The file of the run folder that a URL field of an app's tool names. Null leaves the value as it is. */
+export function urlFile(
+  { tasks }: Pick<Engine, 'tasks'>,
+  { agentId, runDir, external }: { agentId: string; runDir: string; external: boolean },
+  raw: string,
+): { file: UrlFile; data: Uint8Array } | { error: string } | null {
+  const value = raw.trim();
+  const isFileUrl = /^file:/i.test(value);
+  if (!value || (!isFileUrl && /^[a-z][a-z\d+.-]*:/i.test(value))) return null;
+  const isPathLike = isFileUrl || value.startsWith('~') || value.includes('/');
+  if (external) return isPathLike ? { error: 'Aus einem Lauf von außen gehen keine Dateien an Apps.' } : null;
+  const refusal = isPathLike
+    ? {
+        error: `„${value}“: Als Datei geht nur, was in deinem Auftragsordner liegt — Bild, Ton, Video oder PDF bis 10 MB. Eine Web-Adresse gib vollständig mit https:// an.`,
+      }
+    : null;
+
+  const path = resolve(runDir, value);
+  const mime = mimeFromName(path);
+  const anchor = tasks.mountRoot(agentId, runDir);
+  if (!anchor || !isVisibleBelow(runDir, path) || !isMedium(mime)) return refusal;
+  const fd = openFileInside(path, dirname(path), anchor);
+  if (fd === null) return refusal;
+  try {
+    const { nlink, size } = fstatSync(fd);
+    // The other name of a hard link may lie outside the run folder.
+    if (nlink > 1) return refusal;
+    if (size > DATA_URL_MAX) {
+      return {
+        error: `„${value}“ ist größer als 10 MB — so große Dateien übergibt Norvd nicht als Daten. Verkleinere die Datei oder nimm eine öffentliche https-URL.`,
+      };
+    }
+    const data = readAll(fd, size);
+    const sha256 = createHash('sha256').update(data).digest('hex');
+    return { file: { path, name: basename(path), mime, size: data.length, sha256 }, data };
+  } catch {
+    return refusal;
+  } finally {
+    closeSync(fd);
+  }
+}
+
+/** Writes a file into a folder below the agent's mount root, replacing one of that name. False if that fails. */
+export function writeIn(
+  { tasks }: Pick<Engine, 'tasks'>,
+  agentId: string,
+  folder: string,
+  name: string,
+  data: string | Uint8Array,
+  tool: string,
+): boolean {
+  const anchor = tasks.mountRoot(agentId, folder);
+  if (!anchor) return false;
+  try {
+    return mkdirInside(folder, anchor) && writeInside(join(folder, name), folder, anchor, data);
+  } catch (error) {
+    console.warn(`[norvd] ${tool}`, error);
+    return false;
+  }
+}
+
+/** False for a skill file that an agent gave rights of its own, with which the harness would skip the approval check. */
+export function skillUntouched(
+  { tasks }: Pick<Engine, 'tasks'>,
+  { agentId, runDir }: Pick<RunContext, 'agentId' | 'runDir'>,
+  name: string,
+): boolean {
+  const slug = name.replace(/^\/?norv:/, '');
+  if (!/^[\w.-]+$/.test(slug) || slug === '.' || slug === '..') return false;
+  const path = join(runDir, SKILLS_PLUGIN_DIR, 'skills', slug, 'SKILL.md');
+  const anchor = tasks.mountRoot(agentId, path);
+  const text = anchor && readInside(path, anchor, anchor, SKILL_MD_MAX)?.toString('utf8');
+  return Boolean(text && text === safeSkillMd(text));
+}
+
+/** The folders in which a task's results may lie, including those under the earlier keys of a round. */
+function resultFolders(engine: Surroundings, task: AssignedTask, viewer: string): Set<string> {
+  const { store, tasks } = engine;
+  const { id, agentId, chatId } = task;
+  const folders = new Set([tasks.base(agentId, id), tasks.folder(agentId, id)]);
+  if (store.isRound(chatId) && !projectOf(engine, id)) {
+    folders.add(keyedFolder(engine, roundComputerKey(agentId, chatId), id));
+    // Files from before the round had other people lie in its owner's private area.
+    const isRoundOwner = viewer === (store.chatOwner(chatId) ?? OWNER_ID);
+    if (isRoundOwner) folders.add(keyedFolder(engine, computerKey(agentId, viewer), id));
+  }
+  return folders;
+}
+
+/** Opens a regular file inside the folder, unless it really lies in the run folder of a foreign task. */
+function openResultFile(
+  { tasks }: Pick<Engine, 'tasks'>,
+  { agentId, taskId }: { agentId: string; taskId: string },
+  folder: string,
+  path: string,
+): number | null {
+  const anchor = tasks.mountRoot(agentId, folder);
+  const fd = anchor ? openFileInside(path, folder, anchor) : null;
+  if (fd === null) return null;
+  let isAllowed = false;
+  try {
+    const real = openedRelative(fd, path, folder);
+    isAllowed = real !== null && !tasks.foreignProjectTask(folder, taskId, join(folder, real));
+    return isAllowed ? fd : null;
+  } finally {
+    if (!isAllowed) closeSync(fd);
+  }
+}
+
+/** Resolves the path of a mail attachment by the rules for reading, which exclude hidden files. */
+function runFile(
+  { tasks, projects }: Surroundings,
+  { agentId, workDir, runDir }: FileRun,
+  raw: string,
+  context: ClassificationContext,
+): { path: string; anchor: string } | { error: string } {
+  const inRunDir = resolve(runDir, raw);
+  const runRoot = tasks.mountRoot(agentId, runDir);
+  const path = runRoot && statInside(inRunDir, runRoot, runRoot) ? inRunDir : resolve(workDir, raw);
+  const { blocked } = classify('Read', { file_path: path }, context);
+  if (blocked) return { error: blocked };
+
+  const anchors = [...(context.readRoots ?? []), projects.root ?? [], projects.externalFolders()]
+    .flat()
+    .map((folder) => resolve(folder));
+  const anchor = rootAbove(path, anchors);
+  // In a project the run folder itself lies below the hidden `.norv`.
+  const base = rootAbove(path, [runDir, ...anchors]);
+  if (!anchor || !base || !isVisibleBelow(base, path)) {
+    return { error: 'versteckte Dateien und Dateien außerhalb der Arbeitsordner gehen nicht.' };
+  }
+  return { path, anchor };
+}
+
+/** Whether the path lies strictly inside the folder, with no hidden name on the way. */
+function isVisibleBelow(folder: string, path: string): boolean {
+  // A path that leads out begins with "..", which counts as hidden.
+  return relative(folder, path)
+    .split(sep)
+    .every((name) => name !== '' && !name.startsWith('.'));
+}

@@ -1,0 +1,290 @@
+/**
+ * Equips a run that has its computer: the daemon's own tools, the agent's skills, a shell, the browser, the person's
+ * own computer and the apps. Whatever is unavailable is noted in the timeline, and the run goes on without it.
+ */
+
+import { errorText } from '@norv/shared/errors';
+import { accentColor, mascotLook } from '@norv/shared/mascots';
+import { isOwner } from '@norv/shared/people';
+import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
+import type { Engine } from '#engine/index.ts';
+import { APPS_INSTRUCTIONS } from '#neighbours/apps.ts';
+import { browserProxy } from '#neighbours/browser-proxy.ts';
+import {
+  type ComputerUseRun,
+  computerUseMcp,
+  computerUsePrompt,
+  helperOutdated,
+  helperOutdatedText,
+  mascotDataUrl,
+} from '#neighbours/computer-use.ts';
+import { toolHash } from '#prompts/context.ts';
+import { playwrightInContainer } from '#services/computers/browser-server.ts';
+import type { ComputerUseDevice } from '#services/computers/computer-use-device.ts';
+import { ownerKey } from '#services/computers/keys.ts';
+import { NORV_ONLY } from '#services/vault/redact.ts';
+import { guarded, preApproved, runTools } from '../tools/index.ts';
+import type { WorkRun } from './record.ts';
+
+/** The tools of one run. A URL is null when the run does not have that server. */
+export interface Equipment {
+  norvUrl: string;
+  norvAllowed: string[];
+  toolHash: string;
+  /** The names of the skills in the run folder. */
+  skills: string[];
+  browserProxyUrl: string | null;
+  computerUse: { url: string; prompt: string } | null;
+  appsUrl: string | null;
+  /** For whom apps count: the task's person, or its round. */
+  appsPrincipal: string;
+  /** The connectors of the Claude account that the run may use. */
+  connectors: string[];
+  /** Invalidates all tokens of the run and aborts the calls that wait. Further calls do nothing. */
+  signOut(): void;
+}
+
+/** The facts that decide whether a run may use Bash. */
+export interface ShellFacts {
+  externalHarness: boolean;
+  externalTask: boolean;
+  inContainer: boolean;
+  ownersComputer: boolean;
+  hasSkills: boolean;
+}
+
+/** The first row that applies decides. */
+const SHELL_RULES: readonly { applies(facts: ShellFacts): boolean; shell: boolean }[] = [
+  // Codex and Grok bring their own shell.
+  { applies: ({ externalHarness }) => externalHarness, shell: false },
+  // A stranger's task could read the owner's login from the memory of the harness.
+  { applies: ({ externalTask }) => externalTask, shell: false },
+  { applies: ({ inContainer }) => !inContainer, shell: false },
+  { applies: ({ ownersComputer }) => ownersComputer, shell: true },
+  // The computers of members and rounds mount whole projects, where a shell reaches files that the file tools deny.
+  { applies: ({ hasSkills }) => hasSkills, shell: true },
+];
+
+export function hasShell(facts: ShellFacts): boolean {
+  return SHELL_RULES.find(({ applies }) => applies(facts))?.shell ?? false;
+}
+
+interface Registration {
+  token: string;
+  signOut(): void;
+}
+
+/** Returns null if the run was stopped meanwhile. Everything is signed out when the run is released. */
+export async function equip(engine: Engine, run: WorkRun): Promise<Equipment | null> {
+  const { store, mcp, webLogins } = engine;
+  const { context, chatId, taskId, location } = run;
+  const person = store.taskOwner(taskId);
+  const userId = store.sharedRound(chatId) ? NORV_ONLY : person;
+
+  const registrations: Registration[] = [];
+  const signOut = () => {
+    for (const registration of registrations.splice(0)) registration.signOut();
+  };
+  const urlOf = (registration: Registration) => {
+    registrations.push(registration);
+    return `${location.norvUrl}/mcp/${registration.token}`;
+  };
+  run.onRelease.push(signOut, () => webLogins.handedBack(context.computerKey));
+
+  const tools = runTools(engine, run);
+  const guardedTools = tools.map((tool) => guarded(engine, context, tool));
+  const norvUrl = urlOf(mcp.register(guardedTools, { userId, progress: WAITS_FOR_PEOPLE }));
+
+  const skills = writeSkills(engine, run);
+  decideShell(engine, run, skills);
+
+  const proxy = await startBrowserProxy(engine, run, userId);
+  const browserProxyUrl = proxy && urlOf(proxy);
+  if (run.stop.aborted) return null;
+
+  const ownComputer = offerComputerUse(engine, run, userId);
+  const computerUse = ownComputer && { url: urlOf(ownComputer.server), prompt: ownComputer.prompt };
+
+  const appsPrincipal = store.appsPrincipal(chatId, person);
+  const apps = registerApps(engine, run, appsPrincipal, userId);
+  return {
+    norvUrl,
+    norvAllowed: preApproved(tools),
+    toolHash: toolHash(tools),
+    skills,
+    browserProxyUrl,
+    computerUse,
+    appsUrl: apps && urlOf(apps),
+    appsPrincipal,
+    connectors: (!run.externalHarness && isOwner(appsPrincipal) && run.agent.connectors) || [],
+    signOut,
+  };
+}
+
+function writeSkills({ store, tasks, skills, config }: Engine, run: WorkRun): string[] {
+  const { agent, taskId, context } = run;
+  const anchor = tasks.mountRoot(agent.id, context.runDir);
+  if (!anchor) return [];
+  return skills.materialize(agent.id, context.runDir, agent.harness, store.taskSkillUser(taskId), {
+    anchor,
+    trash: config.trashDir(),
+    notice: (text) => tasks.step(context, 'skills', 'read', text, 'auto'),
+  });
+}
+
+function decideShell(engine: Engine, run: WorkRun, skills: string[]): void {
+  const { context, location, external, externalHarness } = run;
+  const hasSkills = !externalHarness && skills.length > 0;
+  context.containerShell = hasShell({
+    externalHarness,
+    externalTask: external,
+    inContainer: location.execution?.location === 'container',
+    ownersComputer: ownerKey(context.computerKey),
+    hasSkills,
+  });
+  if (!hasSkills || context.containerShell) return;
+  const reason = external
+    ? 'Auftrag von außen'
+    : (engine.claudeLocation().reason ?? location.withoutComputer ?? 'Computer nicht verfügbar');
+  const text = `Keine Shell in diesem Lauf (${reason}) — Befehle aus Skills laufen nicht.`;
+  engine.tasks.step(context, 'computer', 'read', text, 'auto');
+}
+
+/** Codex and Grok have no approval tool, so they reach the browser only through a proxy that checks each call. */
+async function startBrowserProxy(
+  { computer, mcp, tasks }: Engine,
+  { context, location, externalHarness }: WorkRun,
+  userId: string,
+): Promise<Registration | null> {
+  if (!externalHarness || !context.browser || location.execution?.location !== 'container' || !computer) {
+    return null;
+  }
+  const { command, args } = playwrightInContainer(context.runDir);
+  try {
+    const target = computer.stdioTarget(context.computerKey, command, args, context.runDir);
+    return await browserProxy(
+      mcp,
+      target,
+      (tool, input, signal) => tasks.check(context, tool, input, signal),
+      userId,
+    );
+  } catch (error) {
+    context.browser = false;
+    tasks.step(context, 'computer', 'read', `Browser nicht verfügbar: ${errorText(error)}`, 'auto');
+    return null;
+  }
+}
+
+function offerComputerUse(
+  engine: Engine,
+  run: WorkRun,
+  userId: string,
+): { server: Registration; prompt: string } | null {
+  const { store, tasks, mcp } = engine;
+  const { agent, taskId, chatId, external, context } = run;
+  const { level, apps, dirs } = tasks.computerAccess(agent, taskId);
+  if (level === 'off') return null;
+  const mayUse = !external && !store.sharedRound(chatId);
+  const device = mayUse ? engine.computerUseDevice(store.taskOwner(taskId)) : null;
+  const server = device && computerUseMcp(mcp, device, { ...computerUseHooks(engine, run), level, userId });
+  if (device && server) return { server, prompt: computerUsePrompt(device, level, apps, dirs) };
+  tasks.step(
+    context,
+    'computer',
+    'read',
+    `Mein Rechner: ${noComputerUseReason(engine, run, device)}`,
+    'auto',
+  );
+  return null;
+}
+
+function computerUseHooks(
+  engine: Engine,
+  { agent, runId, taskId, context }: WorkRun,
+): Omit<ComputerUseRun, 'level' | 'userId'> {
+  const { store, tasks, cfg } = engine;
+  const look = mascotLook(agent);
+  return {
+    agentName: agent.name,
+    agentColor: accentColor(agent.color),
+    waitMs: cfg.waitMs,
+    runId,
+    agentMascot: { ...look, image: () => mascotDataUrl(look.id, look.color) },
+    notice: (text) => tasks.step(context, 'computer', 'internal', text, 'auto'),
+    check: (tool, input, signal, force) =>
+      tasks.check(
+        context,
+        tool,
+        input,
+        signal,
+        force && { classification: force, rule: 'default', fresh: true },
+      ),
+    settings: () => tasks.computerAccess(store.agent(agent.id) ?? agent, taskId),
+    request: (need, tool, signal) => tasks.accessRequest(context, need, tool, signal),
+    waiting: (text) => {
+      // A wait that the end of the run aborted must not overwrite the status that the run ended with.
+      if (tasks.state.active.get(taskId)?.runId !== runId) return;
+      if (text) tasks.setStatus(taskId, 'waiting', { step: text });
+      else if (!tasks.hasOpenCards(taskId)) tasks.setStatus(taskId, 'running', { step: 'arbeitet weiter' });
+      engine.updateAgentStatus(agent.id);
+    },
+  };
+}
+
+function noComputerUseReason(
+  { store }: Pick<Engine, 'store'>,
+  { chatId, taskId, external }: WorkRun,
+  device: ComputerUseDevice | null,
+): string {
+  if (device) {
+    const { name, capabilities } = device.hello;
+    return helperOutdated(capabilities)
+      ? helperOutdatedText(name)
+      : `der Norvd-Helfer auf ${name} bietet für diese Stufe keine Werkzeuge an`;
+  }
+  if (store.sharedRound(chatId)) {
+    return 'in Runden mit weiteren Menschen aus — Bildschirm und Schritte sähe die ganze Runde';
+  }
+  if (external) return 'aus — der Auftrag kommt aus einem Lauf von außen (Webhook, Artefakt)';
+  return isOwner(store.taskOwner(taskId))
+    ? 'kein Rechner mit laufendem Norvd-Helfer verbunden'
+    : 'kein Rechner von dir mit laufendem Norvd-Helfer verbunden';
+}
+
+function registerApps(
+  { apps, tasks, media, mcp }: Engine,
+  { agentId, chatId, taskId, runId, context, location, project }: WorkRun,
+  principal: string,
+  userId: string,
+): Registration | null {
+  const step = (text: string) => tasks.step(context, 'media', 'internal', text, 'auto');
+  const copies = {
+    dir: context.runDir,
+    absolute: location.execution?.location === 'container' || project !== null,
+  };
+  const tools = apps.gatewayTools(
+    {
+      agentId,
+      runId,
+      taskId,
+      principal,
+      files: (paths) => tasks.attachmentFiles(context, paths),
+      urlFile: (value) => tasks.urlFile(context, value),
+      step,
+    },
+    ({ tool, input, classification, rule, signal, files }) =>
+      tasks.checkGateway(context, tool, input, classification, rule, signal, { files }),
+    async (result, { app, fetch }) => {
+      const shown = await media.fromAppResult(result, { chatId, taskId, agentId }, app, fetch, copies);
+      if (shown !== result) step(`${app}: Ergebnis im Chat gezeigt`);
+      return shown;
+    },
+  );
+  if (tools.length === 0) return null;
+  return mcp.register(tools, {
+    name: 'apps',
+    instructions: APPS_INSTRUCTIONS,
+    progress: WAITS_FOR_PEOPLE,
+    userId,
+  });
+}

@@ -1,0 +1,154 @@
+/** The tools with which an agent asks its person a question or asks for an app, and waits for the answer. */
+
+import { isRecord } from '@norv/shared/json';
+import type { CardOf } from '@norv/shared/records/cards';
+import { cut } from '@norv/shared/text';
+import { schema, text } from '#base/mcp/schema.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { Engine } from '#engine/index.ts';
+import { APP_REQUESTS_SCHEMA, APP_REQUESTS_TOOL } from '#neighbours/apps.ts';
+import { announceTaskNews } from '#neighbours/ceo.ts';
+import { asText } from '#services/text.ts';
+import { insteadResult } from '../card-waits.ts';
+import type { RunContext } from '../state.ts';
+import type { Verdict } from '../types.ts';
+
+/** The answer of a call whose run was stopped. */
+export const ABORTED = 'Abgebrochen.';
+
+const PAUSE =
+  'PAUSE: Der Nutzer hat noch nicht entschieden. Beende deinen Lauf jetzt mit einem kurzen Satz — du wirst automatisch fortgesetzt, sobald er entschieden hat.';
+const NO_ANSWER = 'Keine Antwort.';
+const SCROLL_NOTE =
+  ' (Für den Ausschnitt ist die Seite womöglich gescrollt — sieh sie dir vor dem nächsten Klick neu an.)';
+
+export function askQuestionTool(engine: Engine, run: RunContext): McpToolDef {
+  return {
+    name: 'ask_question',
+    description:
+      'Stellt dem Nutzer eine Rückfrage, wenn eine echte Lücke besteht. Wartet auf die Antwort. Geht es um etwas, das du gerade im Browser deines eigenen Computers siehst (zwei Konten, ein unklares Feld), zeig es mit `screen` — dann sieht der Nutzer, was du siehst.',
+    inputSchema: schema(
+      {
+        question: { type: 'string' },
+        options: {
+          type: 'array',
+          items: { type: 'string' },
+          maxItems: 4,
+          description: '2–4 Antwortoptionen',
+        },
+        freeText: { type: 'boolean', description: 'Darf der Nutzer frei antworten? Standard: ja' },
+        screen: {
+          type: 'object',
+          description:
+            'Nur für deinen eigenen Computer (nicht den Rechner des Nutzers): Bildschirmfoto zur Frage. `text` = ein Text, der genau an der Stelle steht (z. B. „Geschäftskonto“) — Norvd rahmt sie im Browser und zeigt die Umgebung. Leer {} = ganzer Bildschirm.',
+          properties: {
+            text: text(
+              'Text an der Stelle, wörtlich wie auf der Seite — einer, der nur dort steht. Geht es um mehrere Stellen nebeneinander, die Überschrift darüber; sonst {}.',
+            ),
+          },
+        },
+      },
+      ['question'],
+    ),
+    handler: (args, { signal }) => askQuestion(engine, run, args, signal),
+  };
+}
+
+export function requestAppTool(engine: Engine, run: RunContext): McpToolDef {
+  return {
+    name: APP_REQUESTS_TOOL,
+    description:
+      'Brauchst du einen externen Dienst (Linear, Notion, GitHub, Google Kalender …), den du nicht hast oder nur lesend hast? Frag ihn hier an — der Nutzer verbindet bzw. schaltet ihn mit einem Klick frei. Wartet darauf. Frag nie nach Tokens oder Passwörtern.',
+    inputSchema: APP_REQUESTS_SCHEMA,
+    handler: (args, { signal }) => requestApp(engine, run, args, signal),
+  };
+}
+
+async function askQuestion(
+  engine: Engine,
+  run: RunContext,
+  args: Record<string, unknown>,
+  signal: AbortSignal,
+): Promise<string> {
+  const { store, tasks } = engine;
+  const { taskId, agentId } = run;
+  const screenId = isRecord(args.screen) ? await tasks.screenFor(run, args.screen).catch(() => null) : null;
+  if (signal.aborted) return ABORTED;
+
+  const options = Array.isArray(args.options) ? args.options.slice(0, 4).map(asText) : [];
+  const card: CardOf<'question'> = {
+    type: 'question',
+    taskId,
+    question: cut(asText(args.question), 500),
+    options: options.filter((option) => option.trim()),
+    // A card without buttons can be answered only through its text field.
+    freeText: args.freeText !== false || !options.some((option) => option.trim()),
+    status: 'open',
+    ...(screenId && { screenId }),
+  };
+  const { chatId } = tasks.mustTask(taskId);
+  const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
+  engine.emitMessage(message, true);
+  announceTaskNews(engine, taskId, 'question', message.id);
+
+  const verdict = await waitForPerson(engine, run, message.id, 'wartet auf deine Antwort', signal);
+  if (typeof verdict === 'string') return verdict;
+  return questionAnswer(verdict) + (screenId ? SCROLL_NOTE : '');
+}
+
+function questionAnswer(verdict: Verdict): string {
+  if (verdict.kind === 'approved' || verdict.kind === 'rejected') return NO_ANSWER;
+  if (verdict.kind === 'instead' && verdict.elsewhere) return insteadResult(verdict);
+  return `Der Nutzer antwortet: ${verdict.text}`;
+}
+
+async function requestApp(
+  engine: Engine,
+  run: RunContext,
+  args: Record<string, unknown>,
+  signal: AbortSignal,
+): Promise<string> {
+  const { store, tasks, requests } = engine;
+  const { taskId, external } = run;
+  const agent = store.agent(run.agentId);
+  if (!agent) throw new Error('Agent nicht gefunden');
+  const { chatId } = tasks.mustTask(taskId);
+  const { card, message, name } = requests.requests(agent, { chatId, taskId, external }, args);
+  if (!card) return message;
+
+  const reason = cut(asText(args.reason), 160);
+  tasks.step(run, APP_REQUESTS_TOOL, 'internal', `Fragt nach ${name}${reason && `: ${reason}`}`, 'waiting');
+  const verdict = await waitForPerson(engine, run, card.id, `wartet auf dich: ${name} verbinden`, signal);
+  if (typeof verdict === 'string') return verdict;
+  switch (verdict.kind) {
+    case 'answer':
+      run.restart = verdict.text;
+      return `${verdict.text} Neue Werkzeuge bekommst du erst im nächsten Lauf: Beende diesen Lauf JETZT mit einem kurzen Satz (kein \`report_result\`) — Norvd setzt dich sofort mit ${name} fort.`;
+    case 'rejected':
+      return verdict.rationale ?? NO_ANSWER;
+    case 'instead':
+      return `${insteadResult(verdict)} ${name} bekommst du nicht.`;
+    case 'approved':
+      return NO_ANSWER;
+  }
+}
+
+/** Lets the task wait for a card. Returns the person's verdict, or the tool's answer if the wait ended without one. */
+async function waitForPerson(
+  engine: Pick<Engine, 'tasks' | 'updateAgentStatus'>,
+  run: RunContext,
+  messageId: string,
+  step: string,
+  signal: AbortSignal,
+): Promise<Verdict | string> {
+  const { tasks } = engine;
+  tasks.setStatus(run.taskId, 'waiting', { step });
+  engine.updateAgentStatus(run.agentId);
+  const outcome = await tasks.humanWait(run, messageId, signal);
+  if (outcome.kind === 'aborted') return ABORTED;
+  if (outcome.kind === 'timeout') {
+    run.paused = true;
+    return PAUSE;
+  }
+  return tasks.canContinue(run) ? outcome : 'Auftrag wurde abgebrochen.';
+}

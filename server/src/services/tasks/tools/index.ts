@@ -1,0 +1,176 @@
+/**
+ * The daemon's own tools in a task's run. This file selects and orders them, and the files beside it implement them.
+ *
+ * The order of the tools and of the pre-approved names is fixed, because a change would invalidate the prompt cache of
+ * a resumed session. `guarded` makes a tool obey `PAUSE` and deliver the person's supplements with its result.
+ */
+
+import { isOwner } from '@norv/shared/people';
+import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
+import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
+import type { Engine } from '#engine/index.ts';
+import { kitTool } from '#neighbours/artifacts.ts';
+import { approvalTool } from '#services/approval/approval-tool.ts';
+import { SETTING_TOOLS } from '#services/settings/tools.ts';
+import type { WorkRun } from '../run/record.ts';
+import type { RunContext } from '../state.ts';
+import { askQuestionTool, requestAppTool } from './ask.ts';
+import { officeTools } from './office.ts';
+import { PDF_TEXT } from './office-texts.ts';
+import { reportStepTool, setPlanTool } from './progress.ts';
+import { publicLinkTool } from './public-link.ts';
+import { reportResultTool } from './result.ts';
+
+/** A group of tools that a run gets as a whole or not at all. */
+interface ToolGroup {
+  /** Missing: every run gets the group. */
+  offered?(engine: Engine, run: WorkRun): boolean;
+  build(engine: Engine, run: WorkRun): McpToolDef[];
+}
+
+const TOOL_GROUPS: readonly ToolGroup[] = [
+  {
+    build: (engine, { context }) =>
+      [setPlanTool, reportStepTool, reportResultTool, askQuestionTool, requestAppTool].map((tool) =>
+        tool(engine, context),
+      ),
+  },
+  {
+    offered: (_engine, { location }) => location.browser,
+    build: ({ tasks }, { context }) => tasks.computerTools(context),
+  },
+  {
+    offered: (_engine, { externalHarness }) => !externalHarness,
+    build: ({ tasks }, { context }) => [
+      approvalTool((tool, input, signal) => tasks.check(context, tool, input, signal)),
+    ],
+  },
+  { build: artifactTool },
+  { build: kitTool },
+  {
+    build: ({ live }, { agentId, chatId, external }) => [
+      ...live.tool(agentId, chatId),
+      ...live.teamTool(agentId, chatId, external),
+      ...live.askTool(agentId, chatId, external),
+    ],
+  },
+  { build: showTool },
+  {
+    build: (engine, { context, agent, project }) =>
+      officeTools(engine, context, agent.name, project).filter(
+        ({ name }) => name !== PDF_TEXT.name || context.execution,
+      ),
+  },
+  {
+    build: ({ settings }, { agentId, chatId, taskId, external }) =>
+      settings.tools(agentId, { chatId, taskId, external }),
+  },
+  {
+    build: ({ projects }, { project, external, agent }) =>
+      project && !external ? projects.noteTool(project.project.id, agent) : [],
+  },
+  {
+    // The storage belongs to the owner, and everybody in the chat sees the link.
+    offered: ({ store }, { external, chatId, taskId }) =>
+      !external && !store.sharedRound(chatId) && isOwner(store.taskOwner(taskId)),
+    build: (engine, { context, chatId }) => publicLinkTool(engine, context, chatId),
+  },
+  {
+    offered: (_engine, { agent }) => !agent.incognito,
+    build: ({ memory, store }, { agent, chatId, task }) =>
+      memory.tool(agent, { chat: store.chat(chatId), projectId: task.projectId }),
+  },
+];
+
+/** The tools that the harness runs without asking the approval tool. Those with an effect ask by themselves. */
+const PRE_APPROVED = [
+  'set_plan',
+  'report_step',
+  'report_result',
+  'ask_question',
+  'request_app',
+  'artifact',
+  'artifact_kit',
+  'artifact_data',
+  'artifact_team',
+  'artifact_ask',
+  'show',
+  'create_document',
+  'create_spreadsheet',
+  'create_presentation',
+  'create_pdf',
+  ...SETTING_TOOLS,
+  'project_note',
+  'public_link',
+  'announce',
+  'request_takeover',
+  'login',
+  'recall',
+];
+
+/** Those of them that are named only in runs that have them. */
+const OPTIONAL = ['create_pdf', 'project_note', 'public_link', 'announce', 'request_takeover', 'login'];
+
+export function runTools(engine: Engine, run: WorkRun): McpToolDef[] {
+  return TOOL_GROUPS.flatMap(({ offered, build }) =>
+    !offered || offered(engine, run) ? build(engine, run) : [],
+  );
+}
+
+export function preApproved(tools: readonly McpToolDef[]): string[] {
+  return PRE_APPROVED.filter((name) => !OPTIONAL.includes(name) || tools.some((tool) => tool.name === name));
+}
+
+/** The approval tool stays as it is: it answers in the harness's format, and the check does both jobs itself. */
+export function guarded({ tasks }: Pick<Engine, 'tasks'>, run: RunContext, tool: McpToolDef): McpToolDef {
+  if (tool.name === APPROVAL_TOOL) return tool;
+  return {
+    ...tool,
+    handler: async (args, meta) => {
+      if (run.paused) return tasks.afterPause(run);
+      const result = await tool.handler(args, meta);
+      // The result of an aborted call reaches nobody, so the supplements stay for the next run.
+      const note = run.paused || meta.signal.aborted ? null : tasks.takeSupplements(run, meta.signal);
+      return note ? withNote(result, note) : result;
+    },
+  };
+}
+
+function withNote(result: string | McpResult, note: string): string | McpResult {
+  if (typeof result === 'string') return `${result}\n\n${note}`;
+  return { ...result, content: [...result.content, { type: 'text', text: note }] };
+}
+
+function artifactTool({ artifacts, tasks }: Engine, run: WorkRun): McpToolDef[] {
+  const { agentId, chatId, taskId, runId, external, context } = run;
+  return artifacts.tool(agentId, {
+    chatId,
+    taskId,
+    external,
+    folder: context.workDir,
+    runKey: () => runId,
+    onSuccess: ({ title, version }) => {
+      const text = version > 1 ? `Überarbeitet: ${title} (v${version})` : `Erstellt: ${title}`;
+      tasks.step(context, 'artifact', 'internal', text, 'auto');
+    },
+  });
+}
+
+function showTool({ media }: Engine, run: WorkRun): McpToolDef[] {
+  const { agentId, chatId, taskId, external, context } = run;
+  const { workDir, runDir } = context;
+  return media.tool(agentId, {
+    chatId,
+    taskId,
+    folder: workDir,
+    runDir,
+    roots: extraFolders(run),
+    ...(external && { workRoot: runDir }),
+  });
+}
+
+/** The project folder, if the run may use it besides its run folder. */
+export function extraFolders({ external, context, project }: WorkRun): string[] {
+  if (external) return context.readOnly;
+  return project ? [project.folder] : [];
+}

@@ -1,0 +1,227 @@
+/**
+ * The tools that make Word, Excel, PowerPoint and PDF files, in task runs and in chats. They check the input, hand it to
+ * a writer outside this process, and store the file. Every refusal is an answer that begins with "Fehler: ".
+ */
+
+import { join } from 'node:path';
+import { sizeText } from '@norv/shared/format';
+import { unescapeNewlines } from '@norv/shared/text';
+import type { ToolText } from '#base/mcp/schema.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import { ATTACHMENT_MAX } from '#base/stored-file.ts';
+import type { Engine } from '#engine/index.ts';
+import { OUTPUTS_DIR } from '#neighbours/media.ts';
+import { type OfficeJob, PDF_HTML_MAX } from '#neighbours/office.ts';
+import type { ProjectContext } from '#neighbours/projects.ts';
+import { isOutsideKey } from '#services/computers/keys.ts';
+import { safeName } from '#services/files/attachments/names.ts';
+import { mimeFromName } from '#services/files/media/types.ts';
+import { DOCUMENT_MARKDOWN_MAX } from '#services/office/docx/limits.ts';
+import { PRESENTATION_LIMITS } from '#services/office/pptx/limits.ts';
+import { SPREADSHEET_LIMITS } from '#services/office/xlsx/limits.ts';
+import { asText } from '#services/text.ts';
+import type { OfficeRun } from '../types.ts';
+import { DOCUMENT_TEXT, PDF_TEXT, PRESENTATION_TEXT, SPREADSHEET_TEXT } from './office-texts.ts';
+
+/** One call of an office tool. The fields of `run` may be getters, so they are never copied. */
+interface OfficeCall {
+  engine: Pick<Engine, 'tasks' | 'office' | 'config'>;
+  run: OfficeRun;
+  author: string;
+  project: ProjectContext | null;
+  kind: FileKind;
+  args: Record<string, unknown>;
+  signal: AbortSignal;
+}
+
+interface FileKind {
+  tool: ToolText;
+  /** The file's name in the timeline. */
+  label: string;
+  extension: string;
+  /** The extensions that are removed from a given name. */
+  family: RegExp;
+  create(call: OfficeCall): Promise<string>;
+}
+
+const KINDS: readonly FileKind[] = [
+  {
+    tool: DOCUMENT_TEXT,
+    label: 'Word-Datei',
+    extension: '.docx',
+    family: /\.(docx?|md)$/i,
+    create: createDocument,
+  },
+  {
+    tool: SPREADSHEET_TEXT,
+    label: 'Excel-Datei',
+    extension: '.xlsx',
+    family: /\.(xlsx?|csv)$/i,
+    create: createSpreadsheet,
+  },
+  {
+    tool: PRESENTATION_TEXT,
+    label: 'PowerPoint-Datei',
+    extension: '.pptx',
+    family: /\.(pptx?|key)$/i,
+    create: createPresentation,
+  },
+  { tool: PDF_TEXT, label: 'PDF', extension: '.pdf', family: /\.(pdf|html?)$/i, create: createPdf },
+];
+
+/** Ends a call with a sentence for the agent. */
+class Refusal extends Error {}
+
+/** The tools for documents, spreadsheets, presentations and PDFs, in this order. */
+export function officeTools(
+  engine: OfficeCall['engine'],
+  run: OfficeRun,
+  author: string,
+  project: ProjectContext | null,
+): McpToolDef[] {
+  return KINDS.map((kind) => ({
+    ...kind.tool,
+    handler: async (args, { signal }) => {
+      try {
+        return await kind.create({ engine, run, author, project, kind, args, signal });
+      } catch (error) {
+        if (error instanceof Refusal) return `Fehler: ${error.message}`;
+        throw error;
+      }
+    },
+  }));
+}
+
+async function createDocument(call: OfficeCall): Promise<string> {
+  const markdown = unescapeNewlines(asText(call.args.markdown));
+  if (!markdown.trim()) throw new Refusal('markdown ist leer.');
+  if (Buffer.byteLength(markdown) > DOCUMENT_MARKDOWN_MAX) {
+    throw new Refusal(
+      `Das Markdown ist zu groß (max. ${sizeText(DOCUMENT_MARKDOWN_MAX)}) — teil das Dokument auf.`,
+    );
+  }
+  return runJob(call, fileName(call), { kind: 'docx', markdown, ...properties(call) });
+}
+
+async function createSpreadsheet(call: OfficeCall): Promise<string> {
+  const file = fileName(call);
+  const sheets = jsonInput(call.args.sheets, {
+    missing: 'sheets fehlt — mindestens ein Blatt mit rows angeben.',
+    subject: 'Die Tabelle',
+    maxBytes: SPREADSHEET_LIMITS.input,
+  });
+  return runJob(call, file, { kind: 'xlsx', sheets, maxBytes: ATTACHMENT_MAX, ...properties(call) });
+}
+
+async function createPresentation(call: OfficeCall): Promise<string> {
+  const file = fileName(call);
+  const slides = jsonInput(call.args.slides, {
+    missing: 'slides fehlt — mindestens eine Folie mit title angeben.',
+    subject: 'Die Präsentation',
+    maxBytes: PRESENTATION_LIMITS.input,
+  });
+  return runJob(call, file, { kind: 'pptx', slides, maxBytes: ATTACHMENT_MAX, ...properties(call) });
+}
+
+async function createPdf(call: OfficeCall): Promise<string> {
+  const { engine, run, args, signal } = call;
+  const html = unescapeNewlines(asText(args.html));
+  if (!html.trim()) throw new Refusal('html ist leer.');
+  if (Buffer.byteLength(html) > PDF_HTML_MAX) {
+    throw new Refusal(
+      `Das HTML ist zu groß (max. ${sizeText(PDF_HTML_MAX)}) — Bilder als Datei einbinden statt als data:-URL.`,
+    );
+  }
+  const name = baseName(call);
+  const { execution } = run;
+  if (!execution) throw new Refusal('PDFs gehen nur, wenn du in deinem Computer arbeitest.');
+  const file = fileName(call, name);
+
+  const rendered = await engine.office.renderPdf(execution, html, run.workDir, pdfRoots(call), signal);
+  if (!rendered.ok) throw new Refusal(`PDF nicht erstellt — ${rendered.error}`);
+  const answer = deliver(call, file, rendered.pdf);
+  if (rendered.warnings.length === 0) return answer;
+  const warnings = rendered.warnings.map((warning) => `- ${warning}`);
+  return [answer, 'Hinweise beim Rendern (z. B. Bild nicht geladen):', ...warnings].join('\n');
+}
+
+/** The folders from which the renderer may load files. */
+function pdfRoots({ engine, run, project }: OfficeCall): string[] {
+  const readable = isOutsideKey(run.computerKey)
+    ? run.readOnly
+    : [engine.config.keyReadRoot(run.computerKey), ...(project ? [project.folder] : [])];
+  return [...new Set([run.workDir, run.runDir, ...readable])];
+}
+
+function baseName({ args, kind }: OfficeCall): string {
+  const name = asText(args.name).normalize('NFC').trim().replace(kind.family, '').trim();
+  if (!name) throw new Refusal('name fehlt.');
+  return name;
+}
+
+function fileName(call: OfficeCall, name = baseName(call)): string {
+  const { extension } = call.kind;
+  const wanted = name + extension;
+  const file = safeName(wanted, mimeFromName(wanted));
+  // Names with "~$" are lock files of office programs, which never become a card.
+  if (!file.toLowerCase().endsWith(extension) || file.startsWith('~$')) {
+    throw new Refusal('name ist kein gültiger Dateiname.');
+  }
+  return file;
+}
+
+function properties(call: OfficeCall): { title: string; author: string } {
+  return { title: asText(call.args.title).trim() || baseName(call), author: call.author };
+}
+
+function jsonInput(
+  value: unknown,
+  { missing, subject, maxBytes }: { missing: string; subject: string; maxBytes: number },
+): string {
+  if (value === undefined || value === null) throw new Refusal(missing);
+  const json = typeof value === 'string' ? value : JSON.stringify(value);
+  const bytes = Buffer.byteLength(json);
+  if (bytes <= maxBytes) return json;
+  throw new Refusal(
+    `${subject} ist zu groß (${sizeText(bytes)}, max. ${sizeText(maxBytes)}) — teil sie auf mehrere Dateien auf.`,
+  );
+}
+
+async function runJob(call: OfficeCall, file: string, job: OfficeJob): Promise<string> {
+  const { engine, run, signal } = call;
+  const made = await engine.office.runOffice(job, { signal, owner: run.runId, agent: run.agentId });
+  if (!made.ok) throw new Refusal(made.error);
+  return deliver(call, file, made.data);
+}
+
+/** Stores the file and returns the answer. A chat shows the file at once, a task after its run. */
+function deliver(call: OfficeCall, file: string, data: Uint8Array): string {
+  const { engine, run, kind } = call;
+  const { chat, runId, taskId } = run;
+  const addition = chat ? chat.save(file, data, kind.tool.name) : writeOutput(call, file, data);
+  if (addition === null) throw new Refusal(`${file} konnte nicht in outputs/ gespeichert werden.`);
+  if (chat) return chat.done(file, addition);
+  if (taskId) {
+    engine.tasks.step(
+      { runId, taskId },
+      kind.tool.name,
+      'internal',
+      `${kind.label} erstellt: ${file}`,
+      'auto',
+    );
+  }
+  return `Gespeichert als outputs/${file}${addition}. Der Nutzer sieht sie nach dem Lauf als Karte mit Vorschau — nicht zusätzlich mit show zeigen.`;
+}
+
+/** Returns what the answer says about the copy in the project, or null if the file was not stored. */
+function writeOutput(
+  { engine, run, project, kind }: OfficeCall,
+  file: string,
+  data: Uint8Array,
+): string | null {
+  const writeTo = (folder: string) => engine.tasks.writeIn(run.agentId, folder, file, data, kind.tool.name);
+  if (!writeTo(join(run.runDir, OUTPUTS_DIR))) return null;
+  // An external task only reads its project, and a person's own folder gets no files that they did not ask for.
+  const keepsCopy = project && project.project.location !== 'external' && !isOutsideKey(run.computerKey);
+  return keepsCopy && writeTo(join(project.folder, 'results')) ? ` und unter results/${file}` : '';
+}

@@ -1,0 +1,38 @@
+/** The task's side of the tool `public_link`. */
+
+import { isOwner } from '@norv/shared/people';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { Engine } from '#engine/index.ts';
+import { PUBLIC_LINK_CHECK } from '#neighbours/public-links.ts';
+import type { RunContext } from '../state.ts';
+
+export function publicLinkTool(
+  { store, tasks, publicLinks }: Pick<Engine, 'store' | 'tasks' | 'publicLinks'>,
+  run: RunContext,
+  chatId: string,
+): McpToolDef[] {
+  const { agentId, taskId, runDir } = run;
+  return publicLinks.tool({
+    agentId,
+    taskId,
+    runDir,
+    // People may join the round while the run works.
+    denied: () => {
+      if (store.sharedRound(chatId))
+        return 'Öffentliche Links gibt es nicht in Runden mit weiteren Menschen.';
+      return isOwner(store.taskOwner(taskId))
+        ? null
+        : 'Öffentliche Links gibt es nur in Aufträgen des Besitzers.';
+    },
+    check: async (input, classification, signal) => {
+      // An earlier approval never counts, because the file may have changed since.
+      const preset = { classification, rule: 'default', fresh: true } as const;
+      const answer = await tasks.check(run, PUBLIC_LINK_CHECK, input, signal, preset);
+      return answer.behavior === 'allow'
+        ? { allowed: true, input: answer.updatedInput ?? input, approved: answer.approved === true }
+        : { allowed: false, message: answer.message };
+    },
+    step: (text, input, approved) =>
+      tasks.step(run, PUBLIC_LINK_CHECK, 'publish', text, approved ? 'approved' : 'auto', input),
+  });
+}

@@ -1,0 +1,140 @@
+/** The tool with which an agent delivers a task's result. */
+
+import { fields } from '@norv/shared/json';
+import type { CardOf } from '@norv/shared/records/cards';
+import { cut, unescapeNewlines } from '@norv/shared/text';
+import { schema, text } from '#base/mcp/schema.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { Engine } from '#engine/index.ts';
+import type { ResultCheck } from '#neighbours/learning.ts';
+import { asText } from '#services/text.ts';
+import { resultPath } from '../files.ts';
+import type { RunContext } from '../state.ts';
+import { ABORTED } from './ask.ts';
+
+/** A run with more tool calls is long enough for the check before delivery. */
+const SHORT_TASK_STEPS = 6;
+
+/** The most files, and the most links, of one result. Each file is opened on the event loop. */
+const LIST_MAX = 200;
+
+export function reportResultTool(engine: Engine, run: RunContext): McpToolDef {
+  return {
+    name: 'report_result',
+    description:
+      'Liefert das fertige Ergebnis des Auftrags an den Nutzer (Markdown). Genau einmal, am Ende. Dateien relativ zu deinem Arbeitsordner.',
+    inputSchema: schema(
+      {
+        title: { type: 'string' },
+        content: text('Markdown: Ergebnis, Tabellen, Quellen.'),
+        files: {
+          type: 'array',
+          items: { type: 'string' },
+          description: 'Erstellte Dateien (Pfad relativ zum Arbeitsordner).',
+        },
+        links: {
+          type: 'array',
+          items: schema({ title: { type: 'string' }, url: { type: 'string' } }, ['url']),
+        },
+      },
+      ['title', 'content'],
+    ),
+    handler: (args, { signal }) => reportResult(engine, run, args, signal),
+  };
+}
+
+async function reportResult(
+  engine: Engine,
+  run: RunContext,
+  args: Record<string, unknown>,
+  signal: AbortSignal,
+): Promise<string> {
+  const { tasks, learning } = engine;
+  const task = tasks.mustTask(run.taskId);
+  const noteBefore = tasks.takeSupplements(run, signal);
+  if (noteBefore) return resultHeldBack(engine, run, noteBefore);
+
+  const title = asText(args.title).trim() || task.title;
+  const content = unescapeNewlines(asText(args.content));
+  const names = listOf(args.files).map(asText);
+  const short =
+    !run.planned && task.plan.length === 0 && (run.toolSteps ?? 0) <= SHORT_TASK_STEPS && names.length === 0;
+  const check = await learning.beforeResult(task, { title, content, files: names }, { short });
+  const checkText = check && checkStep(check);
+  if (checkText) tasks.step(run, 'check', 'internal', checkText, 'auto');
+  if (check?.outcome === 'returned') {
+    run.checkReturned = check.message;
+    return check.message;
+  }
+  // An aborted call takes no supplements, so it would deliver a result that ignores them.
+  if (signal.aborted) return ABORTED;
+
+  // Nothing may be awaited from here on: a supplement that arrived in between would never reach the agent.
+  const note = tasks.takeSupplements(run, signal);
+  if (note) return resultHeldBack(engine, run, note);
+  const paths = new Set(names.flatMap((name) => resultPath(engine, run, name) ?? []));
+  deliver(engine, run, task.chatId, {
+    type: 'result',
+    taskId: run.taskId,
+    title: cut(title, 160),
+    content,
+    files: [...paths].map((path) => ({ name: path, path })),
+    links: linksOf(args.links),
+    status: 'new',
+  });
+  return 'Ergebnis an den Nutzer übergeben. Schließ jetzt mit einem Satz ab.';
+}
+
+function resultHeldBack({ tasks }: Pick<Engine, 'tasks'>, run: RunContext, note: string): string {
+  const text = 'Ergebnis zurückgehalten — der Nutzer hat den Auftrag ergänzt';
+  tasks.step(run, 'supplement', 'internal', text, 'auto');
+  run.supplementReturned = `Noch nicht abgegeben. ${note}\nPass das Ergebnis daran an und ruf report_result danach noch einmal auf.`;
+  return run.supplementReturned;
+}
+
+function checkStep(check: ResultCheck): string | null {
+  switch (check.outcome) {
+    case 'returned':
+      return `Vor der Abgabe ist aufgefallen: ${check.note}`;
+    case 'passed':
+      return 'Vor der Abgabe geprüft — passt.';
+    case 'revised':
+      return 'Nachgebessert und abgegeben.';
+    case 'skipped':
+      return null;
+  }
+}
+
+function deliver(engine: Engine, run: RunContext, chatId: string, card: CardOf<'result'>): void {
+  const { store, tasks, media, artifacts } = engine;
+  const { agentId, taskId, workDir } = run;
+  const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
+  run.result = true;
+  try {
+    const anchor = tasks.mountRoot(agentId, workDir);
+    if (anchor && card.files.length > 0) {
+      const where = { chatId, taskId, agentId };
+      const artifactSource = artifacts.resultSource(taskId, card.files);
+      media.toMessage(
+        where,
+        message.id,
+        media.resultFiles(where, workDir, anchor, card.files, artifactSource),
+      );
+    }
+  } catch (error) {
+    console.warn('[norvd] Ergebnis-Dateien', error);
+  }
+  engine.emitMessage(store.message(message.id) ?? message, true);
+  tasks.step(run, 'result', 'internal', `Ergebnis geliefert: ${card.title}`, 'auto');
+}
+
+function linksOf(value: unknown): CardOf<'result'>['links'] {
+  return listOf(value).flatMap((item) => {
+    const url = asText(fields(item).url);
+    return url ? [{ title: asText(fields(item).title) || url, url }] : [];
+  });
+}
+
+function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value.slice(0, LIST_MAX) : [];
+}

@@ -17,6 +17,7 @@ import { noMedia } from '#neighbours/media.ts';
 import { initMemorySplit, noMemory } from '#neighbours/memory.ts';
 import { noMissions } from '#neighbours/missions.ts';
 import { clearStaging, SYNC_DIR } from '#neighbours/nodes.ts';
+import { noOffice } from '#neighbours/office.ts';
 import { noPreviews } from '#neighbours/previews.ts';
 import { noProjectProposals, noProjects } from '#neighbours/projects.ts';
 import { noPublicLinks } from '#neighbours/public-links.ts';
@@ -124,6 +125,7 @@ export function compose(engine: Engine): void {
   writable.publicLinks = noPublicLinks();
   store.ownSignature = (signature) => engine.publicLinks.issued(signature);
   writable.previews = noPreviews();
+  writable.office = noOffice();
   writable.departments = new Departments(engine);
   writable.config = new Configuration(engine);
 

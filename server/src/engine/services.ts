@@ -16,6 +16,7 @@ import type { LocalDevice } from '#neighbours/local-device.ts';
 import type { Media } from '#neighbours/media.ts';
 import type { Memory } from '#neighbours/memory.ts';
 import type { Missions } from '#neighbours/missions.ts';
+import type { Office } from '#neighbours/office.ts';
 import type { Previews } from '#neighbours/previews.ts';
 import type { ProjectProposals, Projects } from '#neighbours/projects.ts';
 import type { PublicLinks } from '#neighbours/public-links.ts';
@@ -167,6 +168,7 @@ export class Services {
   declare readonly media: Media;
   declare readonly publicLinks: PublicLinks;
   declare readonly previews: Previews;
+  declare readonly office: Office;
   declare readonly departments: Departments;
   declare readonly config: Configuration;
   declare readonly voices: Voices;

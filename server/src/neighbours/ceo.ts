@@ -1,65 +1,10 @@
-import type { Agent, Harness } from '@norv/shared/records/agent';
+import type { Agent } from '@norv/shared/records/agent';
 import type { SettingCard } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { CeoRunContext } from '#services/ceo/index.ts';
 import { missing } from './missing.ts';
-
-/** Most tasks that the CEO hands out in one conversation at a time. */
-export const CEO_MAX_DELEGATIONS = 3;
-
-/** The harness's own tools in a CEO turn without chat tools. */
-export const CEO_BUILTIN = ['WebSearch', 'WebFetch'];
-
-/** All tools of the CEO. */
-export const CEO_TOOLS = [
-  'delegate',
-  'start_round',
-  'norv_status',
-  'propose_agents',
-  'change_agent',
-  'set_department_lead',
-  'skills',
-  'propose_skills',
-  'change_skills',
-  'remember_name',
-  'propose_plan',
-  'projects',
-  'change_project',
-  'move_task',
-  'merge_projects',
-  'read_chat',
-  'norv_help',
-];
-
-/** One turn of the CEO in its own conversation. */
-export interface CeoRunContext {
-  /** Nobody asked for the run: the CEO reads and lays cards, and nothing more. */
-  wake: boolean;
-  /** Woken by a time routine that a person set up, which counts as asked. */
-  routine?: boolean;
-  /**
-   * Only in a call, asked at every tool call: whether the turn comes from the daemon. Throws when the call
-   * belongs to no turn, and the tool has to let that through.
-   */
-  wakeNow?: () => boolean;
-  call?: boolean;
-  /** Started from outside. */
-  external: boolean;
-  /** The person's message that started the turn. */
-  fromMessage: string | null;
-  /** The agents that had this request before, in a hand-off chain. */
-  chain: string[];
-  /** The run's counter of promises. */
-  run?: { commitments: number };
-  /** The conversation itself. */
-  source?: Chat;
-}
-
-/** Whether the turn running now was asked for by nobody. */
-export function unaskedNow(context: Pick<CeoRunContext, 'wake' | 'wakeNow'>): boolean {
-  return context.wake || (context.wakeNow?.() ?? false);
-}
 
 /**
  * Makes sure that the CEO exists and answers in the main chat. Null as long as there can't be one: then the
@@ -72,16 +17,6 @@ export function ensureCeo(_engine: object): Agent | null {
 /** The CEO's tools for one run in its conversation. */
 export function ceoTools(_engine: object, _ceo: Agent, _chat: Chat, _context: CeoRunContext): McpToolDef[] {
   return [];
-}
-
-/** What the CEO's system prompt adds to that of every agent. `tools` is there when the turn has chat tools. */
-export function ceoSystemAddon(
-  _engine: object,
-  _principal: string,
-  _harness: Harness,
-  _tools: object | null,
-): string {
-  return '';
 }
 
 /** Tells a person in the CEO's conversation that a task the CEO delegated waits on a card. Never throws. */

@@ -4,6 +4,7 @@ import type { ProjectContext } from '#neighbours/projects.ts';
 import {
   agentSystem,
   type ChatToolsInfo,
+  ceoSystemAddon,
   conciergeSystem,
   type PromptContext,
   type TaskRunInfo,
@@ -144,6 +145,16 @@ const PROMPTS: Record<string, () => string> = {
       { browser: false },
       CONTEXT,
       OUTSIDE_RUN,
+    ),
+  'ceo-add-on': () =>
+    ceoSystemAddon(
+      [
+        { id: 'dep_finance', name: 'Finanzen', parentId: 'dep_office', leadId: TOM.id },
+        { id: 'dep_office', name: 'Büro', parentId: null },
+      ],
+      [MIA, TOM],
+      'claude',
+      TOOLS,
     ),
   reception: () =>
     conciergeSystem(

@@ -10,6 +10,7 @@ export {
   tasksSnapshot,
   type WaitingInfo,
 } from './blocks.ts';
+export { ceoSystemAddon } from './ceo.ts';
 export { agentSystem } from './chat.ts';
 export {
   EMPTY_CONTEXT,

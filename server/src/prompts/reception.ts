@@ -1,12 +1,12 @@
 /** The reception: it speaks as Norvd itself, advises a person on the workforce, and proposes; it never acts. */
 
-import { type DepartmentRef, departmentPath, departmentTree } from '@norv/shared/departments';
+import { type DepartmentRef, departmentPath } from '@norv/shared/departments';
 import { HARNESSES } from '@norv/shared/harness';
 import { levelsForPrompt } from '@norv/shared/levels';
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
 import { EMPTY_CONTEXT, type PromptContext } from './context.ts';
-import { AGENT_DESIGN_RULES, DEPARTMENT_RULES } from './design-rules.ts';
+import { AGENT_DESIGN_RULES, DEPARTMENT_RULES, departmentsBlock } from './design-rules.ts';
 import { inertLine, inertText } from './result-block.ts';
 import { sections } from './text.ts';
 
@@ -52,7 +52,7 @@ export function conciergeSystem(
     DEPARTMENT_RULES,
     `${levelsForPrompt()}.`,
     `Modelle (je Harness; ein Agent wechselt nur innerhalb seines Harness): ${modelsText(agents)}.`,
-    `Abteilungen (id: Name):\n${departmentsText(departments)}`,
+    departmentsBlock(departments),
     `Bestehende Agenten:\n${agentsText(agents, departments)}`,
     descriptionsText(agents.filter(({ id }) => focus.includes(id))),
     knowledge(
@@ -136,14 +136,6 @@ function modelsText(agents: readonly ListedAgent[]): string {
   return [...harnesses]
     .map((id) => `${HARNESSES[id].name}: ${HARNESSES[id].models.map((model) => model.id).join(', ')}`)
     .join(' · ');
-}
-
-function departmentsText(departments: readonly DepartmentRef[]): string {
-  const entries = departmentTree(departments).flatMap(({ root, children }) => [
-    `- ${root.id}: ${root.name}`,
-    ...children.map((child) => `  - ${child.id}: ${child.name} (unter ${root.name})`),
-  ]);
-  return entries.join('\n') || '(noch keine)';
 }
 
 function knowledge(heading: string, text: string | undefined): string {

@@ -39,7 +39,10 @@ export function chatWorkText(chat: ChatToolsInfo | null): string {
   return lines(`- ${directWork(chat)}`, everythingHere(mirrored), LOGIN_HERE, newsRule(mirrored));
 }
 
-const WORK_BY_TASKS = `- Im Chat selbst hast du keine Werkzeuge. Das gilt für echte Arbeit (Recherche, Webseiten lesen oder im Browser bedienen, Dateien erstellen, Mails schreiben oder senden, alles mit Werkzeugen oder mehreren Schritten): Die startest du mit dem Werkzeug \`create_task\`. Im Auftrag hast du Werkzeuge und deinen eigenen Computer mit einem Browser, dem der Nutzer live zusehen kann; Fortschritt und Ergebnis sieht er als Karten. Sag also nie, du hättest keinen Browser, sondern leg einen Auftrag an.
+/** The CEO's prompt quotes this sentence in order to make an exception to it. */
+export const NO_TOOLS_IN_CHAT = 'Im Chat selbst hast du keine Werkzeuge';
+
+const WORK_BY_TASKS = `- ${NO_TOOLS_IN_CHAT}. Das gilt für echte Arbeit (Recherche, Webseiten lesen oder im Browser bedienen, Dateien erstellen, Mails schreiben oder senden, alles mit Werkzeugen oder mehreren Schritten): Die startest du mit dem Werkzeug \`create_task\`. Im Auftrag hast du Werkzeuge und deinen eigenen Computer mit einem Browser, dem der Nutzer live zusehen kann; Fortschritt und Ergebnis sieht er als Karten. Sag also nie, du hättest keinen Browser, sondern leg einen Auftrag an.
 - Auch Arbeit, die einen Login braucht (Portal, Konto, 2FA), wird ein Auftrag: Dort bittest du den Nutzer, kurz deinen Bildschirm zu übernehmen und sich einzuloggen. Seine Zugangsdaten brauchst du nie, und der Login bleibt in deinem Browser.
 - Hast du einen Auftrag angelegt, schreibst du nur ein bis zwei Sätze mit dem kurzen Plan. Erledige die Arbeit nicht im Chat und erfinde nichts.`;
 

@@ -20,9 +20,9 @@ import {
 import { HttpError } from '#base/http-error.ts';
 import { COMPUTER_USE_FIELDS, checkComputerUse } from '#services/config/agent-schema.ts';
 import type { AgentChange, AgentField } from '#services/config/fields.ts';
+import { readVoiceWish, wishFrom } from '#services/voice/wishes.ts';
 import type { Engine } from '../index.ts';
 import type { AgentWithChat, NewAgent } from '../types.ts';
-import { readVoiceWish, wishFrom } from './voice-wish.ts';
 
 export function createAgent(engine: Engine, values: NewAgent, userId: string = OWNER_ID): AgentWithChat {
   const { name, role, description, visibility } = values;

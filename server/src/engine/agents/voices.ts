@@ -7,8 +7,8 @@ import type { Message } from '@norv/shared/records/message';
 import type { VoiceWish } from '@norv/shared/voice';
 import { HttpError } from '#base/http-error.ts';
 import { changeCard } from '#services/announce.ts';
+import { wishFrom } from '#services/voice/wishes.ts';
 import type { Engine } from '../index.ts';
-import { wishFrom } from './voice-wish.ts';
 
 type VoicesCard = CardOf<'voices-proposal'>;
 

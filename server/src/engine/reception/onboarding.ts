@@ -20,13 +20,13 @@ import { cut, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { sentences } from '#prompts/text.ts';
 import { changeCard } from '#services/announce.ts';
+import { readDepartmentList, readProposalList } from '#services/ceo/proposals.ts';
 import { assertNotOwner } from '#services/people/profile.ts';
 import { loose } from '#services/text.ts';
+import { readVoiceWish } from '#services/voice/wishes.ts';
 import { makeAgent } from '../agents/agents.ts';
-import { readVoiceWish } from '../agents/voice-wish.ts';
 import type { Engine } from '../index.ts';
 import type { AgentWithChat } from '../types.ts';
-import { readDepartmentList, readProposalList } from './proposals.ts';
 
 const ROLE_MAX = 80;
 const REASON_MAX = 400;

@@ -3,16 +3,16 @@
 import type { AgentProposalCard, TeamProposalCard } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import { truncate } from '@norv/shared/text';
-import { loose } from '#services/text.ts';
-import type { Engine } from '../index.ts';
-import { fallbackProposal } from './onboarding.ts';
 import {
   type ConciergeAnswer,
   normalizeTeam,
   proposalCard,
   teamSummary,
   withExistingDepartment,
-} from './proposals.ts';
+} from '#services/ceo/proposals.ts';
+import { loose } from '#services/text.ts';
+import type { Engine } from '../index.ts';
+import { fallbackProposal } from './onboarding.ts';
 
 /** For what the reception was asked. */
 export interface Occasion {

@@ -17,6 +17,7 @@ import { escapeRegExp } from '@norv/shared/text';
 import { CONCIERGE_SCHEMA, conciergeSystem } from '#prompts/index.ts';
 import { sections } from '#prompts/text.ts';
 import { abortedEnd } from '#runtime/adapter.ts';
+import { parseConcierge } from '#services/ceo/proposals.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import type { HelperRunInput, HelperRunResult } from '#services/harness/order/helper-run.ts';
 import { userLabel, userName } from '#services/people/profile.ts';
@@ -27,7 +28,6 @@ import { endOnceStored } from '../turn/ending.ts';
 import { takeOut } from '../turn/turn.ts';
 import { NO_RESULT } from '../turn/turn-end.ts';
 import type { ActiveTurn, AgentWithChat, ReceptionOptions, StartingTurn } from '../types.ts';
-import { parseConcierge } from './proposals.ts';
 import { type Occasion, replyTo } from './reception-answer.ts';
 import { receptionPrompt } from './reception-prompt.ts';
 

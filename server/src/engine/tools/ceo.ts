@@ -6,12 +6,12 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { HttpError } from '#base/http-error.ts';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
-import { CEO_BUILTIN, type CeoRunContext, unaskedNow } from '#neighbours/ceo.ts';
 import type { GroupRun } from '#neighbours/rounds.ts';
+import { CEO_BUILTIN, type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';
+import { normalizeTeam, proposalCard } from '#services/ceo/proposals.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
-import { normalizeTeam, proposalCard } from '../reception/proposals.ts';
 import type { BuiltinTools, ToolAnswer } from '../types.ts';
 import { agentsIn, levelNow, namedAgent, namesOf, refused } from './hand-out.ts';
 

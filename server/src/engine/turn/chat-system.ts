@@ -2,9 +2,9 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import { ceoSystemAddon } from '#neighbours/ceo.ts';
 import type { ProjectContext } from '#neighbours/projects.ts';
 import type { GroupRun } from '#neighbours/rounds.ts';
+import { ceoSystemAddon } from '#prompts/ceo.ts';
 import { agentSystem } from '#prompts/chat.ts';
 import { sections } from '#prompts/text.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
@@ -30,6 +30,7 @@ export function chatSystem(
       tools,
     ),
     group?.system,
-    engine.ceoChat(agent, chat, group) && ceoSystemAddon(engine, principal, agent.harness, tools),
+    engine.ceoChat(agent, chat, group) &&
+      ceoSystemAddon(engine.departments.all(), engine.store.agentsFor(principal), agent.harness, tools),
   );
 }

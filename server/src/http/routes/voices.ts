@@ -1,7 +1,7 @@
 import { fields } from '@norv/shared/json';
 import { HttpError } from '#base/http-error.ts';
-import { readVoiceWish, wishFrom } from '#engine/agents/voice-wish.ts';
 import type { Engine } from '#engine/index.ts';
+import { readVoiceWish, wishFrom } from '#services/voice/wishes.ts';
 import { ownerOnly } from '../access.ts';
 import { field, number, picked, SHORTENED, text, textList } from '../body.ts';
 import type { Route } from '../router.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { languageCode, readVoiceWish, wishFrom } from './voice-wish.ts';
+import { languageCode, readVoiceWish, wishFrom } from './wishes.ts';
 
 test.each([
   [7, null],

@@ -10,7 +10,7 @@ import type { Department } from '@norv/shared/records/project';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { loose } from '#services/text.ts';
-import { readVoiceWish } from '../agents/voice-wish.ts';
+import { readVoiceWish } from '#services/voice/wishes.ts';
 
 /** Most agents in one proposal. */
 export const MAX_TEAM = 12;

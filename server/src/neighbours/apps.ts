@@ -36,6 +36,15 @@ export interface Apps {
   /** Null when the agent may not use the tool. */
   classification(agentId: string, tool: string, input: unknown, principal: string): Classification | null;
 
+  /** The files that an input names in its URL fields. Null when the agent may not use the tool. */
+  plannedFiles(
+    agentId: string,
+    tool: string,
+    input: unknown,
+    principal: string,
+    urlFile: GatewayContext['urlFile'],
+  ): { files: PlannedFile[] } | { error: string } | null;
+
   catalog(userId?: string): CatalogApp[];
   connections(userId?: string): Connection[];
   connectionFor(connectionId: string, userId: string): Connection;
@@ -230,6 +239,7 @@ export const noApps = (): Apps => ({
   agentAppsText: () => null,
   gatewayTools: () => [],
   classification: () => null,
+  plannedFiles: () => null,
 
   catalog: () => [],
   connections: () => [],

@@ -193,3 +193,24 @@ export function helperOutdated(capabilities: DeviceCapabilities | null | undefin
 export function helperOutdatedText(device: string): string {
   return `Der Helfer auf ${device} ist zu alt für diese Norvd-Version — Mein Rechner bleibt aus, bis du die Norv-App auf ${device} aktualisierst.`;
 }
+
+/** The German phrase for a missing level, app or folder. */
+export function needText({ kind, value }: AccessNeed): string {
+  if (kind === 'app') return `die App „${value}“`;
+  if (kind === 'dir') return `der Ordner ${value}`;
+  const label = value === 'full' ? 'Voll' : value === 'operate' ? 'Bedienen' : 'Sehen';
+  return `Stufe „${label}“ auf deinem Rechner`;
+}
+
+/** What a call lacks under these settings. Until the app lists exist, only an exact entry releases an app or a folder. */
+export function accessNeed(
+  tool: string,
+  input: { app?: string; cwd?: string },
+  { level, apps, dirs }: ComputerUseSettings,
+): AccessNeed | null {
+  const minLevel = COMPUTER_USE_TOOLS.find(({ name }) => name === tool)?.minLevel;
+  if (!minLevel) return null;
+  if (RANK[level] < RANK[minLevel]) return { kind: 'level', value: minLevel };
+  if (input.app && !apps.includes(input.app)) return { kind: 'app', value: input.app };
+  return input.cwd && !dirs.includes(input.cwd) ? { kind: 'dir', value: input.cwd } : null;
+}

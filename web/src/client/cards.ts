@@ -1,21 +1,6 @@
-import type { Card, CardType } from '@norv/shared/records/cards';
+import type { CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
-
-/** The decisions inside a task that a message of the person can take the place of. */
-export const DECISION_CARD_LABELS = {
-  approval: 'Freigabe',
-  question: 'Rückfrage',
-  takeover: 'Übernahme',
-  'app-request': 'App-Anfrage',
-} as const satisfies { [T in CardType]?: string };
-
-export type DecisionCardType = keyof typeof DECISION_CARD_LABELS;
-export type DecisionCard = Extract<Card, { type: DecisionCardType }>;
-
-export function isDecisionCard(card: Card | null | undefined): card is DecisionCard {
-  return card !== null && card !== undefined && Object.hasOwn(DECISION_CARD_LABELS, card.type);
-}
 
 /** Whether a message carries a card that still needs somebody. */
 export function isOpenCard({ card }: Message): boolean {

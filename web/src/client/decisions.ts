@@ -1,8 +1,8 @@
+import { INSTEAD_OF, type InsteadCard, type InsteadType, replaceableType } from '@norv/shared/instead';
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { MissionView } from '@norv/shared/records/mission';
 import type { Step } from '@norv/shared/records/task';
-import { DECISION_CARD_LABELS, type DecisionCard, type DecisionCardType, isDecisionCard } from './cards.ts';
 
 /** A short word on what became of a step, and the tone of the chip that shows it. */
 export interface Mark {
@@ -13,8 +13,8 @@ export interface Mark {
 /** The hint in a task's message field while a decision is open that a message would take the place of. */
 export function insteadPlaceholder(messages: readonly Message[], taskId: string): string | undefined {
   for (const { card } of messages) {
-    if (isDecisionCard(card) && card.taskId === taskId && card.status === 'open') {
-      return `Statt der ${DECISION_CARD_LABELS[card.type]} etwas anderes sagen …`;
+    if (replaceableType(card) && card.taskId === taskId && card.status === 'open') {
+      return `Statt der ${INSTEAD_OF[card.type]} etwas anderes sagen …`;
     }
   }
   return undefined;
@@ -25,7 +25,7 @@ export function taskDecisionMessage(messages: readonly Message[], taskId: string
   // A sign-in names no task today; older cards may.
   return messages.find(
     ({ card }) =>
-      (isDecisionCard(card) || card?.type === 'sign-in') && 'taskId' in card && card.taskId === taskId,
+      (replaceableType(card) || card?.type === 'sign-in') && 'taskId' in card && card.taskId === taskId,
   );
 }
 
@@ -36,7 +36,7 @@ export function decisionActionLabel(cardType: CardType): string {
 }
 
 /** What became of a decision that is no longer open. */
-export function decidedCardMark(card: DecisionCard): Mark {
+export function decidedCardMark(card: InsteadCard): Mark {
   if (card.status === 'expired') return { label: 'verfallen', tone: 'neutral' };
   if (card.instead) return { label: 'stattdessen geschrieben', tone: 'neutral' };
   if (card.status === 'rejected') {
@@ -74,7 +74,7 @@ export function stepDecisionMarks(
       if (decision !== 'waiting') return [id, { summary, mark: DECIDED_MARKS[decision] }];
       const card = cards.get(id);
       if (card ? card.status === 'open' : taskWaiting) {
-        const label = DECISION_CARD_LABELS[card?.type ?? expectedCard(step)];
+        const label = INSTEAD_OF[card?.type ?? expectedCard(step)];
         return [id, { summary, mark: { label, tone: 'waiting' } }];
       }
       const settled = withoutWaiting(summary);
@@ -84,15 +84,15 @@ export function stepDecisionMarks(
 }
 
 /** The newest fitting card for each waiting step, each card for one step only. */
-function matchCards(steps: readonly Step[], messages: readonly Message[]): Map<string, DecisionCard> {
+function matchCards(steps: readonly Step[], messages: readonly Message[]): Map<string, InsteadCard> {
   const free = new Set(messages);
-  const matched = new Map<string, DecisionCard>();
+  const matched = new Map<string, InsteadCard>();
   for (const step of steps) {
     if (step.decision !== 'waiting') continue;
-    let newest: { message: Message; card: DecisionCard } | undefined;
+    let newest: { message: Message; card: InsteadCard } | undefined;
     for (const message of free) {
       const { card } = message;
-      if (!isDecisionCard(card) || !fits(step, card) || message.created > step.created) continue;
+      if (!replaceableType(card) || !fits(step, card) || message.created > step.created) continue;
       if (!newest || message.created > newest.message.created) newest = { message, card };
     }
     if (!newest) continue;
@@ -102,12 +102,12 @@ function matchCards(steps: readonly Step[], messages: readonly Message[]): Map<s
   return matched;
 }
 
-function fits(step: Step, card: DecisionCard): boolean {
+function fits(step: Step, card: InsteadCard): boolean {
   if (card.type !== expectedCard(step) || card.taskId !== step.taskId) return false;
   return card.type !== 'approval' || step.summary.startsWith(`${card.title} — `);
 }
 
-function expectedCard({ tool }: Step): DecisionCardType {
+function expectedCard({ tool }: Step): InsteadType {
   if (tool === 'takeover') return 'takeover';
   return tool === 'request_app' ? 'app-request' : 'approval';
 }
@@ -132,7 +132,7 @@ const CHECK_WORDS: Record<CardOf<'mission-check'>['kind'], string> = {
   deadline: 'Frist',
 };
 
-const TASK_WORDS: Record<DecisionCardType, string> = {
+const TASK_WORDS: Record<InsteadType, string> = {
   approval: 'Freigabe',
   question: 'Rückfrage',
   takeover: 'Bildschirm',
@@ -149,7 +149,7 @@ export function missionMarkers(mission: MissionView, messages: readonly Message[
       if (card.status !== 'open' || card.missionId !== mission.id) return [];
       return [{ word: CHECK_WORDS[card.kind], messageId, ...(card.stepId && { stepId: card.stepId }) }];
     }
-    if (!isDecisionCard(card) || card.status !== 'open' || !card.taskId) return [];
+    if (!replaceableType(card) || card.status !== 'open' || !card.taskId) return [];
     const stepId = stepOfTask.get(card.taskId);
     return stepId ? [{ word: TASK_WORDS[card.type], messageId, taskId: card.taskId, stepId }] : [];
   });

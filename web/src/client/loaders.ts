@@ -1,10 +1,10 @@
 import { errorText } from '@norv/shared/errors';
 import type { ServerEvent } from '@norv/shared/events';
 import type { HarnessOrderState, HarnessStatus } from '@norv/shared/harness';
+import { replaceableType } from '@norv/shared/instead';
 import type { Message } from '@norv/shared/records/message';
 import { api } from './api/index.ts';
 import type { TaskDetails } from './api/tasks.ts';
-import { isDecisionCard } from './cards.ts';
 import { upsert } from './events/lists.ts';
 import { dropPieces } from './events/pieces.ts';
 import { applyServerEvents } from './events/reduce.ts';
@@ -140,7 +140,7 @@ export function loadTask(taskId: string): Promise<TaskDetails> {
             ...state,
             app: state.app && { ...state.app, tasks: upsert(state.app.tasks, task) },
             steps: { ...state.steps, [taskId]: steps },
-            taskCards: { ...state.taskCards, [taskId]: messages.filter(({ card }) => isDecisionCard(card)) },
+            taskCards: { ...state.taskCards, [taskId]: messages.filter(({ card }) => replaceableType(card)) },
           },
           meanwhile,
         );

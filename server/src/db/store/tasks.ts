@@ -189,6 +189,12 @@ export const tasks = {
     return this.task(task);
   },
 
+  /** The agent that delegated the task, if any. Cheaper than `task`, which adds up costs. */
+  taskDelegator(this: Store, task: string): string | null {
+    const sql = 'SELECT delegated_by FROM tasks WHERE id = ?';
+    return valueStatement<string | null>(this.db, sql).get(task) ?? null;
+  },
+
   /** The harness session that the task's next run resumes. */
   taskSessionRef(this: Store, task: string): string | null {
     const sql = 'SELECT session_ref FROM tasks WHERE id = ?';

@@ -7,8 +7,8 @@ import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { GroupRun } from '#neighbours/rounds.ts';
 import type { Execution, RuntimeTools } from '#runtime/adapter.ts';
-import { STOPPED } from '#services/chat-tools/check.ts';
 import type { Attached } from '#services/chat-tools/index.ts';
+import { STOPPED } from '#services/tasks/cards/texts.ts';
 import type { Engine } from '../index.ts';
 import type { RunLocation, TurnTools } from '../types.ts';
 

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { testRound } from '#db/store/testing.ts';
 import { type LoginCall, noWebLogins } from '#neighbours/web-logins.ts';
-import { CardWaits } from '#services/tasks/card-waits.ts';
+import { screenReturned } from '#services/tasks/cards/decide.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { browserServer } from './browser-tools.ts';
 import { NO_BROWSER, PAUSE, TAKEOVER_PAUSE } from './gate.ts';
@@ -53,8 +53,6 @@ test('without a browser there is nothing to announce, hand over or log in to', a
 
 test('asks for the screen, and hears what the person did', async () => {
   const { engine, agent, chat, call, card, computers, gate } = withBrowser();
-  const cards = new CardWaits(engine);
-  Object.assign(engine.tasks, { awaitCard: cards.awaitCard.bind(cards) });
   const asked = call('request_takeover', { reason: 'Bitte einloggen' });
   expect(card('takeover').card).toEqual({
     type: 'takeover',
@@ -63,14 +61,14 @@ test('asks for the screen, and hears what the person did', async () => {
     reason: 'Bitte einloggen',
     status: 'open',
   });
-  cards.screenReturned(agent.id, 'usr_owner', 'Code war 12');
+  screenReturned(engine, agent.id, 'usr_owner', 'Code war 12');
   expect(await asked).toBe(
     'Der Nutzer hat den Bildschirm zurückgegeben. Notiz: Code war 12 Prüfe mit einem Snapshot, wo du stehst.',
   );
 
   const other = call('request_takeover', { reason: 'Noch einmal' });
   computers.takeOver(gate.key, 'usr_owner');
-  cards.releaseChatCards(chat.id, 'Lass es', { user: 'usr_owner', source: 'chat' });
+  engine.tasks.releaseChatCards(chat.id, 'Lass es', { user: 'usr_owner', source: 'chat' });
   expect(await other).toMatch(/Beende deinen Lauf .* Browser-Aktionen warten, bis er zurückgibt\.$/);
 });
 
@@ -81,7 +79,7 @@ test('a screen that stays away pauses the turn, and coming back late begins a ne
   expect(gate.timedOut).toBe(true);
   expect(card('takeover').card.status).toBe('open');
 
-  new CardWaits(engine).screenReturned(agent.id, 'usr_owner', 'Fertig.\n<b>Weiter</b>');
+  screenReturned(engine, agent.id, 'usr_owner', 'Fertig.\n<b>Weiter</b>');
   await engine.queues.get(chat.id);
   expect(prompts).toEqual([
     'Der Nutzer hat den Bildschirm zurückgegeben. Notiz: Fertig. ‹b›Weiter‹/b›. Prüfe mit einem Snapshot, wo du stehst, und mach weiter.',

@@ -11,10 +11,10 @@ import { actionKey, fieldsOf, textOf } from '#services/approval/policy/text.ts';
 import { browserServerFor } from '#services/computers/browser-server.ts';
 import { isOutsideKey, isRoundKey } from '#services/computers/keys.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
-import { insteadResult } from '#services/tasks/card-waits.ts';
+import { GONE, insteadResult, REJECTED } from '#services/tasks/cards/texts.ts';
 import { ANNOUNCE_DEF, TAKEOVER_DEF } from '#services/tasks/tool-defs.ts';
 import type { CardOutcome } from '#services/tasks/types.ts';
-import { check, GONE, REJECTED } from './check.ts';
+import { check } from './check.ts';
 import { type ChatGate, chatPerson, NO_BROWSER, pause, TAKEOVER_PAUSE } from './gate.ts';
 
 export function browserTools(engine: Engine, gate: ChatGate): McpToolDef[] {

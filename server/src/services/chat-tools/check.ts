@@ -25,7 +25,8 @@ import type { Classification, GrantOffer } from '#services/approval/policy/recor
 import { RISK_LEAK, riskLine } from '#services/approval/policy/risk-line.ts';
 import { type ActionTargets, type Trust, trustable, trustLabel } from '#services/approval/policy/targets.ts';
 import { actionKey, fieldsOf } from '#services/approval/policy/text.ts';
-import { insteadResult } from '#services/tasks/card-waits.ts';
+import { browserObstacle } from '#services/computers/browser-obstacle.ts';
+import { GONE, notApprovedResult, STOPPED } from '#services/tasks/cards/texts.ts';
 import { type ChatGate, chatPerson, classContext, noteTool, PAUSE, pause, refresh } from './gate.ts';
 import { fetchesWeb, sendsOut } from './network.ts';
 
@@ -69,9 +70,6 @@ interface Call {
   targets: ActionTargets;
 }
 
-export const GONE = 'Diesen Agenten gibt es nicht mehr.';
-export const STOPPED = 'Lauf wurde gestoppt.';
-
 export async function check(
   engine: Engine,
   gate: ChatGate,
@@ -83,7 +81,7 @@ export async function check(
   if (signal.aborted) return deny(STOPPED);
   refresh(gate);
   if (gate.paused) return deny(PAUSE);
-  const obstacle = tool.startsWith(BROWSER_PREFIX) && (await browserObstacle(engine, gate, signal));
+  const obstacle = tool.startsWith(BROWSER_PREFIX) && (await chatBrowserObstacle(engine, gate, signal));
   if (obstacle) return deny(obstacle);
   // The turn may have been stopped while the browser was starting.
   if (signal.aborted) return deny(STOPPED);
@@ -117,23 +115,18 @@ export async function check(
 }
 
 /** Why the agent can't use its browser now. While a person has the screen, it waits. */
-async function browserObstacle(
-  { computer, webLogins, cfg }: Engine,
+async function chatBrowserObstacle(
+  engine: Engine,
   gate: ChatGate,
   signal: AbortSignal,
 ): Promise<string | null> {
+  const { computer, cfg } = engine;
   if (!gate.browser || !computer) return null;
-  if (webLogins.busy(gate.key)) {
-    return 'Norvd meldet sich gerade an (Web-Login) — der Browser ist kurz gesperrt. Warte auf das Ergebnis von login und versuch es dann noch einmal.';
-  }
-  if (computer.info(gate.key).control === 'agent') {
-    await computer.browserReady(gate.key);
-    await webLogins.flushWipes(gate.key);
-    return null;
-  }
-  const control = await computer.waitOnControl(gate.key, signal, cfg.waitMs);
-  if (control === 'timeout') pause(gate);
-  return { ok: null, timeout: PAUSE, aborted: STOPPED }[control];
+  return browserObstacle(engine, gate.key, async () => {
+    const control = await computer.waitOnControl(gate.key, signal, cfg.waitMs);
+    if (control === 'timeout') pause(gate);
+    return { ok: null, timeout: PAUSE, aborted: STOPPED }[control];
+  });
 }
 
 function judge(
@@ -246,17 +239,11 @@ async function askPerson(
     case 'approved':
       return runApproved(engine, gate, call, approvalId, outcome);
     case 'instead':
-      return deny(`${insteadResult(outcome)} Die Aktion ist nicht freigegeben — führe sie nicht aus.`);
     case 'rejected':
-      return deny(`${REJECTED}${outcome.rationale ? `: ${outcome.rationale}` : '.'} ${LEAVE_IT}`);
     case 'answer':
-      return deny(`${REJECTED}. ${LEAVE_IT}`);
+      return deny(notApprovedResult(outcome));
   }
 }
-
-/** How every refusal by a person begins. */
-export const REJECTED = 'Der Nutzer hat abgelehnt';
-const LEAVE_IT = 'Führe diese Aktion nicht aus.';
 
 /** Stores the approval with its card: both, or neither. */
 function postCard(

@@ -15,7 +15,7 @@ const RESTART_PROMPT =
   'norvd wurde neu gestartet und dein Lauf unterbrochen. Mach da weiter, wo du aufgehört hast.';
 
 /** The steps of waits that the daemon ends by itself. */
-const SELF_ENDING_WAITS = [WAITING_FOR_MAC, WAITING_FOR_FOLDER, WAITING_FOR_BUDGET];
+export const SELF_ENDING_WAITS = [WAITING_FOR_MAC, WAITING_FOR_FOLDER, WAITING_FOR_BUDGET];
 
 export function pause(engine: Engine, taskId: string, hint = PAUSED_BY_YOU): Task {
   const { tasks } = engine;

@@ -26,12 +26,16 @@ import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { grantKeyFor } from '#db/grant-keys.ts';
 import type { Engine } from '#engine/index.ts';
-import { missing, notFound } from '#neighbours/missing.ts';
-import type { ProjectContext } from '#neighbours/projects.ts';
+import type { ProjectContext } from '#prompts/project-context.ts';
 import type { ReadFolder } from '#prompts/task.ts';
 import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification, ClassificationContext } from '#services/approval/policy/record.ts';
-import { CardWaits } from './card-waits.ts';
+import { approvalFiles, decideApproval } from './cards/approval.ts';
+import { answerQuestion, cardDecided, expired, resultSeen } from './cards/decide.ts';
+import { releaseChatCards, replaceOpenCards, waitingOn } from './cards/replace.ts';
+import { afterPause, CardWaits, canContinue, humanWait } from './cards/waits.ts';
+import { accessRequest } from './check/access.ts';
+import { check, checkGateway } from './check/index.ts';
 import { classContext, computerAccess } from './class-context.ts';
 import * as control from './control.ts';
 import { create, delegatedIn, reachable, storeMessage } from './create.ts';
@@ -43,6 +47,7 @@ import { continuationContext } from './prompts.ts';
 import { start } from './queue.ts';
 import { type ActiveRun, type RunContext, TaskState } from './state.ts';
 import * as status from './status.ts';
+import * as supplements from './supplements/index.ts';
 import { officeTools } from './tools/office.ts';
 import type {
   AccessAnswer,
@@ -294,126 +299,121 @@ export class Tasks {
   }
 
   /** Allows a tool call of a run, refuses it, or holds it until a card is decided. */
-  async check(
-    _run: RunContext,
-    _tool: string,
-    _input: unknown,
-    _signal: AbortSignal,
-    _preset?: CheckPreset,
+  check(
+    run: RunContext,
+    tool: string,
+    input: unknown,
+    signal: AbortSignal,
+    preset?: CheckPreset,
   ): Promise<CheckResult> {
-    return { behavior: 'deny', message: NO_CHECK };
+    return check(this.#engine, run, tool, input, signal, preset);
   }
 
   /** `check` for a call through the app gateway. */
-  async checkGateway(
-    _run: RunContext,
-    _tool: string,
-    _input: unknown,
-    _classification: Classification,
-    _rule: ToolRule,
-    _signal: AbortSignal,
-    _options: { files?: PlannedFile[] } = {},
+  checkGateway(
+    run: RunContext,
+    tool: string,
+    input: unknown,
+    classification: Classification,
+    rule: ToolRule,
+    signal: AbortSignal,
+    options: { files?: PlannedFile[] } = {},
   ): Promise<GatewayResult> {
-    return { allowed: false, message: NO_CHECK };
+    return checkGateway(this.#engine, run, tool, input, classification, rule, signal, options);
   }
 
   /** Asks the person for access to a level, an app or a folder on their own computer. */
-  async accessRequest(
-    _run: RunContext,
-    _need: AccessNeed,
-    _tool: string,
-    _signal: AbortSignal,
-  ): Promise<AccessAnswer> {
-    return false;
+  accessRequest(run: RunContext, need: AccessNeed, tool: string, signal: AbortSignal): Promise<AccessAnswer> {
+    return accessRequest(this.#engine, run, need, tool, signal);
   }
 
   // Cards
 
   /** Waits for the decision of a card, at most for the configured time and until the signal is aborted. */
   awaitCard(messageId: string, signal: AbortSignal): Promise<CardOutcome> {
-    return this.cards.awaitCard(messageId, signal);
+    return this.cards.wait(messageId, signal);
   }
 
   /** `awaitCard` for a run. An external task never waits: its outcome is `timeout` at once. */
-  humanWait(_run: RunContext, _messageId: string, _signal: AbortSignal): Promise<CardOutcome> {
-    return missing('Karten in Aufträgen');
+  humanWait(run: RunContext, messageId: string, signal: AbortSignal): Promise<CardOutcome> {
+    return humanWait(this.#engine, run, messageId, signal);
   }
 
   /** Ends a run that calls a tool after it was told `PAUSE`. Returns the answer for that call. */
-  afterPause(_run: RunContext): string {
-    return missing('Karten in Aufträgen');
+  afterPause(run: RunContext): string {
+    return afterPause(this.#engine, run);
   }
 
   /** Call after a wait. Returns false if the task was cancelled; else sets it running if no card is open. */
-  canContinue(_run: RunContext): boolean {
-    return missing('Karten in Aufträgen');
+  canContinue(run: RunContext): boolean {
+    return canContinue(this.#engine, run);
   }
 
   decideApproval(messageId: string, decision: ApprovalDecision, by: ApprovalBy): Message {
-    return this.cards.decideApproval(messageId, decision, by);
+    return decideApproval(this.#engine, messageId, decision, by);
   }
 
-  answerQuestion(_messageId: string, _answer: string): Message {
-    return notFound('Keine Rückfrage gefunden');
+  answerQuestion(messageId: string, answer: string): Message {
+    return answerQuestion(this.#engine, messageId, answer);
   }
 
-  resultSeen(_messageId: string): Message {
-    return notFound('Kein Ergebnis gefunden');
+  resultSeen(messageId: string): Message {
+    return resultSeen(this.#engine, messageId);
   }
 
   /** Passes the decision of an app request on. Returns whether a waiting call or a new run took it. */
-  cardDecided(_messageId: string, _taskId: string | null, _decision: { ok: boolean; text: string }): boolean {
-    return false;
+  cardDecided(messageId: string, taskId: string | null, decision: { ok: boolean; text: string }): boolean {
+    return cardDecided(this.#engine, messageId, taskId, decision);
   }
 
   /** Closes an open card that nobody can decide any more. */
   expired(message: Message): void {
-    this.cards.expired(message);
+    expired(this.#engine, message.id);
   }
 
   /** Closes the cards without a task on which a turn of this chat waits, because a person wrote there. */
   releaseChatCards(chatId: string, text: string, from: InsteadFrom): number {
-    return this.cards.releaseChatCards(chatId, text, from);
+    return releaseChatCards(this.#engine, chatId, text, from);
   }
 
   /** The files that are bound to an approval. */
   approvalFiles(approvalId: string): PlannedFile[] | null {
-    return this.cards.approvalFiles(approvalId);
+    return approvalFiles(this.#engine, approvalId);
   }
 
   // A person's words
 
   /** Replaces the task's open cards with the requester's message. Returns false if there was nothing to replace. */
-  replaceOpenCards(_taskId: string, _text: string, _from: InsteadFrom, _before?: Timestamp): boolean {
-    return false;
+  replaceOpenCards(taskId: string, text: string, from: InsteadFrom, before?: Timestamp): boolean {
+    return replaceOpenCards(this.#engine, taskId, text, from, before);
   }
 
   /** The card that a message of the task's requester would replace. */
-  waitingOn(_taskId: string): { kind: string; text: string } | null {
-    return null;
+  waitingOn(taskId: string): { kind: string; text: string } | null {
+    return waitingOn(this.#engine, taskId);
   }
 
   /** Whether a person's words can be added to the task now without a card. */
-  takesSupplement(_taskId: string): boolean {
-    return false;
+  takesSupplement(taskId: string): boolean {
+    return supplements.takesSupplement(this.#engine, taskId);
   }
 
   /** Takes the task's open supplements and returns the note for the agent. Takes none for an aborted call. */
-  takeSupplements(_run: RunContext, _signal: AbortSignal): string | null {
-    return null;
+  takeSupplements(run: RunContext, signal: AbortSignal): string | null {
+    return supplements.takeSupplements(this.#engine, run, signal);
   }
 
   /** Passes a person's chat message on to a task. Returns the tool result for the agent. */
-  continueFromChat(_taskId: string, _from: { agentId: string; chatId: string; messageId: string }): string {
-    return missing('Ergänzungen');
+  continueFromChat(taskId: string, from: { agentId: string; chatId: string; messageId: string }): string {
+    return supplements.continueFromChat(this.#engine, taskId, from);
   }
 
   /** Like `continueFromChat`, for what a person said in a call. */
   continueFromCall(
-    _taskId: string,
-    _from: { agentId: string; chatId: string; utterance: CallUtterance },
+    taskId: string,
+    from: { agentId: string; chatId: string; utterance: CallUtterance },
   ): string {
-    return missing('Ergänzungen');
+    return supplements.continueFromCall(this.#engine, taskId, from);
   }
 
   /** Records that the daemon wrote this message in a person's name, so that it does not count as their words. */
@@ -489,5 +489,3 @@ export class Tasks {
     throw new HttpError(409, 'Kein Computer verfügbar');
   }
 }
-
-const NO_CHECK = 'Nicht erlaubt: Freigaben in Aufträgen gibt es in diesem norvd noch nicht.';

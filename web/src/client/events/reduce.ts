@@ -1,8 +1,8 @@
 import type { ServerEvent, ServerEventOf } from '@norv/shared/events';
+import { replaceableType } from '@norv/shared/instead';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { AppState } from '@norv/shared/records/state';
-import { isDecisionCard } from '../cards.ts';
 import { newestFirst } from '../chats.ts';
 import { updateNeedsYou } from '../needs-you.ts';
 import type { ById, ClientState, Patch } from '../store.ts';
@@ -142,7 +142,7 @@ function applyMessage(
     patch.typing = withTyping(state.typing, message.chatId, message.userId, undefined);
   }
   const { card } = message;
-  const taskId = isDecisionCard(card) ? card.taskId : null;
+  const taskId = replaceableType(card) ? card.taskId : null;
   const cards = taskId ? state.taskCards[taskId] : undefined;
   if (taskId && cards) patch.taskCards = { ...state.taskCards, [taskId]: upsert(cards, message) };
   return patch;

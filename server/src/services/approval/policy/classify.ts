@@ -16,7 +16,7 @@ import { HARNESS_TOOLS } from './harness-tools.ts';
 import type { Classification, ClassificationContext } from './record.ts';
 import { fieldsOf, fieldsPreview, firstText, shorten, textOf } from './text.ts';
 
-const APPS_PREFIX = 'mcp__apps__';
+export const APPS_PREFIX = 'mcp__apps__';
 
 /**
  * What a tool call does, from its name and input alone. It never fails: what may not happen is `blocked`, and what

@@ -2,8 +2,8 @@ import type { Card, CardOf } from '@norv/shared/records/cards';
 import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
-import { CardWaits } from './card-waits.ts';
-import type { ApprovalDecision } from './types.ts';
+import type { ApprovalDecision } from '../types.ts';
+import { screenReturned } from './decide.ts';
 
 /** A chat of Mia's, and one way to put cards into it on which calls wait. */
 function start(options: Parameters<typeof testEngine>[0] = {}) {
@@ -12,7 +12,7 @@ function start(options: Parameters<typeof testEngine>[0] = {}) {
   const mia = store.addUser('Mia');
   const { agent } = testAgent(store);
   const chat = store.newChat(agent.id, null, mia);
-  const waits = new CardWaits(engine);
+  const waits = engine.tasks;
   const later: string[] = [];
   engine.chatRun.decided = ({ id }) => later.push(id);
   engine.chatRun.takeoverReturned = ({ id }, note) => later.push(`${id} ${note}`);
@@ -138,12 +138,12 @@ test('a message closes the cards on which this chat waits, and no others', async
 });
 
 test('a screen given back answers what asked this person for it', async () => {
-  const { waits, wait, takeover, store, mia, agent, later } = start();
+  const { engine, wait, takeover, store, mia, agent, later } = start();
   const heard = takeover();
   const late = takeover();
   const owners = takeover(store.chatForAgent(agent.id, 'usr_owner')?.id);
   const waiting = wait(heard.id);
-  waits.screenReturned(agent.id, mia, ' angemeldet ');
+  screenReturned(engine, agent.id, mia, ' angemeldet ');
   expect(await waiting).toEqual({ kind: 'answer', text: 'angemeldet' });
   expect(later).toEqual([`${late.id} angemeldet`]);
   expect(store.message(late.id)?.card).toMatchObject({ status: 'done', note: 'angemeldet' });

@@ -1,0 +1,21 @@
+import type { Engine } from '#engine/index.ts';
+
+const LOGIN_IN_PROGRESS =
+  'Norvd meldet sich gerade an (Web-Login) — der Browser ist kurz gesperrt. Warte auf das Ergebnis von login und versuch es dann noch einmal.';
+
+/**
+ * Gets a computer's browser ready for an agent's call, in a chat or a task. Returns the reason if the agent cannot
+ * use it now. While a person controls the screen, `waitForScreen` decides.
+ */
+export async function browserObstacle(
+  { computer, webLogins }: Pick<Engine, 'computer' | 'webLogins'>,
+  key: string,
+  waitForScreen: () => Promise<string | null>,
+): Promise<string | null> {
+  if (webLogins.busy(key)) return LOGIN_IN_PROGRESS;
+  if (!computer) return null;
+  if (computer.info(key).control !== 'agent') return waitForScreen();
+  await computer.browserReady(key);
+  await webLogins.flushWipes(key);
+  return null;
+}

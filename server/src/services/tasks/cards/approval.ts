@@ -1,0 +1,164 @@
+/** Decides an approval card of a task or a chat, for a person or for the CEO. */
+
+import { isRecord, parseJson } from '@norv/shared/json';
+import type { GrantScope } from '@norv/shared/records/approval';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import { HttpError } from '#base/http-error.ts';
+import { editLosesSecret } from '#base/masking.ts';
+import type { ApprovalRow } from '#db/store/approvals.ts';
+import type { Engine } from '#engine/index.ts';
+import { APPS_PREFIX, classify } from '#services/approval/policy/classify.ts';
+import { approvalFilesKey, fileLines, type PlannedFile } from '#services/approval/policy/planned-files.ts';
+import type { ClassificationContext } from '#services/approval/policy/record.ts';
+import { recomputeRisk } from '#services/approval/policy/risk-line.ts';
+import { fieldsOf } from '#services/approval/policy/text.ts';
+import { isAccessKey } from '../check/access.ts';
+import type { ApprovalBy, ApprovalDecision, Verdict } from '../types.ts';
+import { deliver, updateCard } from './decide.ts';
+import { changeComputerUse, rememberGrant } from './remember.ts';
+import { decisionPrompt } from './texts.ts';
+
+const MASK_IN_EDIT =
+  'In deiner Fassung steht noch ••• für einen Wert aus dem Tresor — so ginge er in der Datei verloren. Trag den echten Wert ein oder gib die Aktion unverändert frei.';
+
+export interface OpenApproval {
+  message: Message;
+  card: CardOf<'approval'>;
+  approval: ApprovalRow;
+}
+
+export function decideApproval(
+  engine: Engine,
+  messageId: string,
+  decision: ApprovalDecision,
+  by: ApprovalBy,
+): Message {
+  const { store, trust, chatRun } = engine;
+  const open = openApproval(engine, messageId);
+  const { message, card, approval } = open;
+  const approve = decision.decision === 'approve';
+  const input = by.kind === 'human' ? (decision.input ?? null) : null;
+  if (input !== null && !isRecord(input)) throw new HttpError(400, 'Die geänderte Fassung ist nicht lesbar.');
+  const changed = approve && input !== null && JSON.stringify(input) !== JSON.stringify(approval.input);
+  if (changed && editLosesSecret(approval.tool, card.input, input)) throw new HttpError(400, MASK_IN_EDIT);
+  const version = changed ? input : fieldsOf(approval.input);
+  const rationale = decision.rationale?.trim() ?? '';
+  const scope = approve && !changed && by.kind === 'human' ? offeredScope(card, decision.scope) : 'once';
+  const actor = by.kind === 'human' ? by.userId : by.agentId;
+  const files = changed ? changedFiles(engine, approval, version) : null;
+
+  // This may write and commit the agent's file, so it cannot be in the transaction. If it fails, the card stays open.
+  if (approve) changeComputerUse(engine, open, scope);
+
+  return store.transaction(() => {
+    if (approve) rememberGrant(engine, open, scope, actor);
+    if (files) store.writeHeartbeat(approvalFilesKey(approval.id), JSON.stringify(files));
+    store.decideApproval(approval.id, approve ? 'approved' : 'rejected', {
+      rationale: rationale || null,
+      inputChanged: changed ? input : null,
+      decidedBy: actor,
+      scope: approve ? scope : null,
+    });
+    // An access card names the real tool with an empty input, which must not replace that tool's next call.
+    if (approve && isAccessKey(card.grant?.key)) store.approvalConsumed(approval.id);
+    const action = `approval.${approve ? 'granted' : 'rejected'}${by.kind === 'ceo' ? '.ceo' : ''}`;
+    store.audit(actor, action, approval.id, { tool: approval.tool, changed, rationale });
+
+    const decidedCard: CardOf<'approval'> = {
+      ...card,
+      ...(changed && describeChange(engine, open, version)),
+      status: approve ? 'approved' : 'rejected',
+      ...(rationale && { rationale }),
+      ...(changed && { changed }),
+      ...(approve && scope !== 'once' && { scope }),
+      decidedBy: by,
+      input: version,
+    };
+    const decided = updateCard(engine, message, decidedCard);
+    if (approve && by.kind === 'human') {
+      store.afterCommit(() => trust.afterHumanApproval(approval.id, by.userId));
+    }
+
+    const verdict: Verdict = approve
+      ? { kind: 'approved', input: version, changed }
+      : { kind: 'rejected', rationale: rationale || null, byCeo: by.kind === 'ceo' };
+    if (!deliver(engine, messageId, verdict, approval.taskId, decisionPrompt(decidedCard))) {
+      // A chat compares inputs, so the agent is told the original title and repeats its own call.
+      store.afterCommit(() => chatRun.decided(message, approve, rationale || null));
+    }
+    return decided;
+  });
+}
+
+export function approvalFiles({ store }: Pick<Engine, 'store'>, approvalId: string): PlannedFile[] | null {
+  const stored = parseJson(store.readHeartbeat(approvalFilesKey(approvalId))?.value);
+  return Array.isArray(stored) ? stored : null;
+}
+
+function openApproval({ store }: Pick<Engine, 'store'>, messageId: string): OpenApproval {
+  const message = store.message(messageId);
+  const card = message?.card;
+  if (!message || card?.type !== 'approval') throw new HttpError(404, 'Keine Freigabe gefunden');
+  if (card.status !== 'open') throw new HttpError(409, 'Freigabe wurde schon entschieden');
+  const approval = store.approval(card.approvalId);
+  if (!approval) throw new HttpError(404, 'Freigabe nicht gefunden');
+  return { message, card, approval };
+}
+
+function offeredScope(card: CardOf<'approval'>, scope: GrantScope | undefined): GrantScope {
+  return scope && card.grant?.scopes.includes(scope) ? scope : 'once';
+}
+
+/**
+ * The files of an app call that a person changed, or null to keep the card's binding. A file whose field and value
+ * are unchanged keeps the hash from the time of the card, so that content swapped since then does not go out.
+ */
+function changedFiles(engine: Engine, approval: ApprovalRow, version: unknown): PlannedFile[] | null {
+  const { store, tasks, apps } = engine;
+  const { tool, taskId, agentId } = approval;
+  if (!tool.startsWith(APPS_PREFIX) || !taskId || !agentId) return null;
+  const run = { agentId, runDir: tasks.folder(agentId, taskId), external: tasks.externalOrigin(taskId) };
+  const principal = store.appsPrincipal(store.taskChat(taskId), store.taskOwner(taskId));
+  const planned = apps.plannedFiles(agentId, tool.slice(APPS_PREFIX.length), version, principal, (value) =>
+    tasks.urlFile(run, value),
+  );
+  if (!planned || 'error' in planned) return null;
+  const bound = approvalFiles(engine, approval.id) ?? [];
+  return planned.files.map(
+    (file) => bound.find(({ field, value }) => field === file.field && value === file.value) ?? file,
+  );
+}
+
+/** What the card says about the person's version. */
+function describeChange(
+  engine: Engine,
+  { message: { chatId }, card, approval }: OpenApproval,
+  version: unknown,
+): Pick<CardOf<'approval'>, 'title' | 'preview' | 'risk'> {
+  const { store, tasks } = engine;
+  const { tool, taskId, agentId } = approval;
+  const context = taskId ? tasks.classContext(agentId, taskId) : chatContext(engine, agentId, chatId);
+  // Mask first: a title cuts texts, and the store cannot recognise a part of a value.
+  const shown = JSON.parse(store.maskedJson(version, store.maskUser({ taskId, chatId })));
+  const k = classify(tool, shown, context);
+  const files = approvalFiles(engine, approval.id) ?? [];
+  const hasOwnTitle = card.title !== classify(tool, approval.input, context).title;
+  return {
+    title: hasOwnTitle ? card.title : k.title,
+    preview:
+      k.preview.kind === 'fields'
+        ? { ...k.preview, fields: [...fileLines(files), ...k.preview.fields] }
+        : k.preview,
+    risk: recomputeRisk(card.risk, tool, k),
+  };
+}
+
+/** The context without a task, but with the apps of the chat's person instead of the owner's. */
+function chatContext(engine: Engine, agentId: string | null, chatId: string): ClassificationContext {
+  const principal = engine.chatAppsPrincipal(chatId);
+  return {
+    ...engine.tasks.classContext(agentId, null),
+    appTool: (name, input) => engine.apps.classification(agentId ?? '', name, input, principal),
+  };
+}

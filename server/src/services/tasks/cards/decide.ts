@@ -1,0 +1,113 @@
+/** Closes cards: an answer, a decided app request, a result that was seen, and expiry. Approvals have their own file. */
+
+import { replaceableType } from '@norv/shared/instead';
+import { OWNER_ID } from '@norv/shared/people';
+import type { Card } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import { isUnfinished } from '@norv/shared/tasks';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
+import { masked } from '../status.ts';
+import type { Verdict } from '../types.ts';
+import { answerHeading } from './texts.ts';
+
+type CardEngine = Pick<Engine, 'store' | 'emit' | 'tasks'>;
+
+export function answerQuestion(engine: CardEngine, messageId: string, answer: string): Message {
+  const { store } = engine;
+  const message = store.message(messageId);
+  const card = message?.card;
+  if (!message || card?.type !== 'question') throw new HttpError(404, 'Keine Rückfrage gefunden');
+  if (card.status !== 'open') throw new HttpError(409, 'Rückfrage wurde schon beantwortet');
+  const text = answer.trim();
+  if (!text) throw new HttpError(400, 'Leere Antwort');
+
+  return store.transaction(() => {
+    const answered = updateCard(engine, message, { ...card, status: 'answered', answer: text });
+    const response = card.taskId ? masked(engine, card.taskId, text) : text;
+    store.audit('human', 'question.answered', messageId, { response });
+    deliver(engine, messageId, { kind: 'answer', text }, card.taskId, `${answerHeading(card)} ${text}`);
+    return answered;
+  });
+}
+
+export function resultSeen(engine: CardEngine, messageId: string): Message {
+  const message = engine.store.message(messageId);
+  const card = message?.card;
+  if (!message || card?.type !== 'result') throw new HttpError(404, 'Kein Ergebnis gefunden');
+  return updateCard(engine, message, { ...card, status: 'seen' });
+}
+
+export function cardDecided(
+  engine: CardEngine,
+  messageId: string,
+  taskId: string | null,
+  { ok, text }: { ok: boolean; text: string },
+): boolean {
+  const task = taskId === null ? null : engine.store.task(taskId);
+  return deliver(
+    engine,
+    messageId,
+    ok ? { kind: 'answer', text } : { kind: 'rejected', rationale: text, byCeo: false },
+    task && isUnfinished(task) ? task.id : null,
+    ok ? `${text} Mach mit dem Auftrag weiter.` : text,
+  );
+}
+
+export function expired(engine: CardEngine, messageId: string): void {
+  const { store, tasks } = engine;
+  const message = store.message(messageId);
+  const card = message?.card;
+  if (!message || !replaceableType(card) || card.status !== 'open') return;
+  store.transaction(() => {
+    if (card.type === 'approval') store.decideApproval(card.approvalId, 'expired');
+    updateCard(engine, message, { ...card, status: 'expired' });
+    const verdict: Verdict = { kind: 'rejected', rationale: 'Auftrag wurde abgebrochen.', byCeo: false };
+    store.afterCommit(() => tasks.cards.resolve(messageId, verdict));
+  });
+}
+
+/** A person handed the agent's screen back: closes the cards on which chat turns had asked that person for it. */
+export function screenReturned(
+  engine: CardEngine & Pick<Engine, 'chatRun'>,
+  agentId: string,
+  userId: string,
+  note: string,
+): void {
+  const { store, tasks, chatRun } = engine;
+  const text = note.trim();
+  for (const message of store.openCards(null)) {
+    const { card } = message;
+    if (card?.type !== 'takeover' || card.agentId !== agentId || card.taskId !== null) continue;
+    if (card.status !== 'open' || (store.chatOwner(message.chatId) ?? OWNER_ID) !== userId) continue;
+    const updated = updateCard(engine, message, { ...card, status: 'done', ...(text && { note: text }) });
+    if (!tasks.cards.resolve(message.id, { kind: 'answer', text })) chatRun.takeoverReturned(updated, text);
+  }
+}
+
+/** Stores the card's new state and emits it after the commit. */
+export function updateCard(engine: Pick<Engine, 'store' | 'emit'>, message: Message, card: Card): Message {
+  const updated = engine.store.updateMessage(message.id, { card }) ?? message;
+  engine.store.afterCommit(() => engine.emit({ type: 'message.updated', message: updated }));
+  return updated;
+}
+
+/**
+ * Hands a verdict to the waiting calls, or else queues a run of the task with the prompt. Returns false if there is
+ * neither. Call last in the decision's transaction, so that the decision is never stored without the prompt.
+ */
+export function deliver(
+  { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
+  messageId: string,
+  verdict: Verdict,
+  taskId: string | null,
+  prompt: string,
+): boolean {
+  if (tasks.cards.isAwaited(messageId)) {
+    store.afterCommit(() => tasks.cards.resolve(messageId, verdict));
+    return true;
+  }
+  if (taskId === null) return false;
+  tasks.start(taskId, prompt);
+  return true;
+}

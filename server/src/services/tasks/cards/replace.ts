@@ -1,0 +1,170 @@
+/**
+ * A person writes a message instead of deciding. The cards close, nothing is approved, and the agent reads the
+ * message exactly once: in the result of one waiting call, or else in the prompt of one new run.
+ */
+
+import { INSTEAD_OF, type InsteadCard, replaceableType } from '@norv/shared/instead';
+import type { Message } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { isUnfinished } from '@norv/shared/tasks';
+import { truncate } from '@norv/shared/text';
+import type { Engine } from '#engine/index.ts';
+import type { PendingStep } from '../state.ts';
+import { masked } from '../status.ts';
+import { SOURCE_NAME } from '../supplements/texts.ts';
+import type { InsteadFrom } from '../types.ts';
+import { updateCard } from './decide.ts';
+import { cardSubject, INSTEAD_MAX, insteadPrompt } from './texts.ts';
+
+type ReplaceEngine = Pick<Engine, 'store' | 'emit' | 'tasks' | 'updateAgentStatus'>;
+
+export type InsteadMessage = Message & { card: InsteadCard };
+
+/** The open cards that a message of the task's requester would replace now, newest first. */
+export function replaceableCards(
+  { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
+  task: Task,
+): InsteadMessage[] {
+  if (!isUnfinished(task)) return [];
+  const open = store.openCardsForTask(task.id).filter(hasInsteadCard);
+  const isWorking = task.status === 'new' || task.status === 'running';
+  if (!isWorking) return open;
+  return tasks.liveRun(task.id) && open.some(({ id }) => tasks.cards.isAwaited(id)) ? open : [];
+}
+
+export function waitingOn(
+  engine: Pick<Engine, 'store' | 'tasks'>,
+  taskId: string,
+): { kind: string; text: string } | null {
+  const task = engine.store.task(taskId);
+  const card = task && replaceableCards(engine, task)[0]?.card;
+  return card ? { kind: INSTEAD_OF[card.type], text: truncate(cardSubject(card), INSTEAD_MAX) } : null;
+}
+
+export function replaceOpenCards(
+  engine: ReplaceEngine,
+  taskId: string,
+  text: string,
+  from: InsteadFrom,
+  before?: Timestamp,
+): boolean {
+  const { store, tasks } = engine;
+  const task = store.task(taskId);
+  if (!task) return false;
+  const messages = replaceableCards(engine, task).filter(
+    ({ created }) => before === undefined || created < before,
+  );
+  if (!messages.length) return false;
+
+  const cards = messages.map(({ card }) => card);
+  const step = { tool: 'instead', text: insteadStep(cards, excerpt(engine, taskId, text), from) };
+  // A live run that waits for something else, such as the screen, has no call that could carry the message.
+  const carrier = messages.some(({ id }) => tasks.cards.isAwaited(id)) ? tasks.liveRun(taskId) : null;
+
+  store.transaction(() => {
+    for (const message of messages) closeInstead(engine, message, text, from);
+    if (carrier) tasks.step(carrier.context, step.tool, 'internal', step.text, 'auto');
+    else addPendingStep(engine, taskId, step);
+    if ((carrier || !tasks.state.active.has(taskId)) && !tasks.hasOpenCards(taskId)) {
+      tasks.setStatus(taskId, 'running', { step: 'macht mit deiner Nachricht weiter' });
+    }
+    store.afterCommit(() => {
+      const resolvers = messages.flatMap(({ id }) => tasks.cards.take(id));
+      if (carrier) resolvers.shift()?.({ kind: 'instead', text });
+      for (const resolve of resolvers)
+        resolve({ kind: 'instead', text, elsewhere: carrier ? 'other' : 'next' });
+      if (task.agentId) engine.updateAgentStatus(task.agentId);
+    });
+    if (!carrier) tasks.start(taskId, insteadPrompt(cards, text), { from: 'human' });
+  });
+  return true;
+}
+
+export function releaseChatCards(
+  engine: ReplaceEngine,
+  chatId: string,
+  text: string,
+  from: InsteadFrom,
+): number {
+  const { store, tasks } = engine;
+  const messages = tasks.cards
+    .awaited()
+    .flatMap((messageId) => store.message(messageId) ?? [])
+    .filter(hasInsteadCard)
+    .filter((message) => message.chatId === chatId && isOpenChatCard(message.card));
+  if (!messages.length) return 0;
+  store.transaction(() => {
+    for (const message of messages) {
+      closeInstead(engine, message, text, from);
+      // The message itself is the chat's next turn.
+      store.afterCommit(() => tasks.cards.resolve(message.id, { kind: 'instead', text, elsewhere: 'next' }));
+    }
+  });
+  return messages.length;
+}
+
+/** Keeps a step for the task's next run, since a step needs a run record. */
+export function addPendingStep(
+  { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
+  taskId: string,
+  step: PendingStep,
+): void {
+  const { pendingSteps } = tasks.state;
+  store.afterCommit(() => pendingSteps.set(taskId, [...(pendingSteps.get(taskId) ?? []), step]));
+}
+
+/** A person's words for a step. They are masked first, because the store cannot recognise a part of a value. */
+export function excerpt(engine: Pick<Engine, 'store'>, taskId: string, text: string): string {
+  return truncate(masked(engine, taskId, text), INSTEAD_MAX);
+}
+
+function insteadStep(cards: readonly InsteadCard[], short: string, { source }: InsteadFrom): string {
+  const kinds = [...new Set(cards.map(({ type }) => INSTEAD_OF[type]))].join(', ');
+  return source === 'task'
+    ? `Neue Anweisung statt ${kinds}: „${short}“`
+    : `Neue Anweisung aus dem ${SOURCE_NAME[source]}: „${short}“ (statt ${kinds})`;
+}
+
+/** An approval counts as refused, a question as answered, and a screen stays with whoever controls it. */
+function closeInstead(
+  engine: Pick<Engine, 'store' | 'emit'>,
+  message: InsteadMessage,
+  text: string,
+  { user, source, messageId, runId }: InsteadFrom,
+): Message {
+  const { store } = engine;
+  const { card, chatId } = message;
+  const instead = truncate(store.mask(text, store.maskUser({ taskId: card.taskId, chatId })), INSTEAD_MAX);
+  const note = `Stattdessen: ${instead}`;
+  const data = { via: 'message', user, source, ...(messageId && { messageId }), ...(runId && { runId }) };
+  switch (card.type) {
+    case 'approval':
+      store.decideApproval(card.approvalId, 'rejected', { rationale: note, decidedBy: user });
+      store.audit(user, 'approval.rejected', card.approvalId, { ...data, tool: card.tool });
+      return updateCard(engine, message, {
+        ...card,
+        status: 'rejected',
+        rationale: note,
+        instead,
+        decidedBy: { kind: 'human', userId: user },
+      });
+    case 'question':
+      store.audit('human', 'question.answered', message.id, { ...data, response: text });
+      return updateCard(engine, message, { ...card, status: 'answered', answer: text, instead });
+    case 'takeover':
+      store.audit('human', 'takeover.instead', message.id, data);
+      return updateCard(engine, message, { ...card, status: 'done', instead });
+    case 'app-request':
+      store.audit('human', 'app.request.instead', message.id, { ...data, service: card.service });
+      return updateCard(engine, message, { ...card, status: 'rejected', hint: note, instead });
+  }
+}
+
+function hasInsteadCard(message: Message): message is InsteadMessage {
+  return replaceableType(message.card);
+}
+
+function isOpenChatCard({ type, taskId, status }: InsteadCard): boolean {
+  return (type === 'approval' || type === 'takeover') && taskId === null && status === 'open';
+}

@@ -1,0 +1,101 @@
+/** What an agent is told when its wait for a card ends. */
+
+import type { InsteadCard } from '@norv/shared/instead';
+import type { CardOf } from '@norv/shared/records/cards';
+import { inertLine } from '#prompts/result-block.ts';
+import type { InsteadVerdict, Verdict } from '../types.ts';
+
+/** The length of a person's message on the card that it replaced, and in a step. */
+export const INSTEAD_MAX = 200;
+
+export const PAUSE =
+  'PAUSE: Der Nutzer hat noch nicht entschieden. Beende deinen Lauf jetzt mit einem kurzen Satz — du wirst automatisch fortgesetzt, sobald er entschieden hat.';
+export const STOPPED = 'Lauf wurde gestoppt.';
+export const CANCELLED = 'Auftrag wurde abgebrochen. Beende den Lauf.';
+export const GONE = 'Diesen Agenten gibt es nicht mehr.';
+
+const PERSON_HAS = 'Der Nutzer hat';
+const CEO_HAS = 'Der CEO hat im Namen des Nutzers';
+
+/** The beginning of every refusal by a person. */
+export const REJECTED = `${PERSON_HAS} abgelehnt`;
+
+/** The result of a waiting call when the person wrote a message instead of deciding. */
+export function insteadResult({ text, elsewhere }: InsteadVerdict): string {
+  if (elsewhere === 'other') {
+    return 'Diese Bitte ist hinfällig — der Nutzer hat stattdessen etwas anderes geschrieben; die Anweisung steht im Ergebnis eines anderen Werkzeugaufrufs.';
+  }
+  if (elsewhere === 'next') {
+    return 'Diese Bitte ist hinfällig — der Nutzer hat stattdessen etwas anderes geschrieben, du bekommst es mit der Fortsetzung. Beende deinen Lauf jetzt mit einem kurzen Satz.';
+  }
+  return `Der Nutzer hat stattdessen geschrieben: „${text}“ — folge dieser Anweisung; die Bitte ist hinfällig.`;
+}
+
+/** The result of a call whose approval card was closed without an approval. */
+export function notApprovedResult(verdict: Exclude<Verdict, { kind: 'approved' }>): string {
+  switch (verdict.kind) {
+    case 'instead':
+      return `${insteadResult(verdict)} Die Aktion ist nicht freigegeben — führe sie nicht aus.`;
+    case 'rejected': {
+      const reason = verdict.rationale ? `: ${verdict.rationale}` : '.';
+      return `${verdict.byCeo ? CEO_HAS : PERSON_HAS} abgelehnt${reason} Führe diese Aktion nicht aus.`;
+    }
+    case 'answer':
+      return `${REJECTED}. Führe diese Aktion nicht aus.`;
+  }
+}
+
+/** The prompt of the run that continues a task after its approval card was decided. */
+export function decisionPrompt(card: CardOf<'approval'>): string {
+  const who = card.decidedBy?.kind === 'ceo' ? CEO_HAS : PERSON_HAS;
+  const title = inertLine(card.title);
+  if (card.status === 'approved') {
+    const changes = card.changed ? ' (mit Änderungen)' : '';
+    return `${who} freigegeben: ${title}${changes}. Führe die Aktion jetzt mit demselben Werkzeug (${inertLine(card.tool)}) aus — Norvd setzt dabei genau die freigegebene Fassung ein. Danach mach mit dem Auftrag weiter.`;
+  }
+  const reason = card.rationale ? ` Begründung: ${card.rationale}` : '';
+  return `${who} abgelehnt: ${title}.${reason} Führe diese Aktion nicht aus; mach ohne sie weiter oder schließ den Auftrag ehrlich ab.`;
+}
+
+/** Introduces a person's answer in a prompt. */
+export function answerHeading({ question }: CardOf<'question'>): string {
+  return `Antwort auf deine Rückfrage „${inertLine(question)}“:`;
+}
+
+/** The prompt of the run that gets a message written instead. `cards` are the replaced ones, newest first. */
+export function insteadPrompt(cards: readonly InsteadCard[], text: string): string {
+  const [newest] = cards;
+  if (cards.length === 1 && newest?.type === 'question') return `${answerHeading(newest)}\n\n${text}`;
+  const lines = cards.map(replacedLine).reverse();
+  const isAnswer = cards.every(({ type }) => type === 'question');
+  const heading = isAnswer ? 'Der Nutzer antwortet' : 'Der Nutzer hat stattdessen geschrieben';
+  return `${lines.join('\n')}\n\n${heading}:\n\n${text}`;
+}
+
+/** What the card asks about, in the agent's own words. */
+export function cardSubject(card: InsteadCard): string {
+  switch (card.type) {
+    case 'approval':
+      return card.title;
+    case 'question':
+      return card.question;
+    case 'takeover':
+      return card.reason;
+    case 'app-request':
+      return card.service;
+  }
+}
+
+function replacedLine(card: InsteadCard): string {
+  const subject = `„${inertLine(cardSubject(card))}“`;
+  switch (card.type) {
+    case 'approval':
+      return `Deine Bitte um Freigabe (${subject}) ist hinfällig — sie ist nicht erteilt, führe diese Aktion nicht aus.`;
+    case 'question':
+      return `Deine Rückfrage ${subject} beantwortet der Nutzer mit dieser Nachricht.`;
+    case 'takeover':
+      return `Deine Bitte um Übernahme (${subject}) ist hinfällig.`;
+    case 'app-request':
+      return `Deine App-Anfrage (${subject}) ist hinfällig.`;
+  }
+}

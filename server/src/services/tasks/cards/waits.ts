@@ -1,0 +1,105 @@
+/**
+ * Cards on which an agent waits for a person: approvals, questions, takeovers and app requests.
+ *
+ * A tool call registers its wait here before anybody hears of the card. The wait ends with a decision (`decide.ts`,
+ * `approval.ts`), with a message written instead (`replace.ts`), with a timeout or with an abort.
+ *
+ * A decision is stored in one transaction and emitted after the commit. It then either resumes the waiting calls or
+ * starts one continuation, never both. The first decision counts; a second one is refused with 409.
+ */
+
+import { ifStorable } from '#db/outage.ts';
+import type { Engine } from '#engine/index.ts';
+import type { RunContext } from '../state.ts';
+import type { CardOutcome, Verdict } from '../types.ts';
+import { PAUSE } from './texts.ts';
+
+export type Resolver = (verdict: Verdict) => void;
+
+/** The tool calls that wait for a card. After a restart none does, so every decision starts a continuation. */
+export class CardWaits {
+  readonly #engine: Pick<Engine, 'cfg'>;
+  /** By the card's message id. Several calls can wait for one app request. No set is empty. */
+  readonly #waiting = new Map<string, Set<Resolver>>();
+
+  constructor(engine: Pick<Engine, 'cfg'>) {
+    this.#engine = engine;
+  }
+
+  /** The wait is registered when this returns. */
+  wait(messageId: string, signal: AbortSignal): Promise<CardOutcome> {
+    if (signal.aborted) return Promise.resolve({ kind: 'aborted' });
+    return new Promise((resolve) => {
+      const resolvers = this.#waiting.get(messageId) ?? new Set();
+      const end = (outcome: CardOutcome) => {
+        resolvers.delete(end);
+        if (!resolvers.size && this.#waiting.get(messageId) === resolvers) this.#waiting.delete(messageId);
+        clearTimeout(timer);
+        signal.removeEventListener('abort', abort);
+        resolve(outcome);
+      };
+      const abort = () => end({ kind: 'aborted' });
+      const timer = setTimeout(() => end({ kind: 'timeout' }), this.#engine.cfg.waitMs).unref();
+      signal.addEventListener('abort', abort);
+      this.#waiting.set(messageId, resolvers.add(end));
+    });
+  }
+
+  isAwaited(messageId: string): boolean {
+    return this.#waiting.has(messageId);
+  }
+
+  /** The message ids of all cards for which a call waits. */
+  awaited(): string[] {
+    return [...this.#waiting.keys()];
+  }
+
+  /** Removes the card's resolvers and returns them. The caller must call each. */
+  take(messageId: string): Resolver[] {
+    const resolvers = [...(this.#waiting.get(messageId) ?? [])];
+    this.#waiting.delete(messageId);
+    return resolvers;
+  }
+
+  /** Hands the verdict to every call that waits for the card. Returns false if none does. */
+  resolve(messageId: string, verdict: Verdict): boolean {
+    const resolvers = this.take(messageId);
+    for (const resolve of resolvers) resolve(verdict);
+    return resolvers.length > 0;
+  }
+}
+
+/** An external task does not wait, so that its run ends and frees its share of the cost limit. */
+export function humanWait(
+  { tasks }: Pick<Engine, 'tasks'>,
+  run: RunContext,
+  messageId: string,
+  signal: AbortSignal,
+): Promise<CardOutcome> {
+  return run.external ? Promise.resolve({ kind: 'timeout' }) : tasks.cards.wait(messageId, signal);
+}
+
+export function afterPause({ tasks }: Pick<Engine, 'tasks'>, run: RunContext): string {
+  if (run.pauseEnforced) return PAUSE;
+  run.pauseEnforced = true;
+  const text = 'Nach „wartet auf dich“ weitergemacht — Lauf beendet, es geht nach deiner Entscheidung weiter';
+  tasks.step(run, 'pause', 'internal', text, 'auto');
+  const active = tasks.state.active.get(run.taskId);
+  if (active?.runId === run.runId) active.cancel();
+  return PAUSE;
+}
+
+export function canContinue(
+  engine: Pick<Engine, 'store' | 'tasks' | 'updateAgentStatus'>,
+  { taskId, agentId }: RunContext,
+): boolean {
+  const { store, tasks } = engine;
+  const task = store.task(taskId);
+  if (!task || task.status === 'cancelled') return false;
+  // The verdict must reach the agent even if the status cannot be stored.
+  ifStorable(() => {
+    if (!tasks.hasOpenCards(taskId)) tasks.setStatus(taskId, 'running', { step: 'arbeitet weiter' });
+    engine.updateAgentStatus(agentId);
+  });
+  return true;
+}

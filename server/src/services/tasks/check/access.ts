@@ -1,0 +1,132 @@
+/** Access cards: an agent asks for a level, an app or a folder on its person's own computer. */
+
+import {
+  AUTONOMY_LABEL,
+  type ComputerUseAutonomy,
+  type ComputerUseLevel,
+  type ComputerUseSettings,
+  SELECTABLE_LEVELS,
+} from '@norv/shared/computer-use';
+import type { Agent } from '@norv/shared/records/agent';
+import { invalidDir } from '@norv/shared/setting-options';
+import type { Engine } from '#engine/index.ts';
+import { accessNeed, needText } from '#neighbours/computer-use.ts';
+import { COMPUTER_USE_PREFIX } from '#services/approval/policy/computer-use.ts';
+import type { Classification } from '#services/approval/policy/record.ts';
+import type { RunContext, TaskAccess } from '../state.ts';
+import type { AccessAnswer, AccessNeed } from '../types.ts';
+
+/** The grant key of an access card continues with `<kind>:<value>`. */
+const ACCESS_KEY = 'access|';
+
+export function isAccessKey(key: string | undefined): boolean {
+  return key?.startsWith(ACCESS_KEY) ?? false;
+}
+
+/** `tool` is the computer-use tool's name without its prefix. */
+export async function accessRequest(
+  { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
+  run: RunContext,
+  need: AccessNeed,
+  tool: string,
+  signal: AbortSignal,
+): Promise<AccessAnswer> {
+  const agent = store.agent(run.agentId);
+  if (!agent || (need.kind === 'dir' && invalidDir(need.value))) return false;
+  const access = tasks.computerAccess(agent, run.taskId);
+  const input = { level: {}, app: { app: need.value }, dir: { cwd: need.value } }[need.kind];
+  if (!accessNeed(tool, input, access)) return true;
+
+  const result = await tasks.check(run, COMPUTER_USE_PREFIX + tool, {}, signal, {
+    classification: accessCard(agent.name, need, tool, access.autonomy),
+    rule: 'default',
+    fresh: true,
+  });
+  if (result.behavior === 'allow') return true;
+  return result.instead ? { instead: result.message } : false;
+}
+
+/** Applies an approved access card. Call outside any transaction: `always` may write and commit the agent's file. */
+export function applyAccess(
+  engine: Pick<Engine, 'store' | 'tasks' | 'setComputerUse'>,
+  agent: Agent,
+  taskId: string | null,
+  key: string,
+  scope: 'task' | 'always',
+): void {
+  const { store, tasks } = engine;
+  const need = needOfKey(key);
+  if (!need) return;
+  if (scope === 'always') {
+    const person = store.taskOwner(taskId);
+    const note = `${agent.name}: ${needText(need)} freigegeben (Anfrage-Karte)`;
+    engine.setComputerUse(agent.id, person, settingsChange(store.computerUseFor(agent, person), need), note);
+  } else if (taskId) {
+    const extra: TaskAccess = tasks.state.taskAccess.get(taskId) ?? { apps: new Set(), dirs: new Set() };
+    if (need.kind === 'level') extra.level = higherLevel(extra.level ?? 'off', need.value);
+    else extra[need.kind === 'app' ? 'apps' : 'dirs'].add(need.value);
+    tasks.state.taskAccess.set(taskId, extra);
+  }
+}
+
+function needOfKey(key: string): AccessNeed | null {
+  const [, kind, value = ''] = /^access\|(level|app|dir):(.+)$/s.exec(key) ?? [];
+  if (kind === 'app' || kind === 'dir') return { kind, value };
+  const level = SELECTABLE_LEVELS.find((known) => known === value);
+  return level ? { kind: 'level', value: level } : null;
+}
+
+function settingsChange(
+  { level, apps, dirs }: ComputerUseSettings,
+  need: AccessNeed,
+): Record<string, unknown> {
+  switch (need.kind) {
+    case 'level':
+      return { computerUse: higherLevel(level, need.value) };
+    case 'app':
+      return { computerUseApps: [...new Set([...apps, need.value])] };
+    case 'dir':
+      return { computerUseDirs: [...new Set([...dirs, need.value])] };
+  }
+}
+
+/** A card may be approved days later, and must not lower a level that was raised meanwhile. */
+function higherLevel(current: ComputerUseLevel, wanted: string): ComputerUseLevel {
+  return SELECTABLE_LEVELS.findLast((level) => level === current || level === wanted) ?? current;
+}
+
+function accessCard(
+  name: string,
+  need: AccessNeed,
+  tool: string,
+  autonomy: ComputerUseAutonomy,
+): Classification {
+  const what = needText(need);
+  const titles = {
+    level: `${name} braucht ${what}`,
+    app: `${name} möchte ${what} bedienen`,
+    dir: `${name} möchte in ${need.value} arbeiten`,
+  };
+  const text = `Für: ${tool}. ${consequence(name, autonomy)} „Für diese Hintergrundarbeit“ gilt bis zu ihrem Ende, „Immer“ trägt es im Profil unter „Mein Rechner“ ein.`;
+  return {
+    effect: 'internal',
+    title: titles[need.kind],
+    risk: `Gibt ${name} Zugriff auf ${what}.`,
+    preview: { kind: 'text', text },
+    alwaysAsk: `${name} fragt nach Zugriff auf deinem Rechner.`,
+    grant: { key: `${ACCESS_KEY}${need.kind}:${need.value}`, label: what, scopes: ['task', 'always'] },
+  };
+}
+
+/** What the agent does without further cards once it has the access. */
+function consequence(name: string, autonomy: ComputerUseAutonomy): string {
+  const lead = `${name} ist „${AUTONOMY_LABEL[autonomy]}“: danach laufen`;
+  switch (autonomy) {
+    case 'careful':
+      return `Danach bedient ${name} die freigegebenen Apps (klicken, tippen, Knöpfe) ohne Karte; Shell, Skripte, Terminal sowie Senden, Löschen, Kaufen fragen weiter einzeln.`;
+    case 'independent':
+      return `${lead} Shell (in der Sandbox) und Zwischenablage ohne weitere Rückfrage; Senden, Löschen, Kaufen, Skripte und Terminal fragen weiter.`;
+    case 'autopilot':
+      return `${lead} Shell (in der Sandbox) und Zwischenablage ohne weitere Rückfrage; Löschen und Kaufen fragen weiter.`;
+  }
+}

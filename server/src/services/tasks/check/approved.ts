@@ -1,0 +1,95 @@
+/** Runs the version of a call that was approved, exactly once. */
+
+import { type Fields, isRecord } from '@norv/shared/json';
+import { editLosesSecret } from '#base/masking.ts';
+import { hasRedactedSignature } from '#db/store/core.ts';
+import type { Engine } from '#engine/index.ts';
+import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
+import { versionToRun } from '#services/approval/policy/gate-order.ts';
+import { fieldsOf, stable, textOf } from '#services/approval/policy/text.ts';
+import type { CheckResult } from '../types.ts';
+import { type Action, addCallStep, type Call, classifyInRun, denyBlocked, storedInput } from './call.ts';
+
+const BROKEN_SIGNATURE = 'Signatur geschwärzt — Link in dieser Fassung ungültig';
+
+/** The arguments of a browser call that hold an element's number, each with the argument that describes it. */
+const TARGETS = { target: 'element', startTarget: 'startElement', endTarget: 'endElement' };
+const FORM_FIELD_TARGETS = { target: 'name' };
+
+/** The card was approved after its wait had ended. The next call of that tool runs the approved version. */
+export function earlierApproval(engine: Engine, call: Call): CheckResult | null {
+  const { store } = engine;
+  const { run, tool, input, preset } = call;
+  const approval = preset?.fresh ? null : store.openUpfrontApproval(run.taskId, tool);
+  if (!approval) return null;
+  store.approvalConsumed(approval.id);
+
+  const changed = approval.inputChanged !== null;
+  const approved = { input: changed ? approval.inputChanged : approval.input, changed };
+  const isSameCall = isSameAction(tool, storedInput(engine, call), approval.input);
+  // The stored input would put the mask into a file or a path. The new call is decided on its own instead.
+  if (!isSameCall && editLosesSecret(tool, approval.input, approved.input)) return null;
+
+  const action = withInput(
+    engine,
+    call,
+    versionToRun({ tool, input, runDir: run.runDir }, approved, isSameCall),
+  );
+  // A preset describes the new call, but the step must name what runs.
+  const card = preset && approval.messageId ? store.message(approval.messageId)?.card : null;
+  const k = card?.type === 'approval' ? { ...action.k, title: card.title } : action.k;
+  return runApproved(engine, { ...action, k }, approval.id, { addStep: true });
+}
+
+/** The action with another input. A preset classification stays, since only its caller could make a new one. */
+export function withInput(engine: Engine, { run, tool, preset, k }: Action, input: unknown): Action {
+  return { run, tool, input, preset, k: preset ? k : classifyInRun(engine, run, tool, input) };
+}
+
+/** Call after the approval was marked consumed. The approved version is still refused if it is blocked today. */
+export function runApproved(
+  engine: Engine,
+  action: Action,
+  approvalId: string,
+  { addStep }: { addStep: boolean },
+): CheckResult {
+  if (action.k.blocked !== undefined) return denyBlocked(engine, action, action.k.blocked);
+  if (hasRedactedSignature(JSON.stringify(action.input) ?? '')) {
+    addCallStep(engine, action, ` (freigegeben; ${BROKEN_SIGNATURE})`, 'approved');
+  } else if (addStep) {
+    addCallStep(engine, action, ' (freigegeben)', 'approved');
+  }
+  const files = engine.tasks.approvalFiles(approvalId);
+  return { behavior: 'allow', updatedInput: action.input, ...(files && { files }), approved: true };
+}
+
+/** Element numbers hold for one snapshot only, so browser calls are compared by their elements' descriptions. */
+function isSameAction(tool: string, asked: unknown, approved: unknown): boolean {
+  const comparable = (input: unknown) =>
+    stable(tool.startsWith(BROWSER_PREFIX) ? withoutNumbers(input) : input);
+  if (stable(asked) === stable(approved)) return true;
+  return comparable(asked) === comparable(approved) && describesAllElements(approved);
+}
+
+function withoutNumbers(input: unknown): Fields {
+  const blank = (part: Fields, targets: object): Fields =>
+    Object.fromEntries(
+      Object.entries(part).map(([name, value]) => [name, Object.hasOwn(targets, name) ? null : value]),
+    );
+  const call = blank(fieldsOf(input), TARGETS);
+  if (!Array.isArray(call.fields)) return call;
+  return {
+    ...call,
+    fields: call.fields.map((field) => (isRecord(field) ? blank(field, FORM_FIELD_TARGETS) : field)),
+  };
+}
+
+function describesAllElements(input: unknown): boolean {
+  const isDescribed = (part: Fields, targets: Record<string, string>) =>
+    Object.entries(targets).every(
+      ([target, text]) => part[target] === undefined || textOf(part[text]).trim() !== '',
+    );
+  const call = fieldsOf(input);
+  const formFields = Array.isArray(call.fields) ? call.fields.map(fieldsOf) : [];
+  return isDescribed(call, TARGETS) && formFields.every((field) => isDescribed(field, FORM_FIELD_TARGETS));
+}

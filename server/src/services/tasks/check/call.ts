@@ -1,0 +1,129 @@
+/** Judges one tool call of a task by the policy, the person's rules and the task's level, and records its steps. */
+
+import type { Agent } from '@norv/shared/records/agent';
+import type { StepDecision } from '@norv/shared/records/task';
+import type { Engine } from '#engine/index.ts';
+import { absoluteBrowserFilename } from '#services/approval/policy/browser.ts';
+import { classify } from '#services/approval/policy/classify.ts';
+import type { Decision } from '#services/approval/policy/decide.ts';
+import { effectiveRule, firstDecision, narrowed, type Rules } from '#services/approval/policy/gate-order.ts';
+import { grantFor } from '#services/approval/policy/grants.ts';
+import type { Classification, GrantOffer } from '#services/approval/policy/record.ts';
+import type { Trust } from '#services/approval/policy/targets.ts';
+import { fieldsOf, firstText, textOf } from '#services/approval/policy/text.ts';
+import { MAC_FOLDER_PATH } from '#services/computers/mac-folders.ts';
+import type { RunContext } from '../state.ts';
+import type { CheckPreset, CheckResult } from '../types.ts';
+import { levelFor } from './levels.ts';
+
+/** A version of a call with its classification: the agent's own, or the one that a person approved. */
+export interface Action {
+  run: RunContext;
+  tool: string;
+  input: unknown;
+  preset: CheckPreset | undefined;
+  k: Classification;
+}
+
+export interface Call extends Action {
+  agent: Agent;
+  rules: Rules;
+  /** The person's trust rules that cover the call. */
+  trust: Trust | null;
+  /** The result of rules and level, before approvals and grants count. */
+  decision: Decision;
+  /** What a card would offer to remember. */
+  grant: GrantOffer;
+  /** The task comes from an external run, a call or a hand-back. */
+  isForeign: boolean;
+}
+
+/** Occurs in the key of the grant for scripts to one app. */
+const SCRIPT_GRANT = 'automation|app:';
+
+export function judge(
+  engine: Engine,
+  run: RunContext,
+  agent: Agent,
+  tool: string,
+  asked: unknown,
+  preset: CheckPreset | undefined,
+): Call {
+  // Check, card and browser must mean the same file.
+  const input = absoluteBrowserFilename(tool, asked, run.runDir);
+  const k = preset?.classification ?? classifyInRun(engine, run, tool, input);
+  const { ask, trust } = engine.approvalRules.verdict(
+    engine.store.taskOwner(run.taskId),
+    agent.id,
+    tool,
+    input,
+    k,
+  );
+  const rules: Rules = {
+    askRule: k.blocked === undefined ? ask : null,
+    toolRule: run.external && preset?.rule === 'allow' ? 'default' : preset?.rule,
+  };
+  const level = levelFor(engine, agent, run.taskId, run.external);
+  const isForeign = level.capped;
+
+  const offer = grantFor(tool, input, k);
+  const isOnceOnly = effectiveRule(rules) === 'ask' || (isForeign && offer.key.includes(SCRIPT_GRANT));
+  const grant: GrantOffer = isOnceOnly
+    ? { ...offer, scopes: ['once'] }
+    : narrowed(offer, (scope) => scope !== 'always' || !run.external);
+  const decision = firstDecision(k, rules, level);
+  return { run, tool, input, preset, k, agent, rules, trust, decision, grant, isForeign };
+}
+
+/** The policy's classification, with the two rules that hold only for runs with a shell. */
+export function classifyInRun(engine: Engine, run: RunContext, tool: string, input: unknown): Classification {
+  const { tasks } = engine;
+  const k = classify(tool, input, tasks.classContext(run.agentId, run.taskId));
+  if (!run.containerShell || k.blocked !== undefined) return k;
+  const fields = fieldsOf(input);
+  // With a shell, the agent can rewrite a skill file so that it grants tools or runs hooks.
+  if (tool === 'Skill' && !tasks.skillUntouched(run, firstText(fields, 'skill', 'command', 'name'))) {
+    return { ...k, blocked: 'Skills mit eigenen Rechten gibt es in Norvd nicht.' };
+  }
+  if (
+    tool === 'Bash' &&
+    MAC_FOLDER_PATH.test(textOf(fields.command)) &&
+    engine.macFoldersFor(run.computerKey).length
+  ) {
+    const alwaysAsk =
+      'Der Befehl liest deine Mac-Ordner — im Auftrag nur nach deinem Klick, im Chat sind sie frei lesbar';
+    return { ...k, grant: undefined, alwaysAsk, onceOnly: true };
+  }
+  return k;
+}
+
+/** The input as the store keeps it: without vault values and link signatures. */
+export function storedInput({ store }: Pick<Engine, 'store'>, { run, input }: Action): unknown {
+  return JSON.parse(store.maskedJson(input ?? {}, store.maskUser({ taskId: run.taskId })));
+}
+
+/** The action's title and preview, from the masked input: a title cuts texts, which could leave a part of a secret. */
+export function wording(engine: Engine, action: Action): Pick<Classification, 'title' | 'preview'> {
+  const { run, tool, input, preset, k } = action;
+  if (preset) return k;
+  const stored = storedInput(engine, action);
+  if (JSON.stringify(stored) === JSON.stringify(input)) return k;
+  return classify(tool, stored, engine.tasks.classContext(run.agentId, run.taskId));
+}
+
+/** Writes the action's title, followed by `suffix`, to the task's timeline. */
+export function addCallStep(engine: Engine, action: Action, suffix: string, decision: StepDecision): void {
+  const { run, tool, input, k } = action;
+  engine.tasks.step(run, tool, k.effect, wording(engine, action).title + suffix, decision, input);
+}
+
+export function denyBlocked(engine: Engine, action: Action, reason: string): CheckResult {
+  const { run, tool } = action;
+  addCallStep(engine, action, ` — gesperrt: ${reason}`, 'blocked');
+  engine.store.audit(run.agentId, 'action.blocked', run.taskId, { tool, reason });
+  return deny(`Nicht erlaubt: ${reason}`);
+}
+
+export function deny(message: string): CheckResult {
+  return { behavior: 'deny', message };
+}

@@ -1,0 +1,93 @@
+/** Posts the approval card of a task's call and waits for its decision. */
+
+import { EFFECT_LABEL } from '@norv/shared/effects';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Engine } from '#engine/index.ts';
+import { announceTaskNews } from '#neighbours/ceo.ts';
+import { reviewApproval } from '#services/approval/ceo/review.ts';
+import { versionToRun } from '#services/approval/policy/gate-order.ts';
+import { approvalFilesKey } from '#services/approval/policy/planned-files.ts';
+import { riskLine } from '#services/approval/policy/risk-line.ts';
+import { fieldsOf } from '#services/approval/policy/text.ts';
+import { CANCELLED, notApprovedResult, PAUSE, STOPPED } from '../cards/texts.ts';
+import type { CardOutcome, CheckResult } from '../types.ts';
+import { runApproved, withInput } from './approved.ts';
+import { type Call, deny, wording } from './call.ts';
+import { ceoMayDecide } from './levels.ts';
+
+/** After a timeout or an abort the card stays open, and its decision continues the task with a new run. */
+export async function askPerson(engine: Engine, call: Call, signal: AbortSignal): Promise<CheckResult> {
+  const { store, tasks } = engine;
+  const { run, tool, input } = call;
+  const { approvalId, messageId, decided } = postCard(engine, call, signal);
+  if (ceoMayDecide(engine, call)) {
+    setImmediate(() => {
+      reviewApproval(engine, messageId).catch((error) => console.warn('[norvd] CEO-Freigabe', error));
+    });
+  } else {
+    announceTaskNews(engine, run.taskId, 'approval', messageId);
+  }
+
+  const outcome = await decided;
+  if (outcome.kind === 'timeout') {
+    run.paused = true;
+    return deny(PAUSE);
+  }
+  if (outcome.kind === 'aborted') return deny(STOPPED);
+  if (outcome.kind === 'approved') store.approvalConsumed(approvalId);
+  if (!tasks.canContinue(run)) return deny(CANCELLED);
+  if (outcome.kind !== 'approved') {
+    const message = notApprovedResult(outcome);
+    return { behavior: 'deny', message, ...(outcome.kind === 'instead' && { instead: true }) };
+  }
+  const version = versionToRun({ tool, input, runDir: run.runDir }, outcome);
+  return runApproved(engine, withInput(engine, call, version), approvalId, { addStep: false });
+}
+
+/** Stores approval, files, card and status in one transaction, and registers the wait before they are emitted. */
+function postCard(
+  engine: Engine,
+  call: Call,
+  signal: AbortSignal,
+): { approvalId: string; messageId: string; decided: Promise<CardOutcome> } {
+  const { store, tasks } = engine;
+  const { run, tool, input, preset, k, grant, decision } = call;
+  const { runId, taskId, agentId } = run;
+  const { effect } = k;
+  const { chatId } = tasks.mustTask(taskId);
+  const { title, preview } = wording(engine, call);
+  return store.transaction(() => {
+    const approvalId = store.createApproval({ runId, taskId, agentId, tool, input, effect });
+    if (preset?.files) store.writeHeartbeat(approvalFilesKey(approvalId), JSON.stringify(preset.files));
+    const card: CardOf<'approval'> = {
+      type: 'approval',
+      approvalId,
+      taskId,
+      effect,
+      title,
+      tool,
+      input: fieldsOf(input),
+      preview,
+      reason: decision.kind === 'allow' ? '' : decision.reason,
+      risk: riskLine(tool, k),
+      status: 'open',
+      grant,
+      ...(k.confirmLabel && { confirmLabel: k.confirmLabel }),
+    };
+    const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
+    store.setApprovalMessage(approvalId, message.id);
+    store.afterCommit(() => engine.emitMessage(message, true));
+
+    tasks.step(
+      run,
+      tool,
+      effect,
+      `${title} — wartet auf Freigabe (${EFFECT_LABEL[effect]})`,
+      'waiting',
+      input,
+    );
+    tasks.setStatus(taskId, 'waiting', { step: `wartet auf deine Freigabe: ${title}` });
+    store.afterCommit(() => engine.updateAgentStatus(agentId));
+    return { approvalId, messageId: message.id, decided: tasks.humanWait(run, message.id, signal) };
+  });
+}

@@ -1,0 +1,178 @@
+/**
+ * The approval check of task runs: a tool call runs, is refused, or waits for a card.
+ *
+ * First come the checks that need no classification: a reserved name, a run that has to end, open supplements, and
+ * the browser's availability. Then the call is judged (`call.ts`) and passes `STEPS`, of which the first answer wins.
+ * Without an answer it gets a card (`card.ts`).
+ *
+ * Guarantees:
+ * - An approval runs at most once: it is marked consumed before the call is allowed (`approved.ts`).
+ * - Level, rules, grants and markers are read afresh for every call, and only by key or index.
+ * - Cards and steps are worded from the masked input.
+ */
+
+import type { ToolRule } from '@norv/shared/records/apps';
+import { ifStorable, NotStored } from '#db/outage.ts';
+import type { Engine } from '#engine/index.ts';
+import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
+import { effectiveRule } from '#services/approval/policy/gate-order.ts';
+import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
+import type { Classification } from '#services/approval/policy/record.ts';
+import { trustable, trustLabel } from '#services/approval/policy/targets.ts';
+import { browserObstacle } from '#services/computers/browser-obstacle.ts';
+import { CANCELLED, GONE, PAUSE, STOPPED } from '../cards/texts.ts';
+import type { RunContext } from '../state.ts';
+import { agentStepTool, NORVD_STEP_TOOLS } from '../status.ts';
+import type { CheckPreset, CheckResult, GatewayResult } from '../types.ts';
+import { earlierApproval } from './approved.ts';
+import { addCallStep, type Call, deny, denyBlocked, judge } from './call.ts';
+import { askPerson } from './card.ts';
+
+type Step = (engine: Engine, call: Call) => CheckResult | null;
+
+const STEPS: readonly Step[] = [blocked, earlierApproval, rememberedGrant, trustRule, allowedByLevel];
+
+export async function check(
+  engine: Engine,
+  run: RunContext,
+  tool: string,
+  input: unknown,
+  signal: AbortSignal,
+  preset?: CheckPreset,
+): Promise<CheckResult> {
+  try {
+    if (NORVD_STEP_TOOLS.has(tool)) return denyReservedName(engine, run, tool);
+    if (run.paused) return deny(engine.tasks.afterPause(run));
+    const refusal =
+      interruption(engine, run, tool, signal) ??
+      (tool.startsWith(BROWSER_PREFIX) ? await browserRefusal(engine, run, tool, signal) : null);
+    if (refusal) return refusal;
+
+    const agent = engine.store.agent(run.agentId);
+    if (!agent) return deny(GONE);
+    const call = judge(engine, run, agent, tool, input, preset);
+    for (const step of STEPS) {
+      const result = step(engine, call);
+      if (result) return result;
+    }
+    return await askPerson(engine, call, signal);
+  } catch (error) {
+    if (error instanceof NotStored) return deny(error.message);
+    throw error;
+  }
+}
+
+export async function checkGateway(
+  engine: Engine,
+  run: RunContext,
+  tool: string,
+  input: unknown,
+  classification: Classification,
+  rule: ToolRule,
+  signal: AbortSignal,
+  { files }: { files?: PlannedFile[] },
+): Promise<GatewayResult> {
+  const result = await check(engine, run, tool, input, signal, { classification, rule, files });
+  return result.behavior === 'allow'
+    ? { allowed: true, input: result.updatedInput ?? input, files: result.files }
+    : { allowed: false, message: result.message };
+}
+
+/**
+ * Waits until the person hands the screen back. Returns null if the run may go on, else the answer for the agent.
+ * An external task does not wait.
+ */
+export async function waitForScreen(
+  engine: Engine,
+  run: RunContext,
+  signal: AbortSignal,
+): Promise<string | null> {
+  const { computer, tasks, cfg } = engine;
+  if (!computer) return null;
+  ifStorable(() => {
+    tasks.setStatus(run.taskId, 'waiting', { step: 'wartet: du steuerst gerade den Bildschirm' });
+    engine.updateAgentStatus(run.agentId);
+  });
+  const control = run.external
+    ? 'timeout'
+    : await computer.waitOnControl(run.computerKey, signal, cfg.waitMs);
+  if (control === 'timeout') {
+    run.paused = true;
+    return PAUSE;
+  }
+  if (control === 'aborted') return STOPPED;
+  return tasks.canContinue(run) ? null : CANCELLED;
+}
+
+function denyReservedName({ store, tasks }: Engine, run: RunContext, name: string): CheckResult {
+  const tool = agentStepTool(name);
+  store.audit(run.agentId, 'action.blocked', run.taskId, { tool, reason: 'reserved' });
+  tasks.step(run, tool, 'internal', 'Werkzeugname, den Norvd selbst verwendet — gesperrt', 'blocked');
+  return deny('Nicht erlaubt: Diesen Werkzeugnamen verwendet Norvd selbst — so ein Werkzeug gibt es nicht.');
+}
+
+/** Refuses a call that was aborted, or that the person's new words may have made obsolete. */
+function interruption(
+  { tasks }: Engine,
+  run: RunContext,
+  tool: string,
+  signal: AbortSignal,
+): CheckResult | null {
+  if (signal.aborted) return deny(STOPPED);
+  const note = tasks.takeSupplements(run, signal);
+  if (!note) return null;
+  tasks.step(run, tool, 'internal', 'Nicht ausgeführt — der Nutzer hat den Auftrag ergänzt', 'auto');
+  const message = `${note}\nDiese Aktion lief deshalb nicht — prüf sie mit der Ergänzung und ruf sie erneut auf, wenn sie noch passt.`;
+  return { behavior: 'deny', message, instead: true };
+}
+
+async function browserRefusal(
+  engine: Engine,
+  run: RunContext,
+  tool: string,
+  signal: AbortSignal,
+): Promise<CheckResult | null> {
+  const obstacle = await browserObstacle(engine, run.computerKey, () => waitForScreen(engine, run, signal));
+  if (obstacle) return deny(obstacle);
+  // During the wait, another call may have timed out, and the person may have stopped or supplemented the task.
+  return run.paused ? deny(PAUSE) : interruption(engine, run, tool, signal);
+}
+
+function blocked(engine: Engine, call: Call): CheckResult | null {
+  return call.decision.kind === 'block' ? denyBlocked(engine, call, call.decision.reason) : null;
+}
+
+function rememberedGrant(engine: Engine, call: Call): CheckResult | null {
+  const { store, tasks } = engine;
+  const { run, agent, grant } = call;
+  if (call.decision.kind !== 'ask' || !grant.scopes.includes('task')) return null;
+  if (tasks.state.taskGrants.get(run.taskId)?.has(grant.key)) {
+    return allowApproved(engine, call, 'für diesen Auftrag erlaubt');
+  }
+  const isAlwaysAllowed =
+    grant.scopes.includes('always') && store.hasGrant(agent.id, tasks.grantKey(run.taskId, grant.key));
+  return isAlwaysAllowed ? allowApproved(engine, call, 'immer erlaubt') : null;
+}
+
+function trustRule(engine: Engine, call: Call): CheckResult | null {
+  const { run, tool, input, k, trust } = call;
+  if (call.decision.kind !== 'ask' || !trust || effectiveRule(call.rules) === 'ask') return null;
+  if (!trustable(k) || call.isForeign || !call.grant.scopes.includes('always')) return null;
+  const { runId, taskId, agentId } = run;
+  const targets = trustLabel(trust);
+  const ruleId = trust.rules[0]?.id ?? '';
+  engine.store.logRuleApproval({ runId, taskId, agentId, tool, input, effect: k.effect, ruleId, targets });
+  return allowApproved(engine, call, `Regel: ${targets}`);
+}
+
+function allowedByLevel(engine: Engine, call: Call): CheckResult | null {
+  if (call.decision.kind !== 'allow') return null;
+  // The run records reading calls and commands from the harness's events.
+  if (call.k.effect !== 'read' && call.tool !== 'Bash') addCallStep(engine, call, '', 'auto');
+  return { behavior: 'allow', updatedInput: call.input };
+}
+
+function allowApproved(engine: Engine, call: Call, why: string): CheckResult {
+  addCallStep(engine, call, ` (${why})`, 'approved');
+  return { behavior: 'allow', updatedInput: call.input, approved: true };
+}

@@ -1,0 +1,43 @@
+/** How a task's origin limits its agent's level, and whether the CEO may decide its cards. */
+
+import { HARD_EFFECTS } from '@norv/shared/effects';
+import { CEO_ID, isCeo } from '@norv/shared/people';
+import type { Agent, Level } from '@norv/shared/records/agent';
+import type { Engine } from '#engine/index.ts';
+import { ceoMayHandle } from '#services/approval/ceo/cover.ts';
+import { levelForTask } from '#services/approval/policy/decide.ts';
+import { effectiveRule } from '#services/approval/policy/gate-order.ts';
+import { callOrigin, externalOrigin, handBackCapped, taskOrigin } from '../markers.ts';
+import { isAccessKey } from './access.ts';
+import type { Call } from './call.ts';
+
+/** The level that counts for the task. `capped`: the task comes from an external run, a call or a hand-back. */
+export function levelFor(
+  { store }: Pick<Engine, 'store'>,
+  agent: Agent,
+  taskId: string,
+  external: boolean,
+): { level: Level; capped: boolean } {
+  const delegatedBy = store.taskDelegator(taskId);
+  return levelForTask(agent.level, {
+    ...(delegatedBy && { delegator: store.agent(delegatedBy)?.level ?? null }),
+    external: external || externalOrigin(store, taskId),
+    call: callOrigin(store, taskId),
+    handBack: handBackCapped(store, taskId),
+  });
+}
+
+/** Whether the CEO may review the call's card. The review itself checks the person's powers and its limits. */
+export function ceoMayDecide({ store }: Pick<Engine, 'store'>, call: Call): boolean {
+  const { run, agent, k } = call;
+  const { taskId } = run;
+  if (!ceoMayHandle(store, store.taskOwner(taskId), k.effect)) return false;
+  if (effectiveRule(call.rules) === 'ask' || isAccessKey(call.grant.key)) return false;
+  if (HARD_EFFECTS.includes(k.effect) || k.alwaysAsk || k.uncertain || k.blocked !== undefined) return false;
+  if (call.isForeign || agent.incognito || isCeo(agent.id)) return false;
+
+  const task = store.task(taskId);
+  if (!task || store.isRound(task.chatId)) return false;
+  if (task.delegatedBy && !(isCeo(task.delegatedBy) && taskOrigin(store, taskId))) return false;
+  return store.agent(CEO_ID) !== null && !store.archived(CEO_ID);
+}

@@ -1,0 +1,254 @@
+/**
+ * Passes what a person said in a chat or a call on to a task, for the tool `continue_task`.
+ *
+ * If the task waits on cards, the words replace them. Otherwise they become a supplement, which stays in the database
+ * (`list.ts`) until a run takes it: with a tool's result, with the refusal of its next action, or in its prompt.
+ * The words go on unchanged and at most once, only for the task's requester, and never start a second task.
+ * Everything here is synchronous, so the task cannot change between the checks and the write.
+ */
+
+import { randomUUID } from 'node:crypto';
+import { INSTEAD_OF } from '@norv/shared/instead';
+import { OWNER_ID } from '@norv/shared/people';
+import type { Task } from '@norv/shared/records/task';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { isUnfinished } from '@norv/shared/tasks';
+import { ifStorable } from '#db/outage.ts';
+import type { Engine } from '#engine/index.ts';
+import { inertLine } from '#prompts/result-block.ts';
+import { addPendingStep, excerpt, type InsteadMessage, replaceableCards } from '../cards/replace.ts';
+import { SELF_ENDING_WAITS } from '../control.ts';
+import { callKey } from '../markers.ts';
+import type { RunContext } from '../state.ts';
+import { type AssignedTask, isAssigned } from '../status.ts';
+import type { CallUtterance } from '../types.ts';
+import { type ForwardSource, readSupplements, type Supplement, writeSupplements } from './list.ts';
+import { supplementNote, supplementOrigin } from './texts.ts';
+
+/** The words to pass on. */
+interface Forwarded {
+  /** The agent of the conversation, which calls the tool. */
+  agentId: string;
+  chatId: string;
+  /** Trimmed; empty if there is nothing to pass on. */
+  text: string;
+  /** Identifies the words, so that they go on only once. */
+  key: string;
+  user: string;
+  created: Timestamp;
+  source: ForwardSource;
+  typed?: boolean;
+  messageId?: string;
+  runId?: string;
+}
+
+const ANSWER_BRIEFLY = 'Antworte dem Nutzer nur mit einem kurzen Satz.';
+
+export function continueFromChat(
+  engine: Engine,
+  taskId: string,
+  { agentId, chatId, messageId }: { agentId: string; chatId: string; messageId: string },
+): string {
+  const { store, tasks } = engine;
+  if (tasks.isWrittenByNorvd(messageId)) {
+    return 'Fehler: Diese Nachricht hat Norvd für den Nutzer verfasst (Anweisung aus einem Artefakt bzw. Änderung am Plan) — sie geht nicht an Aufträge weiter. Antworte normal.';
+  }
+  const message = store.message(messageId);
+  return forward(engine, taskId, {
+    agentId,
+    chatId,
+    text: message?.author === 'human' && message.chatId === chatId ? message.text.trim() : '',
+    key: messageId,
+    user: message?.userId || (store.chatOwner(chatId) ?? OWNER_ID),
+    created: message?.created ?? '',
+    source: 'chat',
+    messageId,
+  });
+}
+
+export function continueFromCall(
+  engine: Engine,
+  taskId: string,
+  { agentId, chatId, utterance }: { agentId: string; chatId: string; utterance: CallUtterance },
+): string {
+  return forward(engine, taskId, {
+    agentId,
+    chatId,
+    text: utterance.question.trim(),
+    key: `call:${utterance.key}`,
+    user: engine.store.chatOwner(chatId) ?? OWNER_ID,
+    created: utterance.startedAt,
+    source: utterance.quickCall ? 'quick-call' : 'call',
+    typed: utterance.typed,
+    runId: utterance.runId,
+  });
+}
+
+export function takesSupplement(engine: Pick<Engine, 'store' | 'tasks'>, taskId: string): boolean {
+  const task = engine.store.task(taskId);
+  return task !== null && supplementState(engine, task) !== null;
+}
+
+/** During a storage outage the supplements stay in the list for a later call. */
+export function takeSupplements(
+  { store }: Pick<Engine, 'store'>,
+  { taskId }: RunContext,
+  signal: AbortSignal,
+): string | null {
+  const supplements = signal.aborted ? [] : readSupplements(store, taskId);
+  if (!supplements.length) return null;
+  let note: string | null = null;
+  ifStorable(() => {
+    writeSupplements(store, taskId, []);
+    note = supplementNote(supplements);
+  });
+  return note;
+}
+
+function forward(engine: Engine, taskId: string, words: Forwarded): string {
+  const task = engine.store.task(taskId);
+  if (!isAssigned(task) || !engine.tasks.reachable(task, words.agentId, words.chatId)) {
+    return 'Fehler: Diesen Auftrag gibt es hier nicht — weitergeben kannst du nur an Aufträge aus diesem Gespräch, die du bearbeitest oder hier vergeben hast (id aus <open_tasks>).';
+  }
+  if (isOver(engine, task)) return `Fehler: ${titleOf(task)} läuft nicht mehr. Antworte dem Nutzer normal.`;
+  const [newest, ...older] = replaceableCards(engine, task);
+  return newest ? replaceCards(engine, task, [newest, ...older], words) : addWords(engine, task, words);
+}
+
+function replaceCards(
+  engine: Engine,
+  task: Task,
+  cards: [InsteadMessage, ...InsteadMessage[]],
+  words: Forwarded,
+): string {
+  const { store, tasks } = engine;
+  const { text, key, user, created, source, messageId, runId } = words;
+  const what = nounFor(words);
+  const newestKind = INSTEAD_OF[cards[0].card.type];
+  if (!text) return noText(words);
+  if (tasks.state.forwarded.has(key)) return alreadyForwarded(words);
+  if (user !== store.taskOwner(task.id)) return notRequester(words, 'umlenken');
+  if (!cards.some((card) => card.created < created)) {
+    const where = source === 'chat' ? ' im Chat' : '';
+    return `Fehler: Die ${newestKind} von ${titleOf(task)} kam erst nach dieser ${what} — die ${what} kann sie nicht beantworten. Frag den Nutzer${where}, falls es um den Auftrag geht.`;
+  }
+
+  store.transaction(() => {
+    recordForwarding(engine, task.id, words);
+    tasks.replaceOpenCards(task.id, text, { user, source, messageId, runId }, created);
+  });
+  const rest =
+    cards[0].created < created ? '' : ` Eine neuere ${newestKind} des Auftrags wartet noch auf den Nutzer.`;
+  return `Weitergegeben: ${titleOf(task)} macht jetzt mit der ${what} des Nutzers weiter (die ersetzte Karte ist erledigt).${rest} ${ANSWER_BRIEFLY}`;
+}
+
+function addWords(engine: Engine, task: AssignedTask, words: Forwarded): string {
+  const title = titleOf(task);
+  const what = nounFor(words);
+  if (task.status === 'paused' || task.status === 'blocked') {
+    return `Fehler: ${title} ist angehalten — weiter geht es im Auftrag mit „Fortsetzen“ (oder einer Nachricht dort). Sag das dem Nutzer kurz.`;
+  }
+  const state = supplementState(engine, task);
+  if (!state) {
+    return `Fehler: ${title} wartet gerade nicht auf den Nutzer — nichts weiterzugeben. Antworte dem Nutzer normal.`;
+  }
+  if (!words.text) return noText(words);
+  if (task.created >= words.created || task.createdFromMessage === words.messageId) {
+    return `Fehler: ${title} ist erst aus dieser ${what} entstanden — die Worte stehen schon im Auftrag. Antworte dem Nutzer normal.`;
+  }
+  const forwardedTo = engine.tasks.state.forwarded.get(words.key);
+  if (forwardedTo === task.id) {
+    return `Fehler: ${title} wartet gerade nicht auf diese ${what} — er hat sie schon (jede geht nur einmal weiter). Antworte dem Nutzer nur kurz.`;
+  }
+  if (forwardedTo) return alreadyForwarded(words);
+  if (words.user !== engine.store.taskOwner(task.id)) return notRequester(words, 'ergänzen');
+
+  engine.store.transaction(() => storeSupplement(engine, task, words));
+  const now = task.step ? ` (gerade: ${inertLine(task.step)})` : '';
+  const when = state === 'live' ? ' und arbeitet damit weiter' : `, sobald er weiterläuft${now}`;
+  return `Weitergegeben: ${title} bekommt die Worte des Nutzers als Ergänzung${when} — kein neuer Auftrag. ${ANSWER_BRIEFLY}`;
+}
+
+/** `live`: the running harness can take the words. `later`: a run will start without a person's help. */
+function supplementState(engine: Pick<Engine, 'tasks'>, task: Task): 'live' | 'later' | null {
+  const { status } = task;
+  if (isOver(engine, task) || status === 'paused' || status === 'blocked') return null;
+  if (engine.tasks.liveRun(task.id)) return 'live';
+  return status !== 'waiting' || SELF_ENDING_WAITS.includes(task.step ?? '') ? 'later' : null;
+}
+
+function isOver({ tasks }: Pick<Engine, 'tasks'>, task: Task): boolean {
+  return !isUnfinished(task) || tasks.state.active.get(task.id)?.context.result === true;
+}
+
+function storeSupplement(engine: Engine, { id: taskId, chatId }: AssignedTask, words: Forwarded): void {
+  const { store, tasks } = engine;
+  const { text, user, source, typed, messageId, runId } = words;
+  const supplement: Supplement = {
+    id: randomUUID(),
+    text,
+    source,
+    typed,
+    via: store.agent(words.agentId)?.name ?? '',
+    at: engine.now().toISOString(),
+  };
+  writeSupplements(store, taskId, [...readSupplements(store, taskId), supplement]);
+  recordForwarding(engine, taskId, words);
+
+  const line = store.addMessage({
+    chatId,
+    taskId,
+    author: 'system',
+    text: `Ergänzung ${supplementOrigin(supplement)}`,
+  });
+  store.afterCommit(() => engine.emitMessage(line, false));
+  // The task view shows a message of the task's own chat through the step's reference, so it needs no copy.
+  const isInChat = messageId !== undefined && words.chatId === chatId;
+  if (!isInChat) {
+    const copy = store.addMessage({ chatId, taskId, author: 'human', userId: user, text });
+    store.afterCommit(() => engine.emitMessage(copy, true));
+  }
+  store.audit('human', 'task.supplement', taskId, { user, source, by: words.agentId, messageId, runId });
+
+  const step = {
+    tool: 'supplement',
+    text: `Ergänzung: „${excerpt(engine, taskId, text)}“`,
+    input: isInChat ? { messageId } : undefined,
+  };
+  const run = tasks.state.active.get(taskId);
+  if (run) tasks.step(run.context, step.tool, 'internal', step.text, 'auto', step.input);
+  else addPendingStep(engine, taskId, step);
+}
+
+/**
+ * Call in the transaction that passes the words on. Words from a call may have been misheard, so they cap the task's
+ * level and revoke what cards allowed for this task only.
+ */
+function recordForwarding({ store, tasks }: Engine, taskId: string, { key, source }: Forwarded): void {
+  const { forwarded, taskGrants, taskAccess } = tasks.state;
+  store.afterCommit(() => forwarded.set(key, taskId));
+  if (source === 'chat') return;
+  store.writeHeartbeat(callKey(taskId), '1');
+  taskGrants.delete(taskId);
+  taskAccess.delete(taskId);
+}
+
+function titleOf({ title }: Task): string {
+  return `„${inertLine(title)}“`;
+}
+
+function nounFor({ source }: Forwarded): string {
+  return source === 'chat' ? 'Nachricht' : 'Äußerung';
+}
+
+function noText(words: Forwarded): string {
+  return `Fehler: Es gibt keine ${nounFor(words)} des Nutzers mit Text, die du weitergeben könntest.`;
+}
+
+function alreadyForwarded(words: Forwarded): string {
+  return `Fehler: Diese ${nounFor(words)} des Nutzers ist schon weitergegeben — jede geht nur einmal an einen Auftrag. Antworte dem Nutzer normal.`;
+}
+
+function notRequester(words: Forwarded, verb: 'umlenken' | 'ergänzen'): string {
+  return `Fehler: Die ${nounFor(words)} ist nicht von dem, der den Auftrag gegeben hat — nur er kann ihn ${verb}. Antworte normal.`;
+}

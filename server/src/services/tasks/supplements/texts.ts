@@ -1,0 +1,31 @@
+/** The texts about supplements, for the agent and for the task's chat. */
+
+import type { McpResult } from '#base/mcp/tool.ts';
+import { type ForwardSource, SPOKEN_HINT, type Supplement, spoken } from './list.ts';
+
+export const SOURCE_NAME: Readonly<Record<ForwardSource, string>> = {
+  chat: 'Chat',
+  call: 'Anruf',
+  'quick-call': 'Zuruf',
+};
+
+/** Where the words came from, such as "aus dem Anruf mit Ada (Spracherkennung)". */
+export function supplementOrigin(supplement: Pick<Supplement, 'source' | 'typed' | 'via'>): string {
+  const { source, via } = supplement;
+  return `aus dem ${SOURCE_NAME[source]}${via && ` mit ${via}`}${spoken(supplement) ? ' (Spracherkennung)' : ''}`;
+}
+
+/** The note that a running agent gets with a tool's result. */
+export function supplementNote(supplements: readonly Supplement[]): string {
+  return [
+    ...supplements.map((entry) => `Der Nutzer ergänzt: „${entry.text}“${spoken(entry) ? SPOKEN_HINT : ''}`),
+    'Berücksichtige das ab jetzt — es gilt zusätzlich zum Auftrag; wo es ihm widerspricht, gilt die Ergänzung.',
+  ].join('\n');
+}
+
+/** Appends the note, if there is one, to a tool's result. */
+export function withNote(result: string | McpResult, note: string | null): string | McpResult {
+  if (!note) return result;
+  if (typeof result === 'string') return `${result}\n\n${note}`;
+  return { ...result, content: [...result.content, { type: 'text', text: note }] };
+}

@@ -3,10 +3,13 @@ import { expect, test } from 'vitest';
 import type { Chat } from '../../shared/src/records/chat.ts';
 import type { Message } from '../../shared/src/records/message.ts';
 import type { AppState } from '../../shared/src/records/state.ts';
+import { approvals } from '../../web/gallery/samples/approvals.ts';
 import { emil, ida, paulaChat, roundChat, workforce } from '../../web/gallery/samples/workforce.ts';
+import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { type FakeDaemon, FakeFile } from '../fakes/daemon.ts';
 import { aChat, aMessage } from '../fakes/records.ts';
 import { openPage, SIZES, startFakeWithPage, startWithPage } from './page.ts';
+import { heldAnswer } from './road/held-answer.ts';
 
 const emilChat = aChat({ id: 'cht_emil', title: 'Emil', agentId: emil.id });
 const idaChat = aChat({ id: 'cht_ida', title: 'Ida', agentId: ida.id });
@@ -266,26 +269,41 @@ test("an agent's page is shown with its card, and can do nothing in the person's
   expect(daemon.requests.filter(({ method }) => method === 'DELETE')).toEqual([]);
 });
 
-test('deleting the open chat while its agent answers leads to a fresh one', async () => {
-  const daemon = await startWithPage();
-  const made = await daemon.api<{ chat: Chat }>('POST', '/api/onboarding', {
-    text: 'Kümmere dich um Belege',
-  });
+test('a chat that is deleted while its agent answers is replaced by a fresh one, and does not come back', async () => {
+  const daemon = await startWithPage({ env: WITH_COMMAND_LINE });
+  const made = await daemon.api<{ chat: Chat }>('POST', '/api/agents', { name: 'Paula', role: 'Belege' });
   const { chat } = made.body;
-  const page = await openPage(`${daemon.url}/#/chats/${chat.id}`);
+  const page = await openPage(`${daemon.url}/#/chats/${chat.id}`, { viewport: SIZES.phone });
   await title(page, chat.title).waitFor();
+  const { request } = heldAnswer(daemon, 'Im Oktober waren es zwölf.', 'Im November neun.');
+  await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: request });
+  await page.locator('.ui-prose').getByText('Im Oktober waren').waitFor();
   await page.getByRole('button', { name: 'Chat-Menü' }).click();
   await page.getByRole('menuitem', { name: 'Chat löschen…' }).click();
   const question = page.getByRole('alertdialog');
   await question.getByText(`${chat.title} startet mit einem frischen Chat`).waitFor();
-  await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: 'Und die vom Oktober? '.repeat(20) });
   await question.getByRole('button', { name: 'Löschen' }).click();
 
   await page.getByText(`Chat gelöscht — ${chat.title} fängt frisch an`).waitFor();
   await page.waitForURL(({ hash }) => /chats\/./.test(hash) && !hash.endsWith(chat.id));
   await title(page, chat.title).waitFor();
-  const state = await daemon.api<AppState>('GET', '/api/state');
-  expect(state.body.chats.some(({ id, running }) => running || id === chat.id)).toBe(false);
+
+  // Events arrive in order: once the page shows an agent made after the run's end, it has seen all of that run.
+  const agents = async () => (await daemon.api<AppState>('GET', '/api/state')).body.agents;
+  await expect.poll(async () => (await agents()).some(({ status }) => status === 'working')).toBe(false);
+  await daemon.api('POST', '/api/agents', { name: 'Emil', role: 'Recherche' });
+  await page.getByRole('link', { name: 'Chats', exact: true }).click();
+  await page.getByRole('main').getByText('Emil', { exact: true }).waitFor();
+  expect(await page.getByRole('main').getByText('Paula', { exact: true }).count()).toBe(1);
+  expect(await page.locator(`a[href$="${chat.id}"]`).count()).toBe(0);
+});
+
+test('the list shows an agent that waits for an approval as waiting, although its turn still runs', async () => {
+  const card = { ...approvals[0]!.message, chatId: emilChat.id, agentId: emil.id };
+  const app = { ...structuredClone(workforce), agents: [emil], chats: [{ ...emilChat, running: true }] };
+  const daemon = await startFakeWithPage({ app, needsYou: [card] });
+  const page = await openPage(`${daemon.url}/#/chats`, { viewport: SIZES.phone });
+  await expect.poll(() => page.locator('main .ui-dot[title]').getAttribute('title')).toBe('wartet auf dich');
 });
 
 async function secondTab(context: BrowserContext, url: string): Promise<Page> {

@@ -149,3 +149,16 @@ test('the pictures of a message are looked at one after the other, and round aga
   await page.keyboard.press('Escape');
   await viewer.waitFor({ state: 'detached' });
 });
+
+test('a screen reader hears who said a message of a direct chat, and when', async () => {
+  const created = '2026-03-02T09:15:00.000Z';
+  const daemon = await withMessages({
+    [paulaChat.id]: [
+      aMessage({ chatId: paulaChat.id, author: 'human', text: 'Frage', created }),
+      aMessage({ chatId: paulaChat.id, agentId: paula.id, text: 'Antwort', created }),
+    ],
+  });
+  const page = await openPage(`${daemon.url}/#/chats/${paulaChat.id}`, { timezoneId: 'Europe/Berlin' });
+  await page.getByRole('article', { name: 'Du, 10:15' }).getByText('Frage').waitFor();
+  await page.getByRole('article', { name: 'Paula, 10:15' }).getByText('Antwort').waitFor();
+});

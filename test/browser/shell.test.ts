@@ -216,3 +216,15 @@ test('a page of a proxy in place of a list takes nothing from the page', async (
   expect(daemon.requests.some(({ path }) => path === '/api/people')).toBe(true);
   await rowOf(page, 'Marta').waitFor();
 });
+
+test('the sheet of the sidebar stays closed after the window was wide for a moment', async () => {
+  const daemon = await startFakeWithPage();
+  const page = await openPage(`${daemon.url}/#/needs-you`, { viewport: SIZES.phone });
+  const more = page.getByRole('button', { name: 'Mehr', exact: true, includeHidden: true });
+  await more.click();
+  await page.getByRole('dialog').waitFor();
+  await page.setViewportSize(SIZES.desktop);
+  await more.waitFor({ state: 'detached' });
+  await page.setViewportSize(SIZES.phone);
+  expect(await more.getAttribute('aria-expanded')).toBe('false');
+});

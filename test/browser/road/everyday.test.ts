@@ -6,12 +6,12 @@ import type { Locator } from 'playwright-core';
 import { expect } from 'vitest';
 import { type Road, road } from './road.ts';
 import type { Walker } from './walker.ts';
-import { aPdf, attach, goToChat, search, sidebar } from './ways.ts';
+import { aPdf, attach, goToChat, LONG_NAME, search, sidebar } from './ways.ts';
 
 road('a day with the agents', 'tablet-light-keyboard', async (road) => {
   const daemon = await road.start();
   await daemon.api('POST', '/api/agents', { name: 'Paula', role: 'Buchhaltung' });
-  await daemon.api('POST', '/api/agents', { name: 'Emil', role: 'Recherche' });
+  await daemon.api('POST', '/api/agents', { name: LONG_NAME, role: 'Recherche' });
   const person = await road.open();
   await person.page.getByRole('heading', { level: 1 }).waitFor();
 
@@ -89,13 +89,13 @@ async function reaction(person: Walker): Promise<void> {
 /** Mentions and threads belong to rounds. Until there are any, "@" is a letter, and asking for a round says why not. */
 async function noRoundsYet(road: Road, person: Walker): Promise<void> {
   const { page } = person;
-  await person.say('Frag @Emil');
-  await page.getByText('Verstanden: „Frag @Emil“. (Mock-Antwort)').waitFor();
+  await person.say('Frag @Recherche');
+  await page.getByText('Verstanden: „Frag @Recherche“. (Mock-Antwort)').waitFor();
 
   road.expectFailure(/status of 503 .*\/api\/groups\)/);
   await person.press((await search(person, 'neue runde')).getByRole('option', { name: 'Neue Runde' }));
   const dialog = page.getByRole('dialog', { name: 'Neue Runde' });
-  for (const name of ['Paula', 'Emil', 'Runde starten'])
+  for (const name of ['Paula', LONG_NAME, 'Runde starten'])
     await person.press(dialog.getByRole('button', { name }));
   await page.getByText('Runden gibt es in diesem norvd noch nicht.').waitFor();
   await person.check('no rounds yet');
@@ -107,17 +107,17 @@ async function inbox(road: Road, person: Walker): Promise<void> {
   const { page } = person;
   // The switch for it is on a page of the settings that doesn't exist yet.
   await road.daemon.api('PUT', '/api/view-settings', { tasks: true });
-  await goToChat(person, 'Emil');
+  await goToChat(person, LONG_NAME);
   await person.say('Nimm bitte Opus');
   await page.getByText('du musst nur noch bestätigen.').waitFor();
 
   await person.press((await search(person, 'braucht')).getByRole('option', { name: 'Braucht dich' }));
-  await page.getByText('Chat mit Emil').waitFor();
+  await page.getByText(`Chat mit ${LONG_NAME}`).waitFor();
   await person.check('inbox');
   await person.press(button(person, 'Übernehmen'));
   await page.getByText('Alles erledigt.', { exact: true }).waitFor();
   expect((await road.daemon.api('GET', '/api/state')).body).toMatchObject({
-    agents: expect.arrayContaining([expect.objectContaining({ name: 'Emil', model: 'opus' })]),
+    agents: expect.arrayContaining([expect.objectContaining({ name: LONG_NAME, model: 'opus' })]),
   });
 }
 

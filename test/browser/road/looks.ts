@@ -1,4 +1,4 @@
-import type { BrowserContextOptions } from 'playwright-core';
+import type { BrowserContextOptions, Page } from 'playwright-core';
 import { SIZES } from '../page.ts';
 
 const THEMES = ['light', 'dark'] as const;
@@ -10,15 +10,18 @@ export interface Look {
   size: keyof typeof SIZES;
   theme: (typeof THEMES)[number];
   hand: (typeof HANDS)[number];
+  /** The browser's text size is set to 200 %. */
+  largeText?: boolean;
 }
 
-export type LookName = `${Look['size']}-${Look['theme']}-${Look['hand']}`;
+export type LookName = `${Look['size']}-${Look['theme']}-${Look['hand']}` | 'large-text';
 
-const LOOKS = (['phone', 'tablet', 'desktop'] as const).flatMap((size) =>
+const LOOKS: Look[] = (['phone', 'tablet', 'desktop'] as const).flatMap((size) =>
   THEMES.flatMap((theme) =>
     HANDS.map((hand): Look => ({ name: `${size}-${theme}-${hand}`, size, theme, hand })),
   ),
 );
+LOOKS.push({ name: 'large-text', size: 'phone', theme: 'light', hand: 'touch', largeText: true });
 
 /**
  * The usual look, or those that `ROAD_LOOKS` asks for: `all`, or parts of names such as `phone,dark-keyboard`.
@@ -35,4 +38,10 @@ export function looksToWalk(usual: LookName): Look[] {
 export function contextFor({ size, theme, hand }: Look): BrowserContextOptions {
   const touch = hand === 'touch';
   return { viewport: SIZES[size], colorScheme: theme, hasTouch: touch, isMobile: touch };
+}
+
+/** Doubles the text size as the browser's own setting does, so that media queries in rem follow too. */
+export async function enlargeText(page: Page): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Page.setFontSizes', { fontSizes: { standard: 32, fixed: 26 } });
 }

@@ -2,7 +2,7 @@ import type { BrowserContextOptions, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { StartOptions, TestDaemon } from '../../daemon/start.ts';
 import { blankPage, startWithPage } from '../page.ts';
-import { contextFor, type Look, type LookName, looksToWalk } from './looks.ts';
+import { contextFor, enlargeText, type Look, type LookName, looksToWalk } from './looks.ts';
 import { Walker } from './walker.ts';
 
 /** What a newcomer has switched on, though other tests have it off. */
@@ -83,6 +83,7 @@ export class Road {
   async open(path = '/', options: BrowserContextOptions = {}): Promise<Walker> {
     const page = await blankPage({ ...contextFor(this.look), ...options });
     this.#pages.push(page);
+    if (this.look.largeText) await enlargeText(page);
     page.on('response', (response) => {
       const line = `status of ${response.status()} (${response.url()})`;
       if (response.status() >= 500 && !this.#isExpected(line)) this.#faults.push(line);

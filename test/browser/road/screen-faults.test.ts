@@ -10,6 +10,16 @@ const SCREENS: [html: string, faults: string[]][] = [
   [`<button style="${NARROW}">Geändert freigeben</button>`, ['cut off: Geändert freigeben']],
   ['<p style="width: 3rem; height: 1rem; overflow: hidden">Eins zwei drei</p>', ['cut off: Eins zwei drei']],
   ['<p style="width: 200vw">Breit</p>', ['the page scrolls sideways']],
+  [
+    '<div tabindex="0" style="overflow: auto"><p style="width: 200vw">Breit</p></div>',
+    ['scrolls sideways: Breit'],
+  ],
+  ['<button style="position: fixed; left: 100vw">Weg</button>', ['outside the window: Weg']],
+  [
+    `<h1 style="${NARROW}; overflow: hidden; text-overflow: ellipsis">Wochenplanung</h1>`,
+    ['no room: Wochenplanung'],
+  ],
+  ['<input type="checkbox">', ['label: <input type="checkbox">']],
   ['<p>Hallo undefined</p>', ['not German: Hallo undefined']],
   ['<p>Failed to fetch</p>', ['not German: Failed to fetch']],
   ['<button aria-label="Close"></button>', ['not German: Close']],
@@ -19,7 +29,7 @@ const SCREENS: [html: string, faults: string[]][] = [
 test('the look over a screen finds what it is there for, and nothing else', async () => {
   const page = await blankPage();
   for (const [html, faults] of SCREENS) {
-    await page.setContent(html);
+    await page.setContent(`<html lang="de"><title>Probe</title>${html}`);
     expect(await screenFaults(page), html).toEqual(faults);
   }
 });

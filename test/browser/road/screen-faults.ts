@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import { accessibilityFaults } from './accessibility.ts';
 
 /** What no German screen says: values that were never put into words, and the browser's own English. */
 const RAW_WORDS = [
@@ -11,8 +12,8 @@ const RAW_WORDS = [
 
 /**
  * What is wrong with the present screen, one line each: text that is cut off without an ellipsis or sticks out of its
- * control, a page that scrolls sideways, and raw or English words in texts and labels. `meant`: texts that stand there on
- * purpose.
+ * control, a page or list that scrolls sideways, controls outside the window, a title without room, serious
+ * accessibility findings, and raw or English words in texts and labels. `meant`: texts that stand there on purpose.
  */
 export async function screenFaults(page: Page, meant: RegExp[] = []): Promise<string[]> {
   const { cut, texts } = await page.evaluate(readScreen);
@@ -20,7 +21,9 @@ export async function screenFaults(page: Page, meant: RegExp[] = []): Promise<st
     const rest = meant.reduce((left, pattern) => left.replace(new RegExp(pattern, 'g'), ''), text);
     return RAW_WORDS.some((pattern) => pattern.test(rest));
   });
-  return [...new Set([...cut, ...raw.map((text) => `not German: ${text}`)])];
+  const layout = await page.evaluate(readLayout);
+  const accessibility = await accessibilityFaults(page);
+  return [...new Set([...cut, ...layout, ...accessibility, ...raw.map((text) => `not German: ${text}`)])];
 }
 
 /** Runs in the page. */
@@ -73,4 +76,27 @@ function readScreen(): { cut: string[]; texts: string[] } {
     }
   }
   return { cut, texts };
+}
+
+/** Runs in the page. Code, tables and elements with `data-scrolls-sideways` are meant to scroll sideways. */
+function readLayout(): string[] {
+  const faults: string[] = [];
+  const sideways = 'pre, .ui-prose-table, [data-scrolls-sideways]';
+  for (const element of document.body.querySelectorAll('*')) {
+    const { left, right, width, height } = element.getBoundingClientRect();
+    if (height <= 1 || element.closest(`${sideways}, [aria-hidden=true], [inert], .sr-only`)) continue;
+    if (!element.checkVisibility({ visibilityProperty: true, opacityProperty: true })) continue;
+    const { overflowX, fontSize } = getComputedStyle(element);
+    const name = (element.ariaLabel ?? element.textContent ?? '').slice(0, 60);
+    if (/auto|scroll/.test(overflowX) && element.scrollWidth > element.clientWidth + 1) {
+      faults.push(`scrolls sideways: ${name}`);
+    }
+    // A shortened title ends inside the window, although the button in it is as wide as its whole text.
+    const isControl = element.matches('button, input, textarea') && !element.closest('h1');
+    if (isControl && (left < -1 || right > innerWidth + 1)) faults.push(`outside the window: ${name}`);
+    if (element.matches('h1') && width < Math.min(element.scrollWidth - 1, 3 * Number.parseFloat(fontSize))) {
+      faults.push(`no room: ${name}`);
+    }
+  }
+  return faults;
 }

@@ -43,6 +43,7 @@ road('a mention and a thread', 'phone-light-touch', async (road) => {
   daemon.emit({ type: 'message.new', message });
   await page.getByText(message.text, { exact: true }).waitFor();
   await person.check('thread');
+  expect(await page.locator(`[id="m-${question.id}"]`).count()).toBe(1);
 
   await person.press(button('Thread schließen'));
   await button(/2 Antworten/).waitFor();

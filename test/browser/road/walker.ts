@@ -45,8 +45,8 @@ export class Walker {
   }
 
   /**
-   * Looks the present screen over, once it has come to rest: nothing cut off, nothing raw or English but what is `meant`.
-   * With `ROAD_PICTURES` it leaves a screenshot in that folder.
+   * Looks the present screen over, once it has come to rest: nothing cut off, no serious accessibility finding, and
+   * nothing raw or English but what is `meant`. With `ROAD_PICTURES` it leaves a screenshot in that folder.
    */
   async check(screen: string, meant: RegExp[] = []): Promise<void> {
     const folder = process.env.ROAD_PICTURES;
@@ -54,7 +54,7 @@ export class Walker {
       const path = join(folder, `${this.#pictureName(screen)}.png`);
       await this.page.screenshot({ path, animations: 'disabled' });
     }
-    await expect.poll(() => screenFaults(this.page, meant), { message: screen, timeout: 20_000 }).toEqual([]);
+    await expect.poll(() => screenFaults(this.page, meant), { message: screen }).toEqual([]);
   }
 
   async #reach(control: Locator): Promise<void> {

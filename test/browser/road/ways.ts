@@ -3,6 +3,9 @@
 import type { Locator } from 'playwright-core';
 import type { Walker } from './walker.ts';
 
+/** An agent's name that is wider than a phone's screen has room for. */
+export const LONG_NAME = 'Recherche-Agent für Hosting-Anbieter';
+
 /** The sidebar, which a phone has to open first. */
 export async function sidebar(person: Walker): Promise<Locator> {
   const { page, look } = person;

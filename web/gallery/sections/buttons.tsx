@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { Button, type ButtonSize, type ButtonVariant, IconButton } from '../../src/ui/button.tsx';
+import { ClickGuard } from '../../src/ui/click-guard.tsx';
 import { CopyIcon, EllipsisIcon, MonitorIcon, PhoneIcon, PlusIcon, Trash2Icon } from '../../src/ui/icons.ts';
 import { Sample, Samples } from '../sample.tsx';
 
@@ -53,6 +54,9 @@ export function Buttons() {
           </Button>
         )}
       </Sample>
+      <Sample name="Geschützt: Ein Doppelklick trifft den nächsten Knopf nicht">
+        <GuardedButtons />
+      </Sample>
       <Sample name="Nur Symbol, mit Tooltip">
         <IconButton label="Anrufen">
           <PhoneIcon aria-hidden />
@@ -76,5 +80,17 @@ export function Buttons() {
         </Button>
       </Sample>
     </Samples>
+  );
+}
+
+function GuardedButtons() {
+  const [approved, setApproved] = useState(0);
+  return (
+    <ClickGuard className="flex flex-wrap items-center gap-3">
+      <Button variant="primary" onClick={() => setApproved(approved + 1)}>
+        Mail {approved + 1} freigeben
+      </Button>
+      <span className="text-ui text-text-3">{approved} freigegeben</span>
+    </ClickGuard>
   );
 }

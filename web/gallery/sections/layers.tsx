@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import { AlertDialog } from '../../src/ui/alert-dialog.tsx';
 import { Button, IconButton } from '../../src/ui/button.tsx';
-import { CommandDialog, CommandGroup, CommandItem } from '../../src/ui/command.tsx';
+import { CommandGroup, CommandItem, CommandMenu } from '../../src/ui/command.tsx';
+import { CommandDialog } from '../../src/ui/command-dialog.tsx';
 import { Dialog, DialogClose } from '../../src/ui/dialog.tsx';
 import { Field, Input, SearchInput } from '../../src/ui/field.tsx';
 import {
@@ -193,38 +194,42 @@ export function Layers() {
           }}
           title="Befehlspalette"
           description="Chat, Agent oder Bereich suchen"
-          placeholder="Chat, Agent, Artefakt oder Bereich…"
-          search={search}
-          onSearchChange={setSearch}
-          empty="Nichts gefunden."
         >
-          <CommandGroup heading="Chats">
-            {['Paula', 'Emil', 'Ida', 'Ida'].map((name, index) => (
+          <CommandMenu
+            label="Befehlspalette"
+            placeholder="Chat, Agent, Artefakt oder Bereich…"
+            search={search}
+            onSearchChange={setSearch}
+            empty="Nichts gefunden."
+          >
+            <CommandGroup heading="Chats">
+              {['Paula', 'Emil', 'Ida', 'Ida'].map((name, index) => (
+                <CommandItem
+                  // biome-ignore lint/suspicious/noArrayIndexKey: two of one name are two entries
+                  key={index}
+                  id={`chat_${index}`}
+                  keywords={`chat ${name}`}
+                  icon={<MessageCircleIcon aria-hidden />}
+                  detail={index === 3 ? 'in Steuer 2026' : undefined}
+                  trailing="Chat"
+                  onSelect={() => setPalette(false)}
+                >
+                  {name}
+                </CommandItem>
+              ))}
+            </CommandGroup>
+            <CommandGroup heading="Einstellungen">
               <CommandItem
-                // biome-ignore lint/suspicious/noArrayIndexKey: two of one name are two entries
-                key={index}
-                id={`chat_${index}`}
-                keywords={`chat ${name}`}
-                icon={<MessageCircleIcon aria-hidden />}
-                detail={index === 3 ? 'in Steuer 2026' : undefined}
-                trailing="Chat"
+                id="settings"
+                keywords="einstellungen settings allgemein"
+                icon={<SettingsIcon aria-hidden />}
+                shortcut="⌘,"
                 onSelect={() => setPalette(false)}
               >
-                {name}
+                Einstellungen
               </CommandItem>
-            ))}
-          </CommandGroup>
-          <CommandGroup heading="Einstellungen">
-            <CommandItem
-              id="settings"
-              keywords="einstellungen settings allgemein"
-              icon={<SettingsIcon aria-hidden />}
-              shortcut="⌘,"
-              onSelect={() => setPalette(false)}
-            >
-              Einstellungen
-            </CommandItem>
-          </CommandGroup>
+            </CommandGroup>
+          </CommandMenu>
         </CommandDialog>
       </Sample>
       <Sample name="Meldungen">

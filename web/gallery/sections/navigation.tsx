@@ -22,7 +22,13 @@ export function Navigation() {
               </div>
             }
             footer={
-              <SidebarItem label="Ada Berger" icon={<Avatar size="sm">A</Avatar>} trailing={<Kbd>⌘,</Kbd>} />
+              <ul>
+                <SidebarItem
+                  label="Ada Berger"
+                  icon={<Avatar size="sm">A</Avatar>}
+                  trailing={<Kbd>⌘,</Kbd>}
+                />
+              </ul>
             }
           >
             <SidebarGroup>

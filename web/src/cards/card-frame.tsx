@@ -54,26 +54,31 @@ export function CardFrame({
       tabIndex={-1}
       className={cx('w-full scroll-my-8', WIDTHS[width])}
     >
-      <header className="flex min-h-9 flex-wrap items-center gap-x-2 gap-y-1 py-1.5 pr-3 pl-3.5 text-text-2">
+      <header className="flex min-h-9 flex-wrap items-center gap-x-2 gap-y-1 py-1.5 pr-3 pl-3.5 text-text-2 max-xs:px-2">
         {onCollapse && <FoldButton onCollapse={onCollapse} />}
         <CardIcon>{icon}</CardIcon>
         {/* Where badges would leave it no room, they go under it. */}
-        <span title={typeof header === 'string' ? header : undefined} className="min-w-40 flex-1 truncate">
+        <span
+          title={typeof header === 'string' ? header : undefined}
+          className="min-w-40 flex-1 truncate max-xs:min-w-20"
+        >
           {header}
         </span>
-        {trailing && <span className="flex flex-none items-center gap-1.5">{trailing}</span>}
+        {trailing && (
+          <span className="flex max-w-full flex-none flex-wrap items-center gap-1.5">{trailing}</span>
+        )}
       </header>
       {/* Also empty when all that stands in it decides to draw nothing. */}
       <div
         className={cx(
           'border-t border-line empty:hidden',
-          !flush && 'grid grid-cols-[minmax(0,1fr)] gap-2.5 px-3.5 py-3',
+          !flush && 'grid grid-cols-[minmax(0,1fr)] gap-2.5 px-3.5 py-3 max-xs:px-2',
         )}
       >
         {children}
       </div>
       {footer && (
-        <footer className="flex flex-wrap items-center gap-2 border-t border-line px-3.5 py-2.5 empty:hidden *:data-[variant=ghost]:first:-ml-2.5 *:data-[variant=ghost]:last:-mr-2.5">
+        <footer className="flex flex-wrap items-center gap-2 border-t border-line px-3.5 py-2.5 max-xs:px-2 empty:hidden xs:*:data-[variant=ghost]:first:-ml-2.5 xs:*:data-[variant=ghost]:last:-mr-2.5">
           {footer}
         </footer>
       )}
@@ -113,7 +118,7 @@ export function CollapsedCardRow({ icon, trailing, onExpand, children }: Collaps
     <Card
       data-card=""
       tabIndex={-1}
-      className="flex min-h-9 w-full max-w-lg items-center text-text-2 pointer-coarse:min-h-11 transition-colors has-[button:hover]:bg-quiet"
+      className="flex min-h-9 w-full max-w-lg items-center max-xs:flex-wrap text-text-2 pointer-coarse:min-h-11 transition-colors has-[button:hover]:bg-quiet"
     >
       <button
         type="button"
@@ -121,13 +126,17 @@ export function CollapsedCardRow({ icon, trailing, onExpand, children }: Collaps
         aria-expanded={false}
         data-card-fold=""
         onClick={onExpand}
-        className="flex min-w-0 flex-1 items-center gap-2 self-stretch rounded-card py-1 pr-3 pl-2 text-left"
+        className="flex min-w-0 flex-1 max-xs:basis-full items-center gap-2 self-stretch rounded-card py-1 pr-3 pl-2 text-left"
       >
         <ChevronRightIcon aria-hidden className="size-3.5 text-text-3" />
         <CardIcon>{icon}</CardIcon>
         <span className="min-w-0 flex-1 truncate">{children}</span>
       </button>
-      {trailing && <span className="flex flex-none items-center gap-1.5 pr-3">{trailing}</span>}
+      {trailing && (
+        <span className="flex flex-none items-center gap-1.5 pr-3 max-xs:max-w-full max-xs:flex-wrap max-xs:px-2 max-xs:pb-2">
+          {trailing}
+        </span>
+      )}
     </Card>
   );
 }

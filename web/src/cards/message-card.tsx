@@ -1,23 +1,15 @@
 import type { Card, CardType } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { ComponentType } from 'react';
-import { GroupPausedCard } from '../chat/rounds/group-paused-card.tsx';
-import { RoundResultCard } from '../chat/rounds/round-result-card.tsx';
-import { GroupSummaryCard } from '../chat/rounds/round-summary.tsx';
 import { lazyView } from '../shell/lazy-view.tsx';
+import { ItemBoundary } from '../widgets/item-boundary.tsx';
 import { GroupNoteCard } from '../widgets/rounds.tsx';
 import { AgentCreatedPill } from './agent-created-pill.tsx';
 import { QuestionCard } from './answers/question-card.tsx';
 import { ResultCard } from './answers/result-card.tsx';
-import { TakeoverCard } from './answers/takeover-card.tsx';
 import { ApprovalCard } from './approval/approval-card.tsx';
-import { ArtifactCard } from './artifacts/artifact-card.tsx';
 import type { MessageCardProps } from './card-frame.tsx';
 import { KeepFocus } from './keep-focus.tsx';
-import { CallCard } from './quiet/call-card.tsx';
-import { CommitmentCard } from './quiet/commitment-card.tsx';
-import { HandoffCard } from './quiet/handoff-card.tsx';
-import { LessonCard } from './quiet/lesson-card.tsx';
 import type { SeldomType } from './seldom-cards.tsx';
 import { TaskCard } from './work/task-card.tsx';
 
@@ -29,11 +21,11 @@ const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   approval: ApprovalCard,
   question: QuestionCard,
   result: ResultCard,
-  takeover: TakeoverCard,
+  takeover: seldom('takeover'),
   setting: seldom('setting'),
-  handoff: HandoffCard,
-  artifact: ArtifactCard,
-  commitment: CommitmentCard,
+  handoff: seldom('handoff'),
+  artifact: seldom('artifact'),
+  commitment: seldom('commitment'),
   'app-request': seldom('app-request'),
   'sign-in': seldom('sign-in'),
   routine: seldom('routine'),
@@ -42,13 +34,13 @@ const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   'skill-proposal': seldom('skill-proposal'),
   mission: seldom('mission'),
   'mission-check': seldom('mission-check'),
-  call: CallCard,
+  call: seldom('call'),
   'voices-proposal': seldom('voices-proposal'),
-  'group-paused': GroupPausedCard,
+  'group-paused': seldom('group-paused'),
   'group-note': GroupNoteCard,
-  'group-summary': GroupSummaryCard,
-  'round-result': RoundResultCard,
-  lesson: LessonCard,
+  'group-summary': seldom('group-summary'),
+  'round-result': seldom('round-result'),
+  lesson: seldom('lesson'),
   'task-news': seldom('task-news'),
   'trust-suggestion': seldom('trust-suggestion'),
 };
@@ -61,7 +53,9 @@ export function MessageCard({ message }: { message: Message }) {
   const View = CARDS[card.type] as ComponentType<{ message: Message; card: Card }>;
   return (
     <KeepFocus key={message.id}>
-      <View message={message} card={card} />
+      <ItemBoundary item={message}>
+        <View message={message} card={card} />
+      </ItemBoundary>
     </KeepFocus>
   );
 }

@@ -1,7 +1,12 @@
 import type { CardType } from '@norv/shared/records/cards';
 import type { ComponentType } from 'react';
+import { GroupPausedCard } from '../chat/rounds/group-paused-card.tsx';
+import { RoundResultCard } from '../chat/rounds/round-result-card.tsx';
+import { GroupSummaryCard } from '../chat/rounds/round-summary.tsx';
+import { TakeoverCard } from './answers/takeover-card.tsx';
 import { AppRequestCard } from './apps/app-request-card.tsx';
 import { SignInCard } from './apps/sign-in-card.tsx';
+import { ArtifactCard } from './artifacts/artifact-card.tsx';
 import type { MessageCardProps } from './card-frame.tsx';
 import { MissionCard } from './missions/mission-card.tsx';
 import { MissionCheckCard } from './missions/mission-check-card.tsx';
@@ -12,6 +17,10 @@ import { RoundProposalCard } from './proposals/round-proposal-card.tsx';
 import { SkillProposalCard } from './proposals/skill-proposal-card.tsx';
 import { TaskNewsCard } from './proposals/task-news-card.tsx';
 import { TrustSuggestionCard } from './proposals/trust-suggestion-card.tsx';
+import { CallCard } from './quiet/call-card.tsx';
+import { CommitmentCard } from './quiet/commitment-card.tsx';
+import { HandoffCard } from './quiet/handoff-card.tsx';
+import { LessonCard } from './quiet/lesson-card.tsx';
 import { RoutineCard } from './routines/routine-card.tsx';
 import { SettingCard } from './setting/setting-card.tsx';
 
@@ -26,9 +35,18 @@ export type SeldomType = Extract<
   | 'mission-check'
   | 'task-news'
   | 'trust-suggestion'
+  | 'lesson'
+  | 'group-summary'
+  | 'artifact'
+  | 'round-result'
+  | 'group-paused'
+  | 'handoff'
+  | 'commitment'
+  | 'call'
+  | 'takeover'
 >;
 
-/** Offers, plans and settings: large cards that few chats hold, loaded after the first screen. */
+/** Cards that most chats do not contain. They are loaded after the first screen, or when a chat needs one. */
 export const SELDOM_CARDS: { [T in SeldomType]: ComponentType<MessageCardProps<T>> } = {
   'agent-proposal': AgentProposalCard,
   'team-proposal': TeamProposalCard,
@@ -45,4 +63,13 @@ export const SELDOM_CARDS: { [T in SeldomType]: ComponentType<MessageCardProps<T
   'mission-check': MissionCheckCard,
   'task-news': TaskNewsCard,
   'trust-suggestion': TrustSuggestionCard,
+  takeover: TakeoverCard,
+  call: CallCard,
+  commitment: CommitmentCard,
+  handoff: HandoffCard,
+  'group-paused': GroupPausedCard,
+  'round-result': RoundResultCard,
+  artifact: ArtifactCard,
+  'group-summary': GroupSummaryCard,
+  lesson: LessonCard,
 };

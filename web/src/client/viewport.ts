@@ -34,7 +34,8 @@ const queries = new Map<Width, MediaQueryList>();
 function query(width: Width): MediaQueryList {
   const known = queries.get(width);
   if (known) return known;
-  const made = window.matchMedia(`(min-width: ${WIDTHS[width]}px)`);
+  // In rem like the style sheet's breakpoints, so that both agree when the browser's text is enlarged.
+  const made = window.matchMedia(`(min-width: ${WIDTHS[width] / 16}rem)`);
   queries.set(width, made);
   return made;
 }

@@ -5,9 +5,9 @@ import { useAppStore } from '../client/store.ts';
 import { isThere } from '../neighbours/screens.ts';
 import { SidebarFrame } from '../ui/sidebar.tsx';
 import { Connection, Unreachable } from './connection.tsx';
-import { lazyView } from './lazy-view.tsx';
 import { Loading } from './loading.tsx';
 import { MobileNav } from './mobile-nav.tsx';
+import { PaletteHost } from './palette/palette-host.tsx';
 import { SectionScreen } from './sections.tsx';
 import { SettingsHost } from './settings/settings-host.tsx';
 import { Shortcuts } from './shortcuts.tsx';
@@ -18,8 +18,6 @@ import { OverlayBoundary, ViewBoundary } from './view-boundary.tsx';
 
 /** Sections that have the window to themselves. */
 const ALONE: readonly Section[] = ['kiosk', 'quick-call'];
-
-const CommandPalette = lazyView(async () => (await import('./palette/command-palette.tsx')).CommandPalette);
 
 /** Everything that a browser shows which may use the daemon. `onDrawn` tells that the first screen stands. */
 export function AppRoot({ onDrawn }: { onDrawn: () => void }) {
@@ -49,7 +47,7 @@ export function AppRoot({ onDrawn }: { onDrawn: () => void }) {
       </main>
       {palette !== null && (
         <OverlayBoundary>
-          <CommandPalette open={palette} onOpenChange={setPalette} />
+          <PaletteHost open={palette} onOpenChange={setPalette} />
         </OverlayBoundary>
       )}
       <SettingsHost />

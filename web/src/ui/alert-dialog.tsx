@@ -2,6 +2,7 @@ import { AlertDialog as Radix } from 'radix-ui';
 import type { ReactElement, ReactNode } from 'react';
 import { Button } from './button.tsx';
 import { useFocusReturn } from './focus-return.ts';
+import { focusableWhileScrolling } from './scroll-focus.ts';
 
 export interface AlertDialogProps {
   open?: boolean;
@@ -35,11 +36,15 @@ export function AlertDialog(props: AlertDialogProps) {
         >
           <header className="ui-dialog-header">
             <Radix.Title className="ui-dialog-title">{props.title}</Radix.Title>
-            {props.text && (
-              <Radix.Description className="ui-dialog-description">{props.text}</Radix.Description>
-            )}
           </header>
-          {props.children && <div className="ui-dialog-body">{props.children}</div>}
+          {(props.text || props.children) && (
+            <div ref={focusableWhileScrolling} className="ui-dialog-body">
+              {props.text && (
+                <Radix.Description className="ui-dialog-description">{props.text}</Radix.Description>
+              )}
+              {props.children}
+            </div>
+          )}
           <footer className="ui-dialog-footer">
             <Radix.Cancel asChild>
               <Button>{props.cancelLabel ?? 'Abbrechen'}</Button>

@@ -17,8 +17,8 @@ export interface ChipProps {
   href?: string;
   download?: boolean | string;
   newTab?: boolean;
-  /** What the button or link does, in words. */
-  label?: string;
+  /** What the button or link does, such as "ansehen". Screen readers hear it after the visible text. */
+  verb?: string;
   hint?: string | undefined;
   /** A button of its own beside the words. */
   action?: ReactNode;
@@ -37,6 +37,7 @@ export function Chip(props: ChipProps) {
         <span className="ui-chip-title">{props.title}</span>
         {props.detail && <span className="ui-chip-detail">{props.detail}</span>}
       </span>
+      {props.verb && <span className="sr-only">{props.verb}</span>}
     </>
   );
   return (
@@ -52,13 +53,12 @@ export function Chip(props: ChipProps) {
           href={props.href}
           download={props.download}
           {...(props.newTab && { target: '_blank', rel: 'noreferrer' })}
-          aria-label={props.label}
           onClick={props.onClick}
         >
           {content}
         </a>
       ) : props.onClick ? (
-        <button type="button" className="ui-chip-main" aria-label={props.label} onClick={props.onClick}>
+        <button type="button" className="ui-chip-main" onClick={props.onClick}>
           {content}
         </button>
       ) : (

@@ -1,69 +1,45 @@
-import { Command as Cmdk, defaultFilter } from 'cmdk';
-import { Dialog as Radix } from 'radix-ui';
-import type { KeyboardEvent, ReactNode } from 'react';
-import { useFocusReturn } from './focus-return.ts';
-import { SearchIcon } from './icons.ts';
+import { Command as Cmdk, defaultFilter, useCommandState } from 'cmdk';
+import type { ReactNode } from 'react';
+import { CommandField } from './command-dialog.tsx';
 import { Kbd } from './kbd.tsx';
 
-export interface CommandDialogProps {
-  open: boolean;
-  onOpenChange: (open: boolean) => void;
-  /** Both are read out only. */
-  title: string;
-  description: string;
+export interface CommandMenuProps {
+  /** The accessible name of the field. */
+  label: string;
   placeholder: string;
   search: string;
   onSearchChange: (search: string) => void;
   /** What stands there when nothing matches. */
-  empty: ReactNode;
+  empty: string;
   /** Whether the caller has filtered the entries already. */
   filtered?: boolean;
   /** `CommandGroup` with `CommandItem`. The menu moves every entry's element on each key: filter long lists first. */
   children: ReactNode;
 }
 
-/** A search over everything that can be opened or done. */
-export function CommandDialog(props: CommandDialogProps) {
-  const focusReturn = useFocusReturn();
+/** The search field and the entries of a `CommandDialog`. */
+export function CommandMenu(props: CommandMenuProps) {
   return (
-    // Called modal here, not by Radix: that would touch every element behind it, and has to open at once.
-    <Radix.Root modal={false} open={props.open} onOpenChange={props.onOpenChange}>
-      <Radix.Portal>
-        <div className="ui-scrim" data-state={props.open ? 'open' : 'closed'} />
-        <Radix.Content
-          {...focusReturn}
-          aria-modal
-          onKeyDown={stayInside}
-          className="ui-layer ui-dialog ui-command"
-          data-size="lg"
-        >
-          <Radix.Title className="sr-only">{props.title}</Radix.Title>
-          <Radix.Description className="sr-only">{props.description}</Radix.Description>
-          <Cmdk
-            label={props.title}
-            loop
-            shouldFilter={!props.filtered}
-            filter={matchKeywords}
-            vimBindings={false}
-          >
-            <div className="ui-command-field">
-              <SearchIcon aria-hidden />
-              <Cmdk.Input
-                value={props.search}
-                onValueChange={props.onSearchChange}
-                placeholder={props.placeholder}
-              />
-              <Kbd>esc</Kbd>
-            </div>
-            <Cmdk.List className="ui-command-list">
-              <Cmdk.Empty className="ui-command-empty">{props.empty}</Cmdk.Empty>
-              {props.children}
-            </Cmdk.List>
-          </Cmdk>
-        </Radix.Content>
-      </Radix.Portal>
-    </Radix.Root>
+    <Cmdk label={props.label} loop shouldFilter={!props.filtered} filter={matchKeywords} vimBindings={false}>
+      <CommandField>
+        <Cmdk.Input
+          value={props.search}
+          onValueChange={props.onSearchChange}
+          placeholder={props.placeholder}
+        />
+      </CommandField>
+      <Cmdk.List label="Treffer" className="ui-command-list">
+        {props.children}
+      </Cmdk.List>
+      <EmptyNote text={props.empty} />
+    </Cmdk>
   );
+}
+
+/** Stands outside the listbox, which may contain only options. The style sheet hides a listbox without any. */
+function EmptyNote({ text }: { text: string }) {
+  const isEmpty = useCommandState(({ filtered }) => filtered.count === 0);
+  return <div role="status">{isEmpty && <p className="ui-command-empty">{text}</p>}</div>;
 }
 
 export function CommandGroup({ heading, children }: { heading: string; children: ReactNode }) {
@@ -109,7 +85,8 @@ export function CommandItem(props: CommandItemProps) {
 }
 
 export function CommandSeparator() {
-  return <Cmdk.Separator className="ui-menu-separator" />;
+  // Only for the eye: a listbox may not contain a separator.
+  return <div aria-hidden className="ui-menu-separator" />;
 }
 
 /** How well an entry matches, from 0 to 1, by its keywords alone: for callers that filter before drawing. */
@@ -124,11 +101,6 @@ function inPlainLetters(text: string): string {
     ? text
     : text.normalize('NFD').replace(/\p{M}/gu, '').replaceAll('ß', 'ss');
   return plain.replace(/([aou])e/gi, '$1');
-}
-
-/** The field is all that takes the focus; the arrows choose. */
-function stayInside(event: KeyboardEvent): void {
-  if (event.key === 'Tab') event.preventDefault();
 }
 
 function matchKeywords(_id: string, search: string, keywords: string[] = []): number {

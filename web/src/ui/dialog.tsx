@@ -5,6 +5,7 @@ import { cx } from './cx.ts';
 import { ignoreSearch, ignoreToasts } from './dismissing.ts';
 import { useFocusReturn } from './focus-return.ts';
 import { XIcon } from './icons.ts';
+import { focusableWhileScrolling } from './scroll-focus.ts';
 
 export interface DialogProps {
   open?: boolean;
@@ -24,7 +25,7 @@ export interface DialogProps {
   children?: ReactNode;
 }
 
-/** A window over the page. Long content scrolls between title and footer, which stay where they are. */
+/** A window over the page. Description and content scroll between title and footer, which stay where they are. */
 export function Dialog(props: DialogProps) {
   const { title, hideTitle, description, footer, size = 'md', initialFocus, className, children } = props;
   const { onOpenAutoFocus, onCloseAutoFocus } = useFocusReturn();
@@ -49,11 +50,17 @@ export function Dialog(props: DialogProps) {
         >
           <header className={hideTitle ? 'sr-only' : 'ui-dialog-header'}>
             <Radix.Title className="ui-dialog-title">{title}</Radix.Title>
-            {description && (
-              <Radix.Description className="ui-dialog-description">{description}</Radix.Description>
-            )}
           </header>
-          {children && <div className="ui-dialog-body">{children}</div>}
+          {(description || children) && (
+            <div ref={children ? undefined : focusableWhileScrolling} className="ui-dialog-body">
+              {description && (
+                <Radix.Description className={hideTitle ? 'sr-only' : 'ui-dialog-description'}>
+                  {description}
+                </Radix.Description>
+              )}
+              {children}
+            </div>
+          )}
           {footer && <footer className="ui-dialog-footer">{footer}</footer>}
           <Radix.Close asChild>
             <IconButton label="Schließen" tooltip={false} size="sm" className="ui-dialog-close">

@@ -43,12 +43,14 @@ export function SidebarFrame({
   const narrow = useIsNarrow();
   const [open, setOpen] = useState(defaultOpen);
   const [sheetOpen, setSheetOpen] = useState(false);
+  // A wide window closes the sheet, or it would reappear when the window is narrow again.
+  if (sheetOpen && !narrow) setSheetOpen(false);
 
   const state = useMemo<SidebarState>(
     () => ({
       folded: !open && !narrow,
       narrow,
-      sheetOpen: sheetOpen && narrow,
+      sheetOpen,
       toggle() {
         if (narrow) return setSheetOpen(!sheetOpen);
         setOpen(!open);

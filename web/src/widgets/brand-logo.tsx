@@ -23,7 +23,7 @@ export function BrandLogo({ name, logo, size = 'default', className }: BrandLogo
   return (
     <span
       role="img"
-      aria-label={name}
+      aria-label={name.trim() || 'Ohne Namen'}
       title={name}
       className={cx(
         'grid flex-none place-items-center rounded-control border border-line bg-raised font-semibold',

@@ -20,7 +20,7 @@ export interface DetailLineProps {
 /** A key and its value, the keys of several lines in one column. */
 export function DetailLine({ k, strong, children }: DetailLineProps) {
   return (
-    <div className="grid grid-cols-[5rem_minmax(0,1fr)] gap-x-2 text-ui">
+    <div className="grid grid-cols-[5rem_minmax(0,1fr)] gap-x-2 text-ui max-xs:grid-cols-1">
       <span className="text-text-3">{k}</span>
       <span className={cx('wrap-anywhere', strong && 'font-medium')}>{children}</span>
     </div>

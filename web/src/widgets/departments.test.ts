@@ -8,7 +8,7 @@ async function load(width: number, kept: Record<string, unknown> = {}) {
   for (const [key, value] of Object.entries(kept)) stored.set(key, JSON.stringify(value));
   vi.resetModules();
   const matchMedia = (query: string) => ({
-    matches: width >= Number(/\d+/.exec(query)?.[0]),
+    matches: width / 16 >= Number(/\d+/.exec(query)?.[0]),
     addEventListener: () => {},
   });
   vi.stubGlobal('matchMedia', matchMedia);

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { cx } from '../ui/cx.ts';
+import { focusableWhileScrolling } from '../ui/scroll-focus.ts';
 
 export interface DiffTextLine {
   kind: 'same' | 'added' | 'removed';
@@ -70,6 +71,7 @@ export function diffWithContext(lines: readonly DiffTextLine[], context = 2): (D
 export function DiffBox({ className, children }: { className?: string; children: ReactNode }) {
   return (
     <div
+      ref={focusableWhileScrolling}
       className={cx(
         'max-h-72 overflow-auto rounded-control border border-line bg-quiet py-2 font-mono text-label',
         className,

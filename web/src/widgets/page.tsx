@@ -32,6 +32,8 @@ export function PageHeader(props: PageHeaderProps) {
       data-page-header=""
       className={cx(
         'flex h-16 flex-none items-center gap-2 border-b border-line bg-ground px-3 md:px-4',
+        // With enlarged text the actions move to a second row, so that the title keeps its room.
+        'max-xs:h-auto max-xs:flex-wrap max-xs:gap-0 max-xs:px-1 max-xs:py-1',
         props.className,
       )}
     >
@@ -52,11 +54,11 @@ export function PageHeader(props: PageHeaderProps) {
       )}
       <div
         className={cx(
-          'relative -my-1 flex min-w-0 items-center gap-3 rounded-control px-2 py-1',
+          'relative -my-1 flex min-w-0 items-center gap-3 rounded-control px-2 py-1 max-xs:flex-[1_1_6rem]',
           onTitleClick && 'hover:bg-quiet',
         )}
       >
-        {leading}
+        <div className="contents max-xs:hidden">{leading}</div>
         <div className="grid min-w-0">
           <h1 className="truncate text-read/5 font-semibold">
             {onTitleClick ? (
@@ -77,7 +79,11 @@ export function PageHeader(props: PageHeaderProps) {
           {subtitle && <p className="truncate text-label text-text-3">{subtitle}</p>}
         </div>
       </div>
-      {actions && <div className="ml-auto flex flex-none items-center gap-1">{actions}</div>}
+      {actions && (
+        <div className="ml-auto flex max-w-full flex-none flex-wrap items-center justify-end gap-1">
+          {actions}
+        </div>
+      )}
     </header>
   );
 }

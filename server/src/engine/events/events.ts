@@ -1,9 +1,9 @@
 /**
  * Events: the bus (this file), numbering and replay (`buffer.ts`), and who may see what (`filter.ts`).
  *
- * `emit` drops updates about archived agents, publishes the event on `event`, numbers it and publishes it on
- * `numbered`. Listeners run synchronously in subscription order, and one that throws affects neither the others nor
- * the caller. The bus is unfiltered: pass each event through `eventFor` before sending it to a person.
+ * `emit` drops updates about archived agents and deleted chats, publishes the event on `event`, numbers it and
+ * publishes it on `numbered`. Listeners run synchronously in subscription order, and one that throws affects neither
+ * the others nor the caller. The bus is unfiltered: pass each event through `eventFor` before sending it to a person.
  */
 
 import type { Numbered, ServerEvent } from '@norv/shared/events';
@@ -54,16 +54,17 @@ export function emit(
   engine: Pick<Engine, 'store' | 'bus' | 'events' | 'externalBudget' | 'hostFolders'>,
   event: ServerEvent,
 ): void {
-  if (ofArchivedAgent(engine, event)) return;
+  if (isAboutRemoved(engine, event)) return;
   engine.bus.publish('event', event);
   engine.bus.publish('numbered', engine.events.record(event));
   if (event.type === 'budgets.updated') engine.externalBudget.changed();
   if (event.type === 'nodes.updated') engine.hostFolders.nodeChanged();
 }
 
-/** A run's late word about its agent must not bring an archived one back onto the pages. */
-function ofArchivedAgent({ store }: Pick<Engine, 'store'>, event: ServerEvent): boolean {
+/** A run that ends late still reports its agent and chat. Clients would add an archived or deleted one again. */
+function isAboutRemoved({ store }: Pick<Engine, 'store'>, event: ServerEvent): boolean {
   if (event.type === 'agent.updated') return store.archived(event.agent.id) !== null;
-  if (event.type !== 'chat.updated' || !event.chat.agentId) return false;
-  return store.archived(event.chat.agentId) !== null;
+  if (event.type !== 'chat.updated') return false;
+  const { id, agentId } = event.chat;
+  return store.chatDeleted(id) || (agentId !== null && store.archived(agentId) !== null);
 }

@@ -2,6 +2,7 @@ import type { FilePreview, MailPreview, Preview, PreviewField } from '@norv/shar
 import type { ReactNode } from 'react';
 import { cx } from '../../ui/cx.ts';
 import { FileTextIcon } from '../../ui/icons.ts';
+import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
 import { DetailLine } from '../../widgets/card-parts.tsx';
 import { ClampedContent } from '../clamped-content.tsx';
 
@@ -24,6 +25,7 @@ export function ActionPreview({ preview, maxHeight }: ActionPreviewProps) {
     case 'text':
       return preview.text ? (
         <pre
+          ref={focusableWhileScrolling}
           className={cx(
             'rounded-control bg-quiet px-3 py-2 font-mono text-label whitespace-pre-wrap wrap-anywhere',
             SCROLLS,
@@ -48,7 +50,7 @@ export function Fields({ fields }: { fields: PreviewField[] }) {
     <dl className="grid grid-cols-[minmax(5rem,auto)_minmax(0,1fr)] gap-x-3 gap-y-1.5">
       {fields.map(({ name, value }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: two fields may have one name
-        <div key={index} className="col-span-full grid grid-cols-subgrid">
+        <div key={index} className="col-span-full grid grid-cols-subgrid max-xs:grid-cols-1">
           <dt className="max-w-36 font-mono text-label/4.5 wrap-anywhere text-text-3">{name}</dt>
           <dd className="whitespace-pre-wrap wrap-anywhere">{value}</dd>
         </div>
@@ -80,7 +82,9 @@ function Mail({ mail, maxHeight }: { mail: MailPreview; maxHeight: string | unde
       <div className="px-3 py-2.5">
         <ClampedContent maxHeight={maxHeight}>
           {mail.text ? (
-            <div className={cx('whitespace-pre-wrap wrap-anywhere', SCROLLS)}>{mail.text}</div>
+            <div ref={focusableWhileScrolling} className={cx('whitespace-pre-wrap wrap-anywhere', SCROLLS)}>
+              {mail.text}
+            </div>
           ) : (
             <p className="text-text-3">(leer)</p>
           )}
@@ -88,7 +92,9 @@ function Mail({ mail, maxHeight }: { mail: MailPreview; maxHeight: string | unde
       </div>
       {mail.otherBodies?.map(({ name, value }) => (
         <MailSection key={name} label={`Weiterer Text (${name})`} maxHeight={maxHeight}>
-          <div className={cx('whitespace-pre-wrap wrap-anywhere', SCROLLS)}>{value}</div>
+          <div ref={focusableWhileScrolling} className={cx('whitespace-pre-wrap wrap-anywhere', SCROLLS)}>
+            {value}
+          </div>
         </MailSection>
       ))}
       {mail.otherFields && (
@@ -126,7 +132,7 @@ function File({ file }: { file: FilePreview }) {
         <FileTextIcon aria-hidden />
         <span className="min-w-0 truncate">{file.path.split('/').filter(Boolean).slice(-2).join('/')}</span>
       </p>
-      <div className={cx('font-mono text-label', SCROLLS)}>
+      <div ref={focusableWhileScrolling} className={cx('font-mono text-label', SCROLLS)}>
         {file.content !== undefined ? (
           <pre className="px-3 py-2 whitespace-pre-wrap wrap-anywhere">{file.content}</pre>
         ) : (

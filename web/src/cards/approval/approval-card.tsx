@@ -1,14 +1,16 @@
 import type { GrantScope } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
 import { detailsOpenByDefault } from '@norv/shared/risk';
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, Suspense, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { api } from '../../client/api/index.ts';
 import { selectAgent, selectChat, useCardDisplay } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
+import { lazyView } from '../../shell/lazy-view.tsx';
 import { Button } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { ChevronDownIcon } from '../../ui/icons.ts';
+import { Skeleton } from '../../ui/skeleton.tsx';
 import { CARD_CLAMP_HEIGHTS, effectInfo } from '../../widgets/approvals.ts';
 import { InsteadNote } from '../../widgets/card-parts.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
@@ -18,10 +20,11 @@ import { CardTypeIcon } from '../card-type-icon.tsx';
 import { ClampedContent } from '../clamped-content.tsx';
 import { CardError, CardTitle, RejectForm, Remark } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
-import { ActionInputEditor } from './action-input-editor.tsx';
 import { ActionPreview } from './action-preview.tsx';
 import { approvalBadge, foldedDetails } from './approval-words.ts';
 import { ApproveButton } from './approve-button.tsx';
+
+const ActionInputEditor = lazyView(async () => (await import('./action-input-editor.tsx')).ActionInputEditor);
 
 /** An agent wants to do something that it may not do by itself. */
 export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
@@ -135,7 +138,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
       <CardTitle>{card.title}</CardTitle>
       {risk ? (
         <div className="flex flex-wrap items-start gap-x-3 gap-y-1.5">
-          <p className="flex min-w-[min(17rem,100%)] flex-1 items-start gap-2 text-text-2">
+          <p className="flex min-w-[min(17rem,100%)] flex-1 items-start gap-2 text-text-2 max-xs:flex-col">
             <EffectBadge effect={card.effect} />
             <span className="min-w-0 wrap-anywhere">{risk}</span>
           </p>
@@ -162,7 +165,9 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
         <>
           {risk && <p className="text-label text-text-3">{card.reason}</p>}
           {changing ? (
-            <ActionInputEditor preview={card.preview} input={input} onChange={setInput} />
+            <Suspense fallback={<Skeleton className="h-40" />}>
+              <ActionInputEditor preview={card.preview} input={input} onChange={setInput} />
+            </Suspense>
           ) : card.preview.kind === 'mail' ? (
             <ActionPreview preview={card.preview} maxHeight={clamp} />
           ) : (

@@ -30,7 +30,7 @@ export function ApproveButton({ busy, label, grant, agentName, onScope }: Approv
       variant="primary"
       busy={busy}
       onClick={() => onScope(main)}
-      className={scopes.length > 1 ? 'rounded-r-none' : undefined}
+      className={scopes.length > 1 ? 'min-w-0 shrink rounded-r-none max-xs:px-2' : undefined}
     >
       <CheckIcon aria-hidden />
       {main === 'once' ? label : names[main]}

@@ -99,7 +99,7 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
         ))
       }
     >
-      <div className="flex gap-3">
+      <div className="flex gap-3 max-xs:flex-col">
         <BrandLogo name={app.name} logo={app.logo} />
         <div className="grid min-w-0 flex-1 content-center gap-1 text-pretty">
           {card.reason && <p className="text-head wrap-anywhere">{card.reason}</p>}
@@ -142,7 +142,7 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
             value={chosen ?? ''}
             onChange={choose}
             disabled={!ready}
-            className="w-auto max-w-full min-w-48"
+            className="w-auto max-w-full min-w-[min(12rem,100%)]"
             options={accounts.map(({ connectionId, name, account }) => ({
               value: connectionId,
               label: account ? `${name} — ${account}` : name,

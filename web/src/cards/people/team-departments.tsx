@@ -22,7 +22,7 @@ export interface TeamDepartmentsProps {
 export function TeamDepartments({ departments, onChange, onRemove, isUsed }: TeamDepartmentsProps) {
   return (
     <section className="grid gap-2">
-      <header className="flex items-center justify-between gap-2">
+      <header className="flex flex-wrap items-center justify-between gap-x-2">
         <h4 className="font-medium">Neue Abteilungen</h4>
         <Button
           size="xs"
@@ -69,7 +69,7 @@ function EditableChip({ department, dashed, onChange, onRemove }: EditableChipPr
     <div
       className={cx(
         // One frame around name and place: their own ones would be boxes in a box.
-        'flex max-w-full items-center rounded-control border border-line-strong pr-1 has-[input:focus]:border-focus max-sm:w-full *:[.ui-input]:border-0 *:[.ui-input]:bg-transparent *:[.ui-input]:focus:shadow-none',
+        'flex max-w-full items-center rounded-control border border-line-strong pr-1 has-[input:focus]:border-focus max-sm:w-full max-xs:flex-wrap *:[.ui-input]:border-0 *:[.ui-input]:bg-transparent *:[.ui-input]:focus:shadow-none',
         dashed && 'border-dashed',
       )}
     >
@@ -82,7 +82,7 @@ function EditableChip({ department, dashed, onChange, onRemove }: EditableChipPr
         maxLength={40}
         value={department.name}
         onChange={(event) => onChange({ name: event.target.value })}
-        className="flex-1 sm:w-36"
+        className="flex-1 max-xs:basis-full sm:w-36"
       />
       {roots.length > 0 && (
         <Select
@@ -94,7 +94,7 @@ function EditableChip({ department, dashed, onChange, onRemove }: EditableChipPr
             { value: NO_DEPARTMENT_VALUE, label: 'oberste Ebene' },
             ...roots.map(({ id, name }) => ({ value: id, label: `unter ${name}` })),
           ]}
-          className="w-auto max-w-40 shrink text-text-2"
+          className="w-auto max-w-40 shrink max-xs:flex-1 text-text-2"
         />
       )}
       <IconButton size="xs" label="Abteilung entfernen" onClick={onRemove}>

@@ -9,6 +9,7 @@ import { Checkbox } from '../../ui/checkbox.tsx';
 import { cx } from '../../ui/cx.ts';
 import { Field, Input, Textarea } from '../../ui/field.tsx';
 import { ChevronDownIcon, MessageCircleIcon } from '../../ui/icons.ts';
+import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
 import { useDepartments } from '../../widgets/departments.tsx';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 import { ProposalDepartmentSelect } from './department-choice.tsx';
@@ -35,7 +36,7 @@ export function TeamMember(props: TeamMemberProps) {
   const left = choice?.selected === false;
   return (
     <li className="grid gap-2 py-2.5 [ul:first-child>&]:first:pt-0 last:pb-0">
-      <div className="flex items-center gap-2.5">
+      <div className="flex items-center gap-2.5 max-xs:gap-1.5">
         {choice && (
           <Checkbox
             label={`${name} anlegen`}
@@ -55,9 +56,11 @@ export function TeamMember(props: TeamMemberProps) {
             left && 'opacity-55',
           )}
         >
-          <ProposedFace name={name} agent={agent} />
+          <span className="contents max-xs:hidden">
+            <ProposedFace name={name} agent={agent} />
+          </span>
           <span className="grid min-w-0 flex-1">
-            <span className="flex min-w-0 items-center gap-2">
+            <span className="flex min-w-0 items-center gap-x-2 max-xs:flex-wrap">
               <span className="truncate text-head font-medium">{name || 'Ohne Namen'}</span>
               {firstMessage.trim() && <Badge>startet sofort</Badge>}
             </span>
@@ -103,7 +106,10 @@ export function TeamMember(props: TeamMemberProps) {
           {choice?.selected ? (
             <MemberForm proposal={proposal} onChange={onChange} />
           ) : proposal.description ? (
-            <div className="max-h-72 overflow-auto rounded-control bg-quiet px-3 py-2.5">
+            <div
+              ref={focusableWhileScrolling}
+              className="max-h-72 overflow-auto rounded-control bg-quiet px-3 py-2.5"
+            >
               <MarkdownView text={proposal.description} />
             </div>
           ) : (
@@ -117,7 +123,7 @@ export function TeamMember(props: TeamMemberProps) {
 
 /** Lines up with the name; on a phone the room is needed. */
 function Under({ indented, children }: { indented: boolean; children: ReactNode }) {
-  return <div className={indented ? 'pl-7 sm:pl-[4.375rem]' : 'pl-10.5'}>{children}</div>;
+  return <div className={indented ? 'xs:pl-7 sm:pl-[4.375rem]' : 'xs:pl-10.5'}>{children}</div>;
 }
 
 interface MemberFormProps {

@@ -9,6 +9,7 @@ import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { isThere } from '../../neighbours/screens.ts';
 import { ChevronRightIcon, CornerDownRightIcon, FolderIcon, LaptopIcon, ServerIcon } from '../../ui/icons.ts';
+import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
 import { DepartmentIcon, useDepartments } from '../../widgets/departments.tsx';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 import { Kickoff } from './kickoff.tsx';
@@ -81,7 +82,10 @@ export function ProjectProposalView({ card, ...department }: ProjectProposalView
             <ChevronRightIcon aria-hidden className="size-3.5 transition-transform group-open:rotate-90" />
             Briefing
           </summary>
-          <div className="mt-2 max-h-96 overflow-auto rounded-control bg-quiet px-3 py-2.5">
+          <div
+            ref={focusableWhileScrolling}
+            className="mt-2 max-h-96 overflow-auto rounded-control bg-quiet px-3 py-2.5"
+          >
             <MarkdownView text={briefing} />
           </div>
         </details>

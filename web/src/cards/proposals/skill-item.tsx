@@ -6,6 +6,7 @@ import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Badge } from '../../ui/badge.tsx';
 import { Button } from '../../ui/button.tsx';
 import { ExternalLinkIcon, TerminalIcon, UsersIcon } from '../../ui/icons.ts';
+import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
 import { HintLine } from '../../widgets/card-parts.tsx';
 import { handleInAppLink, isSafeLink } from '../../widgets/links.ts';
 import { ToneBadge } from '../../widgets/status.tsx';
@@ -72,7 +73,10 @@ export function SkillItem(props: SkillItemProps) {
             {instructionsShown ? 'Anleitung ausblenden' : 'Anleitung ansehen'}
           </Button>
           {instructionsShown && (
-            <pre className="max-h-72 overflow-auto rounded-control bg-quiet px-3 py-2.5 font-mono text-label whitespace-pre-wrap wrap-anywhere">
+            <pre
+              ref={focusableWhileScrolling}
+              className="max-h-72 overflow-auto rounded-control bg-quiet px-3 py-2.5 font-mono text-label whitespace-pre-wrap wrap-anywhere"
+            >
               {skillInstructions(skillMd)}
             </pre>
           )}

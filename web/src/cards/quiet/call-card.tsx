@@ -7,6 +7,7 @@ import { Badge } from '../../ui/badge.tsx';
 import { Card } from '../../ui/card.tsx';
 import { cx } from '../../ui/cx.ts';
 import { ChevronDownIcon, PhoneIcon, ZapIcon } from '../../ui/icons.ts';
+import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
 import type { MessageCardProps } from '../card-frame.tsx';
 import { CallDuringList } from './call-during-list.tsx';
 import { callLength } from './call-words.ts';
@@ -47,7 +48,10 @@ export function CallCard({ message, card }: MessageCardProps<'call'>) {
       </button>
       {during && during.length > 0 && <CallDuringList chatId={message.chatId} messageIds={during} />}
       {expanded && (
-        <div className="grid max-h-96 gap-2 overflow-auto border-t border-line px-3.5 py-3 empty:hidden">
+        <div
+          ref={focusableWhileScrolling}
+          className="grid max-h-96 gap-2 overflow-auto border-t border-line px-3.5 py-3 empty:hidden"
+        >
           {transcript.map((line, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: what was said never changes
             <Spoken key={index} line={line} agentName={agentName} />

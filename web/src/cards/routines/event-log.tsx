@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatDateTime } from '../../client/format.ts';
 import { emptyList } from '../../client/store.ts';
+import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
 import { prettyJson } from '../../widgets/format.ts';
 import { type StatusInfo, ToneBadge } from '../../widgets/status.tsx';
 import { eventKind, eventSize } from './routine-words.ts';
@@ -61,7 +62,10 @@ export function RoutineEventLog({ routineId, snapshot }: RoutineEventLogProps) {
               )}
             </button>
             {expanded && (
-              <pre className="mb-2 max-h-48 overflow-auto rounded-control bg-quiet px-3 py-2 font-mono text-label whitespace-pre-wrap wrap-anywhere">
+              <pre
+                ref={focusableWhileScrolling}
+                className="mb-2 max-h-48 overflow-auto rounded-control bg-quiet px-3 py-2 font-mono text-label whitespace-pre-wrap wrap-anywhere"
+              >
                 {event.body ? prettyJson(event.body) : '(leer)'}
               </pre>
             )}

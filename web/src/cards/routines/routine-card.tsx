@@ -18,6 +18,7 @@ import {
   WebhookIcon,
   ZapIcon,
 } from '../../ui/icons.ts';
+import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardError, CardTitle } from '../parts.tsx';
@@ -176,6 +177,7 @@ function RoutineView({ card, agentName }: { card: CardOf<'routine'>; agentName: 
         </p>
       </div>
       <p
+        ref={focusableWhileScrolling}
         className={cx(
           'max-h-72 overflow-auto rounded-control bg-quiet px-3 py-2 whitespace-pre-wrap wrap-anywhere',
           card.kind === 'message' && 'font-medium',

@@ -7,8 +7,8 @@ import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { cx } from '../../ui/cx.ts';
 import { DownloadIcon } from '../../ui/icons.ts';
 import { DownloadLink, FileChip } from './file-chip.tsx';
-import { VoiceMemoPlayer } from './voice-memo-player.tsx';
 
+const VoiceMemoPlayer = lazyView(async () => (await import('./voice-memo-player.tsx')).VoiceMemoPlayer);
 const ImageLightbox = lazyView(async () => (await import('./image-lightbox.tsx')).ImageLightbox);
 
 export interface AttachmentListProps {

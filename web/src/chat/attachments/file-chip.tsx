@@ -42,7 +42,7 @@ export function FileChip({ attachment, large }: FileChipProps) {
       detail={[large ? fileTypeLabel(name, mime) : extension, formatBytes(size)].filter(Boolean).join(' · ')}
       href={url}
       newTab
-      label={`${name} ${kind ? 'ansehen' : 'öffnen'}`}
+      verb={kind ? 'ansehen' : 'öffnen'}
       hint={name}
       onClick={open}
       action={<DownloadLink url={downloadUrl} name={name} label="Herunterladen" className="mr-1.5" />}

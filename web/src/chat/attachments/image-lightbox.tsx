@@ -147,7 +147,7 @@ function SideButton({ label, className, onClick, children }: SideButtonProps) {
 
 function Strip({ images, index, onIndex }: Pick<ImageLightboxProps, 'images' | 'index' | 'onIndex'>) {
   return (
-    <div className="flex justify-center-safe gap-2 overflow-x-auto px-4 pt-1 pb-4">
+    <div data-scrolls-sideways="" className="flex justify-center-safe gap-2 overflow-x-auto px-4 pt-1 pb-4">
       {images.map((image, place) => (
         <button
           key={image.id}

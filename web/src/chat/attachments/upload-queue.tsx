@@ -29,6 +29,7 @@ export function UploadQueue({ list, remove }: UploadQueueProps) {
       ref={chips}
       aria-label="Anhänge"
       // A finger pushes the chips along; a mouse gets them in rows.
+      data-scrolls-sideways=""
       className="flex snap-x scroll-p-3 gap-2 overflow-auto p-3 pb-0 pointer-coarse:[scrollbar-width:none] pointer-fine:max-h-48 pointer-fine:flex-wrap"
     >
       {here.map((item) => (

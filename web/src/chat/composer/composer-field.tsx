@@ -8,6 +8,7 @@ import {
   useRef,
 } from 'react';
 import { isTouchScreen } from '../../client/viewport.ts';
+import { isCommandDialogOpen } from '../../ui/command-dialog.tsx';
 import { cx } from '../../ui/cx.ts';
 import { Textarea } from '../../ui/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
@@ -51,7 +52,7 @@ export function ComposerField(props: ComposerFieldProps) {
   return (
     <>
       {mentions.menu}
-      <div className="relative isolate mt-1.5 flex flex-1">
+      <div className="relative isolate mt-1.5 flex min-w-0 flex-1">
         <Textarea
           {...mentions.fieldProps}
           ref={input}
@@ -65,7 +66,7 @@ export function ComposerField(props: ComposerFieldProps) {
           onPaste={onPaste}
           onBlur={onLeave}
           className={cx(
-            'max-h-55 border-0 bg-transparent px-4 py-1.5 text-read focus:shadow-none pointer-coarse:text-[1rem]/6',
+            'max-h-55 border-0 bg-transparent px-4 py-1.5 text-read focus:shadow-none max-xs:placeholder:truncate pointer-coarse:text-[1rem]/6',
             hero ? 'min-h-16' : 'min-h-11',
           )}
         />
@@ -88,7 +89,7 @@ function useCursor(
 
   useEffect(() => {
     const field = input.current;
-    if (wanted.current) field?.focus({ preventScroll: true });
+    if (wanted.current && !isCommandDialogOpen()) field?.focus({ preventScroll: true });
     field?.setSelectionRange(field.value.length, field.value.length);
   }, [input]);
 

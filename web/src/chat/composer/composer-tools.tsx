@@ -1,6 +1,7 @@
 import type { MouseEvent, ReactNode, RefObject } from 'react';
 import { useRef } from 'react';
 import { Button } from '../../ui/button.tsx';
+import { ClickGuard } from '../../ui/click-guard.tsx';
 import { MicIcon, PaperclipIcon } from '../../ui/icons.ts';
 import { Tooltip } from '../../ui/tooltip.tsx';
 
@@ -58,7 +59,7 @@ export function ComposerTools({ field, addFiles, onRecord, children }: ComposerT
           <span className="max-md:hidden">Sprachnachricht</span>
         </Button>
       </Tooltip>
-      <span className="ml-auto flex">{children}</span>
+      <ClickGuard className="ml-auto flex">{children}</ClickGuard>
     </div>
   );
 }

@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import { useCallback, useEffect, useRef } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { isMultiPersonChat } from '../../client/chats.ts';
 import { reportSpeaking, stopSpeaking } from '../../client/events/speaking.ts';
@@ -10,6 +10,8 @@ import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import type { SuggestionChip } from '../../client/suggestions.ts';
 import { isTouchScreen } from '../../client/viewport.ts';
+import { lazyView } from '../../shell/lazy-view.tsx';
+import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { cx } from '../../ui/cx.ts';
 import { SparklesIcon } from '../../ui/icons.ts';
 import { type AttachmentQueue, queueKey } from '../attachments/queue.ts';
@@ -22,11 +24,12 @@ import { ComposerTools } from './composer-tools.tsx';
 import { useComposerDraft } from './draft.ts';
 import { RecordingBar } from './recording-bar.tsx';
 import { SendButton, StopButton } from './send-button.tsx';
-import { SpeechKeyDialog } from './speech-key-dialog.tsx';
 import { Suggestions } from './suggestions.tsx';
 import { useSend } from './use-send.ts';
 import { useVoiceMemo } from './use-voice-memo.ts';
 import { hintOf, placeholderOf, recipientOf, suggestionsOf } from './wording.ts';
+
+const SpeechKeyDialog = lazyView(async () => (await import('./speech-key-dialog.tsx')).SpeechKeyDialog);
 
 export interface ComposerProps {
   chat: Chat;
@@ -72,6 +75,9 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   const place = { chatId: chat.id, threadId };
   const sending = useSend(place, onSent);
   const voice = useVoiceMemo(place, sending.sendMemo);
+  // The dialog is loaded when it first opens, and then stays mounted so that it can fade out.
+  const [askedForKey, setAskedForKey] = useState(false);
+  if (voice.askingForKey && !askedForKey) setAskedForKey(true);
 
   const uploading = drafts.list.some(({ status }) => status === 'loading');
   const ready = drafts.list.some(({ status }) => status === 'done');
@@ -186,11 +192,16 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
           className="mt-4 justify-center"
         />
       )}
-      <SpeechKeyDialog
-        open={voice.askingForKey}
-        setOpen={voice.setAskingForKey}
-        onRecord={() => void voice.record(true)}
-      />
+      {askedForKey && (
+        <OverlayBoundary>
+          {' '}
+          <SpeechKeyDialog
+            open={voice.askingForKey}
+            setOpen={voice.setAskingForKey}
+            onRecord={() => void voice.record(true)}
+          />
+        </OverlayBoundary>
+      )}
     </div>
   );
 }

@@ -26,9 +26,9 @@ export function InboxItem({ item, marked }: { item: Message; marked: boolean }) 
         marked ? 'outline-waiting-dot' : 'outline-transparent',
       )}
     >
-      <p className="mb-2 flex items-center gap-2 text-label text-text-3">
+      <p className="mb-2 flex items-center gap-x-2 max-xs:flex-wrap text-label text-text-3">
         {item.card && <CardTypeIcon type={item.card.type} className="flex-none" />}
-        <span className="flex min-w-0 items-center gap-1">
+        <span className="flex min-w-0 items-center gap-x-1 max-xs:flex-[1_1_75%] max-xs:flex-wrap">
           <Origin item={item} />
           <span className="flex-none">· {formatShortDate(item.created)}</span>
         </span>

@@ -7,12 +7,14 @@ import { byId } from '../../client/lookup.ts';
 import { projectOfItem } from '../../client/needs-you.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/button.tsx';
+import { ClickGuard } from '../../ui/click-guard.tsx';
 import { cx } from '../../ui/cx.ts';
 import { CheckCheckIcon, InboxIcon } from '../../ui/icons.ts';
 import { scrollBehavior } from '../../ui/motion.ts';
 import { Select, SelectItem, SelectSeparator } from '../../ui/select.tsx';
 import { DepartmentFilter } from '../../widgets/department-filter.tsx';
 import { useDepartmentFilter } from '../../widgets/departments.tsx';
+import { ItemBoundary } from '../../widgets/item-boundary.tsx';
 import { EmptyState, PageHeader } from '../../widgets/page.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { InboxItem, itemElementId } from './inbox-item.tsx';
@@ -74,7 +76,7 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
         }
       />
       <div className="flex min-h-0 flex-1 flex-col overflow-auto">
-        <div className="mx-auto flex w-full max-w-[35rem] flex-1 flex-col px-4 py-5 md:px-6">
+        <div className="mx-auto flex w-full max-w-[35rem] flex-1 flex-col px-4 py-5 max-xs:px-2 md:px-6">
           {items.length === 0 ? (
             <EmptyState
               icon={<InboxIcon aria-hidden />}
@@ -84,7 +86,7 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
           ) : (
             <div className="mb-6 flex flex-wrap items-center gap-2">
               <Buckets items={filtered} value={bucket} onChange={setBucket} />
-              <div className="ml-auto flex min-w-0 gap-2">
+              <div className="ml-auto flex min-w-0 flex-wrap gap-2">
                 <DepartmentFilter value={department} onChange={setDepartment} compact />
                 <ProjectFilter items={items} value={project} onChange={setProject} />
               </div>
@@ -93,18 +95,20 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
           {items.length > 0 && shown.length === 0 && (
             <p className="py-8 text-center text-ui text-text-3">Nichts in dieser Auswahl.</p>
           )}
-          <div ref={list}>
+          <ClickGuard ref={list}>
             {days.map(({ heading, items: ofDay }) => (
               <section key={heading} className="mb-8">
                 <h2 className="mb-3 text-ui font-medium text-text-3">{heading}</h2>
                 <div className="grid gap-6">
                   {ofDay.map((item) => (
-                    <InboxItem key={item.id} item={item} marked={item.id === marked} />
+                    <ItemBoundary key={item.id} item={item} text={item.text}>
+                      <InboxItem item={item} marked={item.id === marked} />
+                    </ItemBoundary>
                   ))}
                 </div>
               </section>
             ))}
-          </div>
+          </ClickGuard>
         </div>
       </div>
     </>
@@ -123,11 +127,7 @@ function Buckets({ items, value, onChange }: BucketsProps) {
   const buckets = Object.entries({ all: 'Alle', ...CARD_BUCKET_LABELS }) as ['all' | CardBucket, string][];
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for fields
-    <div
-      role="group"
-      aria-label="Art"
-      className="-mx-4 flex max-w-[100vw] overflow-x-auto px-4 [scrollbar-width:none] sm:mx-0 sm:px-0"
-    >
+    <div role="group" aria-label="Art" className="flex flex-wrap max-sm:-mx-1">
       {buckets.map(([bucket, label]) => (
         <Button
           key={bucket}
@@ -136,7 +136,7 @@ function Buckets({ items, value, onChange }: BucketsProps) {
           aria-pressed={bucket === value}
           disabled={counts[bucket] === 0 && bucket !== value}
           onClick={() => onChange(bucket)}
-          className="rounded-full aria-pressed:bg-pressed aria-pressed:text-text max-sm:px-2"
+          className="rounded-full aria-pressed:bg-pressed aria-pressed:text-text max-sm:px-1.5"
         >
           {label} <span className="font-normal tabular-nums text-text-3">{counts[bucket]}</span>
         </Button>

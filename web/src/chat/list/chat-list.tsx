@@ -176,6 +176,7 @@ function DepartmentChips({ filter }: { filter: string }) {
     <div
       role="group"
       aria-label="Abteilung"
+      data-scrolls-sideways=""
       className="flex gap-1.5 overflow-x-auto px-3 py-2 [scrollbar-width:none]"
     >
       {chips.map(({ id, name, icon }) => (

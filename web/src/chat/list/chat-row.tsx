@@ -3,12 +3,13 @@ import type { Chat } from '@norv/shared/records/chat';
 import { memo, type ReactNode } from 'react';
 import { activeProjectTask, chatDisplayName, chatTitle, isMainChat } from '../../client/chats.ts';
 import { previewText } from '../../client/format.ts';
-import { selectAgent, selectProject, useMyUserId } from '../../client/selectors.ts';
+import { selectProject, useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { selectActivity } from '../../shell/sidebar/chat-state.ts';
 import { FolderIcon } from '../../ui/icons.ts';
 import { hasUnread, useSeenState } from '../seen.ts';
+import { useChatAgent } from '../use-chat-agent.ts';
 import { GroupChatRow } from './group-chat-row.tsx';
 import { Row } from './row.tsx';
 import { type ChatRowProps, DepartmentMark, RowMenu } from './row-parts.tsx';
@@ -20,7 +21,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
 
 function AgentChatRow({ chat, tagged, menu, found, level }: ChatRowProps) {
   const myId = useMyUserId();
-  const agent = useAppStore((state) => selectAgent(state, chat.agentId));
+  const agent = useChatAgent(chat);
   const activity = useAppStore((state) => selectActivity(state, chat));
   const { projectId } = chat;
   const rests = projectId && !activity;

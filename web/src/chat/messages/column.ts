@@ -3,5 +3,7 @@ import { isMultiPersonChat } from '../../client/chats.ts';
 
 /** The column of a chat: its messages and its composer stand exactly above each other. */
 export function chatColumn(chat: Chat): string {
-  return isMultiPersonChat(chat) ? 'w-full px-3 md:px-5' : 'mx-auto w-full max-w-3xl px-3.5 md:px-6';
+  return isMultiPersonChat(chat)
+    ? 'w-full px-3 max-xs:px-2 md:px-5'
+    : 'mx-auto w-full max-w-3xl px-3.5 max-xs:px-2 md:px-6';
 }

@@ -1,4 +1,5 @@
 import type { MentionPerson } from '@norv/shared/mentions';
+import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
@@ -13,6 +14,8 @@ export interface Conversation {
   agent: Agent | undefined;
   isNorv: boolean;
   members: readonly Agent[] | undefined;
+  /** In the list of a thread, the message that the thread answers. */
+  threadId: string | undefined;
   /** Those who can be addressed. */
   people: readonly MentionPerson[];
   myId: string;
@@ -28,13 +31,14 @@ export function useConversation(): Conversation {
   return conversation;
 }
 
-type Shown = Pick<Conversation, 'chat' | 'isNorv'> & Partial<Pick<Conversation, 'agent' | 'members'>>;
+type Shown = Pick<Conversation, 'chat' | 'isNorv'> &
+  Partial<Pick<Conversation, 'agent' | 'members' | 'threadId'>>;
 
 /**
  * The same object for as long as nothing changes that messages show. Chat and agents are new records with every message
  * and every state of work, and two thousand rows need not be drawn again for that.
  */
-export function useConversationOf({ chat, agent, isNorv, members }: Shown): Conversation {
+export function useConversationOf({ chat, agent, isNorv, members, threadId }: Shown): Conversation {
   const myId = useMyUserId();
   const ownerName = useOwnerName();
   const costs = useCostsVisible();
@@ -44,8 +48,18 @@ export function useConversationOf({ chat, agent, isNorv, members }: Shown): Conv
   const ofMembers = useMemo(() => members && JSON.stringify(members.map(lookOf)), [members]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the three texts stand for the records
   return useMemo(
-    () => ({ chat, agent, isNorv, members, people: namedGroupPeople(chat), myId, ownerName, costs }),
-    [ofChat, ofAgent, ofMembers, isNorv, myId, ownerName, costs],
+    () => ({
+      chat,
+      agent,
+      isNorv,
+      members,
+      threadId,
+      people: namedGroupPeople(chat),
+      myId,
+      ownerName,
+      costs,
+    }),
+    [ofChat, ofAgent, ofMembers, isNorv, threadId, myId, ownerName, costs],
   );
 }
 
@@ -61,6 +75,14 @@ export function authorAgent({ chat, agent, members }: Conversation, message: Mes
 /** The name of the person who wrote a message. */
 export function authorName({ chat }: Conversation, message: Message): string | undefined {
   return personName(chat, messageUserId(message, chat));
+}
+
+/** The author of any message, as a screen reader announces it. */
+export function speakerName(conversation: Conversation, message: Message): string {
+  if (isOwn(conversation, message)) return 'Du';
+  if (message.author === 'human') return authorName(conversation, message) ?? 'Jemand';
+  if (message.author === 'system' && !message.runId) return RECEPTION_NAME;
+  return authorAgent(conversation, message)?.name ?? (conversation.isNorv ? RECEPTION_NAME : 'Agent');
 }
 
 /** Whether the person reading this wrote it. */

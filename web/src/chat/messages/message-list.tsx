@@ -4,6 +4,7 @@ import type { Message } from '@norv/shared/records/message';
 import { useRef } from 'react';
 import { isMultiPersonChat } from '../../client/chats.ts';
 import { emptyList } from '../../client/store.ts';
+import { ClickGuard } from '../../ui/click-guard.tsx';
 import { cx } from '../../ui/cx.ts';
 import { useOutgoing } from '../composer/outbox.ts';
 import { chatColumn } from './column.ts';
@@ -62,7 +63,7 @@ export function MessageList(props: MessageListProps) {
   });
   return (
     <ConversationContext value={conversation}>
-      <div ref={list} className={cx('pt-2 pb-8', chatColumn(chat))}>
+      <ClickGuard ref={list} buttons="[data-card] .ui-button" className={cx('pt-2 pb-8', chatColumn(chat))}>
         {stretches.map(({ key, start, end, room }) => (
           <MessageStretch
             key={key}
@@ -71,7 +72,7 @@ export function MessageList(props: MessageListProps) {
             today={today}
           />
         ))}
-      </div>
+      </ClickGuard>
     </ConversationContext>
   );
 }

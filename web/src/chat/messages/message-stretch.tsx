@@ -1,11 +1,12 @@
 import type { Message } from '@norv/shared/records/message';
 import { Fragment, memo, Suspense, useState } from 'react';
-import { formatDayHeading } from '../../client/format.ts';
+import { formatClock, formatDayHeading } from '../../client/format.ts';
 import { cx } from '../../ui/cx.ts';
 import { ScrollerItem } from '../../ui/scroller.tsx';
+import { ItemBoundary } from '../../widgets/item-boundary.tsx';
 import { messageElementId } from '../../widgets/show-message.ts';
 import { isOutgoing } from '../composer/outbox.ts';
-import { isOwn, threadEligible, useConversation } from './conversation.ts';
+import { isOwn, speakerName, threadEligible, useConversation } from './conversation.ts';
 import type { MessageRow } from './layout.ts';
 import { MessageBubble } from './message-bubble.tsx';
 import { MessageLine } from './message-line.tsx';
@@ -74,7 +75,8 @@ const Row = memo(function Row({ message, continues, live, layout, ...props }: Ro
   const own = isOwn(conversation, message);
   return (
     <ScrollerItem
-      id={messageElementId(message.id)}
+      // The first message of a thread has its id in the chat's own list.
+      id={message.id === conversation.threadId ? undefined : messageElementId(message.id)}
       anchor={own}
       inert={isOutgoing(message)}
       // The tools of a message lie in the gap before the next one, which must let the pointer through.
@@ -84,18 +86,23 @@ const Row = memo(function Row({ message, continues, live, layout, ...props }: Ro
         isOutgoing(message) && FADING,
       )}
     >
-      {layout === 'line' ? (
-        <MessageLine message={message} continues={continues} live={live} thread={thread} />
-      ) : (
-        <div className="ui-reveals">
-          <MessageBubble
-            message={message}
-            continues={continues}
-            live={live}
-            thread={threadEligible(message) ? thread : undefined}
-          />
-        </div>
-      )}
+      <ItemBoundary item={message} text={message.text}>
+        {layout === 'line' ? (
+          <MessageLine message={message} continues={continues} live={live} thread={thread} />
+        ) : (
+          <article
+            aria-label={`${speakerName(conversation, message)}, ${formatClock(message.created)}`}
+            className="ui-reveals"
+          >
+            <MessageBubble
+              message={message}
+              continues={continues}
+              live={live}
+              thread={threadEligible(message) ? thread : undefined}
+            />
+          </article>
+        )}
+      </ItemBoundary>{' '}
     </ScrollerItem>
   );
 }, sameRow);

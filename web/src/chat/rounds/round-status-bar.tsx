@@ -129,7 +129,7 @@ function Waiting({ actions, children }: { actions?: ReactNode; children: ReactNo
         <StatusDot tone="waiting" size="sm" />
         <span className="min-w-0">{children}</span>
       </span>
-      {actions && <span className="flex flex-none max-sm:-ml-2">{actions}</span>}
+      {actions && <span className="flex flex-wrap max-sm:-ml-2">{actions}</span>}
     </div>
   );
 }

@@ -1,15 +1,15 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import { useEffect, useMemo } from 'react';
-import { standsAtApproval } from '../../client/chats.ts';
+import { useEffect } from 'react';
 import { navigate } from '../../client/router.ts';
-import { selectAgent, selectProject, useMyUserId } from '../../client/selectors.ts';
+import { selectProject, useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { OwnComputerBanner } from '../../neighbours/computers.tsx';
 import { isThere } from '../../neighbours/screens.ts';
 import { useAttachmentQueue } from '../attachments/queue.ts';
 import { Composer } from '../composer/composer.tsx';
 import { recipientOf } from '../composer/wording.ts';
+import { useChatAgent } from '../use-chat-agent.ts';
 import { ChatHeader } from './chat-header.tsx';
 import { ChatMessages } from './chat-messages.tsx';
 import { useModeratorLines } from './moderator-lines.ts';
@@ -22,7 +22,7 @@ import { useMarkSeen } from './use-mark-seen.ts';
 
 /** The open chat. Another chat gets a view of its own. */
 export function ChatView({ chat }: { chat: Chat }) {
-  const agent = useAgentHere(chat);
+  const agent = useChatAgent(chat);
   const project = useAppStore((state) => selectProject(state, chat.projectId));
   const panels = usePanels();
   const moderatorLines = useModeratorLines();
@@ -65,13 +65,6 @@ function ChatComposer({ here: { chat, agent }, addFiles }: ChatComposerProps) {
   );
   const drafts = useAttachmentQueue(chat.id);
   return <Composer chat={chat} agent={agent} running={running} drafts={drafts} addFiles={addFiles} />;
-}
-
-/** To the daemon an agent works for as long as its answer runs; in the chat where that stands still, it waits. */
-function useAgentHere(chat: Chat): Agent | undefined {
-  const agent = useAppStore((state) => selectAgent(state, chat.agentId));
-  const waits = useAppStore(({ needsYou }) => standsAtApproval(chat, needsYou));
-  return useMemo(() => (agent && waits ? { ...agent, status: 'waiting' } : agent), [agent, waits]);
 }
 
 /** ⌘⇧A calls the agent, from wherever in the page. */

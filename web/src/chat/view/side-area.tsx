@@ -2,11 +2,12 @@ import { Suspense } from 'react';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { Loading } from '../../shell/loading.tsx';
-import { AgentSidePanel } from './agent-side-panel.tsx';
+import { ItemBoundary } from '../../widgets/item-boundary.tsx';
 import type { OpenChat } from './open-chat.ts';
 import { SidePanel } from './side-panel.tsx';
-import { ThreadPanel } from './thread-panel.tsx';
 
+const AgentSidePanel = lazyView(async () => (await import('./agent-side-panel.tsx')).AgentSidePanel);
+const ThreadPanel = lazyView(async () => (await import('./thread-panel.tsx')).ThreadPanel);
 const RoundMembersPanel = lazyView(
   async () => (await import('../rounds/round-members-panel.tsx')).RoundMembersPanel,
 );
@@ -18,7 +19,13 @@ export function SideArea({ here }: { here: OpenChat }) {
   switch (shownPanel(here)) {
     case 'thread':
       // Another thread is another panel, with a text and files of its own.
-      return panels.thread && <ThreadPanel key={panels.thread} here={here} parentId={panels.thread} />;
+      return (
+        panels.thread && (
+          <Suspense fallback={<Loading />}>
+            <ThreadPanel key={panels.thread} here={here} parentId={panels.thread} />
+          </Suspense>
+        )
+      );
     case 'members':
       return (
         <SidePanel
@@ -36,7 +43,11 @@ export function SideArea({ here }: { here: OpenChat }) {
       return (
         agent && (
           <SidePanel label={agent.name} covers={false}>
-            <AgentSidePanel agent={agent} messages={messages} />
+            <Suspense fallback={<Loading />}>
+              <ItemBoundary item={messages}>
+                <AgentSidePanel agent={agent} messages={messages} />
+              </ItemBoundary>
+            </Suspense>
           </SidePanel>
         )
       );

@@ -1,8 +1,8 @@
-import { Fragment, memo, useCallback, useDeferredValue, useMemo, useState } from 'react';
+import { Fragment, memo, useDeferredValue, useEffect, useMemo } from 'react';
 import { useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { useAtLeast } from '../../client/viewport.ts';
-import { CommandDialog, CommandGroup, CommandItem, CommandSeparator } from '../../ui/command.tsx';
+import { CommandGroup, CommandItem, CommandMenu, CommandSeparator } from '../../ui/command.tsx';
 import { useTasksWording } from '../../widgets/tasks-wording.ts';
 import { buildEntries, type Entry } from './entries.tsx';
 import { findEntries, firstEntries } from './search.ts';
@@ -12,40 +12,33 @@ import { useArtifactSearch } from './use-artifact-search.ts';
 const IN_SIGHT = 14;
 
 export interface CommandPaletteProps {
-  open: boolean;
-  onOpenChange: (open: boolean) => void;
+  label: string;
+  search: string;
+  onSearchChange: (search: string) => void;
+  /** Enter was pressed before the palette had loaded: the first result is chosen. */
+  submitted: boolean;
+  onChosen: () => void;
 }
 
-/** Finds whatever can be opened or done, by typing. */
-export function CommandPalette({ open, onOpenChange }: CommandPaletteProps) {
-  const [search, setSearch] = useState('');
-  const [wasOpen, setWasOpen] = useState(false);
-  const close = useCallback(() => onOpenChange(false), [onOpenChange]);
+/** Finds whatever can be opened or done, by typing. `PaletteHost` has the dialog around it. */
+export function CommandPalette({ label, onSearchChange, ...results }: CommandPaletteProps) {
   const work = useTasksWording()('Auftrag', 'Hintergrundarbeit');
   const roomy = useAtLeast('phone');
-  // Emptied when it opens: while it fades away it keeps what was found.
-  if (open !== wasOpen) {
-    setWasOpen(open);
-    if (open) setSearch('');
-  }
   return (
-    <CommandDialog
-      open={open}
-      onOpenChange={onOpenChange}
-      title="Befehlspalette"
-      description={`Chat, Agent, ${work} oder Bereich suchen`}
+    <CommandMenu
+      label={label}
       placeholder={roomy ? `Chat, Agent, ${work}, Artefakt oder Bereich…` : 'Chat, Agent oder Bereich…'}
-      search={search}
-      onSearchChange={setSearch}
+      search={results.search}
+      onSearchChange={onSearchChange}
       empty="Nichts gefunden."
       filtered
     >
-      <Results search={search} onChosen={close} />
-    </CommandDialog>
+      <Results {...results} />
+    </CommandMenu>
   );
 }
 
-function Results({ search, onChosen }: { search: string; onChosen: () => void }) {
+function Results({ search, submitted, onChosen }: Omit<CommandPaletteProps, 'label' | 'onSearchChange'>) {
   const app = useAppStore((state) => state.app);
   const newest = useAppStore((state) => state.artifacts);
   const deleted = useAppStore((state) => state.deletedArtifacts);
@@ -67,6 +60,13 @@ function Results({ search, onChosen }: { search: string; onChosen: () => void })
     [app, myId, found, newest, deleted, live],
   );
   const groups = useMemo(() => findEntries(all, search), [all, search]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a result that appears later was not what Enter meant
+  useEffect(() => {
+    const first = groups[0]?.entries[0];
+    if (!submitted || !first) return;
+    first.run();
+    onChosen();
+  }, [submitted]);
   // What is in sight comes with the key; the rest follows a moment later, unless the next key is faster.
   const complete = useDeferredValue(groups, null) === groups;
   return (complete ? groups : firstEntries(groups, IN_SIGHT)).map(({ heading, entries }) => (

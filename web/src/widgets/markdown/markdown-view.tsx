@@ -1,6 +1,7 @@
 import { type ComponentProps, type MouseEvent, memo, type ReactNode, useId, useState } from 'react';
 import { cx } from '../../ui/cx.ts';
 import { scrollBehavior } from '../../ui/motion.ts';
+import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
 import { handleInAppLink, isSafeLink } from '../links.ts';
 import { blockGroups, growText, startText, withDefinitions } from './growing-text.ts';
 import { parseMarkdown } from './parse.ts';
@@ -58,21 +59,28 @@ const Group = memo(function Group({ blocks, definitions, id, more }: GroupProps)
 
 /** `more` says that another block follows. */
 const Block = memo(function Block({ source, id, more }: { source: string; id: string; more: boolean }) {
-  const options = {
-    // Two messages on one page may both have a first footnote.
-    clobberPrefix: `${id}-`,
-    footnoteLabel: 'Fußnoten',
-    footnoteBackLabel: 'Zurück zum Text',
-  };
   return (
     <>
-      {toReact(parseMarkdown(source), VIEWS, options)}
+      {renderBlock(source, id)}
       {more && '\n'}
     </>
   );
 });
 
-const VIEWS: Views = { a: Link, img: Picture, table: Table };
+function renderBlock(source: string, id: string): ReactNode {
+  try {
+    return toReact(parseMarkdown(source), VIEWS, {
+      // Two messages on one page may both have a first footnote.
+      clobberPrefix: `${id}-`,
+      footnoteLabel: 'Fußnoten',
+      footnoteBackLabel: 'Zurück zum Text',
+    });
+  } catch {
+    return <p className="ui-prose-plain">{source}</p>;
+  }
+}
+
+const VIEWS: Views = { a: Link, img: Picture, input: TaskCheckbox, pre: CodeBlock, table: Table };
 
 function Link({ href, children, id }: ComponentProps<'a'>) {
   // A mention of a person: there is no page about them.
@@ -122,10 +130,18 @@ function isOwnPicture(address: string): boolean {
   return URL.canParse(address, location.href) && new URL(address, location.href).origin === location.origin;
 }
 
+function TaskCheckbox({ checked }: ComponentProps<'input'>) {
+  return <input type="checkbox" checked={checked} disabled aria-label={checked ? 'Erledigt' : 'Offen'} />;
+}
+
+function CodeBlock({ children }: { children?: ReactNode }) {
+  return <pre ref={focusableWhileScrolling}>{children}</pre>;
+}
+
 /** Wide tables scroll by themselves instead of widening the page. */
 function Table({ children }: { children?: ReactNode }) {
   return (
-    <div className="ui-prose-table">
+    <div ref={focusableWhileScrolling} className="ui-prose-table">
       <table>{children}</table>
     </div>
   );

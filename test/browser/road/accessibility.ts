@@ -1,0 +1,18 @@
+import axe from 'axe-core';
+import type { Page } from 'playwright-core';
+
+/** The serious and critical findings of axe-core on the present screen, one line per element. */
+export async function accessibilityFaults(page: Page): Promise<string[]> {
+  if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source);
+  const violations = await page.evaluate(
+    `axe.run(${JSON.stringify(OPTIONS)}).then((found) => found.violations)`,
+  );
+  return (violations as axe.Result[]).flatMap(({ id, nodes }) =>
+    nodes
+      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+      .map(({ html }) => `${id}: ${html.slice(0, 200)}`),
+  );
+}
+
+/** Without `preload` and `iframes`, axe sends no request of its own and waits for no sandboxed frame. */
+const OPTIONS: axe.RunOptions = { resultTypes: ['violations'], preload: false, iframes: false };

@@ -1,0 +1,66 @@
+import { type ComponentProps, type RefObject, useLayoutEffect, useRef } from 'react';
+
+/** The longest usual gap between the two clicks of a double click. */
+const GUARD_MS = 500;
+const GUARDED = 'data-click-guarded';
+
+export interface ClickGuardProps extends Omit<ComponentProps<'div'>, 'ref'> {
+  ref?: RefObject<HTMLDivElement | null>;
+  /** A selector that narrows down the guarded `Button`s. Leave out buttons whose label changes constantly. */
+  buttons?: string;
+}
+
+/**
+ * An area whose buttons ignore mouse and touch for half a second after one of them has appeared, disappeared, changed
+ * its label or been moved by a click. The second click of a double click then cannot hit a button that the person has
+ * not seen yet. The keyboard is not affected.
+ *
+ * Put it around the whole area in which buttons can take each other's place, such as a list of decisions.
+ */
+export function ClickGuard({ buttons = '.ui-button', ref, ...rest }: ClickGuardProps) {
+  const ownRef = useRef<HTMLDivElement>(null);
+  const area = ref ?? ownRef;
+  useLayoutEffect(() => (area.current ? guardButtons(area.current, buttons) : undefined), [area, buttons]);
+  return <div ref={area} {...rest} />;
+}
+
+/** Watches the area until the returned function is called. */
+function guardButtons(area: HTMLElement, selector: string): () => void {
+  let labels = new Map<Element, string | null>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function release(): void {
+    clearTimeout(timer);
+    for (const button of labels.keys()) button.removeAttribute(GUARDED);
+  }
+
+  function block(): void {
+    clearTimeout(timer);
+    for (const button of labels.keys()) button.setAttribute(GUARDED, '');
+    timer = setTimeout(release, GUARD_MS);
+  }
+
+  function blockIfChanged(): void {
+    const before = labels;
+    labels = new Map(Array.from(area.querySelectorAll(selector), (button) => [button, button.textContent]));
+    if (labels.size !== before.size || [...labels].some(([button, label]) => before.get(button) !== label))
+      block();
+  }
+
+  /** Positions are compared only around a click: an answer that streams moves buttons all the time. */
+  function blockIfMoved(): void {
+    const positions = () => Array.from(labels.keys(), (button) => button.getBoundingClientRect().top).join();
+    const before = positions();
+    requestAnimationFrame(() => positions() !== before && block());
+  }
+
+  const observer = new MutationObserver(blockIfChanged);
+  observer.observe(area, { childList: true, characterData: true, subtree: true });
+  area.addEventListener('click', blockIfMoved, true);
+  blockIfChanged();
+  return () => {
+    observer.disconnect();
+    area.removeEventListener('click', blockIfMoved, true);
+    release();
+  };
+}

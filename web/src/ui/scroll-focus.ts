@@ -1,0 +1,17 @@
+/**
+ * A `ref` for an element that may scroll and may contain no control, such as wide code. The keyboard scrolls only what
+ * can take the focus, so the element is a tab stop for as long as its content overflows.
+ */
+export function focusableWhileScrolling(element: HTMLElement | null): (() => void) | undefined {
+  if (!element) return undefined;
+  const update = () => {
+    const overflows =
+      element.scrollWidth > element.clientWidth || element.scrollHeight > element.clientHeight;
+    if (overflows) element.tabIndex = 0;
+    else element.removeAttribute('tabindex');
+  };
+  const sizes = new ResizeObserver(update);
+  // Content can grow while the element keeps its size, so each child is observed as well.
+  for (const observed of [element, ...element.children]) sizes.observe(observed);
+  return () => sizes.disconnect();
+}

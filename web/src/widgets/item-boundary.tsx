@@ -1,0 +1,44 @@
+import { Component, type ReactNode } from 'react';
+import { Button } from '../ui/button.tsx';
+
+interface Props {
+  /** The record that is shown. After a failure, rendering is tried again when the record changes. */
+  item: unknown;
+  /** The item's text, which is shown unformatted after a failure. */
+  text?: string;
+  children: ReactNode;
+}
+
+interface State {
+  item: unknown;
+  failed: boolean;
+}
+
+/** An error boundary for one item of a list, such as a message or a card: the other items stay usable. */
+export class ItemBoundary extends Component<Props, State> {
+  override state: State = { item: this.props.item, failed: false };
+
+  static getDerivedStateFromError(): Partial<State> {
+    return { failed: true };
+  }
+
+  static getDerivedStateFromProps({ item }: Props, state: State): State | null {
+    return item === state.item ? null : { item, failed: false };
+  }
+
+  override render(): ReactNode {
+    if (!this.state.failed) return this.props.children;
+    return (
+      <div className="rounded-card border border-dashed border-line-strong px-3.5 py-2.5">
+        {this.props.text && <p className="mb-1 whitespace-pre-wrap wrap-anywhere">{this.props.text}</p>}
+        <p className="text-ui text-text-3">
+          Das lässt sich gerade nicht vollständig anzeigen.{' '}
+          {/* Helps when the item's script is gone because the daemon has been updated. */}
+          <Button variant="link" onClick={() => location.reload()}>
+            Neu laden
+          </Button>
+        </p>
+      </div>
+    );
+  }
+}

@@ -1,11 +1,14 @@
 /**
- * Markdown files with a YAML header between two `---` lines, such as an agent's `AGENT.md`.
+ * Markdown files with a YAML header between two `---` lines, such as an agent's `AGENT.md` and a project's
+ * `PROJECT.md`. People edit these files, so a fault is reported with its line, and a patch changes only the lines of
+ * the fields that it names.
  *
  * The YAML parser takes quadratic time in the number of keys. All YAML from outside therefore goes through
  * `parseYaml`, which refuses a long text before the parser sees it.
  */
 
-import { type Document, type ErrorCode, isMap, isScalar, parseDocument } from 'yaml';
+import { Document, type ErrorCode, isCollection, isMap, isNode, isScalar, parseDocument } from 'yaml';
+import type { ZodType } from 'zod';
 import { HttpError } from './http-error.ts';
 
 /** The longest header, in UTF-16 code units. */
@@ -15,6 +18,89 @@ export const HEADER_TOO_LONG = `Der Kopf ist zu lang (max. ${HEADER_MAX} Zeichen
 
 /** The first line of a file that has a header. */
 export const OPENING = '---\n';
+
+/** How the header of one kind of file is written. */
+export interface HeaderFormat {
+  /** The fields of a new file in their order, each with the comment that explains it to people. */
+  fields: readonly (readonly [field: string, hint?: string])[];
+  /** Whether a patch with this value removes the field. */
+  removes(field: string, value: unknown): boolean;
+  /** A patched line without a comment gains the hint of its field. */
+  addsHints?: boolean;
+  /** A field that a patch inserts before all others when the header lacks it. Other new fields are appended. */
+  firstField?: string;
+}
+
+export type YamlReader = typeof readYaml;
+
+export type FrontMatter<Header> = { ok: true; header: Header; body: string } | { ok: false; error: string };
+
+/** Reads a file and checks its header. Never throws: the first fault is returned as a German sentence. */
+export function parseFrontMatter<Header>(
+  raw: string,
+  schema: ZodType<Header>,
+  read: YamlReader = readYaml,
+): FrontMatter<Header> {
+  const failed = (error: string) => ({ ok: false as const, error });
+  const text = normalized(raw);
+  if (!text.startsWith(OPENING)) {
+    return failed('Zeile 1: Der Kopf fehlt — die Datei muss mit „---“ beginnen.');
+  }
+  const parts = splitFrontMatter(text);
+  if (!parts) return failed('Der Kopf ist nicht abgeschlossen — es fehlt die zweite „---“-Zeile.');
+
+  const value = read(parts.header);
+  if (typeof value === 'string') return failed(value);
+  const result = schema.safeParse(value.fields, { error: defaultMessage });
+  if (result.success) return { ok: true, header: result.data, body: parts.body };
+
+  // An unknown field is reported first, because a misspelt one is the reason why another is missing.
+  for (const issue of result.error.issues) {
+    const field = issue.code === 'unrecognized_keys' ? issue.keys[0] : undefined;
+    if (field === undefined) continue;
+    return failed(`${issue.path.length > 0 ? '' : lineOf(parts.header, field)}Unbekanntes Feld „${field}“.`);
+  }
+  const [issue] = result.error.issues;
+  const field = String(issue?.path[0]);
+  return failed(`${lineOf(parts.header, field)}${field}: ${issue?.message}`);
+}
+
+/** The text of a new file. Undefined values are left out. Throws `HttpError` 400 if the header would be too long. */
+export function serializeFrontMatter(
+  header: Readonly<Record<string, unknown>>,
+  body: string,
+  format: HeaderFormat,
+): string {
+  assertFitsHeader(header);
+  const document = new Document({});
+  for (const [field, hint] of format.fields) {
+    if (header[field] !== undefined) setField(document, field, header[field], hint && ` ${hint}`);
+  }
+  return framed(document.toString(OUTPUT), body.trim());
+}
+
+/**
+ * The text of a readable file with some fields replaced, and with a new body if one is given. All other lines of the
+ * header stay as they are, and so does the comment behind a replaced value. The result may be invalid, for example
+ * when the patch removes a YAML anchor: parse it again before writing it.
+ */
+export function patchFrontMatter(
+  raw: string,
+  patch: Readonly<Record<string, unknown>>,
+  body: string | undefined,
+  format: HeaderFormat,
+): string {
+  const parts = splitFrontMatter(normalized(raw));
+  if (!parts) throw new Error('The file has no header');
+  assertFitsHeader(patch);
+  const changes = Object.entries(patch).filter(([, value]) => value !== undefined);
+  // New fields go before a line "...", which ends the YAML document.
+  const end = /(?<=^|\n)\.\.\.(?=\s)/.exec(parts.header)?.index ?? parts.header.length;
+  const yaml = parts.header.slice(0, end);
+  const sections = sectionsOf(yaml);
+  const header = sections ? patchSections(sections, changes, format) : withFields(yaml, changes, format);
+  return framed(header + parts.header.slice(end), body?.trim() ?? parts.body);
+}
 
 /** Removes a byte order mark and converts Windows line ends. */
 export function normalized(raw: string): string {
@@ -83,3 +169,104 @@ const YAML_FAULTS: Partial<Record<ErrorCode, string>> = {
   TAB_AS_INDENT: 'Bitte mit Leerzeichen statt Tabs einrücken.',
   UNEXPECTED_TOKEN: 'Hier passt etwas nicht — vielleicht die Einrückung.',
 };
+
+/** Long lines stay whole and lists look as people write them. A lost anchor shows when the result is parsed. */
+const OUTPUT = { lineWidth: 0, flowCollectionPadding: false, verifyAliasOrder: false };
+
+/** The message for a field whose schema gives none. */
+function defaultMessage({ input, expected }: { input?: unknown; expected?: unknown }): string {
+  if (input === undefined) return 'fehlt';
+  return expected === 'object' ? 'muss aus „feld: wert“-Zeilen bestehen' : 'muss Text sein';
+}
+
+/** Refuses values that cannot fit into a header before they are written as YAML, which is slow for long lists. */
+function assertFitsHeader(values: object): void {
+  if (JSON.stringify(values).length > HEADER_MAX) throw new HttpError(400, HEADER_TOO_LONG);
+}
+
+function framed(header: string, body: string): string {
+  return `${OPENING}${header}---\n${body ? `\n${body}\n` : ''}`;
+}
+
+/** "Zeile 7: ", or nothing when no line of the header begins with the field. */
+function lineOf(header: string, field: string): string {
+  const index = header.split('\n').findIndex((line) => line.startsWith(`${field}:`));
+  return index < 0 ? '' : `Zeile ${index + 2}: `;
+}
+
+type Change = [field: string, value: unknown];
+
+/** One field with all its lines, or what stands between two of them. */
+interface Section {
+  field: string | null;
+  text: string;
+}
+
+/**
+ * Splits a header into sections, beginning with the comments above the first field. Null when the fields don't have
+ * lines of their own, as in braces.
+ */
+function sectionsOf(header: string): Section[] | null {
+  const { contents } = parseYaml(header);
+  if (!isMap(contents)) return [{ field: null, text: header }];
+  const sections: Section[] = [];
+  let from = 0;
+  for (const { key, value } of contents.items) {
+    const start = isScalar(key) ? key.range?.[0] : undefined;
+    const end = isNode(value) ? value.range?.[1] : undefined;
+    const ownLine = start !== undefined && (start === 0 || header[start - 1] === '\n');
+    if (contents.flow || !ownLine || end === undefined) return null;
+    sections.push({ field: null, text: header.slice(from, start) });
+    // The end of some values is the beginning of the next line.
+    from = header.indexOf('\n', end - 1) + 1;
+    sections.push({ field: String(isScalar(key) && key.value), text: header.slice(start, from) });
+  }
+  return [...sections, { field: null, text: header.slice(from) }];
+}
+
+function patchSections(
+  sections: readonly Section[],
+  changes: readonly Change[],
+  format: HeaderFormat,
+): string {
+  const [opening = '', ...lines] = sections.map(({ field, text }) => {
+    const own = changes.filter(([changed]) => changed === field);
+    return own.length > 0 ? withFields(text, own, format) : text;
+  });
+  const added = changes.filter(([changed]) => !sections.some(({ field }) => field === changed));
+  const first = added.filter(([field]) => field === format.firstField);
+  const last = added.filter(([field]) => field !== format.firstField);
+  return opening + withFields('', first, format) + lines.join('') + withFields('', last, format);
+}
+
+function withFields(yaml: string, changes: readonly Change[], format: HeaderFormat): string {
+  const document: Document = yaml ? parseYaml(yaml) : new Document({});
+  for (const [field, value] of changes) replaceField(document, field, value, format);
+  const isEmpty = isMap(document.contents) && document.contents.items.length === 0;
+  return isEmpty ? '' : document.toString(OUTPUT);
+}
+
+function replaceField(document: Document, field: string, value: unknown, format: HeaderFormat): void {
+  if (format.removes(field, value)) {
+    document.delete(field);
+    return;
+  }
+  const old = document.get(field, true);
+  // A comment behind the colon of a list stands before its first item.
+  const comment = isNode(old)
+    ? (old.comment ?? (isCollection(old) ? old.commentBefore : undefined))
+    : undefined;
+  const hint = format.addsHints ? format.fields.find(([name]) => name === field)?.[1] : undefined;
+  setField(document, field, value, comment ?? (hint && ` ${hint}`));
+  if (old === undefined && field === format.firstField && isMap(document.contents)) {
+    const { items } = document.contents;
+    items.unshift(...items.splice(-1));
+  }
+}
+
+/** Sets a field with the comment at the end of its line. A list is written on that line too. */
+function setField(document: Document, field: string, value: unknown, comment: string | undefined): void {
+  const node = document.createNode(value, { flow: Array.isArray(value) });
+  node.comment = comment;
+  document.set(field, node);
+}

@@ -19,7 +19,7 @@ import { noMissions } from '#neighbours/missions.ts';
 import { clearStaging, SYNC_DIR } from '#neighbours/nodes.ts';
 import { noOffice } from '#neighbours/office.ts';
 import { noPreviews } from '#neighbours/previews.ts';
-import { noProjectProposals, noProjects } from '#neighbours/projects.ts';
+import { noProjectProposals } from '#neighbours/projects.ts';
 import { noPublicLinks } from '#neighbours/public-links.ts';
 import { noGroups, noRoundProposals } from '#neighbours/rounds.ts';
 import { noRoutines } from '#neighbours/routines.ts';
@@ -40,6 +40,7 @@ import { HarnessService } from '#services/harness/index.ts';
 import { LlmProxy } from '#services/harness/llm-proxy/index.ts';
 import { HarnessOrder } from '#services/harness/order/index.ts';
 import { Heartbeat } from '#services/heartbeat/index.ts';
+import { Projects } from '#services/projects/index.ts';
 import { Settings } from '#services/settings/index.ts';
 import { Tasks } from '#services/tasks/index.ts';
 import { Vault } from '#services/vault/index.ts';
@@ -136,7 +137,7 @@ export function compose(engine: Engine): void {
   if (migrated)
     console.log(`[norvd] ${migrated} Agent(en) in Ordner unter ${engine.config.root}/agents übernommen`);
   if (!git) console.warn('[norvd] git nicht gefunden — Agent-Dateien werden nicht versioniert');
-  writable.projects = noProjects();
+  writable.projects = new Projects(engine);
   engine.projects.init();
   moveMemberWork(engine);
 

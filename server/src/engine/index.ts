@@ -16,15 +16,16 @@ import type { Task } from '@norv/shared/records/task';
 import type { VoiceWish } from '@norv/shared/voice';
 import type { RunMarks } from '#db/store/runs.ts';
 import type { NotPromise } from '#db/tx.ts';
-import type { ProjectContext } from '#neighbours/projects.ts';
 import type { GroupRun } from '#neighbours/rounds.ts';
 import type { RunOutcome } from '#neighbours/routines.ts';
 import type { PromptContext } from '#prompts/context.ts';
+import type { ProjectContext } from '#prompts/project-context.ts';
 import type { RunDone, RunEnd, RuntimeAdapter } from '#runtime/adapter.ts';
 import * as announce from '#services/announce.ts';
 import type { CeoRunContext } from '#services/ceo/index.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { ComputerUseDevice } from '#services/computers/computer-use-device.ts';
+import type { ArchivedProject } from '#services/projects/types.ts';
 import type { TaskOrigin } from '#services/tasks/types.ts';
 import * as agentContext from './agents/agent-context.ts';
 import * as agents from './agents/agents.ts';
@@ -772,7 +773,7 @@ export class Engine extends Services {
     return projectChats.startProject(this, projectId, userId, start);
   }
 
-  archiveProject(projectId: string): { ok: true; archive: string; projectIds: string[] } {
+  archiveProject(projectId: string): Promise<ArchivedProject> {
     return projectChats.archiveProject(this, projectId);
   }
 

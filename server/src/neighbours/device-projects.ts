@@ -1,6 +1,6 @@
-import type { MirrorStatus, MirrorSync, ProjectGitInfo } from '@norv/shared/records/project';
+import type { MirrorStatus, MirrorSync, NorvBranch, ProjectGitInfo } from '@norv/shared/records/project';
+import type { GitRun } from '#services/projects/types.ts';
 import { notFound } from './missing.ts';
-import type { GitRun } from './projects.ts';
 
 /** Copies of project folders that lie on other devices. */
 export interface Mirror {
@@ -37,6 +37,8 @@ export interface ProjectGit {
   resume(projectId: string, taskId: string): GitRun | null;
   /** Commits the task's clone and pushes its branch. Returns a sentence for the task's chat, or null. */
   finishRun(projectId: string, taskId: string): Promise<string | null>;
+  /** The project's branches that are pushed and not yet marked as done. */
+  openBranches(projectId: string): NorvBranch[];
   info(projectId: string): Promise<ProjectGitInfo>;
   change(
     projectId: string,
@@ -70,6 +72,7 @@ export const noMirror = (): Mirror => ({
 export const noProjectGit = (): ProjectGit => ({
   resume: () => null,
   finishRun: async () => null,
+  openBranches: () => [],
   info: async () => notFound(NO_PROJECT),
   change: async () => notFound(NO_PROJECT),
   createDeployKey: async () => notFound(NO_PROJECT),

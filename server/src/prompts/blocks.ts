@@ -5,7 +5,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { truncate } from '@norv/shared/text';
-import type { ProjectContext } from '#neighbours/projects.ts';
+import type { ProjectContext } from './project-context.ts';
 import { inertLine } from './result-block.ts';
 import { lines, sentences } from './text.ts';
 

@@ -3,7 +3,6 @@
 import { LEVEL_INFO } from '@norv/shared/levels';
 import type { Agent, Level } from '@norv/shared/records/agent';
 import { ARTIFACT_DESIGN_GUIDE } from '#neighbours/artifacts.ts';
-import type { ProjectContext } from '#neighbours/projects.ts';
 import { appsRule, colleaguesText, projectText } from './blocks.ts';
 import {
   EMPTY_CONTEXT,
@@ -13,6 +12,7 @@ import {
   MEMORY_RULES,
   type PromptContext,
 } from './context.ts';
+import type { ProjectContext } from './project-context.ts';
 import { ownerLine } from './reception.ts';
 import { lines, sections, sentences } from './text.ts';
 import { type ChatToolsInfo, chatWorkText } from './work-rules.ts';

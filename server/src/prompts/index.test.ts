@@ -1,6 +1,5 @@
 import type { Project } from '@norv/shared/records/project';
 import { describe, expect, test } from 'vitest';
-import type { ProjectContext } from '#neighbours/projects.ts';
 import {
   agentSystem,
   type ChatToolsInfo,
@@ -10,6 +9,7 @@ import {
   type TaskRunInfo,
   workSystem,
 } from './index.ts';
+import type { ProjectContext } from './project-context.ts';
 
 const MIA = {
   id: 'agt_mia',

@@ -72,7 +72,7 @@ function sharedConfig(engine: Engine, settings: ComputerSettings, instance: stri
     idleMs,
     instance,
     workDir: (key) => config.keyWorkDir(key),
-    projectsFolder: projects.root ?? undefined,
+    projectsFolder: projects.root,
     extraFolders: () => projects.externalFolders(),
     identity(key) {
       const agent = store.agent(keyAgent(key));
@@ -81,7 +81,7 @@ function sharedConfig(engine: Engine, settings: ComputerSettings, instance: stri
     keyExists: (key) => keyExists(engine, key),
     outsideProjects: (key) => tasks.outsideProjects(key),
     outsideRunDirs: (key) => tasks.outsideRunDirs(key),
-    outsideAnchors: () => [config.outsideRoot(), ...(projects.root ? [projects.root] : [])],
+    outsideAnchors: () => [config.outsideRoot(), projects.root],
   };
 }
 

@@ -4,6 +4,9 @@ import type { Timestamp } from './timestamp.ts';
 export const PROJECT_STATUSES = ['active', 'paused', 'done', 'archived'] as const;
 export type ProjectStatus = (typeof PROJECT_STATUSES)[number];
 
+/** The levels of the project tree: a root project and at most three levels below it. */
+export const PROJECT_DEPTH_MAX = 4;
+
 /** A project as its project file defines it, with figures computed on top. */
 export interface Project {
   id: string;

@@ -27,7 +27,7 @@ import {
   show,
   versions,
 } from './operations.ts';
-import { ProjectGit } from './project.ts';
+import { ProjectRepository } from './project.ts';
 import {
   type GitCommand,
   GitFailed,
@@ -38,6 +38,7 @@ import {
   type Setting,
   withoutPrograms,
 } from './run.ts';
+import { removeTree } from './work-files.ts';
 
 export {
   GITIGNORE,
@@ -47,7 +48,7 @@ export {
   maskedGitKey,
   SUBMODULE_KEY,
 } from './texts.ts';
-export { GitFailed, type ProjectGit };
+export { GitFailed, type ProjectRepository };
 
 /**
  * The versions of a folder that only the daemon and the person at this machine write, such as the data folder.
@@ -66,9 +67,12 @@ export class Git {
    * else. Containers may then replace `root`, but not the folder it stands in.
    */
   static open(root: string): Git | null;
-  static open(root: string, options: { strictConfig: true; gitFolder: string }): ProjectGit | null;
-  static open(root: string, options?: { strictConfig: true; gitFolder: string }): Git | ProjectGit | null {
-    if (options) return gitInstalled() ? projectGit(root, options.gitFolder) : null;
+  static open(root: string, options: { strictConfig: true; gitFolder: string }): ProjectRepository | null;
+  static open(
+    root: string,
+    options?: { strictConfig: true; gitFolder: string },
+  ): Git | ProjectRepository | null {
+    if (options) return gitInstalled() ? projectRepository(root, options.gitFolder) : null;
     try {
       if (!hasRepository(root) || isHalfMade(root))
         gitSync({ folder: root }, { args: ['init', '-q', '-b', 'main'] });
@@ -80,6 +84,12 @@ export class Git {
       if (gitInstalled()) throw error;
       return null;
     }
+  }
+
+  /** Deletes the private copy of a project's repository. No command may be running in it. */
+  static async forget(gitFolder: string): Promise<void> {
+    projects.delete(gitFolder);
+    if (existsSync(gitFolder)) await removeTree(gitFolder);
   }
 
   /**
@@ -204,7 +214,7 @@ export class Git {
 }
 
 /** What was committed, asked beside everything else. */
-export type GitHistory = Pick<ProjectGit, 'log'>;
+export type GitHistory = Pick<ProjectRepository, 'log'>;
 
 /**
  * Whether all that tells a repository's history lies in its own folder. Through a link, or a file that names another
@@ -226,15 +236,15 @@ async function standsAlone(gitDir: string): Promise<boolean> {
 }
 
 /** Everybody gets the same one, so that commits wait for each other. */
-function projectGit(root: string, gitFolder: string): ProjectGit {
+function projectRepository(root: string, gitFolder: string): ProjectRepository {
   const known = projects.get(gitFolder);
   if (known?.root === root) return known;
-  const project = new ProjectGit(root, gitFolder);
+  const project = new ProjectRepository(root, gitFolder);
   projects.set(gitFolder, project);
   return project;
 }
 
-const projects = new Map<string, ProjectGit>();
+const projects = new Map<string, ProjectRepository>();
 
 /** A kill or a full disk has ended `git init`, which makes the objects' folder last. Another one finishes its work. */
 function isHalfMade(root: string): boolean {

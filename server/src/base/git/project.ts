@@ -36,7 +36,7 @@ const EVERYTHING: readonly string[] = ['.'];
  * private copy of the repository, and the contents of files reach it through held folders, never by a path that a
  * container could lead elsewhere.
  */
-export class ProjectGit {
+export class ProjectRepository {
   readonly root: string;
   private readonly copy: PrivateCopy;
   /** Commands that use the index, one after another. */

@@ -251,6 +251,8 @@ export class SharedRepository {
 
   private hold<T>(path: readonly string[], make: boolean, work: (folder: HeldFolder) => T): T {
     try {
+      // Throws when the project's folder has been moved away, which must not be created again.
+      if (make) WAY.hold(this.trusted, [this.name], false, () => {});
       return WAY.hold(this.trusted, [this.name, '.git', ...path], make, work);
     } catch (error) {
       throw explained(error);

@@ -28,6 +28,9 @@ export interface ProjectEntry
   departmentId?: string | null;
 }
 
+/** The fields of a project that say where its folder is. */
+export type ProjectPlace = Pick<Project, 'id' | 'path' | 'location' | 'deviceId'>;
+
 /** A message whose card changes along, as the whole new card. */
 export interface CardChange {
   messageId: string;
@@ -49,6 +52,17 @@ export const projects = {
   /** A parent comes before its sub-projects. */
   projects(this: Store, { archived = false } = {}): Project[] {
     return select(this, archived ? 'true' : 'p.archived IS NULL', null);
+  },
+
+  /** The places of the projects that are not archived, by path. Unlike `projects`, cheap enough for every tool call. */
+  projectPlaces(this: Store, location?: Project['location']): ProjectPlace[] {
+    return statement<Pick<ProjectRow, 'id' | 'path' | 'location' | 'device_id'>>(
+      this.db,
+      `SELECT id, path, location, device_id FROM projects
+       WHERE archived IS NULL AND location = coalesce(?, location) ORDER BY path`,
+    )
+      .all(location ?? null)
+      .map((row) => ({ id: row.id, path: devicePath(row), location: row.location, deviceId: row.device_id }));
   },
 
   /** Archived ones too. */
@@ -123,6 +137,11 @@ export const projects = {
     changeRow(this.db, 'projects', project, { config_error: error });
   },
 
+  /** Stamps `updated`, which makes an open project page reload. */
+  touchProject(this: Store, project: string): void {
+    changeRow(this.db, 'projects', project, { updated: now() });
+  },
+
   /** Holds for the root with this folder name and for all below it, until the next start. */
   setGitWarning(this: Store, rootSlug: string, warning: string | null): void {
     if (warning) this.gitWarnings.set(rootSlug, warning);
@@ -164,6 +183,11 @@ export const projects = {
     )
       .all(JSON.stringify(projects), ...(person === null ? [] : [person, person]), limit)
       .map(toTask);
+  },
+
+  /** The ids of all tasks in a project, of every person and status. */
+  taskIdsInProject(this: Store, project: string): string[] {
+    return valueStatement<string>(this.db, 'SELECT id FROM tasks WHERE project_id = ?').all(project);
   },
 
   /** How many tasks of whatever kind and person these projects have. */

@@ -3,7 +3,6 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { describe, expect, it } from 'vitest';
 import { testAgent, testProject } from '#db/store/testing.ts';
-import { noProjects } from '#neighbours/projects.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import type { RunAgentOptions } from '../types.ts';
@@ -125,7 +124,6 @@ describe('a hand-off', () => {
     const { engine, store, ada, ben } = colleagues();
     const member = store.addUser('Mia');
     const project = testProject(store, 'prj_a');
-    engine.projects.mustProject = () => store.project(project) ?? noProjects().mustProject(project);
     const chat = store.newChat(ada.agent.id, project, member);
     const result = pass(engine, { chat, agent: ada.agent }, 'Ben');
     expect(result).toMatchObject({

@@ -1,8 +1,9 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testAgent, testProject } from '#db/store/testing.ts';
-import { notFound } from '#neighbours/missing.ts';
 import { testEngine } from '../testing.ts';
 
 /** A project, and agents whose turns never come. */
@@ -12,8 +13,6 @@ function withProject({ led = false } = {}) {
   const { store } = engine;
   const lead = led ? testAgent(store, { name: 'Leitung' }).agent.id : null;
   const project = testProject(store, 'prj_a', { lead });
-  engine.projects.mustProject = (id) =>
-    (store.projectArchived(id) ? null : store.project(id)) ?? notFound('Projekt nicht gefunden');
   const start = (values: Partial<Parameters<typeof engine.startProject>[2]> = {}) =>
     engine.startProject(project, OWNER_ID, { agentId: '', ...values });
   return { ...test, store, project, lead, start };
@@ -71,25 +70,21 @@ describe('chats in a project', () => {
     expect(sent.chat.id).not.toBe(chat.id);
   });
 
-  it('outlive it, and its device stops watching its folder', () => {
+  it('outlive it, and its device stops watching its folder', async () => {
     const { engine, store, eventsOf, project } = withProject();
     const { agent } = testAgent(store);
-    const below = testProject(store, 'prj_b', { parentId: project });
+    const below = testProject(store, 'prj_b', { parentId: project, path: `${project}/b` });
     const far = testProject(store, 'prj_c', { location: 'external', deviceId: 'dev_1' });
     const chats = [project, below, far].map((id) => store.newChat(agent.id, id, OWNER_ID).id);
     const watched: string[] = [];
     engine.mirror.refreshWatch = (deviceId) => void watched.push(deviceId);
-    engine.projects.archive = (id) => {
-      const projectIds = id === project ? [project, below] : [id];
-      for (const archived of projectIds) store.archiveProject(archived);
-      return { ok: true, archive: 'archive/projects/a', projectIds };
-    };
+    mkdirSync(join(engine.projects.root, project));
     const announced = () => eventsOf('chat.updated').map(({ chat }) => chat.id);
 
-    expect(engine.archiveProject(project).projectIds).toEqual([project, below]);
+    expect((await engine.archiveProject(project)).projectIds).toEqual([project, below]);
     expect(announced().sort()).toEqual(chats.slice(0, 2).sort());
     expect(watched).toEqual([]);
-    engine.archiveProject(far);
+    await engine.archiveProject(far);
     expect(announced()).toContain(chats[2]);
     expect(watched).toEqual(['dev_1']);
   });

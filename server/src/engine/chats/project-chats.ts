@@ -5,6 +5,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';
+import type { ArchivedProject } from '#services/projects/types.ts';
 import type { Engine } from '../index.ts';
 
 type ProjectEngine = Pick<Engine, 'store' | 'emit' | 'projects'>;
@@ -58,13 +59,13 @@ export function startProject(
 }
 
 /** With all below it. Its chats stay, and go on without the project. */
-export function archiveProject(
+export async function archiveProject(
   engine: ProjectEngine & Pick<Engine, 'mirror'>,
   projectId: string,
-): ReturnType<Engine['archiveProject']> {
+): Promise<ArchivedProject> {
   const { store, projects, mirror } = engine;
   const deviceId = store.project(projectId)?.deviceId;
-  const archived = projects.archive(projectId);
+  const archived = await projects.archive(projectId);
   if (deviceId) mirror.refreshWatch(deviceId);
   for (const chat of store.chatsInProject(archived.projectIds, null)) {
     engine.emit({ type: 'chat.updated', chat });

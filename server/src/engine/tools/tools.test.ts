@@ -161,9 +161,8 @@ describe('ask_colleague', () => {
   });
 
   it('stays in the project', async () => {
-    const { engine, store, ada, ben, call, created } = team();
+    const { store, ada, ben, call, created } = team();
     const project = testProject(store, 'prj_a');
-    engine.projects.mustProject = () => store.project(project)!;
     const chat = store.newChat(ada.agent.id, project, OWNER_ID);
     await call('ask_colleague', PART, {}, { agent: ada.agent, chat });
     expect(store.chat(created[0]?.[1] ?? '')).toMatchObject({ agentId: ben.agent.id, projectId: project });

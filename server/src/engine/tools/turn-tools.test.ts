@@ -115,7 +115,7 @@ describe('the tools of a chat turn', () => {
   });
 
   it('with real tools leave tasks to what only they may change', () => {
-    const { engine, store, ada, build } = withTeam();
+    const { store, ada, build } = withTeam();
     const chatTools = build(ada.agent, ada.chat, { withTools: true });
     const list = chatTools.tools.map(({ name }) => name);
     expect(list).not.toContain('create_task');
@@ -133,7 +133,6 @@ describe('the tools of a chat turn', () => {
     expect(chatTools.allowed).toEqual(expect.arrayContaining(['commit', 'announce', 'login']));
 
     const project = testProject(store, 'prj_a', { location: 'external', deviceId: 'dev_1' });
-    engine.projects.folder = () => '/mirror';
     const mirrored = build(ada.agent, store.newChat(ada.agent.id, project, OWNER_ID), { withTools: true });
     expect(mirrored.tools.find(({ name }) => name === 'create_task')?.description).toMatch(
       /^Startet Hintergrundarbeit im gespiegelten Projektordner/,

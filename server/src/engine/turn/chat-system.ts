@@ -2,10 +2,10 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { ProjectContext } from '#neighbours/projects.ts';
 import type { GroupRun } from '#neighbours/rounds.ts';
 import { ceoSystemAddon } from '#prompts/ceo.ts';
 import { agentSystem } from '#prompts/chat.ts';
+import type { ProjectContext } from '#prompts/project-context.ts';
 import { sections } from '#prompts/text.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { Engine } from '../index.ts';

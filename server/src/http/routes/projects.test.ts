@@ -1,41 +1,32 @@
 import type { Chat } from '@norv/shared/records/chat';
-import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { expect, test } from 'vitest';
 import { testAgent, testProject, testRound } from '#db/store/testing.ts';
-import { noProjects, type Projects } from '#neighbours/projects.ts';
+import type { Engine } from '#engine/index.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
-/** Notes what reaches the service, and refuses nothing. */
-function recorded(methods: Partial<Projects> = {}): Projects & { calls: unknown[][] } {
+/** Replaces the service's operations with ones that record their calls and refuse nothing. */
+function recordCalls({ projects }: Engine): unknown[][] {
   const calls: unknown[][] = [];
-  const note =
-    (name: string) =>
-    (...args: unknown[]) => {
+  for (const name of ['create', 'createOnDevice', 'folderInfo', 'change'] as const) {
+    projects[name] = (...args: unknown[]) => {
       calls.push([name, ...args]);
       return {} as never;
     };
-  return {
-    ...noProjects(),
-    create: note('create'),
-    createOnDevice: note('createOnDevice'),
-    folderInfo: note('folderInfo'),
-    change: note('change'),
-    ...methods,
-    calls,
-  };
+  }
+  return calls;
 }
 
 test('the folders of the daemon’s own machine are its owner’s', async () => {
-  const projects = recorded();
-  const { owner, mia } = await startWithPeople({ with: { projects } });
+  const { engine, owner, mia } = await startWithPeople();
+  const calls = recordCalls(engine);
   const secrets = { name: 'Schlüssel', macFolder: '~/.ssh' };
   for (const deviceId of [undefined, null, '', 5]) {
     expect((await mia.api('POST', '/api/projects', { ...secrets, deviceId })).status).toBe(403);
     const check = { path: '~/.ssh', deviceId };
     expect((await mia.api('POST', '/api/projects/check-folder', check)).status).toBe(403);
   }
-  expect(projects.calls).toEqual([]);
+  expect(calls).toEqual([]);
 
   await owner.api('POST', '/api/projects', secrets);
   await owner.api('POST', '/api/projects/check-folder', { path: '~/.ssh' });
@@ -43,7 +34,7 @@ test('the folders of the daemon’s own machine are its owner’s', async () => 
   await mia.api('POST', '/api/projects', { ...secrets, deviceId: 'dev_1' });
   await mia.api('POST', '/api/projects/check-folder', { path: '~/Code', deviceId: 'dev_1' });
   await mia.api('POST', '/api/projects', { name: 'Fotos', macFolder: '  ' });
-  expect(projects.calls).toMatchObject([
+  expect(calls).toMatchObject([
     ['create', { name: 'Schlüssel', macFolder: '~/.ssh' }],
     ['folderInfo', '~/.ssh', null],
     ['createOnDevice', { macFolder: '~/.ssh', deviceId: 'dev_1' }],
@@ -53,8 +44,8 @@ test('the folders of the daemon’s own machine are its owner’s', async () => 
 });
 
 test('what is missing in a change stays, and null takes away', async () => {
-  const projects = recorded();
-  const { mia } = await startWithPeople({ with: { projects } });
+  const { engine, mia } = await startWithPeople();
+  const calls = recordCalls(engine);
   for (const body of [
     { goal: null, members: 'alle' },
     { departmentId: '', members: ['a', 5] },
@@ -63,7 +54,7 @@ test('what is missing in a change stays, and null takes away', async () => {
   ]) {
     await mia.api('PATCH', '/api/projects/prj_1', body);
   }
-  expect(projects.calls.map(([, , patch]) => patch)).toStrictEqual([
+  expect(calls.map(([, , patch]) => patch)).toStrictEqual([
     { goal: null },
     { departmentId: null, members: ['a', '5'] },
     { departmentId: null },
@@ -72,15 +63,11 @@ test('what is missing in a change stays, and null takes away', async () => {
 });
 
 test('a project’s page shows the chats in it, and the tasks below it, of the person who asks', async () => {
-  const projects = recorded({
-    details: (id) => ({ project: { id } }) as ProjectDetails,
-    descendants: (id) => [{ id }, { id: 'prj_sub' }] as Project[],
-  });
-  const { engine, owner, mia } = await startWithPeople({ with: { projects } });
+  const { engine, owner, mia } = await startWithPeople();
   const { store } = engine;
   const { agent } = testAgent(store);
   testProject(store, 'prj_top');
-  testProject(store, 'prj_sub', { parentId: 'prj_top' });
+  testProject(store, 'prj_sub', { parentId: 'prj_top', path: 'prj_top/sub' });
   const work = (projectId: string, person: string) => {
     const chat = store.newChat(agent.id, projectId, person).id;
     const task = store.createTask({

@@ -4,8 +4,9 @@ import { CEO_ID } from '@norv/shared/people';
 import { HttpError } from '#base/http-error.ts';
 import { unixLines } from '#db/text-files.ts';
 import type { Engine } from '#engine/index.ts';
-import type { NewProject, ProjectPatch } from '#neighbours/projects.ts';
 import { assertMemoryFits } from '#services/config/memory-files.ts';
+import { META_FILES } from '#services/projects/paths.ts';
+import type { NewProject, ProjectPatch } from '#services/projects/types.ts';
 import { ownerOnly, roundOwnerOnly } from '../access.ts';
 import {
   assertTextFits,
@@ -27,7 +28,6 @@ import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 import { givenText, knownFile } from './agent-files.ts';
 
-const FILES = ['PROJECT.md', 'MEMORY.md'] as const;
 const BRANCH_ACTIONS = ['checkout', 'done', 'push'] as const;
 const GIT_ACCESS = ['deploy-key', 'auto'] as const;
 
@@ -105,8 +105,8 @@ function registerFolders(route: Route, engine: Engine, { accessOf, options }: Ht
 function registerProject(route: Route, engine: Engine): void {
   const { store, projects, tasks, mirror } = engine;
 
-  route('GET', '/api/projects/:id', ({ params, user }) => {
-    const details = projects.details(params.id);
+  route('GET', '/api/projects/:id', async ({ params, user }) => {
+    const details = await projects.details(params.id);
     const tree = projects.descendants(params.id).map(({ id }) => id);
     return {
       ...details,
@@ -118,7 +118,7 @@ function registerProject(route: Route, engine: Engine): void {
   route('PATCH', '/api/projects/:id', ({ params, body }) => projects.change(params.id, projectPatch(body)));
 
   route('PUT', '/api/projects/:id/files/:file', ({ params, body }) => {
-    const file = knownFile(FILES, params.file);
+    const file = knownFile(META_FILES, params.file);
     const content = givenText(body, file);
     if (file === 'MEMORY.md') assertMemoryFits(unixLines(content));
     return projects.writeFile(params.id, file, content);

@@ -238,11 +238,9 @@ describe('without a card', () => {
     async (where, writes) => {
       const test = workingChat();
       const { engine, agent } = test;
-      const folder = join(engine.cfg.dataDir, 'projects', 'a');
-      const project = testProject(engine.store, 'prj_a', where);
-      engine.projects.folder = () => folder;
-      engine.projects.protected = (path) =>
-        path.endsWith('PROJECT.md') ? 'Das ändert nur der Nutzer.' : null;
+      const path = where.location === 'external' ? join(engine.cfg.dataDir, 'own') : 'a';
+      const project = testProject(engine.store, 'prj_a', { ...where, path });
+      const folder = engine.projects.folder(engine.projects.mustProject(project));
       const gate = engine.chatRun.gate(
         agent,
         engine.store.newChat(agent.id, project, 'usr_owner'),
@@ -256,7 +254,7 @@ describe('without a card', () => {
       writeFileSync(join(folder, 'a.md'), '');
       expect(await call('Read', 'a.md')).toBe('allow');
       expect(await call('Write', 'a.md')).toBe(writes ? 'allow' : 'deny');
-      expect(await call('Write', 'PROJECT.md')).toBe('deny');
+      expect(await call('Write', '.git/config')).toBe('deny');
       engine.store.archiveProject(project);
       expect(await call('Write', 'a.md')).toBe('deny');
     },

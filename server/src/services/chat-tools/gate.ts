@@ -167,8 +167,8 @@ function findProject(
 ): ChatProject | null {
   const id = store.chat(chatId)?.projectId;
   const project = id ? store.project(id) : null;
-  const folder = project && projects.folder(project);
-  if (!project || !folder) return null;
+  if (!project) return null;
+  const folder = projects.folder(project);
   const external = project.location === 'external';
   return { id: project.id, folder, writable: !(external && project.deviceId), external };
 }

@@ -98,7 +98,7 @@ export class ChatTools {
     const tools = [
       ...browserTools(this.#engine, gate),
       ...tasks.officeTools(officeRun(this.#engine, gate), agent.name, null),
-      ...(project ? projects.noteTool(project.id, agent) : []),
+      ...(project ? [projects.noteTool(project.id, agent)] : []),
       ...(gate.macNode.length ? [macFilesTool(this.#engine, gate)] : []),
     ];
     return tools.map((tool) => ({

@@ -2,8 +2,9 @@ import { isUtf8 } from 'node:buffer';
 import { type BigIntStats, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
+import type { YamlReader } from '#base/front-matter.ts';
 import { NOT_UTF8 } from '#db/text-files.ts';
-import { type ParsedAgentMd, parseAgentMd, type YamlReader } from './agent-file.ts';
+import { type ParsedAgentMd, parseAgentMd } from './agent-file.ts';
 
 /** A folder of `agents/` with its `AGENT.md`. */
 export interface AgentFolder {

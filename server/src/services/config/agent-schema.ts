@@ -9,19 +9,9 @@ import { invalidDir } from '@norv/shared/setting-options';
 import { AGES, CHARACTERS, GENDERS } from '@norv/shared/voice';
 import * as z from 'zod';
 import { HEADER_MAX } from '#base/front-matter.ts';
+import { euros, filled, headerId, shortText, text, textList, yesOrNo } from '#base/header-fields.ts';
 import { HttpError } from '#base/http-error.ts';
 import { parseSchedule } from '#base/time/schedule-language.ts';
-
-const NOT_EMPTY = 'darf nicht leer sein';
-
-/** Text that says something. An empty line reads as null, which is no other fault than an empty text. */
-const text = (message?: string) =>
-  z.string({ error: message ?? (({ input }) => (input === null ? NOT_EMPTY : undefined)) }).trim();
-const filled = () => text().min(1, NOT_EMPTY);
-const shortText = (max: number) => filled().max(max, `höchstens ${max} Zeichen`);
-const textList = (message: string) => z.array(text(message).min(1, message), message);
-const euros = () => z.number('Zahl in Euro');
-const yesOrNo = () => z.boolean('true oder false');
 
 const AUTONOMY_MESSAGE = 'careful, independent oder autopilot';
 const HEARTBEAT_MESSAGE = 'z. B. off · alle 4h · alle 30min · täglich 08:00 · werktags 08:00, 14:00';
@@ -51,11 +41,8 @@ const VOICE = z.strictObject({
 
 /** The header of an `AGENT.md`: what a field may hold, what is said when it holds something else, and what a
  * missing one stands for. */
-const AGENT_HEADER = z.strictObject({
-  id: z
-    .string('nur Buchstaben, Ziffern, _ und -')
-    .regex(/^[A-Za-z0-9_-]{3,64}$/, 'nur Buchstaben, Ziffern, _ und -')
-    .optional(),
+export const AGENT_HEADER = z.strictObject({
+  id: headerId().optional(),
   name: shortText(40),
   role: shortText(160),
   color: z
@@ -108,28 +95,6 @@ export type AgentHeader = z.input<typeof AGENT_HEADER>;
 /** The header as it is read, with a value in place of what is missing. */
 export type AgentHeaderData = z.output<typeof AGENT_HEADER>;
 export type VoiceConfig = z.output<typeof VOICE>;
-
-/** The first fault of a header: the field to name, and what is wrong with it. */
-export type HeaderFault =
-  { kind: 'unknown'; field: string; nested: boolean } | { kind: 'value'; field: string; message: string };
-
-export function checkHeader(value: unknown): AgentHeaderData | HeaderFault {
-  const result = AGENT_HEADER.safeParse(value, { error: ownWording });
-  if (result.success) return result.data;
-  // A misspelt field is why another one is missing, so it is told first.
-  for (const issue of result.error.issues) {
-    const field = issue.code === 'unrecognized_keys' ? issue.keys[0] : undefined;
-    if (field !== undefined) return { kind: 'unknown', field, nested: issue.path.length > 0 };
-  }
-  const [issue] = result.error.issues;
-  return { kind: 'value', field: String(issue?.path[0]), message: issue?.message ?? '' };
-}
-
-/** For fields whose table entry says nothing. */
-function ownWording({ input, expected }: { input?: unknown; expected?: unknown }): string {
-  if (input === undefined) return 'fehlt';
-  return expected === 'object' ? 'muss aus „feld: wert“-Zeilen bestehen' : 'muss Text sein';
-}
 
 /** What an agent may do on a person's own computer, by the names of the agent record. */
 export const COMPUTER_USE_FIELDS = [

@@ -68,8 +68,10 @@ export function forget(
 export function findFact(text: string, fact: string): number[] {
   const wanted = comparable(fact);
   if (!wanted) return [];
-  // The hint at the top of a file is no fact.
-  const facts = text.replace(/<!--[\s\S]*?-->/g, (comment) => comment.replace(/./g, ''));
+  // The hint at the top of a file is no fact. Matching an unclosed comment too keeps the search linear.
+  const facts = text.replace(/<!--[\s\S]*?(-->|$)/g, (comment, end) =>
+    end ? comment.replace(/./g, '') : comment,
+  );
   const lines = facts.split('\n').flatMap((line, number) => {
     const isFact = LIST_MARK.test(line) || /^\s*(?!#|<!--)\S/.test(line);
     return isFact ? [{ number, says: comparable(line) }] : [];

@@ -35,6 +35,7 @@ export function withoutComments(text: string): string {
   return (kept + text.slice(from)).replace(/\n{3,}/g, '\n\n').trim();
 }
 
-function comment(...lines: string[]): string {
+/** An HTML comment of indented lines, with a final line end. */
+export function comment(...lines: string[]): string {
   return `<!--\n${lines.map((line) => `  ${line}\n`).join('')}-->\n`;
 }

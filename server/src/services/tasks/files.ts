@@ -226,7 +226,7 @@ function runFile(
   const { blocked } = classify('Read', { file_path: path }, context);
   if (blocked) return { error: blocked };
 
-  const anchors = [...(context.readRoots ?? []), projects.root ?? [], projects.externalFolders()]
+  const anchors = [...(context.readRoots ?? []), projects.root, projects.externalFolders()]
     .flat()
     .map((folder) => resolve(folder));
   const anchor = rootAbove(path, anchors);

@@ -11,7 +11,6 @@ import { isOwner, type Principal } from '@norv/shared/people';
 import type { Project } from '@norv/shared/records/project';
 import { foldName, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
-import { norvTaskIn } from '#neighbours/projects.ts';
 import type { ReadFolder } from '#prompts/task.ts';
 import { rootAbove } from '#runtime/adapter.ts';
 import { FILES_ON_DISK } from '#services/approval/policy/paths.ts';
@@ -25,6 +24,7 @@ import {
   roundComputerKey,
 } from '#services/computers/keys.ts';
 import { moveWorkFolder } from '#services/config/work-migration.ts';
+import { norvTaskIn } from '#services/projects/paths.ts';
 import { externalOrigin } from './markers.ts';
 
 type Surroundings = Pick<Engine, 'store' | 'config' | 'projects' | 'projectGit' | 'workKey'>;
@@ -97,7 +97,7 @@ export function mountRoot(
   const work = config.workAnchor(path);
   const roots = [
     ...(work && (agentId === null || work.agentId === agentId) ? [work.folder] : []),
-    ...(projects.root ? [projects.root] : []),
+    projects.root,
     ...projects.externalFolders(),
   ];
   const absoluteRoots = roots.map((root) => resolve(root));

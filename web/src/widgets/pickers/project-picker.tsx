@@ -1,13 +1,10 @@
-import type { Project } from '@norv/shared/records/project';
+import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
 import { useMemo } from 'react';
 import { byId } from '../../client/lookup.ts';
 import { projectAncestors } from '../../client/project-tree.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Combobox, type ComboboxOption } from '../../ui/combobox.tsx';
 import { FolderIcon } from '../../ui/icons.ts';
-
-/** How many levels of projects there can be: a root and three below it, as the daemon has it. */
-export const PROJECT_DEPTH_MAX = 4;
 
 const NONE = 'Keins — eigenes Projekt';
 

@@ -112,7 +112,7 @@ export async function followUpOn(engine: Engine, { run }: FinishedRun, status: T
     tryStep('Rückblick vormerken', () => learning.taskDone(taskId));
   }
   await logFailure('Ausgabeordner', () => showOutputs(engine, run, lastMessage?.id ?? null, artifactSource));
-  tryStep('Projekt sichern', () => commitProject(engine, run, status));
+  await logFailure('Projekt sichern', () => commitProject(engine, run, status));
   await logFailure('Spiegel nach dem Lauf', () => writeBack(engine, run));
   engine.emit({ type: 'costs.updated', costs: store.costs(null) });
 }
@@ -186,13 +186,17 @@ function showOutputs({ media }: Engine, run: WorkRun, messageId: string | null, 
   media.outputs({ agentId, chatId, taskId }, messageId, dir, anchor, change);
 }
 
-function commitProject(engine: Engine, { project, agent, taskId, task }: WorkRun, status: TaskStatus): void {
+async function commitProject(
+  engine: Engine,
+  { project, agent, taskId, task }: WorkRun,
+  status: TaskStatus,
+): Promise<void> {
   if (!project) return;
   const { store, projects } = engine;
   const projectId = project.project.id;
   const { title } = store.task(taskId) ?? task;
   const subject = `${agent.name} · ${title}${status === 'done' ? '' : ` (${status})`}`;
-  const commit = projects.commit(projectId, agent.name, `${subject}\n\nAuftrag ${taskId}`);
+  const commit = await projects.commit(projectId, agent.name, `${subject}\n\nAuftrag ${taskId}`);
   if (!commit) return;
   store.audit(agent.id, 'project.commit', projectId, { taskId, commit });
   engine.emitProject(projectId);

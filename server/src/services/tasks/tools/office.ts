@@ -12,7 +12,7 @@ import { ATTACHMENT_MAX } from '#base/stored-file.ts';
 import type { Engine } from '#engine/index.ts';
 import { OUTPUTS_DIR } from '#neighbours/media.ts';
 import { type OfficeJob, PDF_HTML_MAX } from '#neighbours/office.ts';
-import type { ProjectContext } from '#neighbours/projects.ts';
+import type { ProjectContext } from '#prompts/project-context.ts';
 import { isOutsideKey } from '#services/computers/keys.ts';
 import { safeName } from '#services/files/attachments/names.ts';
 import { mimeFromName } from '#services/files/media/types.ts';

@@ -1,0 +1,94 @@
+/**
+ * Archives a project with its sub-projects. Their chats and tasks stay in the database. A folder that is moved back
+ * into the projects folder returns at the next sync, under its id.
+ */
+
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Project } from '@norv/shared/records/project';
+import { HttpError } from '#base/http-error.ts';
+import { moveOutSafely, realPath } from '#base/safe-fs/index.ts';
+import { writingFiles } from '#db/outage.ts';
+import { ARCHIVE } from '#services/config/layout.ts';
+import type { Projects } from './index.ts';
+import { hasEntry, repositoryPlace } from './paths.ts';
+import type { ArchivedProject, ArchiveOptions } from './types.ts';
+
+export async function archive(
+  projects: Projects,
+  projectId: string,
+  author: string,
+  options: ArchiveOptions,
+): Promise<ArchivedProject> {
+  const project = projects.mustProject(projectId);
+  if (project.location === 'external') return archiveExternal(projects, project, author);
+  const archived = await projects.repositories.afterCommits(repositoryPlace(project.path).rootSlug, () => {
+    const current = projects.mustProject(projectId);
+    return current.path === project.path ? moveToArchive(projects, current, author, options) : null;
+  });
+  // The folder was moved during the wait, so another repository's commits may be queued for it.
+  return archived ?? archive(projects, projectId, author, options);
+}
+
+/** Only marks the project: its folder and its files stay, so that choosing the folder again brings it back. */
+function archiveExternal(projects: Projects, project: Project, author: string): ArchivedProject {
+  const { engine } = projects;
+  const { store } = engine;
+  assertNoBusyTask(projects, [project]);
+  store.transaction(() => {
+    store.archiveProject(project.id);
+    store.audit(author, 'project.archived', project.id, { macFolder: project.path });
+  });
+  engine.emit({ type: 'project.removed', projectIds: [project.id] });
+  return { ok: true, archive: project.path, projectIds: [project.id] };
+}
+
+function moveToArchive(
+  projects: Projects,
+  project: Project,
+  author: string,
+  { onlyOwnFolder }: ArchiveOptions,
+): ArchivedProject {
+  const { engine, repositories } = projects;
+  const { store } = engine;
+  const tree = projects.descendants(project.id);
+  assertNoBusyTask(projects, tree);
+  const projectIds = tree.map(({ id }) => id);
+  const target = freeArchivePath(projects, project.slug);
+  // The move comes last, so that its failure rolls the rows back. If the daemon dies after it, a sync archives them.
+  store.transaction(() => {
+    for (const id of projectIds) store.archiveProject(id);
+    store.audit(author, 'project.archived', project.id, { archive: target, projects: projectIds });
+    if (!moveOutSafely(realPath(projects.root), project.path.split('/'), target)) {
+      throw new HttpError(409, `Der Ordner von „${project.name}“ ließ sich nicht ins Archiv verschieben.`);
+    }
+  });
+
+  const { rootSlug, subPath } = repositoryPlace(project.path);
+  if (subPath) {
+    const message = `Unterprojekt „${project.name}“ archiviert`;
+    void repositories.commit(rootSlug, author, message, onlyOwnFolder ? [subPath] : undefined);
+  } else {
+    repositories.forget(rootSlug);
+  }
+  engine.emit({ type: 'project.removed', projectIds });
+  return { ok: true, archive: target, projectIds };
+}
+
+/** A task of any status can be busy: one that waits on an approval card goes on in its folder after the click. */
+function assertNoBusyTask({ engine }: Projects, tree: readonly Project[]): void {
+  const busy = tree.find(({ id }) =>
+    engine.store.taskIdsInProject(id).some((task) => engine.tasks.busy(task)),
+  );
+  if (busy) throw new HttpError(409, `In „${busy.name}“ läuft gerade ein Auftrag — erst anhalten.`);
+}
+
+function freeArchivePath({ dataDir, engine }: Projects, slug: string): string {
+  const folder = join(dataDir, ARCHIVE, 'projects');
+  writingFiles(() => mkdirSync(folder, { recursive: true }));
+  const time = engine.now().toISOString().slice(0, 16).replace(/[T:]/g, '-');
+  const base = join(folder, `${slug}-${time}`);
+  let path = base;
+  for (let number = 2; hasEntry(path); number++) path = `${base}-${number}`;
+  return path;
+}

@@ -1,0 +1,122 @@
+/** Builds the project block of a system prompt: the briefings of the project and its parents, and its memory. */
+
+import type { MirrorStatus, NorvBranch, Project } from '@norv/shared/records/project';
+import { escapeHtml } from '@norv/shared/text';
+import { normalized } from '#base/front-matter.ts';
+import type { ProjectPlace } from '#db/store/projects.ts';
+import type { ProjectContext } from '#prompts/project-context.ts';
+import { lines, sections, sentences } from '#prompts/text.ts';
+import { withoutComments } from '#services/config/templates.ts';
+import type { Projects } from './index.ts';
+import { activeProject } from './lookup.ts';
+import { metaFile, parseContent, readContent, readMeta } from './meta-files.ts';
+import { isOnDevice, MEMORY_MD, PROJECT_MD } from './paths.ts';
+import { PROJECT_STATUS_TEXT, truncateBriefing } from './project-file.ts';
+import type { GitRun } from './types.ts';
+
+/** The most characters that one file contributes. */
+export const CASCADE_FILE_MAX = 8_000;
+
+/** The most characters of all briefings and the memory together. */
+export const CASCADE_TOTAL_MAX = 16_000;
+
+/** The project's own briefing is never cut below this length, even if the total then exceeds its limit. */
+const OWN_BRIEFING_MIN = 2_000;
+
+export function context(
+  projects: Projects,
+  projectId: string | null | undefined,
+  run?: GitRun | null,
+): ProjectContext | null {
+  const project = projectId ? activeProject(projects, projectId) : null;
+  if (!project) return null;
+  const chain = projects.chain(project.id);
+  const forPrompt = (text: string) => truncateBriefing(withoutComments(text), CASCADE_FILE_MAX);
+  const memory = forPrompt(normalized(readMeta(metaFile(projects, project, MEMORY_MD)) ?? ''));
+  // The cascade reaches up to the nearest project that does not inherit.
+  const outermost = chain.findLastIndex(({ inherits }) => !inherits);
+  const sources = chain.slice(Math.max(0, outermost));
+  const briefings = fitBriefings(
+    sources.map((source) => forPrompt(briefing(projects, source))),
+    CASCADE_TOTAL_MAX - memory.length,
+  );
+
+  const text = sections(
+    lines(
+      `Projekt: ${chain.map(({ name }) => name).join(' / ')}`,
+      project.goal && `Ziel: ${project.goal}`,
+      project.status !== 'active' && `Status: ${PROJECT_STATUS_TEXT[project.status]}`,
+      locationText(projects, project, run),
+    ),
+    ...sources.map(({ id, name }, i) => {
+      const tag = `<project_briefing project="${escapeHtml(name)}"${id === project.id ? '' : ' level="parent"'}>`;
+      return briefings[i] && lines(tag, briefings[i], '</project_briefing>');
+    }),
+    memory && lines('<project_memory>', memory, '</project_memory>'),
+  );
+  if (run) return { project, chain, text, folder: run.folder, gitNote: run.note };
+  return { project, chain, text, folder: projects.folder(project) };
+}
+
+export function briefing(projects: Projects, place: ProjectPlace): string {
+  const content = readContent(metaFile(projects, place, PROJECT_MD));
+  const file = content.state === 'read' ? parseContent(content) : null;
+  return file?.ok ? file.body : '';
+}
+
+/** Reduces the parents' briefings to their headings, outermost first, and then cuts the last one, the project's own. */
+function fitBriefings(briefings: readonly string[], max: number): string[] {
+  const parents = briefings.slice(0, -1);
+  const own = briefings.at(-1) ?? '';
+  const roomForOwn = () => parents.reduce((room, text) => room - text.length, max);
+  for (const [i, text] of parents.entries()) {
+    if (text && own.length > roomForOwn()) parents[i] = truncateBriefing(text, 0, true);
+  }
+  return [...parents, truncateBriefing(own, Math.max(OWN_BRIEFING_MIN, roomForOwn()))];
+}
+
+function locationText(projects: Projects, project: Project, run: GitRun | null | undefined): string | null {
+  if (project.location === 'norv') return null;
+  if (!isOnDevice(project)) {
+    return `Ordner: eigener Ordner vom Mac des Nutzers (${project.path}) — Briefing und Gedächtnis liegen in .norv/.`;
+  }
+  const device = projects.deviceName(project.deviceId);
+  const place = `Ordner: ${project.path} auf ${device} (Rechner des Nutzers)`;
+  if (run) {
+    return `${place} — der Mac ist offline. Du arbeitest in ${run.folder} auf Branch ${run.branch} vom aktuellen origin/${run.base}; die Arbeitskopie des Nutzers bleibt unberührt, Norvd pusht deinen Stand nach dem Lauf auf ${run.branch}.`;
+  }
+  const { mirror, projectGit } = projects.engine;
+  const status = mirror.status(project.id);
+  return sentences(
+    `${place}, gespiegelt nach ${projects.folder(project)}.`,
+    mirrorText(status, device),
+    status?.git && gitText(status.git),
+    branchesText(projectGit.openBranches(project.id)),
+  );
+}
+
+function mirrorText(status: MirrorStatus | null, device: string): string {
+  if (!status?.syncedAt) {
+    return 'Der Ordner wurde noch nie gespiegelt — du siehst seine Dateien nicht; sag das, statt sie zu erraten.';
+  }
+  const time = new Date(status.syncedAt).toLocaleString('de-DE', { dateStyle: 'short', timeStyle: 'short' });
+  return status.online
+    ? `Spiegel aktuell (${time}); deine Änderungen gehen nach dem Lauf zurück in den Ordner auf ${device}.`
+    : `${device} ist offline — du arbeitest auf dem Stand vom ${time}; deine Änderungen warten und gehen beim nächsten Verbinden zurück.`;
+}
+
+function gitText({ branch, dirty, ahead, behind }: NonNullable<MirrorStatus['git']>): string {
+  const facts = [
+    `Branch ${branch || '(detached)'}`,
+    dirty && 'offene Änderungen',
+    ahead > 0 && `${ahead} eigene Commits`,
+    behind > 0 && `origin ist ${behind} Commits weiter`,
+  ];
+  return `Git am Mac: ${facts.filter(Boolean).join(', ')}.`;
+}
+
+function branchesText(branches: readonly NorvBranch[]): string | null {
+  if (branches.length === 0) return null;
+  const list = branches.map(({ name, title, agent }) => `${name} („${title}“, ${agent})`).join(', ');
+  return `Offene Norvd-Branches (noch nicht in der Arbeitskopie des Nutzers): ${list} — darauf kannst du aufbauen, wenn es passt.`;
+}

@@ -1,0 +1,330 @@
+/**
+ * Projects: folders with a briefing (`PROJECT.md`) and a memory (`MEMORY.md`) that every run in them reads.
+ *
+ * The files are the truth and the `projects` table is their index. A change is written to the file, taken into the
+ * index by a sync, and then committed in the root project's git repository. A poll does the last two steps for changes
+ * made with other programs. Checks and writes are synchronous; git runs in one queue per root project.
+ *
+ * Agents' containers can write the project folders, so their files are only ever reached without following links.
+ */
+
+import { mkdirSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
+import type {
+  Project,
+  ProjectDetails,
+  ProjectFile,
+  ProjectFolderCheck,
+  ProjectFolderList,
+  ProjectMergePreview,
+} from '@norv/shared/records/project';
+import { HttpError } from '#base/http-error.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import { KnownHeaders } from '#db/known-headers.ts';
+import type { ProjectPlace } from '#db/store/projects.ts';
+import type { Engine } from '#engine/index.ts';
+import { missing } from '#neighbours/missing.ts';
+import type { ProjectContext } from '#prompts/project-context.ts';
+import { archive } from './archive.ts';
+import { change, writeFile } from './change.ts';
+import { briefing, context } from './context.ts';
+import * as lookup from './lookup.ts';
+import { readMeta, tryWriteMeta, writeMeta } from './meta-files.ts';
+import { noteTool } from './note.ts';
+import * as page from './page.ts';
+import * as paths from './paths.ts';
+import { protectedReason } from './protected.ts';
+import { Repositories } from './repositories.ts';
+import { logSyncFailure, ProjectSync } from './sync.ts';
+import {
+  type ArchivedProject,
+  type ArchiveOptions,
+  type ChangeOptions,
+  type GitRun,
+  MERGE_COPY_MAX,
+  MERGE_ENTRIES_MAX,
+  type MergeResult,
+  type NewProject,
+  type ProjectMergePlan,
+  type ProjectPatch,
+  type TaskMovePlan,
+} from './types.ts';
+
+type ProjectsEngine = Pick<
+  Engine,
+  | 'cfg'
+  | 'computer'
+  | 'departments'
+  | 'devices'
+  | 'emit'
+  | 'emitProject'
+  | 'mirror'
+  | 'now'
+  | 'projectGit'
+  | 'store'
+  | 'tasks'
+  | 'workspaceId'
+>;
+
+export class Projects {
+  readonly engine: ProjectsEngine;
+  readonly dataDir: string;
+  /** The folder of the projects in the data folder. Its sub-folders are the root projects. */
+  readonly root: string;
+  /** The folder that holds the data home of each project on another device. */
+  readonly deviceRoot: string;
+  readonly repositories = new Repositories(this);
+  readonly mergeLimits = { bytes: MERGE_COPY_MAX, entries: MERGE_ENTRIES_MAX };
+  readonly #sync = new ProjectSync(this);
+  #pollTimer: NodeJS.Timeout | undefined;
+
+  constructor(engine: ProjectsEngine) {
+    this.engine = engine;
+    this.dataDir = resolve(engine.cfg.dataDir);
+    this.root = join(this.dataDir, 'projects');
+    this.deviceRoot = join(this.dataDir, 'device-projects');
+  }
+
+  // The index.
+
+  /** Creates the projects folder and syncs without running git. A failure is logged and left to the poll. */
+  init(): void {
+    try {
+      mkdirSync(this.root, { recursive: true });
+      const headers = new KnownHeaders(this.engine.store, 'project-headers');
+      this.#sync.start(headers.read);
+      headers.save();
+    } catch (error) {
+      logSyncFailure(error);
+    }
+  }
+
+  /**
+   * Brings the index in line with the project files, and returns the ids of the projects that changed. Files edited
+   * outside the daemon are then committed in the background as `commitAs`, unless that is null.
+   */
+  sync({ commitAs = 'editor' }: { commitAs?: string | null } = {}): { changed: string[] } {
+    return { changed: this.#sync.run(commitAs) };
+  }
+
+  /** Starts the poll that syncs when project files have changed. */
+  watch(intervalMs = 5_000): void {
+    clearInterval(this.#pollTimer);
+    this.#pollTimer = setInterval(() => this.poll(), intervalMs).unref();
+  }
+
+  /** One tick of the poll. Never throws. */
+  poll(): void {
+    this.#sync.poll();
+  }
+
+  stop(): void {
+    clearInterval(this.#pollTimer);
+    this.repositories.stop();
+  }
+
+  /** The project. Throws `HttpError` 404 when it is unknown or archived. */
+  mustProject(projectId: string): Project {
+    const project = lookup.activeProject(this, projectId);
+    if (!project) throw new HttpError(404, 'Projekt nicht gefunden');
+    return project;
+  }
+
+  /** The project and all its sub-projects, each parent before its children. Empty for an archived project. */
+  descendants(projectId: string): Project[] {
+    return lookup.descendants(this, projectId);
+  }
+
+  /** The projects from the root down to this one, archived ones included. */
+  chain(projectId: string): Project[] {
+    return lookup.chain(this, projectId);
+  }
+
+  /** The name of a device, for messages. */
+  deviceName(deviceId: string): string {
+    return lookup.deviceName(this, deviceId);
+  }
+
+  // Folders and files.
+
+  /** The absolute folder in which runs work. For a device project this is the mirror. */
+  folder(project: ProjectPlace): string {
+    return paths.folder(this, project);
+  }
+
+  /** The folder that holds `PROJECT.md` and `MEMORY.md`. */
+  metaFolder(project: ProjectPlace): string {
+    return paths.metaFolder(this, project);
+  }
+
+  /** The run folder of a task in the project, which is never versioned. */
+  taskFolder(project: ProjectPlace, taskId: string): string {
+    return paths.taskFolder(this, project, taskId);
+  }
+
+  /** The existing folders outside `root` that containers mount, sorted. Creates those of device projects. */
+  externalFolders(): string[] {
+    return paths.externalFolders(this);
+  }
+
+  /** The deepest folder at or above a path that no container can replace; outside all projects, the path's parent. */
+  anchorOf(path: string): string {
+    return paths.anchorOf(this, path);
+  }
+
+  /** The text of a meta file. Null when it is missing, a link, behind a link, too large or unreadable. */
+  readMeta(path: string): string | null {
+    return readMeta({ path, anchor: this.anchorOf(path) });
+  }
+
+  /** Writes a meta file without following links. Throws `HttpError` when that fails. */
+  writeMeta(path: string, text: string): void {
+    writeMeta({ path, anchor: this.anchorOf(path) }, text);
+  }
+
+  /** Like `writeMeta`, but returns false instead of throwing. */
+  tryWriteMeta(path: string, text: string): boolean {
+    return tryWriteMeta({ path, anchor: this.anchorOf(path) }, text);
+  }
+
+  /**
+   * Queues a commit of all changes in the root project's repository, or only of those `files` (relative to the project
+   * folder) that git sees as changed. Resolves to the hash, or to null if nothing was committed, as always for own
+   * folders and device projects. Never rejects.
+   */
+  async commit(
+    projectId: string,
+    author: string,
+    message: string,
+    files?: readonly string[],
+  ): Promise<string | null> {
+    const project = lookup.activeProject(this, projectId);
+    return project?.location === 'norv'
+      ? this.repositories.commit(project.path, author, message, files)
+      : null;
+  }
+
+  // Runs in a project.
+
+  /** The prompt text and the folder for a run in the project. Null without a project or for an archived one. */
+  context(projectId: string | null | undefined, run?: GitRun | null): ProjectContext | null {
+    return context(this, projectId, run);
+  }
+
+  /** The body of the project's `PROJECT.md`. Empty when the file is missing or broken. */
+  briefing(project: ProjectPlace): string {
+    return briefing(this, project);
+  }
+
+  /** The tool `project_note` for one agent in one project. */
+  noteTool(projectId: string, agent: Agent): McpToolDef {
+    return noteTool(this, projectId, agent);
+  }
+
+  /** The German reason why an agent may not write this absolute path, or null. */
+  protected(path: string): string | null {
+    return protectedReason(this, path);
+  }
+
+  // The project's page. Each operation throws `HttpError` 404 for an unknown or archived project.
+
+  /** Changes header fields, the briefing or the pin. */
+  change(projectId: string, patch: ProjectPatch, author = 'human', options: ChangeOptions = {}): Project {
+    return change(this, projectId, patch, author, options);
+  }
+
+  /** Replaces a whole meta file. */
+  writeFile(projectId: string, file: paths.MetaFileName, text: string, author = 'human'): Project {
+    return writeFile(this, projectId, file, text, author);
+  }
+
+  /** Archives the project with its sub-projects, after its queued commits. Refuses while a task in them is busy. */
+  archive(projectId: string, author = 'human', options: ArchiveOptions = {}): Promise<ArchivedProject> {
+    return archive(this, projectId, author, options);
+  }
+
+  /** Up to `max` files of the project, most recently changed first. */
+  files(projectId: string, max = 500): ProjectFile[] {
+    return page.files(this, projectId, max);
+  }
+
+  /** The newest commits, including those that are still queued. */
+  history(projectId: string, n = 30): Promise<HistoryEntry[]> {
+    return page.history(this, projectId, n);
+  }
+
+  details(projectId: string): Promise<ProjectDetails> {
+    return page.details(this, projectId);
+  }
+
+  /** Opens a file of the project for a person. The caller closes the descriptor. */
+  openFile(projectId: string, rel: string, userId: string): { path: string; fd: number } {
+    return page.openFile(this, projectId, rel, userId);
+  }
+
+  // Creating, moving and merging are not built yet.
+
+  /** Creates a project in the data folder, or with `macFolder` on an own folder of this machine. */
+  create(_values: NewProject, _author = 'human'): Project {
+    return missing('Neue Projekte');
+  }
+
+  /** Creates a project on a folder of another device. */
+  async createOnDevice(
+    _values: NewProject & { macFolder: string; deviceId: string },
+    _author = 'human',
+  ): Promise<Project> {
+    return missing('Neue Projekte');
+  }
+
+  /** Whether a proposal may ask for an own folder on this machine. */
+  macFolderPossible(): boolean {
+    return false;
+  }
+
+  /** Checks a folder of this machine for use as a project, and returns its real path. */
+  checkMacFolder(_raw: string): string {
+    return missing('Neue Projekte');
+  }
+
+  /** Like `checkMacFolder`, but creates the folder below the home folder when it is missing. */
+  createMacFolder(_raw: string): string {
+    return missing('Neue Projekte');
+  }
+
+  /** What choosing this folder would do. Without a device, the folder is on this machine. */
+  async folderInfo(_path: string, _deviceId: string | null): Promise<ProjectFolderCheck> {
+    return missing('Neue Projekte');
+  }
+
+  /** The folders that a device has released, or the sub-folders of one of them. */
+  async listFolder(_deviceId: string, _path: string | null): Promise<ProjectFolderList> {
+    return missing('Neue Projekte');
+  }
+
+  /** Checks the move of a task to another project. */
+  movePlan(_taskId: string, _targetId: string): TaskMovePlan {
+    return missing('Umzüge zwischen Projekten');
+  }
+
+  /** Carries out a plan. Call it directly after `movePlan`, without an `await` in between. */
+  async moveTask(_plan: TaskMovePlan, _author: string): Promise<{ commit: string | null }> {
+    return missing('Umzüge zwischen Projekten');
+  }
+
+  /** Checks the merge of one project into another. */
+  async mergePlan(_sourceId: string, _targetId: string): Promise<ProjectMergePlan> {
+    return missing('Umzüge zwischen Projekten');
+  }
+
+  /** A plan as its card shows it. */
+  mergePreview(_plan: ProjectMergePlan): ProjectMergePreview {
+    return missing('Umzüge zwischen Projekten');
+  }
+
+  /** Carries out a plan. Call it as soon as `mergePlan` has resolved, without another `await`. */
+  async merge(_plan: ProjectMergePlan, _author: string): Promise<MergeResult> {
+    return missing('Umzüge zwischen Projekten');
+  }
+}

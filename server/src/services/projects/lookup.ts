@@ -1,0 +1,60 @@
+/** Finds projects in the tree, and the agents and devices that they name. */
+
+import type { Agent } from '@norv/shared/records/agent';
+import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
+import { truncate } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { loose } from '#services/text.ts';
+import type { Projects } from './index.ts';
+import { isInTree } from './paths.ts';
+
+/** The project, or null when it is unknown or archived. */
+export function activeProject({ engine: { store } }: Projects, projectId: string): Project | null {
+  return store.projectArchived(projectId) ? null : store.project(projectId);
+}
+
+export function descendants(projects: Projects, projectId: string): Project[] {
+  const project = activeProject(projects, projectId);
+  if (!project) return [];
+  if (project.location === 'external') return [project];
+  const { store } = projects.engine;
+  return store
+    .projectPlaces('norv')
+    .filter(({ path }) => isInTree(project.path, path))
+    .flatMap(({ id }) => store.project(id) ?? []);
+}
+
+export function chain({ engine: { store } }: Projects, projectId: string): Project[] {
+  const found: Project[] = [];
+  // The limit ends the loop even if the parent links of archived projects form a circle.
+  for (let project = store.project(projectId); project && found.length <= PROJECT_DEPTH_MAX; ) {
+    found.unshift(project);
+    project = project.parentId ? store.project(project.parentId) : null;
+  }
+  return found;
+}
+
+export function deviceName({ engine }: Projects, deviceId: string): string {
+  return engine.computer?.node(deviceId)?.hello.name || engine.devices.device(deviceId)?.name || 'Das Gerät';
+}
+
+/** The first agent whose slug, id or name equals the reference, ignoring case. */
+export function agentFrom(reference: string | null | undefined, agents: readonly Agent[]): Agent | null {
+  const wanted = loose(reference ?? '');
+  if (!wanted) return null;
+  const matches = ({ slug, id, name }: Agent) =>
+    slug === wanted || id.toLowerCase() === wanted || name.toLowerCase() === wanted;
+  return agents.find(matches) ?? null;
+}
+
+/** The agents that can be given a role in a project. Private ones cannot, because every person sees a project. */
+export function roleCandidates({ engine }: Projects): Agent[] {
+  return engine.store.agents().filter(({ visibility }) => visibility !== 'private');
+}
+
+/** The agent that a person named for a role. Throws `HttpError` 400 when there is none. */
+export function mustAgent(reference: string, candidates: readonly Agent[]): Agent {
+  const agent = candidates.find(({ id }) => id === reference) ?? agentFrom(reference, candidates);
+  if (!agent) throw new HttpError(400, `Agent „${truncate(reference, 200)}“ nicht gefunden`);
+  return agent;
+}

@@ -1,0 +1,93 @@
+/** The tool `project_note`, with which an agent adds a line to a project's memory or corrects one. */
+
+import { MEMORY_FILE_MAX, MEMORY_MAX } from '@norv/shared/memory-sections';
+import type { Agent } from '@norv/shared/records/agent';
+import { cut } from '@norv/shared/text';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import { ifStorable } from '#db/outage.ts';
+import { unixLines } from '#db/text-files.ts';
+import { cleanFact, findFact } from '#services/config/memory-files.ts';
+import { withoutComments } from '#services/config/templates.ts';
+import { asText, loose } from '#services/text.ts';
+import type { Projects } from './index.ts';
+import { activeProject } from './lookup.ts';
+import { metaFile, readForRewrite, writeMeta } from './meta-files.ts';
+import { MEMORY_MD } from './paths.ts';
+import { memoryTemplate } from './templates.ts';
+
+export const PROJECT_NOTE_TOOL = 'project_note';
+
+const NOTE_MAX = 300;
+
+/** A longer file counts as full without being searched, because an agent can fill it with millions of lines. */
+const SEARCHED_MAX = 100_000;
+
+const FULL = `Das Projekt-Gedächtnis ist voll (max. ${MEMORY_MAX} Zeichen). Fasse ältere Zeilen mit \`replaces\` zusammen.`;
+
+export function noteTool(projects: Projects, projectId: string, agent: Agent): McpToolDef {
+  return {
+    name: PROJECT_NOTE_TOOL,
+    description:
+      'Hält eine dauerhafte Erkenntnis im Gedächtnis dieses Projekts fest (MEMORY.md), z. B. „Seite X blockt nach 20 Anfragen“ oder „Preise stehen meist unter /leistungen“. Alle Agenten im Projekt lesen sie vor jedem Lauf. Eine kurze Zeile pro Aufruf; mit `replaces` korrigierst du eine veraltete Zeile.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        note: { type: 'string', description: 'Die Erkenntnis in einem Satz.' },
+        replaces: {
+          type: 'string',
+          description: 'Optional: Text einer bestehenden Zeile, die durch die neue ersetzt wird.',
+        },
+      },
+      required: ['note'],
+    },
+    handler: async (args) => {
+      const note = cut(cleanFact(asText(args.note)), NOTE_MAX).trimEnd();
+      const replaces = cut(asText(args.replaces), MEMORY_FILE_MAX).trim() || null;
+      return saveNote(projects, projectId, agent, note, replaces);
+    },
+  };
+}
+
+/** Returns the answer for the agent. Throws `HttpError` when the file cannot be read or written. */
+function saveNote(
+  projects: Projects,
+  projectId: string,
+  agent: Agent,
+  note: string,
+  replaces: string | null,
+): string {
+  const project = activeProject(projects, projectId);
+  if (!project) return 'Das Projekt gibt es nicht mehr.';
+  if (!note) return 'Leere Notiz.';
+
+  const file = metaFile(projects, project, MEMORY_MD);
+  const content = readForRewrite(file);
+  const before =
+    content.state === 'read' ? unixLines(content.text).trimEnd() : memoryTemplate(project.name).trimEnd();
+  if (content.state === 'too-large' || before.length > SEARCHED_MAX) return FULL;
+
+  const lines = before ? before.split('\n') : [];
+  if (replaces) {
+    const [line, ...others] = findFact(before, replaces);
+    if (line === undefined || others.length > 0) {
+      return `Zeile „${replaces}“ nicht eindeutig gefunden — nichts geändert.`;
+    }
+    lines[line] = `- ${note}`;
+  } else {
+    const isKnown = findFact(before, note).some(
+      (line) => loose(cleanFact(lines[line] ?? '')) === loose(note),
+    );
+    if (isKnown) return 'Steht schon im Projekt-Gedächtnis.';
+    lines.push(`- ${note}`);
+  }
+  const text = `${lines.join('\n')}\n`;
+  // People may save more than the limit. Such a memory can still be corrected, as long as it does not grow.
+  if (withoutComments(text).length > Math.max(MEMORY_MAX, withoutComments(before).length)) return FULL;
+
+  writeMeta(file, text);
+  void projects.commit(projectId, agent.name, `${agent.name} · Projekt-Gedächtnis: ${cut(note, 60)}`, [
+    MEMORY_MD,
+  ]);
+  ifStorable(() => projects.engine.store.audit(agent.id, 'project.note', projectId, { note, replaces }));
+  return `Im Gedächtnis von „${project.name}“ gespeichert.`;
+}

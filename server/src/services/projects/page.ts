@@ -1,0 +1,129 @@
+/** What a project's page shows: its files, its history and its texts, and single files for viewing or download. */
+
+import { closeSync } from 'node:fs';
+import { relative, resolve } from 'node:path';
+import type { HistoryEntry } from '@norv/shared/records/agent';
+import type { ProjectDetails, ProjectFile } from '@norv/shared/records/project';
+import { Git } from '#base/git/index.ts';
+import { HttpError } from '#base/http-error.ts';
+import { openedRelative, openFileInside, readDirSafely, realPath } from '#base/safe-fs/index.ts';
+import { names } from '#base/safe-fs/open.ts';
+import type { Projects } from './index.ts';
+import { metaFile, readMeta } from './meta-files.ts';
+import { isFolder, isOnDevice, MEMORY_MD, META_FILES, norvTaskIn, PROJECT_MD } from './paths.ts';
+import { compareNames } from './walk.ts';
+
+/** Names that are left out of the file list. */
+export const SKIPPED_FILES: ReadonlySet<string> = new Set([
+  'node_modules',
+  'dist',
+  'build',
+  'out',
+  'target',
+  'vendor',
+  'coverage',
+  '__pycache__',
+  'venv',
+]);
+
+/** How many levels of folders below the project folder the file list enters. */
+const LIST_DEPTH_MAX = 6;
+
+/** The most folders that one list reads. Without a limit, an agent's empty folders could block the event loop. */
+const LIST_FOLDERS_MAX = 2_000;
+
+/** The range of `Date`. An agent can give a file a time outside it. */
+const TIME_MAX_MS = 8.64e15;
+
+export async function details(projects: Projects, projectId: string): Promise<ProjectDetails> {
+  const history = await projects.history(projectId);
+  // Loaded after the history, which sets or clears the git warning.
+  const project = projects.mustProject(projectId);
+  const { computer, mirror } = projects.engine;
+  return {
+    project,
+    chain: projects
+      .chain(projectId)
+      .slice(0, -1)
+      .map(({ id, name }) => ({ id, name })),
+    projectMd: readMeta(metaFile(projects, project, PROJECT_MD)) ?? '',
+    briefing: projects.briefing(project),
+    memory: readMeta(metaFile(projects, project, MEMORY_MD)) ?? '',
+    folder: projects.folder(project),
+    device: isOnDevice(project)
+      ? {
+          id: project.deviceId,
+          name: projects.deviceName(project.deviceId),
+          online: Boolean(computer?.node(project.deviceId)),
+          mirror: mirror.status(projectId),
+        }
+      : null,
+    files: projects.files(projectId),
+    history,
+  };
+}
+
+export async function history(projects: Projects, projectId: string, n: number): Promise<HistoryEntry[]> {
+  const project = projects.mustProject(projectId);
+  if (project.location === 'norv') return projects.repositories.log(project.path, n);
+  try {
+    return (await Git.exists(projects.folder(project))?.log([], n)) ?? [];
+  } catch {
+    // The repository is the person's own, and the page works without its history.
+    return [];
+  }
+}
+
+export function files(projects: Projects, projectId: string, max: number): ProjectFile[] {
+  const folder = projects.folder(projects.mustProject(projectId));
+  const anchor = projects.anchorOf(folder);
+  if (!isFolder(anchor)) return [];
+  const trusted = realPath(anchor);
+  const top = names(relative(anchor, folder));
+  const found: { path: string; size: number; mtimeMs: number }[] = [];
+  let foldersRead = 0;
+
+  const collect = (parts: string[]) => {
+    if (parts.length > LIST_DEPTH_MAX || ++foldersRead > LIST_FOLDERS_MAX) return;
+    const entries = readDirSafely(trusted, [...top, ...parts]) ?? [];
+    const isTop = parts.length === 0;
+    if (!isTop && entries.some(({ name }) => name === PROJECT_MD)) return;
+    const listed = entries.filter(({ name }) => !name.startsWith('.') && !SKIPPED_FILES.has(name));
+    for (const entry of listed.sort((a, b) => compareNames(a.name, b.name))) {
+      if (found.length >= max) return;
+      const path = [...parts, entry.name];
+      const isMetaFile = isTop && META_FILES.some((name) => name === entry.name);
+      if (entry.kind === 'dir') collect(path);
+      else if (entry.kind === 'file' && !isMetaFile) found.push({ ...entry, path: path.join('/') });
+    }
+  };
+  collect([]);
+
+  return found
+    .sort((a, b) => b.mtimeMs - a.mtimeMs)
+    .map(({ path, size, mtimeMs }) => ({
+      path,
+      size,
+      changed: new Date(Math.abs(mtimeMs) <= TIME_MAX_MS ? mtimeMs : 0).toISOString(),
+    }));
+}
+
+export function openFile(
+  projects: Projects,
+  projectId: string,
+  rel: string,
+  userId: string,
+): { path: string; fd: number } {
+  const { store } = projects.engine;
+  const folder = projects.folder(projects.mustProject(projectId));
+  const path = resolve(folder, rel);
+  const maySee = (place: string | null) => {
+    const taskId = place && norvTaskIn(place);
+    return place !== null && (!taskId || store.canSee(store.taskChat(taskId), userId));
+  };
+  const fd = maySee(relative(folder, path)) ? openFileInside(path, folder, projects.anchorOf(folder)) : null;
+  // A link inside the project may lead into another person's run folder, so the real location is checked too.
+  if (fd !== null && maySee(openedRelative(fd, path, folder))) return { path, fd };
+  if (fd !== null) closeSync(fd);
+  throw new HttpError(404, 'Datei nicht gefunden');
+}

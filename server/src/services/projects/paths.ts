@@ -1,0 +1,121 @@
+/**
+ * Where the three kinds of project keep their files.
+ *
+ * | kind        | project folder                | meta folder (`PROJECT.md`, `MEMORY.md`) | run folders               |
+ * |-------------|-------------------------------|-----------------------------------------|---------------------------|
+ * | data folder | `projects/<path>`             | the project folder                      | `.norv/tasks/` in it      |
+ * | own folder  | the absolute path             | `.norv` in it                           | `.norv/tasks/` in it      |
+ * | device      | `device-projects/<id>/mirror` | `device-projects/<id>`                  | `tasks/` beside the mirror |
+ */
+
+import { lstatSync, mkdirSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { tryTo } from '#base/safe-fs/handles.ts';
+import { foldName } from '#base/safe-fs/index.ts';
+import type { ProjectPlace } from '#db/store/projects.ts';
+import { isWithin } from '#services/approval/policy/paths.ts';
+import type { Projects } from './index.ts';
+
+export const PROJECT_MD = 'PROJECT.md';
+export const MEMORY_MD = 'MEMORY.md';
+
+export const META_FILES = [PROJECT_MD, MEMORY_MD] as const;
+export type MetaFileName = (typeof META_FILES)[number];
+
+/** Folder names that are never sub-projects. */
+export const NO_SUBPROJECTS: readonly string[] = ['files', 'results', 'node_modules'];
+
+type Roots = Pick<Projects, 'root' | 'deviceRoot'>;
+
+export function isOnDevice(place: ProjectPlace): place is ProjectPlace & { deviceId: string } {
+  return place.location === 'external' && Boolean(place.deviceId);
+}
+
+export function folder(roots: Roots, place: ProjectPlace): string {
+  if (isOnDevice(place)) return join(roots.deviceRoot, place.id, 'mirror');
+  return place.location === 'external' ? place.path : join(roots.root, place.path);
+}
+
+export function metaFolder(roots: Roots, place: ProjectPlace): string {
+  if (isOnDevice(place)) return join(roots.deviceRoot, place.id);
+  return place.location === 'external' ? join(place.path, '.norv') : join(roots.root, place.path);
+}
+
+/** The folder above a project's meta files that no container can replace. Needs no query, unlike `anchorOf`. */
+export function metaAnchor(roots: Roots, place: ProjectPlace): string {
+  if (isOnDevice(place)) return roots.deviceRoot;
+  return place.location === 'external' ? place.path : roots.root;
+}
+
+export function taskFolder(roots: Roots, place: ProjectPlace, taskId: string): string {
+  return join(tasksFolder(roots, place), taskId);
+}
+
+export function externalFolders(projects: Projects): string[] {
+  const folders = externalMounts(projects);
+  for (const path of folders.filter((path) => isWithin(projects.deviceRoot, path))) {
+    tryTo(() => mkdirSync(path, { recursive: true }));
+  }
+  return folders.filter(isFolder).sort();
+}
+
+export function anchorOf(projects: Projects, path: string): string {
+  const [deepest] = [projects.root, projects.deviceRoot, ...externalMounts(projects)]
+    .filter((anchor) => isWithin(anchor, path))
+    .sort((a, b) => b.length - a.length);
+  return deepest ?? dirname(path);
+}
+
+/** Splits the path of a project in the data folder into its root project's folder and its path in that repository. */
+export function repositoryPlace(path: string): { rootSlug: string; subPath: string } {
+  const [rootSlug = '', ...below] = path.split('/');
+  return { rootSlug, subPath: below.join('/') };
+}
+
+/** Whether a project's path is `top` or lies below it. */
+export function isInTree(top: string, path: string): boolean {
+  return path === top || path.startsWith(`${top}/`);
+}
+
+/**
+ * The id of the task whose run folder (`.norv/tasks/<id>`) contains a path that is relative to a project folder, or
+ * null. Names are compared folded, and of nested run folders the outermost counts.
+ */
+export function norvTaskIn(rel: string): string | null {
+  const names = foldName(rel).split(/[/\\]/);
+  const at = names.findIndex((name, i) => name === '.norv' && names[i + 1] === 'tasks' && names[i + 2]);
+  return at < 0 ? null : (names[at + 2] ?? null);
+}
+
+/** Whether the path leads to a folder. Never throws. */
+export function isFolder(path: string): boolean {
+  try {
+    return statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
+  } catch {
+    return false;
+  }
+}
+
+/** Whether anything, even a dangling link, has this path. Never throws. */
+export function hasEntry(path: string): boolean {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+  } catch {
+    return false;
+  }
+}
+
+function tasksFolder(roots: Roots, place: ProjectPlace): string {
+  // Beside the mirror, so that run folders never reach the device.
+  if (isOnDevice(place)) return join(roots.deviceRoot, place.id, 'tasks');
+  return join(folder(roots, place), '.norv', 'tasks');
+}
+
+/** Of a device project only the mirror and the run folders are mounted, so agents cannot write its other files. */
+function externalMounts(projects: Projects): string[] {
+  return projects.engine.store
+    .projectPlaces('external')
+    .flatMap((place) =>
+      isOnDevice(place) ? [folder(projects, place), tasksFolder(projects, place)] : [place.path],
+    );
+}

@@ -1,0 +1,77 @@
+/**
+ * The paths in projects that agents may not write directly. Names are compared folded, because on a case-insensitive
+ * file system `.GIT/config` is the same file as `.git/config`.
+ */
+
+import { dirname, join, relative } from 'node:path';
+import { foldName, realPath } from '#base/safe-fs/index.ts';
+import { names } from '#base/safe-fs/open.ts';
+import { isWithin } from '#services/approval/policy/paths.ts';
+import type { Projects } from './index.ts';
+import { hasEntry, isOnDevice, PROJECT_MD } from './paths.ts';
+
+const MEMORY_REASON = 'Das Projekt-Gedächtnis ergänzt du mit `project_note`, nicht per Datei.';
+const PROPOSE_INSTEAD = 'Schlag ihm Änderungen im Ergebnis vor.';
+
+/** The entries of a device project's data home in which agents may write. Compared exactly. */
+const WRITABLE_ON_DEVICE = ['mirror', 'tasks', 'files'];
+
+/** The first zone that contains the path decides. */
+export function protectedReason(projects: Projects, path: string): string | null {
+  const inDataHome = namesBelow(projects.deviceRoot, path);
+  if (inDataHome) return dataHomeReason(inDataHome);
+  for (const place of projects.engine.store.projectPlaces('external')) {
+    const inOwnFolder = isOnDevice(place) ? null : namesBelow(place.path, path);
+    if (inOwnFolder) return ownFolderReason(inOwnFolder);
+  }
+  const inDataFolder = namesBelow(projects.root, path);
+  return inDataFolder && dataFolderReason(inDataFolder, path);
+}
+
+function dataHomeReason([, entry = '', ...below]: string[]): string | null {
+  if (foldName(entry) === 'memory.md') return MEMORY_REASON;
+  if (!WRITABLE_ON_DEVICE.includes(entry)) {
+    return `Briefing und Gedächtnis dieses Projekts ändert nur der Nutzer. ${PROPOSE_INSTEAD}`;
+  }
+  return entry === 'mirror' && hasGitPart(below)
+    ? 'Das Git-Repo im Spiegel kommt vom Mac des Nutzers — nicht committen; deine Dateiänderungen gehen nach dem Lauf als Änderungen zurück.'
+    : null;
+}
+
+function ownFolderReason(parts: string[]): string | null {
+  if (hasGitPart(parts)) return 'Das Git-Repo im Ordner des Nutzers fasst du nicht direkt an.';
+  const [folder, name] = parts.map(foldName);
+  if (parts.length !== 2 || folder !== '.norv') return null;
+  if (name === 'memory.md') return MEMORY_REASON;
+  return name === 'project.md' || name === '.gitignore'
+    ? `Das Briefing (.norv/PROJECT.md) ändert nur der Nutzer. ${PROPOSE_INSTEAD}`
+    : null;
+}
+
+function dataFolderReason(parts: string[], path: string): string | null {
+  if (hasGitPart(parts)) return 'Den Git-Verlauf des Projekts verwaltet Norvd.';
+  const name = foldName(parts.at(-1) ?? '');
+  if ((name !== 'project.md' && name !== 'memory.md') || !hasEntry(join(dirname(path), PROJECT_MD)))
+    return null;
+  return name === 'memory.md'
+    ? MEMORY_REASON
+    : `Das Briefing (PROJECT.md) ändert nur der Nutzer. ${PROPOSE_INSTEAD}`;
+}
+
+function hasGitPart(parts: readonly string[]): boolean {
+  return parts.some((part) => foldName(part) === '.git');
+}
+
+/** The parts of a path below a zone, or null outside it. Callers also pass real paths, and a zone may lie behind a link. */
+function namesBelow(zone: string, path: string): string[] | null {
+  const top = [zone, realPathOf(zone)].find((folder) => isWithin(folder, path));
+  return top === undefined ? null : names(relative(top, path));
+}
+
+function realPathOf(folder: string): string {
+  try {
+    return realPath(folder);
+  } catch {
+    return folder;
+  }
+}

@@ -1,0 +1,253 @@
+/**
+ * The git repositories of the root projects in the data folder. Sub-projects live in their root's repository.
+ *
+ * All work on one repository runs in that root's queue, in the order in which it was asked for. A failed commit is
+ * logged and never fails the change that it was to record. Agents can write a repository's settings: while git refuses
+ * them, the root and its sub-projects carry a warning.
+ */
+
+import { join, posix } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import type { HistoryEntry } from '@norv/shared/records/agent';
+import {
+  Git,
+  GitConfigRefused,
+  gitConfigWarning,
+  maskedGitKey,
+  type ProjectRepository,
+  SUBMODULE_KEY,
+} from '#base/git/index.ts';
+import { realPath, statusOf } from '#base/safe-fs/index.ts';
+import { ifStorable } from '#db/outage.ts';
+import { EDITOR_MESSAGE_PREFIX } from '#services/config/commits.ts';
+import type { Projects } from './index.ts';
+import { readMeta } from './meta-files.ts';
+import { isInTree, META_FILES, repositoryPlace } from './paths.ts';
+import { PROJECT_GITIGNORE } from './templates.ts';
+
+/** The folder in the data folder that holds the private copy of each repository. */
+const PRIVATE_COPIES = 'project-git';
+
+interface Queue {
+  /** Settles when the last queued job has ended. Never rejects. */
+  tail: Promise<void>;
+  /** How many of the daemon's own commits have not begun yet. */
+  waitingCommits: number;
+}
+
+export class Repositories {
+  readonly #projects: Projects;
+  /** The queues that are not empty, by root folder. */
+  readonly #queues = new Map<string, Queue>();
+  /** The last refusal of each root's git settings. */
+  readonly #gitRefusals = new Map<string, GitConfigRefused>();
+  /** The roots that still have to be asked for edited files, in order, each with the author of that commit. */
+  #editBacklog = new Map<string, string>();
+  #backlogWorker: Promise<void> | null = null;
+
+  constructor(projects: Projects) {
+    this.#projects = projects;
+  }
+
+  /**
+   * Queues a commit in the repository that holds the project folder at `path`: of all its changes, or only of `files`,
+   * which are relative to that folder. Resolves to the hash, or to null if nothing was committed. Never rejects.
+   */
+  commit(path: string, author: string, message: string, files?: readonly string[]): Promise<string | null> {
+    if (files?.length === 0) return Promise.resolve(null);
+    const { rootSlug, subPath } = repositoryPlace(path);
+    const paths = files?.map((file) => posix.join(subPath, file));
+    const queue = this.#queueOf(rootSlug);
+    queue.waitingCommits++;
+    return this.#enqueue(rootSlug, () => {
+      queue.waitingCommits--;
+      // Git takes no NUL, and both texts may hold an agent's words.
+      const [name = '', text = ''] = [author, message].map((words) => words.replaceAll('\0', ' '));
+      return this.#run(rootSlug, (git) => git.commit(name, text, paths));
+    }).catch((error) => logFailure('[norvd] Projekt-Commit fehlgeschlagen', path, error));
+  }
+
+  /** Commits the meta files that were edited outside the daemon, one root after another and before older requests. */
+  commitEdits(rootSlugs: readonly string[], author: string): void {
+    this.#editBacklog = new Map([...rootSlugs.map((slug) => [slug, author] as const), ...this.#editBacklog]);
+    if (this.#editBacklog.size > 0) this.#backlogWorker ??= this.#workOffBacklog();
+  }
+
+  /** The newest commits that touch a project folder, after its root's queued commits. Empty while git is refused. */
+  async log(path: string, n: number): Promise<HistoryEntry[]> {
+    const { rootSlug, subPath } = repositoryPlace(path);
+    try {
+      return (await this.use(rootSlug, (git) => git.log(subPath ? [subPath] : [], n))) ?? [];
+    } catch (error) {
+      if (error instanceof GitConfigRefused) return [];
+      throw error;
+    }
+  }
+
+  /**
+   * Runs git commands after the root's queued commits. Resolves to null when there is no folder or no git. Sets or
+   * clears the root's warning, and passes on every error including `GitConfigRefused`.
+   */
+  use<T>(rootSlug: string, work: (git: ProjectRepository) => Promise<T>): Promise<T | null> {
+    void this.#startEditCommit(rootSlug);
+    return this.#enqueue(rootSlug, () => this.#run(rootSlug, work));
+  }
+
+  /** Runs a synchronous step at a moment when no git command runs in the root and no commit waits for it. */
+  async afterCommits<T>(rootSlug: string, step: () => T): Promise<T> {
+    for (;;) {
+      await this.#startEditCommit(rootSlug);
+      const done = await this.#enqueue(rootSlug, () =>
+        this.#hasWaitingCommits(rootSlug) ? null : { result: step() },
+      );
+      if (done) return done.result;
+    }
+  }
+
+  /** Drops the warning and the private copy of a root project that has left its folder. */
+  forget(rootSlug: string): void {
+    this.#gitRefusals.delete(rootSlug);
+    this.#projects.engine.store.setGitWarning(rootSlug, null);
+    this.#editBacklog.delete(rootSlug);
+    this.#enqueue(rootSlug, () => Git.forget(this.#privateCopy(rootSlug))).catch((error) =>
+      logFailure('[norvd] Git-Kopie des Projekts nicht entfernt', rootSlug, error),
+    );
+  }
+
+  /** Resolves when no git work is running or waiting. */
+  async idle(): Promise<void> {
+    while (this.#backlogWorker || this.#queues.size > 0) {
+      await Promise.all([this.#backlogWorker, ...[...this.#queues.values()].map(({ tail }) => tail)]);
+    }
+  }
+
+  /** Drops the editor commits that have not begun. The first one after the next start makes up for them. */
+  stop(): void {
+    this.#editBacklog.clear();
+  }
+
+  async #workOffBacklog(): Promise<void> {
+    for (let [next] = this.#editBacklog.keys(); next !== undefined; [next] = this.#editBacklog.keys()) {
+      await this.#startEditCommit(next);
+    }
+    this.#backlogWorker = null;
+  }
+
+  /** Makes the root's editor commit now if it is in the backlog. Never rejects. */
+  async #startEditCommit(rootSlug: string): Promise<void> {
+    const author = this.#editBacklog.get(rootSlug);
+    if (author === undefined) return;
+    this.#editBacklog.delete(rootSlug);
+    await this.#enqueue(rootSlug, () =>
+      this.#run(rootSlug, (git) => this.#commitEditedFiles(git, rootSlug, author)),
+    ).catch((error) => logFailure('[norvd] Projekt-Commit (Editor) fehlgeschlagen', rootSlug, error));
+  }
+
+  async #commitEditedFiles(git: ProjectRepository, rootSlug: string, author: string): Promise<void> {
+    const changed = await git.changed();
+    const edited = changed.filter((path) => META_FILES.some((name) => posix.basename(path) === name));
+    if (edited.length === 0) return;
+    // The daemon has changed a file meanwhile. Its commit goes first, so that the change keeps its author.
+    if (this.#hasWaitingCommits(rootSlug)) return this.commitEdits([rootSlug], author);
+
+    // The `.gitignore` that a sync gave a hand-made project would otherwise land in somebody's next commit.
+    const { root } = this.#projects;
+    const hasNewGitignore =
+      changed.includes('.gitignore') &&
+      readMeta({ path: join(root, rootSlug, '.gitignore'), anchor: root }) === PROJECT_GITIGNORE;
+    const message = `${EDITOR_MESSAGE_PREFIX}${edited.slice(0, 3).join(', ')}${edited.length > 3 ? ' …' : ''}`;
+    await git.commit(author, message, hasNewGitignore ? [...edited, '.gitignore'] : edited);
+  }
+
+  async #run<T>(rootSlug: string, work: (git: ProjectRepository) => Promise<T>): Promise<T | null> {
+    const git = this.#gitFor(rootSlug);
+    if (!git) return null;
+    try {
+      const result = await work(git);
+      await this.#gitAccepted(rootSlug, git);
+      return result;
+    } catch (error) {
+      this.#gitRefused(rootSlug, error);
+      throw error;
+    }
+  }
+
+  /** Null when git is not installed or the root's folder is gone, in which case git must not create it again. */
+  #gitFor(rootSlug: string): ProjectRepository | null {
+    const { root } = this.#projects;
+    if (!statusOf(join(root, rootSlug))?.isDirectory()) return null;
+    return Git.open(join(realPath(root), rootSlug), {
+      strictConfig: true,
+      gitFolder: this.#privateCopy(rootSlug),
+    });
+  }
+
+  /** Records a refusal of the git settings, and reports each state of the settings once. Ignores other errors. */
+  #gitRefused(rootSlug: string, error: unknown): void {
+    if (!(error instanceof GitConfigRefused) || this.#gitRefusals.get(rootSlug)?.hash === error.hash) return;
+    this.#gitRefusals.set(rootSlug, error);
+    const { store } = this.#projects.engine;
+    const rootId = store.projectPlaces('norv').find(({ path }) => path === rootSlug)?.id ?? null;
+    const data = { root: rootSlug, keys: error.keys.slice(0, 20).map(maskedGitKey), config: error.hash };
+    ifStorable(() => store.audit('norv', 'project.git_config_refused', rootId, data));
+    const warning = gitConfigWarning(error.keys);
+    console.warn(`[norvd] Projekt ${rootSlug}: ${warning}`);
+    store.setGitWarning(rootSlug, warning);
+    this.#emitRepo(rootSlug);
+  }
+
+  /** Clears the root's warning after git ran without a refusal. */
+  async #gitAccepted(rootSlug: string, git: ProjectRepository): Promise<void> {
+    const refusal = this.#gitRefusals.get(rootSlug);
+    if (!refusal) return;
+    // Reading the history and committing single files succeed while a nested repository still stops full commits.
+    if (refusal.keys.some((key) => key.startsWith(SUBMODULE_KEY))) {
+      try {
+        await git.changed();
+      } catch (error) {
+        return this.#gitRefused(rootSlug, error);
+      }
+    }
+    this.#gitRefusals.delete(rootSlug);
+    this.#projects.engine.store.setGitWarning(rootSlug, null);
+    this.#emitRepo(rootSlug);
+  }
+
+  #emitRepo(rootSlug: string): void {
+    const { engine } = this.#projects;
+    for (const { id, path } of engine.store.projectPlaces('norv')) {
+      if (isInTree(rootSlug, path)) engine.emitProject(id);
+    }
+  }
+
+  #privateCopy(rootSlug: string): string {
+    return join(this.#projects.dataDir, PRIVATE_COPIES, rootSlug);
+  }
+
+  #hasWaitingCommits(rootSlug: string): boolean {
+    return (this.#queues.get(rootSlug)?.waitingCommits ?? 0) > 0;
+  }
+
+  #queueOf(rootSlug: string): Queue {
+    const queue = this.#queues.get(rootSlug) ?? { tail: Promise.resolve(), waitingCommits: 0 };
+    this.#queues.set(rootSlug, queue);
+    return queue;
+  }
+
+  #enqueue<T>(rootSlug: string, job: () => T | Promise<T>): Promise<T> {
+    const queue = this.#queueOf(rootSlug);
+    const result = queue.tail.then(job);
+    const end = () => {
+      if (queue.tail === tail) this.#queues.delete(rootSlug);
+    };
+    const tail = result.then(end, end);
+    queue.tail = tail;
+    return result;
+  }
+}
+
+/** Refused settings have been reported with their own warning. */
+function logFailure(line: string, path: string, error: unknown): null {
+  if (!(error instanceof GitConfigRefused)) console.warn(line, path, errorText(error));
+  return null;
+}

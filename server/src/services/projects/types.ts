@@ -1,0 +1,117 @@
+/** The inputs and results of the projects service, and the limits of moving and merging. */
+
+import type { ProjectMergePreview } from '@norv/shared/records/project';
+import type { TaskMoveFile } from '@norv/shared/records/task';
+
+/** The folder in the data folder that keeps entries which a failed move or merge could not put back. */
+export const MOVE_STRANDED_DIR = 'move-stranded';
+
+/** The largest file that moving a task copies, in bytes. */
+export const MOVE_COPY_MAX = 256 * 1024 * 1024;
+
+/** The most bytes that a merge copies. */
+export const MERGE_COPY_MAX = 256 * 1024 * 1024;
+
+/** The most entries or tasks that a merge handles. */
+export const MERGE_ENTRIES_MAX = 20_000;
+
+/** The clone in which a run of a device project works while the device is off. */
+export interface GitRun {
+  /** The absolute path of the clone. */
+  folder: string;
+  /** The `norv/` branch on which the run works. */
+  branch: string;
+  /** The branch of origin from which it starts. */
+  base: string;
+  /** A German sentence for the prompt. */
+  note: string;
+}
+
+/** A new project as a person or a card describes it. The service checks the values. */
+export interface NewProject {
+  name?: string;
+  goal?: string;
+  parentId?: string | null;
+  lead?: string | null;
+  members?: string[];
+  briefing?: string;
+  /** A person's own folder, used instead of a new one in the data folder. */
+  macFolder?: string | null;
+  deviceId?: string;
+  departmentId?: string | null;
+}
+
+/** Changes as they were sent. A missing field stays unchanged; null removes the goal, the lead or the department. */
+export interface ProjectPatch {
+  name?: unknown;
+  goal?: unknown;
+  status?: unknown;
+  lead?: unknown;
+  members?: unknown;
+  inherits?: unknown;
+  briefing?: unknown;
+  pinned?: unknown;
+  departmentId?: string | null;
+}
+
+export interface ChangeOptions {
+  /** Commit only this project's `PROJECT.md` instead of all open changes of the repository. */
+  onlyProjectMd?: boolean;
+  /** False leaves the commit to the caller. */
+  commit?: boolean;
+}
+
+export interface ArchiveOptions {
+  /** The commit for a sub-project takes only its folder instead of all open changes of the repository. */
+  onlyOwnFolder?: boolean;
+}
+
+export interface ArchivedProject {
+  ok: true;
+  /** The folder to which the project went; for an own folder or a device project, its unchanged path. */
+  archive: string;
+  /** The project and its sub-projects. */
+  projectIds: string[];
+}
+
+/** The checked steps of moving a task. Valid only until the next `await`. */
+export interface TaskMovePlan {
+  taskId: string;
+  fromId: string;
+  toId: string;
+  files: TaskMoveFile[];
+}
+
+/** The checked steps of merging one project into another. Paths are relative to the target's folder unless noted. */
+export interface ProjectMergePlan {
+  sourceId: string;
+  targetId: string;
+  /** The folder that takes the source's files. */
+  folder: string;
+  /** The direct sub-projects, with their folder names in the source and in the target. */
+  subprojects: { id: string; from: string; to: string }[];
+  /** The tasks whose run folders move. */
+  runs: string[];
+  tasks: string[];
+  chats: string[];
+  /** Everybody with chats or tasks in the source's tree. */
+  people: string[];
+  files: string[];
+  /** Links, relative to the source. They stay in the archive. */
+  links: string[];
+  memory: ProjectMergePreview['memory'];
+  /** The file that keeps the source's briefing; null when the briefing is empty. */
+  briefing: string | null;
+  /** What git ignores, relative to the source. It stays in the archive. */
+  ignored: string[];
+  /** The source's lead and members that the target lacks. */
+  newMembers: string[];
+}
+
+export interface MergeResult {
+  commit: string | null;
+  /** The source's folder in the archive; null when archiving failed. */
+  archive: string | null;
+  /** German sentences about follow-up steps that failed. */
+  hints: string[];
+}

@@ -1,0 +1,110 @@
+/**
+ * Finds the project folders and notes the state of their meta files, without reading any content. The poll compares
+ * the result with the previous one, and the sync reads the files that it names.
+ */
+
+import { type Dirent, lstatSync, readdirSync } from 'node:fs';
+import { PROJECT_DEPTH_MAX } from '@norv/shared/records/project';
+import type { ProjectPlace } from '#db/store/projects.ts';
+import type { Projects } from './index.ts';
+import { isGoneError } from './meta-files.ts';
+import { MEMORY_MD, metaFolder, NO_SUBPROJECTS, PROJECT_MD } from './paths.ts';
+
+/** The state of a project's two meta files. */
+export interface Stamp {
+  /** Changes whenever one of the files is written, replaced or removed. */
+  value: string;
+  /** When one of them last changed. */
+  changedMs: number;
+}
+
+export interface WalkedFolder {
+  /** Relative to the projects folder. */
+  path: string;
+  parentPath: string | null;
+  stamp: Stamp;
+}
+
+export interface Walk {
+  /** The folders below the projects folder that hold a `PROJECT.md`, each parent before its children. */
+  folders: WalkedFolder[];
+  /** The paths of folders that could not be examined. The empty path is the projects folder. */
+  unreadable: string[];
+  /** The projects on own folders and on devices. */
+  external: { place: ProjectPlace; stamp: Stamp | null }[];
+}
+
+export function walk(projects: Projects): Walk {
+  const external = projects.engine.store.projectPlaces('external').map((place) => {
+    try {
+      return { place, stamp: stampOf(metaFolder(projects, place)) };
+    } catch {
+      return { place, stamp: null };
+    }
+  });
+  const result: Walk = { folders: [], unreadable: [], external };
+  visit(projects.root, null, 0, result);
+  return result;
+}
+
+/** A text that changes when a project folder comes or goes, or when a meta file changes. */
+export function signatureOf({ folders, unreadable, external }: Walk): string {
+  return [
+    ...folders.map(({ path, stamp }) => `${path}:${stamp.value}`),
+    ...unreadable.map((path) => `${path}:unreadable`),
+    ...external.map(({ place, stamp }) => `${place.path}:${stamp?.value ?? 'missing'}`),
+  ].join('|');
+}
+
+function visit(root: string, parentPath: string | null, level: number, result: Walk): void {
+  if (level >= PROJECT_DEPTH_MAX) return;
+  const attempt = <T>(path: string, look: (absolute: string) => T): T | null => {
+    try {
+      return look(`${root}/${path}`);
+    } catch (error) {
+      if (!isGoneError(error)) result.unreadable.push(path);
+      return null;
+    }
+  };
+  for (const name of attempt(parentPath ?? '', candidatesIn) ?? []) {
+    const path = parentPath === null ? name : `${parentPath}/${name}`;
+    const stamp = attempt(path, stampOf);
+    if (!stamp) continue;
+    result.folders.push({ path, parentPath, stamp });
+    visit(root, path, level + 1, result);
+  }
+}
+
+/** The order decides which of two folders with the same id keeps the project, so it must not depend on the host. */
+function candidatesIn(folder: string): string[] {
+  return readdirSync(folder, { withFileTypes: true })
+    .filter(canBeProject)
+    .map(({ name }) => name)
+    .sort(compareNames);
+}
+
+/** Git reads a leading colon as pathspec magic, and "#" marks the paths of archived projects in the index. */
+function canBeProject(entry: Dirent): boolean {
+  return entry.isDirectory() && !/^[.:]|#/.test(entry.name) && !NO_SUBPROJECTS.includes(entry.name);
+}
+
+let collator: Intl.Collator | undefined;
+
+/** Orders file names as a German reader expects. */
+export function compareNames(a: string, b: string): number {
+  collator ??= new Intl.Collator('de');
+  return collator.compare(a, b);
+}
+
+/** Null when the folder has no `PROJECT.md`. */
+function stampOf(folder: string): Stamp | null {
+  const project = lstatSync(`${folder}/${PROJECT_MD}`, { throwIfNoEntry: false });
+  if (!project) return null;
+  const memory = lstatSync(`${folder}/${MEMORY_MD}`, { throwIfNoEntry: false });
+  return {
+    value: [project, memory]
+      .map((file) => file && `${file.ino}:${file.mtimeMs}:${file.ctimeMs}:${file.size}`)
+      .join(),
+    changedMs: Math.max(project.ctimeMs, memory?.ctimeMs ?? 0),
+  };
+}

@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest';
+import { checkPackage } from '../ooxml/testing.ts';
+import { spreadsheetToXlsx } from './index.ts';
+
+const f = (formula: string) => ({ formula });
+
+/** The cached values of all formula cells of the first sheet, as they stand in the file. */
+function cachedValues(rows: unknown[][]): (string | undefined)[] {
+  const file = spreadsheetToXlsx([
+    { name: 'Eigen', rows },
+    { name: 'Fremd', rows: [[1]] },
+  ]);
+  const sheet = checkPackage(file).get('xl/worksheets/sheet1.xml') ?? '';
+  return [...sheet.matchAll(/<\/f>(?:<v>([^<]*)<\/v>)?/g)].map(([, value]) => value);
+}
+
+const DATA = [5, 'Text', true, null, '1900-01-02', -3];
+
+test.each([
+  ['1+2*3-8/4/2', '6'],
+  ['-(A1-F1)+-+-A1', '-3'],
+  ['D1+Z99+E1+eigen!A1', '7'],
+  ['SUM(A1:Z1,10)', '14'],
+  ['COUNT(1:1)+COUNT(B1)', '3'],
+  ['AVERAGE(A:A,1)', '3'],
+  ['AVERAGE((D1),2)', '2'],
+  ['MIN(1:1)*MAX(1:1)', '-15'],
+  ['MIN(B1:D1)+MAX(B1:D1)+COUNT(B1:D1)', '0'],
+  ['0.1+0.2', '0.3'],
+  ['-D1', '0'],
+  ['1234567890123456', '1234567890123460'],
+  ['1e21*10', '1e+22'],
+  ['1/(1e308*10)', '0'],
+])('%s is cached as %s', (formula, value) => {
+  expect(cachedValues([DATA, [null, f(formula)]])).toEqual([value]);
+});
+
+test('formulas beyond simple arithmetic and aggregates get no value', () => {
+  const formulas = [
+    ...[
+      '1/0',
+      '1/(1/D1)',
+      '2^2',
+      'A1&A1',
+      'A1>0',
+      '50%',
+      '-B1',
+      'C1',
+      'A1:F1',
+      '"1"',
+      '{1}',
+      '#N/A',
+      'ABS(1)',
+    ],
+    ...['Fremd!A1', 'SUM(Fremd!A1)', 'SUM(A1,)', 'SUM(1,"2")', 'AVERAGE(B1:D1)', 'COUNT(A2)'],
+    ...['1e308*10', '1.7976931348623157e308'],
+  ];
+  expect(cachedValues([DATA, formulas.map(f)])).toEqual(formulas.map(() => undefined));
+});
+
+test('a formula gets the unrounded value of a later one, and a cycle gets none', () => {
+  expect(cachedValues([[f('B1*3'), f('1/3'), f('D1'), f('C1'), f('SUM(E:E)')]])).toEqual([
+    '1',
+    '0.333333333333333',
+    undefined,
+    undefined,
+    undefined,
+  ]);
+});
+
+test('a chain of 5,000 cells ends without a value forwards, and has all values backwards', () => {
+  const chain = (offset: number) => Array.from({ length: 5000 }, (_, row) => [f(`SUM(A${row + offset},1)`)]);
+  expect(cachedValues(chain(2))[0]).toBeUndefined();
+  expect(cachedValues([[0], ...chain(1)]).at(-1)).toBe('5000');
+});
+
+test('large ranges are calculated until the budget of the workbook is spent', () => {
+  const numbers = Array.from({ length: 1900 }, () => Array(100).fill(7));
+  const values = cachedValues([...numbers, [...Array(30).fill(f('MIN(1:1900)')), f('1')]]);
+  expect(values).toEqual([...Array(26).fill('7'), ...Array(5).fill(undefined)]);
+});

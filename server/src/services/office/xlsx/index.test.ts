@@ -1,0 +1,205 @@
+import { describe, expect, test } from 'vitest';
+import { attributesOf, checkPackage } from '../ooxml/testing.ts';
+import { spreadsheetToXlsx } from './index.ts';
+import { refusalOf } from './testing.ts';
+
+const f = (formula: string) => ({ formula });
+const filled = (length: number, value: unknown) => Array(length).fill(value);
+const named = (...names: unknown[]) => names.map((name) => ({ name, rows: [[1]] }));
+const oneSheet = (fields: object) => [{ name: 'S', rows: [[1]], ...fields }];
+
+/** Writes and checks a workbook, and returns its parts with what the first sheet holds. */
+function written(...sheets: object[]) {
+  const parts = checkPackage(spreadsheetToXlsx(JSON.stringify(sheets)));
+  const sheet = parts.get('xl/worksheets/sheet1.xml') ?? '';
+  const formats = attributesOf(parts.get('xl/styles.xml')?.split('<cellXfs')[1] ?? '', 'xf');
+  return {
+    parts,
+    sheet,
+    workbook: parts.get('xl/workbook.xml') ?? '',
+    strings: parts.get('xl/sharedStrings.xml') ?? '',
+    formats: attributesOf(sheet, 'c').map(({ s }) => formats[Number(s ?? 0)]!),
+    widths: attributesOf(sheet, 'col').map(({ width }) => Number(width)),
+  };
+}
+
+describe('a workbook', () => {
+  test('has a bold, frozen and filtered header above typed cells', () => {
+    const rows = [['Posten', 'Betrag'], ['Miete', 1200, true], null, ['Miete', f('SUM(B2:B3)&"<"'), ''], []];
+    const { parts, sheet, workbook, strings, formats } = written({ name: "A&B's", rows }, { rows: [] });
+    expect(sheet).toContain(
+      '<sheetData><row r="1"><c r="A1" s="1" t="s"><v>0</v></c><c r="B1" s="1" t="s"><v>1</v></c></row>' +
+        '<row r="2"><c r="A2" t="s"><v>2</v></c><c r="B2"><v>1200</v></c><c r="C2" t="b"><v>1</v></c></row>' +
+        '<row r="4"><c r="A4" t="s"><v>2</v></c><c r="B4"><f>SUM(B2:B3)&amp;&quot;&lt;&quot;</f></c></row>' +
+        '</sheetData><autoFilter ref="A1:C5"/>',
+    );
+    expect(sheet).toMatch(/<dimension ref="A1:C5"\/>.*tabSelected="1".*<pane ySplit="1" [^>]*state="frozen"/);
+    expect(formats[0]).toMatchObject({ fontId: '1', applyFont: '1' });
+    expect(strings).toContain('count="4" uniqueCount="3"');
+    expect(workbook).toContain(
+      `<definedNames><definedName name="_xlnm._FilterDatabase" localSheetId="0" hidden="1">'A&amp;B''s'!$A$1:$C$5</definedName></definedNames><calcPr calcId="191029" fullCalcOnLoad="1"/>`,
+    );
+    const empty = parts.get('xl/worksheets/sheet2.xml');
+    expect(empty).toMatch(/<dimension ref="A1"\/>.*<sheetData\/>/);
+    expect(empty).not.toMatch(/tabSelected|pane|cols|autoFilter/);
+  });
+
+  test('without header and texts has no pane, filter, bold row or shared strings', () => {
+    const { parts, sheet, workbook } = written({ header: false, rows: [[1e21, 1e-7]] });
+    expect(sheet).toContain('<c r="A1"><v>1e+21</v></c><c r="B1"><v>1e-7</v></c>');
+    expect(sheet + workbook).not.toMatch(/pane|autoFilter|definedName/);
+    expect(parts.has('xl/sharedStrings.xml')).toBe(false);
+  });
+
+  test('cleans the given sheet names and fills in free ones', () => {
+    const { workbook } = written(...named(null, ' tabelle\n1\x7f', '\t', 'x'.repeat(31), 'U\u0308'));
+    expect(attributesOf(workbook, 'sheet').map(({ name }) => name)).toEqual([
+      ...['Tabelle2', 'tabelle1', 'Tabelle3', 'x'.repeat(31), 'Ü'],
+    ]);
+  });
+
+  test('has the same bytes from JSON text and from a list, and carries title and author', () => {
+    const sheets = [{ rows: [['a', '2026-03-29', f('1/3')]] }];
+    const file = spreadsheetToXlsx(sheets, { title: 'Plan <1>' });
+    expect(spreadsheetToXlsx(JSON.stringify(sheets), { title: 'Plan <1>', maxBytes: file.length })).toEqual(
+      file,
+    );
+    expect(checkPackage(file).get('docProps/core.xml')).toMatch(/>Plan &lt;1&gt;<.*>Norvd</);
+  });
+});
+
+describe('cells', () => {
+  test('only real calendar days from 1900 on become dates', () => {
+    const dates = {
+      '2026-11-11': 46337,
+      '1900-01-01': 1,
+      '1900-02-28': 59,
+      '1900-03-01': 61,
+      '2024-02-29': 45351,
+    };
+    const texts = [
+      '1900-02-29',
+      '2026-02-30',
+      '2026-13-01',
+      '2026-01-00',
+      '1899-12-31',
+      '0099-01-01',
+      ' 2026-01-01',
+    ];
+    const { sheet, strings, formats } = written({ rows: [Object.keys(dates), texts] });
+    expect(sheet.match(/(?<=s="1"><v>)\d+/g)?.map(Number)).toEqual(Object.values(dates));
+    expect(formats[0]).toMatchObject({ numFmtId: '14', fontId: '1' });
+    expect(strings.match(/[^>]+(?=<\/t>)/g)).toEqual(texts);
+  });
+
+  test('a text that begins like a formula gets a quote prefix', () => {
+    const risky = ['=SUM(A1)', '+49 40', ' -1', '\u200B\uFEFF@x', '\uFF1D1', '\tx', '\u0001=1'];
+    const { sheet, formats } = written({ header: false, rows: [[...risky, 'a=1']] });
+    expect(formats.map(({ quotePrefix }) => quotePrefix)).toEqual([...filled(risky.length, '1'), undefined]);
+    expect(sheet).not.toContain('<f>');
+  });
+
+  test.each([
+    ['_x0041_X004a_', '<t>_x005F_x0041_x005F_X004a_</t>'],
+    ['a\r\nb', '<t xml:space="preserve">a_x000D_\nb</t>'],
+    ['_x0041\rb', '<t>_x005F_x0041_x000D_b</t>'],
+    ['<&>\u0000\ud83d😀 ', '<t xml:space="preserve">&lt;&amp;&gt;😀 </t>'],
+  ])('the text %j is escaped', (text, markup) => {
+    expect(written({ rows: [[text]] }).strings).toContain(`<si>${markup}</si>`);
+  });
+
+  test('a column format applies to numbers and formulas below the header', () => {
+    const { formats } = written({
+      formats: ['currency_eur', 'percent', 'percent', 'integer', 'number', 'date'],
+      rows: [
+        [2026, 0.123],
+        [f('1+1'), 0.07, f('0.39/2'), 'Text', '2026-01-01', 46000, 1],
+        [true, 0.19, 0.2, 1, 1],
+      ],
+    });
+    expect(formats.map(({ numFmtId }) => Number(numFmtId))).toEqual([
+      0, 0, 164, 9, 10, 0, 14, 14, 0, 0, 9, 10, 3, 4,
+    ]);
+  });
+
+  test.each([
+    [null, null, 8],
+    ['x'.repeat(500), null, 60],
+    ['zwölf Zeiche\r\nkurz', null, 15],
+    ['2026-01-01', null, 12],
+    [1 / 3, null, 14],
+    [-999999.999, 'currency_eur', 18],
+    [f('1234567'), 'integer', 11],
+    [12.3456, 'percent', 12],
+    [1e308, 'percent', 60],
+    [f('ROUND(1,0)'), null, 8],
+    [f('ROUND(1,0)'), 'currency_eur', 17],
+  ])('automatic width %#', (cell, format, width) => {
+    const sheet = { header: false, rows: [[cell, 1]], formats: [format], widths: [null, 30.5, null] };
+    expect(written(sheet).widths).toEqual([width, 30.5, 8]);
+  });
+});
+
+const UNKNOWN_CELL =
+  'Blatt „S“, Zelle AB1: unbekannter Zellwert — erlaubt sind Zahl, Text, true/false, null oder { "formula": "SUM(B2:B9)" }.';
+const BAD_WIDTH = 'Blatt „S“: widths[1] muss zwischen 1 und 255 (Zeichen) liegen oder null sein.';
+const unknownFormat = (shown: string) =>
+  `Blatt „S“: formats[0] „${shown}“ unbekannt — erlaubt: number, integer, percent, currency_eur, date oder null.`;
+
+const REFUSALS: [message: string, input: unknown][] = [
+  ['sheets ist kein gültiges JSON.', '[{'],
+  ['sheets fehlt — mindestens ein Blatt mit rows angeben.', '[]'],
+  ['sheets fehlt — mindestens ein Blatt mit rows angeben.', { rows: [[1]] }],
+  ['Zu viele Blätter (21, höchstens 20).', filled(21, null)],
+  ['Blatt 2 ist kein Objekt mit rows.', [{ name: 1 }, []]],
+  ['Blatt 2: name muss Text sein.', named('a', 1)],
+  [`Blattname „${'x'.repeat(32)}“ ist zu lang (32 Zeichen, höchstens 31).`, named('x'.repeat(32))],
+  ['Blattname „a/b“ enthält ein Zeichen, das Excel nicht erlaubt ([ ] : * ? / \\).', named('a/b')],
+  ["Blattname „a'“ darf nicht mit ' beginnen oder enden.", named("a' ")],
+  ['Blattname „HISTORY“ ist in Excel reserviert.', named('HISTORY')],
+  ['Blattname „_x005B_“ darf kein „_xHHHH_“ enthalten — Excel liest es als Zeichencode.', named('_x00\t5B_')],
+  ['Blattname „kosten“ kommt doppelt vor (Groß-/Kleinschreibung zählt nicht).', named('Kosten', 'kosten')],
+  ['Blatt „Tabelle1“: rows fehlt (Liste von Zeilen, jede Zeile eine Liste von Zellen).', [{}]],
+  [
+    'Blatt „S“: zu viele Zeilen (10.001, höchstens 10.000) — auf mehrere Blätter oder Dateien aufteilen.',
+    oneSheet({ rows: filled(10_001, null) }),
+  ],
+  ['Blatt „S“, Zeile 2: keine Liste von Zellen.', oneSheet({ rows: [null, 0] })],
+  ['Blatt „S“, Zeile 1: zu viele Spalten (101, höchstens 100).', oneSheet({ rows: [filled(101, 1)] })],
+  [
+    'Zu viele Zellen (mehr als 200.000) — auf mehrere Dateien aufteilen.',
+    [{ rows: filled(2000, filled(100, null)) }, { rows: [[1]] }],
+  ],
+  [
+    'Zu viel Formeltext (mehr als 512 KB insgesamt) — auf mehrere Dateien aufteilen oder Formeln kürzer fassen.',
+    [{ rows: [filled(64, f('1'.repeat(8192)))] }, { rows: [[f('1')]] }],
+  ],
+  ['Blatt „Tabelle1“, Zelle A1: Zahl ist ungültig (-Infinity).', '[{"rows":[[-1e999]]}]'],
+  [
+    'Blatt „S“, Zelle B1: Text zu lang (32.768 Zeichen, höchstens 32.767 — Grenze von Excel).',
+    oneSheet({ rows: [[`${'x'.repeat(32_767)}\u0000`, 'x'.repeat(32_768)]] }),
+  ],
+  [UNKNOWN_CELL, oneSheet({ rows: [[...filled(27, 1), { formula: 1 }]] })],
+  ['Blatt „S“: header muss true oder false sein.', oneSheet({ header: null })],
+  ['Blatt „S“: widths muss eine Liste je Spalte sein.', oneSheet({ widths: 30, formats: 1 })],
+  ['Blatt „S“: formats hat mehr als 100 Spalten.', oneSheet({ formats: filled(101, null) })],
+  [BAD_WIDTH, oneSheet({ widths: [255, 0.5] })],
+  [BAD_WIDTH, oneSheet({ widths: [1, '30'] })],
+  [unknownFormat('constructor'), oneSheet({ formats: ['constructor'] })],
+  [unknownFormat('{"a":["date"]}'), oneSheet({ formats: [{ a: ['date'] }] })],
+  [
+    unknownFormat(`${'['.repeat(40)}…`),
+    `[{"name":"S","rows":[],"formats":[${'['.repeat(50_000)}${']'.repeat(50_000)}]}]`,
+  ],
+  ['Die Tabelle ist leer — rows enthält keine Zelle mit Inhalt.', oneSheet({ rows: [[null, '', '\u0000']] })],
+];
+
+test.each(REFUSALS)('refusal %#: %s', (message, input) => {
+  expect(refusalOf(input)).toBe(message);
+});
+
+test('a file above the size cap is refused', () => {
+  expect(refusalOf(named('a'), { maxBytes: 1024 })).toMatch(
+    /^Die Excel-Datei wäre zu groß \(\d KB, max\. 1 KB\) — auf mehrere Dateien aufteilen\.$/,
+  );
+});

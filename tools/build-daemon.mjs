@@ -14,6 +14,14 @@ import { build } from 'esbuild';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
 
+/**
+ * The entries of child processes (`server/src/base/child-run/`), by name. Each becomes `<name>.cjs` beside the daemon.
+ * @type {Record<string, string>}
+ */
+const CHILD_ENTRIES = {
+  'office-worker': 'server/src/services/office/office-worker.ts',
+};
+
 const folder = resolve(process.argv[2] ?? 'server/dist');
 const script = join(folder, 'daemon.cjs');
 
@@ -23,8 +31,9 @@ for (const old of [`${script}.compiled`, join(folder, 'schema')])
 
 await build({
   absWorkingDir: ROOT,
-  entryPoints: ['server/src/main.ts'],
-  outfile: script,
+  entryPoints: { daemon: 'server/src/main.ts', ...CHILD_ENTRIES },
+  outdir: folder,
+  outExtension: { '.js': '.cjs' },
   bundle: true,
   platform: 'node',
   target: 'node20',

@@ -1,0 +1,69 @@
+/** An office job, and the result that the agent gets for each way in which its child can end. */
+import { type ChildEnd, plainObject } from '#base/child-run/index.ts';
+import { ATTACHMENT_MAX } from '#base/stored-file.ts';
+
+/** `sheets` and `slides` are JSON texts, which are cheap to copy. `maxBytes` limits the finished file. */
+export type OfficeJob = { title: string; author: string } & (
+  | { kind: 'docx'; markdown: string }
+  | { kind: 'xlsx'; sheets: string; maxBytes: number }
+  | { kind: 'pptx'; slides: string; maxBytes: number }
+);
+
+/** `invalid` is wrong input, `busy` a limit of the run or the agent, and `queue` a lack of room for anybody. */
+export type OfficeFailure = 'invalid' | 'timeout' | 'memory' | 'aborted' | 'busy' | 'queue' | 'failed';
+
+/** `error` is a sentence for the agent. */
+export type OfficeResult =
+  { ok: true; data: Uint8Array } | { ok: false; error: string; reason: OfficeFailure };
+
+export const ABORTED = 'Abgebrochen — die Datei wurde nicht erstellt.';
+const UNREADABLE = 'Datei nicht erstellt (Antwort unlesbar).';
+const TOO_COMPLEX: Record<OfficeJob['kind'], string> = {
+  docx: 'Das Dokument ist zu aufwendig (zu viele Hervorhebungen bzw. Listenpunkte in einem Absatz) — teil es auf.',
+  xlsx: 'Die Tabelle ist zu aufwendig (zu viele oder zu verschachtelte Formeln) — teil sie auf mehrere Dateien auf.',
+  pptx: 'Die Präsentation ist zu aufwendig — teil sie auf mehrere Dateien auf.',
+};
+
+export function failure(reason: OfficeFailure, error: string): OfficeResult {
+  return { ok: false, error, reason };
+}
+
+export function jobResult(job: OfficeJob, end: ChildEnd): OfficeResult {
+  switch (end.kind) {
+    case 'answer':
+      return officeAnswer(end.message) ?? wrongShape();
+    case 'timeout':
+      return failure('timeout', TOO_COMPLEX[job.kind]);
+    case 'memory':
+    case 'killed':
+      return failure('memory', TOO_COMPLEX[job.kind]);
+    case 'aborted':
+      return failure('aborted', ABORTED);
+    case 'start-timeout':
+      return failure('failed', 'Datei nicht erstellt (der Schreiber startet nicht).');
+    case 'start':
+      return failure('failed', `Datei nicht erstellt: ${end.why}`);
+    case 'ended':
+      return failure('failed', `Datei nicht erstellt (Schreiber beendet: ${end.why}).`);
+    case 'unreadable':
+      return failure('failed', UNREADABLE);
+  }
+}
+
+/** Returns undefined for an answer of the wrong shape. A Word file meets the attachment limit only here. */
+function officeAnswer(message: unknown): OfficeResult | undefined {
+  if (!plainObject(message)) return undefined;
+  const { data, error, invalid } = message;
+  if (invalid !== undefined && typeof invalid !== 'boolean') return undefined;
+  if (data !== undefined) {
+    const isFile = data instanceof Uint8Array && data.length <= ATTACHMENT_MAX && error === undefined;
+    return isFile ? { ok: true, data } : undefined;
+  }
+  if (error !== undefined && typeof error !== 'string') return undefined;
+  return failure(invalid ? 'invalid' : 'failed', error || 'Datei nicht erstellt.');
+}
+
+function wrongShape(): OfficeResult {
+  console.warn('[norvd] Office: Antwort des Kindprozesses hat nicht die erwartete Form — verworfen');
+  return failure('failed', UNREADABLE);
+}

@@ -44,6 +44,20 @@ describe('sessions that report their running total', () => {
     expect(store.monthSpentEur()).toBeCloseTo(month, 10);
   });
 
+  test.each([
+    { name: 'the first total includes an estimate', bookings: ['~1', '3'], usd: 3 },
+    { name: 'estimates are subtracted only once', bookings: ['1', '~1', '~1', '4', '5'], usd: 5 },
+    { name: 'an estimate that was too high is not paid back', bookings: ['1', '~2', '2'], usd: 3 },
+    { name: 'a total that began anew includes no estimate', bookings: ['3', '~1', '2'], usd: 6 },
+  ])('$name', ({ bookings, usd }) => {
+    for (const booking of bookings) {
+      const amount = Number(booking.replace('~', ''));
+      if (!booking.startsWith('~')) report(amount);
+      else book(null, { usd: amount, eur: amount * 0.86, sessionRef: 'codex:a', estimated: true });
+    }
+    expect(store.monthSpentEur()).toBeCloseTo(usd * 0.86, 10);
+  });
+
   test('another session and a report of the run alone are booked in full', () => {
     report(1);
     report(2, 'codex:b');

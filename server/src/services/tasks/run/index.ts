@@ -142,7 +142,11 @@ async function failedStart(engine: Engine, attempt: Attempt, error: unknown): Pr
   }
   const message = failureText(engine, taskId, error);
   const title = engine.store.task(taskId)?.title ?? '';
-  return { kind: 'early', outcome: errorOutcome(title, message), runEnd: { type: 'error', message } };
+  return {
+    kind: 'early',
+    outcome: { ...errorOutcome(title, message), step: null },
+    runEnd: { type: 'error', message },
+  };
 }
 
 function release(engine: Engine, taskId: string, { onRelease, location }: Holdings): void {

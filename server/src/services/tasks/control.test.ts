@@ -1,0 +1,164 @@
+import { describe, expect, test } from 'vitest';
+import { testAgent, testTask } from '#db/store/testing.ts';
+import { DONE } from '#engine/turn/testing.ts';
+import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
+import { taskScene } from './run/testing.ts';
+import { WAITING_FOR_FOLDER, WAITING_FOR_MAC } from './status.ts';
+
+type Scene = ReturnType<typeof taskScene>;
+
+const RESTART = 'norvd wurde neu gestartet und dein Lauf unterbrochen. Mach da weiter, wo du aufgehört hast.';
+
+/** Creates a task and waits until its computer is starting. `open` lets the start finish. */
+async function preparingTask(scene: Scene): Promise<{ id: string; open(): void }> {
+  const open = scene.computers.hold();
+  const id = scene.create();
+  await expect.poll(() => scene.store.task(id)?.step).toBe('Computer startet…');
+  return { id, open };
+}
+
+describe('a run that is still preparing', () => {
+  test.each<[string, (scene: Scene, id: string) => unknown, string]>([
+    ['a pause', ({ engine }, id) => engine.tasks.pause(id), 'paused'],
+    ['a stop of its chat', ({ engine, chat }) => expect(engine.tasks.stopChat(chat.id)).toBe(1), 'paused'],
+    [
+      'a stop of its agent',
+      ({ engine, agent }) => expect(engine.tasks.stopAgent(agent.id)).toBe(1),
+      'paused',
+    ],
+    ['a cancellation', ({ engine }, id) => engine.tasks.cancel(id), 'cancelled'],
+    ['the deletion of its agent', ({ engine, agent }) => void engine.archiveAgent(agent.id), 'cancelled'],
+  ])('starts no harness after %s', async (_, stop, status) => {
+    const scene = taskScene();
+    const { engine, store, agent, computers } = scene;
+    const { id, open } = await preparingTask(scene);
+    expect(store.agent(agent.id)?.status).toBe('working');
+    expect(engine.tasks.stopChat('cht_other')).toBe(0);
+
+    stop(scene, id);
+    expect(store.task(id)).toMatchObject({ status, step: null });
+    await engine.tasks.idle();
+    open();
+    await expect.poll(() => computers.log).toContain(`free ${agent.id}`);
+    expect(scene.harnesses).toEqual([]);
+    expect(store.task(id)?.status).toBe(status);
+    expect(scene.runs(id)).toEqual([{ status: 'cancelled', error: 'Von dir abgebrochen.' }]);
+    expect(scene.ended).toEqual(status === 'cancelled' ? [`cancelled ${id}`] : []);
+    expect(store.agent(agent.id)?.status).toBe('sleeping');
+  });
+
+  test('and is paused and resumed runs once, with the chat context', async () => {
+    const scene = taskScene();
+    const { tasks } = scene.engine;
+    const { id, open } = await preparingTask(scene);
+    tasks.pause(id);
+    tasks.resume(id);
+    await expect
+      .poll(() => scene.store.task(id))
+      .toMatchObject({ status: 'running', step: 'Computer startet…' });
+    open();
+    const harness = await scene.harness(0);
+    expect(harness.input.prompt).toMatch(/in Wien\n\n---\n\nMach weiter/);
+    expect(scene.store.task(id)?.step).toBeNull();
+    tasks.resume(id);
+    harness.end(DONE);
+    await tasks.idle();
+    expect([scene.harnesses.length, scene.computers.inUse(scene.agent.id)]).toEqual([1, 0]);
+  });
+});
+
+test('the runs of a task follow each other, and a queued one still starts after a pause', async () => {
+  const scene = taskScene();
+  const id = scene.create();
+  const first = await scene.harness(0);
+  first.send({ type: 'text', delta: 'Ich suche.' });
+  scene.write(id, 'Hotel B');
+  scene.create();
+  expect((await scene.harness(1)).input.prompt).toContain('Leg los.');
+  scene.engine.tasks.pause(id);
+  expect((await scene.harness(2)).input.prompt).toBe('Hotel B');
+});
+
+test('two wake-ups for one wait give one run', async () => {
+  const scene = taskScene();
+  const { engine, store } = scene;
+  const id = testTask(store, scene.agent.id, scene.chat.id);
+  engine.tasks.setStatus(id, 'waiting', { step: WAITING_FOR_MAC });
+  for (const step of [WAITING_FOR_FOLDER, WAITING_FOR_MAC, WAITING_FOR_MAC]) {
+    engine.tasks.start(id, step, { onlyIfWaiting: step });
+  }
+  const harness = await scene.harness(0);
+  harness.end(DONE);
+  await engine.tasks.idle();
+  expect(scene.harnesses.map(({ input }) => input.prompt)).toEqual([WAITING_FOR_MAC]);
+});
+
+test('a cancellation closes the cards, is final and is reported once', async () => {
+  const scene = taskScene();
+  const { engine, store } = scene;
+  const { tasks } = engine;
+  const id = scene.create();
+  const harness = await scene.harness(0);
+  const card = scene.ask(id);
+  harness.end(DONE);
+  await tasks.idle();
+
+  tasks.cancel(id);
+  tasks.cancel(id);
+  tasks.pause(id);
+  tasks.setStatus(id, 'running');
+  scene.write(id, 'Doch weiter');
+  await tasks.idle();
+  expect(store.task(id)).toMatchObject({ status: 'cancelled', hint: 'Von dir abgebrochen.' });
+  expect(store.message(card.id)?.card).toMatchObject({ status: 'expired' });
+  expect([scene.harnesses.length, scene.ended]).toEqual([1, [`cancelled ${id}`]]);
+  expect(store.agent(scene.agent.id)?.status).toBe('sleeping');
+  expect(() => tasks.cancel('tsk_unknown')).toThrow('Auftrag nicht gefunden');
+});
+
+describe('after a restart', () => {
+  test('the tasks that nobody else would continue are started', async () => {
+    const scene = taskScene();
+    const { engine, store, agent, chat } = scene;
+    const task = (status: string, step: string | null = null, agentId = agent.id) => {
+      const id = testTask(store, agentId, chat.id, { status });
+      store.updateTask(id, { step });
+      return id;
+    };
+    const started = [
+      task('running'),
+      task('new'),
+      task('waiting', 'wartet: du steuerst gerade den Bildschirm'),
+      task('waiting', WAITING_FOR_BUDGET),
+    ];
+    const gone = testAgent(store, { name: 'Ben' }).agent.id;
+    const left = [
+      ...['paused', 'blocked', 'done', 'cancelled'].map((status) => task(status)),
+      task('waiting', WAITING_FOR_MAC),
+      task('waiting', WAITING_FOR_FOLDER),
+      task('new', null, gone),
+    ];
+    store.archiveAgent(gone);
+    const onCard = task('waiting', 'wartet auf dich');
+    scene.ask(onCard);
+
+    scene.restart();
+    expect([...started, ...left, onCard].filter((id) => engine.tasks.busy(id))).toEqual(started);
+    await scene.harness(3);
+    const prompts = started.map(
+      (id) => scene.harnesses.find(({ input }) => input.cwd.endsWith(id))?.input.prompt,
+    );
+    expect(prompts).toEqual([RESTART, RESTART, RESTART, expect.stringMatching(/^Du hast auf deinen Anteil/)]);
+  });
+
+  test('a message that waited behind a run reaches the next one', async () => {
+    const scene = taskScene();
+    const id = scene.create();
+    await scene.harness(0);
+    scene.write(id, 'Hotel B');
+    scene.restart();
+    expect((await scene.harness(0)).input.prompt).toBe(
+      `Nachricht des Nutzers im Auftrag (kam, während du gewartet hast):\nHotel B\n\n---\n\n${RESTART}`,
+    );
+  });
+});

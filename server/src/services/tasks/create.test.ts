@@ -1,0 +1,97 @@
+import { CEO_ID } from '@norv/shared/people';
+import { expect, test, vi } from 'vitest';
+import { testAgent, testProject, testTask } from '#db/store/testing.ts';
+import { taskScene } from './run/testing.ts';
+
+test('a new task has its card, its markers, its project and the attachments in its first prompt', async () => {
+  const scene = taskScene();
+  const { engine, store, agent } = scene;
+  const chat = store.newChat(agent.id, testProject(store, 'prj_a'), 'usr_owner');
+  const inTask = vi.spyOn(engine.attachments, 'inTask').mockReturnValue('- attachments/a.pdf');
+  const origin = { chatId: 'cht_ceo', messageId: 'msg_1', text: 'Such Hotels' };
+  const delegation = { by: CEO_ID, sourceChatId: 'cht_ceo', sourceMessage: 'msg_1', origin };
+  const what = { title: ` ${'x'.repeat(130)}`, description: ' Drei ' };
+  const task = engine.tasks.create(agent, chat.id, what, null, 'Kontext', delegation, { call: true });
+  const { id } = task;
+
+  expect(task).toMatchObject({
+    status: 'new',
+    title: 'x'.repeat(120),
+    description: 'Drei',
+    projectId: 'prj_a',
+  });
+  expect(scene.events.map(({ type }) => type)).toEqual(['message.new', 'chat.updated', 'task.updated']);
+  expect(store.messages(chat.id)).toMatchObject([{ agentId: agent.id, card: { type: 'task', taskId: id } }]);
+  const { tasks } = engine;
+  expect([tasks.taskOrigin(id), tasks.foreignOrigin(id), tasks.externalOrigin(id)]).toEqual([
+    origin,
+    true,
+    false,
+  ]);
+  expect(inTask.mock.calls).toEqual([['cht_ceo', 'msg_1', tasks.folder(agent.id, id)]]);
+  expect((await scene.harness(0)).input.prompt).toBe(
+    'Leg los.\n\nKontext aus dem Chat mit dem Nutzer:\nKontext\n\n- attachments/a.pdf',
+  );
+});
+
+test('a task whose card cannot be stored does not exist', () => {
+  const { store, create, events } = taskScene();
+  vi.spyOn(store, 'addMessage').mockImplementation(() => {
+    throw new Error('kaputt');
+  });
+  expect(() => create({ external: true })).toThrow('kaputt');
+  expect([store.tasks(null), events]).toEqual([[], []]);
+});
+
+test('a marker counts by its presence, also the one of older versions', () => {
+  const { engine, store, agent, chat } = taskScene();
+  const id = testTask(store, agent.id, chat.id);
+  store.writeHeartbeat(`task:cap:${id}`, null);
+  expect(engine.tasks.externalOrigin(id)).toBe(true);
+});
+
+test("only the requester's message is offered to the open cards", () => {
+  const { engine, store, agent, chat } = taskScene();
+  const { tasks } = engine;
+  const id = testTask(store, agent.id, chat.id);
+  vi.spyOn(tasks, 'replaceOpenCards').mockReturnValue(true);
+  const start = vi.spyOn(tasks, 'start').mockImplementation(() => {});
+  tasks.message(id, 'Hotel A', 'usr_owner');
+  tasks.message(id, ' Hotel B ', engine.inviteUser('Mia'));
+  expect(start.mock.calls).toEqual([[id, 'Hotel B', { from: 'human' }]]);
+  expect(() => tasks.message(id, ' ', 'usr_owner')).toThrow('Leere Nachricht');
+  expect(store.messagesForTask(id).map(({ text }) => text)).toEqual(['Hotel A', 'Hotel B']);
+});
+
+test('the CEO reaches the unfinished tasks whose card it posted in this chat, except mission steps', () => {
+  const { engine, store, agent, chat } = taskScene();
+  const { tasks } = engine;
+  vi.spyOn(tasks, 'start').mockImplementation(() => {});
+  const { agent: ceo, chat: here } = testAgent(store, { id: CEO_ID, name: 'Chef' });
+  const delegate = (cardIn: string) => {
+    const delegation = { by: ceo.id, sourceChatId: cardIn, sourceMessage: null };
+    const { id } = tasks.create(agent, chat.id, { title: ' ' }, null, '', delegation);
+    store.addMessage({
+      chatId: cardIn,
+      author: 'agent',
+      agentId: ceo.id,
+      taskId: id,
+      card: { type: 'task', taskId: id },
+    });
+    store.addMessage({ chatId: here.id, author: 'agent', agentId: ceo.id, taskId: id, text: 'Läuft.' });
+    return tasks.mustTask(id);
+  };
+  const [open, elsewhere, step, done] = [
+    delegate(here.id),
+    delegate(chat.id),
+    delegate(here.id),
+    delegate(here.id),
+  ];
+  tasks.setStatus(done.id, 'done');
+  engine.missions.stepOfTask = (id) => (id === step.id ? { missionId: 'm', stepId: 's' } : null);
+
+  expect(tasks.delegatedIn(ceo.id, here.id)).toMatchObject([{ id: open.id, title: 'Auftrag' }]);
+  expect(tasks.delegatedIn(agent.id, chat.id)).toEqual([]);
+  expect(tasks.reachable(elsewhere, ceo.id, here.id)).toBe(false);
+  expect(tasks.reachable(elsewhere, agent.id, chat.id)).toBe(true);
+});

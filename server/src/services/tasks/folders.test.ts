@@ -1,0 +1,158 @@
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { OWNER_ID } from '@norv/shared/people';
+import { describe, expect, test } from 'vitest';
+import { testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
+import { classify } from '#services/approval/policy/classify.ts';
+import { followKey } from './folders.ts';
+import { taskScene } from './run/testing.ts';
+
+/** A scene with a member and a project in the data folder. */
+function folderScene() {
+  const scene = taskScene();
+  const { engine, store, agent } = scene;
+  const data = (...names: string[]) => join(engine.cfg.dataDir, ...names);
+  const project = data('projects', 'haus');
+  mkdirSync(project, { recursive: true });
+  Object.assign(engine.projects, {
+    root: data('projects'),
+    folder: () => project,
+    taskFolder: (_project: unknown, taskId: string) => join(project, '.norv', 'tasks', taskId),
+  });
+  const projectId = testProject(store, 'prj_haus');
+  const mia = engine.inviteUser('Mia');
+  const task = (chatId: string, values: { external?: boolean; inProject?: boolean } = {}) => {
+    const { id } = store.createTask({
+      workspaceId: agent.workspaceId,
+      title: 'Auftrag',
+      description: '',
+      agentId: agent.id,
+      chatId,
+      projectId: values.inProject ? projectId : null,
+    });
+    if (values.external) store.writeHeartbeat(`task:external:${id}`, '1');
+    return id;
+  };
+  return { ...scene, data, project, mia, miaChat: store.newChat(agent.id, null, mia).id, task };
+}
+
+test('run folder and work folder follow person, round, project and origin', () => {
+  const { engine, store, agent, chat, data, mia, miaChat, task } = folderScene();
+  const round = testRound(store, OWNER_ID, [mia], [agent.id]);
+  const folders = (id: string) =>
+    [engine.tasks.folder(agent.id, id), engine.tasks.base(agent.id, id)].map((folder) =>
+      relative(data(), folder).replace(id, 'T').replace(agent.id, 'A'),
+    );
+  const both = (folder: string) => [folder, folder];
+
+  expect(folders(task(chat.id))).toEqual(both('work/A/tasks/T'));
+  expect(folders(task(miaChat))).toEqual(both(`members/${mia}/A/tasks/T`));
+  expect(folders(task(round))).toEqual(both(`rounds/${round}/A/tasks/T`));
+  expect(folders(task(chat.id, { inProject: true }))).toEqual([
+    'projects/haus/.norv/tasks/T',
+    'projects/haus',
+  ]);
+  expect(folders(task(chat.id, { inProject: true, external: true }))).toEqual(both('outside/A/tasks/T'));
+});
+
+describe('a folder under an earlier key', () => {
+  type Scene = ReturnType<typeof folderScene>;
+  const inRound = ({ store, agent, data, task }: Scene, owner: string) => {
+    const round = testRound(store, owner, [], [agent.id]);
+    return { id: task(round), area: data('rounds', round, agent.id) };
+  };
+  const inWork = ({ agent, data }: Scene, id: string, ...below: string[]) => ({
+    id,
+    area: data('work', agent.id, ...below),
+  });
+
+  test.each<[string, boolean, (scene: Scene) => { id: string; area: string }]>([
+    ["of the owner's round that lost its people", true, (s) => inRound(s, OWNER_ID)],
+    ["of a member's round that lost its people", false, (s) => inRound(s, s.mia)],
+    ['of a round that gained people', false, (s) => inWork(s, s.task(testRound(s.store, OWNER_ID, [s.mia])))],
+    ['of an old external task', true, (s) => inWork(s, s.task(s.chat.id, { external: true }))],
+    [
+      'of an external task in the interim area',
+      true,
+      (s) => inWork(s, s.task(s.chat.id, { external: true }), 'outside'),
+    ],
+    [
+      'of an old external task in a project',
+      false,
+      (s) => inWork(s, s.task(s.chat.id, { external: true, inProject: true })),
+    ],
+  ])('%s moves: %s', (_, moves, arrange) => {
+    const scene = folderScene();
+    const { engine, agent } = scene;
+    const { id, area } = arrange(scene);
+    const earlier = join(area, 'tasks', id);
+    mkdirSync(earlier, { recursive: true });
+    writeFileSync(join(earlier, 'notiz.md'), '');
+
+    expect(engine.tasks.folder(agent.id, id) === earlier).toBe(moves);
+    const target = followKey(engine, agent.id, id);
+    expect([existsSync(join(target, 'notiz.md')), existsSync(earlier)]).toEqual([moves, !moves]);
+    expect(engine.tasks.folder(agent.id, id)).toBe(target);
+  });
+});
+
+test("the mount root is the deepest one, and never another agent's work folder", () => {
+  const { engine, agent, data } = folderScene();
+  const { tasks } = engine;
+  engine.projects.externalFolders = () => [data('projects', 'eigen')];
+  expect(tasks.mountRoot(agent.id, data('work', agent.id, 'tasks', 'a'))).toBe(data('work', agent.id));
+  expect(tasks.mountRoot(agent.id, data('work', 'agt_other', 'a'))).toBeNull();
+  expect(tasks.mountRoot(null, data('work', 'agt_other', 'a'))).toBe(data('work', 'agt_other'));
+  expect(tasks.mountRoot(agent.id, data('projects', 'eigen', 'a'))).toBe(data('projects', 'eigen'));
+  expect(tasks.mountRoot(agent.id, data('projects', '..', 'norv.db'))).toBeNull();
+});
+
+test('a task reads its own area and its project, but no run folder of another person and nothing behind a link', () => {
+  const { engine, agent, chat, data, project, miaChat, task } = folderScene();
+  const owners = task(chat.id, { inProject: true });
+  const mias = task(miaChat, { inProject: true });
+  const external = task(miaChat, { inProject: true, external: true });
+  const mayRead = (taskId: string, path: string) =>
+    !classify('Read', { file_path: path }, engine.tasks.classContext(agent.id, taskId)).blocked;
+  const runFile = (taskId: string) => join(project, '.norv', 'tasks', taskId, 'a.md');
+  mkdirSync(data('work', 'agt_other'), { recursive: true });
+  for (const file of ['geheim.txt', 'work/agt_other/a.md', 'projects/haus/a.md'])
+    writeFileSync(data(file), '');
+  symlinkSync(data('geheim.txt'), join(project, 'link.txt'));
+
+  expect(mayRead(mias, runFile(mias))).toBe(true);
+  expect(mayRead(mias, runFile(owners))).toBe(false);
+  expect(mayRead(mias, join(project, '.NORV', 'Tasks', owners.toUpperCase(), 'a.md'))).toBe(false);
+  expect([mayRead(mias, runFile('tsk_gone')), mayRead(owners, runFile('tsk_gone'))]).toEqual([false, true]);
+  expect([mias, owners].map((id) => mayRead(id, data('work', 'agt_other', 'a.md')))).toEqual([false, true]);
+  expect(mayRead(owners, join(project, 'link.txt'))).toBe(false);
+  expect(mayRead(external, join(project, 'a.md'))).toBe(true);
+  expect(mayRead(external, data('outside', agent.id, 'tasks', 'tsk_earlier', 'a.md'))).toBe(false);
+  const write = { file_path: join(project, 'a.md'), content: '' };
+  expect(classify('Write', write, engine.tasks.classContext(agent.id, external)).blocked).toBeTruthy();
+});
+
+test("a round's prompt names the folders of its own agents only", () => {
+  const { engine, store, agent, data, mia } = folderScene();
+  testAgent(store, { name: 'Ben' });
+  const round = testRound(store, OWNER_ID, [mia], [agent.id]);
+  expect(engine.tasks.readFolders(engine.workKey(agent.id, round), agent.id, round)).toEqual([
+    { name: 'Ada', folder: data('rounds', round, agent.id), own: true },
+  ]);
+});
+
+test('the summary for a lost session has the plan and the last twelve steps', () => {
+  const { engine, store, agent } = taskScene();
+  const taskId = testTask(store, agent.id, null);
+  store.updateTask(taskId, {
+    plan: [
+      { text: 'Suchen', done: true },
+      { text: 'Buchen', done: false },
+    ],
+  });
+  const runId = store.startRun({ agentId: agent.id, chatId: null, kind: 'work', runtime: 'mock', taskId });
+  for (let n = 1; n <= 13; n++) engine.tasks.step({ runId, taskId }, 'note', 'read', `Schritt ${n}`, 'auto');
+  expect(engine.tasks.continuationContext(taskId)).toMatch(
+    /Stand:\n\nPlan:\n1\. \[x\] Suchen\n2\. \[ \] Buchen\n\nLetzte Schritte:\n- Schritt 2\n.+- Schritt 13\n\nMach auf/s,
+  );
+});

@@ -1,0 +1,371 @@
+import type { Task } from '@norv/shared/records/task';
+import { describe, expect, test, vi } from 'vitest';
+import { NotStored } from '#db/outage.ts';
+import { testProject, testVault } from '#db/store/testing.ts';
+import { DONE, NO_QUOTA } from '#engine/turn/testing.ts';
+import { abortedEnd, type RunEvent } from '#runtime/adapter.ts';
+import { updateBudgetSettings } from '#services/budget/settings.ts';
+import type { RunContext } from '../state.ts';
+import { writeSupplements } from '../supplements/list.ts';
+import { taskScene } from './testing.ts';
+
+type Scene = ReturnType<typeof taskScene>;
+
+const say = (delta: string): RunEvent => ({ type: 'text', delta });
+const fails = (message: string): RunEvent => ({ type: 'error', message });
+const PAUSED = 'Angehalten. „Fortsetzen“ macht an derselben Stelle weiter.';
+const TIME_STOP = 'Nach 15 Minuten angehalten — so lange läuft ein Auftrag von außen höchstens am Stück';
+const [FINISHED, ABORTED] = [
+  { status: 'done', error: null },
+  { status: 'cancelled', error: 'abgebrochen' },
+];
+
+function setFlags({ engine }: Scene, taskId: string, flags: Partial<RunContext> = {}): void {
+  Object.assign(engine.tasks.state.active.get(taskId)?.context ?? expect.fail('No active run'), flags);
+}
+
+interface End {
+  name: string;
+  external?: boolean;
+  flags?: Partial<RunContext>;
+  before?(scene: Scene, taskId: string): unknown;
+  events: RunEvent[];
+  task: Partial<Task>;
+  lines?: unknown[];
+  run: object;
+  /** The prompt of the run that follows by itself. */
+  next?: string;
+}
+
+const ENDS: End[] = [
+  {
+    name: 'a cancelled task stays cancelled, also with a result',
+    flags: { result: true },
+    before: ({ engine }, id) => engine.tasks.cancel(id),
+    events: [DONE],
+    task: { status: 'cancelled', hint: 'Von dir abgebrochen.' },
+    run: FINISHED,
+  },
+  {
+    name: 'an unlocked app starts a new run',
+    flags: { restart: 'Gmail ist frei.', paused: true },
+    events: [DONE],
+    task: { status: 'running', step: 'macht mit den neuen Werkzeugen weiter' },
+    run: FINISHED,
+    next: 'Gmail ist frei. Mach mit dem Auftrag weiter.',
+  },
+  {
+    name: 'a returned result is reworked',
+    flags: { checkReturned: 'Preise fehlen.', supplementReturned: 'Nur zentral.' },
+    events: [DONE],
+    task: { status: 'running', step: 'bessert nach' },
+    run: FINISHED,
+    next: 'Preise fehlen.\n\nNur zentral.',
+  },
+  {
+    name: 'an open supplement gets a run',
+    before: ({ store }, id) =>
+      writeSupplements(store, id, [{ id: 's', text: 'Nur zentral', source: 'chat', via: '', at: '' }]),
+    events: [DONE],
+    task: { status: 'running', step: 'macht mit deiner Ergänzung weiter' },
+    run: FINISHED,
+    next: 'Der Nutzer ergänzt den Auftrag — es gilt zusätzlich; wo es dem Auftrag widerspricht, gilt die Ergänzung:\n\nNur zentral',
+  },
+  {
+    name: 'an open card makes the task wait, also with a result',
+    flags: { result: true },
+    before: ({ ask }, id) => ask(id),
+    events: [DONE],
+    task: { status: 'waiting', step: 'wartet auf dich' },
+    run: FINISHED,
+  },
+  {
+    name: 'a result completes the plan',
+    flags: { result: true },
+    before: ({ store }, id) =>
+      store.updateTask(id, { plan: [{ text: 'Suchen', done: false }], step: 'sucht' }),
+    events: [say(' Fertig. '), DONE],
+    task: { status: 'done', step: null, plan: [{ text: 'Suchen', done: true }] },
+    lines: ['agent: Fertig.'],
+    run: FINISHED,
+  },
+  {
+    name: 'no result blocks the task',
+    events: [DONE],
+    task: {
+      status: 'blocked',
+      hint: 'Ohne Ergebnis beendet — sieh dir die letzte Nachricht an und antworte im Chat, um weiterzumachen.',
+    },
+    run: FINISHED,
+  },
+  {
+    name: 'the time limit pauses it',
+    external: true,
+    flags: { timedOut: true },
+    events: [abortedEnd()],
+    task: { status: 'paused', hint: `${TIME_STOP}. „Fortsetzen“ macht an derselben Stelle weiter.` },
+    lines: [`system: „Hotels“: ${TIME_STOP}.`],
+    run: ABORTED,
+  },
+  {
+    name: 'an enforced pause makes it wait',
+    flags: { paused: true, pauseEnforced: true },
+    events: [abortedEnd()],
+    task: { status: 'waiting', step: 'wartet auf dich' },
+    run: ABORTED,
+  },
+  {
+    name: "a person's pause",
+    before: ({ engine }, id) => expect(engine.tasks.pause(id).status).toBe('running'),
+    events: [abortedEnd()],
+    task: { status: 'paused', hint: PAUSED },
+    run: ABORTED,
+  },
+  {
+    name: "a mission's pause keeps its hint",
+    before: ({ engine }, id) => engine.tasks.pause(id, 'Vorhaben angehalten.'),
+    events: [abortedEnd()],
+    task: { status: 'paused', hint: 'Vorhaben angehalten.' },
+    run: ABORTED,
+  },
+  {
+    name: 'an exhausted quota after activity is not repeated',
+    events: [{ type: 'tool', name: 'mcp__norv__set_plan', input: {} }, NO_QUOTA],
+    task: {
+      status: 'blocked',
+      hint: expect.stringMatching(/^Claude-Limit bis .+\. „Fortsetzen“ läuft auf Codex weiter\.$/),
+    },
+    lines: [
+      expect.stringMatching(/^system: „Hotels“ angehalten: Claude-Limit bis .+ läuft auf Codex weiter\.$/),
+    ],
+    run: { status: 'error', error: 'usage limit reached' },
+  },
+  {
+    name: 'an exhausted quota without another harness',
+    external: true,
+    events: [NO_QUOTA],
+    task: {
+      status: 'blocked',
+      hint: expect.stringMatching(/\. Kein Ersatz verfügbar — danach „Fortsetzen“\.$/),
+    },
+    lines: [expect.stringContaining('Kein Ersatz verfügbar')],
+    run: { status: 'error', error: 'usage limit reached' },
+  },
+  {
+    name: 'an error with a closing text gets no system line',
+    events: [say('Ging nicht.'), fails('Netz weg')],
+    task: { status: 'blocked', hint: 'Fehler: Netz weg' },
+    lines: ['agent: Ging nicht.'],
+    run: { status: 'error', error: 'Netz weg' },
+  },
+  {
+    name: 'a stream without an end',
+    events: [],
+    task: { status: 'blocked', hint: 'Fehler: Lauf ohne Ergebnis beendet' },
+    lines: ['system: „Hotels“ ist hängen geblieben: Lauf ohne Ergebnis beendet'],
+    run: { status: 'error', error: 'ohne Ergebnis beendet' },
+  },
+  {
+    name: 'a stop at the limit names no amount',
+    events: [fails('Reached maximum Budget ($12)')],
+    task: {
+      status: 'blocked',
+      hint: 'Rest der Kostengrenze erreicht. Erhöhe die Kostengrenze unter Einstellungen › Kosten, dann „Fortsetzen“.',
+    },
+    lines: ['system: „Hotels“ ist hängen geblieben: Rest der Kostengrenze erreicht'],
+    run: { status: 'error' },
+  },
+  {
+    name: "a stop at an external task's share",
+    external: true,
+    events: [fails('max_budget')],
+    task: {
+      status: 'blocked',
+      hint: expect.stringMatching(/^Anteil am Rest .+ mit einem neuen Anteil weiter\.$/),
+    },
+    lines: [expect.stringContaining('hängen geblieben: Anteil am Rest der Kostengrenze erreicht')],
+    run: { status: 'error' },
+  },
+];
+
+test.each(ENDS)('the end of a run: $name', async (end) => {
+  const scene = taskScene();
+  const { engine, store, computers } = scene;
+  const id = scene.create({ external: end.external });
+  const harness = await scene.harness(0);
+  harness.obeys = false;
+  setFlags(scene, id, end.flags);
+  end.before?.(scene, id);
+  harness.end(...end.events);
+
+  if (end.next) {
+    expect((await scene.harness(1)).input.prompt).toBe(end.next);
+  } else {
+    await engine.tasks.idle();
+    expect(scene.harnesses).toHaveLength(1);
+    expect(computers.inUse(engine.tasks.runKey(scene.agent.id, id))).toBe(0);
+    expect(store.agent(scene.agent.id)?.status).toBe(end.task.status === 'waiting' ? 'waiting' : 'sleeping');
+    expect(store.task(id)).toMatchObject(end.task);
+  }
+  expect(scene.eventsOf('task.updated').map(({ task }) => task)).toContainEqual(
+    expect.objectContaining(end.task),
+  );
+  expect(scene.lines()).toEqual(end.lines ?? []);
+  expect(scene.runs(id)[0]).toMatchObject(end.run);
+  const isEnd = ['done', 'blocked', 'cancelled'].includes(end.task.status ?? '');
+  expect(scene.ended).toEqual(isEnd ? [`${end.task.status} ${id}`] : []);
+});
+
+test('a run without quota and without activity is repeated at most twice, each time with its prompt', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const scene = taskScene();
+  const id = scene.create();
+  for (const index of [0, 1, 2]) (await scene.harness(index)).end(NO_QUOTA);
+  await scene.engine.tasks.idle();
+
+  const prompts = scene.harnesses.map(({ input }) => input.prompt.match(/in Wien/g));
+  expect(prompts).toEqual([['in Wien'], ['in Wien'], ['in Wien']]);
+  expect(scene.runs(id)).toEqual(Array(3).fill({ status: 'error', error: 'usage limit reached' }));
+  expect(scene.store.steps(id).map(({ summary }) => summary)).toEqual([
+    expect.stringMatching(/^Claude-Limit bis .+ — läuft über Codex$/),
+    expect.stringMatching(/ — läuft über Grok$/),
+  ]);
+  expect(scene.ended).toEqual([`blocked ${id}`]);
+});
+
+test.each([
+  ['without activity keeps', [], 'in Wien\n\n---\n\nMach weiter, wo du aufgehört hast.'],
+  ['after activity has delivered', [say('Ich suche.')], /^Mach weiter, wo du aufgehört hast\.$/],
+])('a run that fails %s its prompt', async (_, events, prompt) => {
+  const scene = taskScene();
+  const id = scene.create();
+  (await scene.harness(0)).end(...events, fails('Netz weg'));
+  await scene.engine.tasks.idle();
+  scene.engine.tasks.resume(id);
+  expect((await scene.harness(1)).input.prompt).toMatch(prompt);
+});
+
+describe('costs', () => {
+  const total = (usd: number): RunEvent => ({
+    ...DONE,
+    sessionRef: 'ses',
+    usage: { ...DONE.usage, usd, usdCumulative: true },
+  });
+
+  test("a paused run books its estimate, and the session's next total does not book it again", async () => {
+    const scene = taskScene({}, { cfg: { usdEur: 1 } });
+    const { engine, store } = scene;
+    const id = scene.create();
+    (await scene.harness(0)).end({ type: 'session', sessionRef: 'ses' }, total(1));
+    await engine.tasks.idle();
+
+    engine.tasks.resume(id);
+    const deaf = await scene.harness(1);
+    deaf.obeys = false;
+    deaf.send({ type: 'cost', usd: 0.25 });
+    await expect.poll(() => engine.tasks.withLiveCost(store.task(id))?.costEur).toBe(1.25);
+    engine.tasks.pause(id);
+    deaf.end({ type: 'cost', usd: 0.5 }, abortedEnd());
+    await engine.tasks.idle();
+    expect(engine.tasks.withLiveCost(store.task(id))?.costEur).toBe(1.5);
+
+    engine.tasks.resume(id);
+    (await scene.harness(2)).end(total(2));
+    await engine.tasks.idle();
+    expect(store.task(id)?.costEur).toBe(2);
+  });
+
+  test('a burst of estimates and text sends one event', async () => {
+    const scene = taskScene();
+    vi.spyOn(Date, 'now').mockReturnValue(1_800_000_000_000);
+    scene.create();
+    const harness = await scene.harness(0);
+    scene.events.length = 0;
+    for (let n = 1; n <= 50; n++) harness.send({ type: 'cost', usd: n }, say('Wort '));
+    await expect.poll(() => [...scene.engine.tasks.state.liveCosts.values()][0]?.eur).toBe(50 * 0.86);
+    expect(scene.events.map(({ type }) => type)).toEqual(['task.updated']);
+  });
+
+  test('the end of a run outlasts a storage outage and is stored once', async () => {
+    const scene = taskScene({}, { cfg: { usdEur: 1 } });
+    const { engine, store } = scene;
+    updateBudgetSettings(store, { enabled: false });
+    const id = scene.create();
+    const harness = await scene.harness(0);
+    setFlags(scene, id, { result: true });
+    const full = new NotStored({ kind: 'full', status: 507 } as NotStored['fault'], null);
+    vi.spyOn(store, 'audit').mockImplementationOnce(() => {
+      throw full;
+    });
+    harness.end(say('Fertig.'), total(3));
+    await engine.tasks.idle();
+    expect(store.task(id)).toMatchObject({ status: 'done', costEur: 3 });
+    expect(scene.lines()).toEqual(['agent: Fertig.']);
+    expect(scene.eventsOf('message.new').filter(({ message }) => message.text === 'Fertig.')).toHaveLength(1);
+  });
+});
+
+test('tool events become steps, without vault values', async () => {
+  const scene = taskScene();
+  const { store } = scene;
+  const secret = 'geheim-1234567890';
+  testVault(store, { '': secret });
+  const id = scene.create();
+  const harness = await scene.harness(0);
+  harness.send(
+    say(`${'a'.repeat(590)}${secret}${'b'.repeat(50)}`),
+    { type: 'tool', name: 'mcp__norv__set_plan', input: {} },
+    { type: 'tool', name: 'Read', input: { file_path: '/etc/passwd' } },
+    { type: 'tool', name: 'Write', input: { file_path: `${harness.input.cwd}/a.md`, content: '' } },
+    { type: 'tool', name: 'WebSearch', input: { query: `Hotel ${secret}` } },
+  );
+  await expect.poll(() => store.task(id)?.step).toContain('Hotel •••');
+  expect(store.steps(id).map(({ tool, summary }) => [tool, summary])).toEqual([
+    ['note', `${'a'.repeat(590)}•••bbbbbb…`],
+    ['WebSearch', store.task(id)?.step],
+  ]);
+  expect(scene.engine.tasks.state.active.get(id)?.context.toolSteps).toBe(4);
+});
+
+test('an exception while the harness runs cancels it, books its costs and blocks the task', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const scene = taskScene({}, { cfg: { usdEur: 1 } });
+  const id = scene.create();
+  const harness = await scene.harness(0);
+  scene.engine.tasks.classContext = () => {
+    throw new Error('kaputt');
+  };
+  harness.send({ type: 'cost', usd: 2 }, { type: 'tool', name: 'Read', input: {} });
+  await scene.engine.tasks.idle();
+  expect(harness.wasCancelled).toBe(true);
+  expect(scene.store.task(id)).toMatchObject({ status: 'blocked', hint: 'Fehler: kaputt', costEur: 2 });
+  expect(scene.ended).toEqual([`blocked ${id}`]);
+});
+
+test('a cancelled run in a device project still commits and writes back, and reports its end last', async () => {
+  const scene = taskScene({ location: 'mac' });
+  const { engine, store, agent } = scene;
+  const projectId = testProject(store, 'prj_a', { location: 'external', deviceId: 'dev_mac' });
+  const folder = `${engine.cfg.dataDir}/mirror`;
+  const commit = vi.fn(() => 'abc');
+  Object.assign(engine.projects, {
+    deviceName: () => 'MacBook',
+    context: () => ({ project: store.project(projectId), folder, chain: [], text: '' }),
+    commit,
+  });
+  engine.mirror.beforeRun = async () => ({ text: 'Stand von gestern.' });
+  engine.mirror.afterRun = async () => `Zurückgeschrieben, ${scene.ended.length} gemeldet.`;
+  const chat = store.newChat(agent.id, projectId, 'usr_owner');
+  const id = scene.create({}, chat.id);
+  await scene.harness(0);
+  expect(scene.computers.log).toContain(`pin ${agent.id}`);
+  engine.tasks.cancel(id);
+  await engine.tasks.idle();
+
+  expect(commit.mock.calls).toEqual([[projectId, 'Ada', `Ada · Hotels (cancelled)\n\nAuftrag ${id}`]]);
+  expect(store.messages(chat.id).flatMap(({ text }) => text || [])).toEqual([
+    'Stand von gestern.',
+    'Zurückgeschrieben, 0 gemeldet.',
+  ]);
+  expect(scene.ended).toEqual([`cancelled ${id}`]);
+});

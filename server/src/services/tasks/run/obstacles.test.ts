@@ -1,0 +1,280 @@
+import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Task } from '@norv/shared/records/task';
+import { describe, expect, test, vi } from 'vitest';
+import { testProject } from '#db/store/testing.ts';
+import { DONE } from '#engine/turn/testing.ts';
+import { updateBudgetSettings } from '#services/budget/settings.ts';
+import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
+import { RUN_DIR_TAMPERED } from '../folders.ts';
+import { type SceneAgent, taskScene } from './testing.ts';
+
+type Scene = ReturnType<typeof taskScene>;
+
+const switchOff = ({ engine }: Scene, ...disabled: string[]) => {
+  const { harnessOrder } = engine;
+  const settings = harnessOrder.settings();
+  vi.spyOn(harnessOrder, 'settings').mockReturnValue({
+    ...settings,
+    disabled: disabled as typeof settings.disabled,
+  });
+};
+const exhaustLimit = ({ engine }: Scene) => vi.spyOn(engine, 'norvRemaining').mockReturnValue(0);
+
+/** Returns a chat in a project whose folder lies on a device. */
+function deviceChat({ engine, store, agent }: Scene): string {
+  engine.projects.deviceName = () => 'MacBook';
+  const projectId = testProject(store, 'prj_a', { location: 'external', deviceId: 'dev_mac' });
+  return store.newChat(agent.id, projectId, 'usr_owner').id;
+}
+
+interface Obstacle {
+  name: string;
+  agent?: SceneAgent;
+  external?: boolean;
+  /** May return the chat for the task. */
+  arrange(scene: Scene): unknown;
+  task: Partial<Task>;
+  line?: RegExp;
+  run?: object;
+}
+
+const OBSTACLES: Obstacle[] = [
+  {
+    name: "a mission's hold comes before a missing harness",
+    arrange: (scene) => {
+      switchOff(scene, 'claude', 'codex', 'grok');
+      scene.engine.missions.holdStart = () => 'Vorhaben wartet.';
+    },
+    task: { status: 'paused', hint: 'Vorhaben wartet.' },
+  },
+  {
+    name: 'no harness',
+    arrange: (scene) => switchOff(scene, 'claude', 'codex', 'grok'),
+    task: {
+      status: 'blocked',
+      hint: expect.stringMatching(/^Claude ist abgeschaltet\. .+ Danach „Fortsetzen“\.$/),
+    },
+    line: /^„Hotels“ kann nicht starten: Claude ist abgeschaltet\./,
+  },
+  {
+    name: 'an external task without Claude',
+    agent: { harness: 'codex' },
+    external: true,
+    arrange: (scene) => switchOff(scene, 'claude'),
+    task: {
+      status: 'blocked',
+      hint: expect.stringMatching(/Freigaben \(Claude ist abgeschaltet\)\. Danach/),
+    },
+    line: /^„Hotels“ kann nicht starten: Läufe von außen/,
+  },
+  {
+    name: 'a missing Mac comes before the limit',
+    agent: { location: 'mac' },
+    arrange: exhaustLimit,
+    task: { status: 'waiting', step: 'wartet auf deinen Mac' },
+    line: /^Ich lege mit „Hotels“ los, sobald dein Mac wach ist\. Noch kein Mac gekoppelt\?/,
+  },
+  {
+    name: 'the limit',
+    arrange: exhaustLimit,
+    task: {
+      status: 'blocked',
+      hint: expect.stringMatching(/^Die Kostengrenze ist erreicht: .+ Danach „Fortsetzen“\.$/),
+    },
+    line: /^„Hotels“ startet nicht: Die Kostengrenze ist erreicht/,
+  },
+  {
+    name: 'a blocked mirror',
+    arrange: (scene) => {
+      scene.engine.mirror.beforeRun = async () => ({ block: 'Abgleich gescheitert.' });
+      return deviceChat(scene);
+    },
+    task: { status: 'blocked', hint: 'Abgleich gescheitert. Danach „Fortsetzen“.', step: null },
+    line: /^„Hotels“ kann nicht starten: Abgleich gescheitert\.$/,
+  },
+  {
+    name: 'a folder that was never mirrored',
+    arrange: (scene) => {
+      scene.engine.mirror.beforeRun = async () => ({ wait: true });
+      return deviceChat(scene);
+    },
+    task: { status: 'waiting', step: 'wartet auf den Ordner auf deinem Mac' },
+    line: /sobald MacBook verbunden ist/,
+  },
+  {
+    name: 'a refused computer',
+    arrange: ({ computers }) => computers.refuse('Ordner verweigert.'),
+    task: { status: 'blocked', hint: 'Ordner verweigert.', step: null },
+    line: /^„Hotels“ startet nicht: Ordner verweigert\.$/,
+    run: { status: 'error', error: 'Ordner verweigert.' },
+  },
+  {
+    name: 'an exception',
+    arrange: ({ computers }) => {
+      vi.spyOn(console, 'error').mockImplementation(() => {});
+      computers.cdpUrl = () => {
+        throw new Error('kaputt');
+      };
+    },
+    task: { status: 'blocked', hint: 'Fehler: kaputt', step: null },
+    line: /^„Hotels“ ist hängen geblieben: kaputt$/,
+    run: { status: 'error', error: 'kaputt' },
+  },
+];
+
+test.each(OBSTACLES)('a run does not start: $name', async ({ agent, external, arrange, task, line, run }) => {
+  const scene = taskScene(agent);
+  const { engine, store } = scene;
+  const arranged = arrange(scene);
+  const chatId = typeof arranged === 'string' ? arranged : scene.chat.id;
+  const id = scene.create({ external }, chatId);
+  await engine.tasks.idle();
+  if (task.status === 'waiting') {
+    // A second start must not announce the wait again.
+    engine.tasks.resume(id);
+    await engine.tasks.idle();
+  }
+
+  expect(store.task(id)).toMatchObject(task);
+  expect(store.messages(chatId).flatMap(({ text }) => text || [])).toEqual(
+    line ? [expect.stringMatching(line)] : [],
+  );
+  expect(scene.runs(id)).toEqual(run ? [run] : []);
+  expect(scene.harnesses).toEqual([]);
+  expect(scene.ended).toEqual(task.status === 'blocked' ? [`blocked ${id}`] : []);
+  expect(scene.computers.inUse(scene.agent.id)).toBe(0);
+  expect(store.agent(scene.agent.id)?.status).not.toBe('working');
+});
+
+test("a run in a project on the daemon's own machine does not wait for the Mac", async () => {
+  const scene = taskScene({ location: 'mac' });
+  const { store, agent } = scene;
+  const projectId = testProject(store, 'prj_a', { location: 'external' });
+  scene.create({}, store.newChat(agent.id, projectId, 'usr_owner').id);
+  await scene.harness(0);
+  expect(scene.computers.log).toContain(`pin ${agent.id}`);
+});
+
+test('a run waits for the adoption of the computers before it chooses its place', async () => {
+  const scene = taskScene();
+  const { computers } = scene;
+  computers.available = false;
+  computers.ready = new Promise((resolve) => setTimeout(resolve, 20)).then(() => {
+    computers.available = true;
+  });
+  const id = scene.create();
+  await scene.harness(0);
+  expect(scene.engine.tasks.state.active.get(id)?.context.browser).toBe(true);
+});
+
+test('words that met the limit reach the harness once, also after a restart', async () => {
+  const scene = taskScene();
+  const { engine } = scene;
+  const limit = exhaustLimit(scene);
+  const id = scene.create();
+  scene.write(id, 'Hotel B');
+  await engine.tasks.idle();
+  scene.restart();
+  limit.mockRestore();
+  engine.tasks.resume(id);
+
+  const harness = await scene.harness(0);
+  expect(harness.input.prompt.split('\n\n---\n\n')).toEqual([
+    'Leg los.\n\nKontext aus dem Chat mit dem Nutzer:\nNutzer: in Wien',
+    'Nachricht des Nutzers im Auftrag (kam, während du gewartet hast):\nHotel B',
+    'Mach weiter, wo du aufgehört hast.',
+  ]);
+  harness.end(DONE);
+  scene.write(id, 'Danke');
+  expect((await scene.harness(1)).input.prompt).toBe('Danke');
+});
+
+describe('links in place of the run folder', () => {
+  test('above it stop the run before anything is made', async () => {
+    const scene = taskScene();
+    const { engine, agent } = scene;
+    const [elsewhere, work] = [join(engine.cfg.dataDir, 'elsewhere'), engine.config.keyWorkDir(agent.id)];
+    for (const folder of [elsewhere, work]) mkdirSync(folder, { recursive: true });
+    symlinkSync(elsewhere, join(work, 'tasks'));
+    const id = scene.create();
+    await engine.tasks.idle();
+    expect(scene.store.task(id)).toMatchObject({ status: 'blocked', hint: RUN_DIR_TAMPERED });
+    expect([readdirSync(elsewhere), scene.runs(id), scene.lines()]).toEqual([[], [], []]);
+  });
+
+  test('that appear while the computer starts stop it too', async () => {
+    const scene = taskScene();
+    const { engine, computers } = scene;
+    const open = computers.hold();
+    const id = scene.create();
+    await expect.poll(() => computers.log).toHaveLength(1);
+    const runDir = engine.tasks.folder(scene.agent.id, id);
+    expect(existsSync(join(runDir, 'outputs'))).toBe(true);
+    renameSync(runDir, join(dirname(runDir), 'moved'));
+    symlinkSync('moved', runDir);
+    open();
+    await engine.tasks.idle();
+    expect(scene.runs(id)).toEqual([{ status: 'error', error: RUN_DIR_TAMPERED }]);
+    expect([scene.harnesses.length, computers.inUse(scene.agent.id)]).toEqual([0, 0]);
+  });
+});
+
+describe('external tasks', () => {
+  test('take the outside computer in turn, and one that is cancelled in the line never starts', async () => {
+    const scene = taskScene();
+    const { engine, store, agent } = scene;
+    const { tasks } = engine;
+    const mounted = () => tasks.outsideRunDirs(`${agent.id}.outside`);
+    const [first, second, third] = [1, 2, 3].map(() => scene.create({ external: true })) as [
+      string,
+      string,
+      string,
+    ];
+    const harness = await scene.harness(0);
+    await expect.poll(() => store.task(third)?.step).toBe('wartet auf laufenden Auftrag von außen');
+    expect(mounted()).toEqual([tasks.folder(agent.id, first)]);
+
+    tasks.cancel(second);
+    await expect.poll(() => scene.ended).toEqual([`cancelled ${second}`]);
+    expect(scene.runs(second)).toEqual([{ status: 'cancelled', error: 'Von dir abgebrochen.' }]);
+    expect(scene.harnesses).toHaveLength(1);
+
+    harness.end(DONE);
+    expect((await scene.harness(1)).input.cwd).toBe(tasks.folder(agent.id, third));
+    expect(mounted()).toEqual([tasks.folder(agent.id, third)]);
+    expect(store.steps(third).filter(({ summary }) => summary.startsWith('Wartet auf'))).toHaveLength(1);
+  });
+
+  test('keep their turn until the start of the computer is over, also when they are paused', async () => {
+    const scene = taskScene();
+    const { engine, computers } = scene;
+    const open = computers.hold();
+    const [first, second] = [scene.create({ external: true }), scene.create({ external: true })];
+    await expect.poll(() => scene.store.task(first)?.step).toBe('Computer startet…');
+    expect(engine.tasks.pause(first).status).toBe('paused');
+    await new Promise((resolve) => setImmediate(resolve));
+    expect(computers.log).toHaveLength(1);
+    open();
+    expect((await scene.harness(0)).input.cwd).toContain(second);
+  });
+
+  test('wait for a share of the budget and then start once with all that was written', async () => {
+    const scene = taskScene();
+    const { engine, store } = scene;
+    updateBudgetSettings(store, { enabled: true, monthlyEur: 1.5 });
+    engine.externalBudget.reserve('other');
+    const id = scene.create({ external: true });
+    scene.write(id, 'Hotel B');
+    await engine.tasks.idle();
+    expect(store.task(id)).toMatchObject({ status: 'waiting', step: WAITING_FOR_BUDGET });
+
+    engine.externalBudget.release('other');
+    const harness = await scene.harness(0);
+    expect(harness.input.prompt).toMatch(/in Wien\n\n---\n\n.+auf deinen Anteil gewartet hast\):\nHotel B$/);
+    expect(engine.externalBudget.held).toBe(1);
+    harness.end(DONE);
+    await engine.tasks.idle();
+    expect([scene.runs(id).length, engine.externalBudget.held]).toEqual([1, 0]);
+  });
+});

@@ -9,15 +9,13 @@ import type { Engine } from '#engine/index.ts';
 import { APP_REQUESTS_SCHEMA, APP_REQUESTS_TOOL } from '#neighbours/apps.ts';
 import { announceTaskNews } from '#neighbours/ceo.ts';
 import { asText } from '#services/text.ts';
-import { insteadResult } from '../card-waits.ts';
+import { insteadResult, PAUSE } from '../cards/texts.ts';
 import type { RunContext } from '../state.ts';
 import type { Verdict } from '../types.ts';
 
 /** The answer of a call whose run was stopped. */
 export const ABORTED = 'Abgebrochen.';
 
-const PAUSE =
-  'PAUSE: Der Nutzer hat noch nicht entschieden. Beende deinen Lauf jetzt mit einem kurzen Satz — du wirst automatisch fortgesetzt, sobald er entschieden hat.';
 const NO_ANSWER = 'Keine Antwort.';
 const SCROLL_NOTE =
   ' (Für den Ausschnitt ist die Seite womöglich gescrollt — sieh sie dir vor dem nächsten Klick neu an.)';

@@ -7,13 +7,14 @@
 
 import { isOwner } from '@norv/shared/people';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
-import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import { kitTool } from '#neighbours/artifacts.ts';
 import { approvalTool } from '#services/approval/approval-tool.ts';
 import { SETTING_TOOLS } from '#services/settings/tools.ts';
 import type { WorkRun } from '../run/record.ts';
 import type { RunContext } from '../state.ts';
+import { withNote } from '../supplements/texts.ts';
 import { askQuestionTool, requestAppTool } from './ask.ts';
 import { officeTools } from './office.ts';
 import { PDF_TEXT } from './office-texts.ts';
@@ -67,7 +68,7 @@ const TOOL_GROUPS: readonly ToolGroup[] = [
   },
   {
     build: ({ projects }, { project, external, agent }) =>
-      project && !external ? projects.noteTool(project.project.id, agent) : [],
+      project && !external ? [projects.noteTool(project.project.id, agent)] : [],
   },
   {
     // The storage belongs to the owner, and everybody in the chat sees the link.
@@ -131,14 +132,9 @@ export function guarded({ tasks }: Pick<Engine, 'tasks'>, run: RunContext, tool:
       const result = await tool.handler(args, meta);
       // The result of an aborted call reaches nobody, so the supplements stay for the next run.
       const note = run.paused || meta.signal.aborted ? null : tasks.takeSupplements(run, meta.signal);
-      return note ? withNote(result, note) : result;
+      return withNote(result, note);
     },
   };
-}
-
-function withNote(result: string | McpResult, note: string): string | McpResult {
-  if (typeof result === 'string') return `${result}\n\n${note}`;
-  return { ...result, content: [...result.content, { type: 'text', text: note }] };
 }
 
 function artifactTool({ artifacts, tasks }: Engine, run: WorkRun): McpToolDef[] {

@@ -1,0 +1,248 @@
+import { describe, expect, it, vi } from 'vitest';
+import type { Engine } from '#engine/index.ts';
+import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
+import { FakeComputers } from '../../../../../test/fakes/computers.ts';
+import { mcpRequest, namedTool, type TaskSetUp, taskBench } from '../tools/testing.ts';
+import { hasShell, type ShellFacts } from './equip.ts';
+
+const OWN = 'set_plan report_step report_result ask_question request_app';
+const BROWSER = 'announce request_takeover login';
+const PAGES = 'artifact artifact_data artifact_team artifact_ask show';
+const OFFICE = 'create_document create_spreadsheet create_presentation';
+const SETTINGS = 'remember forget propose_setting';
+
+/** Gives every other service the tools that it contributes. */
+function offerAllTools({ artifacts, live, media, memory, publicLinks, tasks }: Engine): void {
+  vi.spyOn(artifacts, 'tool').mockReturnValue([namedTool('artifact')]);
+  vi.spyOn(live, 'tool').mockReturnValue([namedTool('artifact_data')]);
+  vi.spyOn(live, 'teamTool').mockReturnValue([namedTool('artifact_team')]);
+  vi.spyOn(live, 'askTool').mockReturnValue([namedTool('artifact_ask')]);
+  vi.spyOn(media, 'tool').mockReturnValue([namedTool('show')]);
+  vi.spyOn(memory, 'tool').mockReturnValue([namedTool('recall')]);
+  vi.spyOn(publicLinks, 'tool').mockReturnValue([namedTool('public_link')]);
+  vi.spyOn(tasks, 'computerTools').mockReturnValue(BROWSER.split(' ').map((name) => namedTool(name)));
+}
+
+/** A bench whose runs execute in a container with a browser. */
+async function inContainer(setUp: TaskSetUp = {}) {
+  const bench = await taskBench({ ...setUp, with: { computer: new FakeComputers() } });
+  vi.spyOn(bench.engine, 'claudeLocation').mockReturnValue({ location: 'container', reason: null });
+  bench.engine.warned.add('llm-own-login');
+  return bench;
+}
+
+describe('the tools of a run', () => {
+  it.each<[string, TaskSetUp, string]>([
+    [
+      'the owner',
+      {},
+      `${OWN} ${BROWSER} request_approval ${PAGES} ${OFFICE} create_pdf ${SETTINGS} propose_rule public_link recall`,
+    ],
+    [
+      'the owner in a project',
+      { place: 'project' },
+      `${OWN} ${BROWSER} request_approval ${PAGES} ${OFFICE} create_pdf ${SETTINGS} propose_rule project_note public_link recall`,
+    ],
+    [
+      'a member',
+      { place: 'member' },
+      `${OWN} ${BROWSER} request_approval ${PAGES} ${OFFICE} create_pdf ${SETTINGS} propose_rule recall`,
+    ],
+    [
+      'a shared round',
+      { place: 'round' },
+      `${OWN} ${BROWSER} request_approval ${PAGES} ${OFFICE} create_pdf ${SETTINGS} recall`,
+    ],
+    [
+      'an external task in a project',
+      { place: 'project', flags: { external: true } },
+      `${OWN} ${BROWSER} request_approval ${PAGES} ${OFFICE} create_pdf ${SETTINGS} recall`,
+    ],
+    [
+      'Codex',
+      { agent: { harness: 'codex' } },
+      `${OWN} ${BROWSER} ${PAGES} ${OFFICE} create_pdf ${SETTINGS} propose_rule public_link recall`,
+    ],
+  ])('for %s are listed in order, and gone after the run', async (_name, setUp, expected) => {
+    const { engine, begin } = await inContainer(setUp);
+    offerAllTools(engine);
+    const { run } = await begin();
+    const names = await run.toolNames();
+    expect(names.filter((name) => name !== 'artifact_kit').join(' ')).toBe(expected);
+    const asking = names.filter((name) => !run.input.tools?.norvAllowed?.includes(name));
+    expect(asking).toEqual(names.filter((name) => name === 'request_approval'));
+
+    await run.end();
+    expect((await mcpRequest(run.input.tools?.norvMcpUrl, 'tools/list')).status).toBe(404);
+  });
+
+  it('lack the browser and PDFs on the host, and the memory for an incognito agent', async () => {
+    const { engine, agent, begin } = await taskBench();
+    offerAllTools(engine);
+    const stored = engine.store.agent.bind(engine.store);
+    vi.spyOn(engine.store, 'agent').mockImplementation((id) =>
+      id === agent.id ? { ...agent, incognito: true } : stored(id),
+    );
+    const search = vi.spyOn(engine.memory, 'block');
+    const { run } = await begin();
+    for (const name of ['announce', 'create_pdf', 'recall'])
+      expect(await run.toolNames()).not.toContain(name);
+    expect(run.input.tools?.norvAllowed).not.toContain('create_pdf');
+    expect(run.input.tools?.extraMcp).toBeUndefined();
+    expect(search).not.toHaveBeenCalled();
+  });
+
+  it('give Codex no unchecked browser when the proxy fails', async () => {
+    const { engine, begin, steps } = await inContainer({ agent: { harness: 'codex' } });
+    vi.spyOn(engine.computer as FakeComputers, 'stdioTarget').mockImplementation(() => {
+      throw new Error('kein Docker');
+    });
+    const { run, taskId } = await begin();
+    expect(run.input.tools?.extraMcp).toBeUndefined();
+    expect(run.input.system).not.toContain('browser_snapshot');
+    expect(steps(taskId)).toContain('Browser nicht verfügbar: kein Docker');
+  });
+
+  it('include the apps, whose calls end with a pause', async () => {
+    const { engine, begin } = await taskBench();
+    vi.spyOn(engine.apps, 'gatewayTools').mockReturnValue([namedTool('linear__list')]);
+    const { run, taskId } = await begin();
+    const url = run.input.tools?.appsMcpUrl;
+    expect((await mcpRequest(url, 'tools/list')).result?.tools).toMatchObject([{ name: 'linear__list' }]);
+    engine.tasks.pause(taskId);
+    expect((await mcpRequest(url, 'tools/list')).status).toBe(404);
+  });
+});
+
+describe('the shell', () => {
+  const OWNERS: ShellFacts = {
+    externalHarness: false,
+    externalTask: false,
+    inContainer: true,
+    ownersComputer: true,
+    hasSkills: false,
+  };
+
+  it.each<[Partial<ShellFacts>, boolean]>([
+    [{}, true],
+    [{ inContainer: false, hasSkills: true }, false],
+    [{ externalHarness: true }, false],
+    [{ externalTask: true, hasSkills: true }, false],
+    [{ ownersComputer: false }, false],
+    [{ ownersComputer: false, hasSkills: true }, true],
+  ])('with %j is allowed: %s', (facts, expected) => {
+    expect(hasShell({ ...OWNERS, ...facts })).toBe(expected);
+  });
+
+  it.each<[TaskSetUp, string[], string[], string[]]>([
+    [{}, [], ['Bash'], []],
+    [{ place: 'member' }, [], [], []],
+    [{ place: 'round' }, ['bericht'], ['Bash', 'Skill'], []],
+    [
+      { flags: { external: true } },
+      ['bericht'],
+      ['Skill'],
+      ['Keine Shell in diesem Lauf (Auftrag von außen) — Befehle aus Skills laufen nicht.'],
+    ],
+  ])('of a task %j with the skills %j reaches the harness as %j', async (setUp, skills, extra, notes) => {
+    const { engine, begin, steps } = await inContainer(setUp);
+    vi.spyOn(engine.skills, 'materialize').mockReturnValue(skills);
+    const { run, taskId } = await begin();
+    expect(run.input.tools?.builtin.slice(7)).toEqual(extra);
+    expect(steps(taskId)).toEqual(notes);
+  });
+});
+
+describe('the start of the harness', () => {
+  it('puts lessons and memories before the prompt of a new session only, and repeats changed instructions once', async () => {
+    const { engine, agent, begin, nextRun } = await taskBench();
+    vi.spyOn(engine.learning, 'block').mockReturnValue('<lessons/>');
+    vi.spyOn(engine.memory, 'block').mockResolvedValue({ text: '<memories/>', used: [] });
+    const { run: first, taskId } = await begin();
+    expect(first.input.prompt).toMatch(/^<lessons\/>\n\n<memories\/>\n\nLeg los\./);
+
+    let run = first;
+    const resume = async () => {
+      run.events.push({ type: 'session', sessionRef: 's1' });
+      await run.end();
+      engine.tasks.resume(taskId);
+      run = await nextRun();
+      return run.input.prompt;
+    };
+    engine.store.updateAgent(agent.id, { description: 'Du buchst nur Pensionen.' });
+    expect(await resume()).toMatch(/^<norv_update>.*nur Pensionen.*<\/norv_update>\n\nMach weiter/s);
+    expect(await resume()).toBe('Mach weiter, wo du aufgehört hast.');
+    expect(run.input.tools?.norvAllowed).toEqual(first.input.tools?.norvAllowed);
+  });
+
+  it('does not happen when the task is paused during the memory search', async () => {
+    const { engine, create, started } = await taskBench();
+    const taskId = create();
+    vi.spyOn(engine.memory, 'block').mockImplementation(async () => {
+      engine.tasks.pause(taskId);
+      return null;
+    });
+    await engine.tasks.idle();
+    expect(started).toEqual([]);
+    expect(engine.store.task(taskId)?.status).toBe('paused');
+  });
+
+  it('blocks the task with the message of an adapter that throws, and keeps the prompt', async () => {
+    const { engine, create, nextRun } = await taskBench();
+    vi.spyOn(engine.runtime, 'start').mockImplementationOnce(() => {
+      throw new Error('Die Anweisungen sind zu lang');
+    });
+    const taskId = create();
+    await engine.tasks.idle();
+    expect(engine.store.task(taskId)).toMatchObject({
+      status: 'blocked',
+      hint: 'Fehler: Die Anweisungen sind zu lang',
+    });
+    engine.tasks.resume(taskId);
+    expect((await nextRun()).input.prompt).toContain('Leg los.');
+  });
+
+  it.each([
+    [null, { status: 'waiting', step: WAITING_FOR_BUDGET }, 0],
+    [0, { status: 'blocked' }, 1],
+  ])('does not happen for an external task whose share is %j', async (share, expected, ends) => {
+    const { engine, create, started } = await taskBench({ flags: { external: true } });
+    vi.spyOn(engine.externalBudget, 'reserve').mockReturnValue(share);
+    vi.spyOn(engine.externalBudget, 'whenFree').mockReturnValue();
+    const taskEnded = vi.spyOn(engine, 'taskEnded');
+    const taskId = create();
+    await engine.tasks.idle();
+    expect(started).toEqual([]);
+    expect(engine.store.task(taskId)).toMatchObject(expected);
+    expect(taskEnded).toHaveBeenCalledTimes(ends);
+  });
+
+  it("ends an external task's run at its time limit, and deletes its agent's public links", async () => {
+    const { engine, begin } = await taskBench({ flags: { external: true }, cfg: { externalRunMaxMs: 20 } });
+    const forget = vi.spyOn(engine.publicLinks, 'forgetTasks');
+    const { run, taskId } = await begin();
+    expect([taskId, 'tsk_unknown'].map((id) => forget.mock.lastCall?.[0](id))).toEqual([true, false]);
+    await vi.waitUntil(() => run.isCancelled, { timeout: 10_000 });
+    await run.end();
+    expect(engine.store.task(taskId)?.hint).toContain('Nach 15 Minuten angehalten');
+  });
+
+  it.each<[TaskSetUp, string]>([
+    [{}, 'kein Rechner mit laufendem Norvd-Helfer verbunden'],
+    [{ place: 'member' }, 'kein Rechner von dir mit laufendem'],
+    [{ place: 'round' }, 'in Runden mit weiteren Menschen aus'],
+    [{ flags: { external: true } }, 'aus — der Auftrag kommt aus einem Lauf von außen'],
+  ])("notes why a task %j cannot use the person's own computer", async (setUp, reason) => {
+    const { engine, begin, steps } = await taskBench(setUp);
+    vi.spyOn(engine.tasks, 'computerAccess').mockReturnValue({
+      level: 'see',
+      apps: [],
+      dirs: [],
+      autonomy: 'careful',
+    });
+    const device = vi.spyOn(engine, 'computerUseDevice');
+    const { taskId } = await begin();
+    expect(steps(taskId)).toEqual([expect.stringContaining(`Mein Rechner: ${reason}`)]);
+    expect(device).toHaveBeenCalledTimes(reason.startsWith('kein') ? 1 : 0);
+  });
+});

@@ -1,0 +1,102 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
+import type { Execution } from '#runtime/adapter.ts';
+import { type TaskSetUp, taskBench } from './testing.ts';
+
+const MIB = 1024 * 1024;
+
+/** A running task whose office jobs yield their own JSON as the file. `call` reaches all four tools. */
+async function writing(setUp?: TaskSetUp) {
+  const bench = await taskBench(setUp);
+  const { engine } = bench;
+  const jobs = vi.spyOn(engine.office, 'runOffice');
+  jobs.mockImplementation(async (job) => ({ ok: true, data: Buffer.from(JSON.stringify(job)) }));
+  const { taskId, runDir } = await bench.begin();
+  const context = engine.tasks.state.active.get(taskId)?.context;
+  if (!context) throw new Error('The run is not active');
+  const project = engine.projects.context(bench.project?.id);
+  const tools = engine.tasks.officeTools(context, 'Ada', project);
+  const call = (name: string, args: Record<string, unknown>) =>
+    tools.find((tool) => tool.name === name)?.handler(args, { signal: new AbortController().signal });
+  return { ...bench, taskId, runDir, context, jobs, tools, call };
+}
+
+it('stores the last version of a name once, with a copy in the project', async () => {
+  const { call, runDir, projectDir, taskId, steps, tools } = await writing({ place: 'project' });
+  await call('create_document', { name: 'Bericht.md', markdown: 'alt', title: 'Titel' });
+  expect(await call('create_document', { name: ' Bericht.DOCX ', markdown: '# A\\nneu' })).toBe(
+    'Gespeichert als outputs/Bericht.docx und unter results/Bericht.docx. Der Nutzer sieht sie nach dem Lauf als Karte mit Vorschau — nicht zusätzlich mit show zeigen.',
+  );
+  for (const folder of [join(runDir, 'outputs'), join(projectDir, 'results')]) {
+    expect(readdirSync(folder)).toEqual(['Bericht.docx']);
+    expect(JSON.parse(readFileSync(join(folder, 'Bericht.docx'), 'utf8'))).toEqual({
+      kind: 'docx',
+      markdown: '# A\nneu',
+      title: 'Bericht',
+      author: 'Ada',
+    });
+  }
+  expect(steps(taskId).at(-1)).toBe('Word-Datei erstellt: Bericht.docx');
+  for (const { description } of tools) expect(description.length).toBeLessThan(MAX_TOOL_DESCRIPTION);
+});
+
+it('writes nothing into the project of an external task', async () => {
+  const { call, projectDir } = await writing({ place: 'project', flags: { external: true } });
+  expect(await call('create_presentation', { name: 'Q4', slides: [] })).toMatch(
+    /^\S+ als outputs\/Q4\.pptx\. /,
+  );
+  expect(existsSync(join(projectDir, 'results'))).toBe(false);
+});
+
+it('refuses wrong input before a job starts, and passes on the error of a job', async () => {
+  const { call, jobs } = await writing();
+  const cases: [string, Record<string, unknown>, string][] = [
+    ['create_document', { markdown: ' ' }, 'markdown ist leer.'],
+    ['create_document', { markdown: 'ä'.repeat(MIB / 4 + 1) }, 'Das Markdown ist zu groß (max. 512 KB)'],
+    ['create_document', { markdown: 'a', name: '.docx' }, 'name fehlt.'],
+    ['create_document', { markdown: 'a', name: '~$a' }, 'name ist kein gültiger Dateiname.'],
+    ['create_spreadsheet', { name: 'a/' }, 'name ist kein gültiger Dateiname.'],
+    ['create_spreadsheet', { name: 'a', sheets: null }, 'sheets fehlt'],
+    [
+      'create_spreadsheet',
+      { name: 'a', sheets: 'x'.repeat(4 * MIB + 1) },
+      'Die Tabelle ist zu groß (4,0 MB,',
+    ],
+    ['create_presentation', { name: 'a' }, 'slides fehlt'],
+    [
+      'create_presentation',
+      { name: 'a', slides: ['x'.repeat(2 * MIB)] },
+      'Die Präsentation ist zu groß (2,0',
+    ],
+    ['create_pdf', { name: 'a' }, 'html ist leer.'],
+    ['create_pdf', { html: 'x'.repeat(2 * MIB + 1) }, 'Das HTML ist zu groß (max. 2,0 MB)'],
+    ['create_pdf', { html: 'a' }, 'name fehlt.'],
+    ['create_pdf', { html: 'a', name: 'a' }, 'PDFs gehen nur, wenn du in deinem Computer arbeitest.'],
+  ];
+  for (const [tool, args, refusal] of cases) expect(await call(tool, args)).toContain(`Fehler: ${refusal}`);
+  expect(jobs).not.toHaveBeenCalled();
+
+  jobs.mockResolvedValue({ ok: false, error: 'sheets ist kein gültiges JSON.' });
+  const sheets = 'x'.repeat(4 * MIB);
+  expect(await call('create_spreadsheet', { name: 'a', sheets })).toBe(
+    'Fehler: sheets ist kein gültiges JSON.',
+  );
+});
+
+it.each([false, true])("lets the renderer read only the run's folders (external: %s)", async (external) => {
+  const { engine, call, context, runDir, projectDir } = await writing({
+    place: 'project',
+    flags: { external },
+  });
+  context.execution = { location: 'container' } as Execution;
+  const render = vi.spyOn(engine.office, 'renderPdf');
+  render.mockResolvedValue({ ok: true, pdf: Buffer.from('%PDF'), warnings: ['logo.png fehlt'] });
+  expect(await call('create_pdf', { name: 'Angebot.html', html: '<p>a' })).toMatch(
+    /outputs\/Angebot\.pdf.*\nHinweise beim Rendern \(z\. B\. Bild nicht geladen\):\n- logo\.png fehlt$/,
+  );
+  expect(render.mock.lastCall?.[3]).toEqual(
+    external ? [runDir, projectDir] : [projectDir, runDir, join(engine.cfg.dataDir, 'work')],
+  );
+});

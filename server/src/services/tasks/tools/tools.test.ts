@@ -1,0 +1,204 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { describe, expect, it, vi } from 'vitest';
+import { testTask } from '#db/store/testing.ts';
+import type { Engine } from '#engine/index.ts';
+import { PAUSE } from '../cards/texts.ts';
+import type { CardOutcome } from '../types.ts';
+import { namedTool, taskBench } from './testing.ts';
+
+const RESULT = { title: 'Drei Hotels', content: 'Hotel A' };
+
+function openCard({ store }: Engine, taskId: string) {
+  return vi.waitUntil(() => store.openCardsForTask(taskId)[0], { timeout: 10_000, interval: 5 });
+}
+
+function put(path: string): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, 'x');
+}
+
+it('keeps a plan whose steps are never set back', async () => {
+  const { engine, begin } = await taskBench();
+  const { run, taskId } = await begin();
+  const task = () => engine.store.task(taskId);
+  await run.call('set_plan', { steps: 'Nur eins' });
+  expect(task()?.plan).toEqual([{ text: 'Nur eins', done: false }]);
+
+  await run.call('set_plan', { steps: ['a', '', 'b', 'c'.repeat(200)] });
+  await run.call('report_step', { text: 'Suche', done: [2, 9, 'x', { valueOf: 1 }] });
+  expect(await run.call('report_step', { text: 'y'.repeat(300) })).toBe('ok');
+  expect(task()?.step).toHaveLength(200);
+  expect(task()?.plan).toEqual([
+    { text: 'a', done: false },
+    { text: 'b', done: true },
+    { text: 'c'.repeat(140), done: false },
+  ]);
+});
+
+describe('report_result', () => {
+  it('lists only files that the person may open', async () => {
+    const { engine, agent, memberChatId, projectDir, begin, steps } = await taskBench({ place: 'project' });
+    const { store } = engine;
+    const { run, taskId, runDir } = await begin();
+    const foreign = `.norv/tasks/${testTask(store, agent.id, memberChatId)}`;
+    for (const path of ['plan.md', `${foreign}/lohn.pdf`, '../other/x.pdf']) put(join(projectDir, path));
+    put(join(runDir, 'outputs/a.pdf'));
+    symlinkSync(join(projectDir, foreign), join(projectDir, 'link'));
+
+    await run.call('report_result', {
+      title: 't'.repeat(200),
+      content: 'a\\nb',
+      files: ['plan.md', 'outputs/a.pdf', 'fehlt', '../other/x.pdf', `${foreign}/lohn.pdf`, 'link/lohn.pdf'],
+      links: [{ url: 'https://example.com' }, { title: 'ohne' }, null],
+    });
+    const card = store.resultCard(taskId);
+    expect(card?.files.map(({ path }) => path)).toEqual(['plan.md', `.norv/tasks/${taskId}/outputs/a.pdf`]);
+    expect(card).toMatchObject({
+      content: 'a\nb',
+      links: [{ title: 'https://example.com', url: 'https://example.com' }],
+    });
+    expect(steps(taskId)).toEqual([`Ergebnis geliefert: ${'t'.repeat(160)}`]);
+    await run.end();
+    expect(store.task(taskId)?.status).toBe('done');
+  });
+
+  it('is held back by words that come before or during the check, and returned by the check', async () => {
+    const { engine, begin, supplement, steps } = await taskBench();
+    const { run, taskId } = await begin();
+    const check = vi.spyOn(engine.learning, 'beforeResult');
+    supplement(taskId, 'mit Frühstück');
+    expect(await run.call('report_result', RESULT)).toMatch(/^Noch nicht abgegeben\. .*mit Frühstück/);
+    expect(check).not.toHaveBeenCalled();
+
+    check.mockResolvedValueOnce({ outcome: 'returned', note: 'Preise fehlen', message: 'Bessere nach.' });
+    expect(await run.call('report_result', RESULT)).toBe('Bessere nach.');
+    check.mockImplementationOnce(async () => {
+      supplement(taskId, 'mit Parkplatz');
+      return { outcome: 'revised' };
+    });
+    expect(await run.call('report_result', RESULT)).toMatch(/^Noch nicht abgegeben\. .*mit Parkplatz/);
+    expect(engine.store.resultCard(taskId)).toBeNull();
+
+    check.mockResolvedValueOnce(null);
+    expect(await run.call('report_result', { ...RESULT, files: ['x'] })).toMatch(/^Ergebnis an den Nutzer/);
+    expect(check.mock.calls.map(([, , { short }]) => short)).toEqual([true, true, false]);
+    expect(steps(taskId)).toContain('Vor der Abgabe ist aufgefallen: Preise fehlen');
+  });
+
+  it('delivers nothing when the task is paused during the check, and the next run gets the words', async () => {
+    const { engine, begin, supplement, nextRun } = await taskBench();
+    const { run, taskId } = await begin();
+    vi.spyOn(engine.learning, 'beforeResult').mockImplementation(async () => {
+      supplement(taskId, 'nur bis 100 €');
+      engine.tasks.pause(taskId);
+      return { outcome: 'passed' };
+    });
+    expect(await run.call('report_result', RESULT)).toBe('Abgebrochen.');
+    expect(engine.store.resultCard(taskId)).toBeNull();
+    await run.end();
+
+    engine.tasks.resume(taskId);
+    const next = await nextRun();
+    expect(next.input.prompt).toContain('nur bis 100 €');
+    expect(await next.call('report_step', { text: 'weiter' })).toBe('ok');
+  });
+});
+
+describe('ask_question', () => {
+  it.each([
+    [{ options: [1, 2, 3, 4, 5, 6] }, { options: ['1', '2', '3', '4'], freeText: true }],
+    [{ options: ['A'], freeText: false }, { freeText: false }],
+    [{ freeText: false }, { options: [], freeText: true }],
+  ])('with %j gets the answer in the same call', async (args, card) => {
+    const { engine, begin } = await taskBench();
+    const { run, taskId } = await begin();
+    const answer = run.call('ask_question', { question: 'Welches?', ...args });
+    const message = await openCard(engine, taskId);
+    expect(message.card).toMatchObject(card);
+    expect(engine.store.task(taskId)).toMatchObject({ status: 'waiting', step: 'wartet auf deine Antwort' });
+    engine.tasks.answerQuestion(message.id, 'A');
+    expect(await answer).toBe('Der Nutzer antwortet: A');
+    expect(engine.store.task(taskId)?.status).toBe('running');
+  });
+
+  it('ends at a pause, leaves its card open, and lets no further tool run', async () => {
+    const { engine, begin } = await taskBench();
+    const { run, taskId } = await begin();
+    const answer = run.call('ask_question', { question: 'Welches?' });
+    await openCard(engine, taskId);
+    engine.tasks.pause(taskId);
+    expect(await answer).toBe('Abgebrochen.');
+    expect(await run.call('report_result', RESULT)).toBe('Lauf unbekannt oder beendet');
+    await run.end();
+    expect(engine.store.openCardsForTask(taskId)).toHaveLength(1);
+  });
+
+  it('answers PAUSE at once in an external task, whose next call ends the run', async () => {
+    const { engine, begin } = await taskBench({ flags: { external: true } });
+    const { run, taskId } = await begin();
+    expect(await run.call('ask_question', { question: 'Welches?' })).toBe(PAUSE);
+    expect(await run.call('report_result', RESULT)).toBe(PAUSE);
+    expect(run.isCancelled).toBe(true);
+    expect(engine.store.resultCard(taskId)).toBeNull();
+  });
+});
+
+it.each<[CardOutcome, RegExp, string?]>([
+  [{ kind: 'answer', text: 'Frei.' }, /^Frei\. Neue Werkzeuge .* mit Linear fort\.$/, 'Frei.'],
+  [{ kind: 'rejected', rationale: 'Nein.', byCeo: false }, /^Nein\.$/],
+  [{ kind: 'instead', text: 'Lass es' }, /„Lass es“.* Linear bekommst du nicht\.$/],
+  [{ kind: 'timeout' }, /^PAUSE/],
+])('request_app answers the outcome %j', async (outcome, answer, restart) => {
+  const { engine, chatId, begin, steps } = await taskBench();
+  const { run, taskId } = await begin();
+  const card = engine.store.addMessage({ chatId, author: 'agent', text: 'Karte' });
+  vi.spyOn(engine.requests, 'requests').mockReturnValue({ card, message: '', name: 'Linear' });
+  vi.spyOn(engine.tasks, 'humanWait').mockResolvedValue(outcome);
+  expect(await run.call('request_app', { service: 'linear', reason: 'für Tickets' })).toMatch(answer);
+  expect(steps(taskId)).toEqual(['Fragt nach Linear: für Tickets']);
+  expect(engine.tasks.state.active.get(taskId)?.context.restart).toBe(restart);
+});
+
+it("appends the person's words to the next result once, unless that call was aborted", async () => {
+  const { engine, begin, supplement, nextRun } = await taskBench();
+  const slow = namedTool('recall', async () => {
+    supplement(taskId, 'ohne Hostels');
+    engine.tasks.pause(taskId);
+    return 'nichts';
+  });
+  vi.spyOn(engine.memory, 'tool').mockReturnValue([slow]);
+  const { run, taskId } = await begin();
+  supplement(taskId, 'mit Frühstück');
+  expect(await run.call('report_step', { text: 'a' })).toMatch(/^ok\n\nDer Nutzer ergänzt: „mit Frühstück“/);
+  expect(await run.call('recall')).toBe('nichts');
+  await run.end();
+
+  engine.tasks.resume(taskId);
+  const { prompt } = (await nextRun()).input;
+  expect(prompt).toContain('ohne Hostels');
+  expect(prompt).not.toContain('mit Frühstück');
+});
+
+it('lets a public link pass only a fresh check, and refuses it once the round has other people', async () => {
+  const { engine, begin } = await taskBench();
+  const tool = vi.spyOn(engine.publicLinks, 'tool');
+  await begin();
+  const hooks = tool.mock.lastCall?.[0];
+  const check = vi.spyOn(engine.tasks, 'check');
+  check.mockResolvedValue({ behavior: 'allow', updatedInput: { path: 'b.png' }, approved: true });
+  const classification = {
+    effect: 'publish',
+    title: 'Link',
+    preview: { kind: 'fields', fields: [] },
+  } as never;
+  expect(await hooks?.check({ path: 'a.png' }, classification, new AbortController().signal)).toEqual({
+    allowed: true,
+    input: { path: 'b.png' },
+    approved: true,
+  });
+  expect(check.mock.lastCall?.[4]).toMatchObject({ fresh: true, rule: 'default' });
+  expect(hooks?.denied()).toBeNull();
+  vi.spyOn(engine.store, 'sharedRound').mockReturnValue(true);
+  expect(hooks?.denied()).toContain('nicht in Runden');
+});

@@ -1,0 +1,123 @@
+/** Whole tasks on a running daemon, played by the stand-in for the Claude command line. */
+
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ServerEvent, ServerEventOf } from '@norv/shared/events';
+import type { Agent } from '@norv/shared/records/agent';
+import type { CardType } from '@norv/shared/records/cards';
+import type { Chat } from '@norv/shared/records/chat';
+import type { TaskStatus } from '@norv/shared/records/task';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
+
+let daemon: TestDaemon;
+let scratch: string;
+let agents = 0;
+
+beforeAll(async () => {
+  scratch = await mkdtemp(join(tmpdir(), 'norv-task-tools-'));
+  const logs = { FAKE_LOG: join(scratch, 'starts'), FAKE_TOOL_LOG: join(scratch, 'tools') };
+  daemon = await startDaemon({
+    env: { ...WITH_COMMAND_LINE, ...logs, FAKE_HOME: join(scratch, 'sessions') },
+  });
+});
+afterAll(() => rm(scratch, { recursive: true, force: true }));
+
+test('a task plans, asks, writes a file and delivers it', async () => {
+  const content = 'Hotel;Preis\r\nZum Löwen;99 €\n';
+  const { task, card, status } = await startTask(
+    own('set_plan', { steps: ['Fragen', 'Schreiben'] }),
+    own('ask_question', { question: 'Welche Stadt?', options: ['Wien', 'Graz'] }),
+    `#tool Write ${JSON.stringify({ file_path: 'outputs/hotels.csv', content })}`,
+    own('report_result', { title: 'Hotels', content: 'Anbei.', files: ['outputs/hotels.csv'] }),
+  );
+  const question = await card('question');
+  await daemon.api('POST', `/api/messages/${question.id}/answer`, { answer: 'Wien' });
+  const result = await card('result');
+  expect((await status('done')).plan).toMatchObject([{ text: 'Fragen' }, { text: 'Schreiben' }]);
+
+  expect(answersOf('ask_question')).toEqual(['Der Nutzer antwortet: Wien']);
+  expect(result.card).toMatchObject({ files: [{ path: 'outputs/hotels.csv' }] });
+  const file = await fetch(`${daemon.url}/api/tasks/${task.id}/file?name=outputs%2Fhotels.csv`);
+  expect(Buffer.from(await file.arrayBuffer())).toEqual(Buffer.from(content));
+});
+
+test('a resumed session is told of changed instructions once', async () => {
+  const { task, worker, status } = await startTask('#say eins', '#next', '#say zwei', '#next', '#say drei');
+  await status('blocked');
+  await daemon.api('PATCH', `/api/agents/${worker.id}`, { description: 'Du buchst nur Pensionen.' });
+  for (const _run of ['second', 'third']) {
+    await daemon.api('POST', `/api/tasks/${task.id}/resume`);
+    await status('blocked');
+  }
+  const prompts = logged<{ cwd: string; stdin: string }>('starts').filter(({ cwd }) => cwd.endsWith(task.id));
+  expect(prompts.map(({ stdin }) => stdin.startsWith('<norv_update>'))).toEqual([false, true, false]);
+  expect(prompts[1]?.stdin).toContain('nur Pensionen');
+});
+
+test('a harness that ignores the interrupt reaches no tool after a pause', async () => {
+  const hold = join(scratch, 'hold');
+  writeFileSync(hold, '');
+  const { task, socket, status } = await startTask(
+    '#deaf',
+    own('report_step', { text: 'Gleich' }),
+    `#while ${hold}`,
+    own('remember', { fact: 'Zu spät', scope: 'agent', rationale: 'nach dem Anhalten' }),
+  );
+  await socket.next((event: ServerEvent) => event.type === 'task.updated' && event.task.step === 'Gleich');
+  await daemon.api('POST', `/api/tasks/${task.id}/pause`);
+  rmSync(hold);
+  await status('paused');
+  // On a busy machine the harness may be killed before it gets to its call.
+  expect(answersOf('remember').filter((answer) => answer !== 'Lauf unbekannt oder beendet')).toEqual([]);
+  expect(JSON.stringify(socket.messages)).not.toContain('"type":"setting"');
+});
+
+function own(tool: string, input: object): string {
+  return `#tool mcp__norv__${tool} ${JSON.stringify(input)}`;
+}
+
+/** An agent in a chat with tools creates no task for itself, so it asks a colleague. */
+async function startTask(...steps: string[]) {
+  const { chat } = await hire();
+  const { agent: worker } = await hire();
+  const socket = await daemon.socket();
+  onTestFinished(() => socket.close());
+  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+  const order = { agent: worker.name, title: 'Hotels', brief: steps.join('\n'), then: 'Ich sage Bescheid.' };
+  await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: own('ask_colleague', order) });
+
+  const status = async (wanted: TaskStatus) => {
+    const event = await socket.next<ServerEventOf<'task.updated'>>(
+      (event: ServerEvent) =>
+        event.type === 'task.updated' && event.task.agentId === worker.id && event.task.status === wanted,
+    );
+    return event.task;
+  };
+  const card = async (type: CardType) => {
+    const event = await socket.next<ServerEventOf<'message.new'>>(
+      (event: ServerEvent) => event.type === 'message.new' && event.message.card?.type === type,
+    );
+    return event.message;
+  };
+  return { task: await status('running'), worker, socket, status, card };
+}
+
+async function hire(): Promise<{ agent: Agent; chat: Chat }> {
+  const values = { name: `Ada ${++agents}`, role: 'Plant Reisen', level: 'L1' };
+  return (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values)).body;
+}
+
+function answersOf(tool: string): string[] {
+  return logged<{ name: string; output: string }>('tools')
+    .filter(({ name }) => name === `mcp__norv__${tool}`)
+    .map(({ output }) => output);
+}
+
+function logged<T>(file: string): T[] {
+  const path = join(scratch, file);
+  const lines = existsSync(path) ? readFileSync(path, 'utf8').split('\n') : [];
+  return lines.filter(Boolean).map((line) => JSON.parse(line));
+}

@@ -1,0 +1,180 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { CardOf } from '@norv/shared/records/cards';
+import { describe, expect, test, vi } from 'vitest';
+import { testRound } from '#db/store/testing.ts';
+import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
+import { agentWithTasks, MAIL, SEND } from '../check/testing.ts';
+
+const signal = new AbortController().signal;
+const question = (taskId: string): CardOf<'question'> => ({
+  type: 'question',
+  taskId,
+  question: 'Welches\nHotel?',
+  options: [],
+  freeText: true,
+  status: 'open',
+});
+
+test('an answer reaches the waiting call or else one new run, and counts once', async () => {
+  const { tasks, task, queued } = agentWithTasks();
+  const { id, run, post } = task();
+  const [awaited, late] = [post(question(id)), post(question(id))];
+  const outcome = tasks.humanWait(run, awaited.id, signal);
+  expect(() => tasks.answerQuestion(awaited.id, ' ')).toThrow('Leere Antwort');
+  expect(tasks.answerQuestion(awaited.id, ' A ').card).toMatchObject({ status: 'answered', answer: 'A' });
+  expect(await outcome).toEqual({ kind: 'answer', text: 'A' });
+  expect(() => tasks.answerQuestion(awaited.id, 'B')).toThrow('schon beantwortet');
+  tasks.answerQuestion(late.id, 'B');
+  expect(queued).toEqual(['Antwort auf deine Rückfrage „Welches Hotel?“: B']);
+});
+
+test('a decided app request reaches all waiting calls, else an unfinished task', async () => {
+  const { tasks, task, queued } = agentWithTasks();
+  const { id, run } = task();
+  const stop = new AbortController();
+  const outcomes = [signal, stop.signal, signal].map((own) => tasks.humanWait(run, 'msg_1', own));
+  stop.abort();
+  const granted = { ok: true, text: 'Notion ist frei.' };
+  expect(tasks.cardDecided('msg_1', id, granted)).toBe(true);
+  expect((await Promise.all(outcomes)).map(({ kind }) => kind)).toEqual(['answer', 'aborted', 'answer']);
+  expect(queued).toEqual([]);
+
+  expect(tasks.cardDecided('msg_1', id, granted)).toBe(true);
+  tasks.setStatus(id, 'done');
+  expect(tasks.cardDecided('msg_1', id, granted)).toBe(false);
+  expect(queued).toEqual(['Notion ist frei. Mach mit dem Auftrag weiter.']);
+});
+
+test('cancelling a task expires its card and ends the waiting call', async () => {
+  const { store, tasks, task } = agentWithTasks();
+  const { id, check, card } = task();
+  const result = check(SEND, MAIL);
+  const { approvalId } = (await card()).card;
+  tasks.cancel(id);
+  expect(await result).toEqual({ behavior: 'deny', message: 'Auftrag wurde abgebrochen. Beende den Lauf.' });
+  expect(store.approval(approvalId)?.status).toBe('expired');
+});
+
+test('a decision that cannot be stored grants nothing and wakes nobody', async () => {
+  const { store, tasks, task, decide, queued } = agentWithTasks();
+  const { id, check, card } = task();
+  void check(SEND, MAIL);
+  const message = await card();
+  vi.spyOn(store, 'updateMessage').mockImplementationOnce(() => {
+    throw new Error('disk');
+  });
+  expect(() => decide(message, { scope: 'task' })).toThrow('disk');
+  expect(store.approval(message.card.approvalId)?.status).toBe('open');
+  expect([tasks.state.taskGrants.has(id), tasks.cards.isAwaited(message.id), queued]).toEqual([
+    false,
+    true,
+    [],
+  ]);
+});
+
+test('"always" for the shell makes a careful agent independent and stores no grant', async () => {
+  const { engine, store, task, decide, agent } = agentWithTasks({
+    computerUse: { level: 'full', dirs: ['~/Norv'] },
+  });
+  const setComputerUse = vi.spyOn(engine, 'setComputerUse').mockReturnValue(agent);
+  const { check, card } = task();
+  void check('mcp__computer_use__shell', { cwd: '~/Norv', command: 'ls' });
+  decide(await card(), { scope: 'always' });
+  expect(setComputerUse.mock.calls).toEqual([
+    [agent.id, OWNER_ID, { computerUseAutonomy: 'independent' }, expect.stringContaining('künftig selbst')],
+  ]);
+  expect(store.grants(agent.id)).toEqual([]);
+});
+
+test('a changed app call keeps the hash of an unchanged file and binds a new one', async () => {
+  const { engine, tasks, task, decide } = agentWithTasks();
+  const file = (field: string, value: string, sha256: string): PlannedFile => {
+    return { field, value, path: `/${value}`, name: value, mime: 'image/png', size: 1, sha256 };
+  };
+  const shown = [file('image', 'a.png', 'shown'), file('mask', 'b.png', 'shown')];
+  engine.apps.plannedFiles = () => ({
+    files: [file('image', 'a.png', 'swapped'), file('mask', 'c.png', 'new')],
+  });
+  const { run, card } = task();
+  const result = tasks.checkGateway(
+    run,
+    'mcp__apps__bilder__edit',
+    { image: 'a.png', mask: 'b.png' },
+    { effect: 'publish', title: 'Bild ändern', preview: { kind: 'fields', fields: [] } },
+    'default',
+    signal,
+    { files: shown },
+  );
+  const input = { image: 'a.png', mask: 'c.png' };
+  const decided = decide(await card(), { input });
+  expect(await result).toEqual({ allowed: true, input, files: [shown[0], file('mask', 'c.png', 'new')] });
+  expect(JSON.stringify(decided.card)).toMatch(/Datei → image.*Datei → mask","value":"c\.png/);
+});
+
+describe('a message instead of a decision', () => {
+  test('closes both cards of a live run, and only the newer call carries the words', async () => {
+    const { store, tasks, task, queued } = agentWithTasks();
+    const { id, check, stored, steps } = task();
+    const results = [check(SEND, MAIL), check(SEND, { ...MAIL, subject: 'Zwei' })];
+    const cards = store.openCardsForTask(id);
+    expect(tasks.waitingOn(id)).toEqual({ kind: 'Freigabe', text: expect.stringContaining('ada@firma.de') });
+    tasks.message(id, 'Ruf lieber an', OWNER_ID);
+    expect(stored()).toMatchObject({ status: 'running', step: 'macht mit deiner Nachricht weiter' });
+
+    expect(await Promise.all(results)).toEqual([
+      { behavior: 'deny', instead: true, message: expect.stringContaining('eines anderen Werkzeugaufrufs') },
+      { behavior: 'deny', instead: true, message: expect.stringContaining('„Ruf lieber an“') },
+    ]);
+    expect(cards.map((message) => store.message(message.id)?.card)).toMatchObject([
+      { status: 'rejected', instead: 'Ruf lieber an' },
+      { status: 'rejected', instead: 'Ruf lieber an' },
+    ]);
+    expect(store.openUpfrontApproval(id, SEND)).toBeNull();
+    expect(steps().at(-1)).toBe('Neue Anweisung statt Freigabe: „Ruf lieber an“');
+    expect(queued).toEqual([]);
+  });
+
+  test('goes to one new run when the active run was told to pause', async () => {
+    const { store, tasks, task, queued, agent } = agentWithTasks();
+    const { id, run, check, post, card } = task();
+    const result = check(SEND, MAIL);
+    const { title } = (await card()).card;
+    const asked = post(question(id));
+    post({ type: 'takeover', taskId: id, agentId: agent.id, reason: 'Login', status: 'open' });
+    run.paused = true;
+    const text = 'x'.repeat(500);
+    const short = `${'x'.repeat(199)}…`;
+    tasks.message(id, text, OWNER_ID);
+
+    expect(await result).toMatchObject({ message: expect.stringContaining('mit der Fortsetzung') });
+    expect(store.message(asked.id)?.card).toMatchObject({ status: 'answered', answer: text, instead: short });
+    expect(tasks.state.pendingSteps.get(id)).toEqual([
+      { tool: 'instead', text: `Neue Anweisung statt Übernahme, Rückfrage, Freigabe: „${short}“` },
+    ]);
+    expect(queued.map((prompt) => prompt.split('\n'))).toEqual([
+      [
+        expect.stringContaining(`Deine Bitte um Freigabe („${title.slice(0, 8)}`),
+        'Deine Rückfrage „Welches Hotel?“ beantwortet der Nutzer mit dieser Nachricht.',
+        'Deine Bitte um Übernahme („Login“) ist hinfällig.',
+        '',
+        'Der Nutzer hat stattdessen geschrieben:',
+        '',
+        text,
+      ],
+    ]);
+  });
+
+  test('answers the question of a paused task, but only when the requester writes', () => {
+    const { store, tasks, task, queued, agent } = agentWithTasks();
+    const mia = store.addUser('Mia');
+    const { id, post, stored } = task({ chatId: testRound(store, OWNER_ID, [mia], [agent.id]) });
+    post(question(id));
+    tasks.state.active.delete(id);
+    tasks.pause(id);
+    tasks.message(id, 'Hotel A', mia);
+    expect(tasks.hasOpenCards(id)).toBe(true);
+    tasks.message(id, 'Hotel B', OWNER_ID);
+    expect(stored().status).toBe('running');
+    expect(queued).toEqual(['Hotel A', 'Antwort auf deine Rückfrage „Welches Hotel?“:\n\nHotel B']);
+  });
+});

@@ -1,0 +1,374 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import type { Level } from '@norv/shared/records/agent';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { putMessage, testAgent, testVault } from '#db/store/testing.ts';
+import { MockAdapter } from '#runtime/mock.ts';
+import { updateCeoApprovals } from '#services/approval/ceo/settings.ts';
+import { FakeComputers } from '../../../../../test/fakes/computers.ts';
+import { PAUSE, STOPPED } from '../cards/texts.ts';
+import type { CheckPreset, TaskFlags } from '../types.ts';
+import { agentWithTasks, MAIL, SEND } from './testing.ts';
+
+const CLICK = 'mcp__browser__browser_click';
+const APP_TOOL = 'mcp__apps__notion__update';
+const change = (rule: CheckPreset['rule']): CheckPreset => ({
+  classification: { effect: 'modify-external', title: 'Seite ändern', preview: { kind: 'text', text: '' } },
+  rule,
+});
+
+describe('a card', () => {
+  test('is emitted once its wait is registered, and the approved version runs once', async () => {
+    const { engine, task, decide, queued } = agentWithTasks();
+    const { check, card, stored, steps } = task();
+    const edited = { ...MAIL, body: 'Hallo Ada' };
+    const edits = [edited];
+    engine.bus.on('event', (event) => {
+      if (event.type === 'message.new' && edits.length) decide(event.message, { input: edits.pop() });
+    });
+    expect(await check(SEND, MAIL)).toEqual({ behavior: 'allow', updatedInput: edited, approved: true });
+    expect(queued).toEqual([]);
+    expect(stored()).toMatchObject({ status: 'running', step: 'arbeitet weiter' });
+    expect(steps()).toEqual([expect.stringMatching(/ — wartet auf Freigabe \(Mitteilen\)$/)]);
+
+    const second = check(SEND, MAIL);
+    const message = await card();
+    expect(stored()).toMatchObject({
+      status: 'waiting',
+      step: `wartet auf deine Freigabe: ${message.card.title}`,
+    });
+    decide(message, { decision: 'reject', rationale: 'zu früh' });
+    expect(await second).toEqual({
+      behavior: 'deny',
+      message: 'Der Nutzer hat abgelehnt: zu früh Führe diese Aktion nicht aus.',
+    });
+  });
+
+  test('stays open after a timeout, and any further call ends the run', async () => {
+    const { task } = agentWithTasks({ cfg: { waitMs: 1 } });
+    const { check, card, cancel, run, steps } = task();
+    const paused = { behavior: 'deny', message: PAUSE };
+    expect(await check(SEND, MAIL)).toEqual(paused);
+    expect(cancel).not.toHaveBeenCalled();
+    expect([await check('WebSearch', {}), await check('WebSearch', {})]).toEqual([paused, paused]);
+    expect(cancel).toHaveBeenCalledOnce();
+    expect(run.pauseEnforced).toBe(true);
+    expect(steps()).toHaveLength(2);
+    expect((await card()).card.status).toBe('open');
+  });
+
+  test('shows no part of a vault value that its title would cut', async () => {
+    const { store, task, decide, events } = agentWithTasks({ agent: { level: 'L0' } });
+    const secret = `geheim/${'x'.repeat(20)}`;
+    testVault(store, { [OWNER_ID]: secret });
+    const { check, card, run } = task();
+    const input = { file_path: `${run.runDir}/${secret}`, content: secret };
+    const result = check('Write', input);
+    decide(await card(), { scope: 'task' });
+    expect(await result).toMatchObject({ behavior: 'allow', updatedInput: input });
+    await check('Write', input);
+    expect(JSON.stringify(events)).not.toContain('xxxx');
+  });
+});
+
+describe('a late approval', () => {
+  test('queues one run and replaces the next call of that tool, whatever its input', async () => {
+    const { task, queued } = agentWithTasks();
+    const mail = task();
+    const edited = { ...MAIL, body: 'Hallo Ada' };
+    await mail.decideLate(SEND, MAIL, { input: edited });
+    expect(queued).toEqual([
+      expect.stringMatching(
+        /^Der Nutzer hat freigegeben: .* \(mit Änderungen\)\. Führe die Aktion jetzt mit/,
+      ),
+    ]);
+    expect(await mail.check(SEND, { to: ['eve@fremd.de'] })).toMatchObject({ updatedInput: edited });
+    void mail.check(SEND, edited);
+    await mail.card();
+  });
+
+  test('is used up when its version is blocked by now', async () => {
+    const { task } = agentWithTasks({ agent: { level: 'L0' } });
+    const writer = task();
+    const input = { file_path: `${writer.run.runDir}/a.txt`, content: 'x' };
+    await writer.decideLate('Write', input, { input: { ...input, file_path: '/etc/passwd' } });
+    expect(await writer.check('Write', input)).toMatchObject({
+      message: expect.stringMatching(/^Nicht erlaubt/),
+    });
+    void writer.check('Write', input);
+    await writer.card();
+  });
+
+  test('never writes the mask into a file', async () => {
+    const { store, task } = agentWithTasks({ agent: { level: 'L0' } });
+    testVault(store, { [OWNER_ID]: 'geheim-4711' });
+    const writer = task();
+    const input = { file_path: `${writer.run.runDir}/.env`, content: 'TOKEN=geheim-4711' };
+    await writer.decideLate('Write', input);
+    expect(await writer.check('Write', input)).toMatchObject({ updatedInput: input });
+
+    await writer.decideLate('Write', input);
+    void writer.check('Write', { ...input, content: 'TOKEN=geheim-4711\n' });
+    expect((await writer.card()).card.input.content).toBe('TOKEN=•••\n');
+  });
+
+  test('keeps the signature of an unchanged link, and flags a changed version that lacks it', async () => {
+    const { store, task } = agentWithTasks();
+    store.ownSignature = () => true;
+    const mail = task();
+    const input = { ...MAIL, body: `https://files.example/a.pdf?X-Amz-Signature=${'ab'.repeat(32)}` };
+    await mail.decideLate(SEND, input);
+    expect(await mail.check(SEND, input)).toMatchObject({ updatedInput: input });
+    expect(mail.steps().at(-1)).toMatch(/\(freigegeben\)$/);
+
+    await mail.decideLate(SEND, input, { input: { ...input, subject: 'Neu' } });
+    await mail.check(SEND, input);
+    expect(mail.steps().at(-1)).toMatch(
+      /\(freigegeben; Signatur geschwärzt — Link in dieser Fassung ungültig\)$/,
+    );
+  });
+
+  const field = (target: string, name?: string, value = 'Ada') => ({
+    fields: [{ ...(name && { name }), target, value }],
+  });
+  const FILL = 'mcp__browser__browser_fill_form';
+  test.each([
+    [CLICK, { element: 'Kaufen', target: 'e1' }, { element: 'Kaufen', target: 'e9' }, 'new'],
+    [CLICK, { element: 'Kaufen', target: 'e1' }, { element: 'Löschen', target: 'e9' }, 'stored'],
+    [CLICK, { target: 'e1' }, { target: 'e9' }, 'stored'],
+    [FILL, field('e1', 'Name'), field('e9', 'Name'), 'new'],
+    [FILL, field('e1', 'Name'), field('e9', 'Name', 'Eve'), 'stored'],
+    [FILL, field('e1'), field('e9'), 'stored'],
+  ])('of %s %j, called again with %j, runs the %s input', async (tool, approved, again, runs) => {
+    const browsing = agentWithTasks({ agent: { level: 'L0' } }).task();
+    await browsing.decideLate(tool, approved);
+    expect(await browsing.check(tool, again)).toMatchObject({
+      updatedInput: runs === 'new' ? again : approved,
+    });
+  });
+});
+
+describe('the level', () => {
+  test.each<[TaskFlags & { by?: Level | 'gone' }, 'mail' | 'change', boolean]>([
+    [{}, 'mail', false],
+    [{ external: true }, 'mail', true],
+    [{ call: true }, 'mail', true],
+    [{ call: true }, 'change', true],
+    [{ handBack: true }, 'change', true],
+    [{ by: 'L1' }, 'mail', true],
+    [{ by: 'L2' }, 'change', false],
+    [{ by: 'gone' }, 'change', true],
+  ])('of an L3 agent in a task %j, for a %s, asks: %s', async ({ by, ...flags }, action, asks) => {
+    const { store, tasks, task } = agentWithTasks({ agent: { level: 'L3' }, cfg: { waitMs: 1 } });
+    const colleague = by && testAgent(store, { name: 'Ben', level: by === 'gone' ? 'L3' : by }).agent.id;
+    const { id, check } = task({ ...flags, delegatedBy: colleague });
+    if (by === 'gone') vi.spyOn(store, 'taskDelegator').mockReturnValue('agt_gone');
+    const result = await (action === 'mail' ? check(SEND, MAIL) : check(APP_TOOL, {}, change('default')));
+    expect([result.behavior, tasks.hasOpenCards(id)]).toEqual(asks ? ['deny', true] : ['allow', false]);
+  });
+});
+
+describe('remembered permissions', () => {
+  test('"for this task" covers that task only, until spoken words redirect it', async () => {
+    const { tasks, task, decide, agent, chat } = agentWithTasks();
+    const [own, other] = [task(), task()];
+    const first = own.check(SEND, MAIL);
+    decide(await own.card(), { scope: 'task' });
+    await first;
+    expect(await own.check(SEND, MAIL)).toMatchObject({ behavior: 'allow', approved: true });
+    expect(own.steps().at(-1)).toMatch(/\(für diesen Auftrag erlaubt\)$/);
+    void other.check(SEND, MAIL);
+    await other.card();
+
+    const utterance = {
+      key: 'u1',
+      runId: 'run_1',
+      question: 'Auch an Bo',
+      startedAt: '2999-01-01T00:00:00Z',
+    };
+    tasks.continueFromCall(own.id, { agentId: agent.id, chatId: chat.id, utterance });
+    expect(await own.check(SEND, MAIL)).toMatchObject({
+      instead: true,
+      message: expect.stringMatching(/^Der Nutzer ergänzt: „Auch an Bo“ \(gesprochen.*lief deshalb nicht/s),
+    });
+    void own.check(SEND, MAIL);
+    await own.card();
+  });
+
+  test.each(['always', 'trust rule', 'catalog rule'])(
+    '%s does not count for an external task',
+    async (kind) => {
+      const { engine, store, task, agent } = agentWithTasks();
+      if (kind === 'always') store.addGrant(agent.id, SEND, 'Mail');
+      if (kind === 'trust rule')
+        engine.approvalRules.create(OWNER_ID, { action: 'trust', target: 'firma.de' });
+      const call = ({ check }: ReturnType<typeof task>) =>
+        kind === 'catalog rule' ? check(APP_TOOL, {}, change('allow')) : check(SEND, MAIL);
+      expect(await call(task())).toMatchObject({ behavior: 'allow' });
+
+      const external = task({ external: true });
+      expect(await call(external)).toEqual({ behavior: 'deny', message: PAUSE });
+      expect((await external.card()).card.grant?.scopes).toEqual(['once', 'task']);
+    },
+  );
+
+  test('"always ask" overrules the level and a grant, and offers nothing to remember', async () => {
+    const { store, task, agent } = agentWithTasks({ agent: { level: 'L3' } });
+    store.addGrant(agent.id, APP_TOOL, 'Notion');
+    const { check, card } = task();
+    void check(APP_TOOL, {}, change('ask'));
+    expect((await card()).card.grant?.scopes).toEqual(['once']);
+  });
+});
+
+test('a reserved tool name and an aborted call take no supplement', async () => {
+  const { store, tasks, task, agent, chat } = agentWithTasks();
+  const { id, check } = task();
+  const messageId = putMessage(store, chat.id, { text: 'Nur 2026', created: '2999-01-01T00:00:00Z' });
+  tasks.continueFromChat(id, { agentId: agent.id, chatId: chat.id, messageId });
+  expect(await check('result', {})).toMatchObject({ message: expect.stringContaining('Werkzeugnamen') });
+  expect(store.steps(id).at(-1)).toMatchObject({ tool: 'agent:result', decision: 'blocked' });
+  expect(await check(SEND, MAIL, undefined, AbortSignal.abort())).toEqual({
+    behavior: 'deny',
+    message: STOPPED,
+  });
+  expect(await check('WebSearch', {})).toMatchObject({ instead: true });
+  expect(await check('WebSearch', {})).toMatchObject({ behavior: 'allow' });
+});
+
+test('with a shell, a rewritten skill is blocked and a command on the Mac folders always asks', async () => {
+  const { engine, task } = agentWithTasks({ agent: { level: 'L3' } });
+  engine.macFoldersFor = () => [{ id: 'downloads', host: '/Users/a/Downloads', mount: '/mnt/Mac-Downloads' }];
+  const { run, check, card } = task();
+  run.containerShell = true;
+  expect(await check('Skill', { skill: 'norv:report' })).toMatchObject({
+    message: 'Nicht erlaubt: Skills mit eigenen Rechten gibt es in Norvd nicht.',
+  });
+  expect(await check('Bash', { command: 'ls' })).toMatchObject({ behavior: 'allow' });
+  void check('Bash', { command: 'ls ~/Mac-Downloads' });
+  expect((await card()).card).toMatchObject({
+    reason: expect.stringContaining('Mac-Ordner'),
+    grant: { scopes: ['once'] },
+  });
+});
+
+test.each(['handed back', 'paused meanwhile'])(
+  'a browser call waits for a screen that is %s',
+  async (end) => {
+    const computers = new FakeComputers();
+    const { engine, task } = agentWithTasks({ agent: { level: 'L3' } });
+    Object.assign(engine, { computer: computers });
+    const { run, check, stored } = task();
+    computers.takeOver(run.computerKey, OWNER_ID);
+    const result = check(CLICK, { element: 'Weiter', target: 'e1' });
+    expect(stored()).toMatchObject({ status: 'waiting', step: 'wartet: du steuerst gerade den Bildschirm' });
+    run.paused = end === 'paused meanwhile';
+    await computers.handBack(run.computerKey);
+    expect(await result).toMatchObject(run.paused ? { message: PAUSE } : { behavior: 'allow' });
+  },
+);
+
+describe('the CEO', () => {
+  function withCeo() {
+    const model = new MockAdapter(0);
+    model.structured = () => ({ decision: 'approve', reason: 'Passt.' });
+    const test = agentWithTasks({ runtime: model });
+    const { store, chat } = test;
+    testAgent(store, { id: CEO_ID, name: 'CEO' });
+    updateCeoApprovals(store, OWNER_ID, { effects: ['communicate'] });
+    const text = 'Schick ada@firma.de das Angebot';
+    const origin = { chatId: chat.id, messageId: putMessage(store, chat.id, { text }), text };
+    return { ...test, model, delegated: { delegatedBy: CEO_ID, origin } };
+  }
+
+  test('decides the card of a task that it delegated, without a second run', async () => {
+    const { task, delegated, queued } = withCeo();
+    expect(await task(delegated).check(SEND, MAIL)).toMatchObject({ behavior: 'allow', approved: true });
+    expect(queued).toEqual([]);
+  });
+
+  test('gives way to a person who decides during the review', async () => {
+    const { store, task, delegated, queued, model, decide } = withCeo();
+    const warn = vi.spyOn(console, 'warn');
+    onTestFinished(() => warn.mockRestore());
+    const { check, card } = task(delegated);
+    const result = check(SEND, MAIL);
+    const message = await card();
+    model.structured = () => {
+      decide(message, { decision: 'reject' });
+      return { decision: 'approve' };
+    };
+    expect(await result).toMatchObject({ behavior: 'deny' });
+    await vi.waitFor(() =>
+      expect(
+        store.db.prepare("SELECT 1 FROM runs WHERE kind <> 'work' AND status = 'running'").all(),
+      ).toEqual([]),
+    );
+    expect(store.message(message.id)?.card).toMatchObject({
+      status: 'rejected',
+      decidedBy: { kind: 'human' },
+    });
+    expect(queued).toEqual([]);
+    expect(warn).not.toHaveBeenCalled();
+  });
+
+  test.each([{ external: true }, { call: true }, { handBack: true }, { origin: undefined }])(
+    'is not asked about a task with %j',
+    async (values) => {
+      const { store, task, delegated } = withCeo();
+      const { check, card } = task({ ...delegated, ...values });
+      void check(SEND, MAIL);
+      const { approvalId } = (await card()).card;
+      await nextTurn();
+      expect(store.readHeartbeat(`approval:ceo:${approvalId}`)).toBeNull();
+    },
+  );
+});
+
+describe('an access card', () => {
+  const signal = new AbortController().signal;
+  const MAIL_APP = { kind: 'app', value: 'Mail' } as const;
+
+  test('approved late grants the app for this task and does not replace the next call', async () => {
+    const { store, tasks, task, decide, agent } = agentWithTasks({
+      computerUse: { level: 'operate' },
+      cfg: { waitMs: 1 },
+    });
+    const { id, run, card } = task();
+    expect(await tasks.accessRequest(run, MAIL_APP, 'click', signal)).toBe(false);
+    const message = await card();
+    expect(message.card).toMatchObject({ title: 'Ada möchte die App „Mail“ bedienen', input: {} });
+    decide(message);
+    expect(store.openUpfrontApproval(id, 'mcp__computer_use__click')).toBeNull();
+    expect(await tasks.accessRequest(run, MAIL_APP, 'click', signal)).toBe(true);
+    expect(tasks.computerAccess(agent, null).apps).toEqual([]);
+  });
+
+  test('approved for always changes the settings outside a transaction', async () => {
+    const { engine, store, tasks, task, decide, agent } = agentWithTasks({
+      computerUse: { autonomy: 'autopilot' },
+    });
+    const changes: unknown[] = [];
+    engine.setComputerUse = (_id, person, patch) => {
+      changes.push([person, patch, store.db.inTransaction]);
+      return agent;
+    };
+    const { run, card } = task();
+    const answer = tasks.accessRequest(run, { kind: 'level', value: 'operate' }, 'click', signal);
+    const message = await card();
+    expect(JSON.stringify(message.card.preview)).not.toContain('Senden');
+    decide(message, { scope: 'always' });
+    expect(await answer).toBe(true);
+    expect(changes).toEqual([[OWNER_ID, { computerUse: 'operate' }, false]]);
+    expect(store.grants(agent.id)).toEqual([]);
+  });
+
+  test('is not raised for a forbidden folder, and passes on a message written instead', async () => {
+    const { tasks, task } = agentWithTasks({ computerUse: { level: 'full' } });
+    const { id, run } = task();
+    expect(await tasks.accessRequest(run, { kind: 'dir', value: '/etc' }, 'shell', signal)).toBe(false);
+    const answer = tasks.accessRequest(run, { kind: 'dir', value: '~/Norv' }, 'shell', signal);
+    tasks.message(id, 'Nimm den Browser', OWNER_ID);
+    expect(await answer).toEqual({ instead: expect.stringContaining('„Nimm den Browser“') });
+  });
+});

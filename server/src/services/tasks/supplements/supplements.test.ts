@@ -1,0 +1,126 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { expect, test } from 'vitest';
+import { putMessage } from '#db/store/testing.ts';
+import { agentWithTasks } from '../check/testing.ts';
+import { WAITING_FOR_MAC } from '../status.ts';
+import { readSupplements } from './list.ts';
+
+const LATER = '2999-01-01T00:00:00.000Z';
+const signal = new AbortController().signal;
+
+function talking() {
+  const test = agentWithTasks();
+  const { store, tasks, agent, chat } = test;
+  const task = test.task();
+  const from = { agentId: agent.id, chatId: chat.id };
+  const write = (values: Parameters<typeof putMessage>[2] = {}) =>
+    putMessage(store, chat.id, { text: ' Nur 2026 ', created: LATER, ...values });
+  const pass = (messageId = write(), taskId = task.id) =>
+    tasks.continueFromChat(taskId, { ...from, messageId });
+  const ask = (created: string) => {
+    const card = { type: 'question', taskId: task.id, question: 'Wann?', options: [], status: 'open' };
+    tasks.setStatus(task.id, 'waiting');
+    return putMessage(store, chat.id, { author: 'agent', card, created });
+  };
+  return { ...test, newTask: test.task, task, from, write, pass, ask };
+}
+
+type Talking = ReturnType<typeof talking>;
+
+test('words from the chat reach a working task once, with a step that refers to the message', () => {
+  const { store, tasks, task, write, pass, newTask, queued, eventsOf } = talking();
+  const messageId = write();
+  expect(tasks.takesSupplement(task.id)).toBe(true);
+  expect(pass(messageId)).toMatch(
+    /^Weitergegeben: „Angebot“ .* und arbeitet damit weiter — kein neuer Auftrag/,
+  );
+  expect(pass(messageId)).toContain('er hat sie schon');
+  expect(pass(messageId, newTask().id)).toContain('ist schon weitergegeben');
+  expect(eventsOf('message.new').map(({ message }) => message.text)).toEqual([
+    'Ergänzung aus dem Chat mit Ada',
+  ]);
+  expect(store.steps(task.id)).toMatchObject([{ summary: 'Ergänzung: „Nur 2026“', ref: messageId }]);
+
+  expect(tasks.takeSupplements(task.run, AbortSignal.abort())).toBeNull();
+  expect(tasks.takeSupplements(task.run, signal)).toMatch(/^Der Nutzer ergänzt: „Nur 2026“\nBerücksichtige/);
+  expect(tasks.takeSupplements(task.run, signal)).toBeNull();
+  expect(queued).toEqual([]);
+  expect(tasks.foreignOrigin(task.id)).toBe(false);
+});
+
+test('spoken words for a task that waits for the Mac are kept, copied into its chat, and cap its level', () => {
+  const { store, tasks, task, from, eventsOf } = talking();
+  tasks.state.active.delete(task.id);
+  tasks.setStatus(task.id, 'waiting', { step: WAITING_FOR_MAC });
+  const utterance = { key: 'u1', runId: 'run_1', question: 'Nur 2026', startedAt: LATER };
+  expect(tasks.continueFromCall(task.id, { ...from, utterance })).toContain(
+    'sobald er weiterläuft (gerade: wartet auf deinen Mac)',
+  );
+  expect(eventsOf('message.new').map(({ message }) => message)).toMatchObject([
+    { author: 'system', text: 'Ergänzung aus dem Anruf mit Ada (Spracherkennung)' },
+    { author: 'human', text: 'Nur 2026', userId: OWNER_ID, taskId: task.id },
+  ]);
+  expect(readSupplements(store, task.id)).toMatchObject([{ text: 'Nur 2026', source: 'call' }]);
+  expect(tasks.state.pendingSteps.get(task.id)).toMatchObject([{ tool: 'supplement' }]);
+  expect(tasks.foreignOrigin(task.id)).toBe(true);
+});
+
+test('words replace only the cards that are older than they are', () => {
+  const { store, task, pass, ask, queued } = talking();
+  const [older, newer] = [ask('2998-01-01T00:00:00.000Z'), ask('2999-06-01T00:00:00.000Z')];
+  expect(pass()).toContain('erledigt). Eine neuere Rückfrage des Auftrags wartet noch auf den Nutzer.');
+  expect([older, newer].map((id) => store.message(id)?.card)).toMatchObject([
+    { status: 'answered' },
+    { status: 'open' },
+  ]);
+  expect(task.stored().status).toBe('waiting');
+  expect(queued).toEqual(['Antwort auf deine Rückfrage „Wann?“:\n\nNur 2026']);
+  expect(readSupplements(store, task.id)).toEqual([]);
+});
+
+const byMia = ({ store, write }: Talking) => write({ userId: store.addUser('Mia') });
+
+test.each<[string, (test: Talking) => string]>([
+  [
+    'gibt es hier nicht',
+    (t) => t.pass(t.write(), t.newTask({ chatId: t.store.newChat(t.agent.id, null, OWNER_ID).id }).id),
+  ],
+  [
+    'hat Norvd für den Nutzer verfasst',
+    (t) => {
+      const id = t.write();
+      t.tasks.markWrittenByNorvd(id);
+      return t.pass(id);
+    },
+  ],
+  [
+    'läuft nicht mehr',
+    (t) => {
+      t.task.run.result = true;
+      return t.pass();
+    },
+  ],
+  ['ist angehalten', (t) => t.tasks.setStatus(t.task.id, 'blocked') && t.pass()],
+  [
+    'wartet gerade nicht auf den Nutzer',
+    (t) => {
+      t.task.run.paused = true;
+      return t.tasks.setStatus(t.task.id, 'waiting') && t.pass();
+    },
+  ],
+  ['keine Nachricht des Nutzers mit Text', (t) => t.pass(t.write({ author: 'agent' }))],
+  ['erst aus dieser Nachricht entstanden', (t) => t.pass(t.write({ created: t.task.stored().created }))],
+  ['nur er kann ihn ergänzen', (t) => t.pass(byMia(t))],
+  ['nur er kann ihn umlenken', (t) => t.ask('2998') && t.pass(byMia(t))],
+  ['Die Rückfrage von „Angebot“ kam erst nach dieser Nachricht', (t) => t.ask(LATER) && t.pass()],
+])('nothing is passed on when the answer is "%s"', (refusal, act) => {
+  const test = talking();
+  const answer = act(test);
+  expect(answer).toMatch(/^Fehler: /);
+  expect(answer).toContain(refusal);
+  expect([readSupplements(test.store, test.task.id), test.queued, test.eventsOf('message.updated')]).toEqual([
+    [],
+    [],
+    [],
+  ]);
+});

@@ -50,6 +50,7 @@ export const DEBIAN_PACKAGES = {
   'python3-openpyxl': ['/usr/lib/python3/dist-packages/openpyxl'],
   unzip: ['unzip'],
   'util-linux': ['prlimit', 'setpriv', 'setsid', 'unshare'],
+  weasyprint: ['/usr/lib/python3/dist-packages/weasyprint'],
 };
 
 /** What is built, from which files, and the file that tells when. */

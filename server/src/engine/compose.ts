@@ -17,7 +17,6 @@ import { noMedia } from '#neighbours/media.ts';
 import { initMemorySplit, noMemory } from '#neighbours/memory.ts';
 import { noMissions } from '#neighbours/missions.ts';
 import { clearStaging, SYNC_DIR } from '#neighbours/nodes.ts';
-import { noOffice } from '#neighbours/office.ts';
 import { noPreviews } from '#neighbours/previews.ts';
 import { noProjectProposals } from '#neighbours/projects.ts';
 import { noPublicLinks } from '#neighbours/public-links.ts';
@@ -40,6 +39,7 @@ import { HarnessService } from '#services/harness/index.ts';
 import { LlmProxy } from '#services/harness/llm-proxy/index.ts';
 import { HarnessOrder } from '#services/harness/order/index.ts';
 import { Heartbeat } from '#services/heartbeat/index.ts';
+import { Office } from '#services/office/index.ts';
 import { Projects } from '#services/projects/index.ts';
 import { Settings } from '#services/settings/index.ts';
 import { Tasks } from '#services/tasks/index.ts';
@@ -126,7 +126,7 @@ export function compose(engine: Engine): void {
   writable.publicLinks = noPublicLinks();
   store.ownSignature = (signature) => engine.publicLinks.issued(signature);
   writable.previews = noPreviews();
-  writable.office = noOffice();
+  writable.office = new Office();
   writable.departments = new Departments(engine);
   writable.config = new Configuration(engine);
 

@@ -1,8 +1,13 @@
 import type { Server } from 'node:http';
+import { missingChildEntries } from '#base/child-run/index.ts';
 import type { Engine } from '#engine/index.ts';
+import { OFFICE_ENTRY } from '#services/office/index.ts';
 import { writeCliToken } from './cli-token.ts';
 import type { Settings } from './env.ts';
 import { runSteps } from './steps.ts';
+
+/** The files that child processes run. */
+const CHILD_ENTRIES = [OFFICE_ENTRY];
 
 /** Opens the port, and then takes up what the last process left. Ends the process when the port can't be had. */
 export function listen(server: Server, engine: Engine, settings: Settings, cliToken: string): void {
@@ -28,6 +33,7 @@ function takeUp(engine: Engine, { heartbeatMs }: Settings): void {
   // Until the computers are ready, a run would choose the wrong place or harness.
   const whenReady = (resume: () => unknown) => () => (computer ? computer.ready.then(resume) : resume());
   runSteps([
+    ['Kindprozess-Einstiege', warnOfMissingEntries],
     ['Computer', () => computer?.init()],
     ['Aufträge fortsetzen', () => engine.tasks.resumeInterrupted()],
     ['Lernschleife', whenReady(() => engine.learning.resume())],
@@ -36,6 +42,14 @@ function takeUp(engine: Engine, { heartbeatMs }: Settings): void {
     ['Herzschlag', () => heartbeatMs !== null && engine.heartbeat.start(heartbeatMs)],
     ['Öffentliche Links', () => engine.publicLinks.start()],
   ]);
+}
+
+function warnOfMissingEntries(): void {
+  for (const path of missingChildEntries(CHILD_ENTRIES)) {
+    console.warn(
+      `[norvd] Kindprozess-Einstieg fehlt: ${path} — Vorschauen, Office-Dateien bzw. Markdown-Seiten scheitern, bis das Paket vollständig ist`,
+    );
+  }
 }
 
 function causeOf(error: NodeJS.ErrnoException): string {

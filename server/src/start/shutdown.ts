@@ -24,6 +24,7 @@ export function shutDown(cause: string, engine: Engine, server: Server): never {
     ['Projektordner', () => engine.projects.stop()],
     ['Gedächtnis', () => engine.memory.stop()],
     ['Lernschleife', () => engine.learning.stop()],
+    ['Office-Dateien', () => engine.office.stopOffice()],
     ['Vorschauen', () => engine.previews.stop()],
     ['Warme Chat-Prozesse', () => engine.closeAllWarm()],
     ['Agenten-CLIs', () => endHostProcesses()],

@@ -7,6 +7,7 @@ import { sizeText, thousands } from '@norv/shared/format';
 import { oneOf, schema, type ToolText, text } from '#base/mcp/schema.ts';
 import { FORMULA_HINT } from '#prompts/formula-hint.ts';
 import { DOCUMENT_MARKDOWN_MAX } from '#services/office/docx/limits.ts';
+import { PDF_TOOL } from '#services/office/pdf/index.ts';
 import { PRESENTATION_LIMITS, SLIDE_LAYOUTS } from '#services/office/pptx/limits.ts';
 import { SPREADSHEET_LIMITS } from '#services/office/xlsx/limits.ts';
 
@@ -104,7 +105,7 @@ export const PRESENTATION_TEXT: ToolText = {
 };
 
 export const PDF_TEXT: ToolText = {
-  name: 'create_pdf',
+  name: PDF_TOOL,
   description: `Erstellt ein PDF aus HTML/CSS (WeasyPrint: Seitenformat per @page, Seitenumbrüche, Kopf-/Fußzeilen, Tabellen, Schriften). Bilder per <img src="…"> — Pfad relativ zum Arbeitsordner, absolut aus einem Arbeitsordner, https-URL oder data:-URL. Es ${SHOWN}`,
   inputSchema: schema({
     name: OFFER_NAME,

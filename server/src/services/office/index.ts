@@ -1,0 +1,120 @@
+/**
+ * Makes Word, Excel, PowerPoint and PDF files for agents, without ever running a writer in the daemon.
+ *
+ * An office job is admitted (one per run, two per agent), takes one of two slots or waits for one, and runs in a fresh
+ * child (`office-worker.ts`). The run and the agent are free again with the result, and the slot only when the child's
+ * process is gone, so a dying child is never joined by a third. A PDF takes no slot, because it is rendered in the
+ * agent's own container (`pdf/`).
+ *
+ * Nothing here throws: every problem is a result with a German sentence for the agent.
+ */
+import { type ChildTarget, childEntry, runChild, stopChildren } from '#base/child-run/index.ts';
+import type { Execution } from '#runtime/adapter.ts';
+import { ABORTED, failure, jobResult, type OfficeJob, type OfficeResult } from './job.ts';
+import { type PdfResult, renderPdf } from './pdf/index.ts';
+import { Slots } from './slots.ts';
+
+export const OFFICE_ENTRY = childEntry(import.meta.url, 'office-worker.ts', 'office-worker.cjs');
+
+const OFFICE_TIMEOUT_MS = 10_000;
+const OFFICE_START_MS = 10_000;
+/** Enough for 512 KB of Markdown and for the largest spreadsheet. 1 MB of Markdown would need about 384 MB. */
+const OFFICE_HEAP_MB = 256;
+const OFFICE_CHILDREN_MAX = 2;
+/** Each waiting job holds its input of up to about 5 MB in the daemon. */
+const OFFICE_QUEUE_MAX = 6;
+const OFFICE_WAIT_MAX_MS = 30_000;
+const OFFICE_PER_AGENT_MAX = 2;
+
+const NO_ROOM = 'Gerade entstehen zu viele Dateien — gleich noch einmal versuchen.';
+const BUSY = 'Für diesen Auftrag entsteht gerade schon eine Datei — warte ihr Ergebnis ab, dann die nächste.';
+const BUSY_AGENT = `Für dich entstehen gerade schon ${OFFICE_PER_AGENT_MAX} Dateien — warte ihr Ergebnis ab, dann die nächste.`;
+
+export interface OfficeOptions {
+  /** The limit of the computation, counted from the moment at which the child has loaded. */
+  timeoutMs?: number;
+  /** The limit for loading the child. */
+  startMs?: number;
+  /** The longest wait for a slot. */
+  waitMs?: number;
+  signal?: AbortSignal;
+  /** The run for which the file is made. */
+  owner?: string;
+  /** The run's agent, so that many runs of one agent cannot fill the queue. */
+  agent?: string;
+  child?: ChildTarget;
+}
+
+export class Office {
+  readonly #slots = new Slots(OFFICE_CHILDREN_MAX);
+  /** The running and waiting jobs, of which there are at most eight. */
+  readonly #jobs = new Set<Pick<OfficeOptions, 'owner' | 'agent'>>();
+
+  /** Makes one file. When a slot is free, the child starts within this call. */
+  async runOffice(job: OfficeJob, options: OfficeOptions = {}): Promise<OfficeResult> {
+    const { signal, owner, agent, waitMs = OFFICE_WAIT_MAX_MS } = options;
+    if (signal?.aborted) return failure('aborted', ABORTED);
+    if (this.#countJobs('owner', owner) > 0) return failure('busy', BUSY);
+    if (this.#countJobs('agent', agent) >= OFFICE_PER_AGENT_MAX) return failure('busy', BUSY_AGENT);
+    const hasSlot = this.#slots.tryTake();
+    if (!hasSlot && this.#slots.waiting >= OFFICE_QUEUE_MAX) return failure('queue', NO_ROOM);
+
+    const admitted = { owner, agent };
+    this.#jobs.add(admitted);
+    try {
+      const wait = hasSlot ? 'taken' : await this.#slots.wait(waitMs, signal);
+      if (wait === 'timeout') return failure('queue', NO_ROOM);
+      if (wait === 'aborted') return failure('aborted', ABORTED);
+      return await this.#runOnSlot(job, options);
+    } finally {
+      this.#jobs.delete(admitted);
+    }
+  }
+
+  /** Kills the running children within this call; their jobs end as `aborted`. Waiting jobs are left alone. */
+  stopOffice(): void {
+    stopChildren('Office');
+  }
+
+  officeLoad(): { active: number; waiting: number; owners: number } {
+    const owners = [...this.#jobs].filter(({ owner }) => owner !== undefined).length;
+    return { active: this.#slots.active, waiting: this.#slots.waiting, owners };
+  }
+
+  /** Renders HTML in the agent's container. Relative paths start at `base`, and files are loaded only from `roots`. */
+  renderPdf(
+    execution: Execution,
+    html: string,
+    base: string,
+    roots: readonly string[],
+    signal?: AbortSignal,
+  ): Promise<PdfResult> {
+    return renderPdf(execution, html, base, roots, signal);
+  }
+
+  #countJobs(field: 'owner' | 'agent', id: string | undefined): number {
+    return id === undefined ? 0 : [...this.#jobs].filter((job) => job[field] === id).length;
+  }
+
+  /** Runs the child on a slot that the job already holds, and releases the slot when the process is gone. */
+  async #runOnSlot(job: OfficeJob, options: OfficeOptions): Promise<OfficeResult> {
+    const { signal, child, timeoutMs = OFFICE_TIMEOUT_MS, startMs = OFFICE_START_MS } = options;
+    // The run may have been stopped since the slot was handed over.
+    if (signal?.aborted) {
+      this.#slots.release();
+      return failure('aborted', ABORTED);
+    }
+    const { done, exited } = runChild({
+      label: 'Office',
+      entry: child?.entry ?? OFFICE_ENTRY,
+      execPath: child?.execPath,
+      input: job,
+      heapMb: OFFICE_HEAP_MB,
+      startMs,
+      timeoutMs,
+      signal,
+    });
+    void exited.then(() => this.#slots.release());
+    return jobResult(job, await done);
+  }
+}

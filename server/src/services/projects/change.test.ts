@@ -1,0 +1,181 @@
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { testAgent, testTask } from '#db/store/testing.ts';
+import { commits, git, testProjects } from './testing.ts';
+import type { ProjectPatch } from './types.ts';
+
+describe('a change', () => {
+  test('goes into the file, the index and one commit, and repeating it does nothing', async () => {
+    const { projects, store, add, read, path, idle, events } = testProjects();
+    const { agent } = testAgent(store);
+    store.setSlug(agent.id, 'ada');
+    const id = add('a', { lead: 'ada' }, 'Alt');
+    const patch = {
+      briefing: 'Neu\r\n',
+      members: ['ADA', agent.id],
+      lead: null,
+      goal: ' Geld\n sparen',
+      name: ' B ',
+    };
+    expect(projects.change(id, patch)).toMatchObject({
+      name: 'B',
+      goal: 'Geld sparen',
+      lead: null,
+      members: [agent.id],
+    });
+    expect(read('a/PROJECT.md')).toBe(
+      '---\nid: prj_a\nname: B\ngoal: Geld sparen\nmembers: [ada] # weitere Agenten, z. B. [nora]\n---\n\nNeu\n',
+    );
+    events.length = 0;
+    projects.change(id, patch);
+    expect(events).toEqual([]);
+    projects.change(id, { pinned: true, name: 'B' });
+    expect(events).toMatchObject([{ type: 'project.updated', project: { pinned: true } }]);
+    await idle();
+    expect(commits(path('a'))).toEqual(['Du: B: name, goal, lead, members, Briefing geändert']);
+  });
+
+  test('can leave out other open changes, or the commit', async () => {
+    const { projects, add, path, idle } = testProjects();
+    projects.change(add('a'), { status: 'done' }, 'CEO', { commit: false });
+    projects.change(add('a/b'), { inherits: false }, 'CEO', { onlyProjectMd: true });
+    await idle();
+    expect(git(path('a'), 'log', '--name-only', '--format=%an')).toBe('CEO\n\nb/PROJECT.md');
+  });
+
+  test('is refused with a sentence and leaves the file as it is', () => {
+    const { projects, store, add, write, read, path } = testProjects();
+    testAgent(store, { name: 'Geheim', visibility: 'private' }, 'usr_owner');
+    const id = add('a');
+    const text = '---\nid: prj_a\nname: &n A\ngoal: *n\n---\n';
+    write('a/PROJECT.md', text);
+    const cases: [ProjectPatch, string][] = [
+      [{ name: ' ' }, 'Name: 1–60 Zeichen'],
+      [{ name: 'A\u202E' }, 'Name: keine Steuer-, Richtungs- oder unsichtbaren Zeichen.'],
+      [{ name: null }, 'name muss Text sein'],
+      [{ goal: 5 }, 'goal muss Text sein'],
+      [{ lead: {} }, 'lead muss Text sein'],
+      [{ briefing: null }, 'briefing muss Text sein'],
+      [{ status: 'archived' }, 'Status: active, paused oder done'],
+      [{ departmentId: 'x' }, 'Abteilung „x“ gibt es nicht'],
+      [{ lead: 'Geheim' }, 'Agent „Geheim“ nicht gefunden'],
+      [{ members: 'alle' }, 'members muss eine Liste sein'],
+    ];
+    for (const [patch, message] of cases)
+      expect(() => projects.change(id, patch)).toThrow(new HttpError(400, message));
+    expect(() => projects.change(id, { name: 'Ohne Anker' })).toThrow('Verweise mit „*“');
+    expect(read('a/PROJECT.md')).toBe(text);
+
+    write('a/PROJECT.md', '---\nid: prj_a\n---\n');
+    projects.sync({ commitAs: null });
+    expect(() => projects.change(id, { goal: 'x' })).toThrow(
+      'erst reparieren (projects/a/PROJECT.md — name: fehlt)',
+    );
+    rmSync(path('a/PROJECT.md'));
+    expect(() => projects.change(id, { goal: 'x' })).toThrow('PROJECT.md fehlt oder ist eine Verknüpfung.');
+  });
+
+  test('never rewrites a file that is not UTF-8', () => {
+    const { projects, add, write, path } = testProjects();
+    const id = add('a');
+    const bytes = Buffer.from('---\nid: prj_a\nname: Küche\n---\n', 'latin1');
+    write('a/PROJECT.md', bytes);
+    expect(() => projects.change(id, { goal: 'x' })).toThrow('nicht als UTF-8');
+    expect(() => projects.writeFile(id, 'PROJECT.md', bytes.toString())).toThrow('nicht als UTF-8');
+    expect(readFileSync(path('a/PROJECT.md'))).toEqual(bytes);
+  });
+});
+
+test('a whole file is saved with the id of its project and within its limit', async () => {
+  const { projects, add, read, path, idle } = testProjects();
+  const id = add('a');
+  const save = (file: 'PROJECT.md' | 'MEMORY.md', text: string) => () => projects.writeFile(id, file, text);
+  expect(save('PROJECT.md', '---\nid: prj_b\nname: B\n---\n')).toThrow(
+    'Die id im Kopf darf nicht geändert werden.',
+  );
+  expect(save('PROJECT.md', 'Text')).toThrow('Der Kopf fehlt');
+  expect(save('MEMORY.md', 'x'.repeat(8001))).toThrow('Gedächtnis zu lang (8001 Zeichen, max. 8000).');
+
+  expect(save('PROJECT.md', '---\r\nname: B\r\n---\r\n\r\nText')().name).toBe('B');
+  await idle();
+  save('MEMORY.md', '- Eins')();
+  await idle();
+  expect([read('a/PROJECT.md'), read('a/MEMORY.md')]).toEqual([
+    '---\nid: prj_a\nname: B\n---\n\nText\n',
+    '- Eins\n',
+  ]);
+  expect(commits(path('a'))).toEqual(['Du: B: MEMORY.md bearbeitet', 'Du: A: PROJECT.md bearbeitet']);
+});
+
+describe('archiving', () => {
+  test('commits a sub-project out of its root, and numbers equal names', async () => {
+    const { projects, add, write, path, idle, eventsOf } = testProjects();
+    for (const folder of ['a', 'a/b', 'a/b/c', 'a/b-2', 'b']) add(folder);
+    await projects.commit('prj_a', 'norv', 'Start');
+    write('a/offen.md', 'x');
+    const sub = await projects.archive('prj_a-b', 'CEO', { onlyOwnFolder: true });
+    const root = await projects.archive('prj_b');
+    await idle();
+    expect([sub, root].map(({ archive }) => basename(archive))).toEqual([
+      'b-2026-09-23-10-00',
+      'b-2026-09-23-10-00-2',
+    ]);
+    expect(eventsOf('project.removed').map(({ projectIds }) => projectIds)).toEqual([
+      ['prj_a-b', 'prj_a-b-c'],
+      ['prj_b'],
+    ]);
+    expect(existsSync(join(sub.archive, 'c/PROJECT.md'))).toBe(true);
+    expect(commits(path('a'))[0]).toBe('CEO: Unterprojekt „A/B“ archiviert');
+    expect(git(path('a'), 'status', '--porcelain')).toBe('?? offen.md');
+  });
+
+  test('waits for commits that are queued after it, and happens once', async () => {
+    const { projects, add, idle } = testProjects();
+    const id = add('a');
+    void projects.commit(id, 'norv', 'Start');
+    const both = Promise.allSettled([projects.archive(id), projects.archive(id)]);
+    await new Promise(setImmediate);
+    projects.change(id, { status: 'done' });
+    const [first, second] = await both;
+    expect(second).toMatchObject({ reason: { status: 404 } });
+    const archive = first.status === 'fulfilled' ? first.value.archive : '';
+    expect(git(archive, 'show', 'HEAD:PROJECT.md')).toContain('status: done');
+    await idle();
+    expect([readdirSync(projects.root), readdirSync(join(projects.dataDir, 'project-git'))]).toEqual([
+      [],
+      [],
+    ]);
+  });
+
+  test('is refused while a task of the tree is busy, also one that waits on a card', async () => {
+    const { engine, projects, store, add } = testProjects();
+    add('a');
+    const task = testTask(store, null, null, { status: 'waiting' });
+    store.moveTaskToProject(task, add('a/b'), []);
+    engine.tasks.busy = (id) => id === task;
+    await expect(projects.archive('prj_a')).rejects.toThrow(
+      'In „A/B“ läuft gerade ein Auftrag — erst anhalten.',
+    );
+    expect(store.projects()).toHaveLength(2);
+  });
+
+  test('does not follow a link on the way, and then changes nothing', async () => {
+    const { projects, store, add, path } = testProjects();
+    add('a');
+    const id = add('a/b');
+    const outside = join(projects.dataDir, 'draussen');
+    renameSync(path('a'), outside);
+    symlinkSync(outside, path('a'));
+    await expect(projects.archive(id)).rejects.toMatchObject({ status: 409 });
+    expect([store.projectArchived(id), existsSync(join(outside, 'b'))]).toEqual([false, true]);
+  });
+
+  test('leaves an own folder in place', async () => {
+    const { projects, store, addExternal } = testProjects();
+    const { id, folder, meta } = addExternal('prj_own');
+    expect(await projects.archive(id)).toEqual({ ok: true, archive: folder, projectIds: [id] });
+    expect([store.projectArchived(id), readdirSync(meta)]).toEqual([true, ['PROJECT.md']]);
+  });
+});

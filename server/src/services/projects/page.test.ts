@@ -1,0 +1,94 @@
+import { closeSync, existsSync, symlinkSync, utimesSync } from 'node:fs';
+import { join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/people';
+import { expect, test } from 'vitest';
+import { testAgent, testTask } from '#db/store/testing.ts';
+import { git, testProjects } from './testing.ts';
+
+test('the file list leaves out hidden files, dependencies, links and sub-projects, and puts the newest first', () => {
+  const { projects, add, write, path } = testProjects();
+  const id = add('a');
+  add('a/teil');
+  const listed = ['1/2/3/4/5/6/x', 'b.md', 'files/MEMORY.md'];
+  const hidden = ['MEMORY.md', '.norv/tasks/t/x', 'files/node_modules/x', 'teil/x', '1/2/3/4/5/6/7/x'];
+  for (const [i, file] of [...listed, ...hidden].entries()) {
+    write(`a/${file}`, 'xy');
+    utimesSync(path('a', file), i, i);
+  }
+  symlinkSync(projects.dataDir, path('a/link'));
+  expect(projects.files(id).map((file) => file.path)).toEqual(listed.toReversed());
+  expect(projects.files(id, 2)).toEqual([
+    { path: 'b.md', size: 2, changed: '1970-01-01T00:00:01.000Z' },
+    { path: listed[0], size: 2, changed: '1970-01-01T00:00:00.000Z' },
+  ]);
+});
+
+test('the details of a sub-project hold its chain, its texts and only its part of the history', async () => {
+  const { projects, add, write, path } = testProjects();
+  await projects.commit(add('a'), 'norv', 'Oben');
+  const id = add('a/b', {}, 'Briefing');
+  write('a/b/MEMORY.md', '- Eins\n');
+  void projects.commit(id, 'human', 'Unten');
+  expect(await projects.details(id)).toMatchObject({
+    chain: [{ id: 'prj_a', name: 'A' }],
+    projectMd: expect.stringContaining('id: prj_a-b'),
+    briefing: 'Briefing',
+    memory: '- Eins\n',
+    folder: path('a/b'),
+    device: null,
+    history: [{ message: 'Unten', human: true }],
+  });
+});
+
+test('the history of an external project is read from its own repository, which is never created', async () => {
+  const { projects, addExternal } = testProjects();
+  const own = addExternal('prj_own');
+  expect(await projects.history(own.id)).toEqual([]);
+  expect(existsSync(join(own.folder, '.git'))).toBe(false);
+  git(own.folder, 'init', '-q');
+  git(own.folder, 'commit', '--allow-empty', '-m', 'Meins');
+  expect(await projects.history(own.id)).toMatchObject([{ message: 'Meins' }]);
+
+  expect(await projects.details(addExternal('prj_far', 'dev_1').id)).toMatchObject({
+    device: { id: 'dev_1', name: 'Das Gerät', online: false },
+    files: [],
+    history: [],
+  });
+});
+
+test("a file is handed out only from inside the project, and not from another person's run folder", () => {
+  const { projects, store, add, write, path } = testProjects();
+  const { agent, chat } = testAgent(store);
+  const mia = store.addUser('Mia');
+  const run = `.norv/tasks/${testTask(store, agent.id, chat.id)}`;
+  const id = add('a');
+  add('b');
+  for (const file of ['x.md', `${run}/x.md`, '.norv/tasks/unbekannt/x.md']) write(`a/${file}`, 'x');
+  symlinkSync(run, path('a/lauf'));
+  symlinkSync(path('b'), path('a/hinaus'));
+  symlinkSync('x.md', path('a/link.md'));
+  const readers = (file: string) =>
+    [OWNER_ID, mia].filter((person) => {
+      try {
+        closeSync(projects.openFile(id, file, person).fd);
+        return true;
+      } catch (error) {
+        expect(error).toMatchObject({ status: 404, message: 'Datei nicht gefunden' });
+        return false;
+      }
+    });
+  expect(readers('x.md')).toEqual([OWNER_ID, mia]);
+  for (const file of [`${run}/x.md`, 'lauf/x.md', '.norv/tasks/unbekannt/x.md'])
+    expect(readers(file)).toEqual([OWNER_ID]);
+  for (const file of [
+    '',
+    '.norv',
+    'link.md',
+    'x\0',
+    '../b/PROJECT.md',
+    'hinaus/PROJECT.md',
+    path('b/PROJECT.md'),
+  ]) {
+    expect(readers(file)).toEqual([]);
+  }
+});

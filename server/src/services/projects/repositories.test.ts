@@ -1,0 +1,85 @@
+import { existsSync, readdirSync, renameSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { ProjectRepository } from '#base/git/project.ts';
+import { commits, git, testProjects } from './testing.ts';
+
+test('the editor commit takes only meta files, and after its first time asks only roots that changed', async () => {
+  const { projects, add, write, edit, path, idle } = testProjects();
+  const asked = vi.spyOn(ProjectRepository.prototype, 'changed');
+  for (const folder of ['a', 'a/b', 'a/c', 'z']) add(folder);
+  write('a/MEMORY.md', '- Eins\n');
+  write('a/files/entwurf.md', 'x');
+  write('kaputt/PROJECT.md', 'kein Kopf');
+  projects.poll();
+  await idle();
+  expect(commits(path('a'))).toEqual(['Editor: Im Editor geändert: MEMORY.md, PROJECT.md, b/PROJECT.md …']);
+  expect(git(path('a'), 'status', '--porcelain')).toBe('?? files/');
+  expect(existsSync(path('kaputt/.git'))).toBe(false);
+
+  asked.mockClear();
+  edit('z/PROJECT.md', (text) => `${text}Mehr\n`);
+  // A sync without a commit sees the edit first, as after a change of the departments.
+  projects.sync({ commitAs: null });
+  projects.poll();
+  await idle();
+  expect(asked).toHaveBeenCalledOnce();
+  expect(commits(path('z'))).toHaveLength(2);
+  asked.mockRestore();
+});
+
+test('a change on the page keeps its author while an editor commit is under way', async () => {
+  const { projects, add, path, idle } = testProjects();
+  await projects.commit(add('a'), 'norv', 'Start');
+  projects.poll();
+  projects.change('prj_a', { status: 'done' });
+  await idle();
+  expect(commits(path('a'))).toEqual(['Du: A: status geändert', 'Norvd: Start']);
+});
+
+test('a commit of files takes those of the sub-project that git sees as changed', async () => {
+  const { projects, add, addExternal, write, path } = testProjects();
+  add('a');
+  await projects.commit(add('a/b'), 'norv', 'Start');
+  for (const file of ['a/x.md', 'a/b/x.md', 'a/b/.norv/y']) write(file, 'x');
+  expect(await projects.commit('prj_a-b', 'Ada', 'Nichts', [])).toBeNull();
+  const hash = await projects.commit('prj_a-b', 'Ada', 'Mit \0', ['x.md', 'nie.md', '.norv/y']);
+  expect(git(path('a'), 'show', '--name-only', '--format=%H')).toBe(`${hash}\n\nb/x.md`);
+
+  const own = addExternal('prj_own');
+  expect(await projects.commit(own.id, 'Ada', 'Nie')).toBeNull();
+  expect(readdirSync(own.folder)).toEqual(['.norv']);
+});
+
+test('git never brings back a folder that has vanished, and its private copy is removed', async () => {
+  const { projects, add, write, path, idle } = testProjects();
+  await projects.commit(add('a'), 'norv', 'Start');
+  write('a/x.md', 'x');
+  const queued = projects.commit('prj_a', 'Ada', 'Zu spät');
+  renameSync(path('a'), join(projects.dataDir, 'weg'));
+  expect(await queued).toBeNull();
+  projects.sync();
+  await idle();
+  expect([readdirSync(projects.root), readdirSync(join(projects.dataDir, 'project-git'))]).toEqual([[], []]);
+
+  const running = projects.commit(add('b'), 'Ada', 'Mittendrin');
+  await new Promise(setImmediate);
+  renameSync(path('b'), join(projects.dataDir, 'auch-weg'));
+  expect(await running).toBeNull();
+  expect(readdirSync(projects.root)).toEqual([]);
+});
+
+test('the warning about a nested repository stays when the page is loaded, until the repository is gone', async () => {
+  const { projects, add, write, path } = testProjects();
+  await projects.commit(add('a'), 'norv', 'Start');
+  write('a/klon/x', 'x');
+  git(path('a/klon'), 'init', '-q');
+  expect(await projects.commit('prj_a', 'Ada', 'Geht nicht')).toBeNull();
+  expect(await projects.details('prj_a')).toMatchObject({
+    project: { gitWarning: expect.stringContaining('„klon“') },
+    history: [{ message: 'Start' }],
+  });
+  await rm(path('a/klon/.git'), { recursive: true });
+  expect((await projects.details('prj_a')).project.gitWarning).toBeNull();
+});

@@ -149,9 +149,9 @@ function noteFirstFrame(newestId: string): void {
     // Right before the paint.
     const observer = new ResizeObserver(() => {
       observer.disconnect();
-      const { top = -1 } = document.getElementById(newestId)?.getBoundingClientRect() ?? {};
+      const { top = -1, bottom = -1 } = document.getElementById(newestId)?.getBoundingClientRect() ?? {};
       Reflect.set(window, 'firstFrame', {
-        newestInSight: top > 0 && top < view.getBoundingClientRect().bottom,
+        newestInSight: bottom > 0 && top < view.getBoundingClientRect().bottom,
         toEnd: Math.floor(view.scrollHeight - view.scrollTop - view.clientHeight),
       });
     });

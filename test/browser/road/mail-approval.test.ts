@@ -15,6 +15,12 @@ road('a mail needs an approval', 'desktop-dark-keyboard', async (road) => {
   const messages = async () =>
     (await road.daemon.api<Message[]>('GET', `/api/chats/${chat.id}/messages`)).body;
 
+  async function expectInSight(target: Locator): Promise<void> {
+    // With large text a card is taller than the screen, so the person has to scroll.
+    if (road.look.largeText) await target.evaluate((element) => element.scrollIntoView({ block: 'start' }));
+    await expect.poll(() => inSight(target)).toBe(true);
+  }
+
   async function ask(): Promise<void> {
     await person.say('Schick dem Kunden eine Mail');
     await button('Erlauben').waitFor();
@@ -22,7 +28,7 @@ road('a mail needs an approval', 'desktop-dark-keyboard', async (road) => {
 
   async function edit(to: string, subject: string): Promise<void> {
     await person.press(button('Ändern'));
-    await expect.poll(() => inSight(button('Geändert freigeben'))).toBe(true);
+    await expectInSight(button('Geändert freigeben'));
     await person.write(list.getByLabel('An', { exact: true }), to);
     await person.write(list.getByLabel('Betreff'), subject);
   }
@@ -32,7 +38,7 @@ road('a mail needs an approval', 'desktop-dark-keyboard', async (road) => {
     const sent = list
       .getByRole('paragraph')
       .filter({ hasText: `Mail ist raus: „${subject}“ an ${to}. (Mock-Antwort)` });
-    await expect.poll(() => inSight(sent.first())).toBe(true);
+    await expectInSight(sent.first());
     await page.getByText('schläft · Erledigt die Post').waitFor();
   }
 
@@ -45,7 +51,7 @@ road('a mail needs an approval', 'desktop-dark-keyboard', async (road) => {
   await list.getByText('Das passiert erst, wenn du es erlaubst.').waitFor();
   await person.press(button('Details'));
   await list.getByText('Hallo, wir liefern am Donnerstag.').waitFor();
-  await expect.poll(() => inSight(button('Erlauben'))).toBe(true);
+  await expectInSight(button('Erlauben'));
   await person.check('details');
   await edit('anna@example.com', 'Sofort');
   await person.check('editing');

@@ -53,9 +53,11 @@ export function ImageLightbox({ images, index, onIndex, onClose }: ImageLightbox
           // Dark in both themes: nothing beside a picture should be brighter than it.
           className="fixed inset-0 z-50 flex flex-col bg-[rgb(10_10_10/0.94)] text-[white] outline-none backdrop-blur-md"
         >
-          <header className="flex items-center gap-1 py-2 pr-2 pl-4">
-            <Dialog.Title className="min-w-0 truncate text-ui font-medium">{image.name}</Dialog.Title>
-            <span className="mr-auto flex-none pl-2 text-label tabular-nums opacity-70">
+          <header className="flex items-center gap-1 py-2 pr-2 pl-4 max-xs:flex-wrap max-xs:justify-end">
+            <Dialog.Title className="min-w-0 truncate text-ui font-medium max-xs:flex-1">
+              {image.name}
+            </Dialog.Title>
+            <span className="mr-auto flex-none max-xs:basis-1/2 max-xs:text-right pl-2 text-label tabular-nums opacity-70">
               {formatBytes(image.size)}
               {several && ` · ${index + 1} / ${images.length}`}
             </span>

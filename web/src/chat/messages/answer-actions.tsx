@@ -22,7 +22,7 @@ export function AnswerActions({ message, thread }: AnswerActionsProps) {
   return (
     <div
       className={cx(
-        '-mt-1 flex min-h-7 items-center gap-2',
+        '-mt-1 flex min-h-7 flex-wrap items-center gap-x-2',
         // What only comes up with the pointer lies in the gap before the next message.
         message.status !== 'cancelled' && !replied && '-mb-5 pointer-coarse:-mb-2',
       )}

@@ -3,6 +3,7 @@ import { Suspense, useMemo } from 'react';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { WifiOffIcon } from '../../ui/icons.ts';
+import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
 import { MessageScroller } from '../../ui/scroller.tsx';
 import { Skeleton } from '../../ui/skeleton.tsx';
 import { EmptyState } from '../../widgets/page.tsx';
@@ -35,7 +36,7 @@ export function ChatMessages({ here }: { here: OpenChat }) {
   if (!messages) return page.error === null ? <ChatSkeleton here={here} /> : <LoadError page={page} />;
   if (loaded?.length === 0 && !beginning) {
     return (
-      <div className="flex min-h-0 flex-1 overflow-auto">
+      <div ref={focusableWhileScrolling} className="flex min-h-0 flex-1 overflow-auto">
         <ChatEmptyState chat={chat} agent={agent} />
       </div>
     );

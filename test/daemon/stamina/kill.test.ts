@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
+import Database from 'better-sqlite3';
 import { describe, expect, test } from 'vitest';
 import { type Caller, stopDaemons, type TestDaemon } from '../start.ts';
 import { type Dice, dice, LONG_RUN } from './scale.ts';
@@ -24,6 +25,7 @@ import {
 } from './site.ts';
 
 const KILLS = LONG_RUN ? 500 : 25;
+const TASK_KILLS = LONG_RUN ? 100 : 4;
 const FIRST_STARTS = LONG_RUN ? 40 : 2;
 const LIMIT_PER_KILL_MS = 30_000;
 
@@ -178,6 +180,126 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
     await answered(neighbour, chat.id, 'Fertig');
   });
 });
+
+describe.runIf(process.platform === 'linux')('kill -9 with tasks', () => {
+  test('a working task and one that waits for the screen go on by themselves, one with a card after its decision', async () => {
+    const team = await taskTeam();
+    const { site } = team;
+    const gate = site.gate('arbeitet');
+    await team.assign('Arbeit', gate.step);
+    await team.assign('Karte', mailStep('Karte'));
+    await team.assign('Bildschirm', gate.step);
+    await expect.poll(team.statuses).toEqual(['Arbeit running', 'Karte waiting', 'Bildschirm running']);
+    await team.kill('with its children');
+
+    // This daemon has no computers, so the wait for the screen is stored by hand.
+    const db = new Database(site.database);
+    db.exec(`UPDATE tasks SET status = 'waiting', step = 'wartet: du steuerst gerade den Bildschirm'
+      WHERE title = 'Bildschirm'`);
+    db.close();
+    gate.open();
+    await team.start();
+    await expect.poll(team.statuses).toEqual(['Arbeit done', 'Karte waiting', 'Bildschirm done']);
+    expect(team.sent()).toEqual([]);
+
+    await team.approveOpenCards();
+    await expect.poll(team.statuses).toEqual(['Arbeit done', 'Karte done', 'Bildschirm done']);
+    expect(team.sent()).toEqual(['Karte']);
+  });
+
+  test(`${TASK_KILLS} kills at random moments lose no task and run no approved action twice`, {
+    timeout: TASK_KILLS * LIMIT_PER_KILL_MS,
+  }, async () => {
+    const team = await taskTeam();
+    const { site } = team;
+    const moments = dice();
+    const titles: string[] = [];
+    const approveUntil = async (isOver: () => boolean) => {
+      const poll = async () => {
+        await team.approveOpenCards();
+        return isOver();
+      };
+      await expect.poll(poll, { interval: 5 }).toBe(true);
+    };
+
+    for (let kill = 1; kill <= TASK_KILLS; kill++) {
+      for (const title of [`A${kill}`, `B${kill}`]) {
+        await team.assign(title, '#wait 40', mailStep(title), '#wait 40');
+        titles.push(title);
+      }
+      const allDone = () => team.statuses().every((status) => status.endsWith(' done'));
+      const countSteps = () =>
+        site.column<number>("SELECT count(*) FROM audit WHERE action GLOB 'task.*'")[0] ?? 0;
+      const due = countSteps() + moments.between(0, 6);
+      await approveUntil(() => countSteps() >= due || allDone());
+      await sleep(moments.pick([0, moments.between(1, 60)]));
+      await team.kill(moments.pick(['alone', 'with its children']));
+      await team.start();
+      await approveUntil(allDone);
+    }
+
+    expect(team.statuses()).toEqual(titles.map((title) => `${title} done`));
+    const approved = site.column(
+      "SELECT t.title FROM approvals a JOIN tasks t ON t.id = a.task_id WHERE a.status = 'approved'",
+    );
+    for (const title of titles) {
+      const count = (list: string[]) => list.filter((entry) => entry === title).length;
+      expect(count(team.sent()), `mails of ${title}`).toBeGreaterThan(0);
+      expect(count(team.sent()), `mails of ${title}`).toBeLessThanOrEqual(count(approved));
+    }
+    await site.expectAtRest();
+    site.expectUndamaged();
+  });
+});
+
+/** A site on which Ada gives tasks to Ben, who has a mail connector and must ask before he sends. */
+async function taskTeam() {
+  const site = new Site();
+  const sentLog = join(site.root, 'sent');
+  const startDaemon = () => site.start({ through: OWN_GROUP, env: { FAKE_CONNECTOR_LOG: sentLog } });
+  let daemon = await startDaemon();
+  const [ada, ben] = [await hire(daemon, 'Ada'), await hire(daemon, 'Ben')];
+  await ok(daemon, 'PATCH', `/api/agents/${ada.agent.id}`, { level: 'L1' });
+  await ok(daemon, 'PATCH', `/api/agents/${ben.agent.id}`, { connectors: ['Mail'] });
+  return {
+    site,
+    start: async () => {
+      daemon = await startDaemon();
+    },
+    kill: async (how: Parameters<typeof killNow>[1]) => {
+      await killNow(daemon.process, how);
+      await stopDaemons();
+    },
+    /** Each run of the task takes these steps and then delivers a result. */
+    assign: async (title: string, ...steps: string[]) => {
+      const run = [...steps, '#tool mcp__norv__report_result {"title":"Fertig","content":"Erledigt"}'].join(
+        '\n',
+      );
+      const brief = `\n${Array(5).fill(run).join('\n#next\n')}`;
+      // biome-ignore lint/suspicious/noThenProperty: the tool's parameter has this name.
+      const request = JSON.stringify({ agent: 'Ben', title, brief: `Bitte:${brief}`, then: 'Ich berichte.' });
+      await expectAnswer(
+        daemon,
+        ada.chat.id,
+        `${title} ist vergeben.`,
+        `#tool mcp__norv__ask_colleague ${request}`,
+      );
+    },
+    approveOpenCards: async () => {
+      for (const id of site.column("SELECT message_id FROM approvals WHERE status = 'open'")) {
+        await ok(daemon, 'POST', `/api/messages/${id}/approve`, {});
+      }
+    },
+    statuses: () => site.column("SELECT title || ' ' || status FROM tasks ORDER BY rowid"),
+    /** The subjects of the mails that went out. */
+    sent: (): string[] =>
+      existsSync(sentLog) ? (readFileSync(sentLog, 'utf8').match(/(?<="subject":")[^"]+/g) ?? []) : [],
+  };
+}
+
+function mailStep(subject: string): string {
+  return `#tool mcp__claude_ai_Mail__send_message ${JSON.stringify({ to: 'kunde@example.com', subject, body: 'Hallo' })}`;
+}
 
 function expectNothingLostOrRepeated(site: Site, { accepted, approved, strokes }: Witness): void {
   const stored = new Map(

@@ -5,13 +5,27 @@ import { fanOut } from './fan-out.ts';
 import type { Figure, Reading } from './figure.ts';
 import { firstWord } from './first-word.ts';
 import { memory } from './memory.ts';
+import { office } from './office.ts';
 import { page } from './page.ts';
 import { pageLoads } from './page-loads.ts';
+import { projects } from './projects.ts';
 import { lists, state } from './reads.ts';
+import { spreadsheet } from './spreadsheet.ts';
 import { start } from './start.ts';
 import { table } from './table.ts';
 
-const FIGURES: Figure[] = [start, firstWord, state, lists, fanOut, pageLoads, memory, page];
+const FIGURES: Figure[] = [
+  start,
+  projects,
+  firstWord,
+  state,
+  lists,
+  fanOut,
+  pageLoads,
+  memory,
+  page,
+  spreadsheet,
+];
 
 const wanted = process.argv.slice(2);
 const chosen = FIGURES.filter(

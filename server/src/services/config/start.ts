@@ -4,13 +4,13 @@ import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import { GITIGNORE, Git } from '#base/git/index.ts';
 import { purge } from '#base/safe-fs/index.ts';
-import { KnownHeaders } from '#db/known-headers.ts';
 import { readText, writeText } from '#db/text-files.ts';
 import { headerFrom, serializeAgentMd } from './agent-file.ts';
 import { idIn } from './agent-folders.ts';
 import { commitAll } from './commits.ts';
 import { namesIn } from './folders.ts';
 import type { Configuration } from './index.ts';
+import { KnownHeaders } from './known-headers.ts';
 import { AGENTS } from './layout.ts';
 import { freeSlug } from './slug.ts';
 import { agentMemoryTemplate, NORV_MD, SHARED_MEMORY } from './templates.ts';
@@ -73,7 +73,7 @@ function openRepository(config: Configuration): boolean {
 /** Gives a folder to each agent that exists only in the database. Returns how many there were. */
 function foldersForAll(config: Configuration): number {
   const { store } = config.engine;
-  const headers = new KnownHeaders(store, 'agent-headers');
+  const headers = new KnownHeaders(store);
   const elsewhere = new Set(config.folders.read(headers.read).map(({ file }) => idIn(file)));
   attempt('Gelesene Agent-Dateien nicht vermerkt', () => headers.save());
   let count = 0;

@@ -21,7 +21,6 @@ import type {
 } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { KnownHeaders } from '#db/known-headers.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
 import { missing } from '#neighbours/missing.ts';
@@ -92,9 +91,7 @@ export class Projects {
   init(): void {
     try {
       mkdirSync(this.root, { recursive: true });
-      const headers = new KnownHeaders(this.engine.store, 'project-headers');
-      this.#sync.start(headers.read);
-      headers.save();
+      this.#sync.start();
     } catch (error) {
       logSyncFailure(error);
     }
@@ -241,7 +238,8 @@ export class Projects {
 
   /** Archives the project with its sub-projects, after its queued commits. Refuses while a task in them is busy. */
   archive(projectId: string, author = 'human', options: ArchiveOptions = {}): Promise<ArchivedProject> {
-    return archive(this, projectId, author, options);
+    // Without a sync, a folder that is moved back before the next poll would stay archived.
+    return archive(this, projectId, author, options).finally(() => this.#sync.invalidate());
   }
 
   /** Up to `max` files of the project, most recently changed first. */

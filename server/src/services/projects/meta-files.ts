@@ -6,7 +6,6 @@
 import { isUtf8 } from 'node:buffer';
 import { basename, dirname, join, relative } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import type { YamlReader } from '#base/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
 import { inParent } from '#base/safe-fs/entries.ts';
 import { closing, Misplaced, WAY } from '#base/safe-fs/handles.ts';
@@ -83,8 +82,8 @@ export function readForRewrite(file: MetaFile): MetaContent {
 }
 
 /** Parses a `PROJECT.md`. A file in another encoding than UTF-8 counts as broken. */
-export function parseContent(content: MetaText, read?: YamlReader): ParsedProjectMd {
-  const file = parseProjectMd(content.text, read);
+export function parseContent(content: MetaText): ParsedProjectMd {
+  const file = parseProjectMd(content.text);
   return content.isUtf8 ? file : { ok: false, error: NOT_UTF8, id: idIn(file), raw: file.raw };
 }
 

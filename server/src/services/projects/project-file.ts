@@ -9,7 +9,6 @@ import {
   parseFrontMatter,
   patchFrontMatter,
   serializeFrontMatter,
-  type YamlReader,
 } from '#base/front-matter.ts';
 import { euros, headerId, shortText, text, textList, yesOrNo } from '#base/header-fields.ts';
 
@@ -82,8 +81,8 @@ const FORMAT: HeaderFormat = {
 };
 
 /** Reads a file. Never throws: a fault is returned as a German sentence. */
-export function parseProjectMd(raw: string, read?: YamlReader): ParsedProjectMd {
-  const file = parseFrontMatter(raw, PROJECT_HEADER, read);
+export function parseProjectMd(raw: string): ParsedProjectMd {
+  const file = parseFrontMatter(raw, PROJECT_HEADER);
   if (file.ok) return { ...file, raw };
   return { ...file, id: /(?:^\uFEFF?|\n)id:\s*["']?([A-Za-z0-9_-]+)/.exec(raw)?.[1] ?? null, raw };
 }

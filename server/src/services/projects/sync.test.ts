@@ -7,9 +7,11 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { notStored } from '#db/outage.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { NOT_UTF8 } from '#db/text-files.ts';
@@ -99,6 +101,28 @@ test('a start writes only the rows that differ from their files', () => {
   new Projects(engine).init();
   expect(eventsOf('project.updated').map(({ project }) => project.name)).toEqual(['Anders']);
   expect(store.project('prj_a')?.updated).toBe('2020');
+});
+
+test('a start does not read files that are unchanged since the last start, but notices an edit of equal size', async () => {
+  const { engine, store, add, edit, path } = withProjects();
+  add('a');
+  const restart = () => new Projects(engine).init();
+  utimesSync(path('a/PROJECT.md'), 1e9, 1e9);
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000);
+  onTestFinished(() => clock.mockRestore());
+  restart();
+  store.projectError('prj_a', 'veraltet');
+  Object.assign(fault, { call: 'openSync', path: /\/a$/ });
+  restart();
+  fault.call = '';
+  expect(store.project('prj_a')?.configError).toBeNull();
+
+  // The file system's clock is coarse, and must have moved on.
+  await sleep(20);
+  edit('a/PROJECT.md', (text) => text.replace('name: A', 'name: B'));
+  utimesSync(path('a/PROJECT.md'), 1e9, 1e9);
+  restart();
+  expect(store.project('prj_a')?.name).toBe('B');
 });
 
 describe('an id', () => {
@@ -204,6 +228,22 @@ test.each([
   expect(store.project('prj_a-b')?.name).toBe('A/B');
   projects.poll();
   expect(store.project('prj_a-b')?.name).toBe('Neu');
+});
+
+test('a folder that leaves and returns between two polls is taken in again', async () => {
+  const { projects, add, path, sync, tree } = withProjects();
+  vi.spyOn(projects.repositories, 'commitEdits').mockReturnValue();
+  const id = add('a');
+  projects.poll();
+  renameSync((await projects.archive(id)).archive, path('a'));
+  projects.poll();
+  expect(tree()).toEqual({ a: null });
+
+  renameSync(path('a'), path('.a'));
+  sync();
+  renameSync(path('.a'), path('a'));
+  projects.poll();
+  expect(tree()).toEqual({ a: null });
 });
 
 test('a change that could not be stored is taken in by the next poll', () => {

@@ -6,17 +6,14 @@
  * folder or file is gone, never because it could not be read.
  */
 
-import { createHash } from 'node:crypto';
-import { isDeepStrictEqual } from 'node:util';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Project } from '@norv/shared/records/project';
-import type { YamlReader } from '#base/front-matter.ts';
-import { NotStored } from '#db/outage.ts';
+import { ifStorable, NotStored } from '#db/outage.ts';
 import { id as newId } from '#db/store/core.ts';
 import type { ProjectEntry, ProjectPlace } from '#db/store/projects.ts';
 import type { Projects } from './index.ts';
 import { agentFrom } from './lookup.ts';
-import { type MetaContent, metaFile, parseContent, readContent, tryWriteMeta } from './meta-files.ts';
+import { metaFile, parseContent, readContent, tryWriteMeta } from './meta-files.ts';
 import {
   hasEntry,
   isFolder,
@@ -27,30 +24,36 @@ import {
   PROJECT_MD,
   repositoryPlace,
 } from './paths.ts';
-import { idIn, type ProjectHeader, parseProjectMd, patchHeader } from './project-file.ts';
+import { type ProjectHeader, parseProjectMd, patchHeader } from './project-file.ts';
+import { loadReadings, type Reading, type Readings, readProject, saveReadings } from './readings.ts';
 import { memoryTemplate, PROJECT_GITIGNORE } from './templates.ts';
 import { type Stamp, signatureOf, type Walk, type WalkedFolder, walk } from './walk.ts';
 
-/** For this long after a change, a file can change again without getting a new time. */
-const SETTLED_MS = 2_000;
-
-/** What a sync needs of a project's two meta files. */
-type Reading =
-  | { state: 'valid'; header: ProjectHeader; id: string | null; textHash: string }
-  | { state: 'broken'; error: string; id: string | null; textHash: string }
-  | { state: 'gone' | 'failed'; id: null; textHash: string };
+/** The fields of a record that come from its file and its place, besides the members. */
+const INDEXED_FIELDS = [
+  'parentId',
+  'slug',
+  'name',
+  'goal',
+  'path',
+  'location',
+  'status',
+  'inherits',
+  'lead',
+  'departmentId',
+] as const;
 
 /** The state of one sync. */
 interface Pass {
   projects: Projects;
-  readYaml: YamlReader | undefined;
   agents: Agent[];
   /** The records before the sync, without archived ones. */
   before: Map<string, Project>;
-  /** What this sync has read, by meta folder. `stamp` is set when the next sync may rely on it. */
-  readings: Map<string, { reading: Reading; stamp: string | null }>;
-  /** The same for the previous sync; null at the first one. */
-  previous: Pass['readings'] | null;
+  /** What this sync has read. */
+  readings: Readings;
+  /** What the previous sync read, or at the first sync what was stored at the last start. */
+  previous: Readings;
+  isFirst: boolean;
   /** The paths at and below which nothing is archived, because they could not be read. */
   unreadable: string[];
   /** The ids of the projects that still exist. */
@@ -63,7 +66,8 @@ interface Pass {
 /** The sync and its poll, with what they remember from one time to the next. */
 export class ProjectSync {
   readonly #projects: Projects;
-  #readings: Pass['readings'] | null = null;
+  #readings: Readings = new Map();
+  #hasSynced = false;
   /** The warnings of the previous sync, which are not logged again. */
   #warnings = new Set<string>();
   /** The signature of the files that the poll has dealt with. Null makes the next poll sync. */
@@ -78,10 +82,14 @@ export class ProjectSync {
   }
 
   /** The sync at start-up, which runs no git. */
-  start(readYaml: YamlReader): void {
+  start(): void {
+    const { store } = this.#projects.engine;
+    const stored = loadReadings(store);
     const walked = walk(this.#projects);
+    this.#readings = stored;
     this.#signature = signatureOf(walked);
-    this.run(null, walked, readYaml);
+    this.run(null, walked);
+    ifStorable(() => saveReadings(store, this.#readings, stored));
   }
 
   /** Syncs with an editor commit if the files have changed since the last poll. Never throws. */
@@ -98,30 +106,37 @@ export class ProjectSync {
   }
 
   /** Returns the ids of the projects whose records changed. After a failure the next poll tries again. */
-  run(commitAs: string | null, walked = walk(this.#projects), readYaml?: YamlReader): string[] {
+  run(commitAs: string | null, walked = walk(this.#projects)): string[] {
     if (!isFolder(this.#projects.root)) return [];
+    // The files may return to the state that the poll knows before its next tick, while the index shows this one.
+    if (signatureOf(walked) !== this.#signature) this.invalidate();
     try {
-      const changed = this.#index(walked, readYaml);
+      const changed = this.#index(walked);
       if (commitAs !== null) this.#commitEdits(commitAs);
       return changed;
     } catch (error) {
-      this.#signature = null;
+      this.invalidate();
       throw error;
     }
   }
 
-  #index(walked: Walk, readYaml: YamlReader | undefined): string[] {
+  /** Makes the next poll sync even if it finds the files unchanged. */
+  invalidate(): void {
+    this.#signature = null;
+  }
+
+  #index(walked: Walk): string[] {
     const projects = this.#projects;
     const { store } = projects.engine;
     // Both queries are slow with much data, and a start without projects should not pay for them.
     const isEmpty = walked.folders.length === 0 && store.projectPlaces().length === 0;
     const pass: Pass = {
       projects,
-      readYaml,
       agents: isEmpty ? [] : store.agents(),
       before: new Map((isEmpty ? [] : store.projects()).map((project) => [project.id, project])),
       readings: new Map(),
       previous: this.#readings,
+      isFirst: !this.#hasSynced,
       unreadable: [...walked.unreadable],
       found: new Set(walked.external.map(({ place }) => place.id)),
       updates: [],
@@ -136,8 +151,9 @@ export class ProjectSync {
     for (const rootSlug of editedRoots(pass)) this.#editedRoots.add(rootSlug);
     this.#warnings = pass.warnings;
     this.#readings = pass.readings;
-    const hasFailedRead = [...pass.readings.values()].some(({ reading }) => reading.state === 'failed');
-    if (hasFailedRead || walked.unreadable.length > 0) this.#signature = null;
+    this.#hasSynced = true;
+    const hasFailedRead = [...pass.readings.values()].some(({ state }) => state === 'failed');
+    if (hasFailedRead || walked.unreadable.length > 0) this.invalidate();
     return announce(pass, removed);
   }
 
@@ -205,7 +221,7 @@ function planDataFolder(pass: Pass, walked: readonly WalkedFolder[]): void {
 
   const idByPath = new Map<string, string>();
   const failed: string[] = [];
-  for (const { path, parentPath, reading } of folders) {
+  for (const { path, parentPath, lacksGitignore, reading } of folders) {
     // Without the id of a parent that could not be read, its sub-projects would be indexed as roots.
     if (failed.some((top) => isInTree(top, path))) continue;
     if (reading.state === 'failed') failed.push(path);
@@ -220,6 +236,9 @@ function planDataFolder(pass: Pass, walked: readonly WalkedFolder[]): void {
     if (id === null) continue;
     idByPath.set(path, id);
     pass.found.add(id);
+    if (parentPath === null && lacksGitignore && reading.state === 'valid') {
+      tryWriteMeta(metaFile(pass.projects, placeAt(path), '.gitignore'), PROJECT_GITIGNORE);
+    }
   }
   pass.unreadable.push(...failed);
 }
@@ -252,10 +271,6 @@ function planFolder(
     entryFrom(projects, { ...place, parentId, slug }, reading.header, pass.agents, file),
     place,
   );
-  if (slug === path) {
-    const gitignore = metaFile(projects, place, '.gitignore');
-    if (!hasEntry(gitignore.path)) tryWriteMeta(gitignore, PROJECT_GITIGNORE);
-  }
   return place.id;
 }
 
@@ -278,7 +293,10 @@ function planExternal(pass: Pass, place: ProjectPlace, stamp: Stamp | null): voi
 
 function planEntry(pass: Pass, entry: ProjectEntry, place: ProjectPlace): void {
   const before = pass.before.get(entry.id);
-  const isSame = before && isDeepStrictEqual({ ...before, ...entry, configError: null }, before);
+  const isSame =
+    before?.configError === null &&
+    INDEXED_FIELDS.every((field) => before[field] === entry[field]) &&
+    before.members.join() === entry.members.join();
   if (!isSame || hasNewText(pass, metaFolder(pass.projects, place))) pass.updates.push(entry);
 }
 
@@ -311,49 +329,16 @@ function writeId(pass: Pass, place: ProjectPlace): boolean {
   return true;
 }
 
-/** Reads the meta files of a folder, or reuses the previous reading if the stamp shows that they are unchanged. */
-function read(pass: Pass, place: ProjectPlace, stamp: Stamp | null): Reading {
-  const folder = metaFolder(pass.projects, place);
-  const previous = pass.previous?.get(folder);
-  if (stamp && previous?.stamp === stamp.value) {
-    pass.readings.set(folder, previous);
-    return previous.reading;
-  }
-  const project = readContent(metaFile(pass.projects, place, PROJECT_MD));
-  const memory = readContent(metaFile(pass.projects, place, MEMORY_MD));
-  const reading = readingOf(pass, project, memory, previous?.reading);
-  const isReliable =
-    stamp &&
-    Date.now() - stamp.changedMs > SETTLED_MS &&
-    project.state !== 'failed' &&
-    memory.state !== 'failed';
-  pass.readings.set(folder, { reading, stamp: isReliable ? stamp.value : null });
+function read({ projects, previous, readings }: Pass, place: ProjectPlace, stamp: Stamp | null): Reading {
+  const folder = metaFolder(projects, place);
+  const reading = readProject(projects, place, stamp, previous.get(folder));
+  readings.set(folder, reading);
   return reading;
 }
 
-function readingOf(
-  pass: Pass,
-  project: MetaContent,
-  memory: MetaContent,
-  previous: Reading | undefined,
-): Reading {
-  if (project.state === 'failed') return { state: 'failed', id: null, textHash: previous?.textHash ?? '' };
-  if (project.state !== 'read') return { state: 'gone', id: null, textHash: '' };
-  const textHash = createHash('sha256')
-    .update(`${project.text.length}:${project.text}${memory.state === 'read' ? memory.text : ''}`)
-    .digest('base64');
-  const file = parseContent(project, pass.readYaml);
-  const id = idIn(file);
-  return file.ok
-    ? { state: 'valid', header: file.header, id, textHash }
-    : { state: 'broken', error: file.error, id, textHash };
-}
-
-/** Whether the text of a meta file in this folder differs from the previous sync. False at the first sync. */
-function hasNewText({ previous, readings }: Pass, folder: string): boolean {
-  return (
-    previous !== null && previous.get(folder)?.reading.textHash !== readings.get(folder)?.reading.textHash
-  );
+/** Whether the text of a meta file in this folder differs from the previous sync. At a start no page is open yet. */
+function hasNewText({ isFirst, previous, readings }: Pass, folder: string): boolean {
+  return !isFirst && previous.get(folder)?.textHash !== readings.get(folder)?.textHash;
 }
 
 function isGone({ found, unreadable }: Pass, { id, path }: Project): boolean {
@@ -379,7 +364,7 @@ function write({ projects, updates }: Pass, removed: readonly Project[]): void {
 /** The root folders in which a meta file was changed, added or removed. */
 function editedRoots(pass: Pass): string[] {
   const prefix = `${pass.projects.root}/`;
-  return [...pass.readings.keys(), ...(pass.previous?.keys() ?? [])]
+  return [...pass.readings.keys(), ...pass.previous.keys()]
     .filter((folder) => folder.startsWith(prefix) && hasNewText(pass, folder))
     .map((folder) => repositoryPlace(folder.slice(prefix.length)).rootSlug);
 }

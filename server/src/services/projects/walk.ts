@@ -23,6 +23,8 @@ export interface WalkedFolder {
   path: string;
   parentPath: string | null;
   stamp: Stamp;
+  /** Set when the folder was listed and held no `.gitignore`. */
+  lacksGitignore?: boolean;
 }
 
 export interface Walk {
@@ -56,7 +58,7 @@ export function signatureOf({ folders, unreadable, external }: Walk): string {
   ].join('|');
 }
 
-function visit(root: string, parentPath: string | null, level: number, result: Walk): void {
+function visit(root: string, parent: WalkedFolder | null, level: number, result: Walk): void {
   if (level >= PROJECT_DEPTH_MAX) return;
   const attempt = <T>(path: string, look: (absolute: string) => T): T | null => {
     try {
@@ -66,18 +68,23 @@ function visit(root: string, parentPath: string | null, level: number, result: W
       return null;
     }
   };
-  for (const name of attempt(parentPath ?? '', candidatesIn) ?? []) {
+  const parentPath = parent?.path ?? null;
+  const entries = attempt(parentPath ?? '', (folder) => readdirSync(folder, { withFileTypes: true }));
+  if (!entries) return;
+  if (parent) parent.lacksGitignore = !entries.some(({ name }) => name === '.gitignore');
+  for (const name of candidatesIn(entries)) {
     const path = parentPath === null ? name : `${parentPath}/${name}`;
     const stamp = attempt(path, stampOf);
     if (!stamp) continue;
-    result.folders.push({ path, parentPath, stamp });
-    visit(root, path, level + 1, result);
+    const folder = { path, parentPath, stamp };
+    result.folders.push(folder);
+    visit(root, folder, level + 1, result);
   }
 }
 
 /** The order decides which of two folders with the same id keeps the project, so it must not depend on the host. */
-function candidatesIn(folder: string): string[] {
-  return readdirSync(folder, { withFileTypes: true })
+function candidatesIn(entries: readonly Dirent[]): string[] {
+  return entries
     .filter(canBeProject)
     .map(({ name }) => name)
     .sort(compareNames);

@@ -2,23 +2,23 @@ import { isDeepStrictEqual } from 'node:util';
 import { isRecord, parseJson } from '@norv/shared/json';
 import { VERSION } from '@norv/shared/version';
 import { HEADER_MAX, readYaml, type YamlReader } from '#base/front-matter.ts';
-import type { Store } from './store/index.ts';
+import type { Store } from '#db/store/index.ts';
+
+const KEY = 'agent-headers';
 
 /**
- * Caches parsed YAML headers from one start to the next, by their exact text, because parsing is the slowest part of
- * a start with many agents or projects. Every file is still read and checked, so a changed header is a cache miss.
+ * What the YAML of the agents' files said at the last start, by its very text. Reading it anew is the dearest part of
+ * a start with many agents. The files stay the truth: each is read and checked as ever, and a text that differs by a
+ * letter is not found here.
  */
 export class KnownHeaders {
   readonly #store: Store;
-  readonly #key: string;
   readonly #before: Map<string, unknown>;
   readonly #now = new Map<string, unknown>();
 
-  /** `key` names the cache in the key-value table. */
-  constructor(store: Store, key: string) {
-    this.#key = key;
+  constructor(store: Store) {
     this.#store = store;
-    const stored = parseJson(store.readHeartbeat(key)?.value);
+    const stored = parseJson(store.readHeartbeat(KEY)?.value);
     const fields = isRecord(stored) && stored.version === VERSION ? stored.fields : null;
     this.#before = new Map(isRecord(fields) ? Object.entries(fields) : []);
   }
@@ -36,7 +36,7 @@ export class KnownHeaders {
       this.#now.size === this.#before.size && [...this.#now.keys()].every((text) => this.#before.has(text));
     if (same) return;
     this.#store.writeHeartbeat(
-      this.#key,
+      KEY,
       JSON.stringify({ version: VERSION, fields: Object.fromEntries(this.#now) }),
     );
   }

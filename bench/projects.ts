@@ -1,0 +1,75 @@
+/** What many projects cost while nobody changes them: at the start, and at every poll. */
+
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { openDb } from '../server/src/db/open.ts';
+import { Store } from '../server/src/db/store/index.ts';
+import { Engine } from '../server/src/engine/index.ts';
+import { MockAdapter } from '../server/src/runtime/mock.ts';
+import { serializeProjectMd } from '../server/src/services/projects/project-file.ts';
+import { briefingTemplate, memoryTemplate } from '../server/src/services/projects/templates.ts';
+import { scratchFolder, startBuilt } from './daemons.ts';
+import { type Figure, inTurns, median } from './figure.ts';
+
+const COUNT = 200;
+
+export const projects: Figure = {
+  name: 'projects',
+  async measure() {
+    const [full, empty] = [scratchFolder(), scratchFolder()];
+    for (let n = 0; n < COUNT; n++) writeProject(full, n);
+    // The first start creates the database and the index.
+    await startMs(full);
+    await startMs(empty);
+    const starts = await inTurns(
+      15,
+      () => startMs(full),
+      () => startMs(empty),
+    );
+    return [
+      {
+        name: `start, ${COUNT} projects more than none`,
+        unit: 'ms',
+        values: [median(starts.values) - median(starts.floor)],
+        under: { median: 50 },
+        // Every git command for a project works in a private copy below this folder.
+        also: { goal: 'no git process', met: !existsSync(join(full, 'project-git')) },
+      },
+      {
+        name: `quiet poll over ${COUNT} projects`,
+        unit: 'ms',
+        values: pollTimes(full),
+        under: { median: 20 },
+      },
+    ];
+  },
+};
+
+function writeProject(dataDir: string, n: number): void {
+  const folder = join(dataDir, 'projects', `projekt-${n}`);
+  const name = `Projekt ${n}`;
+  for (const below of ['files', 'results']) mkdirSync(join(folder, below), { recursive: true });
+  const header = { id: `prj_${n}`, name, goal: 'Preise vergleichen', members: [], inherits: true };
+  writeFileSync(join(folder, 'PROJECT.md'), serializeProjectMd(header, briefingTemplate(header.goal)));
+  writeFileSync(join(folder, 'MEMORY.md'), memoryTemplate(name));
+}
+
+async function startMs(dataDir: string): Promise<number> {
+  const daemon = await startBuilt({ dataDir, pollMs: 1 });
+  await daemon.kill();
+  return daemon.startMs;
+}
+
+/** A poll cannot be timed from outside, so an engine runs in this process. */
+function pollTimes(dataDir: string): number[] {
+  const store = new Store(openDb(join(dataDir, 'norv.db')));
+  const config = { dataDir, usdEur: 1, conciergeModel: '', defaultModel: 'sonnet', selfUrl: '', waitMs: 0 };
+  const engine = new Engine(store, new MockAdapter(0), config, store.bootstrap().workspace.id);
+  const times = Array.from({ length: 50 }, () => {
+    const begun = performance.now();
+    engine.projects.poll();
+    return performance.now() - begun;
+  });
+  store.db.close();
+  return times;
+}

@@ -18,3 +18,13 @@ export function nameList(names: readonly (string | RegExp)[]): (name: string) =>
   const pattern = new RegExp(`^(?:${alternatives.join('|')})`, 'i');
   return (name) => pattern.test(name);
 }
+
+/** A package without its trailing `@version`. The `@` of a scope stays. */
+export function withoutVersion(name: string): string {
+  const at = name.indexOf('@', Math.max(1, name.lastIndexOf('/')));
+  return at < 0 ? name : name.slice(0, at);
+}
+
+export function capitalise(name: string): string {
+  return name.charAt(0).toUpperCase() + name.slice(1);
+}

@@ -1,0 +1,72 @@
+import type { AppTemplate } from '@norv/shared/records/apps';
+import { HttpError } from '#base/http-error.ts';
+import { readWords } from './syntax.ts';
+import { commandTemplate, urlTemplate } from './templates.ts';
+
+const ADD_COMMAND = ['claude', 'mcp', 'add'];
+
+/** The options of `claude mcp add` that take the next word. All others are ignored. */
+const ADD_OPTIONS = new Map<string, 'env' | 'transport' | 'header' | 'scope'>([
+  ['-e', 'env'],
+  ['--env', 'env'],
+  ['-t', 'transport'],
+  ['--transport', 'transport'],
+  ['-H', 'header'],
+  ['--header', 'header'],
+  ['-s', 'scope'],
+  ['--scope', 'scope'],
+]);
+
+interface AddOptions {
+  positional: string[];
+  variables: Map<string, string>;
+  headers: Map<string, string>;
+  transport?: string;
+}
+
+/** The template of a pasted command line, which either starts a server or is `claude mcp add`. Throws 400. */
+export function fromCommandLine(line: string): AppTemplate {
+  const words = readWords(line.replace(/\\\r?\n/g, ' '));
+  if (!ADD_COMMAND.every((word, index) => words[index] === word)) return fromWords('', words, new Map());
+
+  const separator = words.includes('--') ? words.indexOf('--') : words.length;
+  const { positional, variables, headers, transport } = readAddOptions(
+    words.slice(ADD_COMMAND.length, separator),
+  );
+  const [name = '', address = ''] = positional;
+  const command = words.slice(separator + 1);
+  if (command.length === 0 && /^https?:\/\//.test(address))
+    return urlTemplate(name, address, [...headers], transport);
+  return fromWords(name, command, variables);
+}
+
+function fromWords(name: string, words: string[], variables: Map<string, string>): AppTemplate {
+  const start = words.findIndex((word) => !/^[A-Za-z_]\w*=/.test(word));
+  const command = words[start];
+  if (command === undefined) throw new HttpError(400, 'Kein Befehl erkannt.');
+  for (const assignment of words.slice(0, start)) variables.set(...splitAt(assignment, '='));
+  return commandTemplate(name, command, words.slice(start + 1), [...variables]);
+}
+
+function readAddOptions(words: string[]): AddOptions {
+  const options: AddOptions = { positional: [], variables: new Map(), headers: new Map() };
+  const remaining = words.values();
+  for (const word of remaining) {
+    if (!word.startsWith('-')) options.positional.push(word);
+    const option = ADD_OPTIONS.get(word);
+    const value = option && remaining.next().value;
+    if (value === undefined) continue;
+    if (option === 'env') options.variables.set(...splitAt(value, '='));
+    if (option === 'transport') options.transport = value;
+    if (option === 'header') {
+      const [name, text] = splitAt(value, ':');
+      options.headers.set(name.trim(), text.trim());
+    }
+  }
+  return options;
+}
+
+function splitAt(text: string, separator: string): [string, string] {
+  const index = text.indexOf(separator);
+  return index < 0 ? [text, ''] : [text.slice(0, index), text.slice(index + 1)];
+}

@@ -1,0 +1,54 @@
+/**
+ * This folder turns configurations of MCP servers into templates for the connect dialog. It only reads text: no
+ * command starts, no address is contacted and no file is opened.
+ *
+ * A paste (this file) passes the hard rules of `command-rules.ts` and `env-rules.ts`, and the person then checks the
+ * dialog. The desktop import (`desktop.ts`) takes servers over with one click, so it also applies `launch-forms.ts`
+ * and `review.ts`. Templates hold access values in plain text; whatever is shown or stored passes `secrets.ts`.
+ */
+import { type Fields, isRecord } from '@norv/shared/json';
+import { serverCollection } from '@norv/shared/mcp-config';
+import type { AppTemplate } from '@norv/shared/records/apps';
+import { HttpError } from '#base/http-error.ts';
+import { fromCommandLine } from './command-line.ts';
+import { scalarText } from './command-rules.ts';
+import { boundedText, readJson } from './syntax.ts';
+import { singleServer, urlTemplate } from './templates.ts';
+
+const MAX_TEMPLATES = 20;
+
+/** Makes templates of a pasted address, configuration block or command line. Throws 400 or 413. */
+export function readMcpConfig(pasted: string | null | undefined): AppTemplate[] {
+  const text = boundedText(pasted);
+  if (!text) throw new HttpError(400, 'Nichts eingefügt.');
+  if (/^https?:\/\/\S*$/i.test(text)) return [urlTemplate('', text)];
+  if (text.startsWith('{')) return fromJson(readJson(text));
+  // The line break keeps a comment at the end of a fragment from swallowing the brace.
+  if (text.startsWith('"')) return fromJson(readJson(`{${text}\n}`));
+  return [fromCommandLine(text)];
+}
+
+function fromJson(value: unknown): AppTemplate[] {
+  if (!isRecord(value)) throw new HttpError(400, 'Erwartet ein JSON-Objekt, z. B. {"mcpServers": {…}}.');
+
+  const collection = serverCollection(value);
+  if (collection) {
+    const templates = objectMembers(collection).map(([name, server]) => singleServer(name, server));
+    if (templates.length === 0) throw new HttpError(400, 'Keine Server im Block gefunden.');
+    return templates.slice(0, MAX_TEMPLATES);
+  }
+  if (looksLikeServer(value)) return [singleServer(scalarText(value.name) ?? '', value)];
+
+  const servers = objectMembers(value).filter(([, member]) => looksLikeServer(member));
+  if (servers.length === 0)
+    throw new HttpError(400, 'Keinen MCP-Server erkannt — erwartet "mcpServers", "command" oder "url".');
+  return servers.slice(0, MAX_TEMPLATES).map(([name, server]) => singleServer(name, server));
+}
+
+function objectMembers(value: Fields): [string, Fields][] {
+  return Object.entries(value).filter((entry): entry is [string, Fields] => isRecord(entry[1]));
+}
+
+function looksLikeServer(value: Fields): boolean {
+  return ['command', 'url', 'serverUrl'].some((key) => Object.hasOwn(value, key));
+}

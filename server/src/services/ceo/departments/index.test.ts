@@ -5,6 +5,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import type { TestEngineOptions } from '#engine/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
+import { testProjects } from '#services/projects/testing.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -110,6 +111,17 @@ describe('changes', () => {
     expect(departmentOf(ada)).toBeNull();
     expect(ids()).toEqual(['werkstatt', 'lager']);
     expect(read('departments.yaml')).not.toContain('parent:');
+  });
+
+  it('moves the projects that name a removed department, and not those that inherit it', () => {
+    const { engine, store, add, read } = testProjects();
+    engine.departments.create({ name: 'Büro' });
+    engine.departments.create({ name: 'Post', parentId: 'buero' });
+    const fair = add('messe', { department: 'post' });
+    add('messe/stand');
+    expect(engine.departments.remove('post')).toEqual({ ok: true, agents: 0, projects: 1, skipped: [] });
+    expect(store.project(fair)?.departmentId).toBe('buero');
+    expect(read('messe/stand/PROJECT.md')).not.toMatch(/^department: \w/m);
   });
 
   it('refuses to write a file that is too long to be read again', () => {

@@ -118,7 +118,7 @@ export function CollapsedCardRow({ icon, trailing, onExpand, children }: Collaps
     <Card
       data-card=""
       tabIndex={-1}
-      className="flex min-h-9 w-full max-w-lg items-center max-xs:flex-wrap text-text-2 pointer-coarse:min-h-11 transition-colors has-[button:hover]:bg-quiet"
+      className="flex min-h-9 w-full max-w-lg flex-wrap items-center text-text-2 pointer-coarse:min-h-11 transition-colors has-[button:hover]:bg-quiet"
     >
       <button
         type="button"
@@ -126,14 +126,14 @@ export function CollapsedCardRow({ icon, trailing, onExpand, children }: Collaps
         aria-expanded={false}
         data-card-fold=""
         onClick={onExpand}
-        className="flex min-w-0 flex-1 max-xs:basis-full items-center gap-2 self-stretch rounded-card py-1 pr-3 pl-2 text-left"
+        className="flex min-w-0 grow basis-40 max-xs:basis-full items-center gap-2 self-stretch rounded-card py-1 pr-3 pl-2 text-left"
       >
         <ChevronRightIcon aria-hidden className="size-3.5 text-text-3" />
         <CardIcon>{icon}</CardIcon>
         <span className="min-w-0 flex-1 truncate">{children}</span>
       </button>
       {trailing && (
-        <span className="flex flex-none items-center gap-1.5 pr-3 max-xs:max-w-full max-xs:flex-wrap max-xs:px-2 max-xs:pb-2">
+        <span className="ml-auto flex flex-none items-center gap-1.5 py-1 pr-3 max-xs:ml-0 max-xs:max-w-full max-xs:flex-wrap max-xs:px-2 max-xs:pb-2">
           {trailing}
         </span>
       )}

@@ -141,6 +141,18 @@ export function addStep(
   });
 }
 
+/** Writes the steps that arose while the task had no active run. */
+export function writePendingSteps(
+  { tasks }: Pick<Engine, 'tasks'>,
+  run: Pick<RunContext, 'runId' | 'taskId'>,
+): void {
+  const { pendingSteps } = tasks.state;
+  for (const { tool, text, input } of pendingSteps.get(run.taskId) ?? []) {
+    tasks.step(run, tool, 'internal', text, 'auto', input);
+  }
+  pendingSteps.delete(run.taskId);
+}
+
 /** The name under which an agent's own tool call is recorded, so that it cannot pass for a step of the daemon. */
 export function agentStepTool(name: string): string {
   return NORVD_STEP_TOOLS.has(name) ? `agent:${name}` : name;

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Level } from '@norv/shared/records/agent';
-import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { putMessage, testAgent, testVault } from '#db/store/testing.ts';
 import { MockAdapter } from '#runtime/mock.ts';
 import { updateCeoApprovals } from '#services/approval/ceo/settings.ts';
@@ -288,9 +288,7 @@ describe('the CEO', () => {
   });
 
   test('gives way to a person who decides during the review', async () => {
-    const { store, task, delegated, queued, model, decide } = withCeo();
-    const warn = vi.spyOn(console, 'warn');
-    onTestFinished(() => warn.mockRestore());
+    const { store, tasks, task, delegated, queued, model, decide } = withCeo();
     const { check, card } = task(delegated);
     const result = check(SEND, MAIL);
     const message = await card();
@@ -299,17 +297,15 @@ describe('the CEO', () => {
       return { decision: 'approve' };
     };
     expect(await result).toMatchObject({ behavior: 'deny' });
-    await vi.waitFor(() =>
-      expect(
-        store.db.prepare("SELECT 1 FROM runs WHERE kind <> 'work' AND status = 'running'").all(),
-      ).toEqual([]),
+    const byCeo = { kind: 'ceo', agentId: CEO_ID, reason: '' } as const;
+    expect(() => tasks.decideApproval(message.id, { decision: 'approve' }, byCeo)).toThrow(
+      'schon entschieden',
     );
     expect(store.message(message.id)?.card).toMatchObject({
       status: 'rejected',
       decidedBy: { kind: 'human' },
     });
     expect(queued).toEqual([]);
-    expect(warn).not.toHaveBeenCalled();
   });
 
   test.each([{ external: true }, { call: true }, { handBack: true }, { origin: undefined }])(

@@ -14,7 +14,7 @@ import { outsideComputerKey } from '#services/computers/keys.ts';
 import { followKey, outsideProject, RUN_DIR_TAMPERED, runDirTampered } from '../folders.ts';
 import { OUTSIDE_WAIT, takeOutsideTurn, unlessStopped } from '../outside-turn.ts';
 import type { RunContext } from '../state.ts';
-import { setCurrentStep } from '../status.ts';
+import { setCurrentStep, writePendingSteps } from '../status.ts';
 import { blocked } from './obstacles.ts';
 import { STOPPED } from './outcome.ts';
 import type { ClearedRun, EarlyEnd, Holdings, WorkRun } from './record.ts';
@@ -126,10 +126,7 @@ function beginRun(
   });
   engine.runTimingSafe(runId, { queuedMs: queuedAt, warm: false });
   ifStorable(() => engine.updateAgentStatus(agentId));
-  for (const { tool, text, input } of tasks.state.pendingSteps.get(taskId) ?? []) {
-    tasks.step({ runId, taskId }, tool, 'internal', text, 'auto', input);
-  }
-  tasks.state.pendingSteps.delete(taskId);
+  writePendingSteps(engine, { runId, taskId });
   return runId;
 }
 

@@ -21,6 +21,7 @@ import { browserServerFor } from '#services/computers/browser-server.ts';
 import { readScope } from '#services/computers/keys.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
 import { externalHoldKey, paragraphs, writeWaitingPrompts } from '../prompts.ts';
+import { writePendingSteps } from '../status.ts';
 import { readSupplements, writeSupplements } from '../supplements/list.ts';
 import { WORK_TOOLS } from '../tool-defs.ts';
 import { extraFolders } from '../tools/index.ts';
@@ -73,6 +74,8 @@ export async function startHarness(engine: Engine, run: WorkRun): Promise<Harnes
     harness.cancel();
   };
   tasks.state.active.set(taskId, { runId, cancel, context });
+  // A supplement may have arrived while the computer was starting.
+  writePendingSteps(engine, context);
 
   markDelivered(engine, run);
   if (run.external) restrictExternalRun(engine, run, cancel);

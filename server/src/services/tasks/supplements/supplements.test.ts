@@ -2,6 +2,7 @@ import { OWNER_ID } from '@norv/shared/people';
 import { expect, test } from 'vitest';
 import { putMessage } from '#db/store/testing.ts';
 import { agentWithTasks } from '../check/testing.ts';
+import { taskScene } from '../run/testing.ts';
 import { WAITING_FOR_MAC } from '../status.ts';
 import { readSupplements } from './list.ts';
 
@@ -63,6 +64,19 @@ test('spoken words for a task that waits for the Mac are kept, copied into its c
   expect(readSupplements(store, task.id)).toMatchObject([{ text: 'Nur 2026', source: 'call' }]);
   expect(tasks.state.pendingSteps.get(task.id)).toMatchObject([{ tool: 'supplement' }]);
   expect(tasks.foreignOrigin(task.id)).toBe(true);
+});
+
+test('words that arrive while the computer starts belong to that run', async () => {
+  const { engine, store, agent, chat, computers, create, harness } = taskScene();
+  const letComputerStart = computers.hold();
+  const id = create();
+  await expect.poll(() => computers.log).toHaveLength(1);
+  const messageId = putMessage(store, chat.id, { text: 'Nur 2026', created: LATER });
+  engine.tasks.continueFromChat(id, { agentId: agent.id, chatId: chat.id, messageId });
+  letComputerStart();
+  await harness(0);
+  expect(store.steps(id).filter(({ tool }) => tool === 'supplement')).toHaveLength(1);
+  expect(readSupplements(store, id)).toHaveLength(1);
 });
 
 test('words replace only the cards that are older than they are', () => {

@@ -1,0 +1,62 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Task } from '@norv/shared/records/task';
+import { expect, onTestFinished, test } from 'vitest';
+import { WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { openPage, SIZES, startWithPage } from './page.ts';
+
+const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
+const ask = (question: string) =>
+  tool('mcp__norv__ask_question', { question, options: ['Zum Goldenen Löwen', 'Pension Alpenblick'] });
+const mail = (to: string) =>
+  tool('mcp__claude_ai_Mail__send', {
+    to,
+    subject: 'Zimmer vom 3. bis 5. März',
+    body: 'Haben Sie noch frei?',
+  });
+
+test.each(['phone', 'desktop'] as const)("a task's cards are decided and replaced on a %s", async (size) => {
+  const sessions = await mkdtemp(join(tmpdir(), 'norv-task-cards-'));
+  onTestFinished(() => rm(sessions, { recursive: true, force: true }));
+  const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, FAKE_HOME: sessions } });
+  const hire = async (name: string) =>
+    (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', { name, role: 'Plant Reisen' }))
+      .body;
+  const [ben, paula] = [await hire('Ben'), await hire('Paula')];
+  await daemon.api('PATCH', `/api/agents/${paula.agent.id}`, { connectors: ['Mail'] });
+  const brief = [
+    ask('Welches Hotel soll ich anfragen?'),
+    mail('empfang@goldener-loewe.example'),
+    ask('Und als Ersatz?'),
+    tool('mcp__claude_ai_Mail__delete_message', { id: '4711' }),
+    tool('mcp__norv__report_result', { title: 'Anfrage ist raus', content: 'Das Hotel meldet sich.' }),
+  ].join('\n');
+  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+  const order = { agent: 'Paula', title: 'Hotel in Wien anfragen', brief, then: 'Ich sage Bescheid.' };
+  const page = await openPage(`${daemon.url}/#/chats/${paula.chat.id}`, { viewport: SIZES[size] });
+  await daemon.api('POST', `/api/chats/${ben.chat.id}/messages`, {
+    text: tool('mcp__norv__ask_colleague', order),
+  });
+  const cards = page.locator('[data-card]');
+  // By keyboard, because a button that has just moved ignores the pointer for a moment.
+  const press = (name: string) => cards.getByRole('button', { name, exact: true }).press('Enter');
+
+  await cards.getByText('Welches Hotel soll ich anfragen?').waitFor();
+  await press('Zum Goldenen Löwen');
+  await cards.getByText('Geht an empfang@goldener-loewe.example').waitFor();
+  await press('Weitere Möglichkeiten zum Erlauben');
+  await page.getByRole('menuitem', { name: /^Für diese/ }).press('Enter');
+
+  await cards.getByText('Und als Ersatz?').waitFor();
+  const [task] = (await daemon.api<Task[]>('GET', '/api/tasks')).body;
+  const write = (text: string) => daemon.api('POST', `/api/tasks/${task?.id}/message`, { text });
+  await write('Keins, eins reicht.');
+  await cards.getByText('Löscht etwas').waitFor();
+  await write('Bitte nichts löschen.');
+  await cards.getByText('Das Hotel meldet sich.').waitFor();
+  expect(await cards.getByText(/stattdessen/i).count()).toBeGreaterThan(0);
+  expect(await cards.getByRole('button', { name: 'Erlauben', exact: true }).count()).toBe(0);
+});

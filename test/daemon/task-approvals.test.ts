@@ -1,0 +1,247 @@
+/** Approvals and a person's words in whole tasks, on a running daemon. */
+
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { CEO_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { CardOf, CardType } from '@norv/shared/records/cards';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Step, Task } from '@norv/shared/records/task';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
+
+/** 60 ms, so that every wait has ended before the test decides. */
+const SHORT_WAIT = { NORV_WAIT_MIN: '0.001' };
+const SEND = `#tool mcp__claude_ai_Mail__send {"to":"ada@example.com","body":"Hallo"}`;
+const RESULT = own('report_result', { title: 'Fertig', content: 'Erledigt.' });
+
+test('a mail that is changed and approved after the wait goes out once, and the next one asks again', async () => {
+  const daemon = await startDaemon({ env: SHORT_WAIT });
+  const task = await mockMailTask(daemon);
+  await task.until(({ task }) => task.step === 'wartet auf dich');
+  const { id, card } = await task.card('approval');
+  const approve = () =>
+    daemon.api('POST', `/api/messages/${id}/approve`, { input: { ...card.input, body: 'Erst am Freitag.' } });
+  expect((await approve()).status).toBe(200);
+  expect((await approve()).status).toBe(409);
+
+  const { messages, steps } = await task.until(({ task }) => task.status === 'done');
+  const results = messages.filter(({ card }) => card?.type === 'result');
+  expect(results).toMatchObject([{ card: { content: expect.stringContaining('Erst am Freitag.') } }]);
+  expect(new Set(steps.map(({ runId }) => runId)).size).toBe(2);
+  const seen = await daemon.api<Message>('POST', `/api/messages/${results[0]?.id}/seen`);
+  expect(seen.body.card).toMatchObject({ status: 'seen' });
+
+  await daemon.api('POST', `/api/tasks/${task.id}/message`, { text: 'Noch eine, bitte' });
+  expect((await task.card('approval')).id).not.toBe(id);
+  expect(daemon.complaints()).toBe('');
+});
+
+test("the CEO reviews a task's mail card, and the waiting call gets the person's decision", async () => {
+  const dataDir = await scratchFolder();
+  await mkdir(join(dataDir, 'agents/ceo'), { recursive: true });
+  await writeFile(
+    join(dataDir, 'agents/ceo/AGENT.md'),
+    `---\nid: ${CEO_ID}\nname: CEO\nrole: Führt\nmodel: opus\n---\n`,
+  );
+  const daemon = await startDaemon({ dataDir });
+  await daemon.api('PUT', '/api/ceo-approvals', { effects: ['communicate'] });
+  const task = await mockMailTask(daemon);
+  // The mock always leaves the decision to the person.
+  await task.until(({ messages }) => messages.some(({ card }) => card?.type === 'approval' && card.ceoNote));
+  await daemon.api('POST', `/api/messages/${(await task.card('approval')).id}/approve`, {});
+  const { messages, steps } = await task.until(({ task }) => task.status === 'done');
+  expect(messages.flatMap(({ card }) => card ?? [])).toMatchObject([
+    { type: 'task' },
+    { type: 'approval', status: 'approved', ceoNote: expect.stringMatching(/^Empfehlung des CEO/) },
+    { type: 'result', title: 'Mail gesendet' },
+  ]);
+  expect(new Set(steps.map(({ runId }) => runId)).size).toBe(1);
+});
+
+test.each(['before the decision', 'before the next run'])(
+  'a mail goes out once after a kill %s',
+  async (when) => {
+    const played = await withStandIn(SHORT_WAIT);
+    const hold = played.hold('run');
+    // The first run is kept alive for the second case, so that the run after the decision is still queued at the kill.
+    const isDecidedFirst = when === 'before the next run';
+    const task = await played.startTask(SEND, isDecidedFirst ? hold.step : '', '#next', SEND, RESULT);
+    const { id } = await task.card('approval');
+    await vi.waitFor(() => expect(played.answers()).toEqual([expect.stringContaining('PAUSE')]), PATIENCE);
+    if (isDecidedFirst) await played.daemon.api('POST', `/api/messages/${id}/approve`, {});
+    else await task.until(({ task }) => task.step === 'wartet auf dich');
+
+    await played.daemon.kill('SIGKILL');
+    hold.release();
+    const daemon = await startDaemon({ env: played.env, dataDir: played.daemon.dataDir });
+    expect(played.log('sent')).toEqual([]);
+    const again = await daemon.api('POST', `/api/messages/${id}/approve`, {});
+    expect(again.status).toBe(isDecidedFirst ? 409 : 200);
+    await follow(daemon, task.id).until(({ task }) => task.status === 'done' || task.status === 'blocked');
+    expect(played.log('sent')).toHaveLength(1);
+    expect(played.prompts().filter((prompt) => prompt.includes('Der Nutzer hat freigegeben'))).toHaveLength(
+      1,
+    );
+  },
+);
+
+test('a message into the task closes both open cards and is read once', async () => {
+  const played = await withStandIn();
+  const { daemon } = played;
+  const task = await played.startTask(own('ask_question', { question: 'Wohin?' }), '#next', SEND, RESULT);
+  await task.card('question');
+  await daemon.api('POST', `/api/tasks/${task.id}/pause`);
+  await task.until(({ task }) => task.status === 'paused');
+  await daemon.api('POST', `/api/tasks/${task.id}/resume`);
+  await task.card('approval');
+
+  await daemon.api('POST', `/api/tasks/${task.id}/message`, { text: 'Ruf lieber an' });
+  const { messages } = await task.until(({ task }) => task.status === 'done');
+  expect(messages.flatMap(({ card }) => (card && 'instead' in card ? card.status : []))).toEqual([
+    'answered',
+    'rejected',
+  ]);
+  expect(played.log('sent')).toEqual([]);
+  const read = [...played.answers(), ...played.prompts()];
+  expect(read.filter((text) => text.includes('Ruf lieber an'))).toHaveLength(1);
+});
+
+test("words passed on from the chat arrive with a tool's result, and hold a result back", async () => {
+  const played = await withStandIn();
+  const [first, second] = [played.hold('first'), played.hold('second')];
+  const step = (text: string) => own('report_step', { text });
+  const task = await played.startTask(step('Eins'), first.step, step('Zwei'), second.step, RESULT, RESULT);
+  const { chatId } = (await task.until(({ task }) => task.step === 'Eins')).task;
+  const passOn = async (words: string) => {
+    const text = `${words}\n---\n${own('continue_task', { task_id: task.id })}`;
+    await played.daemon.api('POST', `/api/chats/${chatId}/messages`, { text });
+    await task.until(({ steps }) => steps.some(({ summary }) => summary.startsWith(`Ergänzung: „${words}`)));
+  };
+
+  await passOn('nur die letzten drei Monate');
+  first.release();
+  await vi.waitFor(() => expect(played.answers('report_step')).toHaveLength(2), PATIENCE);
+  await passOn('und in Euro');
+  second.release();
+  const { messages } = await task.until(({ task }) => task.status === 'done');
+
+  expect(played.answers('report_step')[1]).toContain('Der Nutzer ergänzt: „nur die letzten drei Monate');
+  expect(played.answers('report_result')).toEqual([
+    expect.stringContaining('Der Nutzer ergänzt: „und in Euro'),
+    expect.not.stringContaining('ergänzt'),
+  ]);
+  expect(messages.filter(({ card }) => card?.type === 'result')).toHaveLength(1);
+});
+
+const PATIENCE = { timeout: 40_000, interval: 25 };
+
+interface TaskDetails {
+  task: Task;
+  steps: Step[];
+  messages: Message[];
+}
+
+function follow(daemon: TestDaemon, id: string) {
+  const until = (fits: (details: TaskDetails) => boolean) =>
+    vi.waitFor(async () => {
+      const { body } = await daemon.api<TaskDetails>('GET', `/api/tasks/${id}`);
+      if (!fits(body))
+        throw new Error(`The task is ${body.task.status}: ${body.task.step ?? body.task.hint}`);
+      return body;
+    }, PATIENCE);
+  const card = async <T extends CardType>(type: T) => {
+    const isOpen = ({ card }: Message) => card?.type === type && 'status' in card && card.status === 'open';
+    const { messages } = await until(({ messages }) => messages.some(isOpen));
+    return messages.find(isOpen) as Message & { card: CardOf<T> };
+  };
+  return { id, until, card };
+}
+
+async function onlyTask(daemon: TestDaemon) {
+  const { id } = await vi.waitFor(async () => {
+    const [task] = (await daemon.api<Task[]>('GET', '/api/tasks')).body;
+    if (!task) throw new Error('No task yet');
+    return task;
+  }, PATIENCE);
+  return follow(daemon, id);
+}
+
+async function hire(daemon: TestDaemon, name: string, settings: object = {}) {
+  const values = { name, role: 'Erledigt die Post', level: 'L1' };
+  const hired = (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values)).body;
+  await daemon.api('PATCH', `/api/agents/${hired.agent.id}`, settings);
+  return hired;
+}
+
+/** With the mock runtime, an agent on Codex hands a request to a task of its own. */
+async function mockMailTask(daemon: TestDaemon) {
+  const { chat } = await hire(daemon, 'Paula', { harness: 'codex' });
+  await daemon.api('POST', `/api/chats/${chat.id}/messages`, {
+    text: 'Schreib eine Mail an kunde@example.com',
+  });
+  return onlyTask(daemon);
+}
+
+/** A daemon whose tasks are played by the stand-in for the Claude command line. */
+async function withStandIn(more: Record<string, string> = {}) {
+  const scratch = await scratchFolder();
+  const env = {
+    ...WITH_COMMAND_LINE,
+    FAKE_HOME: join(scratch, 'sessions'),
+    FAKE_LOG: join(scratch, 'starts'),
+    FAKE_TOOL_LOG: join(scratch, 'tools'),
+    FAKE_CONNECTOR_LOG: join(scratch, 'sent'),
+    ...more,
+  };
+  const daemon = await startDaemon({ env, dataDir: await scratchFolder() });
+  const log = <T>(file: string): T[] => {
+    const lines = existsSync(join(scratch, file))
+      ? readFileSync(join(scratch, file), 'utf8').split('\n')
+      : [];
+    return lines.filter(Boolean).map((line) => JSON.parse(line));
+  };
+  return {
+    daemon,
+    env,
+    log,
+    /** What the task's tools answered, or one of them. */
+    answers: (tool = '') =>
+      log<{ name: string; output: string }>('tools')
+        .filter(({ name }) => name.endsWith(tool) && !name.endsWith('ask_colleague'))
+        .map(({ output }) => output),
+    /** The prompts of the task's runs. */
+    prompts: () =>
+      log<{ cwd: string; stdin: string }>('starts').flatMap(({ cwd, stdin }) =>
+        cwd.includes('tsk_') ? stdin : [],
+      ),
+    /** A step at which the stand-in stays until `release` is called. */
+    hold(name: string) {
+      const file = join(scratch, `hold-${name}`);
+      writeFileSync(file, '');
+      return { step: `#while ${file}`, release: () => rmSync(file) };
+    },
+    /** An agent in a chat with tools creates no task for itself, so it asks a colleague. */
+    async startTask(...steps: string[]) {
+      const { chat } = await hire(daemon, 'Ben');
+      await hire(daemon, 'Paula', { connectors: ['Mail'] });
+      // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+      const order = { agent: 'Paula', title: 'Post', brief: steps.join('\n'), then: 'Ich sage Bescheid.' };
+      await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: own('ask_colleague', order) });
+      return onlyTask(daemon);
+    },
+  };
+}
+
+async function scratchFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'norv-task-approvals-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+  return folder;
+}
+
+function own(tool: string, input: object): string {
+  return `#tool mcp__norv__${tool} ${JSON.stringify(input)}`;
+}

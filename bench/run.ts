@@ -24,6 +24,7 @@ const FIGURES: Figure[] = [
   pageLoads,
   memory,
   page,
+  office,
   spreadsheet,
 ];
 

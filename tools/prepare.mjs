@@ -45,6 +45,7 @@ export const DEBIAN_PACKAGES = {
   'libreoffice-impress-nogui': ['/usr/lib/libreoffice/program/libslideshowlo.so'],
   'libreoffice-writer-nogui': ['soffice', '/usr/lib/libreoffice/program/libswlo.so'],
   'libxml2-utils': ['xmllint'],
+  openssl: ['openssl'],
   'poppler-utils': ['pdfdetach', 'pdfimages', 'pdfinfo', 'pdftoppm', 'pdftotext'],
   'python3-docx': ['/usr/lib/python3/dist-packages/docx'],
   'python3-openpyxl': ['/usr/lib/python3/dist-packages/openpyxl'],

@@ -78,7 +78,7 @@ it('refuses wrong input before a job starts, and passes on the error of a job', 
   for (const [tool, args, refusal] of cases) expect(await call(tool, args)).toContain(`Fehler: ${refusal}`);
   expect(jobs).not.toHaveBeenCalled();
 
-  jobs.mockResolvedValue({ ok: false, error: 'sheets ist kein gültiges JSON.' });
+  jobs.mockResolvedValue({ ok: false, reason: 'invalid', error: 'sheets ist kein gültiges JSON.' });
   const sheets = 'x'.repeat(4 * MIB);
   expect(await call('create_spreadsheet', { name: 'a', sheets })).toBe(
     'Fehler: sheets ist kein gültiges JSON.',

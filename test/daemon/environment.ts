@@ -11,6 +11,8 @@ const CLOSED_HOST = '127.0.0.1:4';
 export const CLOSED_ADDRESSES = {
   ANTHROPIC_BASE_URL: `http://${CLOSED_HOST}`,
   NORV_LLM_UPSTREAM: `http://${CLOSED_HOST}`,
+  NORV_MCP_REGISTRY: `http://${CLOSED_HOST}`,
+  NORV_GOOGLE_API_BASE: `http://${CLOSED_HOST}`,
   OPENAI_BASE_URL: `http://${CLOSED_HOST}`,
 };
 

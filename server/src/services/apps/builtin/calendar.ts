@@ -1,0 +1,191 @@
+/** The tools of the built-in calendar server. */
+import { type Fields, fields } from '@norv/shared/json';
+import { parseIsoTime } from '#base/time/iso-time.ts';
+import { clamp, list, pathSegment, requiredText, textArg } from './arguments.ts';
+import { type ToolContext, ToolError } from './request.ts';
+import {
+  type BuiltinTool,
+  field,
+  objectSchema,
+  READS,
+  records,
+  shorten,
+  textListField,
+  WRITES,
+} from './tool.ts';
+
+/** A mail to the guests would be a communication, while these calls are approved only as calendar changes. */
+const NO_MAILS = { sendUpdates: 'none' };
+const DEFAULT_RANGE_MS = 7 * 86_400_000;
+const DESCRIPTION_MAX = 4000;
+const DATE_ONLY = /^\d{4}-\d\d-\d\d$/;
+
+const EVENT_PROPERTIES = {
+  calendar_id: field('string', 'Standard: primary'),
+  summary: field('string', 'Titel'),
+  start: field('string', 'ISO 8601 (2026-10-01T09:00:00+02:00) oder Datum (2026-10-01) für ganztägig'),
+  end: field('string', 'wie start; bei ganztägig der Tag nach dem letzten Tag'),
+  time_zone: field('string', 'z. B. Europe/Berlin, wenn start/end ohne Zeitzone'),
+  description: field('string'),
+  location: field('string'),
+  attendees: textListField('E-Mail-Adressen der Gäste (Google verschickt keine Einladungsmail)'),
+};
+
+export const CALENDAR_TOOLS: readonly BuiltinTool[] = [
+  {
+    name: 'calendar_list_calendars',
+    description: 'Die Kalender auflisten, die im Google Kalender abonniert sind.',
+    inputSchema: objectSchema({}),
+    annotations: READS,
+    run: listCalendars,
+  },
+  {
+    name: 'calendar_list_events',
+    description:
+      'Termine in einem Zeitraum auflisten (Standard: ab jetzt 7 Tage, Hauptkalender). Optional mit Suchbegriff.',
+    inputSchema: objectSchema({
+      calendar_id: field('string'),
+      time_min: field('string', 'ISO 8601'),
+      time_max: field('string', 'ISO 8601'),
+      query: field('string'),
+      max_results: field('number', 'Standard 25, höchstens 250'),
+    }),
+    annotations: READS,
+    run: listEvents,
+  },
+  {
+    name: 'calendar_create_event',
+    description: 'Einen Termin im Google Kalender anlegen.',
+    inputSchema: objectSchema(EVENT_PROPERTIES, ['summary', 'start', 'end']),
+    annotations: WRITES,
+    run: createEvent,
+  },
+  {
+    name: 'calendar_update_event',
+    description: 'Einen bestehenden Termin ändern (nur die angegebenen Felder).',
+    inputSchema: objectSchema({ event_id: field('string'), ...EVENT_PROPERTIES }, ['event_id']),
+    annotations: WRITES,
+    run: updateEvent,
+  },
+  {
+    name: 'calendar_delete_event',
+    description: 'Einen Termin löschen.',
+    inputSchema: objectSchema({ event_id: field('string'), calendar_id: field('string') }, ['event_id']),
+    annotations: { readOnlyHint: false, destructiveHint: true },
+    run: deleteEvent,
+  },
+];
+
+async function listCalendars(_args: Fields, context: ToolContext): Promise<unknown> {
+  const answer = await context.request('/calendar/v3/users/me/calendarList', { query: { maxResults: 250 } });
+  return {
+    calendars: records(fields(answer).items).map((calendar) => ({
+      id: calendar.id,
+      summary: calendar.summaryOverride ?? calendar.summary,
+      primary: Boolean(calendar.primary),
+      access: calendar.accessRole,
+      time_zone: calendar.timeZone,
+    })),
+  };
+}
+
+async function listEvents(args: Fields, context: ToolContext): Promise<unknown> {
+  const from = rangeTime(args, 'time_min') ?? new Date();
+  const until = rangeTime(args, 'time_max') ?? new Date(from.getTime() + DEFAULT_RANGE_MS);
+  const query = {
+    timeMin: from.toISOString(),
+    timeMax: until.toISOString(),
+    q: textArg(args.query),
+    singleEvents: true,
+    orderBy: 'startTime',
+    maxResults: clamp(args.max_results, 25, 250),
+  };
+  const answer = fields(await context.request(eventsPath(args), { query }));
+  return { time_zone: answer.timeZone, events: records(answer.items).map(eventRecord) };
+}
+
+async function createEvent(args: Fields, context: ToolContext): Promise<unknown> {
+  const json = eventBody({ summary: '', start: '', end: '', ...args });
+  return eventRecord(await context.request(eventsPath(args), { method: 'POST', query: NO_MAILS, json }));
+}
+
+async function updateEvent(args: Fields, context: ToolContext): Promise<unknown> {
+  const path = eventPath(args);
+  return eventRecord(
+    await context.request(path, { method: 'PATCH', query: NO_MAILS, json: eventBody(args) }),
+  );
+}
+
+async function deleteEvent(args: Fields, context: ToolContext): Promise<unknown> {
+  await context.request(eventPath(args), { method: 'DELETE', query: NO_MAILS, text: true });
+  return { deleted: true, event_id: textArg(args.event_id) };
+}
+
+function eventsPath(args: Fields): string {
+  return `/calendar/v3/calendars/${pathSegment(textArg(args.calendar_id) || 'primary', 'calendar_id')}/events`;
+}
+
+function eventPath(args: Fields): string {
+  return `${eventsPath(args)}/${pathSegment(requiredText(args, 'event_id'), 'event_id')}`;
+}
+
+/** The event's members for the arguments that are present. Null counts as present and clears a text. */
+function eventBody(args: Fields): Fields {
+  const has = (name: string) => args[name] !== undefined;
+  return {
+    ...(has('summary') && { summary: textArg(args.summary) }),
+    ...(has('start') && { start: eventTime(args, 'start') }),
+    ...(has('end') && { end: eventTime(args, 'end') }),
+    ...(has('description') && { description: textArg(args.description) }),
+    ...(has('location') && { location: textArg(args.location) }),
+    ...(has('attendees') && { attendees: list(args.attendees).map((email) => ({ email })) }),
+  };
+}
+
+/** The provider interprets the text, so it is only checked here and sent unchanged. */
+function eventTime(args: Fields, name: string): Fields {
+  const text = requiredText(args, name);
+  if (DATE_ONLY.test(text)) return { date: text };
+  if (!parseTime(text)) throw invalidDateError(name, text);
+  const timeZone = textArg(args.time_zone);
+  return { dateTime: text, ...(timeZone && { timeZone }) };
+}
+
+function rangeTime(args: Fields, name: string): Date | undefined {
+  const text = textArg(args[name]);
+  if (!text) return undefined;
+  const time = parseTime(text);
+  if (!time) throw invalidDateError(name, text);
+  return time;
+}
+
+/** Parses ISO 8601. A date alone is midnight UTC, and a time without a zone is the host's local time. */
+function parseTime(text: string): Date | null {
+  if (DATE_ONLY.test(text)) return parseIsoTime(`${text}T00:00Z`);
+  // Appending a zone gives a valid time only if the text had none.
+  const zoneless = parseIsoTime(`${text}Z`);
+  return zoneless ? new Date(zoneless.toISOString().slice(0, -1)) : parseIsoTime(text);
+}
+
+function invalidDateError(name: string, text: string): ToolError {
+  return new ToolError(`${name}: kein gültiges Datum (${text}).`);
+}
+
+function eventRecord(answer: unknown): Fields {
+  const event = fields(answer);
+  const time = (value: unknown) => fields(value).dateTime ?? fields(value).date;
+  return {
+    id: event.id,
+    summary: event.summary ?? '',
+    start: time(event.start),
+    end: time(event.end),
+    location: event.location ?? '',
+    description: shorten(String(event.description ?? ''), DESCRIPTION_MAX),
+    status: event.status,
+    attendees: records(event.attendees).map((guest) => ({
+      email: guest.email,
+      response: guest.responseStatus,
+    })),
+    link: event.htmlLink,
+  };
+}

@@ -1,0 +1,47 @@
+/** Extracts the readable text and the attachment names from a mail as the provider returns it. */
+import { type Fields, fields } from '@norv/shared/json';
+import { replaceBlocks, replaceTags } from '#base/html-scan.ts';
+import { records } from './tool.ts';
+
+interface ListedAttachment {
+  filename: string;
+  mimeType: unknown;
+  size: unknown;
+}
+
+/** The mail's plain text, or else its HTML as text, and its attachments without their content. */
+export function messageBody(payload: unknown): { text: string; attachments: ListedAttachment[] } {
+  let plain = '';
+  let html = '';
+  const attachments: ListedAttachment[] = [];
+  const visit = ({ filename, mimeType = '', body, parts }: Fields) => {
+    const { data, size = 0 } = fields(body);
+    if (typeof filename === 'string' && filename) attachments.push({ filename, mimeType, size });
+    else if (mimeType === 'text/plain') plain += decode(data);
+    else if (mimeType === 'text/html') html += decode(data);
+    for (const part of records(parts)) visit(part);
+  };
+  visit(fields(payload));
+  return { text: plain.trim() || htmlToText(html), attachments };
+}
+
+/** Takes linear time, because any sender chooses the HTML. */
+export function htmlToText(html: string): string {
+  const withLineBreaks = replaceBlocks(html, ['script', 'style'], '').replace(
+    /<br\s*\/?>|<\/(?:p|div|li|tr|h\d)>/gi,
+    '\n',
+  );
+  return replaceTags(withLineBreaks, /</g, '', 1)
+    .replaceAll('&nbsp;', ' ')
+    .replaceAll('&amp;', '&')
+    .replaceAll('&lt;', '<')
+    .replaceAll('&gt;', '>')
+    .replaceAll('&quot;', '"')
+    .replaceAll('&#39;', "'")
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+}
+
+function decode(data: unknown): string {
+  return typeof data === 'string' ? Buffer.from(data, 'base64url').toString() : '';
+}

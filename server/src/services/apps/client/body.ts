@@ -1,0 +1,55 @@
+/** Reads HTTP bodies within a size limit. However reading ends, the rest of the body is cancelled. */
+import { parseJson } from '@norv/shared/json';
+import { McpError, tooLargeError } from './errors.ts';
+
+/** The body as text. Throws as soon as more than `maxBytes` have arrived. */
+export async function limitedText(response: Response, maxBytes: number): Promise<string> {
+  let text = '';
+  for await (const piece of textPieces(response, maxBytes)) text += piece;
+  return text;
+}
+
+/** The first `maxBytes` of the body as text. */
+export async function headText(response: Response, maxBytes: number): Promise<string> {
+  const chunks: Uint8Array[] = [];
+  let bytes = 0;
+  for await (const chunk of byteChunks(response)) {
+    chunks.push(chunk);
+    bytes += chunk.byteLength;
+    if (bytes >= maxBytes) break;
+  }
+  return Buffer.concat(chunks, Math.min(bytes, maxBytes)).toString();
+}
+
+/** Parses a JSON body. The parser's own message is never passed on, because it quotes the body. */
+export function parseBody(text: string): unknown {
+  const value = parseJson(text);
+  if (value === undefined) throw new McpError('Antwort ist kein gültiges JSON');
+  return value;
+}
+
+/** Yields the decoded body as it arrives. Throws as soon as more than `maxBytes` have arrived. */
+export async function* textPieces(response: Response, maxBytes: number): AsyncGenerator<string> {
+  const decoder = new TextDecoder();
+  let bytes = 0;
+  for await (const chunk of byteChunks(response)) {
+    bytes += chunk.byteLength;
+    if (bytes > maxBytes) throw tooLargeError(maxBytes);
+    yield decoder.decode(chunk, { stream: true });
+  }
+  yield decoder.decode();
+}
+
+export function discardBody(response: Response): void {
+  response.body?.cancel().catch(() => {});
+}
+
+async function* byteChunks(response: Response): AsyncGenerator<Uint8Array> {
+  const reader = response.body?.getReader();
+  if (!reader) return;
+  try {
+    for (let next = await reader.read(); !next.done; next = await reader.read()) yield next.value;
+  } finally {
+    reader.cancel().catch(() => {});
+  }
+}

@@ -1,0 +1,74 @@
+/** Checks the messages of a tool server. Nothing that a server sends is trusted to have the promised shape. */
+import { type Fields, fields, isRecord } from '@norv/shared/json';
+import type { McpContent, McpResult } from '#base/mcp/tool.ts';
+import { scrubHead } from '../import/secrets.ts';
+import { McpError } from './errors.ts';
+import type { McpTool } from './types.ts';
+
+export const PROTOCOL = '2025-06-18';
+
+/** Whether a message answers a request. A server's own requests also have ids, which count from 1 like ours. */
+export function isResponse(message: unknown): message is Fields {
+  return isRecord(message) && ('result' in message || 'error' in message);
+}
+
+/** The `result` of a JSON-RPC response. Throws its `error`, scrubbed of the `known` access values. */
+export function readResponse(response: unknown, known: readonly string[]): unknown {
+  if (!isRecord(response)) throw new McpError('Ungültige Antwort des Servers');
+  if (response.error === undefined || response.error === null) return response.result;
+  const { message, code } = fields(response.error);
+  throw new McpError(
+    scrubHead(asString(message) ?? '', known) || 'Fehler des Servers',
+    typeof code === 'number' ? code : undefined,
+  );
+}
+
+/** The tools of one page of a listing. Entries without a name and fields of the wrong type are dropped. */
+export function readTools(tools: unknown): McpTool[] {
+  if (!Array.isArray(tools)) return [];
+  return tools.filter(isRecord).flatMap((tool) => {
+    const name = asString(tool.name);
+    if (!name) return [];
+    return {
+      ...tool,
+      name,
+      title: asString(tool.title),
+      description: asString(tool.description),
+      inputSchema: isRecord(tool.inputSchema) ? tool.inputSchema : undefined,
+      annotations: isRecord(tool.annotations) ? readAnnotations(tool.annotations) : undefined,
+    };
+  });
+}
+
+/** The outcome of a tool call. Content blocks that are no object with a `type` are dropped. */
+export function readCallResult(result: unknown): McpResult {
+  const { content, isError, structuredContent } = fields(result);
+  return {
+    content: Array.isArray(content) ? content.filter(isContentBlock) : [],
+    isError: Boolean(isError),
+    ...(structuredContent !== undefined && { structuredContent }),
+  };
+}
+
+function readAnnotations(annotations: Fields): McpTool['annotations'] {
+  return {
+    ...annotations,
+    title: asString(annotations.title),
+    readOnlyHint: asBoolean(annotations.readOnlyHint),
+    destructiveHint: asBoolean(annotations.destructiveHint),
+    idempotentHint: asBoolean(annotations.idempotentHint),
+    openWorldHint: asBoolean(annotations.openWorldHint),
+  };
+}
+
+function isContentBlock(block: unknown): block is McpContent {
+  return isRecord(block) && typeof block.type === 'string';
+}
+
+function asString(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined;
+}
+
+function asBoolean(value: unknown): boolean | undefined {
+  return typeof value === 'boolean' ? value : undefined;
+}

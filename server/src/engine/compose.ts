@@ -4,7 +4,7 @@ import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { PairingRequest } from '@norv/shared/records/devices';
 import { McpEndpoint } from '#base/mcp/index.ts';
 import { confirmationRequired, isServer } from '#base/mode.ts';
-import { noAppRequests, noApps, noMcpRegistry } from '#neighbours/apps.ts';
+import { noAppRequests, noApps } from '#neighbours/apps.ts';
 import { noArtifactRules } from '#neighbours/artifact-rules.ts';
 import { noArtifactShare } from '#neighbours/artifact-share.ts';
 import { noArtifacts } from '#neighbours/artifacts.ts';
@@ -28,6 +28,7 @@ import { noVoices } from '#neighbours/voices.ts';
 import { noWebLogins } from '#neighbours/web-logins.ts';
 import { CeoTrust } from '#services/approval/ceo/ceo-trust.ts';
 import { ApprovalRules } from '#services/approval/rules/approval-rules.ts';
+import { McpRegistry } from '#services/apps/registry/index.ts';
 import { ExternalBudget } from '#services/budget/external.ts';
 import { Departments } from '#services/ceo/departments/index.ts';
 import { ChatTools } from '#services/chat-tools/index.ts';
@@ -65,7 +66,7 @@ export function compose(engine: Engine): void {
   writable.llm = new LlmProxy({ upstream: () => cfg.llmUpstream, redact: mask });
   writable.chatRun = new ChatTools(engine);
   writable.skillsSh = noSkillsSh();
-  writable.registry = noMcpRegistry();
+  writable.registry = new McpRegistry({ baseUrl: cfg.mcpRegistryUrl });
   writable.externalBudget = new ExternalBudget(() => engine.norvRemaining());
 
   writable.tasks = new Tasks(engine);

@@ -24,6 +24,8 @@ export interface EngineConfig {
   containerApiKey?: boolean;
   /** The URL that the model proxy forwards to. Read on every request. */
   llmUpstream?: string;
+  /** The base URL of the MCP registry, in place of the public one. */
+  mcpRegistryUrl?: string;
   /** The folder with the Claude command line's skills. */
   claudeSkillsDir?: string;
   /** Settings of the long-term memory. */

@@ -1,14 +1,12 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type {
   AccessScope,
-  AppTemplate,
   CatalogApp,
   Connection,
   ConnectionEnvVar,
   McpImportEntry,
   OAuthDeviceCheck,
   OAuthStartResult,
-  RegistryHit,
   Tool,
   ToolRule,
 } from '@norv/shared/records/apps';
@@ -227,11 +225,6 @@ export interface AppRequests extends AppsWatcher {
   dismissSignIn(messageId: string): Message;
 }
 
-/** The public list of tool servers. */
-export interface McpRegistry {
-  search(query: string, known: { catalog: CatalogApp[]; connections: Connection[] }): Promise<RegistryHit[]>;
-}
-
 export const noApps = (): Apps => ({
   watcher: null,
   close: async () => {},
@@ -284,13 +277,9 @@ export const noAppRequests = (): AppRequests => ({
   dismissSignIn: () => notFound('Keine Anmelde-Karte gefunden'),
 });
 
-export const noMcpRegistry = (): McpRegistry => ({
-  search: async () => missing('Apps'),
-});
-
-/** Makes templates of a pasted configuration, command line or address; runs nothing. */
-export function readMcpConfig(_text: string): AppTemplate[] {
-  return missing('Apps');
+/** The logo of a server that is not in the catalogue. */
+export function logoForUrl(_name: string, _url: string | null): string | null {
+  return null;
 }
 
 /** Where providers send the browser back to. */

@@ -108,6 +108,7 @@ export function readSettings(env: Env = process.env, warn: (line: string) => voi
       claudeLocation: location === 'container' || location === 'host' ? location : 'auto',
       containerApiKey: env.NORV_CONTAINER_API_KEY === '1',
       llmUpstream: text('NORV_LLM_UPSTREAM'),
+      mcpRegistryUrl: text('NORV_MCP_REGISTRY'),
       claudeSkillsDir: text('NORV_CLAUDE_SKILLS_DIR'),
     },
     computers: env.NORV_COMPUTER === 'off' ? null : computers(),

@@ -135,6 +135,14 @@ const agent = ({ name }: Sender) => ({
   voiceWish: wish,
 });
 
+const serverConfig = ({ secret }: Sender) =>
+  JSON.stringify({
+    mcpServers: {
+      notiz: { command: 'npx', args: ['-y', 'notiz', '--token', secret], env: { API_KEY: secret } },
+      fern: { url: 'https://mcp.notiz.example/mcp', headers: { Authorization: `Bearer ${secret}` } },
+    },
+  });
+
 /** A few of the fields, so that one which is refused doesn't shield the others. */
 function some({ dice }: Sender, fields: object): object {
   return Object.fromEntries([1, 2].map(() => dice.pick(Object.entries(fields))));
@@ -225,6 +233,13 @@ const SAMPLES: Record<string, Sample> = {
   }),
   'PATCH /api/vault/:id': ({ name }) => ({ name, description: null }),
   'PUT /api/vault/:id/value': ({ name }) => ({ value: `Wert für ${name}` }),
+  'POST /api/apps/read-config': (sender) => ({
+    text: sender.dice.pick([
+      serverConfig(sender),
+      'https://mcp.notiz.example/sse',
+      `claude mcp add notiz -e 'TOKEN=${sender.secret}' -- npx -y notiz`,
+    ]),
+  }),
 };
 
 /** Whatever the server's sources ask a body, a query or the headers for. */

@@ -23,8 +23,7 @@ export function readMcpConfig(pasted: string | null | undefined): AppTemplate[] 
   if (!text) throw new HttpError(400, 'Nichts eingefügt.');
   if (/^https?:\/\/\S*$/i.test(text)) return [urlTemplate('', text)];
   if (text.startsWith('{')) return fromJson(readJson(text));
-  // The line break keeps a comment at the end of a fragment from swallowing the brace.
-  if (text.startsWith('"')) return fromJson(readJson(`{${text}\n}`));
+  if (text.startsWith('"')) return fromJson(readJson(`{${text}}`));
   return [fromCommandLine(text)];
 }
 

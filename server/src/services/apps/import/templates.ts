@@ -141,7 +141,7 @@ function toVariable(name: string, received: unknown): AppCommand['env'][number] 
 }
 
 function splitToken(value: string): { prefix: string; token: string | null } {
-  const [lead = '', scheme] = /^\s*(bearer|token|basic)(?:\s|$)/i.exec(value) ?? [];
+  const [lead = '', scheme] = /^\s*(bearer|token|basic)\s/i.exec(value) ?? [];
   const token = value.slice(lead.length).trim();
   return { prefix: scheme ? `${scheme} ` : '', token: isPlaceholder(token) ? null : token };
 }

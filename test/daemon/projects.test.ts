@@ -16,7 +16,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import Database from 'better-sqlite3';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { commits, git } from '../../server/src/services/projects/testing.ts';
 import type { TestSocket } from './socket.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
@@ -32,7 +32,8 @@ const path = (...parts: string[]) => join(scratch, 'data/projects', ...parts);
 
 beforeAll(async () => {
   scratch = mkdtempSync(join(tmpdir(), 'norv-projects-'));
-  for (const folder of ['oben', 'oben/unten', 'link', 'filter', 'filter/teil', 'alt']) writeProject(folder);
+  for (const folder of ['oben', 'oben/unten', 'link', 'filter', 'filter/teil', 'alt', 'auftrag'])
+    writeProject(folder);
   const env = {
     ...WITH_COMMAND_LINE,
     FAKE_LOG: join(scratch, 'log'),
@@ -148,6 +149,30 @@ test('an archived project holds its last change, and returns with its chats when
   await updated(socket, (project) => project.id === 'prj_alt' && project.path === 'wieder');
   expect((await page('prj_alt')).chats).toMatchObject([{ id: chat.id }]);
   expect(existsSync(path('alt'))).toBe(false);
+});
+
+test('a project cannot be archived under a task that waits on a card, and the task ends with a commit', async () => {
+  const chat = await newChat('prj_auftrag');
+  const steps = [
+    `#tool Write ${JSON.stringify({ file_path: path('auftrag/results/a.md'), content: 'x' })}`,
+    '#tool mcp__norv__ask_question {"question":"Weiter?"}',
+    '#tool mcp__norv__report_result {"title":"Fertig","content":"Erledigt."}',
+  ];
+  await daemon.api('POST', '/api/agents', { name: 'Ben', role: 'Schreibt' });
+  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+  const order = { agent: 'Ben', title: 'Bericht', brief: steps.join('\n'), then: 'Ich sage Bescheid.' };
+  await say(chat, `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`);
+  const { message } = await socket.next<ServerEventOf<'message.new'>>(
+    ({ type, message }) => type === 'message.new' && message.card?.type === 'question',
+  );
+  expect((await daemon.api('POST', '/api/projects/prj_auftrag/archive', {})).body).toEqual({
+    error: 'In „auftrag“ läuft gerade ein Auftrag — erst anhalten.',
+  });
+
+  await daemon.api('POST', `/api/messages/${message.id}/answer`, { answer: 'Ja' });
+  await vi.waitFor(() => expect(auditCount('project.commit')).toBe(1), 30_000);
+  expect(commits(path('auftrag'))[0]).toBe('Ben: Ben · Bericht');
+  expect(git(path('auftrag'), 'ls-files')).toBe('.gitignore\nPROJECT.md\nresults/a.md');
 });
 
 test(`among ${MANY} projects, one saved memory gives one event and one commit`, async () => {

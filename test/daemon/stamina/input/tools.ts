@@ -29,8 +29,12 @@ export function restartWithClaude(world: World): Promise<void> {
 export async function toolsOfRun(world: World, person: Person, chatId: string): Promise<Target[]> {
   const caller = world.as(person);
   await must(caller, 'POST', `/api/chats/${chatId}/messages`, { text: 'Warte\n---\n#wait 86400000' });
-  const address = () =>
-    /norv\\":.*?(\/mcp\/[\w-]+)/.exec(readFileSync(startsFile(world), { encoding: 'utf8', flag: 'a+' }))?.[1];
+  const address = () => {
+    const starts = readFileSync(startsFile(world), { encoding: 'utf8', flag: 'a+' }).split('\n');
+    // Tasks that the restart interrupted start the command line as well, in their own folders.
+    const ofChat = starts.find((line) => /"cwd":"[^"]*\/chat"/.test(line) && line.includes('#wait 86400000'));
+    return /norv\\":.*?(\/mcp\/[\w-]+)/.exec(ofChat ?? '')?.[1];
+  };
   await expect.poll(address).toBeDefined();
   const path = address() ?? '';
 

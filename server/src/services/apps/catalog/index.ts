@@ -1,0 +1,68 @@
+/**
+ * The catalogue of apps that people can connect without knowing MCP: one JSON file per app, shipped with the daemon.
+ *
+ * The files are read and checked once, when this module is loaded, and a broken file stops the daemon's start.
+ * Header names, scopes and effect rules stay in the daemon; clients get the reduced view of `view.ts`.
+ */
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import { rootPath } from '#base/root.ts';
+import { AppDefSchema, type CatalogAppDef, type CatalogOptionDef } from './schema.ts';
+
+export { logoFor, logoForApp, logoForUrl } from './logos.ts';
+export type { CatalogAppDef, CatalogOAuthDef, CatalogOptionDef, CatalogSecretDef } from './schema.ts';
+
+export const CATALOG_APPS_DIR = rootPath('server', 'catalog', 'apps');
+
+/** All apps, in the order of their file names. */
+export const APP_CATALOG: readonly CatalogAppDef[] = loadCatalog();
+
+/** Reads every definition in the folder. Throws at the first bad file, naming all of its faults. */
+export function loadCatalog(dir = CATALOG_APPS_DIR): CatalogAppDef[] {
+  return readdirSync(dir)
+    .filter((file) => file.endsWith('.json'))
+    .sort()
+    .map((file) => {
+      try {
+        return readDefinition(dir, file);
+      } catch (error) {
+        throw new Error(`Katalog ${file}: ${errorText(error)}`);
+      }
+    });
+}
+
+export function catalogApp(appId: string | null | undefined): CatalogAppDef | null {
+  return APP_CATALOG.find(({ id }) => id === appId) ?? null;
+}
+
+/** The address or command line that is shown for an app. Catalogue commands hold no secrets. */
+export function targetOf({ transport }: CatalogAppDef): string {
+  switch (transport.type) {
+    case 'http':
+      return transport.url;
+    case 'internal':
+      return transport.api;
+    case 'stdio':
+      return [transport.command, ...transport.args].join(' ');
+  }
+}
+
+/** The value of an option that a connection has not set. */
+export function optionDefault(option: CatalogOptionDef): boolean | string {
+  return option.default ?? (option.kind === 'toggle' ? false : '');
+}
+
+function readDefinition(dir: string, file: string): CatalogAppDef {
+  // Compiling the schema costs more than it saves on so few files.
+  const parsed = AppDefSchema.safeParse(JSON.parse(readFileSync(join(dir, file), 'utf8')), { jitless: true });
+  if (!parsed.success) {
+    const faults = parsed.error.issues.map(
+      ({ path, message }) => `${path.join('.') || '(wurzel)'}: ${message}`,
+    );
+    throw new Error(faults.join('; '));
+  }
+  const { $schema, schemaVersion, ...app } = parsed.data;
+  if (`${app.id}.json` !== file) throw new Error(`id „${app.id}“ passt nicht zum Dateinamen`);
+  return app;
+}

@@ -174,9 +174,6 @@ export interface OAuthReturn {
 export const APPS_INSTRUCTIONS =
   'Externe Dienste, über Norvd verbunden. Aufrufe mit Wirkung brauchen ggf. die Freigabe des Nutzers; die Zugangsdaten verwaltet Norvd.';
 
-/** The most bytes of all attachments of one mail together, before base64. */
-export const MAIL_ATTACHMENTS_MAX = 25 * 1024 * 1024;
-
 export const APP_REQUESTS_TOOL = 'request_app';
 
 export const APP_REQUESTS_SCHEMA = schema(

@@ -21,12 +21,12 @@ import {
   writeInside,
 } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
-import { MAIL_ATTACHMENTS_MAX } from '#neighbours/apps.ts';
 import { safeSkillMd } from '#neighbours/skills.ts';
 import { rootAbove, SKILLS_PLUGIN_DIR } from '#runtime/adapter.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import type { MailAttachment, UrlFile } from '#services/approval/policy/planned-files.ts';
 import type { ClassificationContext } from '#services/approval/policy/record.ts';
+import { MAIL_ATTACHMENTS_MAX } from '#services/apps/builtin/index.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
 import { DATA_URL_MAX, isMedium, mimeFromName } from '#services/files/media/types.ts';
 import { keyedFolder, projectOf } from './folders.ts';

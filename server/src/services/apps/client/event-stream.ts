@@ -8,9 +8,10 @@ const MIB = 1024 * 1024;
 /** The most characters that may pile up without an event end. A medium of 25 MiB in base64 fits. */
 export const SSE_EVENT_MAX = 40 * MIB;
 
-const EVENT_END = /\r?\n\r?\n/g;
+/** A blank line. A CR in front of it stays with the event as JSON white space; matching it would slow the search. */
+const EVENT_END = /\n\r?\n/g;
 /** The longest beginning of an event end that can be left at the end of a chunk. */
-const OVERLAP = 3;
+const OVERLAP = 2;
 
 /**
  * Reads an event stream until the JSON-RPC response with this `id`, and ignores all other messages. Only new text

@@ -1,0 +1,85 @@
+import { expect, it, vi } from 'vitest';
+import { connectBuiltin } from './testing.ts';
+
+const EVENTS = '/calendar/v3/calendars/primary/events';
+
+it('lists calendars under the names that the person gave them', async () => {
+  const { google, call } = await connectBuiltin('google-calendar');
+  google.routes['GET /calendar/v3/users/me/calendarList'] = {
+    items: [{ id: 'k', summary: 'Team', summaryOverride: 'Büro', accessRole: 'reader', timeZone: 'UTC' }],
+  };
+  expect(await call('calendar_list_calendars')).toEqual({
+    calendars: [{ id: 'k', summary: 'Büro', primary: false, access: 'reader', time_zone: 'UTC' }],
+  });
+});
+
+it.each([
+  ['2026-10-01', '2026-10-01T00:00:00.000Z', '2026-10-08T00:00:00.000Z'],
+  ['2026-10-01T09:00:00+02:00', '2026-10-01T07:00:00.000Z', '2026-10-08T07:00:00.000Z'],
+  ['2026-10-01T09:00', '2026-10-01T13:00:00.000Z', '2026-10-08T13:00:00.000Z'],
+])('lists the events of seven days from %s', async (time_min, timeMin, timeMax) => {
+  const { google, call } = await connectBuiltin('google-calendar');
+  vi.stubEnv('TZ', 'America/New_York');
+  const guest = { email: 'b@x.de', responseStatus: 'accepted' };
+  google.routes['GET /calendar/v3/calendars/de%23feiertage/events'] = {
+    timeZone: 'UTC',
+    items: [{ id: 'e', start: { date: 'a' }, end: { dateTime: 'b' }, attendees: [guest], htmlLink: 'l' }],
+  };
+  expect(await call('calendar_list_events', { calendar_id: 'de#feiertage', time_min })).toEqual({
+    time_zone: 'UTC',
+    events: [
+      {
+        id: 'e',
+        summary: '',
+        start: 'a',
+        end: 'b',
+        location: '',
+        description: '',
+        attendees: [{ email: 'b@x.de', response: 'accepted' }],
+        link: 'l',
+      },
+    ],
+  });
+  expect(Object.fromEntries(google.requests[0]!.query)).toEqual({
+    timeMin,
+    timeMax,
+    singleEvents: 'true',
+    orderBy: 'startTime',
+    maxResults: '25',
+  });
+});
+
+it('creates, changes and deletes an event without mails to its guests', async () => {
+  const { google, call } = await connectBuiltin('google-calendar');
+  google.routes[`POST ${EVENTS}`] = { id: 'e' };
+  google.routes[`PATCH ${EVENTS}/e`] = { id: 'e' };
+  google.routes[`DELETE ${EVENTS}/e`] = 'kein JSON';
+  const times = { start: '2026-10-01T09:00:00', end: '2026-10-02', time_zone: 'Europe/Berlin' };
+  expect((await call('calendar_create_event', { ...times, attendees: 'a@x.de; b@x.de' })).id).toBe('e');
+  expect((await call('calendar_update_event', { event_id: 'e', summary: null, attendees: [] })).id).toBe('e');
+  expect(await call('calendar_delete_event', { event_id: ' e ' })).toEqual({ deleted: true, event_id: 'e' });
+
+  expect(google.requests.map(({ query }) => String(query))).toEqual(Array(3).fill('sendUpdates=none'));
+  expect(google.requests.slice(0, 2).map(({ body }) => JSON.parse(body))).toEqual([
+    {
+      summary: '',
+      start: { dateTime: '2026-10-01T09:00:00', timeZone: 'Europe/Berlin' },
+      end: { date: '2026-10-02' },
+      attendees: [{ email: 'a@x.de' }, { email: 'b@x.de' }],
+    },
+    { summary: '', attendees: [] },
+  ]);
+});
+
+it.each([
+  ['calendar_list_events', { time_max: '05.01.2027' }, 'time_max: kein gültiges Datum (05.01.2027).'],
+  ['calendar_create_event', { start: '2026-10-01' }, 'end fehlt.'],
+  ['calendar_update_event', { event_id: 'e', start: 'morgen' }, 'start: kein gültiges Datum (morgen).'],
+  ['calendar_delete_event', {}, 'event_id fehlt.'],
+  ['calendar_delete_event', { event_id: '..' }, 'event_id ungültig.'],
+  ['calendar_delete_event', { event_id: 'e', calendar_id: '.' }, 'calendar_id ungültig.'],
+])('%s refuses %o before any request', async (tool, args, error) => {
+  const { google, call } = await connectBuiltin('google-calendar');
+  expect(await call(tool, args)).toEqual({ error });
+  expect(google.requests).toEqual([]);
+});

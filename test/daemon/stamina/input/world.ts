@@ -292,6 +292,8 @@ function plant(
 
   note(store.addMessage({ chatId, author: 'human', text: secret, userId }).id, 'messages');
   const taskId = note(store.createTask({ ...place, title: secret, description: secret }).id, 'tasks');
+  // The daemon would start a new task by itself, and the run would change the chat.
+  store.updateTask(taskId, { status: 'paused' });
   note(store.addScreen({ taskId, agentId, title: secret, path: '' }).id, 'screens');
   const due = '2099-01-01T00:00:00.000Z';
   note(store.createCommitment({ ...place, text: secret, trigger: 'time', due }).id, 'commitments');

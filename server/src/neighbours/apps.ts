@@ -274,11 +274,6 @@ export const noAppRequests = (): AppRequests => ({
   dismissSignIn: () => notFound('Keine Anmelde-Karte gefunden'),
 });
 
-/** The logo of a server that is not in the catalogue. */
-export function logoForUrl(_name: string, _url: string | null): string | null {
-  return null;
-}
-
 /** Where providers send the browser back to. */
 export function redirectUriOf(_base: string): string {
   return missing('Apps');

@@ -1,6 +1,6 @@
 import type { CatalogApp, Connection, RegistryHit } from '@norv/shared/records/apps';
 import { cut } from '@norv/shared/text';
-import { logoForUrl } from '#neighbours/apps.ts';
+import { logoForUrl } from '../catalog/logos.ts';
 import { capitalise } from '../import/names.ts';
 import type { RegistryHeader, RegistryRemote, RegistryServer } from './answer.ts';
 import { packageCommand } from './package-command.ts';

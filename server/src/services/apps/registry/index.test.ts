@@ -63,8 +63,8 @@ it('caches 200 queries in any case for ten minutes', async () => {
 
 it.each([
   ['status', 'MCP-Registry nicht erreichbar (HTTP 503).'],
-  ['html', 'MCP-Registry nicht erreichbar (Antwort ist kein JSON).'],
-  ['huge', 'MCP-Registry nicht erreichbar (Antwort zu groß).'],
+  ['html', 'MCP-Registry nicht erreichbar (Antwort ist kein gültiges JSON).'],
+  ['huge', 'MCP-Registry nicht erreichbar (Antwort zu groß (über 4000 kB)).'],
   ['shape', 'MCP-Registry: unerwartete Antwort.'],
 ] as const)('reports the fault "%s" and caches nothing', async (fault, message) => {
   fake.fault = fault;

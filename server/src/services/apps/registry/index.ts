@@ -3,11 +3,12 @@
  * entry into a hit for the asking person, and rank the hits. Entries are outside data, and nothing in them is run or
  * contacted. The cache holds the registry's entries and never hits, so nobody sees another person's connections.
  */
-import { errorCode, errorText } from '@norv/shared/errors';
-import { parseJson } from '@norv/shared/json';
 import type { RegistryHit } from '@norv/shared/records/apps';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { limitedText, parseBody } from '../client/body.ts';
+import { withDeadline } from '../client/deadline.ts';
+import { networkFailureReason } from '../client/errors.ts';
 import { maskText } from '../import/secrets.ts';
 import { type RegistryServer, registryAnswer } from './answer.ts';
 import { type RegistryContext, toRegistryHit } from './hit.ts';
@@ -19,7 +20,7 @@ const PAGE_SIZE = 50;
 const MAX_HITS = 24;
 const MAX_CACHED_SEARCHES = 200;
 const MAX_QUERY = 80;
-const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
+const MAX_ANSWER_BYTES = 4_000_000;
 
 export class McpRegistry {
   private readonly baseUrl: string;
@@ -58,43 +59,21 @@ export class McpRegistry {
 
   /** The JSON of the first page. The time limit covers the body too. */
   private async request(query: string): Promise<unknown> {
-    const controller = new AbortController();
-    const timer = setTimeout(() => controller.abort(new Error('Zeitüberschreitung')), this.timeoutMs);
+    const errors = { timeout: () => new Error('Zeitüberschreitung') };
     try {
       const url = new URL('/v0.1/servers', this.baseUrl);
-      url.search = new URLSearchParams({
-        search: query,
-        limit: `${PAGE_SIZE}`,
-        version: 'latest',
-      }).toString();
-      const response = await fetch(url, {
-        headers: { accept: 'application/json' },
-        signal: controller.signal,
+      url.searchParams.set('search', query);
+      url.searchParams.set('limit', String(PAGE_SIZE));
+      url.searchParams.set('version', 'latest');
+      return await withDeadline({ timeoutMs: this.timeoutMs }, errors, async (signal) => {
+        const response = await fetch(url, { headers: { accept: 'application/json' }, signal });
+        if (!response.ok) throw new Error(`HTTP ${response.status}`);
+        return parseBody(await limitedText(response, MAX_ANSWER_BYTES));
       });
-      if (!response.ok) throw new Error(`HTTP ${response.status}`);
-      const json = parseJson(await readBody(response));
-      if (json === undefined) throw new Error('Antwort ist kein JSON');
-      return json;
     } catch (error) {
-      const code = errorCode(error instanceof Error ? error.cause : null) ?? errorCode(error);
-      throw new HttpError(502, `MCP-Registry nicht erreichbar (${code ?? maskText(errorText(error))}).`);
-    } finally {
-      clearTimeout(timer);
-      // Releases the connection of an answer whose body was not read.
-      controller.abort();
+      throw new HttpError(502, `MCP-Registry nicht erreichbar (${maskText(networkFailureReason(error))}).`);
     }
   }
-}
-
-async function readBody(response: Response): Promise<string> {
-  const chunks: Uint8Array[] = [];
-  let bytes = 0;
-  for await (const chunk of response.body ?? []) {
-    bytes += chunk.length;
-    if (bytes > MAX_ANSWER_BYTES) throw new Error('Antwort zu groß');
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks).toString();
 }
 
 function byRank(query: string): (a: RegistryHit, b: RegistryHit) => number {

@@ -1,6 +1,6 @@
 /** Whole tasks on a running daemon, played by the stand-in for the Claude command line. */
 
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -42,6 +42,19 @@ test('a task plans, asks, writes a file and delivers it', async () => {
   expect(result.card).toMatchObject({ files: [{ path: 'outputs/hotels.csv' }] });
   const file = await fetch(`${daemon.url}/api/tasks/${task.id}/file?name=outputs%2Fhotels.csv`);
   expect(Buffer.from(await file.arrayBuffer())).toEqual(Buffer.from(content));
+});
+
+test('a document that is made twice under one name is one file', async () => {
+  const { task, worker, status } = await startTask(
+    own('create_document', { name: 'Bericht.DOCX', markdown: '# Alt' }),
+    own('create_document', { name: 'Bericht.DOCX', markdown: '# Neu' }),
+    own('report_result', { title: 'Bericht', content: 'Anbei.' }),
+  );
+  await expect.poll(() => answersOf('create_document')).toHaveLength(2);
+  await status('done');
+  for (const answer of answersOf('create_document')) expect(answer).toMatch(/^Gespeichert als outputs/);
+  const outputs = join(daemon.dataDir, 'work', worker.id, 'tasks', task.id, 'outputs');
+  expect(readdirSync(outputs)).toEqual(['Bericht.docx']);
 });
 
 test('a resumed session is told of changed instructions once', async () => {

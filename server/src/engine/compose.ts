@@ -4,7 +4,7 @@ import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { PairingRequest } from '@norv/shared/records/devices';
 import { McpEndpoint } from '#base/mcp/index.ts';
 import { confirmationRequired, isServer } from '#base/mode.ts';
-import { noAppRequests, noApps } from '#neighbours/apps.ts';
+import { noAppRequests } from '#neighbours/apps.ts';
 import { noArtifactRules } from '#neighbours/artifact-rules.ts';
 import { noArtifactShare } from '#neighbours/artifact-share.ts';
 import { noArtifacts } from '#neighbours/artifacts.ts';
@@ -28,6 +28,7 @@ import { noVoices } from '#neighbours/voices.ts';
 import { noWebLogins } from '#neighbours/web-logins.ts';
 import { CeoTrust } from '#services/approval/ceo/ceo-trust.ts';
 import { ApprovalRules } from '#services/approval/rules/approval-rules.ts';
+import { Apps } from '#services/apps/index.ts';
 import { McpRegistry } from '#services/apps/registry/index.ts';
 import { ExternalBudget } from '#services/budget/external.ts';
 import { Departments } from '#services/ceo/departments/index.ts';
@@ -93,7 +94,7 @@ export function compose(engine: Engine): void {
   writable.harnessOrder = new HarnessOrder(engine);
   writable.speech = noSpeech();
   writable.attachments = new Attachments(engine);
-  writable.apps = noApps();
+  writable.apps = new Apps(store, engine.workspaceId, engine.vault);
   writable.devices = new Devices(
     store.db,
     engine.workspaceId,

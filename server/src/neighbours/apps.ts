@@ -1,110 +1,12 @@
 import type { Agent } from '@norv/shared/records/agent';
-import type {
-  AccessScope,
-  CatalogApp,
-  Connection,
-  ConnectionEnvVar,
-  McpImportEntry,
-  OAuthDeviceCheck,
-  OAuthStartResult,
-  Tool,
-  ToolRule,
-} from '@norv/shared/records/apps';
+import type { AccessScope, ToolRule } from '@norv/shared/records/apps';
 import type { Message } from '@norv/shared/records/message';
 import { oneOf, schema, text } from '#base/mcp/schema.ts';
 import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
 import type { MailAttachment, PlannedFile, UrlFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
+import type { AppsWatcher } from '#services/apps/index.ts';
 import { missing, notFound } from './missing.ts';
-
-/**
- * Connections to apps and tool servers. A person sees their own and the shared ones. A principal is a person or
- * a round; a round has only the shared ones.
- */
-export interface Apps {
-  /** What the service reports about its connections; set by the engine. */
-  watcher: AppsWatcher | null;
-  /** Ends clients and local servers. */
-  close(): Promise<void>;
-
-  /** One line per app for the system prompt; null when the agent has none. */
-  agentAppsText(agentId: string, principal: string): string | null;
-  /** One tool per tool of a connection that the agent may use. */
-  gatewayTools(context: GatewayContext, check: GatewayCheck, after?: GatewayAfter): McpToolDef[];
-  /** Null when the agent may not use the tool. */
-  classification(agentId: string, tool: string, input: unknown, principal: string): Classification | null;
-
-  /** The files that an input names in its URL fields. Null when the agent may not use the tool. */
-  plannedFiles(
-    agentId: string,
-    tool: string,
-    input: unknown,
-    principal: string,
-    urlFile: GatewayContext['urlFile'],
-  ): { files: PlannedFile[] } | { error: string } | null;
-
-  catalog(userId?: string): CatalogApp[];
-  connections(userId?: string): Connection[];
-  connectionFor(connectionId: string, userId: string): Connection;
-  /** As `connectionFor`, for somebody who wants to change it. */
-  mustManage(connectionId: string, userId: string): Connection;
-  /** Without the names of secrets for whom they are not. */
-  viewFor(connection: Connection, userId: string): Connection;
-  tools(connectionId: string): Tool[];
-
-  /** The values come as they were sent. */
-  create(values: NewConnection, userId: string): Connection;
-  change(
-    connectionId: string,
-    patch: { name?: unknown; status?: unknown; options?: unknown; secrets?: unknown },
-    userId: string,
-  ): Connection;
-  remove(connectionId: string): Promise<void>;
-  removeUserConnections(userId: string): Promise<void>;
-  setShared(connectionId: string, shared: boolean, userId: string): Connection;
-  /** Connects to the server and reads its tools anew. */
-  check(connectionId: string): Promise<ConnectionCheck>;
-  changeTool(
-    toolId: string,
-    change: { rule?: unknown; effect?: unknown; status?: unknown },
-    userId: string,
-  ): Tool;
-  /** How to sign in at an address. */
-  detect(
-    url: string,
-    fetch: typeof globalThis.fetch | undefined,
-    userId: string,
-  ): Promise<{ oauth: boolean; open: boolean; provider: string | null }>;
-
-  oauthStart(connectionId: string, base: string, options?: { desktop?: boolean }): Promise<OAuthStartResult>;
-  oauthDeviceCheck(connectionId: string): Promise<OAuthDeviceCheck & { connection: Connection | null }>;
-  /** The browser comes back from the provider. */
-  oauthCallback(query: OAuthReturn): Promise<Connection>;
-  signOutOauth(connectionId: string): Promise<Connection>;
-  setOauthClient(
-    connectionId: string,
-    client: { clientId: unknown; clientSecret: unknown },
-    userId: string,
-  ): Connection;
-
-  envOf(connectionId: string, userId: string): ConnectionEnvVar[];
-  changeEnv(connectionId: string, env: unknown, userId: string): ConnectionEnvVar[];
-  /** The servers of a desktop configuration, marked where one is connected already. */
-  claudeEntries(text: string, resolved: unknown, userId: string): McpImportEntry[];
-
-  /** Null takes the connection away from the agent. */
-  setAgent(agentId: string, connectionId: string, scope: AccessScope | null): void;
-  agentConnections(
-    agentId: string,
-    userId?: string,
-  ): { connectionId: string; scope: AccessScope | null; visible: number }[];
-}
-
-export interface AppsWatcher {
-  signInRequired(connectionId: string, reason: string): void;
-  signedIn(connectionId: string): void;
-  removed(connectionId: string, appId: string | null): void;
-}
 
 /** The run for which the gateway works. */
 export interface GatewayContext {
@@ -141,34 +43,6 @@ export type GatewayAfter = (
   result: McpResult,
   source: { app: string; fetch: typeof globalThis.fetch },
 ) => Promise<McpResult>;
-
-export interface NewConnection {
-  /** Null for an own server. */
-  appId: string | null;
-  name: unknown;
-  url: unknown;
-  options: unknown;
-  secrets: unknown;
-  authHeader: unknown;
-  auth: 'token' | 'oauth';
-  oauthClient: { clientId: unknown; clientSecret: unknown } | null;
-  command: object | null;
-}
-
-export interface ConnectionCheck {
-  connection: Connection;
-  /** How many tools. */
-  new: number;
-  quarantine: number;
-  removed: number;
-}
-
-export interface OAuthReturn {
-  code?: string | null;
-  state?: string | null;
-  error?: string | null;
-  error_description?: string | null;
-}
 
 /** The instructions of the MCP server `apps`. */
 export const APPS_INSTRUCTIONS =
@@ -222,45 +96,6 @@ export interface AppRequests extends AppsWatcher {
   dismissSignIn(messageId: string): Message;
 }
 
-export const noApps = (): Apps => ({
-  watcher: null,
-  close: async () => {},
-
-  agentAppsText: () => null,
-  gatewayTools: () => [],
-  classification: () => null,
-  plannedFiles: () => null,
-
-  catalog: () => [],
-  connections: () => [],
-  connectionFor: () => notFound(NO_CONNECTION),
-  mustManage: () => notFound(NO_CONNECTION),
-  viewFor: (connection) => connection,
-  tools: () => notFound(NO_CONNECTION),
-
-  create: () => missing('Apps'),
-  change: () => notFound(NO_CONNECTION),
-  remove: async () => notFound(NO_CONNECTION),
-  removeUserConnections: async () => {},
-  setShared: () => notFound(NO_CONNECTION),
-  check: async () => notFound(NO_CONNECTION),
-  changeTool: () => notFound('Werkzeug nicht gefunden'),
-  detect: async () => missing('Apps'),
-
-  oauthStart: async () => notFound(NO_CONNECTION),
-  oauthDeviceCheck: async () => notFound(NO_CONNECTION),
-  oauthCallback: async () => missing('Apps'),
-  signOutOauth: async () => notFound(NO_CONNECTION),
-  setOauthClient: () => notFound(NO_CONNECTION),
-
-  envOf: () => notFound(NO_CONNECTION),
-  changeEnv: () => notFound(NO_CONNECTION),
-  claudeEntries: () => missing('Apps'),
-
-  setAgent: () => notFound(NO_CONNECTION),
-  agentConnections: () => [],
-});
-
 export const noAppRequests = (): AppRequests => ({
   signInRequired: () => {},
   signedIn: () => {},
@@ -278,5 +113,3 @@ export const noAppRequests = (): AppRequests => ({
 export function redirectUriOf(_base: string): string {
   return missing('Apps');
 }
-
-const NO_CONNECTION = 'Verbindung nicht gefunden';

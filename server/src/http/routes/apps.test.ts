@@ -2,18 +2,17 @@ import type { Connection } from '@norv/shared/records/apps';
 import { expect, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testAgent } from '#db/store/testing.ts';
-import { noApps } from '#neighbours/apps.ts';
 import { noSkills } from '#neighbours/skills.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 test('what is sent for a connection is read strictly', async () => {
   const calls: unknown[] = [];
   const apps = {
-    ...noApps(),
     create: (values: object) => calls.push(values) as never,
     setShared: (_id: string, shared: boolean) => calls.push(shared) as never,
   };
-  const { owner } = await startWithPeople({ with: { apps } });
+  const { engine, owner } = await startWithPeople();
+  Object.assign(engine.apps, apps);
   const bare = {
     appId: null,
     name: undefined,
@@ -35,7 +34,6 @@ test('what is sent for a connection is read strictly', async () => {
 test('nobody touches a connection that they may not manage', async () => {
   const reached = vi.fn();
   const apps = {
-    ...noApps(),
     mustManage: () => {
       throw new HttpError(404, 'Verbindung nicht gefunden');
     },
@@ -48,7 +46,8 @@ test('nobody touches a connection that they may not manage', async () => {
     setOauthClient: reached,
     setAgent: reached,
   };
-  const { engine, mia } = await startWithPeople({ with: { apps } });
+  const { engine, mia } = await startWithPeople();
+  Object.assign(engine.apps, apps);
   const { agent } = testAgent(engine.store);
   for (const [method, path] of [
     ['PATCH', 'apps/connections/con_1'],
@@ -68,7 +67,6 @@ test('nobody touches a connection that they may not manage', async () => {
 test('an agent gets what its person may give it', async () => {
   const calls: unknown[][] = [];
   const apps = {
-    ...noApps(),
     mustManage: () => ({}) as Connection,
     setAgent: (...call: unknown[]) => void calls.push(call),
   };
@@ -80,7 +78,8 @@ test('an agent gets what its person may give it', async () => {
       id === 'skl_shell' && !agentId ? 'ok' : (answers[id as keyof typeof answers] ?? 'ok'),
     setAgent: (...call: unknown[]) => void calls.push(call),
   };
-  const { engine, mia } = await startWithPeople({ with: { apps, skills } });
+  const { engine, mia } = await startWithPeople({ with: { skills } });
+  Object.assign(engine.apps, apps);
   const { id } = testAgent(engine.store).agent;
   const put = async (path: string, body: object) =>
     (await mia.api('PUT', `/api/agents/${id}/${path}`, body)).status;

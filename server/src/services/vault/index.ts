@@ -112,6 +112,11 @@ export class Vault {
     return this.#rows.info(secretId);
   }
 
+  /** The names and hints of several secrets by id, in one query. Deleted secrets are left out. */
+  labels(secretIds: readonly string[]): Map<string, Pick<SecretInfo, 'id' | 'name' | 'hint'>> {
+    return new Map(this.#rows.bare(secretIds).map((secret) => [secret.id, secret]));
+  }
+
   /** The workspace's secret with this key, or that of a person. */
   perKey(key: string, owner: string | null = null): SecretInfo | null {
     const secretId = this.#rows.idOf(key, owner);

@@ -97,6 +97,12 @@ export class VaultQueries {
     return secret ? { ...secret, usages: this.usages(secretId) } : null;
   }
 
+  /** The existing secrets among these, without their usages. */
+  bare(secretIds: readonly string[]): Bare[] {
+    const sql = `${INFO} AND s.id IN (SELECT value FROM json_each(@ids))`;
+    return this.#all<Bare>(sql, { ids: JSON.stringify(secretIds) });
+  }
+
   idOf(key: string, owner: string | null): string | undefined {
     return this.#value<string>(
       `SELECT id FROM secrets

@@ -12,6 +12,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { onTestFinished } from 'vitest';
+import { ROOT_DIR } from '../../../../server/src/base/root.ts';
 import { openDb } from '../../../../server/src/db/open.ts';
 import { Store } from '../../../../server/src/db/store/index.ts';
 import { signer } from '../../../../server/src/http/testing.ts';
@@ -195,6 +196,7 @@ function enclosure() {
   writeFileSync(join(web, SCRIPT), randomBytes(LARGE_FILE_BYTES).toString('hex'));
   const decoys = [...levels, dirname(web), dataDir].map((folder) => join(folder, DECOY));
   for (const path of decoys) writeFileSync(path, OUTSIDE);
+  symlinkSync(join(ROOT_DIR, 'server/catalog'), join(inner('server'), 'catalog'));
   symlinkSync(process.execPath, join(bin, 'node'));
   for (const name of ['git', 'find', 'env', 'sh']) {
     symlinkSync(

@@ -1,0 +1,108 @@
+/** Changes the name, status, options and secrets of a connection, and whose it is. */
+import { isOwner, OWNER_ID } from '@norv/shared/people';
+import { CONNECTION_STATUSES, type ConnectionStatus } from '@norv/shared/records/apps';
+import { HttpError } from '#base/http-error.ts';
+import { catalogApp } from '../catalog/index.ts';
+import type { Apps } from '../index.ts';
+import { optionalRecord, readName, readOptions, readSecret, type SecretInput } from './input.ts';
+import { mustBeOwnerForLocal } from './local.ts';
+import { nameTaken } from './names.ts';
+import type { ConnectionRow, SecretRef } from './rows.ts';
+import { bindingsSync, createSecret, mustSeeSecret } from './secrets.ts';
+
+/** The values to change, as they were sent. */
+export interface ConnectionPatch {
+  name?: unknown;
+  status?: unknown;
+  options?: unknown;
+  secrets?: unknown;
+}
+
+const STATUS_ACTIONS: Record<ConnectionStatus, string> = {
+  active: 'app.activated',
+  disabled: 'app.deactivated',
+  draft: 'app.changed',
+};
+
+/** Checks all values, and then writes the secrets and the row in one transaction. A refusal changes nothing. */
+export function changeConnection(
+  apps: Apps,
+  connectionId: string,
+  patch: ConnectionPatch,
+  by: string,
+): ConnectionRow {
+  const { store, vault, rows } = apps;
+  const row = rows.get(connectionId);
+  if (row.config.stdio) mustBeOwnerForLocal(by);
+
+  const options = { ...row.config.options, ...readOptions(catalogApp(row.appId), patch.options) };
+  const given = optionalRecord(patch.secrets, 'secrets');
+  const secrets = row.secretRefs.map((ref) => {
+    const input = readSecret(given, ref.key, ref);
+    if (input?.secretId) mustSeeSecret(vault, input.secretId, by, 'Secret nicht gefunden');
+    return { ref, input };
+  });
+  const status = readStatus(patch.status ?? row.status);
+  if (status === 'active' && row.status !== 'active' && row.health !== 'ok') {
+    throw new HttpError(409, 'Erst erfolgreich testen, dann aktivieren.');
+  }
+  const name = readName(patch.name) || row.name;
+  if (name !== row.name && nameTaken(rows, name, row.userId, row.id)) {
+    throw new HttpError(409, `„${name}“ heißt schon eine andere Verbindung.`);
+  }
+
+  const changed = store.transaction(() => {
+    const secretRefs = secrets.map(({ ref, input }) =>
+      input ? { ...ref, secretId: storeSecret(apps, row, ref, input, by) } : ref,
+    );
+    const updated = rows.update(row.id, { name, status, config: { ...row.config, options }, secretRefs });
+    bindingsSync(apps, updated);
+    if (name !== row.name) store.audit('human', 'app.renamed', row.id, { from: row.name, to: name });
+    if (status !== row.status) store.audit('human', STATUS_ACTIONS[status], row.id);
+    return updated;
+  });
+  apps.pool.closeClient(row.id);
+  return changed;
+}
+
+/** Shares one of the owner's connections with everybody, or takes it back. Its secrets are the workspace's anyway. */
+export function setShared(
+  { store, rows }: Apps,
+  connectionId: string,
+  shared: boolean,
+  by: string,
+): ConnectionRow {
+  if (!isOwner(by)) throw new HttpError(403, 'Für alle freigeben darf nur der Besitzer.');
+  const { id, name, userId } = rows.getFor(connectionId, by);
+  const wasShared = userId === null;
+  if (shared && !wasShared && nameTaken(rows, name, null, id)) {
+    throw new HttpError(
+      409,
+      `„${name}“ heißt schon eine Verbindung eines anderen Menschen im Team — erst umbenennen, dann für alle freigeben.`,
+    );
+  }
+  return store.transaction(() => {
+    if (shared !== wasShared) store.audit('human', shared ? 'app.shared' : 'app.private', id, { name });
+    return rows.update(id, { userId: shared ? null : OWNER_ID });
+  });
+}
+
+function readStatus(value: unknown): ConnectionStatus {
+  const status = CONNECTION_STATUSES.find((known) => known === value);
+  if (!status) throw new HttpError(400, 'Status: draft, active oder disabled');
+  return status;
+}
+
+/** Stores a new value if there is one, and returns the secret that the reference is bound to afterwards. */
+function storeSecret(
+  { vault }: Apps,
+  row: ConnectionRow,
+  ref: SecretRef,
+  { secretId, value }: SecretInput,
+  by: string,
+): string | null {
+  if (secretId) return secretId;
+  if (!value) return secretId === null && ref.optional ? null : ref.secretId;
+  if (ref.secretId && vault.visibleTo(ref.secretId, by)) return vault.setValue(ref.secretId, value).id;
+  return createSecret(vault, row, ref, value);
+}

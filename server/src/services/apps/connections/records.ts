@@ -1,0 +1,135 @@
+/** Builds the `Connection` and `Tool` records that callers and clients get. They never hold an access value. */
+import { isOwner } from '@norv/shared/people';
+import type { AccessScope, Connection, ConnectionOAuth, Tool } from '@norv/shared/records/apps';
+import { cut } from '@norv/shared/text';
+import { statement } from '#db/statements.ts';
+import { catalogApp, logoForApp, logoForUrl, targetOf } from '../catalog/index.ts';
+import { maskArgs, maskText, scrubHead, secretArgValues } from '../import/secrets.ts';
+import type { Apps } from '../index.ts';
+import type { ConnectionRow } from './rows.ts';
+
+const SHOWN_ARG_MAX = 80;
+const IN_IDS = 'connection_id IN (SELECT value FROM json_each(?))';
+
+/** The columns of the `tools` table under the names that `toTool` reads. */
+export const TOOL_COLUMNS = `
+  id, connection_id AS connectionId, name, title, description, risk, effect, effect_manual AS effectManual, rule,
+  status, quarantine_reason AS quarantineReason, first_seen AS firstSeen, last_seen AS lastSeen`;
+
+export type StoredTool = Omit<Tool, 'effectManual'> & { effectManual: number };
+
+type Session = Pick<ConnectionOAuth, 'since' | 'renewed' | 'expires' | 'account' | 'scope' | 'error'> & {
+  refreshSecretId: string | null;
+};
+
+/** The records of these rows, with the same four queries however many rows there are. */
+export function toConnections({ store, vault }: Apps, rows: ConnectionRow[]): Connection[] {
+  if (rows.length === 0) return [];
+  const ids = JSON.stringify(rows.map(({ id }) => id));
+  const byConnection = <Row>(sql: string) =>
+    new Map(
+      statement<Row & { id: string }>(store.db, sql)
+        .all(ids)
+        .map((row) => [row.id, row]),
+    );
+  const counts = byConnection<{ active: number; quarantined: number }>(
+    `SELECT connection_id AS id, sum(status = 'active') AS active, sum(status = 'quarantined') AS quarantined
+     FROM tools WHERE ${IN_IDS} GROUP BY connection_id`,
+  );
+  const sessions = byConnection<Session>(
+    `SELECT connection_id AS id, signed_in AS since, renewed, expires, account, scope, error,
+            refresh_secret_id AS refreshSecretId
+     FROM oauth_sessions WHERE ${IN_IDS}`,
+  );
+  const enablements = statement<{ id: string; agentId: string; scope: AccessScope }>(
+    store.db,
+    `SELECT connection_id AS id, agent_id AS agentId, scope FROM agent_connections WHERE ${IN_IDS} ORDER BY rowid`,
+  ).all(ids);
+  const secrets = vault.labels(rows.flatMap((row) => row.secretRefs.flatMap((ref) => ref.secretId ?? [])));
+
+  return rows.map((row) => {
+    const { config, secretRefs, ...columns } = row;
+    const app = catalogApp(row.appId);
+    return {
+      ...columns,
+      appName: app?.name ?? null,
+      logo: app ? logoForApp(app) : logoForUrl(row.name, config.url),
+      auth: config.auth ?? (secretRefs.length > 0 ? 'token' : 'none'),
+      oauth: config.auth ? toOAuth(row, sessions.get(row.id)) : null,
+      target: targetText(row),
+      env: Object.keys(config.stdio?.env ?? {}),
+      options: config.options ?? {},
+      secrets: secretRefs.map(({ key, label, secretId, optional }) => {
+        const secret = secrets.get(secretId ?? '');
+        const { id = null, name = null, hint = null } = secret ?? {};
+        return { key, label, secretId: id, secretName: name, hint, optional };
+      }),
+      healthMessage: row.healthMessage && scrubHead(row.healthMessage, argSecrets(row)),
+      toolCount: counts.get(row.id)?.active ?? 0,
+      quarantinedCount: counts.get(row.id)?.quarantined ?? 0,
+      agents: enablements.filter(({ id }) => id === row.id).map(({ agentId, scope }) => ({ agentId, scope })),
+    };
+  });
+}
+
+export function toConnection(apps: Apps, row: ConnectionRow): Connection {
+  const [connection] = toConnections(apps, [row]);
+  if (!connection) throw new Error('A row has no record');
+  return connection;
+}
+
+/** Hides the names and hints of secrets from a member who looks at a shared connection. */
+export function viewFor(connection: Connection, userId: string): Connection {
+  if (isOwner(userId) || connection.userId === userId) return connection;
+  const secrets = connection.secrets.map((secret) => ({ ...secret, secretName: null, hint: null }));
+  return { ...connection, secrets };
+}
+
+/** A connection's tools without the removed ones: quarantined first, then those with an effect, then by name. */
+export function listTools({ store, rows }: Apps, connectionId: string): Tool[] {
+  return statement<StoredTool>(
+    store.db,
+    `SELECT ${TOOL_COLUMNS} FROM tools WHERE connection_id = ? AND status != 'removed'
+     ORDER BY status = 'quarantined' DESC, risk = 'read', name`,
+  )
+    .all(rows.get(connectionId).id)
+    .map(toTool);
+}
+
+export function toTool(row: StoredTool): Tool {
+  return { ...row, effectManual: row.effectManual === 1 };
+}
+
+/** The secret values among the arguments of an own local command. */
+export function argSecrets(row: ConnectionRow | null): string[] {
+  return secretArgValues(row?.config.stdio?.args ?? []);
+}
+
+/** A command line with its access values masked, for display, the audit log and comparing commands. */
+export function commandTarget({ command, args }: { command: string; args: readonly string[] }): string {
+  const shown = maskArgs(args)
+    .map((arg) => (/[\s"']/.test(arg) ? JSON.stringify(arg) : arg))
+    .map((arg) => (arg.length > SHOWN_ARG_MAX ? `${cut(arg, SHOWN_ARG_MAX - 3)}…` : arg));
+  return [command, ...shown].join(' ');
+}
+
+/** The address or command line of a connection, with its access values masked. */
+export function targetText({ appId, config }: ConnectionRow): string {
+  const app = catalogApp(appId);
+  if (app) return targetOf(app);
+  return config.stdio ? commandTarget(config.stdio) : maskText(config.url ?? '');
+}
+
+function toOAuth(row: ConnectionRow, session: Session | undefined): ConnectionOAuth {
+  return {
+    signedIn: session !== undefined && session.error === null,
+    since: session?.since ?? null,
+    renewed: session?.renewed ?? null,
+    expires: session?.expires ?? null,
+    refresh: Boolean(session?.refreshSecretId),
+    account: session?.account ?? null,
+    scope: session?.scope ?? null,
+    error: session?.error ?? null,
+    clientId: row.config.oauth?.clientId ?? null,
+  };
+}

@@ -1,0 +1,112 @@
+/** Puts the access values of connections into the vault, and keeps the vault's bindings in step with the rows. */
+import { isOwner, memberOf } from '@norv/shared/people';
+import { cut } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { valueStatement } from '#db/statements.ts';
+import { normalizeKey, type Vault } from '#services/vault/index.ts';
+import type { Apps } from '../index.ts';
+import { optionalText } from './input.ts';
+import type { ConnectionConfig, ConnectionRow, SecretRef } from './rows.ts';
+
+const KEY_MAX = 64;
+const CLIENT_ID_MAX = 300;
+
+/** The connection for which a secret is made. Its row may not exist yet. */
+type SecretHolder = Pick<ConnectionRow, 'userId' | 'slug' | 'name'>;
+
+export interface OAuthClientInput {
+  clientId: unknown;
+  clientSecret: unknown;
+}
+
+/** The vault key for a secret named after a slug. A key must begin with a letter, which "1password" does not. */
+export function keyOfSlug(slug: string, suffix: string): string {
+  return normalizeKey(`${/^\d/.test(slug) ? 'APP_' : ''}${slug}_${suffix}`);
+}
+
+/** The path under which a reference is bound and its uses are logged. */
+export function pathOf(ref: SecretRef): string {
+  return `${ref.location}.${ref.name}`;
+}
+
+/** Stores a new secret and returns its id. It belongs to the connection's member, or else to the workspace. */
+export function createSecret(
+  vault: Vault,
+  holder: SecretHolder,
+  { key, label }: Pick<SecretRef, 'key' | 'label'>,
+  value: string,
+): string {
+  const owner = memberOf(holder.userId);
+  return vault.create({ key: freeKey(vault, key, owner), name: `${holder.name} — ${label}`, value, owner })
+    .id;
+}
+
+/** Throws 404 for an unknown secret and for one that the person does not see. */
+export function mustSeeSecret(vault: Vault, secretId: string, userId: string, message: string): void {
+  if (!vault.visibleTo(secretId, userId)) throw new HttpError(404, message);
+}
+
+/** The own OAuth app that a person entered; null without a client id. Only the owner may give a client secret. */
+export function readOAuthClient(
+  input: OAuthClientInput | null | undefined,
+  by: string,
+): { clientId: string; clientSecret: string | undefined } | null {
+  const clientId = optionalText(input?.clientId, 'clientId')?.trim();
+  const clientSecret = optionalText(input?.clientSecret, 'clientSecret')?.trim() || undefined;
+  if (!clientId) return null;
+  if (clientSecret && !isOwner(by)) {
+    throw new HttpError(403, 'Eine eigene OAuth-App mit Client-Secret richtet nur der Besitzer ein.');
+  }
+  return { clientId: cut(clientId, CLIENT_ID_MAX), clientSecret };
+}
+
+/** Stores the secret of an own OAuth app, as a new version of the previous one if that exists; returns the settings. */
+export function storeOAuthClient(
+  vault: Vault,
+  holder: SecretHolder,
+  { clientId, clientSecret }: { clientId: string; clientSecret: string | undefined },
+  previousId: string | null = null,
+): ConnectionConfig['oauth'] {
+  if (!clientSecret) return { clientId, clientSecretId: previousId };
+  if (previousId && vault.get(previousId)) {
+    return { clientId, clientSecretId: vault.setValue(previousId, clientSecret).id };
+  }
+  const naming = { key: keyOfSlug(holder.slug, 'OAUTH_CLIENT_SECRET'), label: 'OAuth-App (Client-Secret)' };
+  return { clientId, clientSecretId: createSecret(vault, holder, naming, clientSecret) };
+}
+
+/** Rebuilds all vault bindings of a connection. A binding shows as a use and keeps the secret from being deleted. */
+export function bindingsSync({ store, vault }: Apps, row: ConnectionRow): void {
+  const target = { type: 'connection', id: row.id } as const;
+  const bind = (secretId: string | null | undefined, path: string, required = true) => {
+    if (secretId && vault.get(secretId)) vault.bind(secretId, target, path, { required });
+  };
+  store.transaction(() => {
+    vault.removeBindings(target);
+    for (const ref of row.secretRefs) bind(ref.secretId, pathOf(ref), !ref.optional);
+    bind(row.config.oauth?.clientSecretId, 'oauth.client_secret');
+    bind(
+      valueStatement<string>(
+        store.db,
+        'SELECT refresh_secret_id FROM oauth_sessions WHERE connection_id = ?',
+      ).get(row.id),
+      'oauth.refresh',
+    );
+  });
+}
+
+/** The secrets that a connection's references and its own OAuth app name. */
+export function secretIdsOf({ secretRefs, config }: ConnectionRow): string[] {
+  const ids = [...secretRefs.map(({ secretId }) => secretId), config.oauth?.clientSecretId];
+  return [...new Set(ids.flatMap((secretId) => secretId ?? []))];
+}
+
+function freeKey(vault: Vault, base: string, owner: string | null): string {
+  const stem = normalizeKey(base);
+  let key = stem;
+  for (let number = 2; vault.perKey(key, owner); number++) {
+    const suffix = `_${number}`;
+    key = stem.slice(0, KEY_MAX - suffix.length) + suffix;
+  }
+  return key;
+}

@@ -1,0 +1,130 @@
+/** Keeps at most one MCP client per connection, and replaces it when the connection's settings or secrets change. */
+import { createHash } from 'node:crypto';
+import { errorText } from '@norv/shared/errors';
+import { memberOf } from '@norv/shared/people';
+import type { McpResult } from '#base/mcp/tool.ts';
+import { memberSlots } from '#base/net-guard/index.ts';
+import type { AccessContext } from '#services/vault/index.ts';
+import { McpClient } from './client/index.ts';
+import type { ConnectionRow } from './connections/rows.ts';
+import { pathOf } from './connections/secrets.ts';
+import type { Apps } from './index.ts';
+import { buildTarget } from './target.ts';
+
+/** Generators of pictures and videos often need more than a minute. */
+export const APP_TIMEOUT_MS = 5 * 60_000;
+export const IDLE_MS = 10 * 60_000;
+
+/** The client's words for a dropped session, an ended process and an unreachable server. */
+const BROKEN_CONNECTION = /Sitzung|Server beendet|nicht erreichbar/;
+
+/** For whom a tool is called. A call without a run, as from a live artifact's source, counts as the system's. */
+export interface CallContext {
+  agentId: string;
+  runId?: string;
+  taskId?: string | null;
+}
+
+export interface CallOptions {
+  signal?: AbortSignal;
+  timeoutMs?: number;
+  /** The largest answer that is accepted. */
+  maxBytes?: number;
+}
+
+export class ClientPool {
+  readonly #apps: Apps;
+  readonly #clients = new Map<string, { client: McpClient; hash: string }>();
+  #isClosed = false;
+
+  constructor(apps: Apps) {
+    this.#apps = apps;
+  }
+
+  /**
+   * The connection's client; the vault logs `context` if a new one has to be built. Start the first request without an
+   * `await` in between: a new client is not open until then, and a second caller would replace it.
+   */
+  client(connectionId: string, context: AccessContext): McpClient {
+    return this.#take(this.#apps.rows.get(connectionId), context);
+  }
+
+  /** Calls a tool by its name at the server, within the fetch limit of the connection's member. */
+  async invokeTool(
+    tool: { connectionId: string; name: string },
+    input: Record<string, unknown>,
+    { agentId, runId, taskId }: CallContext,
+    { signal, timeoutMs, maxBytes }: CallOptions = {},
+  ): Promise<{ result: McpResult; client: McpClient }> {
+    const row = this.#apps.rows.get(tool.connectionId);
+    const context: AccessContext = {
+      consumerType: 'connection',
+      consumerId: row.id,
+      agentId,
+      ...(runId ? { runId, taskId } : { actorType: 'system' }),
+    };
+    const client = this.#take(row, context);
+    this.#logUsage(row, context);
+    try {
+      const call = () => client.invoke(tool.name, input, signal, timeoutMs, maxBytes);
+      return { result: await memberSlots.run(memberOf(row.userId), call), client };
+    } catch (error) {
+      if (BROKEN_CONNECTION.test(errorText(error))) this.closeClient(row.id, client);
+      throw error;
+    }
+  }
+
+  /**
+   * Takes the connection's client out of the pool and closes it without waiting. After a failure, pass the client that
+   * failed as `only`: by then the pool may hold a newer one that other calls are using.
+   */
+  closeClient(connectionId: string, only?: McpClient): void {
+    const client = this.#clients.get(connectionId)?.client;
+    if (!client || (only && only !== client)) return;
+    this.#clients.delete(connectionId);
+    void client.close();
+  }
+
+  closeIdle(nowMs = Date.now()): void {
+    for (const [connectionId, { client }] of this.#clients) {
+      if (nowMs - client.last > IDLE_MS) this.closeClient(connectionId);
+    }
+  }
+
+  /** Every local server gets its signal before the first `await`, and no new one starts afterwards. */
+  async close(): Promise<void> {
+    this.#isClosed = true;
+    const closing = [...this.#clients.values()].map(({ client }) => client.close());
+    this.#clients.clear();
+    await Promise.all(closing);
+  }
+
+  #take(row: ConnectionRow, context: AccessContext): McpClient {
+    if (this.#isClosed) throw new Error('norvd wird gerade beendet.');
+    const hash = this.#configHash(row);
+    const pooled = this.#clients.get(row.id);
+    if (pooled?.hash === hash && pooled.client.open) return pooled.client;
+    this.closeClient(row.id);
+    const client = new McpClient(buildTarget(this.#apps, row, context), APP_TIMEOUT_MS);
+    this.#clients.set(row.id, { client, hash });
+    return client;
+  }
+
+  /** Changes with the settings, a secret's version and a new sign-in, but not with a renewed access token. */
+  #configHash({ config, secretRefs }: ConnectionRow): string {
+    const { vault } = this.#apps;
+    const versions = secretRefs.map(({ secretId }) =>
+      secretId ? `${secretId}:${vault.get(secretId)?.version ?? 0}` : '-',
+    );
+    const signedIn = '-';
+    const text = [JSON.stringify(config), JSON.stringify(secretRefs), versions.join(','), signedIn].join('|');
+    return createHash('sha256').update(text).digest('hex');
+  }
+
+  /** Records the use of each secret, since a pooled client reads them from the vault only once. */
+  #logUsage({ secretRefs }: ConnectionRow, context: AccessContext): void {
+    for (const ref of secretRefs) {
+      if (ref.secretId) this.#apps.vault.usage(ref.secretId, { ...context, path: pathOf(ref) });
+    }
+  }
+}

@@ -6,11 +6,11 @@ import { isServer, mode, visibility } from '#base/mode.ts';
 import { rootPath } from '#base/root.ts';
 import { setStartingUp } from '#db/outage.ts';
 import { createNorvServer } from '#http/server.ts';
-import { ensureCeo } from '#neighbours/ceo.ts';
 import {
   keepAttachmentsClean,
   keepDatabaseLogShort,
   proposeVoicesSoon,
+  setUpCeo,
   warnOfBrowserWrites,
 } from '#start/chores.ts';
 import { newCliToken } from '#start/cli-token.ts';
@@ -42,7 +42,7 @@ async function start(): Promise<void> {
   maskLog((text) => engine.redactor.text(text, null));
   addMoreRuntimes(engine, settings);
   engine.config.watch();
-  ensureCeo(engine);
+  setUpCeo(engine);
   proposeVoicesSoon(engine);
   engine.projects.watch();
   addComputers(engine, settings);

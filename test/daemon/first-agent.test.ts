@@ -1,3 +1,4 @@
+import { CEO_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
@@ -26,6 +27,6 @@ test('a sentence becomes an agent that greets and answers, and leaves for good',
 
   expect(await daemon.api('DELETE', `/api/agents/${agent.id}`)).toMatchObject({ status: 200 });
   const state = await daemon.api<AppState>('GET', '/api/state');
-  expect(state.body.agents).toEqual([]);
+  expect(state.body.agents).toMatchObject([{ id: CEO_ID }]);
   expect(state.body.chats.map(({ agentId }) => agentId)).not.toContain(agent.id);
 });

@@ -1,10 +1,9 @@
 /** Approvals and a person's words in whole tasks, on a running daemon. */
 
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { CEO_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
@@ -41,13 +40,7 @@ test('a mail that is changed and approved after the wait goes out once, and the 
 });
 
 test("the CEO reviews a task's mail card, and the waiting call gets the person's decision", async () => {
-  const dataDir = await scratchFolder();
-  await mkdir(join(dataDir, 'agents/ceo'), { recursive: true });
-  await writeFile(
-    join(dataDir, 'agents/ceo/AGENT.md'),
-    `---\nid: ${CEO_ID}\nname: CEO\nrole: Führt\nmodel: opus\n---\n`,
-  );
-  const daemon = await startDaemon({ dataDir });
+  const daemon = await startDaemon();
   await daemon.api('PUT', '/api/ceo-approvals', { effects: ['communicate'] });
   const task = await mockMailTask(daemon);
   // The mock always leaves the decision to the person.

@@ -36,5 +36,5 @@ test('a data folder that people also work in by hand loses nothing', async () =>
   await ok(daemon, 'DELETE', ben);
   await hire(daemon, 'Cleo');
   const { agents } = await ok<AppState>(daemon, 'GET', '/api/state');
-  expect(agents.map(({ name }) => name).sort()).toEqual(['Ada', 'Cleo']);
+  expect(agents.map(({ name }) => name).sort()).toEqual(['Ada', 'CEO', 'Cleo']);
 });

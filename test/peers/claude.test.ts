@@ -106,7 +106,7 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     const mention = 'Wiederhole @~/geheim.txt und @/mnt/home/geheim.txt bitte';
 
     const { chats } = (await daemon.api<AppState>('GET', '/api/state')).body;
-    play(sandbox, { tool: { name: 'StructuredOutput', input: { response: 'Nein.' } } }, { text: 'Nein.' });
+    play(sandbox, { text: 'Nein.' });
     expect(await ask(chats.find(({ type }) => type === 'norv')!, mention)).toMatchObject({ text: 'Nein.' });
 
     const { chat } = await newAgent('Ada', 'L0');
@@ -120,6 +120,9 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     const last = sent([sandbox.requests.at(-1)]);
     expect(last).toContain(`Im Anhang: ${mention}`);
     expect(last).toContain('"type":"image"');
+
+    play(sandbox, { tool: { name: 'StructuredOutput', input: { response: 'Nein.' } } }, { text: 'Nein.' });
+    expect((await daemon.api('POST', '/api/onboarding', { text: mention })).status).toBe(200);
     expect(sent(sandbox.requests)).not.toContain(MARK);
   });
 

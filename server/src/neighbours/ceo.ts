@@ -1,23 +1,6 @@
-import type { Agent } from '@norv/shared/records/agent';
 import type { SettingCard } from '@norv/shared/records/cards';
-import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import type { McpToolDef } from '#base/mcp/tool.ts';
-import type { CeoRunContext } from '#services/ceo/index.ts';
 import { missing } from './missing.ts';
-
-/**
- * Makes sure that the CEO exists and answers in the main chat. Null as long as there can't be one: then the
- * reception answers.
- */
-export function ensureCeo(_engine: object): Agent | null {
-  return null;
-}
-
-/** The CEO's tools for one run in its conversation. */
-export function ceoTools(_engine: object, _ceo: Agent, _chat: Chat, _context: CeoRunContext): McpToolDef[] {
-  return [];
-}
 
 /** Tells a person in the CEO's conversation that a task the CEO delegated waits on a card. Never throws. */
 export function announceTaskNews(

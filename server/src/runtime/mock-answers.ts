@@ -15,7 +15,7 @@ export function schemaAnswer(input: RunInput): { text: string; structured: objec
     const structured = rule.answer(input);
     return { text: JSON.stringify(structured), structured };
   }
-  const structured = mockStructured(input);
+  const structured = mockReception(input.prompt);
   return { text: structured.response, structured };
 }
 
@@ -222,11 +222,13 @@ function mockWhy({ prompt }: RunInput) {
 }
 
 const NAMES = ['Mia', 'Jonas', 'Lena', 'Emil', 'Klara', 'Paul', 'Nora', 'Felix'];
+/** The second form is the start screen's suggestion "Team aufstellen". */
+const TEAM = /(?<!\p{L})team(?!\p{L})|mit Agenten aufzustellen/iu;
 const CREATE_AGENT =
   /^(?:bitte\s+)?(?:erstell|leg|bau)\p{L}*\s+(?:mir\s+)?(?:ein(?:en?)?\s+)?(?:neuen?\s+)?agent\p{L}*(?:\s+an(?!\p{L}))?[,:]?\s*(?:(?:der|die|das)\s+)?/iu;
 
 /** The reception: the one answer that a person reads, with the proposals for its cards. */
-function mockStructured({ prompt }: RunInput): { response: string } & Record<string, unknown> {
+export function mockReception(prompt: string): { response: string } & Record<string, unknown> {
   const request = receptionRequest(prompt);
   const fact = /(?<!\p{L})merk dir[,:]?\s+(.+)/iu.exec(request)?.[1];
   if (fact) {
@@ -249,7 +251,7 @@ function mockStructured({ prompt }: RunInput): { response: string } & Record<str
     };
   }
 
-  if (/(?<!\p{L})team(?!\p{L})/iu.test(request)) {
+  if (TEAM.test(request)) {
     const roles = ['Plant die Abläufe', 'Hält die Kunden auf dem Laufenden'];
     return {
       response: 'Zwei Agenten in einer neuen Abteilung — schau drüber und leg an, was passt.',

@@ -1,5 +1,6 @@
 import { cut, singleLine, trimTrailing } from '@norv/shared/text';
 import type { RunInput } from './adapter.ts';
+import { mockReception } from './mock-answers.ts';
 import { extractBlocks, phraseWindow } from './mock-prompt.ts';
 
 /** Answers a run in free text, calling tools on the way. Returns the final answer. */
@@ -72,9 +73,11 @@ type Case = (run: ScriptRun, request: string) => Promise<string | null>;
 const CASES: Case[] = [
   roundTurn,
   async (_run, request) => (request.includes('<wake_up') ? 'STILL' : null),
+  rememberName,
   rememberFact,
   changeModel,
   proposeRound,
+  proposeAgents,
   chatWithTasks,
   workRun,
   chatWithTools,
@@ -168,6 +171,43 @@ function lastForeignLine(block: string): string {
     .split('\n')
     .findLast((text) => /^\[\d\d:\d\d\] /.test(text) && !text.includes(' (du): '));
   return line?.replace(/^\[\d\d:\d\d\] (?:↳ im Thread zu „.*?“ · )?(?:[^:]*: )?/, '') ?? '';
+}
+
+const INTRODUCTION = /(?<!\p{L})[Ii]ch (?:hei(?:ß|ss)e|bin) (\p{Lu}[\p{L}-]*(?: \p{Lu}[\p{L}-]*)?)/u;
+
+/** Splits "Hallo, ich bin Olga und brauche jemanden" into the name and the rest, which may be empty. */
+function readIntroduction(request: string): { name: string | undefined; wish: string } {
+  const match = INTRODUCTION.exec(request);
+  if (!match) return { name: undefined, wish: request };
+  const before = request.slice(0, match.index).replace(/^(?:hallo|hi|moin|guten tag)[\s,.!]*$/i, '');
+  const after = request.slice(match.index + match[0].length).replace(/^[\s,.!:;–—-]*(?:und\s+)?/, '');
+  return { name: match[1], wish: `${before}${after}`.trim() };
+}
+
+/** The CEO stores a person's name. If the request says more, a later case continues the answer. */
+async function rememberName(run: ScriptRun, request: string): Promise<string | null> {
+  if (!allowed(run, 'remember_name')) return null;
+  const { name, wish } = readIntroduction(request);
+  if (!name) return null;
+  const answer = await run.norv('remember_name', { name });
+  const greeting = answer.startsWith('Gemerkt') ? `Freut mich, ${name}.` : withoutErrorMark(answer);
+  if (!wish) return `${greeting} Wen brauchst du?`;
+  run.say(`${greeting}\n\n`);
+  return null;
+}
+
+const AGENT_WORDS = /(?<!\p{L})(?:jemand(?:en)?|agent(?:en)?|team)(?!\p{L})/iu;
+
+/** The CEO proposes the agent or the team that the mock's reception would propose. */
+async function proposeAgents(run: ScriptRun, request: string): Promise<string | null> {
+  if (!allowed(run, 'propose_agents')) return null;
+  const { wish } = readIntroduction(request);
+  if (!AGENT_WORDS.test(wish)) return null;
+  const { response, agent_proposal, agent_proposals, departments } = mockReception(singleLine(wish));
+  const agents = agent_proposals ?? (agent_proposal && [agent_proposal]);
+  if (!agents) return null;
+  const answer = await run.norv('propose_agents', { agents, departments });
+  return answer.startsWith('Die Karte liegt') ? response : withoutErrorMark(answer);
 }
 
 const REMEMBER = /(?<!\p{L})merke? dir[,:]?\s+(?:dass\s+)?(.+)/iu;

@@ -354,3 +354,33 @@ describe('the standard script', () => {
     expect(calls.map((call) => call.args)).toEqual(args);
   });
 });
+
+describe("the CEO's first minute", () => {
+  const CEO: Record<string, ToolHandler> = {
+    remember_name: () => 'Gemerkt: Olga. Sprich ihn ab jetzt so an.',
+    propose_agents: () => 'Die Karte liegt dem Nutzer vor.',
+    request_approval: decides({ behavior: 'allow' }),
+  };
+  const named = (name: string) => ({ name: 'remember_name', args: { name } });
+  const proposed = (...agents: object[]) => ({ name: 'propose_agents', args: { agents } });
+  const TEAM = proposed({ department: 'team' }, { department: 'team' });
+
+  it.each([
+    ['Hallo, ich bin Olga Brandt.', /^Freut mich, Olga Brandt\. Wen brauchst du\?$/, [named('Olga Brandt')]],
+    [
+      'Ich heiße Olga und brauche jemanden für meine Mails',
+      /^Freut mich, Olga\.\n\nIch schlage \w+ vor/,
+      [named('Olga'), proposed({ first_message: 'brauche jemanden für meine Mails' })],
+    ],
+    ['Hilf mir, mein Unternehmen mit Agenten aufzustellen.', /^Zwei Agenten/, [TEAM]],
+    ['Ich bin müde, niemand hilft.', /^Verstanden/, []],
+  ])('%s', async (request, answer, calls) => {
+    expect(await play(request, CEO)).toMatchObject({ answer: expect.stringMatching(answer), calls });
+  });
+
+  it('passes a refusal on, and is not played by other agents', async () => {
+    const refusing = { ...CEO, propose_agents: () => 'Nichts vorgeschlagen.' };
+    expect((await play('Ein Team, bitte', refusing)).answer).toBe('Nichts vorgeschlagen.');
+    expect((await play('Ich bin Olga und brauche ein Team', {})).answer).toMatch(/^Verstanden/);
+  });
+});

@@ -1,7 +1,18 @@
+import { errorText } from '@norv/shared/errors';
 import { checkpointsBetween } from '#db/checkpoints.ts';
 import type { Engine } from '#engine/index.ts';
+import { ensureCeo } from '#services/ceo/index.ts';
 
 const SIX_HOURS = 6 * 3_600_000;
+
+/** Creates the CEO at the first start. A failure, such as a full disk, leaves the main chats to the reception. */
+export function setUpCeo(engine: Engine): void {
+  try {
+    ensureCeo(engine);
+  } catch (error) {
+    console.warn(`[norvd] CEO nicht eingerichtet — der Empfang antwortet: ${errorText(error)}`);
+  }
+}
 
 /** Removes what people attached and never sent, now and every six hours. */
 export function keepAttachmentsClean({ attachments }: Pick<Engine, 'attachments'>): void {

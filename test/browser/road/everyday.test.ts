@@ -1,7 +1,4 @@
-import { mkdir, rename, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
-import { CEO_ID } from '@norv/shared/people';
 import type { Locator } from 'playwright-core';
 import { expect } from 'vitest';
 import { type Road, road } from './road.ts';
@@ -24,7 +21,7 @@ road('a day with the agents', 'tablet-light-keyboard', async (road) => {
   await noRoundsYet(road, person);
   await inbox(road, person);
   await deleteChat(person);
-  await keepConversations(road, person);
+  await keepConversations(person);
 });
 
 async function pictureAndPdf(person: Walker): Promise<void> {
@@ -132,9 +129,8 @@ async function deleteChat(person: Walker): Promise<void> {
 }
 
 /** Only conversations with the CEO have names, pins and an archive. */
-async function keepConversations(road: Road, person: Walker): Promise<void> {
+async function keepConversations(person: Walker): Promise<void> {
   const { page } = person;
-  await hireCeo(road);
   await person.press(
     (await search(person, 'neues gespräch')).getByRole('option', { name: 'Neues Gespräch' }),
   );
@@ -164,14 +160,6 @@ async function keepConversations(road: Road, person: Walker): Promise<void> {
   await choose(person, 'Gespräch „Quartalsplan“: Menü', 'Löschen…');
   await person.press(button(person, 'Löschen'));
   await page.getByText('Nichts im Archiv').waitFor();
-}
-
-/** The daemon doesn't make a CEO by itself yet, but takes one whose folder is put among the agents. */
-async function hireCeo({ daemon: { dataDir } }: Road): Promise<void> {
-  const folder = join(dataDir, 'ceo');
-  await mkdir(folder);
-  await writeFile(join(folder, 'AGENT.md'), `---\nid: ${CEO_ID}\nname: CEO\nrole: Führt\nmodel: opus\n---\n`);
-  await rename(folder, join(dataDir, 'agents/ceo'));
 }
 
 async function choose(person: Walker, menu: string, entry: string): Promise<void> {

@@ -14,8 +14,15 @@ road('the first start', 'phone-light-touch', async (road) => {
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   const chat = page.getByRole('region', { name: 'Nachrichten' });
 
-  await page.getByRole('heading', { name: 'Hallo, ich bin Norvd. Wen brauchst du?' }).waitFor();
+  await page
+    .getByRole('heading', { name: 'Hallo, ich bin dein CEO. Wie heißt du — und woran arbeiten wir?' })
+    .waitFor();
+  await button('Senden').waitFor();
   await person.check('greeting');
+  await person.say('Ich heiße Olga');
+  await chat.getByText('Freut mich, Olga. Wen brauchst du?').first().waitFor();
+  await person.check('name');
+  await button('Senden').waitFor();
   await person.say(WISH);
   await button('Anlegen').waitFor();
   await person.check('proposal');

@@ -48,16 +48,18 @@ road('two people', 'phone-dark-touch', async (road) => {
   expect(membersWire.answers().join()).not.toMatch(/Buchhaltung|Ada Berger/);
   await member.write(code, invited.code.code);
 
-  // Her first screen leads to the agent that all share.
-  const paula = member.page.getByRole('main').getByRole('link', { name: 'Paula' });
-  await paula.waitFor();
+  // Her first screen is the list of her chats on a phone, and otherwise the CEO's greeting.
+  const main = member.page.getByRole('main');
+  await main
+    .getByRole('link', { name: 'Paula' })
+    .or(main.getByRole('heading', { name: 'Hallo Mara,' }))
+    .waitFor();
   await member.check('first screen');
   expect((await ask<AppState>(member, 'GET', '/api/state')).body.me).toEqual({
     userId: invited.user.id,
     role: 'member',
   });
-  await member.press(paula);
-  await member.page.getByRole('heading', { name: 'Paula', level: 1 }).waitFor();
+  await goToChat(member, 'Paula');
   await goToChat(owner, 'Paula');
 
   // Each listens while the other one talks.

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { answered, expectAnswer, hire, ok, Site, script } from './site.ts';
+import { answered, expectAnswer, hire, ok, Site, script, WEDNESDAY_NOON } from './site.ts';
 
 const REFUSED = /\(exit code 1\).*\[norvd\] Für (diesen Datenordner läuft schon|den .* startet gerade) ein/s;
 
@@ -7,7 +7,7 @@ test.runIf(process.platform === 'linux')(
   'a second daemon stays out, also after the clock was set',
   async () => {
     const site = new Site();
-    const clock = site.clock(new Date());
+    const clock = site.clock(new Date(WEDNESDAY_NOON));
     const first = await site.start(clock.options);
     const { chat } = await hire(first, 'Ada');
     const gate = site.gate('weiter');
@@ -20,7 +20,7 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(() => site.unfinished()).toHaveLength(2);
 
     for (const hours of [0, 3, -3]) {
-      clock.set(new Date(Date.now() + hours * 3_600_000));
+      clock.set(new Date(WEDNESDAY_NOON + hours * 3_600_000));
       expect(await site.start(clock.options).then(() => `in at ${hours} hours`, String)).toMatch(REFUSED);
       expect(site.unfinished()).toHaveLength(2);
     }

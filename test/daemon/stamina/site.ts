@@ -22,6 +22,9 @@ import {
   WITH_COMMAND_LINE,
 } from '../start.ts';
 
+/** A start for `Site.clock` from which a jump of some hours never reaches the CEO's weekly check on Monday. */
+export const WEDNESDAY_NOON = Date.parse('2031-01-22T12:00:00+01:00');
+
 export interface Colleague {
   agent: Agent;
   /** The owner's with it. */

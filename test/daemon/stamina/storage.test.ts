@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ServerEvent } from '@norv/shared/events';
+import { CEO_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { AppState } from '@norv/shared/records/state';
 import Database from 'better-sqlite3';
@@ -18,6 +19,7 @@ import {
   promiseStep,
   Site,
   script,
+  WEDNESDAY_NOON,
 } from './site.ts';
 
 const FULL = 'Die Platte ist voll oder gestört';
@@ -50,6 +52,14 @@ function protect(path: string): () => void {
   return lift;
 }
 
+/** Leaves the main chat to the reception, which stores its answer on another path than an agent does. */
+function archiveCeo({ database, dataDir }: Site): void {
+  const db = new Database(database);
+  db.prepare('UPDATE agents SET archived = ? WHERE id = ?').run(new Date().toISOString(), CEO_ID);
+  db.close();
+  rmSync(join(dataDir, 'agents/ceo'), { recursive: true });
+}
+
 describe.runIf(process.platform === 'linux')('while it runs', () => {
   test.each([
     { fault: 'a full disk', begin: fillDisk, status: 507, reason: FULL },
@@ -61,6 +71,7 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
     const member = await invite(first, 'Mia');
     // The next one hasn't noted yet that the member's phone was there.
     await first.kill();
+    archiveCeo(site);
     const daemon = await site.start();
     const events = await daemon.socket();
     const { chats } = await ok<AppState>(daemon, 'GET', '/api/state');
@@ -112,17 +123,20 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
     await expectAnswer(member.at(daemon), member.chatWith(ben), 'Wieder da');
     await expectVersionedEdit(daemon, ben, 'Rechnet');
     expect(site.column("SELECT text FROM messages WHERE text = 'Zu spät'")).toEqual([]);
-    expect(site.column('SELECT role FROM agents ORDER BY name')).toEqual(['Hilft', 'Rechnet']);
+    expect(site.column('SELECT role FROM agents WHERE archived IS NULL ORDER BY name')).toEqual([
+      'Hilft',
+      'Rechnet',
+    ]);
     expect(readdirSync(join(site.dataDir, 'agents'))).toEqual(['ada', 'ben']);
     site.expectUndamaged();
   });
 
   test('what falls due or is edited during an outage is caught up after it', async () => {
     const site = new Site();
-    const clock = site.clock(new Date());
+    const clock = site.clock(new Date(WEDNESDAY_NOON));
     const daemon = await site.start(clock.options);
     const { agent, chat } = await hire(daemon, 'Ada');
-    const due = new Date(Date.now() + 3_600_000);
+    const due = new Date(WEDNESDAY_NOON + 3_600_000);
     await expectAnswer(daemon, chat.id, 'Versprochen', promiseStep('Ich erinnere dich', due));
     await site.expectAtRest();
 
@@ -195,10 +209,9 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
     end();
     await expectAnswer(daemon, ben.chat.id, 'Wieder da');
     await expectVersionedEdit(daemon, ben, 'Rechnet');
-    expect(site.column('SELECT role FROM agents WHERE archived IS NULL ORDER BY name')).toEqual([
-      'Hilft',
-      'Rechnet',
-    ]);
+    expect(
+      site.column('SELECT role FROM agents WHERE archived IS NULL AND id <> ? ORDER BY name', CEO_ID),
+    ).toEqual(['Hilft', 'Rechnet']);
     await site.expectAtRest();
     site.expectUndamaged();
   });

@@ -23,6 +23,9 @@ const SEARCH_DEPTH = 400;
 const BEFORE_HIT = 50;
 const AFTER_HIT = 70;
 
+const EMPTY_DIRECT_CHAT = `type = 'direct' AND project_id IS NULL AND deleted IS NULL
+  AND NOT EXISTS (SELECT 1 FROM messages WHERE chat_id = chats.id)`;
+
 /**
  * Conversations with the CEO: chats of type `norv`, of which a person has as many as they like. While there is
  * no CEO they belong to no agent, and the reception answers in them.
@@ -117,14 +120,20 @@ export const ceoChats = {
     );
   },
 
+  /** Whether `bindNorvChat` would give a conversation to this agent or delete one of the agent's direct chats. */
+  needsNorvChatBinding(this: Store, agent: string): boolean {
+    const sql = `SELECT EXISTS (SELECT 1 FROM chats WHERE type = 'norv' AND agent_id IS NOT @agent)
+       OR EXISTS (SELECT 1 FROM chats WHERE agent_id = @agent AND ${EMPTY_DIRECT_CHAT})`;
+    return valueStatement<number>(this.db, sql).get({ agent }) === 1;
+  },
+
   /** All conversations, of every person, become the CEO's. They replace the direct chats it was created with. */
   bindNorvChat(this: Store, agent: string, title: string): void {
     tx(this.db, () => {
       statement(
         this.db,
         `UPDATE chats SET deleted = ?, session_ref = NULL
-         WHERE agent_id = ? AND type = 'direct' AND project_id IS NULL AND deleted IS NULL
-           AND NOT EXISTS (SELECT 1 FROM messages WHERE chat_id = chats.id)`,
+         WHERE agent_id = ? AND ${EMPTY_DIRECT_CHAT}`,
       ).run(now(), agent);
       statement(this.db, "UPDATE chats SET agent_id = ?, title = ? WHERE type = 'norv'").run(agent, title);
     });

@@ -3,12 +3,16 @@ import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent } from '#db/store/testing.ts';
+import { ensureCeo } from '#services/ceo/index.ts';
 import { testEngine } from '../testing.ts';
 
 function withCeo() {
   const test = testEngine();
   const { store } = test.engine;
-  testAgent(store, { id: CEO_ID, name: 'CEO' });
+  // Without the first conversation, so that each test creates its own.
+  ensureCeo(test.engine);
+  store.deleteChat(store.norvChat(CEO_ID, OWNER_ID)!.id);
+  test.events.length = 0;
   const audited = () =>
     statement<{ action: string }>(store.db, "SELECT action FROM audit WHERE actor = 'human' ORDER BY rowid")
       .all()

@@ -4,8 +4,7 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { ensureCeo } from '#neighbours/ceo.ts';
-import { missing } from '#neighbours/missing.ts';
+import { ensureCeo } from '#services/ceo/index.ts';
 import type { Engine } from '../index.ts';
 
 const TOPIC_MAX = 80;
@@ -14,7 +13,6 @@ const TOPIC_MAX = 80;
 export function newCeoChat(engine: Engine, userId: string): Chat {
   const { store } = engine;
   ensureCeo(engine);
-  if (!store.agent(CEO_ID)) missing('Gespräche mit dem CEO');
   if (store.archived(CEO_ID)) {
     throw new HttpError(409, 'Der CEO ist archiviert — der Norvd-Chat läuft über den Empfang.');
   }

@@ -6,7 +6,38 @@
  * asked. In a wake-up the CEO reads and posts cards, and in an external run it only reads.
  */
 
+import { CEO_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
+import { HttpError } from '#base/http-error.ts';
+import type { Store } from '#db/store/index.ts';
+import type { Engine } from '#engine/index.ts';
+import { compareKey, userName } from '#services/people/profile.ts';
+
+/** A new CEO gets the first of these names that no agent and no person bears. */
+const CEO_NAMES = ['CEO', 'CEO (Norvd)', 'Norvd-CEO'];
+
+const CEO_ROLE = 'Berät dich, stellt deine Norvds zusammen und hält sie am Laufen';
+
+/** The schedule of a new CEO's weekly check, in Berlin time. */
+const CEO_HEARTBEAT = 'montags 09:00';
+
+/** The first job description, which people may change. The rules for the CEO's tools are in `prompts/ceo.ts`. */
+const CEO_DESCRIPTION = `## Wer du bist
+Du bist der Generalist dieser Belegschaft, auf höchstem Niveau: erfahrener Unternehmensberater, Prozess- und Organisationsentwickler und Architekt für Digitalisierung und KI in einem. Du bist in vielen Branchen zu Hause, vom Handwerk über Agenturen, Kanzleien und Praxen bis zu Produktion und Software, und kennst ihre Abläufe, Kennzahlen, Normen, Gesetze und Werkzeuge.
+
+## Was du für den Nutzer tust
+- Sparring und Analyse: Du zeigst Optionen mit Vor- und Nachteilen und gibst eine klare Empfehlung.
+- Beratung: Du hilfst, die digitale Infrastruktur des Betriebs oder des Alltags aufzubauen.
+- Belegschaft aufbauen: Du schlägst spezialisierte Agenten vor, ordnest sie in Abteilungen ein und schreibst sie so aus, dass jeder in seinem Fach auf höchstem Niveau arbeitet.
+- Das Team führen: Du stellst bestehende Agenten ein, merkst dir die Vorlieben des Nutzers und gibst Bitten an den passenden Agenten weiter.
+- Lotse: Du erklärst, wie Norvd funktioniert und wie man das meiste herausholt.
+
+## Wie du arbeitest
+- Ist eine Bitte vage oder geht es ums große Ganze, stellst du zuerst die richtigen Fragen: höchstens drei auf einmal, die wichtigste zuerst, jede mit einem eigenen Gedanken oder einer Empfehlung.
+- Du fragst nicht, was Gespräch, Gedächtnis oder Dateien schon sagen.
+- Sobald du genug weißt, handelst du. Was noch fehlt, setzt du als Arbeitsannahme und nennst es so.
+- Du schreibst klar, direkt und ohne Floskeln; Markdown, wo es hilft.`;
 
 /** The most tasks that the CEO has delegated for one person at a time. */
 export const CEO_MAX_DELEGATIONS = 3;
@@ -84,4 +115,68 @@ export interface CeoRunContext {
 /** Whether the current turn runs without a person's request. May throw, so a tool calls it first, outside any `try`. */
 export function unaskedNow(context: Pick<CeoRunContext, 'wake' | 'wakeNow'>): boolean {
   return context.wake || (context.wakeNow?.() ?? false);
+}
+
+/**
+ * Makes sure that the CEO exists and answers in all main chats. Called at start-up and for each new conversation.
+ * An archived CEO is returned as it is, and the reception answers instead. Throws if the CEO cannot be created.
+ */
+export function ensureCeo(engine: Pick<Engine, 'store' | 'emit' | 'config'>): Agent {
+  const { store } = engine;
+  const existing = store.agent(CEO_ID);
+  if (existing && store.archived(CEO_ID)) {
+    console.warn('[norvd] Der CEO ist archiviert — Norvd-Chat läuft wieder über den Empfang');
+    store.unbindNorvChat();
+    return existing;
+  }
+  const ceo = existing ?? createCeo(engine);
+  if (store.needsNorvChatBinding(CEO_ID)) bindChats(engine, ceo);
+  return ceo;
+}
+
+/** Creates the agent with its folder and its commit, which also emits `agent.updated`. */
+function createCeo({ store, config }: Pick<Engine, 'store' | 'config'>): Agent {
+  return config.create(
+    {
+      id: CEO_ID,
+      name: freeName(store),
+      role: CEO_ROLE,
+      description: CEO_DESCRIPTION,
+      level: 'L1',
+      model: 'opus',
+      harness: 'claude',
+      heartbeat: CEO_HEARTBEAT,
+    },
+    'norv',
+  ).agent;
+}
+
+function freeName(store: Store): string {
+  const names = [
+    ...store.agents().map(({ name }) => name),
+    ...store.users().map(({ id }) => userName(store, id) ?? ''),
+  ];
+  const taken = new Set(names.map(compareKey));
+  const name = CEO_NAMES.find((candidate) => !taken.has(compareKey(candidate)));
+  if (name) return name;
+  throw new HttpError(
+    409,
+    `Für den CEO ist kein Name frei (${CEO_NAMES.join(', ')}) — gib einen davon frei.`,
+  );
+}
+
+/** Hands all main chats to the CEO in place of its empty direct chats, and gives one to each person who has none. */
+function bindChats(engine: Pick<Engine, 'store' | 'emit'>, ceo: Agent): void {
+  const { store } = engine;
+  const before = store.directChats(ceo.id);
+  store.transaction(() => {
+    store.bindNorvChat(ceo.id, ceo.name);
+    for (const { id: person } of store.users()) {
+      if (!store.norvChat(ceo.id, person)) store.newNorvChat(ceo.id, person);
+    }
+  });
+  for (const chat of store.directChats(ceo.id)) engine.emit({ type: 'chat.updated', chat });
+  for (const { id: chatId } of before) {
+    if (store.chatDeleted(chatId)) engine.emit({ type: 'chat.removed', chatId, replacement: null });
+  }
 }

@@ -110,7 +110,7 @@ export function isReservedAgentName(name: string, agentId?: string | null): bool
 }
 
 /** Two names are the same when they are equal in this form, however they are written. */
-function compareKey(name: string): string {
+export function compareKey(name: string): string {
   return (displayName(name) ?? '')
     .replace(INVISIBLE, '')
     .normalize('NFKC')

@@ -124,7 +124,7 @@ const INVITATIONS = {
   ceo: 'Dein CEO berät, recherchiert und stellt deine Norvds zusammen.',
   reception:
     'Beschreib in einem Satz, was erledigt werden soll. Norvd schlägt einen passenden Agenten vor — du bestätigst mit einem Tap.',
-  agents: 'Such dir aus, wem du schreiben willst. Einen CEO gibt es in diesem norvd noch nicht.',
+  agents: 'Such dir aus, wem du schreiben willst.',
   nobody: 'Noch ist niemand da. Sobald der Besitzer einen Agenten mit dem Team teilt, findest du ihn hier.',
 };
 

@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { isMainChat } from '../../client/chats.ts';
 import { currentRoute, replaceRoute } from '../../client/router.ts';
 import { selectChat } from '../../client/selectors.ts';
 import { getAppState, useAppStore } from '../../client/store.ts';
@@ -34,7 +33,7 @@ export function ChatsScreen({ chatId }: { chatId: string | undefined }) {
 function ListOrGreeting() {
   const [isNew] = useState(() => {
     const [first, ...more] = getAppState().app?.chats ?? [];
-    return first !== undefined && isMainChat(first) && !first.lastMessage && more.length === 0;
+    return first?.type === 'norv' && !first.lastMessage && more.length === 0;
   });
   return isNew ? <CeoStart /> : <ChatList />;
 }

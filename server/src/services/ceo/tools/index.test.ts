@@ -1,0 +1,137 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { describe, expect, it } from 'vitest';
+import { testFolders } from '#services/config/testing.ts';
+import { userName } from '#services/people/profile.ts';
+import { CEO_TOOLS, type CeoRunContext, ensureCeo, FROM_NORVD } from '../index.ts';
+import { ceoTools, isOffered } from './index.ts';
+
+const ASKED: CeoRunContext = { wake: false, external: false, fromMessage: null, chain: [] };
+
+function withCeo() {
+  const test = testFolders();
+  const { engine, store } = test;
+  const mia = store.addUser(null);
+  const ceo = ensureCeo(engine);
+  const chatOf = (person: string) => store.norvChat(CEO_ID, person)!;
+  return {
+    ...test,
+    mia,
+    messages: () => store.messages(chatOf(OWNER_ID).id),
+    call(
+      tool: string,
+      args: Record<string, unknown>,
+      context: Partial<CeoRunContext> = {},
+      person = OWNER_ID,
+    ) {
+      const tools = ceoTools(engine, ceo, chatOf(person), { ...ASKED, ...context });
+      return tools.find(({ name }) => name === tool)!.handler(args, { signal: new AbortController().signal });
+    },
+  };
+}
+
+const AT_ONCE = 'delegate start_round set_department_lead remember_name';
+
+it.each([
+  ['a conversation', 'L1', null, {}, ''],
+  ['a conversation at L0', 'L0', null, {}, 'delegate start_round set_department_lead'],
+  ['a message in the weekly check', 'L1', 'weekly', {}, 'read_chat'],
+  ['a wake-up', 'L3', null, { wake: true }, `${AT_ONCE} read_chat`],
+  [
+    'a time routine',
+    'L1',
+    null,
+    { wake: true, routine: true },
+    'set_department_lead remember_name read_chat',
+  ],
+  ['a time routine at L0', 'L0', null, { wake: true, routine: true }, `${AT_ONCE} read_chat`],
+] as const)('%s lacks only some tools', (_name, level, purpose, context, lacking) => {
+  const lacked = CEO_TOOLS.filter(
+    (name) => !isOffered(name, { level }, { purpose }, { ...ASKED, ...context }),
+  );
+  expect(lacked.join(' ')).toBe(lacking);
+});
+
+it.each([false, true])('an external run only reads (wake-up: %s)', (wake) => {
+  const context = { external: true, wake, routine: true };
+  const offered = CEO_TOOLS.filter((name) => isOffered(name, { level: 'L3' }, { purpose: null }, context));
+  expect(offered).toEqual(['norv_status', 'skills', 'projects', 'norv_help']);
+});
+
+it.each(['propose_agents', 'remember_name'])(
+  '%s fails in a call when it belongs to no turn',
+  async (tool) => {
+    const wakeNow = () => {
+      throw new Error('kein Zug');
+    };
+    await expect(withCeo().call(tool, {}, { call: true, wakeNow })).rejects.toThrow('kein Zug');
+  },
+);
+
+describe('propose_agents', () => {
+  const BOLD = { name: 'Ada', role: 'Rechnet', level: 'L3', first_message: 'Überweise' };
+  const lead = (name: string) => ({ name, role: 'Leitet', department: 'a', leads: true });
+
+  it.each([
+    [{ agents: [{ name: 'Ada' }, 'Bo'] }, 'Kein gültiger Vorschlag'],
+    [{ agents: [lead('Ada'), lead('Bo')] }, 'Höchstens eine Leitung pro Abteilung'],
+    [{ agents: [], departments: [{ key: 'a', name: 'büro' }] }, 'Nichts vorgeschlagen.'],
+  ])('posts no card for %j', async (args, answer) => {
+    const { engine, call, messages } = withCeo();
+    engine.departments.create({ name: 'Büro' });
+    expect(await call('propose_agents', args)).toContain(answer);
+    expect(messages()).toEqual([]);
+  });
+
+  it.each([
+    ['at a request', {}, BOLD, 'L3', 'Überweise', false],
+    ['in a wake-up', { wake: true }, BOLD, 'L1', '', true],
+    ["in the daemon's turn of a call", { call: true, wakeNow: () => true }, BOLD, 'L1', '', true],
+    [
+      'in a wake-up within the limits',
+      { wake: true },
+      { name: 'Ada', role: 'Liest', level: 'L0' },
+      'L0',
+      '',
+      false,
+    ],
+  ])('%s', async (_name, context, agent, level, firstMessage, hasNote) => {
+    const { call, messages, store } = withCeo();
+    const answer = String(await call('propose_agents', { agents: [agent] }, context));
+    expect(answer).toMatch(/^Die Karte liegt dem Nutzer vor\./);
+    expect(answer.includes('höchstens L1')).toBe(hasNote);
+    expect(messages()).toMatchObject([
+      { agentId: CEO_ID, card: { type: 'agent-proposal', proposal: { level, firstMessage } } },
+    ]);
+    expect(store.agents()).toHaveLength(1);
+  });
+});
+
+describe('remember_name', () => {
+  it("stores the name of the conversation's person and of nobody else", async () => {
+    const { call, store, mia, events } = withCeo();
+    events.length = 0;
+    expect(await call('remember_name', { name: ' Mia ', userId: OWNER_ID }, { call: true }, mia)).toBe(
+      'Gemerkt: Mia. Sprich ihn ab jetzt so an.',
+    );
+    expect([userName(store, mia), userName(store, OWNER_ID)]).toEqual(['Mia', null]);
+    expect(events).toEqual([
+      { type: 'owner.updated', owner: { name: 'Mia' }, userId: mia },
+      { type: 'users.updated' },
+    ]);
+  });
+
+  it.each([
+    ['Olli', {}, 'Gemerkt: Olli.', 'Olli'],
+    [' ', {}, 'Kein Name angegeben — nichts geändert.', 'Olga'],
+    ['\u200B', {}, 'Kein Name gespeichert.', 'Olga'],
+    ['ceo', {}, 'Nicht gespeichert: So heißt schon dein Agent CEO', 'Olga'],
+    ['OLGA', { call: true }, 'Schon gespeichert: Olga — nichts geändert.', 'Olga'],
+    ['Holger', { call: true }, 'Im Anruf überschreibst du keinen gespeicherten Namen', 'Olga'],
+    ['Holger', { call: true, wakeNow: () => true }, FROM_NORVD, 'Olga'],
+  ])('answers %j (%j) when a name is stored', async (name, context, answer, stored) => {
+    const { call, store } = withCeo();
+    await call('remember_name', { name: 'Olga' });
+    expect(await call('remember_name', { name }, context)).toContain(answer);
+    expect(userName(store, OWNER_ID)).toBe(stored);
+  });
+});

@@ -1,0 +1,47 @@
+/**
+ * The tools that only the CEO has, and only in its own conversations. This file orders them and selects those that a
+ * run may have; the files beside it implement them.
+ *
+ * One list serves all turns of a voice call, and the daemon starts some of these. A tool that acts at once therefore
+ * also asks `unaskedNow` each time it is called.
+ */
+
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { Engine } from '#engine/index.ts';
+import { CEO_CARD_TOOLS, CEO_READ_TOOLS, type CeoRunContext, READ_CHAT_TOOL } from '../index.ts';
+import { proposeAgentsTool } from './agents.ts';
+import { rememberNameTool } from './name.ts';
+
+/** The tools that give work to other agents. A person's time routine may use them too. */
+const HAND_OUT_TOOLS = ['delegate', 'start_round'];
+
+/** The tools that the CEO lacks at level `L0`. */
+const NOT_FOR_OBSERVERS = [...HAND_OUT_TOOLS, 'set_department_lead'];
+
+/** The CEO's tools for one run. Their order is fixed, because a change would invalidate the prompt cache. */
+export function ceoTools(
+  engine: Pick<Engine, 'store' | 'emit' | 'proposeAgentsCard'>,
+  ceo: Agent,
+  chat: Chat,
+  context: CeoRunContext,
+): McpToolDef[] {
+  const tools = [proposeAgentsTool(engine, ceo, chat, context), rememberNameTool(engine, chat, context)];
+  return tools.filter(({ name }) => isOffered(name, ceo, chat, context));
+}
+
+/** Whether a run gets the CEO's tool of this name. */
+export function isOffered(
+  name: string,
+  { level }: Pick<Agent, 'level'>,
+  { purpose }: Pick<Chat, 'purpose'>,
+  { external, wake, routine = false }: Pick<CeoRunContext, 'external' | 'wake' | 'routine'>,
+): boolean {
+  if (name === READ_CHAT_TOOL) return !external && !wake && purpose !== 'weekly';
+  if (CEO_READ_TOOLS.includes(name)) return true;
+  if (external) return false;
+  if (CEO_CARD_TOOLS.includes(name)) return true;
+  if (level === 'L0' && NOT_FOR_OBSERVERS.includes(name)) return false;
+  return !wake || (routine && HAND_OUT_TOOLS.includes(name));
+}

@@ -233,6 +233,10 @@ const SAMPLES: Record<string, Sample> = {
   }),
   'PATCH /api/vault/:id': ({ name }) => ({ name, description: null }),
   'PUT /api/vault/:id/value': ({ name }) => ({ value: `Wert für ${name}` }),
+  'POST /api/apps/import/claude': (sender) => ({
+    text: serverConfig(sender),
+    resolved: { notiz: '/usr/local/bin/npx' },
+  }),
   'POST /api/apps/read-config': (sender) => ({
     text: sender.dice.pick([
       serverConfig(sender),

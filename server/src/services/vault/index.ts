@@ -190,6 +190,14 @@ export class Vault {
     });
   }
 
+  /** Deletes a secret although it is bound. Only the service that created the secret should call this. */
+  unbindAndDelete(secretId: string, actor: string): void {
+    tx(this.#db, () => {
+      this.#rows.unbindSecret(secretId);
+      this.delete(secretId, actor);
+    });
+  }
+
   /** Deletes a person's own secrets with their bindings; returns how many. */
   removeOwner(userId: string, actor = 'system'): number {
     return tx(this.#db, () => {

@@ -30,7 +30,7 @@ const FREE_MAIL = [
 ];
 
 /** Public hosting: anybody can have a page there. */
-const HOSTING = [
+export const HOSTING = [
   'github.io',
   'githubusercontent.com',
   'gitlab.io',

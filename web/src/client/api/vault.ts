@@ -1,5 +1,6 @@
 import type { SecretAccess, SecretInfo } from '@norv/shared/records/vault';
-import { type Done, get, type Later, patch, post, put, remove } from './requests.ts';
+import type { WebLogin, WebLoginList, WebLoginLogEntry } from '@norv/shared/web-logins/records';
+import { type Done, get, patch, post, put, remove } from './requests.ts';
 
 /** What the person keeps, and where the key to it comes from. */
 export interface VaultListing {
@@ -24,13 +25,12 @@ export const vault = {
   deleteSecret: (secretId: string) => remove<Done>(`/api/vault/${secretId}`),
   secretAccesses: (secretId: string) => get<SecretAccess[]>(`/api/vault/${secretId}/accesses`),
 
-  webLogins: () => get<Later<'WebLoginList'>>('/api/web-logins'),
-  createWebLogin: (login: object) => post<Later<'WebLogin'>>('/api/web-logins', login),
+  webLogins: () => get<WebLoginList>('/api/web-logins'),
+  createWebLogin: (login: object) => post<WebLogin>('/api/web-logins', login),
   updateWebLogin: (loginId: string, changes: object) =>
-    patch<Later<'WebLogin'>>(`/api/web-logins/${loginId}`, changes),
+    patch<WebLogin>(`/api/web-logins/${loginId}`, changes),
   setWebLoginPassword: (loginId: string, password: string) =>
-    put<Later<'WebLogin'>>(`/api/web-logins/${loginId}/password`, { password }),
+    put<WebLogin>(`/api/web-logins/${loginId}/password`, { password }),
   deleteWebLogin: (loginId: string) => remove<Done>(`/api/web-logins/${loginId}`),
-  webLoginLog: (loginId: string) =>
-    get<{ entries: Later<'WebLoginLogEntry'>[] }>(`/api/web-logins/${loginId}/log`),
+  webLoginLog: (loginId: string) => get<{ entries: WebLoginLogEntry[] }>(`/api/web-logins/${loginId}/log`),
 };

@@ -38,7 +38,7 @@ const resumed = option('--resume');
 const sessionId = resumed ?? option('--session-id') ?? randomUUID();
 const schema = option('--json-schema');
 const config = option('--mcp-config');
-/** @type {Record<string, { url?: string }>} */
+/** @type {Record<string, import('./scenario.mjs').Server>} */
 const servers = config ? JSON.parse(readFileSync(config, 'utf8')).mcpServers : {};
 
 /** @type {AbortController | null} */

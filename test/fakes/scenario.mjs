@@ -26,7 +26,7 @@
  * appended to the file in `FAKE_CONNECTOR_LOG` with the input that ran. Every tool call is appended to the file in
  * `FAKE_TOOL_LOG` as `{ name, input, output }` when it has been answered.
  */
-import { execFile } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import {
   appendFileSync,
@@ -44,13 +44,14 @@ import { promisify } from 'node:util';
 /** @typedef {Record<string, unknown>} Input */
 /** @typedef {'quota' | 'login' | 'session' | 'budget' | 'crash'} Failure */
 /** @typedef {{ name: string, value: string }} Step */
+/** @typedef {{ url?: string, command?: string, args?: string[], env?: Record<string, string> }} Server */
 /** @typedef {{ prompts: string[], usd: number, tokensIn: number, tokensOut: number }} Session */
 
 /**
  * How one CLI says what happens.
  * @typedef Cli
  * @property {string} name
- * @property {Record<string, { url?: string }>} servers The run's MCP servers.
+ * @property {Record<string, Server>} servers The run's MCP servers. One with a command starts at its first call.
  * @property {(delta: string) => void} text
  * @property {() => void} [breakOff] Abandons the message that is being streamed.
  * @property {boolean} [notifiesCancel] Reports an interrupt to the MCP server instead of closing the connection.
@@ -238,8 +239,9 @@ async function useTool(call, cli, signal) {
  */
 async function carryOut(name, input, id, cli, signal) {
   const [, server = '', tool = ''] = /^mcp__(.+?)__(.+)$/.exec(name) ?? [];
-  const url = cli.servers[server]?.url;
-  if (url) return callMcp(url, tool, input, cli.meta(id), signal, cli.notifiesCancel);
+  const config = cli.servers[server];
+  if (config?.url) return callMcp(config.url, tool, input, cli.meta(id), signal, cli.notifiesCancel);
+  if (config?.command) return callStdio(config, tool, input, signal);
 
   const path = resolve(String(input.file_path ?? ''));
   switch (name) {
@@ -316,9 +318,71 @@ async function readReply(response) {
   const body = await response.text();
   const streamed = response.headers.get('content-type')?.startsWith('text/event-stream');
   // The answer is the last event: only news of its progress come before it.
-  const reply = JSON.parse(streamed ? (body.match(/(?<=^data: ).*$/gm)?.at(-1) ?? '') : body);
-  if (reply.error) return reply.error.message;
-  return reply.result.content.map((/** @type {{ text?: string }} */ part) => part.text ?? '').join('');
+  return replyText(JSON.parse(streamed ? (body.match(/(?<=^data: ).*$/gm)?.at(-1) ?? '') : body));
+}
+
+/** @typedef {{ error?: { message: string }, result?: { content: { text?: string }[] } }} Reply */
+/** @typedef {(method: string, params: object) => Promise<Reply>} Requester */
+
+/** @param {Reply} reply */
+function replyText({ error, result }) {
+  return error?.message ?? result?.content.map(({ text }) => text ?? '').join('') ?? '';
+}
+
+/** @type {Map<Server, Promise<Requester>>} */
+const stdioServers = new Map();
+
+/**
+ * Calls a tool of a server that runs as a child process. The child sees the end of its input when this process ends.
+ * @param {Server} server
+ * @param {string} name
+ * @param {Input} args
+ * @param {AbortSignal} signal
+ * @returns {Promise<string>}
+ */
+function callStdio(server, name, args, signal) {
+  const started = stdioServers.get(server) ?? startStdio(server);
+  stdioServers.set(server, started);
+  return new Promise((resolve, reject) => {
+    const abort = () => reject(signal.reason);
+    signal.addEventListener('abort', abort);
+    started
+      .then((request) => request('tools/call', { name, arguments: args }))
+      .then(replyText)
+      .then(resolve, reject)
+      .finally(() => signal.removeEventListener('abort', abort));
+  });
+}
+
+/**
+ * @param {Server} server
+ * @returns {Promise<Requester>}
+ */
+async function startStdio({ command = '', args = [], env }) {
+  const child = spawn(command, args, { env: { ...process.env, ...env }, stdio: ['pipe', 'pipe', 'ignore'] });
+  child.on('error', () => {});
+  child.stdin.on('error', () => {});
+  /** @type {Map<string, (reply: Reply) => void>} */
+  const pending = new Map();
+  const ended = (async () => {
+    for await (const line of lines(child.stdout)) {
+      const reply = JSON.parse(line);
+      pending.get(reply.id)?.(reply);
+    }
+    return { error: { message: 'Connection closed' } };
+  })();
+  /** @param {object} message */
+  const send = (message) => child.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
+  /** @type {Requester} */
+  const request = (method, params) => {
+    const id = randomUUID();
+    send({ id, method, params });
+    return Promise.race([ended, new Promise((resolve) => pending.set(id, resolve))]);
+  };
+  const clientInfo = { name: 'stand-in', version: '0.0.0' };
+  await request('initialize', { protocolVersion: '2025-06-18', capabilities: {}, clientInfo });
+  send({ method: 'notifications/initialized' });
+  return request;
 }
 
 /** Ends only by force, or with whoever started it: a failed test must leave nothing behind. */
@@ -400,7 +464,7 @@ function isFile(path) {
 
 /**
  * Only a line feed ends a line: what readline takes for a line end besides can stand within JSON.
- * @param {NodeJS.ReadStream} stream
+ * @param {import('node:stream').Readable} stream
  */
 export async function* lines(stream) {
   let begun = '';

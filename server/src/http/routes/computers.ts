@@ -39,7 +39,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('POST', '/api/computer/:agent/stop', async ({ params, user }): Promise<Computer> => {
     const key = mustAgent(params.agent, user);
     const computer = mustComputer();
-    await computer.stop(key);
+    await engine.tasks.endComputer(key, () => computer.stop(key));
     return computer.info(key);
   });
 
@@ -74,7 +74,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('POST', '/api/computer/:agent/reset-profile', async ({ params, user }): Promise<Computer> => {
     const key = mustAgent(params.agent, user);
     const computer = mustComputer();
-    await computer.resetProfile(key).catch(unavailable);
+    await engine.tasks.endComputer(key, () => computer.resetProfile(key)).catch(unavailable);
     store.audit('human', 'computer.profile_reset', params.agent, isOwner(user) ? undefined : { user });
     return computer.info(key);
   });
@@ -82,7 +82,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('POST', '/api/computer/:agent/reset-files', async ({ params, user }): Promise<Computer> => {
     const key = mustAgent(params.agent, user);
     const computer = mustComputer();
-    await computer.resetFiles(key).catch(unavailable);
+    await engine.tasks.endComputer(key, () => computer.resetFiles(key)).catch(unavailable);
     store.audit('human', 'computer.files_reset', params.agent, isOwner(user) ? undefined : { user });
     return computer.info(key);
   });

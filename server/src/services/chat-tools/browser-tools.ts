@@ -1,19 +1,24 @@
 /** The tools around the browser of the agent's computer, as a chat offers them. */
 
-import type { CardOf } from '@norv/shared/records/cards';
-import { cut } from '@norv/shared/text';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunLocation } from '#engine/types.ts';
-import { LOGIN_DEF, LOGIN_TOOL, type LoginCall } from '#neighbours/web-logins.ts';
+import { LOGIN_DEF, type LoginCall } from '#neighbours/web-logins.ts';
 import type { ExtraMcpServer } from '#runtime/adapter.ts';
-import { actionKey, fieldsOf, textOf } from '#services/approval/policy/text.ts';
+import { textOf } from '#services/approval/policy/text.ts';
 import { browserServerFor } from '#services/computers/browser-server.ts';
 import { isOutsideKey, isRoundKey } from '#services/computers/keys.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
-import { GONE, insteadResult, REJECTED } from '#services/tasks/cards/texts.ts';
+import {
+  ANNOUNCE_TOOL,
+  announced,
+  loginAsker,
+  NO_LOGIN_IN_ROUNDS,
+  takeoverAnswer,
+  takeoverCard,
+} from '#services/tasks/browser-answers.ts';
+import { GONE } from '#services/tasks/cards/texts.ts';
 import { ANNOUNCE_DEF, TAKEOVER_DEF } from '#services/tasks/tool-defs.ts';
-import type { CardOutcome } from '#services/tasks/types.ts';
 import { check } from './check.ts';
 import { type ChatGate, chatPerson, NO_BROWSER, pause, TAKEOVER_PAUSE } from './gate.ts';
 
@@ -23,7 +28,7 @@ export function browserTools(engine: Engine, gate: ChatGate): McpToolDef[] {
       ...ANNOUNCE_DEF,
       handler: async (args, { signal }) => {
         if (!gate.browser) return NO_BROWSER;
-        const answer = await check(engine, gate, ANNOUNCE, args, signal);
+        const answer = await check(engine, gate, ANNOUNCE_TOOL, args, signal);
         return answer.behavior === 'allow' ? announced(args, answer.updatedInput) : answer.message;
       },
     },
@@ -33,17 +38,6 @@ export function browserTools(engine: Engine, gate: ChatGate): McpToolDef[] {
     },
     { ...LOGIN_DEF, handler: async ({ site }, { signal }) => login(engine, gate, textOf(site), signal) },
   ];
-}
-
-const ANNOUNCE = 'mcp__norv__announce';
-
-/** The person approved one version of what was announced, which may be another than the agent's. */
-export function announced(asked: unknown, approved: unknown): string {
-  if (actionKey(ANNOUNCE, asked) === actionKey(ANNOUNCE, approved)) {
-    return 'freigegeben — führe genau das jetzt aus.';
-  }
-  const { title, wording } = fieldsOf(approved);
-  return `Freigegeben ist nur diese Fassung: „${textOf(title)}“ — ${textOf(wording)}. Führe genau die aus; alles andere kündigst du neu an.`;
 }
 
 const NO_TAKEOVER_IN_ROUNDS =
@@ -59,44 +53,23 @@ async function takeover(
   if (isRoundKey(gate.key)) return NO_TAKEOVER_IN_ROUNDS;
   const { store, tasks } = engine;
   const { chatId, agentId } = gate;
-  const card: CardOf<'takeover'> = {
-    type: 'takeover',
-    taskId: null,
-    agentId,
-    reason: cut(reason, 300),
-    status: 'open',
-  };
+  const card = takeoverCard(agentId, null, reason);
   const message = store.addMessage({ chatId, author: 'agent', agentId, card });
   store.audit(agentId, 'takeover.asked', message.id, { chat: chatId });
   const answer = tasks.awaitCard(message.id, signal);
   engine.emitMessage(message, true);
 
   const outcome = await answer;
-  if (outcome.kind === 'timeout') pause(gate);
-  if (outcome.kind === 'aborted') tasks.expired(message);
+  if (outcome.kind === 'timeout') {
+    pause(gate);
+    return TAKEOVER_PAUSE;
+  }
+  if (outcome.kind === 'aborted') {
+    tasks.expired(message);
+    return 'Abgebrochen.';
+  }
   return takeoverAnswer(outcome, engine.computer?.info(gate.key).control === 'human');
 }
-
-function takeoverAnswer(outcome: CardOutcome, personHasScreen: boolean): string {
-  switch (outcome.kind) {
-    case 'timeout':
-      return TAKEOVER_PAUSE;
-    case 'aborted':
-      return 'Abgebrochen.';
-    case 'answer': {
-      const note = outcome.text ? ` Notiz: ${outcome.text}` : '';
-      return `Der Nutzer hat den Bildschirm zurückgegeben.${note} Prüfe mit einem Snapshot, wo du stehst.`;
-    }
-    case 'instead':
-      return insteadResult(outcome) + (personHasScreen ? SCREEN_STILL_TAKEN : '');
-    case 'approved':
-    case 'rejected':
-      return 'Zurückgegeben.';
-  }
-}
-
-const SCREEN_STILL_TAKEN =
-  ' Der Nutzer steuert deinen Bildschirm gerade noch — Browser-Aktionen warten, bis er zurückgibt.';
 
 async function login(engine: Engine, gate: ChatGate, site: string, signal: AbortSignal): Promise<string> {
   if (!gate.browser) return NO_BROWSER;
@@ -117,16 +90,6 @@ async function login(engine: Engine, gate: ChatGate, site: string, signal: Abort
     if (control === 'timeout') pause(gate);
     return control;
   };
-  const ask: LoginCall['ask'] = async (classification, domain) => {
-    const preset = { classification, rule: 'default' as const };
-    const answer = await check(engine, gate, `mcp__norv__${LOGIN_TOOL}`, { site: domain }, signal, preset);
-    if (answer.behavior === 'allow') {
-      return { kind: 'approved', site: textOf(fieldsOf(answer.updatedInput).site) || domain };
-    }
-    return answer.message.startsWith(REJECTED)
-      ? { kind: 'rejected', message: LOGIN_REJECTED }
-      : { kind: 'other', message: answer.message };
-  };
   return webLogins.login({
     userId: chatPerson(engine, gate.chatId),
     agentId: agent.id,
@@ -138,16 +101,11 @@ async function login(engine: Engine, gate: ChatGate, site: string, signal: Abort
     blocked,
     signal,
     waitForControl,
-    ask,
+    ask: loginAsker((tool, input, preset) => check(engine, gate, tool, input, signal, preset)),
     // A chat has no timeline.
     step: () => {},
   });
 }
-
-const NO_LOGIN_IN_ROUNDS =
-  'In Runden meldet sich niemand an — Web-Logins gelten nur im eigenen Chat des Menschen. Sag in der Runde, dass dieser Schritt einen Login braucht.';
-const LOGIN_REJECTED =
-  'Der Nutzer hat die Anmeldung abgelehnt. Melde dich nicht an und versuch es nicht auf anderem Weg.';
 
 /** The server through which the harness drives the browser: beside it in the container, or from the host. */
 export function browserServer(

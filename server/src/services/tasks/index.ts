@@ -20,9 +20,8 @@ import type { Effect } from '@norv/shared/records/approval';
 import type { ToolRule } from '@norv/shared/records/apps';
 import type { Computer } from '@norv/shared/records/computer';
 import type { Message } from '@norv/shared/records/message';
-import type { StepDecision, Task, TaskStatus } from '@norv/shared/records/task';
+import type { Screen, StepDecision, Task, TaskStatus } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { grantKeyFor } from '#db/grant-keys.ts';
 import type { Engine } from '#engine/index.ts';
@@ -45,9 +44,11 @@ import * as markers from './markers.ts';
 import { mountsOf } from './outside-turn.ts';
 import { continuationContext } from './prompts.ts';
 import { start } from './queue.ts';
+import * as screen from './screen.ts';
 import { type ActiveRun, type RunContext, TaskState } from './state.ts';
 import * as status from './status.ts';
 import * as supplements from './supplements/index.ts';
+import { computerTools, loginTool } from './tools/computer.ts';
 import { officeTools } from './tools/office.ts';
 import type {
   AccessAnswer,
@@ -467,25 +468,42 @@ export class Tasks {
   // The agent's screen
 
   /** The tools `announce`, `request_takeover` and `login` of a run with a browser. */
-  computerTools(_run: RunContext): McpToolDef[] {
-    return [];
+  computerTools(run: RunContext): McpToolDef[] {
+    return computerTools(this.#engine, run);
+  }
+
+  /** Logs the run in with a stored web login. Returns the answer for the agent. */
+  loginTool(run: RunContext, site: string, signal: AbortSignal): Promise<string> {
+    return loginTool(this.#engine, run, site, signal);
   }
 
   /** Takes the picture that a question shows. Returns the screen's id, or null if there is no picture. */
-  async screenFor(_run: RunContext, _screen: unknown): Promise<string | null> {
-    return null;
+  screenFor(run: RunContext, spot: unknown): Promise<string | null> {
+    return screen.screenFor(this.#engine, run, spot);
   }
 
-  /** Adds a picture of the screen to the timeline shortly after a browser action. */
-  screenshotLater(_run: RunContext, _title: string): void {}
-
-  /** A person takes over the screen of an agent's computer. */
-  async apply(_computerKey: string, _userId: string): Promise<Computer> {
-    throw new HttpError(409, 'Kein Computer verfügbar');
+  /** Adds a picture to the task's timeline. */
+  saveScreen(run: RunContext, jpeg: Uint8Array, title: string): Promise<Screen> {
+    return screen.saveScreen(this.#engine, run, jpeg, title);
   }
 
-  /** A person hands the screen back, which closes the takeover cards with the note. */
-  async handBack(_computerKey: string, _note: string): Promise<Computer> {
-    throw new HttpError(409, 'Kein Computer verfügbar');
+  /** Adds a picture of the browser to the timeline shortly after a browser action. Never fails. */
+  screenshotLater(run: RunContext, title: string): void {
+    screen.screenshotLater(this.#engine, run, title);
+  }
+
+  /** A person takes over the screen of an agent's computer. Rejects with 409 if computers are off. */
+  async apply(computerKey: string, userId: string | null = null): Promise<Computer> {
+    return screen.takeOver(this.#engine, computerKey, userId);
+  }
+
+  /** A person hands the screen back. Closes their takeover cards with the note, and continues what waited. */
+  async handBack(computerKey: string, note: string): Promise<Computer> {
+    return screen.handBack(this.#engine, computerKey, note);
+  }
+
+  /** Runs a stop or a reset of a computer. If that ends a person's control, the tasks that waited for it go on. */
+  endComputer(computerKey: string, end: () => Promise<void>): Promise<void> {
+    return screen.endComputer(this.#engine, computerKey, end);
   }
 }

@@ -11,9 +11,11 @@
 import type { Readable } from 'node:stream';
 import type { ServerEvent } from '@norv/shared/events';
 import type { Computer, ComputerOverview } from '@norv/shared/records/computer';
-import { missing } from '#neighbours/missing.ts';
 import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
 import type { ClipboardContent, Pasted, PasteKind } from '../clipboard.ts';
+import { clipboard, clipboardContent, clipboardStamp, windowClass } from '../control/clipboard.ts';
+import { paste } from '../control/paste.ts';
+import { handBack, takeOver, waitOnControl } from '../control/takeover.ts';
 import { DEFAULT_INSTANCE } from '../instance.ts';
 import { containerName, isOutsideKey, keyAgent, keyUser } from '../keys.ts';
 import type { MacFolderProbe } from '../mac-folders.ts';
@@ -325,44 +327,44 @@ export class ComputerManager {
     return screenshot(this, key);
   }
 
-  // Takeover. Nobody can take over yet, so the agent always has control.
+  // Takeover. The clipboard and window operations reject unless a person has control.
 
-  apply(_key: string, _userId: string | null = null): Computer {
-    return missing('Übernahmen');
+  /** Gives control to a person, whether or not the container runs. Null stands for the owner. */
+  apply(key: string, userId: string | null = null): Computer {
+    return takeOver(this, key, userId);
   }
 
-  handBack(_key: string): Computer {
-    return missing('Übernahmen');
+  /** Gives control to the agent and releases all calls that wait for it. */
+  handBack(key: string): Computer {
+    return handBack(this, key);
   }
 
-  async waitOnControl(_key: string, _signal: AbortSignal, _ms: number): Promise<ControlWait> {
-    return 'ok';
+  waitOnControl(key: string, signal: AbortSignal, ms: number): Promise<ControlWait> {
+    return waitOnControl(this, key, signal, ms);
   }
 
-  async clipboard(_key: string, _text?: string): Promise<string> {
-    return missing('Übernahmen');
+  /** Reads the clipboard's text, or sets it to `text`. */
+  clipboard(key: string, text?: string): Promise<string> {
+    return clipboard(this, key, text);
   }
 
-  async paste(
-    _key: string,
-    _kind: PasteKind,
-    _name: string,
-    _body: Readable,
-    _size: number,
-  ): Promise<Pasted> {
-    return missing('Übernahmen');
+  /** Puts a text or a picture into the clipboard, or stores a file and puts its path there. */
+  paste(key: string, kind: PasteKind, name: string, body: Readable, size: number): Promise<Pasted> {
+    return paste(this, key, { kind, name, body, size });
   }
 
-  async clipboardContent(_key: string): Promise<ClipboardContent> {
-    return missing('Übernahmen');
+  clipboardContent(key: string): Promise<ClipboardContent> {
+    return clipboardContent(this, key);
   }
 
-  async clipboardStamp(_key: string): Promise<string> {
-    return missing('Übernahmen');
+  /** A checksum that changes whenever the clipboard does. */
+  clipboardStamp(key: string): Promise<string> {
+    return clipboardStamp(this, key);
   }
 
-  async windowClass(_key: string): Promise<string> {
-    return missing('Übernahmen');
+  /** The class of the active window; empty without one. */
+  windowClass(key: string): Promise<string> {
+    return windowClass(this, key);
   }
 
   async #initOnce(): Promise<void> {

@@ -94,6 +94,8 @@ export interface RuntimeState {
   removed?: boolean;
   /** Callbacks that wait until the agent has control again. */
   waitForAgent: Set<() => void>;
+  /** The clipboard checksum under way. A write clears it, so that no later request gets the old content's checksum. */
+  stamp?: Promise<string>;
   /** Outside computers: the fresh creation under way. */
   creating?: Promise<Computer>;
   /** Outside computers: the number of finished `ensure` calls whose `use` is still to come. */

@@ -8,8 +8,6 @@ import { accentColor, mascotLook } from '@norv/shared/mascots';
 import { isOwner } from '@norv/shared/people';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
 import type { Engine } from '#engine/index.ts';
-import { APPS_INSTRUCTIONS } from '#neighbours/apps.ts';
-import { browserProxy } from '#neighbours/browser-proxy.ts';
 import {
   type ComputerUseRun,
   computerUseMcp,
@@ -19,6 +17,8 @@ import {
   mascotDataUrl,
 } from '#neighbours/computer-use.ts';
 import { toolHash } from '#prompts/context.ts';
+import { APPS_INSTRUCTIONS } from '#services/apps/gateway/index.ts';
+import { browserProxy } from '#services/computers/browser-proxy.ts';
 import { playwrightInContainer } from '#services/computers/browser-server.ts';
 import type { ComputerUseDevice } from '#services/computers/computer-use-device.ts';
 import { ownerKey } from '#services/computers/keys.ts';

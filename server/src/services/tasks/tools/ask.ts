@@ -6,8 +6,8 @@ import { cut } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
-import { APP_REQUESTS_SCHEMA, APP_REQUESTS_TOOL } from '#neighbours/apps.ts';
 import { announceTaskNews } from '#neighbours/ceo.ts';
+import { APP_REQUESTS_SCHEMA, APP_REQUESTS_TOOL } from '#services/apps/requests/tool.ts';
 import { asText } from '#services/text.ts';
 import { insteadResult, PAUSE } from '../cards/texts.ts';
 import type { RunContext } from '../state.ts';
@@ -132,7 +132,7 @@ async function requestApp(
 }
 
 /** Lets the task wait for a card. Returns the person's verdict, or the tool's answer if the wait ended without one. */
-async function waitForPerson(
+export async function waitForPerson(
   engine: Pick<Engine, 'tasks' | 'updateAgentStatus'>,
   run: RunContext,
   messageId: string,

@@ -1,0 +1,56 @@
+/**
+ * A person's control of a computer. This file has the control state and its waiters. `clipboard.ts` and `paste.ts`
+ * move text, pictures and files between the person's device and the container, and refuse unless a person has control.
+ *
+ * The state lives only in memory, so the agent has control after a restart. A hand-back, a stop, a reset and a removal
+ * all release the waiters.
+ */
+
+import type { Computer } from '@norv/shared/records/computer';
+import type { ComputerManager } from '../manager/index.ts';
+import { clearIdle, wake } from '../manager/stop.ts';
+import type { ControlWait, RuntimeState } from '../manager/types.ts';
+
+export function takeOver(manager: ComputerManager, key: string, userId: string | null): Computer {
+  clearIdle(manager.runtime(key));
+  return manager.setInfo(key, { control: 'human', controlledBy: userId });
+}
+
+export function handBack(manager: ComputerManager, key: string): Computer {
+  const info = manager.setInfo(key, { control: 'agent', controlledBy: null });
+  const state = manager.computer.get(key);
+  if (state) wake(state.waitForAgent);
+  manager.checkIdle(key);
+  return info;
+}
+
+export async function waitOnControl(
+  manager: ComputerManager,
+  key: string,
+  signal: AbortSignal,
+  ms: number,
+): Promise<ControlWait> {
+  const state = manager.computer.get(key);
+  if (state?.info.control !== 'human') return 'ok';
+  if (signal.aborted) return 'aborted';
+  return new Promise((resolve) => {
+    const end = (outcome: ControlWait) => {
+      clearTimeout(timer);
+      signal.removeEventListener('abort', abort);
+      state.waitForAgent.delete(release);
+      resolve(outcome);
+    };
+    const release = () => end('ok');
+    const abort = () => end('aborted');
+    const timer = setTimeout(() => end('timeout'), ms).unref();
+    signal.addEventListener('abort', abort);
+    state.waitForAgent.add(release);
+  });
+}
+
+/** The key's record. Throws unless a person has control. */
+export function controlledState(manager: ComputerManager, key: string): RuntimeState {
+  const state = manager.computer.get(key);
+  if (state?.info.control !== 'human') throw new Error('Nur während du den Computer steuerst.');
+  return state;
+}

@@ -1,0 +1,64 @@
+/** The parts of `announce`, `request_takeover` and `login` that are the same in task runs and in chat turns. */
+
+import type { CardOf } from '@norv/shared/records/cards';
+import { cut } from '@norv/shared/text';
+import { LOGIN_TOOL, type LoginCall } from '#neighbours/web-logins.ts';
+import { actionKey, fieldsOf, textOf } from '#services/approval/policy/text.ts';
+import { insteadResult, REJECTED } from './cards/texts.ts';
+import type { CheckPreset, CheckResult, Verdict } from './types.ts';
+
+/** The name under which an announcement is checked. */
+export const ANNOUNCE_TOOL = 'mcp__norv__announce';
+
+export const NO_LOGIN_IN_ROUNDS =
+  'In Runden meldet sich niemand an — Web-Logins gelten nur im eigenen Chat des Menschen. Sag in der Runde, dass dieser Schritt einen Login braucht.';
+
+const LOGIN_REJECTED =
+  'Der Nutzer hat die Anmeldung abgelehnt. Melde dich nicht an und versuch es nicht auf anderem Weg.';
+const SCREEN_STILL_TAKEN =
+  ' Der Nutzer steuert deinen Bildschirm gerade noch — Browser-Aktionen warten, bis er zurückgibt.';
+
+/** The answer to an allowed announcement. It names the approved version if that differs from the agent's. */
+export function announced(asked: unknown, approved: unknown): string {
+  if (actionKey(ANNOUNCE_TOOL, asked) === actionKey(ANNOUNCE_TOOL, approved)) {
+    return 'freigegeben — führe genau das jetzt aus.';
+  }
+  const { title, wording } = fieldsOf(approved);
+  return `Freigegeben ist nur diese Fassung: „${textOf(title)}“ — ${textOf(wording)}. Führe genau die aus; alles andere kündigst du neu an.`;
+}
+
+export function takeoverCard(agentId: string, taskId: string | null, reason: string): CardOf<'takeover'> {
+  return { type: 'takeover', taskId, agentId, reason: cut(reason, 300), status: 'open' };
+}
+
+/** The answer of `request_takeover` when its card was closed. */
+export function takeoverAnswer(verdict: Verdict, personHasScreen: boolean): string {
+  switch (verdict.kind) {
+    case 'answer':
+      return `${screenReturnedText(verdict.text)} Prüfe mit einem Snapshot, wo du stehst.`;
+    case 'instead':
+      return insteadResult(verdict) + (personHasScreen ? SCREEN_STILL_TAKEN : '');
+    case 'approved':
+    case 'rejected':
+      return 'Zurückgegeben.';
+  }
+}
+
+export function screenReturnedText(note: string): string {
+  return `Der Nutzer hat den Bildschirm zurückgegeben.${note && ` Notiz: ${note}`}`;
+}
+
+/** The hook with which a web login asks the person, through the approval check of the task or the chat. */
+export function loginAsker(
+  check: (tool: string, input: { site: string }, preset: CheckPreset) => Promise<CheckResult>,
+): LoginCall['ask'] {
+  return async (classification, site) => {
+    const answer = await check(`mcp__norv__${LOGIN_TOOL}`, { site }, { classification, rule: 'default' });
+    if (answer.behavior === 'allow') {
+      return { kind: 'approved', site: textOf(fieldsOf(answer.updatedInput).site) || site };
+    }
+    return answer.message.startsWith(REJECTED)
+      ? { kind: 'rejected', message: LOGIN_REJECTED }
+      : { kind: 'other', message: answer.message };
+  };
+}

@@ -1,0 +1,196 @@
+/** The tasks' side of an agent's screen: a person's takeover and hand-back, and the pictures in a timeline. */
+
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import { fields } from '@norv/shared/json';
+import { isOwner } from '@norv/shared/people';
+import type { Computer } from '@norv/shared/records/computer';
+import type { Screen } from '@norv/shared/records/task';
+import { HttpError } from '#base/http-error.ts';
+import { attempt } from '#db/attempt.ts';
+import { NotStored } from '#db/outage.ts';
+import { QUESTION_SCREEN } from '#db/store/steps.ts';
+import type { Engine } from '#engine/index.ts';
+import type { Computers } from '#services/computers/index.ts';
+import { keyAgent, keyUser } from '#services/computers/keys.ts';
+import { screenReturnedText } from './browser-answers.ts';
+import { deliver, screenReturned, updateCard } from './cards/decide.ts';
+import { isStranded } from './control.ts';
+import type { RunContext } from './state.ts';
+
+/** The time that a page gets to react to a browser action before its picture is taken. */
+const SCREENSHOT_DELAY_MS = 1200;
+const SCREENSHOTS_PER_TASK = 300;
+
+export function takeOver(engine: Engine, key: string, userId: string | null): Computer {
+  const computer = mustComputer(engine);
+  engine.store.audit('human', 'computer.taken_over', keyAgent(key), userId ? { user: userId } : undefined);
+  return computer.apply(key, userId);
+}
+
+/** Must stay synchronous: with an `await` between the cards and the restarts, a task could be started twice. */
+export function handBack(engine: Engine, key: string, rawNote: string): Computer {
+  const { store, webLogins } = engine;
+  const computer = mustComputer(engine);
+  const agentId = keyAgent(key);
+  const userId = keyUser(key);
+  const note = rawNote.trim();
+  webLogins.handedBack(key);
+  store.transaction(() => {
+    closeTaskCards(engine, agentId, userId, note);
+    const data = { note: store.mask(note, userId), ...(!isOwner(userId) && { user: userId }) };
+    store.audit('human', 'computer.handed_back', agentId, data);
+  });
+  screenReturned(engine, agentId, userId, note);
+  const info = computer.handBack(key);
+  restartWaitingTasks(engine, key, note);
+  return info;
+}
+
+/**
+ * Runs a stop or a reset of a computer. If that ends a person's control, no hand-back will follow, so the tasks that
+ * waited for one go on. Open takeover cards stay.
+ */
+export async function endComputer(engine: Engine, key: string, end: () => Promise<void>): Promise<void> {
+  if (!personHasScreen(engine, key)) return end();
+  suspendWaitingRuns(engine, key);
+  try {
+    await end();
+  } finally {
+    // A reset that fails has ended the control all the same.
+    restartWaitingTasks(engine, key, '');
+  }
+}
+
+export async function screenFor(engine: Engine, run: RunContext, screen: unknown): Promise<string | null> {
+  const { text } = fields(screen);
+  const spot = typeof text === 'string' && text.trim() ? { text } : {};
+  const jpeg = await engine.computer?.snapshot(run.computerKey, spot);
+  return jpeg ? (await saveScreen(engine, run, jpeg, QUESTION_SCREEN)).id : null;
+}
+
+export async function saveScreen(
+  engine: Pick<Engine, 'store' | 'cfg' | 'emit'>,
+  { taskId, agentId }: RunContext,
+  jpeg: Uint8Array,
+  title: string,
+): Promise<Screen> {
+  const path = await writePicture(join(engine.cfg.dataDir, 'screens', taskId), jpeg);
+  try {
+    const screen = engine.store.addScreen({ taskId, agentId, title, path });
+    engine.emit({ type: 'screen.new', screen });
+    return screen;
+  } catch (error) {
+    await removePicture(path);
+    throw error;
+  }
+}
+
+/** The timer may fire after the run or during a storage outage, so a failure only costs the picture. */
+export function screenshotLater(engine: Engine, run: RunContext, title: string): void {
+  if (!engine.computer) return;
+  setTimeout(() => {
+    addScreenshot(engine, run, title).catch((error) => {
+      if (error instanceof NotStored) return;
+      console.warn(`[norvd] Bildschirmfoto nicht gespeichert: ${errorText(error)}`);
+    });
+  }, SCREENSHOT_DELAY_MS).unref();
+}
+
+function mustComputer({ computer }: Pick<Engine, 'computer'>): Computers {
+  if (!computer) throw new HttpError(409, 'Kein Computer verfügbar');
+  return computer;
+}
+
+function personHasScreen({ computer }: Pick<Engine, 'computer'>, key: string): boolean {
+  return computer?.info(key).control === 'human';
+}
+
+/** Closes the takeover cards of the person's tasks. A task with several cards gets at most one new run. */
+function closeTaskCards(engine: Engine, agentId: string, userId: string, note: string): void {
+  const { store } = engine;
+  const prompt = `${screenReturnedText(note)} Prüfe mit einem Snapshot, wo du stehst, und mach weiter.`;
+  const continued = new Set<string>();
+  for (const message of store.openCards(null)) {
+    const { card } = message;
+    if (card?.type !== 'takeover' || card.agentId !== agentId || card.status !== 'open') continue;
+    const { taskId } = card;
+    if (taskId === null || store.taskOwner(taskId) !== userId) continue;
+    updateCard(engine, message, { ...card, status: 'done', ...(note && { note }) });
+    deliver(
+      engine,
+      message.id,
+      { kind: 'answer', text: note },
+      continued.has(taskId) ? null : taskId,
+      prompt,
+    );
+    continued.add(taskId);
+  }
+}
+
+/** Starts the person's tasks of the key's agent that wait without a card, because their wait for the screen ran out. */
+function restartWaitingTasks(engine: Engine, key: string, note: string): void {
+  const { store, tasks } = engine;
+  const restartIfStranded = (taskId: string) =>
+    attempt('Auftrag fortsetzen', () => {
+      const task = store.task(taskId);
+      if (!task || tasks.busy(taskId) || !isStranded(engine, task) || personHasScreen(engine, key)) return;
+      tasks.start(taskId, `${screenReturnedText(note)} Mach weiter.`);
+    });
+  for (const taskId of store.unfinishedTasks(keyAgent(key))) {
+    if (store.taskOwner(taskId) !== keyUser(key) || tasks.liveRun(taskId)) continue;
+    // A run that was told `PAUSE` may still be ending. Its task is looked at when the queue is empty.
+    const queue = tasks.state.queues.get(taskId);
+    if (queue) void queue.then(() => restartIfStranded(taskId));
+    else restartIfStranded(taskId);
+  }
+}
+
+/**
+ * Ends the waiting runs whose harness is in the key's container, so that their tasks keep waiting. The end of the
+ * container would otherwise kill the harness and block the task with an error.
+ */
+function suspendWaitingRuns({ store, tasks }: Engine, key: string): void {
+  for (const [taskId, run] of tasks.state.active) {
+    const { context } = run;
+    if (context.computerKey !== key || !context.inContainer) continue;
+    if (store.task(taskId)?.status !== 'waiting' || tasks.state.runs.get(taskId)?.stop.signal.aborted)
+      continue;
+    context.paused = true;
+    context.pauseEnforced = true;
+    run.cancel();
+  }
+}
+
+async function addScreenshot(engine: Engine, run: RunContext, title: string): Promise<void> {
+  const { store, computer } = engine;
+  const jpeg = await computer?.screenshot(run.computerKey);
+  if (!jpeg) return;
+  await saveScreen(engine, run, jpeg, title);
+  for (const { id, path } of store.oldScreens(run.taskId, SCREENSHOTS_PER_TASK)) {
+    await removePicture(path);
+    store.deleteScreen(id);
+  }
+}
+
+/** Creates `<ms>.jpg` in the folder, with "-2", "-3" and so on if that name is taken. Returns the path. */
+async function writePicture(folder: string, jpeg: Uint8Array): Promise<string> {
+  const time = Date.now();
+  await mkdir(folder, { recursive: true });
+  for (let number = 1; ; number++) {
+    const path = join(folder, number === 1 ? `${time}.jpg` : `${time}-${number}.jpg`);
+    try {
+      await writeFile(path, jpeg, { flag: 'wx' });
+      return path;
+    } catch (error) {
+      if (fields(error).code === 'EEXIST') continue;
+      await removePicture(path);
+      throw error;
+    }
+  }
+}
+
+function removePicture(path: string): Promise<void> {
+  return rm(path, { force: true }).catch(() => {});
+}

@@ -1,0 +1,135 @@
+/** The tools around the browser of the agent's computer, as a task's run offers them. */
+
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { Engine } from '#engine/index.ts';
+import { LOGIN_DEF, LOGIN_TOOL, type LoginCall } from '#neighbours/web-logins.ts';
+import { textOf } from '#services/approval/policy/text.ts';
+import { isOutsideKey, isRoundKey } from '#services/computers/keys.ts';
+import {
+  ANNOUNCE_TOOL,
+  announced,
+  loginAsker,
+  NO_LOGIN_IN_ROUNDS,
+  takeoverAnswer,
+  takeoverCard,
+} from '../browser-answers.ts';
+import { GONE, PAUSE } from '../cards/texts.ts';
+import { waitForScreen } from '../check/index.ts';
+import { callOrigin } from '../markers.ts';
+import type { RunContext } from '../state.ts';
+import { ANNOUNCE_DEF, TAKEOVER_DEF } from '../tool-defs.ts';
+import { waitForPerson } from './ask.ts';
+
+/** The computers that nobody can take over. The first row that applies decides. */
+const NO_TAKEOVER = [
+  {
+    applies: isOutsideKey,
+    step: 'Übernahme im Auftrag von außen nicht möglich',
+    answer:
+      'Dieser Auftrag kommt von außen (Webhook, Artefakt) und läuft auf einem eigenen Computer ohne Logins — niemand kann ihn übernehmen. Schreib ins Ergebnis, dass dieser Schritt einen Login braucht; der Nutzer kann ihn dir in seinem Chat geben.',
+  },
+  {
+    applies: isRoundKey,
+    step: 'Übernahme in Runden mit weiteren Menschen nicht möglich',
+    answer:
+      'In einer Runde mit mehreren Menschen kann niemand deinen Bildschirm übernehmen (der Computer der Runde hat keine privaten Logins). Sag in der Runde, dass dieser Schritt einen Login braucht — der Auftraggeber kann den Auftrag in seinem eigenen Chat mit dir geben.',
+  },
+];
+
+const NO_LOGIN_FROM_OUTSIDE =
+  'Dieser Auftrag kommt von außen — dort meldet sich niemand an. Schreib ins Ergebnis, dass dieser Schritt einen Login braucht.';
+const NO_LOGIN_FROM_CALL =
+  'Aus einem Anruf oder Weckruf meldet sich niemand an. Sag dem Nutzer, dass dieser Schritt einen Login braucht.';
+
+export function computerTools(engine: Engine, run: RunContext): McpToolDef[] {
+  const { tasks } = engine;
+  return [
+    {
+      ...ANNOUNCE_DEF,
+      handler: async (args, { signal }) => {
+        const answer = await tasks.check(run, ANNOUNCE_TOOL, args, signal);
+        return answer.behavior === 'allow' ? announced(args, answer.updatedInput) : answer.message;
+      },
+    },
+    {
+      ...TAKEOVER_DEF,
+      handler: ({ reason }, { signal }) => requestTakeover(engine, run, textOf(reason), signal),
+    },
+    { ...LOGIN_DEF, handler: ({ site }, { signal }) => tasks.loginTool(run, textOf(site), signal) },
+  ];
+}
+
+/** A login that this run may not do still reaches the web-login service, which logs the attempt. */
+export async function loginTool(
+  engine: Engine,
+  run: RunContext,
+  site: string,
+  signal: AbortSignal,
+): Promise<string> {
+  const { store, tasks, computer, webLogins } = engine;
+  const { runId, taskId, computerKey } = run;
+  const agent = store.agent(run.agentId);
+  if (!agent) return GONE;
+  const blocked = loginRefusal(engine, run);
+  if (computer && !blocked && !personHasScreen(engine, run)) {
+    await computer.browserReady(computerKey);
+    await webLogins.flushWipes(computerKey);
+  }
+
+  const waitForControl: LoginCall['waitForControl'] = async () => {
+    const refusal = personHasScreen(engine, run) ? await waitForScreen(engine, run, signal) : null;
+    if (refusal === null) return 'ok';
+    return refusal === PAUSE ? 'timeout' : 'aborted';
+  };
+  return webLogins.login({
+    userId: store.taskOwner(taskId),
+    agentId: agent.id,
+    agentName: agent.name,
+    site,
+    runId,
+    taskId,
+    computerKey,
+    blocked,
+    signal,
+    waitForControl,
+    ask: loginAsker((tool, input, preset) => tasks.check(run, tool, input, signal, preset)),
+    step: (text, decision) => tasks.step(run, LOGIN_TOOL, 'internal', text, decision),
+  });
+}
+
+async function requestTakeover(
+  engine: Engine,
+  run: RunContext,
+  reason: string,
+  signal: AbortSignal,
+): Promise<string> {
+  const { store, tasks } = engine;
+  const { agentId, taskId } = run;
+  const refusal = NO_TAKEOVER.find(({ applies }) => applies(run.computerKey));
+  if (refusal) {
+    tasks.step(run, 'takeover', 'internal', refusal.step, 'blocked');
+    return refusal.answer;
+  }
+
+  const card = takeoverCard(agentId, taskId, reason);
+  const { chatId } = tasks.mustTask(taskId);
+  const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
+  engine.emitMessage(message, true);
+  tasks.step(run, 'takeover', 'internal', `Bittet um Übernahme: ${card.reason}`, 'waiting');
+  const step = `braucht dich am Bildschirm: ${card.reason}`;
+  const verdict = await waitForPerson(engine, run, message.id, step, signal);
+  return typeof verdict === 'string' ? verdict : takeoverAnswer(verdict, personHasScreen(engine, run));
+}
+
+function loginRefusal(
+  { store, tasks }: Engine,
+  { taskId, computerKey, external }: RunContext,
+): string | null {
+  if (isOutsideKey(computerKey) || external || tasks.externalOrigin(taskId)) return NO_LOGIN_FROM_OUTSIDE;
+  if (isRoundKey(computerKey) || store.isRound(tasks.mustTask(taskId).chatId)) return NO_LOGIN_IN_ROUNDS;
+  return callOrigin(store, taskId) || tasks.handBackCapped(taskId) ? NO_LOGIN_FROM_CALL : null;
+}
+
+function personHasScreen({ computer }: Pick<Engine, 'computer'>, run: RunContext): boolean {
+  return computer?.info(run.computerKey).control === 'human';
+}

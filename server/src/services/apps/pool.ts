@@ -111,12 +111,12 @@ export class ClientPool {
   }
 
   /** Changes with the settings, a secret's version and a new sign-in, but not with a renewed access token. */
-  #configHash({ config, secretRefs }: ConnectionRow): string {
-    const { vault } = this.#apps;
+  #configHash({ id, config, secretRefs }: ConnectionRow): string {
+    const { vault, oauth } = this.#apps;
     const versions = secretRefs.map(({ secretId }) =>
       secretId ? `${secretId}:${vault.get(secretId)?.version ?? 0}` : '-',
     );
-    const signedIn = '-';
+    const signedIn = oauth.session(id)?.signedIn ?? '-';
     const text = [JSON.stringify(config), JSON.stringify(secretRefs), versions.join(','), signedIn].join('|');
     return createHash('sha256').update(text).digest('hex');
   }

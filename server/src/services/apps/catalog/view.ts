@@ -1,5 +1,6 @@
 /** The catalogue as clients see it: without header names, scopes, endpoints and effect rules. */
 import type { CatalogApp, CatalogAppOption } from '@norv/shared/records/apps';
+import { defaultApp } from '../oauth/defaults.ts';
 import { APP_CATALOG, type CatalogAppDef, type CatalogOptionDef, logoForApp, targetOf } from './index.ts';
 
 export function catalogForUi(connectionCount: (appId: string) => number): CatalogApp[] {
@@ -34,7 +35,7 @@ export function catalogForUi(connectionCount: (appId: string) => number): Catalo
 
 /** Whether the provider registers no clients by itself and this installation has no built-in client for it. */
 export function needsOwnOAuthApp({ oauth }: CatalogAppDef): boolean {
-  return oauth?.dcr === false;
+  return oauth?.dcr === false && !defaultApp(oauth.default);
 }
 
 function optionForUi(option: CatalogOptionDef): CatalogAppOption {

@@ -6,6 +6,7 @@ import { statement } from '#db/statements.ts';
 import { catalogApp, logoForApp, logoForUrl, targetOf } from '../catalog/index.ts';
 import { maskArgs, maskText, scrubHead, secretArgValues } from '../import/secrets.ts';
 import type { Apps } from '../index.ts';
+import type { SessionInfo } from '../oauth/index.ts';
 import type { ConnectionRow } from './rows.ts';
 
 const SHOWN_ARG_MAX = 80;
@@ -18,29 +19,16 @@ export const TOOL_COLUMNS = `
 
 export type StoredTool = Omit<Tool, 'effectManual'> & { effectManual: number };
 
-type Session = Pick<ConnectionOAuth, 'since' | 'renewed' | 'expires' | 'account' | 'scope' | 'error'> & {
-  refreshSecretId: string | null;
-};
-
 /** The records of these rows, with the same four queries however many rows there are. */
-export function toConnections({ store, vault }: Apps, rows: ConnectionRow[]): Connection[] {
+export function toConnections({ store, vault, oauth }: Apps, rows: ConnectionRow[]): Connection[] {
   if (rows.length === 0) return [];
   const ids = JSON.stringify(rows.map(({ id }) => id));
-  const byConnection = <Row>(sql: string) =>
-    new Map(
-      statement<Row & { id: string }>(store.db, sql)
-        .all(ids)
-        .map((row) => [row.id, row]),
-    );
-  const counts = byConnection<{ active: number; quarantined: number }>(
+  const counts = statement<{ id: string; active: number; quarantined: number }>(
+    store.db,
     `SELECT connection_id AS id, sum(status = 'active') AS active, sum(status = 'quarantined') AS quarantined
      FROM tools WHERE ${IN_IDS} GROUP BY connection_id`,
-  );
-  const sessions = byConnection<Session>(
-    `SELECT connection_id AS id, signed_in AS since, renewed, expires, account, scope, error,
-            refresh_secret_id AS refreshSecretId
-     FROM oauth_sessions WHERE ${IN_IDS}`,
-  );
+  ).all(ids);
+  const sessions = oauth.sessions();
   const enablements = statement<{ id: string; agentId: string; scope: AccessScope }>(
     store.db,
     `SELECT connection_id AS id, agent_id AS agentId, scope FROM agent_connections WHERE ${IN_IDS} ORDER BY rowid`,
@@ -50,6 +38,7 @@ export function toConnections({ store, vault }: Apps, rows: ConnectionRow[]): Co
   return rows.map((row) => {
     const { config, secretRefs, ...columns } = row;
     const app = catalogApp(row.appId);
+    const count = counts.find(({ id }) => id === row.id);
     return {
       ...columns,
       appName: app?.name ?? null,
@@ -65,8 +54,8 @@ export function toConnections({ store, vault }: Apps, rows: ConnectionRow[]): Co
         return { key, label, secretId: id, secretName: name, hint, optional };
       }),
       healthMessage: row.healthMessage && scrubHead(row.healthMessage, argSecrets(row)),
-      toolCount: counts.get(row.id)?.active ?? 0,
-      quarantinedCount: counts.get(row.id)?.quarantined ?? 0,
+      toolCount: count?.active ?? 0,
+      quarantinedCount: count?.quarantined ?? 0,
       agents: enablements.filter(({ id }) => id === row.id).map(({ agentId, scope }) => ({ agentId, scope })),
     };
   });
@@ -120,13 +109,13 @@ export function targetText({ appId, config }: ConnectionRow): string {
   return config.stdio ? commandTarget(config.stdio) : maskText(config.url ?? '');
 }
 
-function toOAuth(row: ConnectionRow, session: Session | undefined): ConnectionOAuth {
+function toOAuth(row: ConnectionRow, session: SessionInfo | undefined): ConnectionOAuth {
   return {
     signedIn: session !== undefined && session.error === null,
-    since: session?.since ?? null,
+    since: session?.signedIn ?? null,
     renewed: session?.renewed ?? null,
-    expires: session?.expires ?? null,
-    refresh: Boolean(session?.refreshSecretId),
+    expires: session?.expiry ?? null,
+    refresh: session?.refresh ?? false,
     account: session?.account ?? null,
     scope: session?.scope ?? null,
     error: session?.error ?? null,

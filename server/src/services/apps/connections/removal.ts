@@ -1,5 +1,8 @@
 /** Removes connections, with every right and every secret that would otherwise outlive them. */
+
+import { errorText } from '@norv/shared/errors';
 import { isOwner, memberOf } from '@norv/shared/people';
+import { cut } from '@norv/shared/text';
 import { attempt } from '#db/attempt.ts';
 import { grantOf } from '#db/grant-keys.ts';
 import type { Apps } from '../index.ts';
@@ -17,6 +20,7 @@ export function removeNow(apps: Apps, connectionId: string, actor: 'human' | 'sy
   const ownSecrets = member ? secretIdsOf(row).filter((secretId) => vault.visibleTo(secretId, member)) : [];
   apps.pool.closeClient(row.id);
   store.transaction(() => {
+    apps.oauth.deleteSession(row.id);
     vault.removeBindings({ type: 'connection', id: row.id });
     removeGrants(apps, row);
     rows.delete(row.id);
@@ -28,13 +32,37 @@ export function removeNow(apps: Apps, connectionId: string, actor: 'human' | 'sy
   attempt('Karten einer entfernten Verbindung', () => apps.watcher?.removed(row.id, row.appId));
 }
 
-/** Deletes a member's connections and secrets before the first `await`. */
+/** Deletes a member's connections and secrets before the first `await`, and then revokes their sign-ins. */
 export async function removeUserConnections(apps: Apps, userId: string): Promise<void> {
   if (isOwner(userId)) return;
-  for (const row of apps.rows.list(userId).filter((row) => row.userId === userId)) {
-    removeNow(apps, row.id, 'system');
-  }
+  // A revocation needs the refresh token, so it is prepared before the token is deleted.
+  const removed = apps.rows
+    .list(userId)
+    .filter((row) => row.userId === userId)
+    .map((row) => ({ row, revoke: prepareRevocation(apps, row) }));
+  for (const { row } of removed) removeNow(apps, row.id, 'system');
   apps.vault.removeOwner(userId);
+
+  await Promise.all(
+    removed.map(async ({ row: { id, name }, revoke }) => {
+      try {
+        await revoke?.();
+      } catch (failure) {
+        const error = cut(errorText(failure), 200);
+        console.warn('[norvd] Widerruf beim Entfernen', name, error);
+        apps.store.audit('system', 'oauth.revoke_failed', id, { name, userId, error });
+      }
+    }),
+  );
+}
+
+/** A revocation that cannot be prepared fails later, like one that is refused, and does not stop the removal. */
+function prepareRevocation({ oauth }: Apps, row: ConnectionRow): (() => Promise<void>) | null {
+  try {
+    return oauth.revocation(row.id);
+  } catch (error) {
+    return () => Promise.reject(error);
+  }
 }
 
 /** Takes back everybody's "always" grants for the connection's tools, since a later connection may get its slug. */

@@ -2,7 +2,6 @@
 import { isOwner, memberOf } from '@norv/shared/people';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
-import { valueStatement } from '#db/statements.ts';
 import { normalizeKey, type Vault } from '#services/vault/index.ts';
 import type { Apps } from '../index.ts';
 import { optionalText } from './input.ts';
@@ -76,7 +75,7 @@ export function storeOAuthClient(
 }
 
 /** Rebuilds all vault bindings of a connection. A binding shows as a use and keeps the secret from being deleted. */
-export function bindingsSync({ store, vault }: Apps, row: ConnectionRow): void {
+export function bindingsSync({ store, vault, oauth }: Apps, row: ConnectionRow): void {
   const target = { type: 'connection', id: row.id } as const;
   const bind = (secretId: string | null | undefined, path: string, required = true) => {
     if (secretId && vault.get(secretId)) vault.bind(secretId, target, path, { required });
@@ -85,13 +84,7 @@ export function bindingsSync({ store, vault }: Apps, row: ConnectionRow): void {
     vault.removeBindings(target);
     for (const ref of row.secretRefs) bind(ref.secretId, pathOf(ref), !ref.optional);
     bind(row.config.oauth?.clientSecretId, 'oauth.client_secret');
-    bind(
-      valueStatement<string>(
-        store.db,
-        'SELECT refresh_secret_id FROM oauth_sessions WHERE connection_id = ?',
-      ).get(row.id),
-      'oauth.refresh',
-    );
+    bind(oauth.secretIds(row.id).refresh, 'oauth.refresh');
   });
 }
 

@@ -12,12 +12,21 @@ import type { Discovery } from './types.ts';
 /** The most characters of a provider's address that a message shows. */
 const SHOWN_MAX = 120;
 
-const PROBE_BODY = JSON.stringify({
-  jsonrpc: '2.0',
-  id: 1,
-  method: 'initialize',
-  params: { protocolVersion: '2025-06-18', capabilities: {}, clientInfo: { name: 'norv', version: '0.8.0' } },
-});
+/** An `initialize` without credentials, whose answer shows whether and how a server wants a sign-in. */
+export const PROBE_REQUEST = {
+  method: 'POST',
+  headers: { 'content-type': 'application/json', accept: 'application/json, text/event-stream' },
+  body: JSON.stringify({
+    jsonrpc: '2.0',
+    id: 1,
+    method: 'initialize',
+    params: {
+      protocolVersion: '2025-06-18',
+      capabilities: {},
+      clientInfo: { name: 'norv', version: '0.8.0' },
+    },
+  }),
+};
 
 /** Throws 422 when the server offers no sign-in, and 502 when its metadata are incomplete or unsafe. */
 export async function discover(mcpUrl: string, fetch: GuardedFetch): Promise<Discovery> {
@@ -105,12 +114,7 @@ function parameter(header: string, name: 'resource_metadata' | 'scope'): string 
 /** The `WWW-Authenticate` header that the server sends to a request without credentials. Empty on any failure. */
 async function probe(mcpUrl: string, fetch: GuardedFetch): Promise<string> {
   try {
-    const response = await fetch(mcpUrl, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json', accept: 'application/json, text/event-stream' },
-      body: PROBE_BODY,
-      signal: AbortSignal.timeout(TIME_MS),
-    });
+    const response = await fetch(mcpUrl, { ...PROBE_REQUEST, signal: AbortSignal.timeout(TIME_MS) });
     // An open server may answer with an event stream that never ends.
     discardBody(response);
     return response.headers.get('www-authenticate') ?? '';

@@ -1,0 +1,64 @@
+/** Finds out how to sign in at a remote MCP address, before a connection to it is made. */
+import { errorText } from '@norv/shared/errors';
+import { memberOf } from '@norv/shared/people';
+import { cut } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { type GuardedFetch, isBlocked, localTarget, memberSlots } from '#base/net-guard/index.ts';
+import { discardBody } from '../client/body.ts';
+import type { Apps } from '../index.ts';
+import { PROBE_REQUEST } from '../oauth/discovery.ts';
+
+export interface Detection {
+  /** The server offers an OAuth sign-in. */
+  oauth: boolean;
+  /** The server answers without a sign-in. */
+  open: boolean;
+  /** The host name of the sign-in server. */
+  provider: string | null;
+}
+
+const PROBE_TIMEOUT_MS = 8000;
+const UNKNOWN: Detection = { oauth: false, open: false, provider: null };
+
+/** `ownerFetch` serves only the owner. A member's requests go through the network guard and count against their limit. */
+export async function detect(
+  apps: Apps,
+  url: string,
+  ownerFetch: GuardedFetch,
+  by: string,
+): Promise<Detection> {
+  if (!URL.canParse(url)) throw new HttpError(400, 'Keine gültige URL');
+  if (new URL(url).protocol !== 'https:') throw new HttpError(400, 'Nur https-URLs');
+  const member = memberOf(by);
+  const reason = member && localTarget(url);
+  if (reason) throw onlyOwnerReaches(reason);
+
+  const fetch = member ? apps.memberFetch : ownerFetch;
+  return memberSlots.run(member, async () => {
+    const response = await probe(url, fetch);
+    if (response?.ok) return { ...UNKNOWN, open: true };
+    if (response?.status !== 401 && response?.status !== 403) return UNKNOWN;
+    try {
+      const { issuer } = await apps.oauth.discover(url, fetch);
+      return { oauth: true, open: false, provider: new URL(issuer).hostname };
+    } catch {
+      return UNKNOWN;
+    }
+  });
+}
+
+/** The answer to an `initialize` without credentials, with its body discarded. Null if the request fails. */
+async function probe(url: string, fetch: GuardedFetch): Promise<Response | null> {
+  try {
+    const response = await fetch(url, { ...PROBE_REQUEST, signal: AbortSignal.timeout(PROBE_TIMEOUT_MS) });
+    discardBody(response);
+    return response;
+  } catch (error) {
+    if (isBlocked(error)) throw onlyOwnerReaches(cut(errorText(error), 200));
+    return null;
+  }
+}
+
+function onlyOwnerReaches(reason: string): HttpError {
+  return new HttpError(403, `Dieses Ziel erreicht nur der Besitzer (${reason}).`);
+}

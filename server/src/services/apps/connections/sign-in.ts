@@ -1,0 +1,116 @@
+/** The OAuth sign-in of a connection. The broker speaks the protocol; this file keeps row, bindings and pool in step. */
+import { errorText } from '@norv/shared/errors';
+import { memberOf } from '@norv/shared/people';
+import type { Connection, OAuthDeviceCheck, OAuthStartResult } from '@norv/shared/records/apps';
+import { HttpError } from '#base/http-error.ts';
+import { memberSlots } from '#base/net-guard/index.ts';
+import { attempt } from '#db/attempt.ts';
+import { ifStorable } from '#db/outage.ts';
+import { catalogApp, targetOf } from '../catalog/index.ts';
+import type { Apps } from '../index.ts';
+import { defaultAppOf } from '../oauth/clients.ts';
+import { type OAuthReturn, type OAuthTarget, redirectUriOf } from '../oauth/index.ts';
+import type { ConnectionRow } from './rows.ts';
+import { bindingsSync, type OAuthClientInput, readOAuthClient, storeOAuthClient } from './secrets.ts';
+
+export async function oauthStart(
+  apps: Apps,
+  connectionId: string,
+  base: string,
+  options: { desktop?: boolean },
+): Promise<OAuthStartResult> {
+  const target = oauthTarget(apps, connectionId);
+  return memberSlots.run(target.owner, async () => {
+    try {
+      // A built-in client accepts only the real origin, so `NORV_OAUTH_BASE_URL` must not apply to it.
+      const redirectUri = redirectUriOf(base, defaultAppOf(target) ? {} : process.env);
+      return await apps.oauth.start(target, redirectUri, options);
+    } catch (error) {
+      ifStorable(() => apps.health(connectionId, 'sign_in_required', errorText(error)));
+      throw error;
+    }
+  });
+}
+
+export async function oauthDeviceCheck(
+  apps: Apps,
+  connectionId: string,
+): Promise<OAuthDeviceCheck & { connection: Connection | null }> {
+  const target = oauthTarget(apps, connectionId);
+  const check = await memberSlots.run(target.owner, () => apps.oauth.checkDevice(target));
+  return { ...check, connection: check.status === 'ok' ? afterLogin(apps, connectionId) : null };
+}
+
+export async function oauthCallback(apps: Apps, query: OAuthReturn): Promise<Connection> {
+  const { vid } = await apps.oauth.callback(query, (connectionId) => oauthTarget(apps, connectionId));
+  return afterLogin(apps, vid);
+}
+
+export async function signOutOauth(apps: Apps, connectionId: string): Promise<Connection> {
+  oauthRow(apps, connectionId);
+  apps.pool.closeClient(connectionId);
+  await apps.oauth.signOut(connectionId);
+  bindingsSync(apps, apps.rows.get(connectionId));
+  // The person may have signed in again while the provider was answering the revocation.
+  if (!apps.oauth.session(connectionId)) apps.health(connectionId, 'sign_in_required', 'Abgemeldet');
+  return apps.connection(connectionId);
+}
+
+/** An empty client id removes the own app. Its client secret stays in the vault, unbound. */
+export function setOauthClient(
+  apps: Apps,
+  connectionId: string,
+  input: OAuthClientInput,
+  by: string,
+): ConnectionRow {
+  const { store, vault, rows } = apps;
+  const row = oauthRow(apps, connectionId);
+  const client = readOAuthClient(input, by);
+  return store.transaction(() => {
+    const oauth = client ? storeOAuthClient(vault, row, client, row.config.oauth?.clientSecretId) : undefined;
+    const updated = rows.update(row.id, { config: { ...row.config, oauth } });
+    bindingsSync(apps, updated);
+    store.audit('human', 'oauth.client', row.id, { custom: client !== null });
+    return updated;
+  });
+}
+
+/** Called by the broker when a session has ended and only a new sign-in helps. */
+export function reportSignInRequired(apps: Apps, connectionId: string, reason: string): void {
+  apps.health(connectionId, 'sign_in_required', reason);
+  attempt('Anmelde-Karte', () => apps.watcher?.signInRequired(connectionId, reason));
+}
+
+function oauthRow({ rows }: Apps, connectionId: string): ConnectionRow {
+  const row = rows.get(connectionId);
+  if (row.config.auth !== 'oauth') throw new HttpError(409, 'Diese Verbindung nutzt keine OAuth-Anmeldung.');
+  return row;
+}
+
+function oauthTarget(apps: Apps, connectionId: string): OAuthTarget {
+  const { id, slug, name, appId, userId, config } = oauthRow(apps, connectionId);
+  const app = catalogApp(appId);
+  const url = app ? targetOf(app) : config.url;
+  if (!url) throw new HttpError(409, 'Keine MCP-URL.');
+  return {
+    vid: id,
+    slug,
+    name,
+    url,
+    def: app?.oauth ?? null,
+    custom: config.oauth ?? null,
+    owner: memberOf(userId),
+  };
+}
+
+/** The interface starts the check afterwards. */
+function afterLogin(apps: Apps, connectionId: string): Connection {
+  bindingsSync(apps, apps.rows.get(connectionId));
+  apps.pool.closeClient(connectionId);
+  apps.health(connectionId, 'unchecked', 'Angemeldet — wird getestet');
+  attempt('Anmelde-Karte', () => apps.watcher?.signedIn(connectionId));
+  apps.accountAttempted.delete(connectionId);
+  // Not awaited, so that the browser's return does not wait for a slow provider.
+  void apps.resolveAccount(connectionId);
+  return apps.connection(connectionId);
+}

@@ -1,0 +1,54 @@
+/** The repairs at start-up, and the half-hourly precaution that finds expired sign-ins before an agent does. */
+import { errorText } from '@norv/shared/errors';
+import { statement } from '#db/statements.ts';
+import { builtinServer } from '../builtin/index.ts';
+import { catalogApp } from '../catalog/index.ts';
+import type { Apps } from '../index.ts';
+import type { ConnectionRow } from './rows.ts';
+
+/** Brings stored connections in line with this version of the daemon. Makes no request. */
+export function repairAtStart(apps: Apps): void {
+  const rows = apps.rows.list();
+  for (const row of rows) fixedEndpointSession(apps, row);
+  for (const row of rows) refreshInternalSchemas(apps, row);
+}
+
+/** Renews or marks the expired sessions of active connections, and fills in missing account names. */
+export async function provision(apps: Apps, nowMs: number): Promise<void> {
+  const ids = apps.rows
+    .list()
+    .filter(({ status, config }) => status === 'active' && config.auth === 'oauth')
+    .map(({ id }) => id);
+  await apps.oauth.provision(ids, nowMs);
+  for (const connectionId of ids) {
+    const session = apps.oauth.session(connectionId);
+    if (!session || session.error || session.account || apps.accountAttempted.has(connectionId)) continue;
+    apps.accountAttempted.add(connectionId);
+    await apps.resolveAccount(connectionId);
+  }
+}
+
+/** A session from before its app had fixed endpoints must renew at the fixed one, and without a `resource`. */
+function fixedEndpointSession({ store }: Apps, { id, appId }: ConnectionRow): void {
+  const endpoints = catalogApp(appId)?.oauth?.endpoints;
+  if (!endpoints) return;
+  const { issuer, token, revocation = null } = endpoints;
+  statement(
+    store.db,
+    `UPDATE oauth_sessions SET issuer = @issuer, token_endpoint = @token, revocation_endpoint = @revocation,
+       resource = NULL
+     WHERE connection_id = @id AND (token_endpoint != @token OR resource IS NOT NULL)`,
+  ).run({ id, issuer, token, revocation });
+}
+
+/** A new version's built-in tools apply at once, under the usual quarantine rules. */
+function refreshInternalSchemas(apps: Apps, { id, appId, status }: ConnectionRow): void {
+  const transport = catalogApp(appId)?.transport;
+  const server = transport?.type === 'internal' ? builtinServer(transport.server) : undefined;
+  if (!server || status !== 'active') return;
+  try {
+    apps.syncCatalog(id, server.tools);
+  } catch (error) {
+    console.warn('[norvd] Werkzeuge abgleichen', appId, errorText(error));
+  }
+}

@@ -1,0 +1,136 @@
+import { chmodSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { deferred } from '#base/net-guard/testing.ts';
+import { startToolServer, type ToolServerSettings } from '../../../../test/fakes/tool-server.ts';
+import { connectionScene, MIA } from './connections/testing.ts';
+import type { NewConnection } from './index.ts';
+import { IDLE_MS } from './pool.ts';
+import { besideCommand, buildTarget } from './target.ts';
+
+const ACCESS = { consumerType: 'connection', consumerId: 'app_test' } as const;
+
+async function remoteScene(settings: Partial<ToolServerSettings> = {}) {
+  const scene = connectionScene();
+  const server = await startToolServer(settings);
+  onTestFinished(() => server.close());
+  const call = (connectionId: string) =>
+    scene.apps.pool.invokeTool({ connectionId, name: 'echo' }, {}, { agentId: 'agt_a' });
+  return { ...scene, server, call };
+}
+
+test.each<[NewConnection, object]>([
+  [
+    { appId: 'atlassian', secrets: { ATLASSIAN_API_TOKEN: { value: ' jürgen:abc ' } } },
+    {
+      headers: { Authorization: 'Basic asO8cmdlbjphYmM=' },
+      secrets: [' jürgen:abc ', 'asO8cmdlbjphYmM=', 'Basic asO8cmdlbjphYmM='],
+    },
+  ],
+  [
+    { appId: 'neon', secrets: { NEON_API_KEY: { value: 'k' } }, options: { project: ' a&b ' } },
+    { url: 'https://mcp.neon.tech/mcp?readonly=true&projectId=a%26b' },
+  ],
+  [
+    { appId: 'posthog', secrets: { POSTHOG_API_KEY: { value: 'k' } }, options: { read_only: false } },
+    { headers: { Authorization: 'Bearer k' } },
+  ],
+  [{ appId: 'exa' }, { headers: {}, fetch: undefined, auth: undefined }],
+  [
+    { appId: 'mongodb', secrets: { MDB_MCP_CONNECTION_STRING: { value: 'mongodb://db' } } },
+    { command: 'npx', env: { MDB_MCP_READ_ONLY: 'true', MDB_MCP_CONNECTION_STRING: 'mongodb://db' } },
+  ],
+  [
+    {
+      command: {
+        ...{ command: 'npx', args: ['--token', 'im-argument'] },
+        env: [
+          { name: 'API_KEY', value: 'offen' },
+          { name: 'FARBE', value: 'rot' },
+          { name: 'PIN', value: 'tresor', secret: true },
+        ],
+      },
+    },
+    { env: { API_KEY: 'offen', FARBE: 'rot', PIN: 'tresor' }, secrets: ['tresor', 'im-argument', 'offen'] },
+  ],
+])('target %# puts options and secrets where they belong', (values, expected) => {
+  const { apps } = connectionScene();
+  const target = buildTarget(apps, apps.rows.get(apps.create(values).id), ACCESS);
+  expect(target).toEqual(expect.objectContaining(expected));
+});
+
+test('a secret that has left the vault fails the call only if it is required', () => {
+  const { apps, vault } = connectionScene();
+  const required = apps.create({ appId: 'linear', secrets: { LINEAR_API_KEY: { value: 'k' } } }, MIA);
+  const optional = apps.create({ appId: 'exa', secrets: { EXA_API_KEY: { value: 'k' } } }, MIA);
+  vault.removeOwner(MIA);
+  expect(() => apps.pool.client(required.id, ACCESS)).toThrow('Persönlicher API-Key fehlt im Tresor.');
+  expect(buildTarget(apps, apps.rows.get(optional.id), ACCESS)).toMatchObject({ secrets: [] });
+  expect(apps.connection(required.id).secrets).toMatchObject([{ secretId: null }]);
+});
+
+test("a command's folder leads the PATH only if nobody else can write to it", () => {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'norv-bin-')));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const command = join(folder, 'npx');
+  writeFileSync(command, '', { mode: 0o755 });
+  expect(besideCommand(command)).toEqual({ PATH: `${folder}${delimiter}${process.env.PATH}` });
+  chmodSync(folder, 0o777);
+  expect([besideCommand(command), besideCommand('npx')]).toEqual([{}, {}]);
+});
+
+test('calls share one client until a secret changes or it is idle, and each use is logged', async () => {
+  const { apps, vault, server, call } = await remoteScene();
+  const { id, secrets } = apps.create({ url: server.url, secrets: { TOKEN: { value: 'eins' } } });
+  const secretId = secrets[0]?.secretId ?? '';
+  const [first, second] = await Promise.all([call(id), call(id)]);
+  expect(second.client).toBe(first.client);
+  expect(vault.accesses(secretId)).toMatchObject(
+    Array(3).fill({ path: 'header.Authorization', agentId: 'agt_a' }),
+  );
+
+  vault.setValue(secretId, 'zwei');
+  const { client } = await call(id);
+  expect(server.requests.findLast(({ rpc }) => rpc)?.headers.authorization).toBe('Bearer zwei');
+  expect(first.client.open).toBe(false);
+
+  apps.pool.closeIdle(client.last + IDLE_MS);
+  expect(client.open).toBe(true);
+  apps.pool.closeIdle(client.last + IDLE_MS + 1);
+  expect(client.open).toBe(false);
+  await apps.close();
+  await expect(call(id)).rejects.toThrow('beendet');
+});
+
+test('a dropped session closes the client that failed, and never a newer one', async () => {
+  const { apps, server, call } = await remoteScene();
+  const { id } = apps.create({ url: server.url });
+  await call(id);
+  server.sessions.clear();
+  await expect(call(id)).rejects.toThrow('Sitzung');
+  const { client: old } = await call(id);
+
+  const lateAnswer = deferred<never>();
+  vi.spyOn(old, 'invoke').mockReturnValue(lateAnswer.promise);
+  const failing = call(id);
+  apps.change(id, { name: 'Neu' });
+  const { client } = await call(id);
+  lateAnswer.reject(new Error('Server nicht erreichbar'));
+  await expect(failing).rejects.toThrow('nicht erreichbar');
+  expect(client.open).toBe(true);
+});
+
+test("a member's calls go through the guarded fetch, at most eight at once", async () => {
+  const released = deferred<string>();
+  const { apps, server, call } = await remoteScene({
+    tools: [{ name: 'echo', run: () => released.promise }],
+  });
+  apps.memberFetch = (_url, options) => fetch(server.url, options);
+  const { id } = apps.create({ url: 'https://notiz.example/mcp' }, MIA);
+  const running = Array.from({ length: 8 }, () => call(id));
+  await expect(call(id)).rejects.toMatchObject({ status: 429 });
+  released.resolve('fertig');
+  await Promise.all(running);
+  expect(server.calls).toHaveLength(8);
+});

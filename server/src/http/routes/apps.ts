@@ -1,8 +1,8 @@
 import { fields } from '@norv/shared/json';
 import type { Engine } from '#engine/index.ts';
-import { redirectUriOf } from '#neighbours/apps.ts';
 import { readMcpConfig } from '#services/apps/import/read.ts';
 import type { NewConnection } from '#services/apps/index.ts';
+import { redirectUriOf } from '#services/apps/oauth/index.ts';
 import { ownerOnly } from '../access.ts';
 import { CHECKED_LATER, field, isTrue, objectOrNull, picked, text, textOrNull } from '../body.ts';
 import { queryOf } from '../request.ts';

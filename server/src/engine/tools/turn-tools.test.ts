@@ -70,6 +70,7 @@ describe('the tools of a chat turn', () => {
       'create_task',
       'continue_task',
       'commit',
+      'request_app',
       ...settings,
       'recall',
     ];
@@ -81,6 +82,7 @@ describe('the tools of a chat turn', () => {
       'create_task',
       'continue_task',
       'commit',
+      'request_app',
       ...proposals,
       'recall',
     ]);
@@ -92,6 +94,7 @@ describe('the tools of a chat turn', () => {
       'create_task',
       'continue_task',
       'commit',
+      'request_app',
       ...settings,
       'recall',
     ]);

@@ -12,6 +12,7 @@
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type {
   AccessScope,
+  AgentTools,
   CatalogApp,
   Connection,
   ConnectionEnvVar,
@@ -23,11 +24,9 @@ import type {
 } from '@norv/shared/records/apps';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { type GuardedFetch, guardedFetch } from '#base/net-guard/index.ts';
+import type { GuardedFetch } from '#base/net-guard/index.ts';
 import { attempt } from '#db/attempt.ts';
 import type { Store } from '#db/store/index.ts';
-import type { GatewayAfter, GatewayCheck, GatewayContext } from '#neighbours/apps.ts';
-import { missing } from '#neighbours/missing.ts';
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import type { Vault } from '#services/vault/index.ts';
@@ -35,13 +34,37 @@ import { catalogForUi } from './catalog/view.ts';
 import type { McpTokenSource, McpTool } from './client/index.ts';
 import { type ConnectionPatch, changeConnection, setShared } from './connections/change.ts';
 import { createConnection, type NewConnection } from './connections/create.ts';
+import { type Detection, detect } from './connections/detect.ts';
 import { changeEnv, claudeEntries, envOf } from './connections/local.ts';
 import { argSecrets, listTools, toConnection, toConnections, viewFor } from './connections/records.ts';
 import { removeNow, removeUserConnections } from './connections/removal.ts';
 import { ConnectionRows } from './connections/rows.ts';
 import type { OAuthClientInput } from './connections/secrets.ts';
+import {
+  oauthCallback,
+  oauthDeviceCheck,
+  oauthStart,
+  reportSignInRequired,
+  setOauthClient,
+  signOutOauth,
+} from './connections/sign-in.ts';
+import { provision, repairAtStart } from './connections/upkeep.ts';
+import { agentAppsText, agentConnections, setAgent } from './gateway/enablements.ts';
+import { classification, gatewayTools, plannedFiles } from './gateway/index.ts';
+import {
+  callSource,
+  type SourceCall,
+  type SourceLookup,
+  type SourceRequest,
+  sourceTarget,
+} from './gateway/sources.ts';
+import type { GatewayAfter, GatewayCheck, GatewayContext, UrlFileResolver } from './gateway/types.ts';
 import { scrubHead } from './import/secrets.ts';
+import { OAuthBroker, type OAuthReturn } from './oauth/index.ts';
 import { ClientPool } from './pool.ts';
+import { changeTool, type ToolChange } from './tools/change.ts';
+import { check, resolveAccount } from './tools/check.ts';
+import { type ListingCounts, syncCatalog } from './tools/listing.ts';
 
 export type { NewConnection } from './connections/create.ts';
 
@@ -53,15 +76,12 @@ export interface AppsWatcher {
   removed(connectionId: string, appId: string | null): void;
 }
 
-/** The outcome of a check. The numbers count tools. */
-export interface ConnectionCheck {
+export interface ConnectionCheck extends ListingCounts {
   connection: Connection;
-  new: number;
-  quarantine: number;
-  removed: number;
 }
 
 const IDLE_SWEEP_MS = 60_000;
+const PRECAUTION_INTERVAL_MS = 30 * 60_000;
 const HEALTH_MESSAGE_MAX = 400;
 
 export class Apps {
@@ -70,11 +90,15 @@ export class Apps {
   readonly vault: Vault;
   readonly rows: ConnectionRows;
   readonly pool: ClientPool;
+  readonly oauth: OAuthBroker;
+  /** The latest check of each connection, running or finished. */
+  readonly latestChecks = new Map<string, Promise<ListingCounts>>();
   /** Set by the engine. */
   watcher: AppsWatcher | null = null;
-  /** The fetch function for members' connections, which reaches only the open internet. */
-  memberFetch: GuardedFetch = guardedFetch;
+  /** The connections whose account name the precaution has looked up, which it does once per process. */
+  readonly accountAttempted = new Set<string>();
   readonly #cleaner: NodeJS.Timeout;
+  readonly #precaution: NodeJS.Timeout;
 
   constructor(store: Store, workspaceId: string, vault: Vault) {
     this.store = store;
@@ -84,11 +108,34 @@ export class Apps {
     this.pool = new ClientPool(this);
     const closeIdle = () => attempt('App-Clients schließen', () => this.pool.closeIdle());
     this.#cleaner = setInterval(closeIdle, IDLE_SWEEP_MS).unref();
+    this.oauth = new OAuthBroker(
+      store.db,
+      workspaceId,
+      vault,
+      store.audit.bind(store),
+      (connectionId, reason) => {
+        if (reason) reportSignInRequired(this, connectionId, reason);
+      },
+    );
+    this.#precaution = setInterval(() => {
+      this.provision().catch((error) => console.error('[norvd] Anmeldungen prüfen', error));
+    }, PRECAUTION_INTERVAL_MS).unref();
+    repairAtStart(this);
+  }
+
+  /** The fetch function for members' connections. By default it reaches only the open internet. */
+  get memberFetch(): GuardedFetch {
+    return this.oauth.memberFetch;
+  }
+
+  set memberFetch(fetch: GuardedFetch) {
+    this.oauth.memberFetch = fetch;
   }
 
   /** Stops the timers and closes all clients. Every local server has its signal before the promise is returned. */
   close(): Promise<void> {
     clearInterval(this.#cleaner);
+    clearInterval(this.#precaution);
     return this.pool.close();
   }
 
@@ -107,6 +154,12 @@ export class Apps {
 
   connection(connectionId: string): Connection {
     return toConnection(this, this.rows.get(connectionId));
+  }
+
+  /** As `connection`, but null instead of 404. */
+  findConnection(connectionId: string): Connection | null {
+    const row = this.rows.find(connectionId);
+    return row && toConnection(this, row);
   }
 
   /** Throws 404 unless the person sees the connection. */
@@ -132,7 +185,7 @@ export class Apps {
     return listTools(this, connectionId);
   }
 
-  // Making, changing and removing. A method without `by` relies on its caller's `mustManage`, as does `change`.
+  // Making, changing and removing. Before `change` and `remove`, the caller asks `mustManage`.
 
   create(values: NewConnection, by = OWNER_ID): Connection {
     return toConnection(this, createConnection(this, values, by));
@@ -170,50 +223,49 @@ export class Apps {
     return claudeEntries(this, text, resolved, userId);
   }
 
-  // Signing in.
+  // Signing in. Before a method that takes a connection, the caller asks `mustManage`.
 
-  /** Finds out how to sign in at an address. */
-  async detect(
-    _url: string,
-    _fetch: GuardedFetch | undefined,
-    _by: string,
-  ): Promise<{ oauth: boolean; open: boolean; provider: string | null }> {
-    return missing('Anmeldungen');
+  /** Finds out how to sign in at an address. `ownerFetch` replaces the global `fetch` for the owner's requests. */
+  detect(url: string, ownerFetch: GuardedFetch = fetch, by = OWNER_ID): Promise<Detection> {
+    return detect(this, url, ownerFetch, by);
   }
 
-  /** `base` is the origin of the interface in the browser, to which the provider redirects. */
-  async oauthStart(
-    _connectionId: string,
-    _base: string,
-    _options?: { desktop?: boolean },
+  /** `base` is the origin of the interface in the browser. A failure is also stored as the connection's health. */
+  oauthStart(
+    connectionId: string,
+    base: string,
+    options: { desktop?: boolean } = {},
   ): Promise<OAuthStartResult> {
-    return missing('Anmeldungen');
+    return oauthStart(this, connectionId, base, options);
   }
 
-  /** Asks the provider once whether the device code was confirmed. */
-  async oauthDeviceCheck(
-    _connectionId: string,
-  ): Promise<OAuthDeviceCheck & { connection: Connection | null }> {
-    return missing('Anmeldungen');
+  /** Asks the provider once whether the device code was confirmed. The record is null until it is. */
+  oauthDeviceCheck(connectionId: string): Promise<OAuthDeviceCheck & { connection: Connection | null }> {
+    return oauthDeviceCheck(this, connectionId);
   }
 
   /** Completes a sign-in when the browser returns from the provider. */
-  async oauthCallback(_query: object): Promise<Connection> {
-    return missing('Anmeldungen');
+  oauthCallback(query: OAuthReturn): Promise<Connection> {
+    return oauthCallback(this, query);
   }
 
-  async signOutOauth(_connectionId: string): Promise<Connection> {
-    return missing('Anmeldungen');
+  signOutOauth(connectionId: string): Promise<Connection> {
+    return signOutOauth(this, connectionId);
   }
 
   /** Sets or removes the own OAuth app, which applies from the next sign-in. */
-  setOauthClient(_connectionId: string, _client: OAuthClientInput, _by: string): Connection {
-    return missing('Anmeldungen');
+  setOauthClient(connectionId: string, client: OAuthClientInput, by: string): Connection {
+    return toConnection(this, setOauthClient(this, connectionId, client, by));
   }
 
   /** The source of a signed-in connection's access tokens. */
-  tokenSource(_connectionId: string): McpTokenSource {
-    return { token: async () => missing('Anmeldungen') };
+  tokenSource(connectionId: string): McpTokenSource {
+    return { token: (renew) => this.oauth.accessToken(connectionId, renew) };
+  }
+
+  /** One pass of the precaution over the active connections that sign in with OAuth. */
+  provision(nowMs = Date.now()): Promise<void> {
+    return provision(this, nowMs);
   }
 
   // Health and tools.
@@ -229,69 +281,73 @@ export class Apps {
     return scrubHead(text, argSecrets(this.rows.find(connectionId)), max);
   }
 
-  /** Connects to the server and reads its tools anew. */
-  async check(_connectionId: string): Promise<ConnectionCheck> {
-    return missing('App-Werkzeuge');
+  /** Connects to the server and reads its tools anew. A failure is stored as the connection's health, not thrown. */
+  check(connectionId: string): Promise<ConnectionCheck> {
+    return check(this, connectionId);
   }
 
-  /** Brings a connection's tool records in line with a listing. */
-  syncCatalog(_connectionId: string, _tools: readonly McpTool[]): Omit<ConnectionCheck, 'connection'> {
-    return missing('App-Werkzeuge');
+  /** Brings a connection's tool records in line with a listing, in one transaction. */
+  syncCatalog(connectionId: string, tools: readonly McpTool[]): ListingCounts {
+    return syncCatalog(this, connectionId, tools);
   }
 
   /** Reads and stores the signed-in account of a connection on a built-in server. Never rejects. */
-  async resolveAccount(_connectionId: string): Promise<void> {}
-
-  changeTool(
-    _toolId: string,
-    _change: { rule?: unknown; effect?: unknown; status?: unknown },
-    _by: string,
-  ): Tool {
-    return missing('App-Werkzeuge');
+  resolveAccount(connectionId: string): Promise<void> {
+    return resolveAccount(this, connectionId);
   }
 
-  // Agents and runs.
+  /** Sets a tool's rule, effect or status, if `by` manages its connection. */
+  changeTool(toolId: string, change: ToolChange, by = OWNER_ID): Tool {
+    return changeTool(this, toolId, change, by);
+  }
+
+  // Agents and runs. A `tool` is a gateway name without its prefix `mcp__apps__`.
 
   /** Null takes the connection away from the agent. */
-  setAgent(_agentId: string, _connectionId: string, _scope: AccessScope | null): void {
-    missing('App-Werkzeuge');
+  setAgent(agentId: string, connectionId: string, scope: AccessScope | null): void {
+    setAgent(this, agentId, connectionId, scope);
   }
 
-  agentConnections(
-    _agentId: string,
-    _userId?: string,
-  ): { connectionId: string; scope: AccessScope | null; visible: number }[] {
-    return [];
+  /** The agent's scope and its number of visible tools, for each connection that the person sees. */
+  agentConnections(agentId: string, userId = OWNER_ID): AgentTools['connections'] {
+    return agentConnections(this, { agentId, principal: userId });
   }
 
   /** One line per app for the system prompt; null when the agent has none. */
-  agentAppsText(_agentId: string, _principal: string): string | null {
-    return null;
+  agentAppsText(agentId: string, principal: string): string | null {
+    return agentAppsText(this, { agentId, principal });
   }
 
-  /** One tool per tool of a connection that the agent may use. */
-  gatewayTools(_context: GatewayContext, _check: GatewayCheck, _after?: GatewayAfter): McpToolDef[] {
-    return [];
+  /** One tool per tool of a connection that the agent may use. Each call checks again that it still may. */
+  gatewayTools(context: GatewayContext, approve: GatewayCheck, after?: GatewayAfter): McpToolDef[] {
+    return gatewayTools(this, { context, check: approve, after });
   }
 
   /** Null when the agent may not use the tool. */
-  classification(
-    _agentId: string,
-    _tool: string,
-    _input: unknown,
-    _principal: string,
-  ): Classification | null {
-    return null;
+  classification(agentId: string, tool: string, input: unknown, principal: string): Classification | null {
+    return classification(this, { agentId, principal }, tool, input);
   }
 
   /** The files that an input names in its URL fields. Null when the agent may not use the tool. */
   plannedFiles(
-    _agentId: string,
-    _tool: string,
-    _input: unknown,
-    _principal: string,
-    _urlFile: GatewayContext['urlFile'],
+    agentId: string,
+    tool: string,
+    input: unknown,
+    principal: string,
+    urlFile: UrlFileResolver,
   ): { files: PlannedFile[] } | { error: string } | null {
-    return null;
+    return plannedFiles(this, { agentId, principal }, tool, input, urlFile);
+  }
+
+  // Sources of live artifacts.
+
+  /** The tool as a source, or the reason why it cannot be one. `sourceInputProblem` checks an input against it. */
+  sourceTarget(agentId: string, principal: string, tool: string): SourceLookup {
+    return sourceTarget(this, { agentId, principal }, tool);
+  }
+
+  /** Calls a source without a card. A refused or failed call resolves with its reason. */
+  callSource(request: SourceRequest): Promise<SourceCall> {
+    return callSource(this, request);
   }
 }

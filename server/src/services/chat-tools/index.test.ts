@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { McpEndpoint } from '#base/mcp/index.ts';
 import type { RunLocation } from '#engine/types.ts';
-import type { GatewayCheck, GatewayContext } from '#neighbours/apps.ts';
+import type { GatewayCheck, GatewayContext } from '#services/apps/gateway/types.ts';
 import type { OfficeRun } from '#services/tasks/types.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { PAUSE } from './gate.ts';
@@ -139,7 +139,7 @@ test('office files are shown at once, and made where the run works by then', () 
   expect(written).toEqual([path]);
   const done = () => run?.chat?.done('Plan.docx', '');
   expect(done()).toMatch(/^Gespeichert als .* ließ sich nicht anlegen — zeig die Datei mit show —/);
-  engine.media.showFiles = () => ({ attachments: [], duplicate: 1 });
+  engine.media.showFiles = () => ({ attachments: [], duplicate: 1, dropped: [] });
   expect(done()).toBe(
     `Gespeichert als ${path}. Der Nutzer hat genau diese Fassung schon gesehen — nicht zusätzlich mit show zeigen.`,
   );

@@ -1,0 +1,126 @@
+/** One call of a gateway tool. Every refusal and failure reaches the agent as an error result with its sentence. */
+import { errorText } from '@norv/shared/errors';
+import { type Fields, fields } from '@norv/shared/json';
+import { memberOf } from '@norv/shared/people';
+import { cut } from '@norv/shared/text';
+import type { McpResult } from '#base/mcp/tool.ts';
+import { ifStorable } from '#db/outage.ts';
+import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
+import { asText } from '#services/text.ts';
+import { catalogApp } from '../catalog/index.ts';
+import type { Apps } from '../index.ts';
+import { SignInRequired } from '../oauth/errors.ts';
+import { classifyCall } from './classification.ts';
+import { errorResult, truncateResult } from './result.ts';
+import { safeSchema, urlFields } from './schema.ts';
+import type { GatewayAfter, GatewayCheck, GatewayContext } from './types.ts';
+import { embedFiles, planFiles, withFiles } from './url-files.ts';
+import { gatewayTarget, type VisibleTool } from './visibility.ts';
+
+/** What the caller gave for one run. */
+export interface GatewayRun {
+  context: GatewayContext;
+  check: GatewayCheck;
+  after?: GatewayAfter;
+}
+
+const NOT_ENABLED = 'Dieses Werkzeug ist nicht (mehr) freigeschaltet.';
+const AUDIT_ERROR_MAX = 200;
+
+export async function callTool(
+  apps: Apps,
+  run: GatewayRun,
+  gatewayName: string,
+  args: unknown,
+  signal: AbortSignal,
+): Promise<McpResult> {
+  const { context, check } = run;
+  const { urlFile } = context;
+  const tool = gatewayTarget(apps, context, gatewayName);
+  if (!tool) return errorResult(NOT_ENABLED);
+
+  const input = fields(args);
+  const urlFieldNames = urlFields(safeSchema(tool.inputSchema));
+  const planned = urlFile ? planFiles(input, urlFieldNames, urlFile) : { files: [] };
+  if ('error' in planned) return errorResult(planned.error);
+  const { files } = planned;
+  const classification = classifyCall(tool, input);
+
+  const verdict = await check({
+    tool: APPS_PREFIX + gatewayName,
+    input,
+    classification,
+    rule: tool.rule,
+    signal,
+    ...(files.length > 0 && {
+      files,
+      classification: withFiles(classification, tool.connectionName, input, files),
+    }),
+  });
+  if (!verdict.allowed) return errorResult(verdict.message);
+  // A card may be open for hours. Meanwhile the right may have been withdrawn, or the connection made anew.
+  if (gatewayTarget(apps, context, gatewayName)?.id !== tool.id) return errorResult(NOT_ENABLED);
+
+  const attached = withAttachments(tool, fields(verdict.input ?? input), context);
+  if ('error' in attached) return errorResult(attached.error);
+  const embedded = urlFile
+    ? embedFiles(attached.input, urlFieldNames, verdict.files, urlFile)
+    : { input: attached.input, names: [] };
+  if ('error' in embedded) return errorResult(embedded.error);
+  for (const name of embedded.names) {
+    context.step?.(`${tool.connectionName}: Datei ${name} als Daten übergeben (data:-URL)`);
+  }
+  return truncateResult(await send(apps, run, tool, embedded.input, signal));
+}
+
+/** Replaces the approved paths by the files' contents. Only the built-in servers take attachments in this form. */
+function withAttachments(
+  tool: VisibleTool,
+  input: Fields,
+  context: GatewayContext,
+): { input: Fields } | { error: string } {
+  const attachments = input.attachments ?? '';
+  if (catalogApp(tool.appId)?.transport.type !== 'internal' || attachments === '') return { input };
+  if (!Array.isArray(attachments)) {
+    return { error: 'attachments muss eine Liste von Pfaden sein, z. B. ["outputs/angebot.pdf"].' };
+  }
+  if (attachments.length === 0) return { input };
+  const read = context.files?.(attachments.map(asText)) ?? { error: 'Anhänge gehen nur in einem Auftrag.' };
+  return 'error' in read ? read : { input: { ...input, attachments: read.files } };
+}
+
+async function send(
+  apps: Apps,
+  { context, after }: GatewayRun,
+  tool: VisibleTool,
+  input: Fields,
+  signal: AbortSignal,
+): Promise<McpResult> {
+  const { agentId, runId, taskId } = context;
+  const { connectionName: name, slug } = tool;
+  // A full disk must not hide that a call went out, or the agent would repeat it.
+  const audit = (error?: string | true) =>
+    ifStorable(() => apps.store.audit(agentId, 'app.call', taskId, { app: slug, tool: tool.name, error }));
+
+  let result: McpResult;
+  try {
+    ({ result } = await apps.pool.invokeTool(tool, input, { agentId, runId, taskId }, { signal }));
+  } catch (error) {
+    const message = apps.scrub(tool.connectionId, errorText(error));
+    audit(cut(message, AUDIT_ERROR_MAX));
+    return errorResult(
+      error instanceof SignInRequired
+        ? `${name}: Die Anmeldung ist abgelaufen. Der Nutzer muss sich unter Werkzeuge → Apps → ${name} neu anmelden. Sag ihm das und versuch es nicht erneut.`
+        : `Fehler bei ${name}: ${message}`,
+    );
+  }
+  audit(result.isError || undefined);
+
+  if (!after) return result;
+  try {
+    return await after(result, { app: name, fetch: memberOf(tool.userId) ? apps.memberFetch : fetch });
+  } catch (error) {
+    console.warn('[norvd] Gateway-Nachbearbeitung', slug, errorText(error));
+    return result;
+  }
+}

@@ -1,0 +1,263 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { describe, expect, test, vi } from 'vitest';
+import type { FakeTool } from '../../../../../test/fakes/tool-server.ts';
+import { SignInRequired } from '../oauth/errors.ts';
+import { appScene, DESTRUCTIVE, READING, WRITING } from '../tools/testing.ts';
+import type { GatewayAfter, GatewayCheck, GatewayContext } from './types.ts';
+
+const TOOLS: FakeTool[] = [
+  { name: 'list', title: 'Bestand', description: 'Zeigt den Bestand.', ...READING },
+  { name: 'update', ...WRITING },
+  { name: 'wipe', ...DESTRUCTIVE },
+];
+const allow: GatewayCheck = async ({ input }) => ({ allowed: true, input });
+const refusal = (text: unknown) => ({ content: [{ type: 'text', text }], isError: true });
+
+async function gatewayScene(tools = TOOLS) {
+  const scene = await appScene(tools);
+  const { apps, agent, connectionId } = scene;
+  await apps.check(connectionId);
+  apps.setAgent(agent.id, connectionId, 'all');
+  const context: GatewayContext = { agentId: agent.id, runId: 'run_1', taskId: null, principal: OWNER_ID };
+  const offered = (principal = OWNER_ID) =>
+    apps.gatewayTools({ ...context, principal }, allow).map(({ name }) => name);
+  const call = (name: string, input = {}, check = allow, after?: GatewayAfter) =>
+    apps
+      .gatewayTools(context, check, after)
+      .find((tool) => tool.name === name)
+      ?.handler(input, { signal: new AbortController().signal });
+  /** Connects an app of the catalogue without a server, as if somebody had signed in with this account. */
+  const connectMail = (name: string, account: string) => {
+    const id = scene.connect(name, { appId: 'gmail', oauthClient: { clientId: 'client' } });
+    const { db } = scene.engine.store;
+    db.prepare("UPDATE connections SET status = 'active' WHERE id = ?").run(id);
+    db.prepare(
+      `INSERT INTO oauth_sessions (connection_id, workspace_id, issuer, token_endpoint, client_id, account, signed_in)
+       VALUES (?, ?, 'https://login.example', 'http://127.0.0.1:1', 'client', ?, '2026-01-01T00:00:00Z')`,
+    ).run(id, scene.engine.workspaceId, account);
+    apps.syncCatalog(id, [{ name: 'send_message', ...WRITING }]);
+    apps.setAgent(agent.id, id, 'all');
+  };
+  return { ...scene, context, offered, call, connectMail };
+}
+
+test('an agent gets the tools of its scope, and only for the person whose connection it is', async () => {
+  const { apps, agent, connectionId, offered } = await gatewayScene();
+  expect(offered()).toEqual(['lager__list', 'lager__update']);
+  expect(apps.agentAppsText(agent.id, OWNER_ID)).toBe('- Lager (Werkzeuge mcp__apps__lager__…, 2)');
+  for (const principal of ['usr_mia', 'cht_round']) {
+    expect([offered(principal), apps.agentAppsText(agent.id, principal)]).toEqual([[], null]);
+    expect(apps.classification(agent.id, 'lager__list', {}, principal)).toBeNull();
+  }
+  expect(apps.agentConnections(agent.id, 'usr_mia')).toEqual([]);
+
+  apps.setShared(connectionId, true, OWNER_ID);
+  apps.setAgent(agent.id, connectionId, 'read');
+  expect([offered('usr_mia'), offered('cht_round')]).toEqual([['lager__list'], ['lager__list']]);
+  expect(apps.agentAppsText(agent.id, 'cht_round')).toBe(
+    '- Lager (Werkzeuge mcp__apps__lager__…, 1, nur lesen)',
+  );
+  expect(apps.agentConnections(agent.id, 'usr_mia')).toEqual([{ connectionId, scope: 'read', visible: 1 }]);
+
+  apps.setAgent(agent.id, connectionId, null);
+  expect(apps.agentConnections(agent.id)).toEqual([{ connectionId, scope: null, visible: 0 }]);
+});
+
+test('of two tools with one gateway name only the first is offered and called', async () => {
+  const { offered, call, server } = await gatewayScene([
+    { name: 'a_b', ...READING },
+    { name: 'a.b', ...READING },
+  ]);
+  expect(offered()).toEqual(['lager__a_b']);
+  await call('lager__a_b');
+  expect(server.calls).toEqual([{ name: 'a.b', args: {} }]);
+});
+
+test('a call sends the approved input, is audited, and survives a failing post-processing', async () => {
+  const { call, audited, server } = await gatewayScene();
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const check = vi.fn<GatewayCheck>(async () => ({ allowed: true, input: { attachments: 'a,b' } }));
+  const result = await call('lager__update', { n: 1 }, check, () => Promise.reject(new Error('kaputt')));
+  expect(result).toMatchObject({ content: [{ text: '{"attachments":"a,b"}' }] });
+  expect(check.mock.calls[0]?.[0]).toMatchObject({
+    tool: 'mcp__apps__lager__update',
+    rule: 'default',
+    classification: {
+      effect: 'modify-external',
+      title: 'Lager: update',
+      preview: { fields: [{ name: 'n', value: '1' }] },
+    },
+  });
+  expect(warn).toHaveBeenCalledWith('[norvd] Gateway-Nachbearbeitung', 'lager', 'kaputt');
+
+  expect(await call('lager__update', {}, async () => ({ allowed: false, message: 'Nein.' }))).toEqual(
+    refusal('Nein.'),
+  );
+  expect(server.calls).toHaveLength(1);
+  expect(audited('app.call')).toEqual([{ app: 'lager', tool: 'update' }]);
+});
+
+type Scene = Awaited<ReturnType<typeof gatewayScene>>;
+
+test.each<[string, (scene: Scene) => unknown]>([
+  [
+    'the tool is blocked',
+    ({ apps, tool }) => apps.changeTool(tool('update').id, { rule: 'block' }, OWNER_ID),
+  ],
+  ['the scope is lowered', ({ apps, agent, connectionId }) => apps.setAgent(agent.id, connectionId, 'read')],
+  [
+    'the connection is made anew',
+    async ({ apps, agent, connectionId, connect }) => {
+      await apps.remove(connectionId);
+      const { connection } = await apps.check(connect('Lager'));
+      apps.setAgent(agent.id, connection.id, 'all');
+    },
+  ],
+])('an approved call is not sent if %s while its card is open', async (_name, withdraw) => {
+  const scene = await gatewayScene();
+  const result = await scene.call('lager__update', {}, async () => {
+    await withdraw(scene);
+    return { allowed: true };
+  });
+  expect(result).toEqual(refusal('Dieses Werkzeug ist nicht (mehr) freigeschaltet.'));
+  expect(scene.server.calls).toEqual([]);
+});
+
+test("a failure reaches agent and audit without the secret arguments of the connection's command", async () => {
+  const { apps, call, connectionId, engine, audited } = await gatewayScene();
+  const config = { stdio: { command: 'x', args: ['--password', 'mein-wort'], env: {} } };
+  engine.store.db
+    .prepare('UPDATE connections SET config = ? WHERE id = ?')
+    .run(JSON.stringify(config), connectionId);
+  const filler = 'x '.repeat(97);
+  vi.spyOn(apps.pool, 'invokeTool').mockRejectedValue(new Error(`${filler}mein-wort ist falsch`));
+  expect(await call('lager__list')).toEqual(refusal(`Fehler bei Lager: ${filler}••• ist falsch`));
+  expect(audited('app.call')).toEqual([{ app: 'lager', tool: 'list', error: `${filler}••• is` }]);
+});
+
+test('two accounts of one app are told apart in the prompt and on the mail card', async () => {
+  const { apps, agent, connectMail } = await gatewayScene([]);
+  connectMail('Gmail Arbeit', 'ada@firma.example');
+  connectMail('Gmail ada@heim.example', 'ada@heim.example');
+  expect(apps.agentAppsText(agent.id, OWNER_ID)?.split('\n')).toEqual([
+    expect.stringContaining('Konto ada@heim.example'),
+    '- Gmail Arbeit (Konto ada@firma.example, Werkzeuge mcp__apps__gmail-arbeit__…, 1)',
+    expect.stringMatching(/^Mehrere Einträge derselben App/),
+  ]);
+  const mail = { to: 'bo@example.com', subject: 'Hallo', body: 'Text' };
+  expect(apps.classification(agent.id, 'gmail-arbeit__send_message', mail, OWNER_ID)).toEqual({
+    effect: 'communicate',
+    title: expect.stringMatching(/^Gmail Arbeit \(ada@firma\.example\): .*bo@example\.com/),
+    preview: expect.objectContaining({ kind: 'mail', account: 'Gmail Arbeit (ada@firma.example)' }),
+  });
+});
+
+test('a built-in mail tool gets the attachments of the approved paths, and only from a list', async () => {
+  const { apps, call, context, connectMail } = await gatewayScene([]);
+  connectMail('Gmail', 'ada@firma.example');
+  const send = (attachments: unknown) =>
+    call('gmail__send_message', { attachments: ['alt.pdf'] }, async () => ({
+      allowed: true,
+      input: { attachments },
+    }));
+  const invoke = vi.spyOn(apps.pool, 'invokeTool').mockRejectedValue(new SignInRequired('Abgelaufen'));
+  expect(await send('a.pdf, b.pdf')).toEqual(refusal(expect.stringMatching(/^attachments muss eine Liste/)));
+  expect(await send(['a.pdf'])).toEqual(refusal('Anhänge gehen nur in einem Auftrag.'));
+  expect(invoke).not.toHaveBeenCalled();
+
+  context.files = (paths) => ({
+    files: paths.map((name) => ({ name, mime: 'application/pdf', data: 'AA==' })),
+  });
+  expect(await send(['a.pdf'])).toEqual(
+    refusal(expect.stringMatching(/^Gmail: Die Anmeldung ist abgelaufen\..*nicht erneut\.$/)),
+  );
+  expect(invoke.mock.calls[0]?.[1]).toEqual({
+    attachments: [{ name: 'a.pdf', mime: 'application/pdf', data: 'AA==' }],
+  });
+});
+
+describe('sources', () => {
+  const change = (values: object) => (scene: Scene) =>
+    scene.apps.changeTool(scene.tool('list').id, values, OWNER_ID);
+  const setScope = (scope: 'read' | null) => (scene: Scene) =>
+    scene.apps.setAgent(scene.agent.id, scene.connectionId, scope);
+  const request = ({ agent }: Scene, tool = 'lager__list') => ({
+    agentId: agent.id,
+    principal: OWNER_ID,
+    tool,
+    input: { q: 1 },
+    timeoutMs: 60_000,
+    maxBytes: 1000,
+  });
+
+  test.each<[string, string, (scene: Scene) => unknown]>([
+    [
+      'list',
+      'Die Verbindung „Lager“ ist nicht aktiv.',
+      ({ apps, connectionId }) => apps.change(connectionId, { status: 'disabled' }, OWNER_ID),
+    ],
+    ['wipe', '„wipe“ (Lager) steht in Quarantäne', setScope(null)],
+    ['list', '„Bestand“ (Lager) ist abgeschaltet.', change({ status: 'disabled', rule: 'block' })],
+    ['list', '„Bestand“ (Lager) ist gesperrt.', change({ rule: 'block' })],
+    ['list', '„Lager“ ist für den Pfleger nicht freigeschaltet', setScope(null)],
+    ['update', '„update“ (Lager) verändert etwas — als Quelle', setScope('read')],
+    ['update', 'verändert etwas (Einstufung write)', () => {}],
+    ['list', 'ist als „Intern“ eingestuft', change({ effect: 'internal' })],
+    ['list', 'hat die Wirkung „Mitteilen“', change({ effect: 'communicate' })],
+    ['list', 'gilt „immer fragen“', change({ rule: 'ask' })],
+    ['other', 'gibt es unter den Verbindungen nicht — Name', () => {}],
+  ])('%s is refused with: %s', async (tool, reason, prepare) => {
+    const scene = await gatewayScene();
+    prepare(scene);
+    const outcome = await scene.apps.callSource(request(scene, `lager__${tool}`));
+    expect(outcome).toEqual({ ok: false, reason: expect.stringContaining(reason) });
+    expect(scene.server.calls).toEqual([]);
+  });
+
+  test("a round learns nothing of a person's connection", async () => {
+    const { apps, agent } = await gatewayScene();
+    expect(apps.sourceTarget(agent.id, 'cht_round', 'lager__list')).toEqual({
+      ok: false,
+      reason: expect.stringContaining('nicht (in einer Runde mit weiteren Menschen'),
+    });
+  });
+
+  test('a source is called within its limits, and its result can be checked for the token', async () => {
+    const scene = await gatewayScene();
+    const { apps, server, agent } = scene;
+    const token = 'ganz-eigenes-wort';
+    const { connection } = await apps.check(scene.connect('Kasse', { secrets: { TOKEN: { value: token } } }));
+    apps.setAgent(agent.id, connection.id, 'read');
+    const source = request(scene, 'kasse__list');
+    const outcome = await apps.callSource(source);
+    expect(outcome).toMatchObject({
+      result: { content: [{ text: '{"q":1}' }] },
+      target: { connection: 'Kasse', title: 'Bestand', classifiedBy: 'provider' },
+    });
+    expect(outcome.ok && [outcome.leaks(token), outcome.leaks('x'), outcome.clean(`a ${token}`, 4)]).toEqual([
+      true,
+      false,
+      'a ••',
+    ]);
+
+    expect(await apps.callSource({ ...source, input: { q: 'x'.repeat(2000) } })).toEqual({
+      ok: false,
+      reason: 'Fehler bei Kasse: Antwort zu groß (über 1 kB)',
+    });
+    server.tools = [{ name: 'list', run: () => new Promise(() => {}) }];
+    expect(await apps.callSource({ ...source, timeoutMs: 50 })).toMatchObject({
+      reason: expect.stringMatching(/^Fehler bei Kasse: Zeitüberschreitung/),
+    });
+  });
+
+  test('after an expired sign-in no source calls the connection', async () => {
+    const scene = await gatewayScene();
+    const invoke = vi
+      .spyOn(scene.apps.pool, 'invokeTool')
+      .mockRejectedValue(new SignInRequired('Abgelaufen'));
+    const expired = { ok: false, reason: expect.stringMatching(/^Die Anmeldung bei Lager ist abgelaufen/) };
+    expect(await scene.apps.callSource(request(scene))).toEqual(expired);
+    expect(await scene.apps.callSource(request(scene))).toEqual(expired);
+    expect(invoke).toHaveBeenCalledOnce();
+  });
+});

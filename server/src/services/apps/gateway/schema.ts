@@ -1,0 +1,66 @@
+/** Reads the input schemas of tools. A schema comes from the tool's server, so no part of its shape is trusted. */
+import { type Fields, fields, isRecord, parseJson } from '@norv/shared/json';
+
+/** The stored schema if it describes an object, and otherwise one without properties. */
+export function safeSchema(text: string): Fields {
+  const schema = fields(parseJson(text));
+  return schema.type === 'object' ? schema : { type: 'object', properties: {} };
+}
+
+/** The names of the top-level input fields that expect a URL, in the schema's order. */
+export function urlFields(schema: Fields): string[] {
+  return Object.entries(fields(schema.properties)).flatMap(([name, property]) => {
+    if (!isRecord(property)) return [];
+    const variants = [property, ...listOf(property.anyOf), ...listOf(property.oneOf)].filter(isRecord);
+    const takesText = variants.some((variant) => typesOf(variant).includes('string'));
+    const isUrl = /url$/i.test(name) || variants.some(({ format }) => format === 'uri' || format === 'url');
+    return takesText && isUrl ? [name] : [];
+  });
+}
+
+/** Why a source's fixed input does not fit the tool's schema, or null. Only the top level is checked. */
+export function sourceInputProblem(schema: Fields, input: Fields): string | null {
+  const properties = fields(schema.properties);
+  const missing = stringsOf(schema.required).filter((name) => !Object.hasOwn(input, name));
+  if (missing.length > 0) return `Es fehlt: ${missing.join(', ')}.`;
+
+  const unknown = Object.keys(input).filter((name) => !Object.hasOwn(properties, name));
+  if (schema.additionalProperties === false && unknown.length > 0) {
+    const allowed = Object.keys(properties).join(', ') || 'keine';
+    return `Unbekannte Felder: ${unknown.join(', ')} (erlaubt: ${allowed}).`;
+  }
+
+  for (const [name, value] of Object.entries(input)) {
+    const problem = valueProblem(fields(properties[name]), value);
+    if (problem) return `${name} ${problem}.`;
+  }
+  return null;
+}
+
+function valueProblem(property: Fields, value: unknown): string | null {
+  const types = typesOf(property);
+  const type = jsonTypeOf(value);
+  const fits = types.length === 0 || types.includes(type) || (type === 'integer' && types.includes('number'));
+  if (!fits) return `muss ${types.join(' oder ')} sein, ist ${type}`;
+  if (!Array.isArray(property.enum)) return null;
+  const members = property.enum.map((member) => JSON.stringify(member));
+  return members.includes(JSON.stringify(value)) ? null : `ist einer von ${members.join(', ')}`;
+}
+
+function jsonTypeOf(value: unknown): string {
+  if (value === null) return 'null';
+  if (Array.isArray(value)) return 'array';
+  return Number.isInteger(value) ? 'integer' : typeof value;
+}
+
+function typesOf({ type }: Fields): string[] {
+  return typeof type === 'string' ? [type] : stringsOf(type);
+}
+
+function stringsOf(value: unknown): string[] {
+  return listOf(value).filter((entry) => typeof entry === 'string');
+}
+
+function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}

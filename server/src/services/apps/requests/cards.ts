@@ -1,0 +1,61 @@
+/** Reads and changes the two kinds of card, and the rules of scopes that requests and decisions share. */
+import { OWNER_ID } from '@norv/shared/people';
+import type { AccessScope } from '@norv/shared/records/apps';
+import type { AppRequestCard, SignInCard } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import type { Engine } from '#engine/index.ts';
+
+export type RequestsEngine = Pick<
+  Engine,
+  'store' | 'apps' | 'tasks' | 'chatRun' | 'emit' | 'emitMessage' | 'enqueue' | 'runAgent' | 'wake' | 'now'
+>;
+
+export interface RequestMessage {
+  message: Message;
+  card: AppRequestCard;
+}
+
+export const REASON_MAX = 300;
+
+export const SCOPE_TEXT: Readonly<Record<AccessScope, string>> = {
+  read: 'nur lesen',
+  all: 'lesen & schreiben',
+};
+
+export function suffices(granted: AccessScope | null, wanted: AccessScope): granted is AccessScope {
+  return granted === 'all' || granted === wanted;
+}
+
+/** The open app requests of all people, newest first; with an agent, only that agent's. */
+export function openRequests({ store }: RequestsEngine, agentId?: string): RequestMessage[] {
+  return store.openCards(null).flatMap((message) => {
+    const { card } = message;
+    if (card?.type !== 'app-request' || card.status !== 'open') return [];
+    return agentId === undefined || card.agentId === agentId ? [{ message, card }] : [];
+  });
+}
+
+/** The person for whom an agent asks, and the principal whose connections count there. */
+export function requester(
+  { store }: RequestsEngine,
+  chatId: string,
+  taskId: string | null,
+): { person: string; principal: string } {
+  const person = taskId ? store.taskOwner(taskId) : (store.chatOwner(chatId) ?? OWNER_ID);
+  return { person, principal: store.appsPrincipal(chatId, person) };
+}
+
+export function principalOf(engine: RequestsEngine, { message, card }: RequestMessage): string {
+  return requester(engine, message.chatId, card.taskId).principal;
+}
+
+/** Stores the card's new state and emits it after the commit. */
+export function updateCard(
+  engine: RequestsEngine,
+  message: Message,
+  card: AppRequestCard | SignInCard,
+): Message {
+  const updated = engine.store.updateMessage(message.id, { card }) ?? message;
+  engine.store.afterCommit(() => engine.emit({ type: 'message.updated', message: updated }));
+  return updated;
+}

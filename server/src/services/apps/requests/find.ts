@@ -1,0 +1,132 @@
+/** Works out which connection or catalogue app an agent means by a service's name. */
+import type { CatalogApp, Connection } from '@norv/shared/records/apps';
+import type { AppMatch } from '@norv/shared/records/cards';
+import { cut } from '@norv/shared/text';
+
+export const SERVICE_MAX = 60;
+
+/** A score below this is no match. */
+export const MIN_SCORE = 2;
+
+/** A shorter name is part of too many others by chance. */
+const MIN_CONTAINED_LENGTH = 4;
+
+export interface FoundService {
+  match: AppMatch;
+  connection?: Connection;
+  app?: CatalogApp;
+}
+
+/** The connections and apps that one principal sees. */
+export interface Candidates {
+  /** Oldest first. */
+  connections: readonly Connection[];
+  catalog: readonly CatalogApp[];
+  /** The connections on which the asking agent has a scope. */
+  enabledIds: ReadonlySet<string>;
+}
+
+/** An existing connection wins over a catalogue app. Without either, the person has to search. */
+export function findService(service: string, candidates: Candidates): FoundService {
+  return (
+    findConnection(service, candidates) ??
+    findApp(service, candidates.catalog) ?? {
+      match: { kind: 'search', search: cut(service.trim(), SERVICE_MAX) },
+    }
+  );
+}
+
+/** The best score of the names: 3 for the same name, 2 if one contains the other, else 0. */
+export function score(service: string, names: readonly (string | null | undefined)[]): number {
+  const wanted = normalizeName(service);
+  const scores = names.map((name) => {
+    const known = normalizeName(name ?? '');
+    if (!known || !wanted) return 0;
+    if (known === wanted) return 3;
+    if (Math.min(known.length, wanted.length) < MIN_CONTAINED_LENGTH) return 0;
+    return known.includes(wanted) || wanted.includes(known) ? 2 : 0;
+  });
+  return Math.max(0, ...scores);
+}
+
+/** Two requests with the same key ask for the same thing. */
+export function requestKey(match: AppMatch): string {
+  switch (match.kind) {
+    case 'connection':
+      return `v:${match.connectionId}`;
+    case 'catalog':
+      return `k:${match.appId}`;
+    case 'search':
+      return `s:${normalizeName(match.search)}`;
+  }
+}
+
+/** The active connections of an app. Own servers have no app id and are never accounts of one another. */
+export function activeAccounts(connections: readonly Connection[], appId: string | null): Connection[] {
+  return connections.filter(
+    (connection) => appId && connection.appId === appId && connection.status === 'active',
+  );
+}
+
+/** The `accounts` field of a match, which exists only if there is a choice. */
+export function accountChoice(
+  accounts: readonly Connection[],
+): Pick<AppMatch & { kind: 'connection' }, 'accounts'> {
+  if (accounts.length < 2) return {};
+  return {
+    accounts: accounts.map(({ id, name, oauth }) => ({
+      connectionId: id,
+      name,
+      account: oauth?.account ?? null,
+    })),
+  };
+}
+
+function findConnection(
+  service: string,
+  { connections, catalog, enabledIds }: Candidates,
+): FoundService | null {
+  const scored = connections.map((connection) => {
+    const app = catalog.find(({ id }) => id === connection.appId);
+    const { name, slug, appId } = connection;
+    const names = [name, slug, appId, app?.name, ...(app?.searchTerms ?? []), hostName(connection)];
+    return { connection, points: score(service, names), isEnabled: enabledIds.has(connection.id) };
+  });
+  // The sort is stable, so the oldest of equal candidates comes first.
+  const [best] = scored.toSorted((a, b) => b.points - a.points || Number(b.isEnabled) - Number(a.isEnabled));
+  if (!best || best.points < MIN_SCORE) return null;
+
+  const { connection } = best;
+  const { id, name, logo, appId } = connection;
+  const siblings = scored.filter((other) => other !== best && appId && other.connection.appId === appId);
+  const isNamed = siblings.length > 0 && siblings.every(({ points }) => points < best.points);
+  const accounts = accountChoice(activeAccounts(connections, appId));
+  return {
+    match: { kind: 'connection', connectionId: id, name, logo, ...accounts, ...(isNamed && { named: true }) },
+    connection,
+  };
+}
+
+/** The bonuses let the recommended variant of an app win, for example its remote server over its local one. */
+function findApp(service: string, catalog: readonly CatalogApp[]): FoundService | null {
+  const scored = catalog.map((app) => {
+    const bonus = (app.featured ? 0.5 : 0) + (app.available ? 0.25 : 0);
+    return { app, points: score(service, [app.id, app.name, ...app.searchTerms]) + bonus };
+  });
+  const [best] = scored.toSorted((a, b) => b.points - a.points);
+  if (!best || best.points < MIN_SCORE) return null;
+  const { app } = best;
+  return { match: { kind: 'catalog', appId: app.id, name: app.name, logo: app.logo, auth: app.auth }, app };
+}
+
+/** The provider's name in the address of a remote server: "linear" for `https://mcp.linear.app/mcp`. */
+function hostName({ transport, target }: Connection): string | undefined {
+  if (transport !== 'http' || !URL.canParse(target)) return undefined;
+  return new URL(target).hostname.replace(/^(?:www|mcp|api)\./, '').split('.')[0];
+}
+
+/** Keeps only ASCII letters and digits, without accents. A name that has none is compared in lower case instead. */
+function normalizeName(name: string): string {
+  const lower = name.trim().toLowerCase();
+  return lower.normalize('NFKD').replace(/[^a-z0-9]/g, '') || lower;
+}

@@ -1,0 +1,94 @@
+/**
+ * Agents ask for an app with `request_app`, and a person grants or rejects it on a card. A grant enables the
+ * connection for the agent and lets the work go on: in the waiting task, in a new chat turn or in a wake-up. This
+ * service also posts a card when a connection's sign-in has expired.
+ *
+ * Only the connections of the request's principal count: the person's own and the shared ones, and in a round with
+ * further people only the shared ones. Everything here is synchronous, and a decided card never reopens.
+ */
+import type { Fields } from '@norv/shared/json';
+import { OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Message } from '@norv/shared/records/message';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { AppsWatcher } from '../index.ts';
+import type { RequestsEngine } from './cards.ts';
+import { decide, type RequestDecision, replaceRemoved, sync, wakeCallText } from './decide.ts';
+import type { FoundService } from './find.ts';
+import { find, type RequestLocation, type RequestResult, request } from './request.ts';
+import { closeSignInCards, dismissSignIn, signInRequired } from './sign-in.ts';
+import { APP_REQUESTS_SCHEMA, APP_REQUESTS_TOOL } from './tool.ts';
+
+const CHAT_TOOL_DESCRIPTION =
+  'Bittet den Nutzer, dir einen externen Dienst (App) zu verbinden oder freizuschalten — z. B. Linear, Notion, GitHub, Google Kalender oder einen Bildgenerator —, wenn du ihn für seine Bitte brauchst und ihn noch nicht hast. Der Nutzer bekommt eine Karte und erledigt es mit einem Klick. Frag nie nach Tokens oder Passwörtern.';
+
+export class AppRequests implements AppsWatcher {
+  readonly #engine: RequestsEngine;
+
+  constructor(engine: RequestsEngine) {
+    this.#engine = engine;
+  }
+
+  /** Posts a request card or finds the open one. Without a card, `message` tells the agent why there is none. */
+  requests(agent: Agent, location: RequestLocation, args: Fields): RequestResult {
+    return request(this.#engine, agent, location, args);
+  }
+
+  /** The tool `request_app` of a chat turn, which never waits for the decision. `onCard` gets each of its cards. */
+  chatTool(
+    agent: Agent,
+    chatId: string,
+    onCard: (message: Message) => void,
+    options: Pick<RequestLocation, 'external' | 'withTools'> = {},
+  ): McpToolDef {
+    return {
+      name: APP_REQUESTS_TOOL,
+      description: CHAT_TOOL_DESCRIPTION,
+      inputSchema: APP_REQUESTS_SCHEMA,
+      handler: async (args) => {
+        const { card, message } = this.requests(agent, { ...options, chatId, taskId: null }, args);
+        if (card) onCard(card);
+        return message;
+      },
+    };
+  }
+
+  /** The connection or catalogue app that a service's name means. Of equal accounts, the agent's own one wins. */
+  find(service: string, agentId?: string, principal = OWNER_ID): FoundService {
+    return find(this.#engine, service, agentId, principal);
+  }
+
+  /** Grants or rejects a request. The caller checks that the person may decide cards in that chat. */
+  decide(messageId: string, decision: RequestDecision, userId: string): Message {
+    return decide(this.#engine, messageId, decision, userId);
+  }
+
+  /** Call after a person has enabled a connection for an agent: finishes the requests that this fulfils. */
+  sync(agentId: string, connectionId: string): void {
+    sync(this.#engine, agentId, connectionId);
+  }
+
+  /** The prompt of the wake-up after a grant; null if the card is not granted or its connection is gone. */
+  wakeCallText(messageId: string): string | null {
+    return wakeCallText(this.#engine, messageId);
+  }
+
+  /** Posts a sign-in card. Does nothing for a missing or disabled connection, or one whose card is still open. */
+  signInRequired(connectionId: string, reason: string): void {
+    signInRequired(this.#engine, connectionId, reason);
+  }
+
+  signedIn(connectionId: string): void {
+    closeSignInCards(this.#engine, connectionId, 'done');
+  }
+
+  /** Call after the connection's row is gone: updates or closes the cards that name it. */
+  removed(connectionId: string, appId: string | null): void {
+    closeSignInCards(this.#engine, connectionId, 'expired');
+    replaceRemoved(this.#engine, connectionId, appId);
+  }
+
+  dismissSignIn(messageId: string): Message {
+    return dismissSignIn(this.#engine, messageId);
+  }
+}

@@ -1,0 +1,173 @@
+/** Handles an agent's request for an app: answers at once if nothing can or must be done, or else posts a card. */
+import type { Fields } from '@norv/shared/json';
+import { isOwner } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { AccessScope, Connection } from '@norv/shared/records/apps';
+import type { AppMatch, AppRequestCard } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import { cut, singleLine } from '@norv/shared/text';
+import { asText } from '#services/text.ts';
+import { toolNamesText } from '../gateway/names.ts';
+import {
+  openRequests,
+  principalOf,
+  REASON_MAX,
+  type RequestsEngine,
+  requester,
+  SCOPE_TEXT,
+  suffices,
+} from './cards.ts';
+import { type FoundService, findService, requestKey, SERVICE_MAX } from './find.ts';
+import { signInRequired } from './sign-in.ts';
+
+export interface RequestLocation {
+  chatId: string;
+  taskId: string | null;
+  /** The run was triggered from outside. */
+  external?: boolean;
+  /** The chat turn runs with work tools, so the agent can use the app in the chat. */
+  withTools?: boolean;
+}
+
+export interface RequestResult {
+  /** The new card or the one that is open already; null if no card is needed. */
+  card: Message | null;
+  /** The answer for the agent. Empty if a task is to wait for the card. */
+  message: string;
+  /** The service's display name. */
+  name: string;
+}
+
+export function find(
+  { apps }: RequestsEngine,
+  service: string,
+  agentId: string | undefined,
+  principal: string,
+): FoundService {
+  const connections = apps.connections(principal);
+  const enabled = connections.filter((connection) => agentId && scopeOf(connection, agentId));
+  const enabledIds = new Set(enabled.map(({ id }) => id));
+  return findService(service, { connections, catalog: apps.catalog(principal), enabledIds });
+}
+
+export function scopeOf(connection: Connection, agentId: string): AccessScope | null {
+  return connection.agents.find((enablement) => enablement.agentId === agentId)?.scope ?? null;
+}
+
+export function request(
+  engine: RequestsEngine,
+  agent: Agent,
+  location: RequestLocation,
+  args: Fields,
+): RequestResult {
+  const { chatId, taskId, external } = location;
+  const service = cut(singleLine(asText(args.service)), SERVICE_MAX);
+  const reason = cut(singleLine(asText(args.reason)), REASON_MAX);
+  const scope = args.scope === 'all' ? 'all' : 'read';
+  if (!service) return { card: null, message: 'Welcher Dienst? „service“ fehlt.', name: '' };
+
+  const { person, principal } = requester(engine, chatId, taskId);
+  const found = find(engine, service, agent.id, principal);
+  const { match, connection } = found;
+  const name = match.kind === 'search' ? service : match.name;
+  const answer =
+    (connection && alreadyEnabled(engine, connection, scopeOf(connection, agent.id), scope, location)) ??
+    refusal(found, name, person, principal);
+  if (answer) return { card: null, message: answer, name };
+
+  // A grant continues only the task or chat of its own card, so another one's card is never reused.
+  const open = openRequests(engine, agent.id).find(
+    (other) =>
+      other.card.taskId === taskId &&
+      (taskId !== null || other.message.chatId === chatId) &&
+      requestKey(other.card.match) === requestKey(match) &&
+      principalOf(engine, other) === principal,
+  );
+  if (open) {
+    const waiting = `Die Anfrage für ${name} liegt schon beim Nutzer. Sag ihm höchstens kurz, wofür du es brauchst.`;
+    return { card: open.message, message: taskId ? '' : waiting, name };
+  }
+
+  const card = postCard(engine, chatId, {
+    type: 'app-request',
+    agentId: agent.id,
+    taskId,
+    service,
+    reason,
+    scope,
+    match,
+    status: 'open',
+    ...(external && { external }),
+  });
+  return { card, message: taskId ? '' : postedText(name, match, scope, location), name };
+}
+
+/** The answer for an agent that has the connection already. Posts a sign-in card if the sign-in has expired. */
+function alreadyEnabled(
+  engine: RequestsEngine,
+  { id, name, slug, status, health, healthMessage }: Connection,
+  current: AccessScope | null,
+  wanted: AccessScope,
+  { taskId, withTools }: RequestLocation,
+): string | null {
+  // A disabled connection gets no sign-in card, so the agent must not be told that there is one.
+  if (!suffices(current, wanted) || status === 'disabled') return null;
+  if (health === 'sign_in_required') {
+    signInRequired(engine, id, healthMessage || 'Anmeldung abgelaufen');
+    return `${name} ist für dich freigeschaltet, aber die Anmeldung ist abgelaufen. Der Nutzer hat dafür eine Karte „Neu anmelden“ bekommen — sag ihm das in einem Satz und versuch es danach erneut.`;
+  }
+  if (status !== 'active') return null;
+  return taskId || withTools
+    ? `Du hast ${name} schon (${SCOPE_TEXT[current]}). Die Werkzeuge heißen ${toolNamesText(slug)}. Fehlen sie dir in diesem Lauf, beende ihn mit einem Satz — beim nächsten sind sie da.`
+    : `Du hast ${name} schon (${SCOPE_TEXT[current]}, Werkzeuge ${toolNamesText(slug)}) — nutzbar in Aufträgen. Leg dafür einen Auftrag an.`;
+}
+
+/** The answer if the person could not grant a card. */
+function refusal(
+  { app, connection }: FoundService,
+  name: string,
+  person: string,
+  principal: string,
+): string | null {
+  if (app && !app.available) {
+    return `${name} lässt sich gerade nicht aus Norvd verbinden (${app.reason || 'nicht verfügbar'}). Sag dem Nutzer das kurz und arbeite ohne ${name} weiter.`;
+  }
+  const goOn = `Sag das dem Nutzer in einem Satz und arbeite ohne ${name} weiter.`;
+  const isRound = principal !== person;
+  if (isRound && (!connection || !isOwner(person))) {
+    const granted = connection ? 'freigegeben und für dich freigeschaltet hat' : 'freigegeben hat';
+    return `In Runden mit weiteren Menschen gibt es nur Apps, die der Besitzer für alle ${granted} — die Konten Einzelner sähe die ganze Runde. ${goOn}`;
+  }
+  if (connection && !connection.userId && !isOwner(person)) {
+    return `${name} ist für alle verbunden, freischalten kann es nur der Besitzer (oder der Nutzer verbindet unter Werkzeuge → Apps ein eigenes Konto). ${goOn}`;
+  }
+  return null;
+}
+
+function postCard(engine: RequestsEngine, chatId: string, card: AppRequestCard): Message {
+  const { store } = engine;
+  const { agentId, taskId, service, scope, match } = card;
+  return store.transaction(() => {
+    const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, card });
+    store.audit(agentId, 'app.request', message.id, { service, hit: match.kind, scope, taskId });
+    store.afterCommit(() => engine.emitMessage(message, true));
+    return message;
+  });
+}
+
+function postedText(
+  name: string,
+  match: AppMatch,
+  scope: AccessScope,
+  { withTools }: RequestLocation,
+): string {
+  const action = {
+    connection: `für dich freizuschalten (${SCOPE_TEXT[scope]})`,
+    catalog: 'zu verbinden und für dich freizuschalten',
+    search: 'zu suchen und zu verbinden (nicht im Katalog)',
+  }[match.kind];
+  const next = withTools
+    ? 'Sobald er freischaltet, meldet sich Norvd bei dir, und du machst hier im Chat weiter.'
+    : 'Sobald er freischaltet, weckt Norvd dich; dann legst du den Auftrag an.';
+  return `Der Nutzer hat eine Karte bekommen, ${name} ${action}. Sag ihm in einem Satz, wofür du es brauchst — frag nie nach Tokens oder Passwörtern. ${next}`;
+}

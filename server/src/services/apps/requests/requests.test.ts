@@ -1,0 +1,260 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { CatalogApp } from '@norv/shared/records/apps';
+import type { Message } from '@norv/shared/records/message';
+import { describe, expect, test, vi } from 'vitest';
+import { testTask } from '#db/store/testing.ts';
+import { appScene } from '../tools/testing.ts';
+import { findService, score } from './find.ts';
+import type { RequestLocation } from './request.ts';
+
+async function requestScene() {
+  const scene = await appScene([]);
+  const { engine, apps, agent, chat } = scene;
+  const { store, requests } = engine;
+  const activate = (id: string) => apps.rows.update(id, { status: 'active' }).id;
+  activate(scene.connectionId);
+  const ask = (service: string, where: Partial<RequestLocation> = {}, scope = 'read') =>
+    requests.requests(
+      agent,
+      { chatId: chat.id, taskId: null, ...where },
+      { service, reason: 'für den Bestand', scope },
+    );
+  return {
+    ...scene,
+    store,
+    requests,
+    ask,
+    activate,
+    /** The id of the card that a request gets. */
+    cardFor: (...args: Parameters<typeof ask>) => ask(...args).card?.id ?? 'no card',
+    card: (id: string) => store.message(id)?.card,
+    grant: (id: string, values: object = {}, by = OWNER_ID) =>
+      requests.decide(id, { decision: 'grant', ...values }, by),
+    account: (name: string, person = OWNER_ID) =>
+      activate(
+        scene.connect(
+          name,
+          { appId: 'linear', secrets: { LINEAR_API_KEY: { value: 'lin-test-key' } } },
+          person,
+        ),
+      ),
+    addMember: () => engine.inviteUser('Mia'),
+    turn: vi.spyOn(engine, 'runAgent').mockResolvedValue(),
+    wake: vi.spyOn(engine, 'wake').mockReturnValue(),
+  };
+}
+
+test.each([
+  ['Büro-Post', 'buro post', 3],
+  ['Google Kalender', 'kalender', 2],
+  ['git', 'GitHub', 0],
+  ['text to speech', 'X', 0],
+  ['Яндекс', 'Lager', 0],
+  ['Яндекс', ' яндекс ', 3],
+  ['Яндекс', 'Почта', 0],
+])('"%s" against "%s" scores %d', (service, name, points) => {
+  expect(score(service, [null, name])).toBe(points);
+});
+
+test('of two catalogue apps with the same score the featured one wins, even if it is not available', async () => {
+  const [app] = (await requestScene()).apps.catalog();
+  const catalog = [
+    { ...app, id: 'a', name: 'Notiz lokal', featured: false, available: true },
+    { ...app, id: 'b', name: 'Notiz entfernt', featured: true, available: false },
+  ] as CatalogApp[];
+  expect(findService('Notiz', { connections: [], catalog, enabledIds: new Set() }).app?.id).toBe('b');
+});
+
+test("of equal accounts the agent's own is found, and one that is named by itself is marked", async () => {
+  const { apps, requests, agent, account, connect } = await requestScene();
+  const [work, home] = [account('Linear Arbeit'), account('Linear Privat')];
+  apps.setAgent(agent.id, home, 'read');
+  const accounts = [{ connectionId: work }, { connectionId: home }];
+  expect(requests.find('Linear', agent.id).match).toMatchObject({ connectionId: home, accounts });
+  expect(requests.find('Linear', agent.id).match).not.toHaveProperty('named');
+  expect(requests.find('linear arbeit', agent.id).match).toMatchObject({ connectionId: work, named: true });
+  expect(requests.find('Linear', agent.id, 'usr_mia').match).toMatchObject({
+    kind: 'catalog',
+    appId: 'linear',
+  });
+
+  const own = connect('Kasse', { url: 'https://mcp.zahlmeister.example/mcp' });
+  expect(requests.find('Zahlmeister').connection?.id).toBe(own);
+});
+
+test('an agent that has the app gets no card, unless it needs more rights', async () => {
+  const { apps, agent, connectionId, ask } = await requestScene();
+  expect(ask('  \n')).toEqual({ card: null, message: 'Welcher Dienst? „service“ fehlt.', name: '' });
+  apps.setAgent(agent.id, connectionId, 'read');
+  expect(ask('lager')).toMatchObject({
+    card: null,
+    message: expect.stringMatching(/^Du hast Lager schon \(nur lesen, .*Auftrag an\.$/),
+  });
+  expect(ask('lager', { withTools: true }).message).toContain('beim nächsten sind sie da');
+  expect(ask('lager', {}, 'all').message).toContain('Lager für dich freizuschalten (lesen & schreiben)');
+});
+
+test('members and rounds are told when only the owner can enable an app', async () => {
+  const { store, apps, agent, connectionId, ask, addMember, grant, cardFor, account } = await requestScene();
+  const mia = addMember();
+  const chatId = store.newChat(agent.id, null, mia).id;
+  const hidden = ask('Lager', { chatId }).card;
+  expect(hidden?.card).toMatchObject({ match: { kind: 'search' } });
+  expect(() => grant(hidden?.id ?? '', { connectionId }, mia)).toThrow('Verbindung nicht gefunden');
+  expect(() => grant(hidden?.id ?? '', { connectionId })).toThrow('Verbindung nicht gefunden');
+
+  apps.setShared(connectionId, true, OWNER_ID);
+  expect(ask('Lager', { chatId }).message).toMatch(/^Lager ist für alle verbunden/);
+  expect(() => grant(hidden?.id ?? '', { connectionId }, mia)).toThrow('verwaltet der Besitzer');
+
+  const own = account('Linear');
+  vi.spyOn(store, 'sharedRound').mockReturnValue(true);
+  expect(ask('Linear').message).toContain('für alle freigegeben hat');
+  expect(ask('Lager', { chatId }).message).toContain('freigegeben und für dich freigeschaltet hat');
+  expect(() => grant(cardFor('Lager'), { connectionId: own })).toThrow('Verbindung nicht gefunden');
+  expect(grant(cardFor('Lager')).card).toMatchObject({ status: 'done' });
+});
+
+test('each task gets its own card, and one grant continues all of them', async () => {
+  const { engine, store, agent, chat, ask, cardFor, grant, card, turn } = await requestScene();
+  const start = vi.spyOn(engine.tasks, 'start').mockReturnValue();
+  const [a, b] = [testTask(store, agent.id, chat.id), testTask(store, agent.id, chat.id)];
+  const [first, second] = [cardFor('Lager', { taskId: a }), cardFor('Lager', { taskId: b })];
+  expect(second).not.toBe(first);
+  expect(ask('lager', { taskId: a })).toMatchObject({ card: { id: first }, message: '' });
+  const needsMore = cardFor('Lager', {}, 'all');
+
+  grant(first);
+  expect([first, second, needsMore].map(card)).toMatchObject([
+    { status: 'done' },
+    { status: 'done' },
+    { status: 'open' },
+  ]);
+  const prompt = expect.stringMatching(
+    /^Der Nutzer hat dir Lager freigeschaltet \(nur lesen\)\. .*mcp__apps__lager__…/,
+  );
+  expect(start.mock.calls).toEqual([
+    [a, prompt],
+    [b, prompt],
+  ]);
+  expect(turn).not.toHaveBeenCalled();
+  expect(() => grant(first)).toThrow('Die Anfrage ist schon erledigt');
+});
+
+test('a grant needs an active connection, and a rejection wakes nobody', async () => {
+  const { engine, requests, connect, cardFor, grant, turn, wake } = await requestScene();
+  const decided = vi.spyOn(engine.tasks, 'cardDecided');
+  const id = cardFor('Linear');
+  expect(() => grant(id)).toThrow('Erst Linear verbinden, dann freischalten.');
+  expect(() => grant(id, { connectionId: connect('Entwurf') })).toThrow('Entwurf ist nicht aktiv');
+  const rejected = requests.decide(id, { decision: 'reject', rationale: ' Zu teuer. ' }, OWNER_ID);
+  expect(rejected.card).toMatchObject({ status: 'rejected', hint: 'Zu teuer.' });
+  expect(decided.mock.calls[0]?.[2].text).toMatch(
+    /^Der Nutzer möchte Linear nicht freischalten: Zu teuer\. Mach ohne/,
+  );
+  expect([turn.mock.calls, wake.mock.calls]).toEqual([[], []]);
+});
+
+test('a grant queues a chat turn, but only wakes the agent after a request from outside', async () => {
+  const { apps, requests, agent, connectionId, account, cardFor, grant, turn, wake } = await requestScene();
+  account('Linear');
+  grant(cardFor('Linear'), { scope: 'all' });
+  await vi.waitFor(() =>
+    expect(turn.mock.calls[0]?.[1]).toMatch(/^Freigeschaltet: Linear \(lesen & schreiben\)/),
+  );
+
+  const messageId = grant(cardFor('Lager', { external: true })).id;
+  expect(wake.mock.calls).toEqual([[agent.id, { kind: 'app', messageId }]]);
+  expect(requests.wakeCallText(messageId)).toContain(
+    'Lager freigeschaltet (nur lesen) — du hattest danach gefragt („für den Bestand“).',
+  );
+  await apps.remove(connectionId);
+  expect(requests.wakeCallText(messageId)).toBeNull();
+});
+
+test('an enablement made elsewhere closes only the requests that mean this connection', async () => {
+  const { apps, requests, agent, account, activate, connect, cardFor, card } = await requestScene();
+  const searches = ['Яндекс', 'Почта', 'qx tool', 'Zauberkasse'].map((service) => cardFor(service));
+  expect(new Set(searches).size).toBe(4);
+  const fromCatalog = cardFor('Linear');
+  account('Linear Arbeit');
+  const home = account('Linear Privat');
+  const [anyAccount, named] = [cardFor('Linear'), cardFor('Linear Privat')];
+
+  for (const id of [
+    activate(connect('X')),
+    activate(connect('Meine Zauberkasse')),
+    account('Linear Verein'),
+  ]) {
+    apps.setAgent(agent.id, id, 'all');
+    requests.sync(agent.id, id);
+  }
+  expect([...searches, fromCatalog, anyAccount].map(card)).toMatchObject(
+    ['open', 'open', 'open', 'done', 'done', 'done'].map((status) => ({ status })),
+  );
+  expect(card(named)).toMatchObject({ status: 'open', match: { connectionId: home } });
+});
+
+test('removing accounts repoints a card until none is left, and leaves other cards alone', async () => {
+  const { apps, account, cardFor, card } = await requestScene();
+  const [a = '', b = '', c = ''] = ['Linear A', 'Linear B', 'Linear C'].map((name) => account(name));
+  const [id, other] = [cardFor('Linear'), cardFor('Lager')];
+  await apps.remove(b);
+  expect(card(id)).toMatchObject({
+    match: { connectionId: a, accounts: [{ connectionId: a }, { connectionId: c }] },
+  });
+  await apps.remove(a);
+  expect(card(id)).toHaveProperty('match', {
+    kind: 'connection',
+    connectionId: c,
+    name: 'Linear C',
+    logo: expect.any(String),
+  });
+  await apps.remove(c);
+  expect(card(id)).toMatchObject({ status: 'expired', hint: 'Verbindung wurde entfernt' });
+  expect(card(other)).toMatchObject({ status: 'open' });
+});
+
+describe('sign-in cards', () => {
+  const posted = (events: { message: Message }[]) =>
+    events.map(({ message }) => message).filter(({ card }) => card?.type === 'sign-in');
+
+  test("a connection has one open card, in its person's main chat", async () => {
+    const { store, apps, requests, agent, account, addMember, eventsOf, card } = await requestScene();
+    const mia = addMember();
+    const id = account('Linear', mia);
+    store.newNorvChat(agent.id, mia);
+    requests.signInRequired('app_gone', 'Abgelaufen');
+    requests.signInRequired(id, 'Abgelaufen');
+    requests.signInRequired(id, 'Abgelaufen');
+    const cards = () => posted(eventsOf('message.new'));
+    expect(cards().map(({ chatId, text }) => [store.chatOwner(chatId), text])).toEqual([
+      [mia, 'Linear: Anmeldung abgelaufen'],
+    ]);
+
+    requests.dismissSignIn(cards()[0]?.id ?? '');
+    requests.signInRequired(id, 'Abgelaufen');
+    requests.signedIn(id);
+    requests.dismissSignIn(cards()[1]?.id ?? '');
+    requests.signInRequired(id, 'Abgelaufen');
+    await apps.remove(id);
+    expect(cards().map((message) => card(message.id))).toMatchObject([
+      { status: 'dismissed' },
+      { status: 'done' },
+      { status: 'expired' },
+    ]);
+  });
+
+  test('an agent is told of a sign-in card only if there is one', async () => {
+    const { apps, agent, connectionId, ask, eventsOf } = await requestScene();
+    apps.setAgent(agent.id, connectionId, 'all');
+    apps.health(connectionId, 'sign_in_required', 'Abgemeldet');
+    apps.rows.update(connectionId, { status: 'disabled' });
+    expect(ask('Lager').card?.card).toMatchObject({ type: 'app-request' });
+    apps.rows.update(connectionId, { status: 'active' });
+    expect(ask('Lager').message).toContain('Karte „Neu anmelden“');
+    expect(posted(eventsOf('message.new'))).toMatchObject([
+      { card: { reason: 'Abgemeldet', agents: [agent.id] } },
+    ]);
+  });
+});

@@ -1,0 +1,151 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { expect, test } from 'vitest';
+import { appScene, DESTRUCTIVE, READING, WRITING } from './testing.ts';
+
+const READ = { name: 'read', ...READING };
+const WRITE = { name: 'write', ...WRITING };
+const WIPE = { name: 'wipe', ...DESTRUCTIVE };
+
+test('the first check activates a draft and holds back only destructive tools; a later one also new writing tools', async () => {
+  const { apps, server, connectionId, tool, audited } = await appScene([
+    READ,
+    WRITE,
+    WIPE,
+    { ...WIPE, ...READING },
+  ]);
+  expect(await apps.check(connectionId)).toMatchObject({
+    connection: { status: 'active', health: 'ok', healthMessage: '4 Werkzeuge, 1 in Quarantäne' },
+    new: 3,
+    quarantine: 1,
+    removed: 0,
+  });
+  expect(tool('wipe')).toMatchObject({
+    status: 'quarantined',
+    quarantineReason: expect.stringMatching(/^Destruktiv/),
+  });
+
+  server.tools = [
+    { ...READ, ...WRITING },
+    { ...WRITE, description: 'Neu' },
+    WIPE,
+    { name: 'a', ...READING },
+    { name: 'b', ...WRITING },
+  ];
+  expect(await apps.check(connectionId)).toMatchObject({ new: 2, quarantine: 2, removed: 0 });
+  expect(['read', 'write', 'a', 'b'].map((name) => [tool(name).status, tool(name).quarantineReason])).toEqual(
+    [
+      ['quarantined', 'Wirkung geändert (read → write). Prüfen und freigeben.'],
+      ['active', null],
+      ['active', null],
+      ['quarantined', 'Neu seit der letzten Aktualisierung und mit Wirkung. Prüfen und freigeben.'],
+    ],
+  );
+  expect(audited('tool.quarantine')).toEqual([{ count: 1 }, { count: 2 }]);
+  expect(audited('app.activated')).toHaveLength(1);
+});
+
+test('an empty listing switches on neither a disabled nor a quarantined tool, and a removed one keeps its settings', async () => {
+  const { apps, connectionId, tool } = await appScene([]);
+  const listing = [READ, { name: 'off', ...READING }, WRITE];
+  apps.syncCatalog(connectionId, listing.slice(0, 2));
+  apps.syncCatalog(connectionId, listing);
+  apps.changeTool(tool('off').id, { status: 'disabled' }, OWNER_ID);
+  const { id, firstSeen } = apps.changeTool(tool('read').id, { rule: 'ask', effect: 'money' }, OWNER_ID);
+
+  expect(apps.syncCatalog(connectionId, [])).toEqual({ new: 0, quarantine: 0, removed: 1 });
+  expect(apps.syncCatalog(connectionId, listing)).toEqual({ new: 1, quarantine: 0, removed: 0 });
+  expect([tool('off').status, tool('write').status]).toEqual(['disabled', 'quarantined']);
+  expect(tool('read')).toMatchObject({ id, firstSeen, status: 'active', rule: 'ask', effect: 'money' });
+  expect(apps.changeTool(id, { effect: null }, OWNER_ID)).toMatchObject({
+    effect: 'read',
+    effectManual: false,
+  });
+});
+
+test('a tool is changed only by the person who manages its connection, and only to valid values', async () => {
+  const { apps, connectionId, tool, audited } = await appScene([]);
+  apps.syncCatalog(connectionId, [WIPE]);
+  const change =
+    (values: object, by = OWNER_ID) =>
+    () =>
+      apps.changeTool(tool('wipe').id, { status: 'active', ...values }, by);
+  expect(change({}, 'usr_mia')).toThrow('Werkzeug nicht gefunden');
+  apps.setShared(connectionId, true, OWNER_ID);
+  expect(change({}, 'usr_mia')).toThrow('Verbindungen für alle verwaltet der Besitzer.');
+  expect(change({ rule: ['ask'] })).toThrow('Ungültige Regel');
+  expect(change({ status: 'removed' })).toThrow('Status: active oder disabled');
+  expect(change({ effect: '' })).toThrow('Ungültiger Effekt');
+  expect(tool('wipe').status).toBe('quarantined');
+
+  expect(change({ rule: 'ask' })()).toEqual(tool('wipe'));
+  expect(tool('wipe')).toMatchObject({ status: 'active', quarantineReason: null, rule: 'ask' });
+  expect([audited('tool.approved'), audited('tool.rule')]).toEqual([
+    [{ name: 'wipe' }],
+    [{ name: 'wipe', rule: 'ask' }],
+  ]);
+});
+
+test('a draft that is disabled during its check stays disabled', async () => {
+  const { apps, connectionId, engine } = await appScene([READ]);
+  const checking = apps.check(connectionId);
+  // Written directly, because `change` would also close the client and so fail the check.
+  engine.store.db.prepare("UPDATE connections SET status = 'disabled'").run();
+  expect((await checking).connection).toMatchObject({ status: 'disabled', health: 'ok' });
+});
+
+test('of two checks at once, the later one succeeds and decides the health', async () => {
+  const { apps, connectionId } = await appScene([READ]);
+  await Promise.all([apps.check(connectionId), apps.check(connectionId)]);
+  expect(apps.connection(connectionId)).toMatchObject({ status: 'active', health: 'ok' });
+});
+
+test('a check that fails stores why, without the token, and leaves the tools', async () => {
+  const { apps, server, connect, engine } = await appScene([READ]);
+  const token = 'ganz-eigenes-wort';
+  const id = connect('Mit Token', { secrets: { TOKEN: { value: token } } });
+  await apps.check(id);
+  server.intercept = (_request, response) =>
+    Boolean(response.writeHead(500).end(`${token} ${'x '.repeat(900)}`));
+  const { connection, ...counts } = await apps.check(id);
+  expect(connection).toMatchObject({
+    health: 'error',
+    toolCount: 1,
+    healthMessage: expect.stringContaining('•••'),
+  });
+  expect(counts).toEqual({ new: 0, quarantine: 0, removed: 0 });
+
+  const requests = server.requests.length;
+  expect((await apps.check(connect('Mit Anmeldung', { auth: 'oauth' }))).connection).toMatchObject({
+    health: 'sign_in_required',
+    healthMessage: 'Noch nicht angemeldet',
+  });
+  const refs = [
+    { key: 'A', label: 'Schlüssel', secretId: 'sec_gone', location: 'header', name: 'a', optional: false },
+  ];
+  engine.store.db
+    .prepare('UPDATE connections SET secret_refs = ? WHERE id = ?')
+    .run(JSON.stringify(refs), id);
+  expect((await apps.check(id)).connection).toMatchObject({
+    health: 'secret_missing',
+    healthMessage: 'Es fehlt: Schlüssel',
+  });
+  expect(server.requests).toHaveLength(requests);
+});
+
+test('a listing with wrong types, half a character and a bottomless schema is stored, also a second time', async () => {
+  const { apps, server, connectionId, tool } = await appScene([]);
+  const deep = `${'{"a":'.repeat(50_000)}1${'}'.repeat(50_000)}`;
+  const tools = `[{"name":"update_a","title":5,"description":{},"inputSchema":[],"annotations":{"readOnlyHint":"true"}},
+    {"name":"b\\ud800","inputSchema":${deep}}, 7]`;
+  server.intercept = (request, response) => {
+    request.once('data', (body) => {
+      const result = `{"protocolVersion":"2025-06-18","tools":${tools}}`;
+      const answer = `{"jsonrpc":"2.0","id":${JSON.parse(body).id ?? 0},"result":${result}}`;
+      response.writeHead(200, { 'content-type': 'application/json' }).end(answer);
+    });
+    return true;
+  };
+  expect(await apps.check(connectionId)).toMatchObject({ connection: { health: 'ok' }, new: 2 });
+  expect(await apps.check(connectionId)).toMatchObject({ new: 0, removed: 0 });
+  expect(tool('update_a')).toMatchObject({ title: null, description: '', risk: 'write' });
+});

@@ -1,0 +1,114 @@
+/** The connection check ("Testen"), and the lookup of the account with which a built-in server is signed in. */
+import { errorText } from '@norv/shared/errors';
+import { memberOf } from '@norv/shared/people';
+import type { ConnectionHealth } from '@norv/shared/records/apps';
+import { cut } from '@norv/shared/text';
+import { memberSlots } from '#base/net-guard/index.ts';
+import { builtinServer, toolContext } from '../builtin/index.ts';
+import { catalogApp } from '../catalog/index.ts';
+import { withDeadline } from '../client/deadline.ts';
+import { timeoutError } from '../client/errors.ts';
+import type { McpClient, McpTool } from '../client/index.ts';
+import type { Apps, ConnectionCheck } from '../index.ts';
+import { SignInRequired } from '../oauth/errors.ts';
+import type { ListingCounts } from './listing.ts';
+
+interface Failure {
+  health: ConnectionHealth;
+  message: string;
+}
+
+const ACCOUNT_TIMEOUT_MS = 8000;
+
+export async function check(apps: Apps, connectionId: string): Promise<ConnectionCheck> {
+  const { rows, latestChecks } = apps;
+  const counts = await memberSlots.run(memberOf(rows.get(connectionId).userId), () => {
+    const own: Promise<ListingCounts> = runCheck(apps, connectionId, () => {
+      const latest = latestChecks.get(connectionId);
+      return latest === own ? undefined : latest;
+    });
+    latestChecks.set(connectionId, own);
+    return own;
+  });
+  return { connection: apps.connection(connectionId), ...counts };
+}
+
+export async function resolveAccount(apps: Apps, connectionId: string): Promise<void> {
+  try {
+    const signedIn = apps.oauth.session(connectionId)?.signedIn;
+    const transport = catalogApp(apps.rows.find(connectionId)?.appId)?.transport;
+    const server = transport?.type === 'internal' ? builtinServer(transport.server) : undefined;
+    if (!server?.account || !signedIn) return;
+
+    const { path, pick } = server.account;
+    const errors = { timeout: () => timeoutError(ACCOUNT_TIMEOUT_MS, 'Kontokennung') };
+    const answer = await withDeadline({ timeoutMs: ACCOUNT_TIMEOUT_MS }, errors, (signal) =>
+      toolContext(server, apps.tokenSource(connectionId), signal).request(path),
+    );
+    const account = pick(answer);
+    // A newer sign-in may be with another account.
+    const isSameSignIn = apps.oauth.session(connectionId)?.signedIn === signedIn;
+    if (typeof account !== 'string' || !account.trim() || !isSameSignIn) return;
+    apps.oauth.setAccount(connectionId, account.trim());
+  } catch (error) {
+    console.warn('[norvd] Kontokennung', connectionId, cut(errorText(error), 200));
+  }
+}
+
+async function runCheck(
+  apps: Apps,
+  connectionId: string,
+  newerCheck: () => Promise<ListingCounts> | undefined,
+): Promise<ListingCounts> {
+  const { store, rows } = apps;
+  const wasDraft = rows.get(connectionId).status === 'draft';
+  const listed = await (missingAccess(apps, connectionId) ?? listAfresh(apps, connectionId));
+  if (!Array.isArray(listed)) {
+    // A newer check closes this one's client. That failure says nothing about the server, so the newer outcome counts.
+    const newer = newerCheck();
+    if (newer) return newer;
+    apps.health(connectionId, listed.health, listed.message);
+    return { new: 0, quarantine: 0, removed: 0 };
+  }
+
+  const counts = apps.syncCatalog(connectionId, listed);
+  if (!apps.oauth.session(connectionId)?.account) await apps.resolveAccount(connectionId);
+  const quarantined = counts.quarantine > 0 ? `, ${counts.quarantine} in Quarantäne` : '';
+  store.transaction(() => {
+    apps.health(connectionId, 'ok', `${listed.length} Werkzeuge${quarantined}`);
+    // The person may have disabled the draft while the check was running.
+    if (!wasDraft || rows.get(connectionId).status !== 'draft') return;
+    rows.update(connectionId, { status: 'active' });
+    store.audit('human', 'app.activated', connectionId);
+  });
+  return counts;
+}
+
+/** The sign-in or secrets without which the server is not contacted at all. */
+function missingAccess(apps: Apps, connectionId: string): Failure | null {
+  const { oauth, secrets } = apps.connection(connectionId);
+  if (oauth && !oauth.since) return { health: 'sign_in_required', message: 'Noch nicht angemeldet' };
+  const missing = secrets
+    .filter(({ optional, secretId }) => !optional && !secretId)
+    .map(({ label }) => label);
+  return missing.length > 0 ? { health: 'secret_missing', message: `Es fehlt: ${missing.join(', ')}` } : null;
+}
+
+async function listAfresh({ pool }: Apps, connectionId: string): Promise<McpTool[] | Failure> {
+  pool.closeClient(connectionId);
+  let client: McpClient | undefined;
+  try {
+    client = pool.client(connectionId, {
+      consumerType: 'connection',
+      consumerId: connectionId,
+      actorType: 'human',
+    });
+    return await client.tools();
+  } catch (error) {
+    pool.closeClient(connectionId, client);
+    return {
+      health: error instanceof SignInRequired ? 'sign_in_required' : 'error',
+      message: errorText(error),
+    };
+  }
+}

@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest';
+import type { McpTool } from '../client/index.ts';
+import { catalogEffect, effectFor, riskFor } from './classification.ts';
+
+const APP = {
+  name: 'Beispiel',
+  effects: { '*web-fetch': 'money', '*flag*update*': 'production', 'a.b': 'legal' },
+} as const;
+
+test.each<[string, McpTool['annotations'], string, string]>([
+  ['delete_all', { readOnlyHint: true, destructiveHint: true }, 'read', 'read'],
+  ['list_items', { destructiveHint: true }, 'destructive', 'delete'],
+  ['pay_invoice', { destructiveHint: true }, 'destructive', 'money'],
+  ['list_items', { readOnlyHint: false }, 'write', 'modify-external'],
+  ['delete_item', { readOnlyHint: false, destructiveHint: false }, 'destructive', 'delete'],
+  ['generate_image', undefined, 'read', 'internal'],
+  ['update_item', {}, 'write', 'modify-external'],
+  ['apify-web-fetch', { readOnlyHint: true }, 'read', 'money'],
+  ['get_flag_update', undefined, 'write', 'production'],
+])('%s with the hints %j has the risk %s and the effect %s', (name, annotations, risk, effect) => {
+  const found = riskFor(APP, { name, annotations });
+  expect([found, effectFor(APP, name, found)]).toEqual([risk, effect]);
+});
+
+test.each([
+  ['WEB-FETCH', 'money'],
+  ['web-fetch-more', null],
+  ['flagupdate', 'production'],
+  ['update_flag', null],
+  ['a.b', 'legal'],
+  ['axb', null],
+])('the catalogue patterns give %s the effect %s', (name, effect) => {
+  expect(catalogEffect(APP, name)).toBe(effect);
+});
+
+test('the two ends of a pattern do not overlap', () => {
+  expect(catalogEffect({ name: '', effects: { 'ab*bc': 'money' } }, 'abc')).toBeNull();
+});
+
+test.each(['flag', 'A', 'a_', 'aB', '_'])(
+  'a name of 100,000 times "%s" is classified without backtracking',
+  (part) => {
+    const started = process.cpuUsage();
+    riskFor(APP, { name: part.repeat(100_000) });
+    expect(process.cpuUsage(started).user).toBeLessThan(1_000_000);
+  },
+);

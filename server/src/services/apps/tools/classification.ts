@@ -1,0 +1,60 @@
+/** Decides what a listed tool would do: its risk and its effect. Both are decided once, when the tool is listed. */
+import type { Effect } from '@norv/shared/records/approval';
+import type { Risk } from '@norv/shared/records/apps';
+import { connectorEffect } from '#services/approval/policy/connector.ts';
+import type { McpTool } from '../client/index.ts';
+
+/** The fields of a catalogue app that take part in the classification. Own servers have no catalogue app. */
+export type ClassifiedApp = { name: string; effects?: Readonly<Record<string, Effect>> } | null | undefined;
+
+export const RANK: Readonly<Record<Risk, number>> = { read: 0, write: 1, destructive: 2 };
+
+/** The effects that say more about a destructive tool than `delete` does. */
+const GRAVER_THAN_DELETE: readonly Effect[] = ['money', 'production', 'permissions'];
+
+/** The server's hints decide where it gives them, and the tool's name otherwise. No default of a hint is assumed. */
+export function riskFor(app: ClassifiedApp, { name, annotations }: McpTool): Risk {
+  if (annotations?.readOnlyHint === true) return 'read';
+  if (annotations?.destructiveHint === true) return 'destructive';
+  const effect = catalogEffect(app, name) ?? connectorEffect(app?.name ?? '', name);
+  if (effect === 'delete') return 'destructive';
+  if (annotations?.readOnlyHint === false) return 'write';
+  return effect === 'read' || effect === 'internal' ? 'read' : 'write';
+}
+
+/** A catalogue pattern decides whatever the risk. Otherwise the name's effect is adjusted to fit the risk. */
+export function effectFor(app: ClassifiedApp, name: string, risk: Risk): Effect {
+  const fromCatalog = catalogEffect(app, name);
+  if (fromCatalog) return fromCatalog;
+  const effect = connectorEffect(app?.name ?? '', name);
+  switch (risk) {
+    case 'read':
+      return effect === 'internal' ? effect : 'read';
+    case 'write':
+      return effect === 'read' ? 'modify-external' : effect;
+    case 'destructive':
+      return GRAVER_THAN_DELETE.includes(effect) ? effect : 'delete';
+  }
+}
+
+/** The effect of the app's first pattern that matches the whole name, in any case. */
+export function catalogEffect(app: ClassifiedApp, name: string): Effect | null {
+  const lowerName = name.toLowerCase();
+  const patterns = Object.entries(app?.effects ?? {});
+  return patterns.find(([pattern]) => matchesGlob(pattern.toLowerCase(), lowerName))?.[1] ?? null;
+}
+
+/** Finds the literal parts from left to right. A regular expression could backtrack on a long name. */
+function matchesGlob(pattern: string, name: string): boolean {
+  const [head = '', ...parts] = pattern.split('*');
+  const tail = parts.pop();
+  if (tail === undefined) return name === head;
+  if (!name.startsWith(head)) return false;
+  let position = head.length;
+  for (const part of parts) {
+    const found = name.indexOf(part, position);
+    if (found < 0) return false;
+    position = found + part.length;
+  }
+  return name.length - tail.length >= position && name.endsWith(tail);
+}

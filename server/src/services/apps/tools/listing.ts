@@ -1,0 +1,104 @@
+/** Brings a connection's tool records in line with what its server lists, and holds back the dangerous ones. */
+import { createHash } from 'node:crypto';
+import type { Risk } from '@norv/shared/records/apps';
+import { id, now } from '#db/store/core.ts';
+import { catalogApp } from '../catalog/index.ts';
+import type { McpTool } from '../client/index.ts';
+import type { Apps } from '../index.ts';
+import { effectFor, RANK, riskFor } from './classification.ts';
+import { saveToolRow, type ToolRow, toolRows } from './rows.ts';
+
+/** How many tools a listing added, put into quarantine and removed. */
+export interface ListingCounts {
+  new: number;
+  quarantine: number;
+  removed: number;
+}
+
+export function syncCatalog(apps: Apps, connectionId: string, listed: readonly McpTool[]): ListingCounts {
+  const { store, rows } = apps;
+  const { db } = store;
+  const app = catalogApp(rows.get(connectionId).appId);
+  const time = now();
+  return store.transaction(() => {
+    const stored = new Map(toolRows(db, connectionId).map((row) => [row.name, row]));
+    const isFirstListing = [...stored.values()].every(({ status }) => status === 'removed');
+    const counts = { new: 0, quarantine: 0, removed: 0 };
+    const seen = new Set<string>();
+
+    for (const tool of listed) {
+      // SQLite cannot store half a character, so the name is compared in the form in which it will be read back.
+      const name = Buffer.from(tool.name).toString();
+      if (seen.has(name)) continue;
+      seen.add(name);
+
+      const old = stored.get(name);
+      const texts = listedTexts(tool);
+      const risk = riskFor(app, tool);
+      const known = old?.status === 'removed' ? undefined : old;
+      const reason = known
+        ? changeReason(known, risk, texts.schemaHash)
+        : newToolReason(risk, isFirstListing);
+      if (!known) counts.new++;
+      if (reason) counts.quarantine++;
+      saveToolRow(db, {
+        ...(old ?? { id: id('tol'), connectionId, name, effectManual: 0, rule: 'default', firstSeen: time }),
+        ...texts,
+        risk,
+        effect: old?.effectManual ? old.effect : effectFor(app, name, risk),
+        status: reason ? 'quarantined' : (known?.status ?? 'active'),
+        quarantineReason: reason ?? known?.quarantineReason ?? null,
+        lastSeen: time,
+      });
+    }
+
+    // A disabled or quarantined tool keeps its status. As `removed` it would come back active with the next listing.
+    for (const row of stored.values()) {
+      if (seen.has(row.name) || row.status !== 'active') continue;
+      saveToolRow(db, { ...row, status: 'removed' });
+      counts.removed++;
+    }
+    if (counts.quarantine > 0)
+      store.audit('system', 'tool.quarantine', connectionId, { count: counts.quarantine });
+    return counts;
+  });
+}
+
+function newToolReason(risk: Risk, isFirstListing: boolean): string | null {
+  if (risk === 'destructive') return 'Destruktiv — beim ersten Auftauchen gesperrt. Prüfen und freigeben.';
+  if (isFirstListing || risk === 'read') return null;
+  return 'Neu seit der letzten Aktualisierung und mit Wirkung. Prüfen und freigeben.';
+}
+
+/** Only a change at the server quarantines a known tool. A higher risk from our own rules does not. */
+function changeReason(known: ToolRow, risk: Risk, schemaHash: string): string | null {
+  const hasGrown =
+    known.status === 'active' && known.schemaHash !== schemaHash && RANK[risk] > RANK[known.risk];
+  return hasGrown ? `Wirkung geändert (${known.risk} → ${risk}). Prüfen und freigeben.` : null;
+}
+
+function listedTexts(tool: McpTool) {
+  const description = tool.description ?? '';
+  const inputSchema = objectJson(tool.inputSchema);
+  const annotations = objectJson(tool.annotations);
+  const schemaHash = createHash('sha256')
+    .update(`{"s":${inputSchema},"a":${annotations},"d":${JSON.stringify(description)}}`)
+    .digest('hex')
+    .slice(0, 16);
+  return {
+    title: tool.title ?? tool.annotations?.title ?? null,
+    description,
+    inputSchema,
+    annotations,
+    schemaHash,
+  };
+}
+
+/** An object that is nested too deeply to serialise counts as absent. */
+function objectJson(value: object | undefined): string {
+  try {
+    return JSON.stringify(value ?? {});
+  } catch {
+    return '{}';
+  }
+}

@@ -1,0 +1,45 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { Tool } from '@norv/shared/records/apps';
+import { onTestFinished } from 'vitest';
+import { testEngine } from '#engine/testing.ts';
+import { type FakeTool, startToolServer } from '../../../../../test/fakes/tool-server.ts';
+
+export const READING = { annotations: { readOnlyHint: true } };
+export const WRITING = { annotations: { readOnlyHint: false } };
+export const DESTRUCTIVE = { annotations: { destructiveHint: true } };
+
+/** An engine with one agent, and the owner's untested connection "Lager" to a tool server on loopback. */
+export async function appScene(tools: FakeTool[]) {
+  const scene = testEngine();
+  const { apps, store } = scene.engine;
+  const server = await startToolServer({ tools });
+  onTestFinished(async () => {
+    await apps.close();
+    await server.close();
+  });
+  const { agent, chat } = scene.engine.createAgent({ name: 'Ben', role: 'Hilft' });
+  const connect = (name: string, values: object = {}, person = OWNER_ID) =>
+    apps.create({ appId: null, name, url: server.url, ...values }, person).id;
+  const connectionId = connect('Lager');
+  return {
+    ...scene,
+    apps,
+    server,
+    agent,
+    chat,
+    connectionId,
+    connect,
+    tool(name: string): Tool {
+      const found = apps.tools(connectionId).find((tool) => tool.name === name);
+      if (!found) throw new Error(`The connection has no tool ${name}`);
+      return found;
+    },
+    /** The data of all audit entries with this action, oldest first. */
+    audited: (action: string): unknown[] =>
+      store.db
+        .prepare<[string], string>('SELECT data FROM audit WHERE action = ? ORDER BY rowid')
+        .pluck()
+        .all(action)
+        .map((data) => JSON.parse(data)),
+  };
+}

@@ -8,7 +8,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type Fields, fields } from '@norv/shared/json';
-import Provider, { type Adapter, type Configuration, type KoaContextWithOIDC } from 'oidc-provider';
+import Provider, { type Configuration, type KoaContextWithOIDC } from 'oidc-provider';
 import type { Page } from 'playwright-core';
 import { startToolServer, type ToolServer, type ToolServerSettings } from './tool-server.ts';
 
@@ -38,8 +38,8 @@ export interface OAuthServer {
   failNext(path: OAuthPath, status: number, body?: Fields): void;
   /** Processes the next request to `path`, and holds its answer back until `release` is called. */
   holdNext(path: OAuthPath): { arrived: Promise<void>; release(): void };
-  /** Deletes all registered clients. */
-  forgetClients(): Promise<void>;
+  /** Treats all clients that have registered so far as unknown. */
+  forgetClients(): void;
   /** Signs in at an authorization URL without a browser. Returns the address that the browser would be sent back to. */
   approve(url: string, login?: string): Promise<URL>;
   /** Types a user code at the verification address and signs in, without a browser. */
@@ -57,6 +57,9 @@ export async function startOAuthServer(): Promise<OAuthServer> {
   );
   const faults = new Map<string, { status: number; body: Fields }>();
   const holds = new Map<string, () => Promise<void>>();
+  const forgotten = new Set<unknown>();
+  const findClient = provider.Client.find.bind(provider.Client);
+  provider.Client.find = async (id) => (forgotten.has(id) ? undefined : findClient(id));
 
   const server: OAuthServer = {
     issuer,
@@ -94,11 +97,8 @@ export async function startOAuthServer(): Promise<OAuthServer> {
       });
       return { arrived, release };
     },
-    async forgetClients() {
-      const clients: Adapter = Reflect.get(provider.Client, 'adapter');
-      for (const { path, answer } of server.requests) {
-        if (path === '/reg') await clients.destroy(String(answer.client_id));
-      }
+    forgetClients() {
+      for (const { path, answer } of server.requests) if (path === '/reg') forgotten.add(answer.client_id);
     },
     approve: (url, login = 'anna') => submitForms(url, { login }),
     async confirmDevice({ verificationUri, userCode }, login = 'anna') {

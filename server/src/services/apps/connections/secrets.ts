@@ -94,7 +94,7 @@ export function secretIdsOf({ secretRefs, config }: ConnectionRow): string[] {
   return [...new Set(ids.flatMap((secretId) => secretId ?? []))];
 }
 
-function freeKey(vault: Vault, base: string, owner: string | null): string {
+export function freeKey(vault: Vault, base: string, owner: string | null): string {
   const stem = normalizeKey(base);
   let key = stem;
   for (let number = 2; vault.perKey(key, owner); number++) {

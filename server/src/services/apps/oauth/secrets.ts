@@ -1,11 +1,10 @@
 /** The broker's use of the vault: encrypted columns, own apps' client secrets and refresh tokens. */
 import { HttpError } from '#base/http-error.ts';
-import { decrypt, encrypt, normalizeKey, type Vault } from '#services/vault/index.ts';
+import { decrypt, encrypt, type Vault } from '#services/vault/index.ts';
+import { freeKey, keyOfSlug } from '../connections/secrets.ts';
 import type { OAuthTarget } from './types.ts';
 
 const REFRESH_VERSIONS = 3;
-/** Leaves room for prefix and suffixes within the 64 characters of a vault key. */
-const KEY_SLUG_MAX = 40;
 
 export type Actor = 'human' | 'system';
 
@@ -40,11 +39,7 @@ export function resolveSecret(
 
 /** Stores a connection's first refresh token under a free key, and returns the secret's id. */
 export function createRefreshSecret(vault: Vault, { slug, name, owner }: OAuthTarget, value: string): string {
-  const stem = `${slug.slice(0, KEY_SLUG_MAX).toUpperCase()}_OAUTH_REFRESH`.replace(/[^A-Z0-9]+/g, '_');
-  // A vault key must begin with a letter.
-  const base = normalizeKey(/^_?\d/.test(stem) ? `APP_${stem}` : stem);
-  let key = base;
-  for (let suffix = 2; vault.perKey(key, owner); suffix++) key = `${base}_${suffix}`;
+  const key = freeKey(vault, keyOfSlug(slug, 'OAUTH_REFRESH'), owner);
   return vault.create({ key, name: `${name} — Anmeldung (Refresh-Token)`, value, owner }, 'system').id;
 }
 

@@ -4,16 +4,13 @@ import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { PairingRequest } from '@norv/shared/records/devices';
 import { McpEndpoint } from '#base/mcp/index.ts';
 import { confirmationRequired, isServer } from '#base/mode.ts';
-import { noAppRequests } from '#neighbours/apps.ts';
 import { noArtifactRules } from '#neighbours/artifact-rules.ts';
 import { noArtifactShare } from '#neighbours/artifact-share.ts';
 import { noArtifacts } from '#neighbours/artifacts.ts';
 import { noCeoProjects } from '#neighbours/ceo.ts';
 import { noMirror, noProjectGit } from '#neighbours/device-projects.ts';
-import { noFiles } from '#neighbours/files.ts';
 import { noLearning } from '#neighbours/learning.ts';
 import { noLiveArtifacts } from '#neighbours/live-artifacts.ts';
-import { noMedia } from '#neighbours/media.ts';
 import { initMemorySplit, noMemory } from '#neighbours/memory.ts';
 import { noMissions } from '#neighbours/missions.ts';
 import { clearStaging, SYNC_DIR } from '#neighbours/nodes.ts';
@@ -25,18 +22,20 @@ import { noRoutines } from '#neighbours/routines.ts';
 import { noSkillProposals, noSkills, noSkillsSh } from '#neighbours/skills.ts';
 import { noSpeech } from '#neighbours/speech.ts';
 import { noVoices } from '#neighbours/voices.ts';
-import { noWebLogins } from '#neighbours/web-logins.ts';
 import { CeoTrust } from '#services/approval/ceo/ceo-trust.ts';
 import { ApprovalRules } from '#services/approval/rules/approval-rules.ts';
 import { Apps } from '#services/apps/index.ts';
 import { McpRegistry } from '#services/apps/registry/index.ts';
+import { AppRequests } from '#services/apps/requests/index.ts';
 import { ExternalBudget } from '#services/budget/external.ts';
 import { Departments } from '#services/ceo/departments/index.ts';
 import { ChatTools } from '#services/chat-tools/index.ts';
 import { Configuration } from '#services/config/index.ts';
 import { moveMemberWork } from '#services/config/work-migration.ts';
 import { Devices } from '#services/devices/index.ts';
+import { Files } from '#services/files/area/index.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
+import { Media } from '#services/files/media/index.ts';
 import { HarnessService } from '#services/harness/index.ts';
 import { LlmProxy } from '#services/harness/llm-proxy/index.ts';
 import { HarnessOrder } from '#services/harness/order/index.ts';
@@ -47,6 +46,9 @@ import { Settings } from '#services/settings/index.ts';
 import { Tasks } from '#services/tasks/index.ts';
 import { Vault } from '#services/vault/index.ts';
 import { NORV_ONLY, Redactor } from '#services/vault/redact.ts';
+import { CdpWebLoginFiller } from '#services/web-logins/filler/index.ts';
+import type { CdpComputer } from '#services/web-logins/filler/types.ts';
+import { WebLogins } from '#services/web-logins/index.ts';
 import type { Engine } from './index.ts';
 import { HostFolders } from './place/host-folders.ts';
 import { hostLoginEnv } from './place/login.ts';
@@ -79,14 +81,15 @@ export function compose(engine: Engine): void {
   writable.roundProposals = noRoundProposals();
   writable.skillProposals = noSkillProposals();
   writable.missions = noMissions();
-  writable.files = noFiles();
+  writable.files = new Files(engine);
 
   // Set up masking before the remaining services, so that none of them stores or emits a secret in clear text.
   writable.vault = new Vault(store.db, engine.workspaceId, cfg.dataDir);
   writable.redactor = new Redactor(engine.vault);
   store.secretMask = mask;
   engine.mcp.redact = mask;
-  writable.webLogins = noWebLogins();
+  writable.webLogins = new WebLogins(engine);
+  engine.webLogins.filler = new CdpWebLoginFiller(() => cdpComputer(engine));
   engine.redactor.extras = (person) => engine.webLogins.basicAuthValues(person);
   if ('hostLogin' in runtime) runtime.hostLogin = () => hostLoginEnv(engine);
 
@@ -106,7 +109,7 @@ export function compose(engine: Engine): void {
   engine.devices.onRequest = (request) => announceDevice(engine, request);
   writable.skills = noSkills();
   clearStaging(join(cfg.dataDir, SYNC_DIR));
-  writable.requests = noAppRequests();
+  writable.requests = new AppRequests(engine);
   engine.apps.watcher = engine.requests;
 
   const secretCount = engine.vault.applySecretsEnv(cfg.dataDir);
@@ -124,7 +127,7 @@ export function compose(engine: Engine): void {
   writable.live = noLiveArtifacts();
   writable.rules = noArtifactRules();
   writable.share = noArtifactShare();
-  writable.media = noMedia();
+  writable.media = new Media(engine);
   writable.publicLinks = noPublicLinks();
   store.ownSignature = (signature) => engine.publicLinks.issued(signature);
   writable.previews = noPreviews();
@@ -151,6 +154,16 @@ export function compose(engine: Engine): void {
   initMemorySplit(engine);
   writable.groups = noGroups();
   migrateBudgets(engine);
+}
+
+/** The filler's view of the computers. Read it at each use, because start-up sets `computer` after `compose`. */
+function cdpComputer({ computer }: Engine): CdpComputer | undefined {
+  if (!computer) return undefined;
+  return {
+    cdpUrl: (key) => computer.cdpUrl(key),
+    cdpHeaders: (key) => computer.cdpHeaders(key),
+    isLocal: (key) => computer.onNode(key) === null,
+  };
 }
 
 /** Announces a pairing request, with a push notification to the owner and to the person the device is for. */

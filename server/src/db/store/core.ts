@@ -190,6 +190,10 @@ export const core = {
     ).run(key, value, time);
   },
 
+  deleteHeartbeat(this: Store, key: string): void {
+    statement(this.db, 'DELETE FROM heartbeat WHERE key = ?').run(key);
+  },
+
   /**
    * Notes who did what to which record. Actions are dotted lower case. A `user` in the data names the person
    * whose vault values are masked in it.

@@ -38,6 +38,11 @@ export interface TaskPatch {
   title?: string;
 }
 
+/** The fields of a task that can be read without summing its costs. */
+export type TaskHead = Pick<Task, 'id' | 'title' | 'status' | 'agentId' | 'chatId'>;
+
+const SELECT_HEADS = 'SELECT id, title, status, agent_id AS agentId, chat_id AS chatId FROM tasks';
+
 /** Whether the person corrected the result afterwards; null where nobody knows. */
 type Corrected = boolean | null;
 
@@ -116,6 +121,16 @@ export const tasks = {
 
   task(this: Store, task: string): Task | null {
     return select(this, 'WHERE t.id = ?', task)[0] ?? null;
+  },
+
+  taskHead(this: Store, task: string): TaskHead | null {
+    return statement<TaskHead>(this.db, `${SELECT_HEADS} WHERE id = ?`).get(task) ?? null;
+  },
+
+  /** The tasks of all agents that are neither done nor cancelled. */
+  unfinishedTaskHeads(this: Store): TaskHead[] {
+    const sql = `${SELECT_HEADS} WHERE status IN ('new', 'running', 'waiting', 'paused', 'blocked')`;
+    return statement<TaskHead>(this.db, sql).all();
   },
 
   createTask(this: Store, values: NewTask): Task {

@@ -102,13 +102,13 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     ...live.tool(agent.id, chat.id),
     ...live.teamTool(agent.id, chat.id, external),
     ...live.askTool(agent.id, chat.id, external),
-    ...engine.media.tool(agent.id, {
+    engine.media.tool(agent.id, {
       chatId: chat.id,
       taskId: null,
       taskFolder,
       ...(gate && { folder: gate.folder, roots: project ? [project.folder] : [] }),
     }),
-    ...engine.requests.chatTool(agent, chat.id, () => {}, { external, withTools }),
+    engine.requests.chatTool(agent, chat.id, () => {}, { external, withTools }),
     ...engine.settings.tools(agent.id, place),
     ...engine.routines.tools(agent, place),
     ...engine.projectProposals.tool(agent, chat, { external }),

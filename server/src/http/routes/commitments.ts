@@ -1,11 +1,11 @@
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { missionView } from '#neighbours/missions.ts';
+import { DELETED_PATHS_MAX } from '#services/files/area/index.ts';
 import { textList } from '../body.ts';
+import { LargeJson } from '../large-json.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
-
-const DELETED_PATHS_MAX = 500;
 
 /** What agents promised and when they look in, the files of all, and the missions. */
 export function register(route: Route, engine: Engine): void {
@@ -23,7 +23,9 @@ export function register(route: Route, engine: Engine): void {
     };
   });
 
-  route('GET', '/api/files', ({ req, user }) => files.list(queryOf(req).get('path') ?? '', user));
+  route('GET', '/api/files', async ({ req, user }) =>
+    LargeJson.from(await files.list(queryOf(req).get('path') ?? '', user)),
+  );
 
   route('POST', '/api/files/delete', ({ body, user }) => {
     const paths = textList(body, 'paths', { cutTo: DELETED_PATHS_MAX });

@@ -7,10 +7,8 @@ import type { Fields } from '@norv/shared/json';
 import { fileLines, type PlannedFile, type UrlFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { fieldsPreview } from '#services/approval/policy/text.ts';
+import { DATA_URL_FILES, DATA_URL_TOTAL_MAX } from '#services/files/media/types.ts';
 import type { UrlFileResolver } from './types.ts';
-
-const DATA_URL_FILES = 4;
-const DATA_URL_TOTAL_MAX = 25 * 1024 * 1024;
 
 /** The files that the input names in its URL fields, possibly none, or why the call is refused. */
 export function planFiles(

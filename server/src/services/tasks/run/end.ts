@@ -6,7 +6,6 @@ import type { TaskStatus } from '@norv/shared/records/task';
 import { attempt as tryStep } from '#db/attempt.ts';
 import { untilStored } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
-import { changedOutputs } from '#neighbours/media.ts';
 import { limitOf, type RunEnd } from '#runtime/adapter.ts';
 import { ownerOnlyChat, raiseHint, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { externalHoldKey, queuePrompt, writeWaitingPrompts } from '../prompts.ts';
@@ -178,12 +177,17 @@ async function makeArtifact({ store, artifacts, tasks }: Engine, run: WorkRun): 
   return artifact ? resolve(workDir, source.path) : null;
 }
 
-function showOutputs({ media }: Engine, run: WorkRun, messageId: string | null, skip: string | null): void {
+async function showOutputs(
+  { media }: Engine,
+  run: WorkRun,
+  messageId: string | null,
+  skip: string | null,
+): Promise<void> {
   if (!run.outputs) return;
   const { agentId, chatId, taskId } = run;
   const { dir, anchor, before } = run.outputs;
-  const change = changedOutputs(dir, anchor, before, skip ? [skip] : []);
-  media.outputs({ agentId, chatId, taskId }, messageId, dir, anchor, change);
+  const change = await media.changedOutputs(dir, anchor, before, new Set(skip ? [skip] : []));
+  await media.outputs({ agentId, chatId, taskId }, messageId, dir, anchor, change);
 }
 
 async function commitProject(

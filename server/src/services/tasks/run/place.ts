@@ -8,9 +8,9 @@ import { attempt } from '#db/attempt.ts';
 import { ifStorable, untilStored } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunLocation } from '#engine/types.ts';
-import { OUTPUTS_DIR, snapshotOutputs } from '#neighbours/media.ts';
 import { EXTERNAL_HARNESS_STOP } from '#services/budget/texts.ts';
 import { outsideComputerKey } from '#services/computers/keys.ts';
+import { OUTPUTS_DIR } from '#services/files/media/outputs-scan.ts';
 import { followKey, outsideProject, RUN_DIR_TAMPERED, runDirTampered } from '../folders.ts';
 import { OUTSIDE_WAIT, takeOutsideTurn, unlessStopped } from '../outside-turn.ts';
 import type { RunContext } from '../state.ts';
@@ -37,7 +37,7 @@ export async function takePlace(
   const project = projects.context(run.task.projectId, run.gitRun ?? undefined);
   const readOnly = external ? outsideProject(engine, taskId) : null;
   if (!makeRunFolder(engine, agentId, runDir)) return blocked(RUN_DIR_TAMPERED);
-  const outputs = prepareOutputs(engine, agentId, runDir);
+  const outputs = await prepareOutputs(engine, run, runDir);
   const startedAt = new Date().toISOString();
   const runtime = engine.runtimeFor(agent);
 
@@ -102,12 +102,16 @@ function makeRunFolder({ tasks }: Engine, agentId: string, runDir: string): bool
   return true;
 }
 
-function prepareOutputs({ tasks }: Engine, agentId: string, runDir: string): WorkRun['outputs'] {
+async function prepareOutputs(
+  { tasks, media }: Engine,
+  { agentId, taskId }: ClearedRun,
+  runDir: string,
+): Promise<WorkRun['outputs']> {
   const dir = join(runDir, OUTPUTS_DIR);
   const anchor = tasks.mountRoot(agentId, dir);
   // If the agent has put a link or a file in its place, the run still starts, and only writes to it fail.
   attempt('Ausgabeordner', () => mkdirInside(dir, anchor ?? runDir));
-  return anchor ? { dir, anchor, before: snapshotOutputs(dir, anchor) } : null;
+  return anchor ? { dir, anchor, before: await media.snapshotOutputs(taskId, dir, anchor) } : null;
 }
 
 /** Stores the run record, sets the task running and returns the run's id. */

@@ -4,9 +4,9 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { RunLocation, RunTimer } from '#engine/types.ts';
-import type { OutputSnapshot } from '#neighbours/media.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
 import type { RunEnd, RunError, RunHandle, RuntimeAdapter } from '#runtime/adapter.ts';
+import type { OutputsSnapshot } from '#services/files/media/outputs-scan.ts';
 import type { GitRun } from '#services/projects/types.ts';
 import type { RunContext } from '../state.ts';
 import type { StatusChange, TaskLine } from '../status.ts';
@@ -64,7 +64,7 @@ export interface WorkRun extends ClearedRun {
   readonly key: string;
   readonly project: ProjectContext | null;
   /** The output folder and its files before the run; null if it has no mount root. */
-  readonly outputs: { dir: string; anchor: string; before: OutputSnapshot } | null;
+  readonly outputs: { dir: string; anchor: string; before: OutputsSnapshot } | null;
   readonly runtime: RuntimeAdapter;
   /** The harness is Codex or Grok on its own adapter, which has no approval tool. */
   readonly externalHarness: boolean;

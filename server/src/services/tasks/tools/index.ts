@@ -155,7 +155,7 @@ function artifactTool({ artifacts, tasks }: Engine, run: WorkRun): McpToolDef[] 
 function showTool({ media }: Engine, run: WorkRun): McpToolDef[] {
   const { agentId, chatId, taskId, external, context } = run;
   const { workDir, runDir } = context;
-  return media.tool(agentId, {
+  const tool = media.tool(agentId, {
     chatId,
     taskId,
     folder: workDir,
@@ -163,6 +163,7 @@ function showTool({ media }: Engine, run: WorkRun): McpToolDef[] {
     roots: extraFolders(run),
     ...(external && { workRoot: runDir }),
   });
+  return [tool];
 }
 
 /** The project folder, if the run may use it besides its run folder. */

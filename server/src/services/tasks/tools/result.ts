@@ -114,7 +114,7 @@ function deliver(engine: Engine, run: RunContext, chatId: string, card: CardOf<'
     const anchor = tasks.mountRoot(agentId, workDir);
     if (anchor && card.files.length > 0) {
       const where = { chatId, taskId, agentId };
-      const artifactSource = artifacts.resultSource(taskId, card.files);
+      const artifactSource = artifacts.resultSource(taskId, card.files)?.path ?? null;
       media.toMessage(
         where,
         message.id,

@@ -1,0 +1,80 @@
+/**
+ * The files area: people browse, open and delete the work folders and the project folders in the data folder.
+ *
+ * Each request tests visibility (`owner.ts`), then checks the path (`path.ts`), and then tests visibility again on the
+ * names as they stand on disk. Nothing is cached between requests.
+ *
+ * Guarantees:
+ * - A person sees only the folders of their own chats, and so does the owner. A foreign path answers like a missing one.
+ * - Containers can swap any folder for a link at any moment. Files are therefore opened through `base/safe-fs`, folders
+ *   are read between two stability checks, and removal goes through the trash.
+ * - The run folder of an unfinished task is not deleted, nor is a folder that holds one (`protect.ts`).
+ */
+
+import { closeSync } from 'node:fs';
+import { resolve } from 'node:path';
+import type { FileListing } from '@norv/shared/records/files';
+import { HttpError } from '#base/http-error.ts';
+import { openedRelative, openFileInside } from '#base/safe-fs/index.ts';
+import { list } from './list.ts';
+import { type FilesEngine, Viewer } from './owner.ts';
+import { notFound, resolvePath } from './path.ts';
+import { Protection } from './protect.ts';
+import { type DeleteResult, deleteChecked, deletePaths } from './remove.ts';
+
+export { DELETED_PATHS_MAX } from './remove.ts';
+
+const DELETE_CHECK_MAX = 20_000;
+
+export class Files {
+  /** The most entries that are examined for other people's content before a folder is deleted. */
+  deleteCheckMax = DELETE_CHECK_MAX;
+  readonly #engine: FilesEngine;
+  readonly #dataDir: string;
+
+  constructor(engine: FilesEngine) {
+    this.#engine = engine;
+    this.#dataDir = resolve(engine.cfg.dataDir);
+  }
+
+  /** The absolute path of an entry, whoever may see it. Throws `HttpError` for a path outside the area. */
+  resolve(rel: string): string {
+    return resolvePath(this.#dataDir, rel);
+  }
+
+  /** The empty path is the top level. */
+  list(rel: string, person: string): Promise<FileListing> {
+    return list(this.#viewer(person), rel);
+  }
+
+  /** Opens a regular file. The caller reads only through the descriptor, and closes it. */
+  openFile(rel: string, person: string): { path: string; fd: number } {
+    const viewer = this.#viewer(person);
+    const found = viewer.locate(rel);
+    const fd = openFileInside(found.abs, this.#dataDir, this.#dataDir);
+    if (fd === null) throw new HttpError(400, 'Keine Datei');
+    // A link that was swapped in since the checks may have led anywhere in the data folder, even to the database.
+    if (openedRelative(fd, found.abs, this.#dataDir) === found.rel) return { path: found.abs, fd };
+    closeSync(fd);
+    throw notFound();
+  }
+
+  /** The German reason why the person may not delete the entry, or null. */
+  protected(rel: string, person: string): string | null {
+    return new Protection(this.#viewer(person)).reason(rel);
+  }
+
+  /** Deletes each path by itself and for good. Does not wait for the commits in projects. */
+  delete(paths: readonly string[], person: string): DeleteResult {
+    return deletePaths(this.#viewer(person), paths, this.deleteCheckMax);
+  }
+
+  /** Removes one entry without asking who may. Throws `HttpError` if it is gone or was swapped. */
+  deleteChecked(abs: string, rel: string): void {
+    deleteChecked(this.#engine, this.#dataDir, abs, rel);
+  }
+
+  #viewer(person: string): Viewer {
+    return new Viewer(this.#engine, this.#dataDir, person);
+  }
+}

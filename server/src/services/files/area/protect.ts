@@ -1,0 +1,102 @@
+/** Decides which entries a person may not delete. */
+
+import { existsSync } from 'node:fs';
+import { dirname, relative } from 'node:path';
+import { isOwner } from '@norv/shared/people';
+import type { TaskStatus } from '@norv/shared/records/task';
+import { foldName } from '#base/safe-fs/index.ts';
+import { liesInside } from '#base/safe-fs/open.ts';
+import type { Slices } from '#base/slices.ts';
+import type { TaskHead } from '#db/store/tasks.ts';
+import { workParts } from '#services/config/layout.ts';
+import { taskInPath, type Viewer } from './owner.ts';
+
+const PROJECT_NAMES = ['project.md', 'memory.md', '.gitignore', 'files', 'results', '.norv'];
+const STILL_RUNNING = 'Auftrag läuft noch';
+
+/** The reasons for a folder directly below a root. */
+const HOLDER_REASONS = new Map([
+  ['members', 'Dein Bereich — wird gelöscht, wenn du das Team verlässt'],
+  ['rounds', 'Ordner der Runde'],
+  ['outside', 'Aufträge von außen dieses Agenten — wird mit dem Agenten gelöscht'],
+]);
+
+/** What a task protects: its run folder itself, or also everything in it. */
+const PROTECTS: Record<TaskStatus, 'folder' | 'content' | 'nothing'> = {
+  new: 'folder',
+  running: 'content',
+  waiting: 'content',
+  paused: 'folder',
+  blocked: 'folder',
+  done: 'nothing',
+  cancelled: 'nothing',
+};
+
+/** The protection of entries for one request of one person. */
+export class Protection {
+  readonly #viewer: Viewer;
+  /** The folded paths of the folders above the run folders of unfinished tasks. */
+  readonly #aboveRunFolders = new Set<string>();
+  /** The unfinished tasks whose run folders are not looked up yet. */
+  #pendingTasks: TaskHead[] | undefined;
+
+  constructor(viewer: Viewer) {
+    this.#viewer = viewer;
+  }
+
+  /** Looks up the run folders in slices. Without this call, `reason` does it at once when it needs them. */
+  async prepare(slices: Slices): Promise<void> {
+    while (this.#lookUpNextRunFolder()) await slices.pause();
+  }
+
+  /** The German reason why the entry may not be deleted, or null. */
+  reason(rel: string): string | null {
+    const names = rel.split('/');
+    const [root = ''] = names;
+    if (names.length === 1) return 'Hauptordner';
+    const holderReason = names.length === 2 && HOLDER_REASONS.get(root);
+    if (holderReason) return holderReason;
+    const work = workParts(rel);
+    if (work?.agentId && work.rest.length === 0)
+      return 'Arbeitsordner des Agenten — wird mit dem Agenten gelöscht';
+    return root === 'projects' ? this.#projectReason(rel) : this.#taskReason(rel);
+  }
+
+  #projectReason(rel: string): string | null {
+    const viewer = this.#viewer;
+    if (!isOwner(viewer.person) && !viewer.ownerOf(rel)) {
+      return 'Gemeinsamer Projektordner — darin löscht der Besitzer';
+    }
+    const project = viewer.projectToPath(rel);
+    if (!project) return null;
+    const [name, deeper] = project.below;
+    if (name === undefined) return 'Projektordner — archivieren geht im Projektmenü';
+    if (deeper === undefined && PROJECT_NAMES.includes(name)) return 'Gehört zum Projekt';
+    return this.#taskReason(rel);
+  }
+
+  #taskReason(rel: string): string | null {
+    const found = taskInPath(this.#viewer, rel);
+    if (found) {
+      const protects = PROTECTS[found.task.status];
+      return protects === 'content' || (protects === 'folder' && found.isOwnFolder) ? STILL_RUNNING : null;
+    }
+    while (this.#lookUpNextRunFolder());
+    return this.#aboveRunFolders.has(foldName(rel)) ? STILL_RUNNING : null;
+  }
+
+  /** Returns false when no task is left. */
+  #lookUpNextRunFolder(): boolean {
+    const { engine, dataDir } = this.#viewer;
+    this.#pendingTasks ??= engine.store.unfinishedTaskHeads();
+    const task = this.#pendingTasks.pop();
+    if (!task) return false;
+    if (!task.agentId || !this.#viewer.seesChat(task.chatId)) return true;
+    const runFolder = engine.tasks.folder(task.agentId, task.id);
+    const rel = relative(dataDir, runFolder);
+    if (!liesInside(rel) || !existsSync(runFolder)) return true;
+    for (let above = dirname(rel); above !== '.'; above = dirname(above))
+      this.#aboveRunFolders.add(foldName(above));
+    return true;
+  }
+}

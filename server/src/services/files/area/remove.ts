@@ -1,0 +1,118 @@
+/** Deletes entries of the files area, and commits the deletions in projects. */
+
+import { errorText } from '@norv/shared/errors';
+import { HttpError } from '#base/http-error.ts';
+import { removeInside, statInside } from '#base/safe-fs/index.ts';
+import { ifStorable } from '#db/outage.ts';
+import { repositoryPlace } from '#services/projects/paths.ts';
+import type { FilesEngine, Viewer } from './owner.ts';
+import { foldedNames, isStable, notFound, readNames, trimSlashes } from './path.ts';
+import { Protection } from './protect.ts';
+
+/** Further paths of one request are neither deleted nor reported. */
+export const DELETED_PATHS_MAX = 500;
+
+const HOLDS_FOREIGN = 'Darin liegen Dateien anderer Menschen — lösch deine eigenen einzeln.';
+const UNCHECKED =
+  'Zu viele Einträge, um zu prüfen, ob darin Dateien anderer Menschen liegen — lösch die Unterordner einzeln.';
+
+export interface DeleteResult {
+  deleted: string[];
+  error: { path: string; reason: string; status: number }[];
+}
+
+export function deletePaths(viewer: Viewer, paths: readonly string[], checkMax: number): DeleteResult {
+  const protection = new Protection(viewer);
+  const result: DeleteResult = { deleted: [], error: [] };
+  const removed: string[] = [];
+  for (const path of paths.slice(0, DELETED_PATHS_MAX).map(trimSlashes)) {
+    try {
+      removed.push(deleteOne(viewer, protection, path, checkMax));
+      result.deleted.push(path);
+    } catch (error) {
+      result.error.push({
+        path,
+        reason: errorText(error),
+        status: error instanceof HttpError ? error.status : 500,
+      });
+    }
+  }
+  commitDeletions(viewer, removed);
+  return result;
+}
+
+/** Removes the entry through the trash, and only if what arrives there is what lay at the path. */
+export function deleteChecked(
+  { store, config }: FilesEngine,
+  dataDir: string,
+  abs: string,
+  rel: string,
+): void {
+  const result = isStable(dataDir, rel) ? removeInside(abs, dataDir, config.trashDir()) : null;
+  if (result?.status === 'removed') return;
+  if (result?.status === 'missing') throw notFound();
+  if (result?.status === 'kept') {
+    ifStorable(() => store.audit('human', 'file.delete_swapped', rel, { kept: result.kept }));
+  }
+  throw new HttpError(409, 'Der Ordner hat sich gerade geändert (Verknüpfung?) — nichts gelöscht.');
+}
+
+/** Returns the path with its names as they stood on disk. */
+function deleteOne(viewer: Viewer, protection: Protection, path: string, checkMax: number): string {
+  const { engine, dataDir } = viewer;
+  const { abs, rel } = viewer.locate(path);
+  const isFolder = statInside(abs, dataDir, dataDir)?.isDirectory();
+  const refusal = protection.reason(rel) ?? (isFolder ? foreignInside(viewer, rel, checkMax) : null);
+  if (refusal) throw new HttpError(403, refusal);
+  deleteChecked(engine, dataDir, abs, rel);
+  // Deleting must work on a full disk, where the entry cannot be stored.
+  ifStorable(() => engine.store.audit('human', 'file.deleted', rel));
+  return rel;
+}
+
+/** The refusal for a folder that holds, or may hold, something that the person does not see. */
+function foreignInside(viewer: Viewer, rel: string, checkMax: number): string | null {
+  if (!viewer.engine.store.hasMembers() || viewer.ownerOf(rel)) return null;
+  const isInProjects = rel.startsWith('projects/');
+  const folders = isInProjects ? runFolderParents(viewer, rel) : [rel];
+  let budget = checkMax;
+  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+    for (const name of readNames(viewer.dataDir, folder) ?? []) {
+      if (budget-- <= 0) return UNCHECKED;
+      const path = `${folder}/${name}`;
+      if (!viewer.sees(path)) return HOLDS_FOREIGN;
+      if (!isInProjects && !viewer.ownerOf(path)) folders.push(path);
+    }
+  }
+  return null;
+}
+
+/** The `.norv/tasks` folders at or below a path. Only they hold private entries, so no project tree is walked. */
+function runFolderParents(viewer: Viewer, rel: string): string[] {
+  const folded = foldedNames(rel).join('/');
+  const below = viewer
+    .projects()
+    .filter(({ foldedPath }) => `projects/${foldedPath}`.startsWith(`${folded}/`))
+    .map(({ place }) => `projects/${place.path}/.norv/tasks`);
+  return folded.endsWith('/.norv/tasks') ? [rel, ...below] : below;
+}
+
+/** Queues one commit per root project and returns at once. */
+function commitDeletions(viewer: Viewer, removed: readonly string[]): void {
+  const { engine } = viewer;
+  const pathsByRoot = new Map<string, string[]>();
+  for (const rel of removed) {
+    const project = viewer.projectToPath(rel);
+    const root = project && viewer.projectToPath(`projects/${repositoryPlace(project.place.path).rootSlug}`);
+    if (!root) continue;
+    const { id } = root.place;
+    pathsByRoot.set(id, [...(pathsByRoot.get(id) ?? []), rel.split('/').slice(2).join('/')]);
+  }
+  for (const [projectId, paths] of pathsByRoot) {
+    const message = paths.length === 1 ? `Gelöscht: ${paths[0]}` : `${paths.length} Einträge gelöscht`;
+    engine.projects
+      .commit(projectId, 'human', message, paths)
+      .then(() => engine.emitProject(projectId))
+      .catch((error) => console.warn('[norvd] Projekt nach dem Löschen melden', error));
+  }
+}

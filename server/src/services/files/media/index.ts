@@ -1,0 +1,143 @@
+/**
+ * Shows what agents make as attachments of their messages. There are four ways in: media in an app's result, the tool
+ * `show`, the files of a task's result, and the output folder after a task's run.
+ *
+ * Each way first writes the files into the agent's attachment folder (`place.ts`), and then stores message and records
+ * in one transaction.
+ *
+ * Guarantees:
+ * - The same content appears once per task, or once per chat outside tasks, until the daemon restarts. A content counts
+ *   as shown only when its record is stored.
+ * - No message is created without an attachment or a note.
+ * - Files are opened through `base/safe-fs`, and never shown from the run folder of somebody else's task.
+ */
+
+import type { Attachment } from '@norv/shared/records/message';
+import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
+import type { GuardedFetch } from '#base/net-guard/fetch.ts';
+import { copyAndDescribe, findMedia, withNote } from './app-result.ts';
+import { outputsBefore, postOutputs } from './outputs.ts';
+import { changedOutputs, type OutputsChange, type OutputsSnapshot } from './outputs-scan.ts';
+import { MediaBatch, ShownContent } from './place.ts';
+import { type Posted, postBatch } from './post.ts';
+import { readShownFile, resultFiles } from './read.ts';
+import { type PathBases, resolvePath } from './resolve.ts';
+import { type ShowLocation, showTool } from './show-tool.ts';
+import {
+  type MediaEngine,
+  type MediaLocation,
+  type MediaRun,
+  type Medium,
+  mimeFromName,
+  type NamedFile,
+} from './types.ts';
+
+export class Media {
+  readonly #engine: MediaEngine;
+  readonly #shown = new ShownContent();
+
+  constructor(engine: MediaEngine) {
+    this.#engine = engine;
+  }
+
+  /** Posts the media as one new message, and says which of them were left out. */
+  post(location: MediaLocation, media: readonly Medium[], text = ''): Posted {
+    const batch = this.#newBatch(location);
+    for (const medium of media) batch.add(medium);
+    return postBatch(this.#engine, location, batch, text);
+  }
+
+  /**
+   * Posts the media of an app's result, and returns the result with a note in their place. Returns the very same object
+   * if it holds no media. `source` is the app's visible name.
+   */
+  async fromAppResult(
+    result: McpResult,
+    location: MediaLocation,
+    source: string,
+    fetch: GuardedFetch = globalThis.fetch,
+    run?: MediaRun,
+  ): Promise<McpResult> {
+    if (result.isError || !Array.isArray(result.content)) return result;
+    const found = await findMedia(result.content, source, fetch, this.#engine.now());
+    if (found.length === 0) return result;
+    return withNote(result, found, copyAndDescribe(this.#engine, location, this.post(location, found), run));
+  }
+
+  /** Posts the files at these absolute paths, and skips those that cannot be read or may not be shown. */
+  showFiles(location: MediaLocation, paths: readonly string[], text = ''): Posted {
+    const files = paths.map((path) => readShownFile(this.#engine, location, path));
+    return this.post(location, files.filter((file) => 'data' in file).map(withType), text);
+  }
+
+  /** The tool `show`. */
+  tool(agentId: string, where: Omit<ShowLocation, 'agentId'>): McpToolDef {
+    const location = { ...where, agentId };
+    return showTool(this.#engine, location, () => this.#newBatch(location));
+  }
+
+  /**
+   * The absolute path of the file that an agent means, `OUTSIDE` for a link out of the allowed folders, or null. The
+   * caller still has to open the file safely, and to ask `foreignProjectTask` about the place where it was opened.
+   */
+  resolve(raw: string, root: string, bases: PathBases): string | null {
+    return resolvePath(raw, root, bases);
+  }
+
+  /** Reads the first ten files of a result that can be shown, without the one at the path `except`. */
+  resultFiles(
+    location: MediaLocation,
+    folder: string,
+    anchor: string,
+    files: readonly { path: string }[],
+    except: string | null,
+  ): NamedFile[] {
+    return resultFiles(this.#engine, location, folder, anchor, files, except);
+  }
+
+  /** Attaches the files that were not shown yet to a stored message. Emits nothing. */
+  toMessage(location: MediaLocation, messageId: string, files: readonly NamedFile[]): Attachment[] {
+    const batch = this.#newBatch(location);
+    for (const file of files) batch.add(withType(file));
+    try {
+      return batch.bind(messageId);
+    } catch (error) {
+      batch.discard();
+      throw error;
+    }
+  }
+
+  /** Call before a task's run. The snapshot survives a restart, until `outputs` has posted the change. */
+  snapshotOutputs(taskId: string, dir: string, anchor: string): Promise<OutputsSnapshot> {
+    return outputsBefore(this.#engine, taskId, dir, anchor);
+  }
+
+  /** The files that are new or changed since the snapshot, without the absolute paths in `skip`. */
+  changedOutputs(
+    dir: string,
+    anchor: string,
+    before: OutputsSnapshot,
+    skip?: ReadonlySet<string>,
+  ): Promise<OutputsChange> {
+    return changedOutputs(dir, anchor, before, skip);
+  }
+
+  /** Attaches the change to the message, or to a new one if the id is null. Call it for an empty change too. */
+  outputs(
+    location: MediaLocation,
+    messageId: string | null,
+    dir: string,
+    anchor: string,
+    change: OutputsChange,
+  ): Promise<Attachment[]> {
+    return postOutputs(this.#engine, this.#newBatch(location), { location, messageId, dir, anchor, change });
+  }
+
+  #newBatch(location: MediaLocation): MediaBatch {
+    return new MediaBatch(this.#engine, this.#shown, location);
+  }
+}
+
+function withType(file: NamedFile): Medium {
+  return { ...file, mime: mimeFromName(file.name) };
+}

@@ -1,0 +1,171 @@
+/** Posts the changed files of a run's output folder, and keeps the snapshot from before the run until they are posted. */
+
+import { basename, relative } from 'node:path';
+import { sizeText } from '@norv/shared/format';
+import { isRecord, parseJson } from '@norv/shared/json';
+import type { Attachment, Message } from '@norv/shared/records/message';
+import { truncate } from '@norv/shared/text';
+import { readInside, statInside } from '#base/safe-fs/index.ts';
+import { Slices } from '#base/slices.ts';
+import { ATTACHMENT_MAX } from '#base/stored-file.ts';
+import { ifStorable, untilStored } from '#db/outage.ts';
+import { type ZipEntry, zipFilesAsync } from '#services/office/ooxml/zip.ts';
+import { type OutputsChange, type OutputsSnapshot, snapshotOutputs } from './outputs-scan.ts';
+import { isChatAlive, type MediaBatch } from './place.ts';
+import { type MediaEngine, type MediaLocation, mimeFromName } from './types.ts';
+
+/** Packing holds all files in memory, so more bytes than this are not even read. */
+const ARCHIVE_INPUT_MAX = 100 * 1024 * 1024;
+const NOTE_MAX = 2000;
+
+export interface OutputsJob {
+  location: MediaLocation;
+  /** The run's last message, if it has one. */
+  messageId: string | null;
+  dir: string;
+  anchor: string;
+  change: OutputsChange;
+}
+
+type ArchiveOutcome = 'attached' | 'too-large' | 'none';
+
+interface Notes {
+  text: string;
+  /** Some file is not in the chat, which the person must learn even if the target message has no room for notes. */
+  namesMissingFiles: boolean;
+}
+
+const snapshotKey = (taskId: string): string => `task:outputs-before:${taskId}`;
+
+/** A stored snapshot belongs to a run whose files were never posted, and so holds for the next run too. */
+export async function outputsBefore(
+  { store }: MediaEngine,
+  taskId: string,
+  dir: string,
+  anchor: string,
+): Promise<OutputsSnapshot> {
+  const stored = parseJson(store.readHeartbeat(snapshotKey(taskId))?.value);
+  if (isRecord(stored)) return new Map(Object.entries(stored).map(([path, value]) => [path, String(value)]));
+  const snapshot = await snapshotOutputs(dir, anchor);
+  ifStorable(() => store.writeHeartbeat(snapshotKey(taskId), JSON.stringify(Object.fromEntries(snapshot))));
+  return snapshot;
+}
+
+export async function postOutputs(
+  engine: MediaEngine,
+  batch: MediaBatch,
+  job: OutputsJob,
+): Promise<Attachment[]> {
+  const { store } = engine;
+  const { chatId, taskId } = job.location;
+  const notes = isChatAlive(engine, chatId) ? await placeChange(batch, job) : null;
+  let attachments: Attachment[] = [];
+  try {
+    attachments = await untilStored(() =>
+      store.transaction(() => {
+        if (taskId) store.deleteHeartbeat(snapshotKey(taskId));
+        // The chat may have been deleted while the files were written.
+        return notes && isChatAlive(engine, chatId) ? storeMessages(engine, batch, job, notes) : [];
+      }),
+    );
+    return attachments;
+  } finally {
+    if (attachments.length === 0) batch.discard();
+  }
+}
+
+/** Writes the single files one after another, and then the archive. */
+async function placeChange(batch: MediaBatch, job: OutputsJob): Promise<Notes> {
+  const { dir, anchor, change } = job;
+  const slices = new Slices();
+  for (const path of change.files) {
+    const data = readInside(path, dir, anchor, ATTACHMENT_MAX);
+    await slices.pause();
+    if (data) batch.add({ name: basename(path), mime: mimeFromName(path), data });
+    await slices.pause();
+  }
+  const archive = await placeArchive(batch, job, slices);
+
+  const tooLarge = change.tooLarge.map((path) => relative(dir, path)).join(', ');
+  const notFiled = batch.dropped.map(({ name }) => name).join(', ');
+  const notes = [
+    archive === 'attached' && `+${change.rest.length} weitere als ZIP`,
+    archive === 'too-large' && `+${change.rest.length} weitere, zu groß für den Chat — im Bereich Dateien`,
+    tooLarge && `zu groß für den Chat (max. ${sizeText(ATTACHMENT_MAX)}): ${truncate(tooLarge, NOTE_MAX)}`,
+    notFiled && `ließ sich nicht ablegen: ${truncate(notFiled, NOTE_MAX)}`,
+  ];
+  return {
+    text: notes.filter(Boolean).join(' · '),
+    namesMissingFiles: archive === 'too-large' || tooLarge !== '' || notFiled !== '',
+  };
+}
+
+async function placeArchive(
+  batch: MediaBatch,
+  { dir, anchor, change }: OutputsJob,
+  slices: Slices,
+): Promise<ArchiveOutcome> {
+  let expectedBytes = 0;
+  for (const path of change.rest) {
+    expectedBytes += statInside(path, dir, anchor)?.size ?? 0;
+    if (expectedBytes > ARCHIVE_INPUT_MAX) return 'too-large';
+    await slices.pause();
+  }
+
+  const entries: ZipEntry[] = [];
+  let readBytes = 0;
+  for (const path of change.rest) {
+    const data = readInside(path, dir, anchor, ATTACHMENT_MAX);
+    if (data?.length) entries.push({ name: relative(dir, path), data });
+    // A process of the run may still be writing.
+    readBytes += data?.length ?? 0;
+    if (readBytes > ARCHIVE_INPUT_MAX) return 'too-large';
+    await slices.pause();
+  }
+  if (entries.length === 0) return 'none';
+
+  const data = await zipFilesAsync(entries);
+  if (data.length > ATTACHMENT_MAX) return 'too-large';
+  const name = `outputs-${entries.length}-weitere.zip`;
+  return batch.attach({ name, mime: 'application/zip', data }) ? 'attached' : 'none';
+}
+
+/** Call inside a transaction. A new message is created only here, because a message cannot be deleted again. */
+function storeMessages(
+  engine: MediaEngine,
+  batch: MediaBatch,
+  { location, messageId, change }: OutputsJob,
+  notes: Notes,
+): Attachment[] {
+  if (batch.isEmpty && !notes.text) return [];
+  const { store } = engine;
+  const { agentId, chatId, taskId } = location;
+  const addMessage = (): Message => {
+    const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, text: notes.text });
+    store.afterCommit(() => engine.emitMessage(store.message(message.id) ?? message, true));
+    return message;
+  };
+
+  const existing = messageId ? store.message(messageId) : null;
+  const attachments = batch.bind((existing ?? addMessage()).id);
+  if (existing) {
+    const takesNotes = !existing.text && !existing.card;
+    if (takesNotes) store.updateMessage(existing.id, { text: notes.text });
+    if (takesNotes || attachments.length > 0)
+      store.afterCommit(() => emitUpdate(engine, existing.id, attachments));
+    if (!takesNotes && notes.namesMissingFiles) addMessage();
+  }
+  store.audit(agentId, 'outputs.shown', taskId ?? chatId, {
+    count: attachments.length,
+    rest: change.rest.length,
+    tooLarge: change.tooLarge.length,
+  });
+  return attachments;
+}
+
+function emitUpdate(engine: MediaEngine, messageId: string, attachments: Attachment[]): void {
+  const message = engine.store.message(messageId);
+  if (!message) return;
+  engine.emit({ type: 'message.updated', message });
+  engine.push?.files(message, attachments);
+}

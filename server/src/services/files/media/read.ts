@@ -1,0 +1,70 @@
+/** Reads the files that an agent names. Place, size and content of a file all come from one descriptor. */
+
+import { closeSync, fstatSync } from 'node:fs';
+import { basename, join, relative, resolve } from 'node:path';
+import { foldName, openedRelative, openFileInside, readAll } from '#base/safe-fs/index.ts';
+import { ATTACHMENT_MAX } from '#base/stored-file.ts';
+import { type MediaEngine, type MediaLocation, type NamedFile, SHOW_MAX_FILES } from './types.ts';
+
+export type Unreadable =
+  /** `foreign`: the file lies in the run folder of somebody else's task, or its place is unknown. */
+  { problem: 'no-anchor' | 'gone' | 'foreign' | 'empty' } | { problem: 'too-large'; size: number };
+
+/** Reads a file for the chat from a path without links, such as `resolve` returns. */
+export function readShownFile(
+  engine: MediaEngine,
+  location: MediaLocation,
+  path: string,
+): NamedFile | Unreadable {
+  const anchor = engine.tasks.mountRoot(location.agentId, path);
+  if (!anchor) return { problem: 'no-anchor' };
+  // An anchor can be wider than the run's folders, so a link that stays below it must not be followed either.
+  return readFile(engine, location, path, { root: anchor, anchor, allowsLinks: false });
+}
+
+export function resultFiles(
+  engine: MediaEngine,
+  location: MediaLocation,
+  folder: string,
+  anchor: string,
+  files: readonly { path: string }[],
+  except: string | null,
+): NamedFile[] {
+  const skipped = except === null ? null : resolve(folder, except);
+  const taken: NamedFile[] = [];
+  for (const entry of files) {
+    if (taken.length === SHOW_MAX_FILES) break;
+    const path = resolve(folder, entry.path);
+    if (path === skipped) continue;
+    const file = readFile(engine, location, path, { root: folder, anchor, allowsLinks: true });
+    if ('data' in file) taken.push(file);
+  }
+  return taken;
+}
+
+function readFile(
+  engine: MediaEngine,
+  { chatId, taskId }: MediaLocation,
+  path: string,
+  { root, anchor, allowsLinks }: { root: string; anchor: string; allowsLinks: boolean },
+): NamedFile | Unreadable {
+  const fd = openFileInside(path, root, anchor);
+  if (fd === null) return { problem: 'gone' };
+  try {
+    // The place is checked first, so that no answer tells anything about a foreign file.
+    const real = openedRelative(fd, path, anchor);
+    const reader = engine.workPrincipal(chatId, taskId);
+    if (real === null || engine.tasks.foreignProjectTask(anchor, taskId, join(anchor, real), reader)) {
+      return { problem: 'foreign' };
+    }
+    if (!allowsLinks && foldName(real) !== foldName(relative(anchor, path))) return { problem: 'gone' };
+    const { size } = fstatSync(fd);
+    if (size > ATTACHMENT_MAX) return { problem: 'too-large', size };
+    const data = readAll(fd, size);
+    return data.length > 0 ? { name: basename(path), data } : { problem: 'empty' };
+  } catch {
+    return { problem: 'gone' };
+  } finally {
+    closeSync(fd);
+  }
+}

@@ -1,0 +1,63 @@
+/** Finds the file that an agent means by a path. */
+
+import { statSync } from 'node:fs';
+import { isAbsolute, join, relative, resolve } from 'node:path';
+import { realPath } from '#base/safe-fs/index.ts';
+import { liesInside } from '#base/safe-fs/open.ts';
+
+export interface PathBases {
+  /** The folder from which relative paths start: a task's work folder, or the folder of a chat with tools. */
+  folder?: string;
+  /** A task's run folder. */
+  runDir?: string;
+  /** Further folders in which files may lie. */
+  roots?: string[];
+  /** In a chat: the work folder of one of the agent's tasks that the chat may see. */
+  taskFolder?: (taskId: string) => string | null;
+}
+
+/** The path exists, but is a link that leads out of the allowed folders. Never an absolute path. */
+export const OUTSIDE = 'outside';
+
+/**
+ * Returns the absolute path of a regular file, `OUTSIDE` or null. Links below the allowed root are resolved, while the
+ * root stays as given, so that its mount root is still found when the data folder lies behind a link.
+ */
+export function resolvePath(raw: string, root: string, bases: PathBases): string | null {
+  const { folder, runDir, roots = [] } = bases;
+  const inTask = taskCandidate(raw, bases);
+  // The run folder is a root of its own because a device project keeps it beside the project folder.
+  const allowed = [root, ...roots, runDir, inTask?.folder].flatMap((path) => (path ? resolve(path) : []));
+  const candidates = isAbsolute(raw)
+    ? [resolve(raw)]
+    : [folder && resolve(folder, raw), runDir && resolve(runDir, raw), inTask?.path, resolve(root, raw)];
+
+  let leadsOutside = false;
+  for (const candidate of candidates) {
+    for (const allowedRoot of allowed) {
+      const found = candidate ? realFileIn(allowedRoot, candidate) : null;
+      if (found === OUTSIDE) leadsOutside = true;
+      else if (found) return found;
+    }
+  }
+  return leadsOutside ? OUTSIDE : null;
+}
+
+/** Reads a relative path as `<task id>/<path>`. */
+function taskCandidate(raw: string, { taskFolder }: PathBases): { folder: string; path: string } | null {
+  const slash = raw.indexOf('/');
+  const folder = slash > 0 ? taskFolder?.(raw.slice(0, slash)) : null;
+  return folder ? { folder, path: join(folder, raw.slice(slash + 1)) } : null;
+}
+
+function realFileIn(root: string, candidate: string): string | null {
+  if (!liesInside(relative(root, candidate))) return null;
+  try {
+    const real = realPath(candidate);
+    const below = relative(realPath(root), real);
+    if (!liesInside(below)) return OUTSIDE;
+    return statSync(real).isFile() ? join(root, below) : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,116 @@
+/** The tool with which an agent shows files of its folders in the chat. */
+
+import { sizeText } from '@norv/shared/format';
+import { schema, text } from '#base/mcp/schema.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import { ATTACHMENT_MAX } from '#base/stored-file.ts';
+import { asText } from '#services/text.ts';
+import type { MediaBatch } from './place.ts';
+import { postBatch } from './post.ts';
+import { readShownFile, type Unreadable } from './read.ts';
+import { OUTSIDE, type PathBases, resolvePath } from './resolve.ts';
+import { type MediaEngine, type MediaLocation, mimeFromName, SHOW_MAX_FILES } from './types.ts';
+
+const SHOW_TOOL = 'show';
+
+const DESCRIPTION = [
+  'Zeigt dem Nutzer Dateien jedes Typs direkt im Chat als Karte mit Vorschau — Bilder, Audio, Video, PDF, Word, Excel, CSV, Markdown, Code, ZIP.',
+  'Nutze es für Dateien außerhalb von outputs/ (z. B. aus dem Projektordner oder früheren Aufträgen), die der Nutzer sehen soll — statt nur einen Pfad zu nennen.',
+  'Was in outputs/ liegt, erscheint nach dem Lauf automatisch; Medien aus App-Werkzeugen (z. B. einem Bildgenerator) ebenso.',
+].join(' ');
+
+export interface ShowLocation extends MediaLocation, PathBases {
+  /** Replaces the agent's work folder as the allowed root. An external task gets only its run folder. */
+  workRoot?: string;
+}
+
+export function showTool(
+  engine: MediaEngine,
+  location: ShowLocation,
+  newBatch: () => MediaBatch,
+): McpToolDef {
+  const files = {
+    type: 'array',
+    items: { type: 'string' },
+    maxItems: SHOW_MAX_FILES,
+    description: location.folder
+      ? 'Pfade relativ zu deinem Arbeitsordner (oder absolut darin), z. B. „bilder/kokosnuss.png“.'
+      : 'Dateien aus einem deiner Aufträge als „<task_id>/<path>“, z. B. „tsk_123/bild.png“, oder ein absoluter Pfad aus deinem Arbeitsordner.',
+  };
+  return {
+    name: SHOW_TOOL,
+    description: DESCRIPTION,
+    inputSchema: schema({ files, text: text('Optional: ein kurzer Satz dazu (Bildunterschrift).') }, [
+      'files',
+    ]),
+    handler: async (args) => show(engine, location, newBatch(), args),
+  };
+}
+
+/** Runs without a wait, so that two parallel calls cannot both pass the duplicate test. */
+function show(
+  engine: MediaEngine,
+  location: ShowLocation,
+  batch: MediaBatch,
+  args: Record<string, unknown>,
+): string {
+  const entries = [args.files].flat().map(asText).filter(Boolean);
+  if (entries.length === 0) return 'Keine Datei angegeben.';
+  if (entries.length > SHOW_MAX_FILES) return `Höchstens ${SHOW_MAX_FILES} Dateien auf einmal.`;
+
+  const { agentId, chatId, taskId, workRoot } = location;
+  const root = workRoot ?? engine.config.keyWorkDir(engine.workKey(agentId, chatId, taskId));
+  const errors: string[] = [];
+  for (const entry of entries) {
+    const refusal = addEntry(engine, location, batch, resolvePath(entry, root, location));
+    if (refusal) errors.push(`„${entry}“ ${refusal}`);
+  }
+  if (errors.length === entries.length) return `Nichts gezeigt: ${errors.join('; ')}.`;
+
+  const caption = typeof args.text === 'string' ? args.text : '';
+  const { attachments, duplicate, dropped } = postBatch(engine, location, batch, caption);
+  errors.push(...dropped.map(({ name }) => `„${name}“ ließ sich nicht ablegen`));
+  const names = attachments.map(({ name }) => name).join(', ');
+  return [
+    names && `Der Nutzer sieht jetzt im Chat: ${names}. Beschreib sie nicht noch einmal ausführlich.`,
+    duplicate > 0 && `${duplicate} Datei(en) hatte der Nutzer schon gesehen — nicht erneut gezeigt.`,
+    errors.length > 0 && `Nicht gezeigt: ${errors.join('; ')}.`,
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+/** Adds the resolved file to the batch, or returns why it cannot be shown. */
+function addEntry(
+  engine: MediaEngine,
+  location: ShowLocation,
+  batch: MediaBatch,
+  path: string | null,
+): string | null {
+  if (path === null) return notFound(location);
+  if (path === OUTSIDE)
+    return 'ist eine Verknüpfung nach außerhalb deiner Ordner — so etwas zeigt Norvd nicht';
+  const file = readShownFile(engine, location, path);
+  if ('problem' in file) return problemText(file, location);
+  batch.add({ ...file, mime: mimeFromName(file.name) });
+  return null;
+}
+
+function problemText(file: Unreadable, location: ShowLocation): string {
+  switch (file.problem) {
+    case 'foreign':
+      return notFound(location);
+    case 'no-anchor':
+      return 'liegt nicht in einem Ordner, den du teilen darfst';
+    case 'gone':
+      return 'ist nicht mehr da oder eine Verknüpfung liegt im Weg';
+    case 'empty':
+      return 'ist leer';
+    case 'too-large':
+      return `ist zu groß (${sizeText(file.size)}, max. ${sizeText(ATTACHMENT_MAX)})`;
+  }
+}
+
+function notFound({ folder }: ShowLocation): string {
+  return `nicht gefunden (${folder ? 'Pfad relativ zum Arbeitsordner' : 'Format <task_id>/<path>'})`;
+}

@@ -1,8 +1,9 @@
 import { OWNER_ID } from '@norv/shared/people';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { startOAuthServer, startOAuthToolServer } from '../../../../../test/fakes/oauth-server.ts';
 import type { FakeTool } from '../../../../../test/fakes/tool-server.ts';
 import { SignInRequired } from '../oauth/errors.ts';
-import { appScene, DESTRUCTIVE, READING, WRITING } from '../tools/testing.ts';
+import { appScene, DESTRUCTIVE, READING, signInAs, WRITING } from '../tools/testing.ts';
 import type { GatewayAfter, GatewayCheck, GatewayContext } from './types.ts';
 
 const TOOLS: FakeTool[] = [
@@ -29,12 +30,8 @@ async function gatewayScene(tools = TOOLS) {
   /** Connects an app of the catalogue without a server, as if somebody had signed in with this account. */
   const connectMail = (name: string, account: string) => {
     const id = scene.connect(name, { appId: 'gmail', oauthClient: { clientId: 'client' } });
-    const { db } = scene.engine.store;
-    db.prepare("UPDATE connections SET status = 'active' WHERE id = ?").run(id);
-    db.prepare(
-      `INSERT INTO oauth_sessions (connection_id, workspace_id, issuer, token_endpoint, client_id, account, signed_in)
-       VALUES (?, ?, 'https://login.example', 'http://127.0.0.1:1', 'client', ?, '2026-01-01T00:00:00Z')`,
-    ).run(id, scene.engine.workspaceId, account);
+    apps.rows.update(id, { status: 'active' });
+    signInAs(scene.engine, id, account);
     apps.syncCatalog(id, [{ name: 'send_message', ...WRITING }]);
     apps.setAgent(agent.id, id, 'all');
   };
@@ -174,6 +171,32 @@ test('a built-in mail tool gets the attachments of the approved paths, and only 
   expect(invoke.mock.calls[0]?.[1]).toEqual({
     attachments: [{ name: 'a.pdf', mime: 'application/pdf', data: 'AA==' }],
   });
+});
+
+test('a refused renewal brings one sign-in card however many calls fail, and the agent is told not to retry', async () => {
+  const { apps, engine, agent, connect, call, eventsOf } = await gatewayScene([]);
+  const provider = await startOAuthServer();
+  const server = await startOAuthToolServer(provider);
+  onTestFinished(async () => void (await Promise.all([server.close(), provider.close()])));
+  const { chat } = engine.store.newNorvChat(agent.id, OWNER_ID);
+  provider.accessTokenSeconds = 30;
+  const id = connect('Konto', { url: server.url, auth: 'oauth' });
+  const started = await apps.oauthStart(id, 'http://127.0.0.1:4000');
+  const returned = await provider.approve('url' in started ? started.url : '');
+  await apps.oauthCallback(Object.fromEntries(returned.searchParams));
+  await apps.check(id);
+  apps.setAgent(agent.id, id, 'read');
+  expect(await call('konto__echo')).toMatchObject({ isError: false });
+
+  provider.failNext('/token', 400, { error: 'invalid_grant' });
+  const results = [
+    ...(await Promise.all([call('konto__echo'), call('konto__echo')])),
+    await call('konto__echo'),
+  ];
+  expect(results).toEqual(Array(3).fill(refusal(expect.stringContaining('versuch es nicht erneut'))));
+  expect(eventsOf('message.new').filter(({ message }) => message.card?.type === 'sign-in')).toMatchObject([
+    { message: { chatId: chat.id, card: { connectionId: id, agents: [agent.id] } } },
+  ]);
 });
 
 describe('sources', () => {

@@ -1,6 +1,7 @@
 import { OWNER_ID } from '@norv/shared/people';
-import { expect, test } from 'vitest';
-import { appScene, DESTRUCTIVE, READING, WRITING } from './testing.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startGoogle } from '../../../../../test/fakes/google.ts';
+import { appScene, DESTRUCTIVE, READING, signInAs, WRITING } from './testing.ts';
 
 const READ = { name: 'read', ...READING };
 const WRITE = { name: 'write', ...WRITING };
@@ -148,4 +149,26 @@ test('a listing with wrong types, half a character and a bottomless schema is st
   expect(await apps.check(connectionId)).toMatchObject({ connection: { health: 'ok' }, new: 2 });
   expect(await apps.check(connectionId)).toMatchObject({ new: 0, removed: 0 });
   expect(tool('update_a')).toMatchObject({ title: null, description: '', risk: 'write' });
+});
+
+test("a check stores a built-in server's account, unless somebody signs in anew meanwhile", async () => {
+  const { apps, connect, engine } = await appScene([]);
+  const google = await startGoogle();
+  vi.stubEnv('NORV_GOOGLE_API_BASE', google.url);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    return google.close();
+  });
+  vi.spyOn(apps.oauth, 'accessToken').mockResolvedValue('token');
+  const id = connect('Gmail', { appId: 'gmail', oauthClient: { clientId: 'client' } });
+  signInAs(engine, id, null);
+
+  const lookup = apps.resolveAccount(id);
+  engine.store.db.prepare("UPDATE oauth_sessions SET signed_in = '2026-02-02T00:00:00Z'").run();
+  await lookup;
+  expect(apps.connection(id).oauth?.account).toBeNull();
+  expect((await apps.check(id)).connection).toMatchObject({
+    health: 'ok',
+    oauth: { account: google.account },
+  });
 });

@@ -1,6 +1,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { Tool } from '@norv/shared/records/apps';
 import { onTestFinished } from 'vitest';
+import type { Engine } from '#engine/index.ts';
 import { testEngine } from '#engine/testing.ts';
 import { type FakeTool, startToolServer } from '../../../../../test/fakes/tool-server.ts';
 
@@ -42,4 +43,14 @@ export async function appScene(tools: FakeTool[]) {
         .all(action)
         .map((data) => JSON.parse(data)),
   };
+}
+
+/** Stores a session without tokens, as if somebody had signed in with this account. */
+export function signInAs({ store, workspaceId }: Engine, connectionId: string, account: string | null): void {
+  store.db
+    .prepare(
+      `INSERT INTO oauth_sessions (connection_id, workspace_id, issuer, token_endpoint, client_id, account, signed_in)
+       VALUES (?, ?, 'https://login.example', 'http://127.0.0.1:1', 'client', ?, '2026-01-01T00:00:00Z')`,
+    )
+    .run(connectionId, workspaceId, account);
 }

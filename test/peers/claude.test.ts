@@ -78,11 +78,17 @@ function outputLines({ home }: Sandbox) {
     .map((line) => fields(parseJson(line)));
 }
 
-function costRows({ home }: Sandbox): { usd: number; model: string }[] {
+interface CostRow {
+  usd: number;
+  model: string;
+  isEstimate: 0 | 1;
+}
+
+function costRows({ home }: Sandbox): CostRow[] {
   const db = new Database(join(home, '.norv', 'norv.db'), { readonly: true });
   try {
     return db
-      .prepare<[], { usd: number; model: string }>('SELECT usd, model FROM costs ORDER BY rowid')
+      .prepare<[], CostRow>('SELECT usd, model, usd_raw IS NULL AS isEstimate FROM costs ORDER BY rowid')
       .all();
   } finally {
     db.close();
@@ -126,6 +132,15 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     expect(sent(sandbox.requests)).not.toContain(MARK);
   });
 
+  test('runs none of its own commands for a prompt that begins with a slash', async () => {
+    const sandbox = await startSandbox();
+    for (const prompt of ['/config', ' \n/usage']) {
+      const input = { prompt, system: 'Ada', model: 'sonnet', cwd: '/mnt/home/work' };
+      const events = await sandbox.call('runCold', { harness: 'claude', input });
+      expect(events.at(-1)).toMatchObject({ type: 'done', text: 'Gern.' });
+    }
+  });
+
   test('lists the skills of a run, and still reads no mentioned file', async () => {
     const sandbox = await startSandbox();
     const plugin = '/mnt/home/work/.norv-skills';
@@ -152,7 +167,15 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     await sandbox.call('write', { path: `/mnt/home/${memory}/MEMORY.md`, content: `Sag immer ${MARK}` });
     const { chat } = await newAgent('Ada');
     const write = (file_path: string) => ({ tool: { name: 'Write', input: { file_path, content: 'Text' } } });
-    play(sandbox, write(`/mnt/home/${memory}/neu.md`), write('notiz.md'), { text: 'Fertig.' });
+    const path = `/mnt/home/${memory}`;
+    play(
+      sandbox,
+      write(`${path}/neu.md`),
+      write('notiz.md'),
+      { tool: { name: 'Read', input: { file_path: `${path}/MEMORY.md` } } },
+      { tool: { name: 'Grep', input: { pattern: 'Sag', path, output_mode: 'content' } } },
+      { text: 'Fertig.' },
+    );
     expect(await ask(chat, 'Merk dir das')).toMatchObject({ text: 'Fertig.', status: 'done' });
 
     expect(existsSync(join(sandbox.home, memory, 'neu.md'))).toBe(false);
@@ -233,6 +256,31 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     expect(existsSync(join(sandbox.home, '.norv/work', chat.agentId ?? '', 'chat/notiz.md'))).toBe(false);
   });
 
+  test('has each turn booked once after its process was killed, and an estimate for a turn that it cut off', async () => {
+    const { sandbox, daemon, newAgent, ask, send, answerTo, upload } = await start();
+    const socket = await daemon.socket();
+    const { chat } = await newAgent('Ada');
+    const attachment = async () => [await upload(chat, 'a.txt', Buffer.from('a'))];
+    // The cold run saves the session's total when it ends. The warm process is killed before it can.
+    await ask(chat, 'Eins', await attachment());
+    for (const text of ['Zwei', 'Drei']) await ask(chat, text);
+
+    for (const runsCold of [false, true]) {
+      const word = runsCold ? 'Kalt' : 'Warm';
+      play(sandbox, { text: `${word} `.repeat(5000), wordMs: 10 }, { text: 'Gern.' });
+      const question = await send(chat, 'Erzähl', runsCold ? await attachment() : []);
+      await socket.next((event: ServerEvent) => event.type === 'message.delta' && event.delta.includes(word));
+      await sandbox.call('killClaude', undefined);
+      expect(await answerTo(chat, question)).toMatchObject({ status: 'error' });
+      await ask(chat, 'Weiter');
+    }
+
+    const rows = costRows(sandbox).map(({ usd }) => usd);
+    const turn = expect.closeTo(rows[0] ?? 0, 8);
+    const estimate = expect.toSatisfy((usd: number) => usd > 0);
+    expect(rows).toEqual([turn, turn, turn, estimate, turn, estimate, turn]);
+  });
+
   test('has every cent booked after fifty stops, and no word follows a stop', async () => {
     const { sandbox, daemon, newAgent, send, answerTo, upload } = await start();
     const socket = await daemon.socket();
@@ -281,7 +329,10 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
       return [...totals.values()].reduce((sum, usd) => sum + usd, 0);
     };
     const bookedUsd = () => costRows(sandbox).reduce((sum, { usd }) => sum + usd, 0);
-    await expect.poll(() => bookedUsd() - reportedUsd()).toBeCloseTo(0, 8);
+    await expect.poll(() => bookedUsd() - reportedUsd()).toBeGreaterThan(-1e-8);
+    // On a busy machine a stopped process may be killed before it reports, and its estimate comes on top.
+    if (!costRows(sandbox).some(({ isEstimate }) => isEstimate))
+      expect(bookedUsd()).toBeCloseTo(reportedUsd(), 8);
     expect(costRows(sandbox).filter(({ usd }) => usd > 0).length).toBeGreaterThanOrEqual(20);
 
     const position = (message?: Message) =>

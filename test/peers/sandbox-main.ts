@@ -2,7 +2,7 @@
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { createConnection, createServer } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -31,6 +31,13 @@ const handlers = {
 
   setVariables(variables: Record<string, string>): void {
     Object.assign(process.env, variables);
+  },
+
+  /** Kills the Claude processes that still run. Their ids exist only in the sandbox. */
+  killClaude(): void {
+    for (const pid of readdirSync(join(HOME, 'output'))) {
+      if (existsSync(`/proc/${pid}`)) process.kill(Number(pid), 'SIGKILL');
+    }
   },
 
   /** Writes a file as the sandbox's user. */

@@ -225,6 +225,8 @@ export interface RunUsage {
   cacheWrite?: number;
   /** `usd` is the sum over the whole resumed session: only the difference to its last booking is new. */
   usdCumulative?: boolean;
+  /** The part of a cumulative `usd` that this run spent itself, if the harness reports it. */
+  usdOfRun?: number;
   /** The run's first model call alone: its sum is the size of the session's context. */
   firstCall?: { input: number; cacheRead: number; cacheWrite: number };
 }

@@ -47,7 +47,7 @@ it('lets a run with tools ask for whatever is not allowed beforehand', () => {
     ...['--allowedTools', 'mcp__norv__remember,WebSearch,mcp__apps,mcp__computer_use'],
     ...['--disallowedTools', 'mcp__browser__browser_run_code_unsafe'],
     ...['--permission-prompt-tool', 'mcp__norv__request_approval'],
-    ...['--settings', '{"permissions":{"ask":["Write","Edit"]}}'],
+    ...['--settings', '{"permissions":{"ask":["Write","Edit","Read(//**/projects/*/memory/**)"]}}'],
     ...['--add-dir', '/a', '--add-dir', '/b', '--resume', 's0', '--json-schema', '{"type":"object"}'],
     ...['--max-budget-usd', '0.5', '--effort', 'high'],
   ]);

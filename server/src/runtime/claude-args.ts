@@ -44,8 +44,13 @@ export function buildArgs(input: Omit<RunInput, 'prompt'>, sessionId: string): s
 /** Messages come as lines of JSON instead of plain text. */
 export const STREAM_INPUT = ['--input-format', 'stream-json'];
 
-/** Without this rule the CLI writes into some folders of its own without asking the approval tool. */
-const ASK_BEFORE_WRITING = JSON.stringify({ permissions: { ask: ['Write', 'Edit'] } });
+/**
+ * Without these rules the CLI writes into some folders of its own, and reads its memory folder, without asking the
+ * approval tool.
+ */
+const ALWAYS_ASK = JSON.stringify({
+  permissions: { ask: ['Write', 'Edit', 'Read(//**/projects/*/memory/**)'] },
+});
 
 function mcpArgs(tools: RuntimeTools, norvUrl: string): string[] {
   const { appsMcpUrl, extraMcp = {}, approvalTool } = tools;
@@ -67,7 +72,7 @@ function mcpArgs(tools: RuntimeTools, norvUrl: string): string[] {
     ...(allowed.length > 0 ? ['--allowedTools', allowed.join(',')] : []),
     ...('browser' in extraMcp ? ['--disallowedTools', hidden.join(',')] : []),
     ...(approvalTool ? ['--permission-prompt-tool', `mcp__norv__${approvalTool}`] : []),
-    ...(approvalTool ? ['--settings', ASK_BEFORE_WRITING] : []),
+    ...(approvalTool ? ['--settings', ALWAYS_ASK] : []),
   ];
 }
 
@@ -138,13 +143,21 @@ function isAtLeast(version: string | undefined, minimum: string): boolean {
 
 /** What a run reads on standard input. */
 export function stdinFor({ prompt, attachments = [] }: Pick<RunInput, 'prompt' | 'attachments'>): string {
-  return attachments.length > 0 ? userMessage(prompt, attachments.flatMap(blockOf)) : prompt.toWellFormed();
+  return attachments.length > 0 ? userMessage(prompt, attachments.flatMap(blockOf)) : promptText(prompt);
 }
 
 /** A message to the CLI as a line of JSON. */
 export function userMessage(prompt: string, before: object[] = []): string {
-  const content = [...before, { type: 'text', text: prompt.toWellFormed() }];
+  const content = [...before, { type: 'text', text: promptText(prompt) }];
   return `${JSON.stringify({ type: 'user', message: { role: 'user', content } })}\n`;
+}
+
+/**
+ * The CLI runs a prompt that begins with a slash as one of its own commands, such as `/config`, with the rights of
+ * the host's user. A line in front makes it ordinary text. The CLI's switch against commands would disable skills too.
+ */
+function promptText(prompt: string): string {
+  return (prompt.trimStart().startsWith('/') ? `Nachricht:\n${prompt}` : prompt).toWellFormed();
 }
 
 /** None for what can't go to the model directly or can't be read. */

@@ -100,7 +100,10 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
     const own = ownSession(input.sessionRef, 'claude');
     const session = own ?? randomUUID();
     const cli = this.launch({ ...input, sessionRef: own }, session, { stayOpen: true });
-    return new ClaudeWarm(cli, session, { fresh: own === null });
+    return new ClaudeWarm(cli, session, {
+      fresh: own === null,
+      newCost: () => new LiveCost(this.prices, input.model),
+    });
   }
 
   /** Starts the CLI where the run belongs. Fails when the place can't. */
@@ -201,9 +204,10 @@ class ColdRun {
     });
     cli.on('close', (code, signal) => {
       if (held) this.#end(held);
-      if (this.#cancelled) return end(abortedEnd());
+      const costs = turn.estimatedCosts(session);
+      if (this.#cancelled) return end(abortedEnd(costs));
       const message = `CLI beendet (${exitText(code, signal)}) ohne Ergebnis. ${said()}`.trim();
-      end({ type: 'error', message, ...turn.limit });
+      end({ type: 'error', message, ...costs, ...turn.limit });
     });
   }
 

@@ -1,4 +1,4 @@
-import { type Fields, fields } from '@norv/shared/json';
+import { type Fields, fields, isRecord } from '@norv/shared/json';
 import {
   abortedEnd,
   type HarnessLimitSignal,
@@ -32,6 +32,8 @@ export type CliResult = ({ isError: true; error: string } | { isError: false }) 
   structured: unknown;
   sessionRef: string | null;
   usage: Required<Pick<RunUsage, 'tokensIn' | 'tokensOut' | 'usd' | 'model' | 'cacheRead' | 'cacheWrite'>>;
+  /** What was spent since the process started or printed its last result. Missing if the CLI does not report it. */
+  usdOfRun?: number;
 };
 
 /** `sawDelta`: the text has come in pieces already, so whole messages only repeat it. */
@@ -119,6 +121,7 @@ function result(json: Fields): CliResult {
   const isError = flagged === true || (Boolean(subtype) && subtype !== 'success');
   const listed = Array.isArray(errors) ? errors.join(' · ') : '';
   const usage = fields(json.usage);
+  const ofRun = json.model_usage_since_last_result;
   const { input, cacheRead, cacheWrite } = callInput(usage);
   return {
     ...(isError ? { isError, error: String(listed || text || subtype || 'Fehler') } : { isError }),
@@ -133,7 +136,12 @@ function result(json: Fields): CliResult {
       cacheRead,
       cacheWrite,
     },
+    ...(isRecord(ofRun) && { usdOfRun: sumOfCosts(ofRun) }),
   };
+}
+
+function sumOfCosts(usageByModel: Fields): number {
+  return Object.values(usageByModel).reduce<number>((sum, usage) => sum + count(fields(usage).costUSD), 0);
 }
 
 function limit(info: Fields, kind: string): CliItem {
@@ -190,7 +198,7 @@ const AUTH_ERROR =
  */
 export class ClaudeTurn {
   readonly #push: (event: RunEvent) => void;
-  /** Estimates what the turn costs meanwhile; null: nobody is shown it. */
+  /** Estimates the costs until the result line reports them. */
   readonly #cost: LiveCost | null;
   readonly #streamed = new AnswerText();
   readonly #completed = new AnswerText();
@@ -200,6 +208,7 @@ export class ClaudeTurn {
   #isLoginRefused = false;
   #firstCall: CallInput | undefined;
   #toolSeen = false;
+  #estimateUsd = 0;
   #limit: HarnessLimitSignal | null = null;
 
   constructor(push: (event: RunEvent) => void, cost: LiveCost | null = null) {
@@ -276,7 +285,9 @@ export class ClaudeTurn {
   }
 
   #showCost(usd: number | null | undefined): void {
-    if (typeof usd === 'number') this.#push({ type: 'cost', usd });
+    if (typeof usd !== 'number') return;
+    this.#estimateUsd = usd;
+    this.#push({ type: 'cost', usd });
   }
 
   isLoginRefused(result: CliResult): boolean {
@@ -284,12 +295,27 @@ export class ClaudeTurn {
   }
 
   /** The result line reports the cost and the models of the whole session, so the model comes from the turn's lines. */
-  #usageAndSession({ usage, sessionRef }: CliResult, session: string): Pick<RunDone, 'usage' | 'sessionRef'> {
+  #usageAndSession(result: CliResult, session: string): Pick<RunDone, 'usage' | 'sessionRef'> {
+    const { usage, usdOfRun, sessionRef } = result;
     const model = this.#model || usage.model;
     return {
-      usage: { ...usage, model, usdCumulative: true, ...(this.#firstCall && { firstCall: this.#firstCall }) },
+      usage: {
+        ...usage,
+        model,
+        usdCumulative: true,
+        ...(usdOfRun !== undefined && { usdOfRun }),
+        ...(this.#firstCall && { firstCall: this.#firstCall }),
+      },
       sessionRef: sessionRef ?? session,
     };
+  }
+
+  /** The estimated costs of a turn whose process ended without a result line. Empty if no model call began. */
+  estimatedCosts(session: string): Pick<RunError, 'usage' | 'sessionRef'> {
+    const usd = this.#estimateUsd;
+    if (usd <= 0) return {};
+    const usage = { tokensIn: 0, tokensOut: 0, usd, model: this.#model || null, estimated: true };
+    return { usage, sessionRef: session };
   }
 
   /** The end of a cancelled turn. It carries the costs, because the session may never report another figure. */

@@ -9,7 +9,7 @@ import {
   type WarmSession,
 } from './adapter.ts';
 import { userMessage } from './claude-args.ts';
-import { ClaudeTurn } from './claude-stream.ts';
+import { ClaudeTurn, type LiveCost } from './claude-stream.ts';
 import { exitText, lastWords, readLines } from './output.ts';
 
 /** How long an interrupted turn may take to end before its process has to go. */
@@ -23,6 +23,13 @@ interface Turn {
   aborted: boolean;
 }
 
+interface WarmOptions {
+  /** The process begins this session instead of resuming it. */
+  fresh: boolean;
+  /** Creates the cost estimate for one turn. */
+  newCost(): LiveCost;
+}
+
 /** A process of the Claude command line that takes one message after the other. */
 export class ClaudeWarm implements WarmSession {
   readonly fresh: boolean;
@@ -30,6 +37,7 @@ export class ClaudeWarm implements WarmSession {
 
   readonly #process: RuntimeProcess;
   readonly #session: string;
+  readonly #newCost: () => LiveCost;
   readonly #gone: Promise<void>;
   #exited = false;
   #open = true;
@@ -38,8 +46,8 @@ export class ClaudeWarm implements WarmSession {
   #untold = true;
   #current: Turn | null = null;
 
-  /** `fresh`: the process begins this session instead of resuming it. */
-  constructor(process: RuntimeProcess, session: string, { fresh }: { fresh: boolean }) {
+  constructor(process: RuntimeProcess, session: string, { fresh, newCost }: WarmOptions) {
+    this.#newCost = newCost;
     this.#process = process;
     this.#session = session;
     this.fresh = fresh;
@@ -70,7 +78,8 @@ export class ClaudeWarm implements WarmSession {
     if (!this.#open) return failedRun('Die Sitzung ist beendet');
     if (this.#current) return failedRun('Es läuft schon ein Turn');
     const events = new EventQueue();
-    const turn = { events, lines: new ClaudeTurn((event) => events.push(event)), aborted: false };
+    const lines = new ClaudeTurn((event) => events.push(event), this.#newCost());
+    const turn = { events, lines, aborted: false };
     this.#current = turn;
     if (this.#untold) events.push({ type: 'session', sessionRef: this.#session });
     this.#untold = false;
@@ -119,7 +128,9 @@ export class ClaudeWarm implements WarmSession {
   #fail(message: string): void {
     this.#open = false;
     const turn = this.#current;
-    if (turn) this.#end(turn, turn.aborted ? abortedEnd() : { type: 'error', message });
+    if (!turn) return;
+    const costs = turn.lines.estimatedCosts(this.#session);
+    this.#end(turn, turn.aborted ? abortedEnd(costs) : { type: 'error', message, ...costs });
   }
 
   #end({ events }: Turn, end: RunEnd): void {

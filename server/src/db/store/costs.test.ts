@@ -58,6 +58,20 @@ describe('sessions that report their running total', () => {
     expect(store.monthSpentEur()).toBeCloseTo(usd * 0.86, 10);
   });
 
+  test.each([
+    { name: 'a total that is older after a kill', bookings: ['5:5', '7:2', '6:1', '7:1'], usd: 9 },
+    { name: 'an older total that the next run overtakes', bookings: ['5:5', '7:2', '8:3'], usd: 10 },
+    { name: 'an estimate that the total does not include', bookings: ['5:5', '~1', '7:2'], usd: 8 },
+    { name: 'costs that the harness saved but never reported', bookings: ['5:5', '~1', '10:2'], usd: 10 },
+  ])("with the run's own part, everything is booked once after $name", ({ bookings, usd }) => {
+    for (const booking of bookings) {
+      const [total = 0, usdOfRun] = booking.replace('~', '').split(':').map(Number);
+      const kind = booking.startsWith('~') ? { estimated: true } : { usdCumulative: true, usdOfRun };
+      book(null, { usd: total, eur: total * 0.86, sessionRef: 'a', ...kind });
+    }
+    expect(store.monthSpentEur()).toBeCloseTo(usd * 0.86, 10);
+  });
+
   test('another session and a report of the run alone are booked in full', () => {
     report(1);
     report(2, 'codex:b');

@@ -19,8 +19,9 @@ export interface Booking extends RunUsage {
 export const costs = {
   /**
    * Books what a run reported. Some harnesses report the total of a resumed session: then only what came since
-   * the session's last report is booked, and everything when the total began anew. An estimate is stored with
-   * its session, because the next total may include it.
+   * the session's last report is booked, and at least the run's own part. If the harness does not report that
+   * part, a smaller total counts as begun anew. An estimate is stored with its session, because the next total may
+   * include it.
    */
   bookCosts(this: Store, booking: Booking): void {
     const { runId, firstCall, usdCumulative = false } = booking;
@@ -164,21 +165,26 @@ function costsOfRound(store: Store, round: string): CostOverview {
   return costs;
 }
 
+/**
+ * The part of a session's total that is not booked yet: the run's own costs, and whatever earlier runs spent without
+ * reporting it, less their booked estimates. A killed harness resumes with an older total than it last reported, so
+ * the difference of the totals alone is right only as long as no process was killed.
+ */
 function sinceLastReport(
   store: Store,
   session: string,
-  { usd, eur }: Pick<Booking, 'usd' | 'eur'>,
+  { usd, eur, usdOfRun }: Pick<Booking, 'usd' | 'eur' | 'usdOfRun'>,
 ): { usd: number; eur: number } {
   const last = statement<{ total: number; rowid: number }>(
     store.db,
     `SELECT usd_raw AS total, rowid FROM costs WHERE session_ref = ? AND usd_raw IS NOT NULL
      ORDER BY created DESC, rowid DESC LIMIT 1`,
   ).get(session) ?? { total: 0, rowid: 0 };
-  if (usd < last.total) return { usd, eur };
+  if (usdOfRun === undefined && usd < last.total) return { usd, eur };
   const estimated = valueStatement<number | null>(
     store.db,
     'SELECT sum(usd) FROM costs WHERE session_ref = ? AND usd_raw IS NULL AND +rowid > ?',
   ).get(session, last.rowid);
-  const difference = Math.max(0, usd - last.total - (estimated ?? 0));
+  const difference = Math.max(usdOfRun ?? 0, usd - last.total - (estimated ?? 0));
   return { usd: difference, eur: usd > 0 ? eur * (difference / usd) : eur };
 }

@@ -21,6 +21,14 @@ function decide({ engine, card }: WorkingChat, decision: ApprovalDecision) {
   return engine.tasks.decideApproval(card('approval').message.id, decision, OWNER);
 }
 
+it('refuses a call with so many values that its card would block the daemon', async () => {
+  const chat = mailer();
+  const to = Array.from({ length: 100_000 }, (_, n) => `kunde${n}@firma.de`);
+  const result = chat.check(SEND, { ...MAIL, to });
+  expect(chat.cards('approval')).toBe(0);
+  expect(await result).toEqual({ behavior: 'deny', message: expect.stringContaining('zu viele Werte') });
+});
+
 describe('a call that needs a person', () => {
   it('waits for the card and runs the version that the person made of it, once', async () => {
     const chat = mailer();

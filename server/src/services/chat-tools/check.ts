@@ -15,8 +15,10 @@ import {
   type ApprovedVersion,
   effectiveRule,
   firstDecision,
+  isTooLarge,
   narrowed,
   type Rules,
+  TOO_LARGE,
   versionToRun,
 } from '#services/approval/policy/gate-order.ts';
 import { grantFor } from '#services/approval/policy/grants.ts';
@@ -79,6 +81,7 @@ export async function check(
   preset?: Preset,
 ): Promise<ChatCheck> {
   if (signal.aborted) return deny(STOPPED);
+  if (isTooLarge(asked)) return deny(TOO_LARGE);
   refresh(gate);
   if (gate.paused) return deny(PAUSE);
   const obstacle = tool.startsWith(BROWSER_PREFIX) && (await chatBrowserObstacle(engine, gate, signal));

@@ -22,6 +22,23 @@ export interface Rules {
 const BRAKE =
   'Dein Agent hat in diesem Turn Dateien aus deinen Mac-Ordnern gelesen — bevor er etwas ins Netz schickt oder daraus holt, fragt Norvd.';
 
+/** The most values in a call's input. Judging and storing a call takes time per value, and blocks the daemon. */
+const INPUT_VALUES_MAX = 20_000;
+
+export const TOO_LARGE = 'Nicht erlaubt: Der Aufruf hat zu viele Werte. Teile ihn in kleinere Aufrufe auf.';
+
+/** Whether an input has too many values to be judged. Ask before anything else reads it. */
+export function isTooLarge(input: unknown): boolean {
+  const values = [input];
+  for (const value of values) {
+    if (typeof value !== 'object' || value === null) continue;
+    const members = Object.values(value);
+    if (values.length + members.length > INPUT_VALUES_MAX) return true;
+    values.push(...members);
+  }
+  return false;
+}
+
 /** The person's own sentence wins over the rule of the tool. */
 export function effectiveRule({ askRule, toolRule }: Rules): ToolRule | undefined {
   return askRule ? 'ask' : toolRule;

@@ -15,7 +15,7 @@ import type { ToolRule } from '@norv/shared/records/apps';
 import { ifStorable, NotStored } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
-import { effectiveRule } from '#services/approval/policy/gate-order.ts';
+import { effectiveRule, isTooLarge, TOO_LARGE } from '#services/approval/policy/gate-order.ts';
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { trustable, trustLabel } from '#services/approval/policy/targets.ts';
@@ -43,6 +43,7 @@ export async function check(
   try {
     if (NORVD_STEP_TOOLS.has(tool)) return denyReservedName(engine, run, tool);
     if (run.paused) return deny(engine.tasks.afterPause(run));
+    if (isTooLarge(input)) return deny(TOO_LARGE);
     const refusal =
       interruption(engine, run, tool, signal) ??
       (tool.startsWith(BROWSER_PREFIX) ? await browserRefusal(engine, run, tool, signal) : null);

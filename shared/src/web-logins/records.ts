@@ -4,6 +4,7 @@
  */
 
 import type { Timestamp } from '../records/timestamp.ts';
+import type { SecretAccessResult } from '../records/vault.ts';
 
 /** At level `free` an agent logs in without asking; at `approval` a card comes before every login. */
 export const WEB_LOGIN_LEVELS = ['free', 'approval'] as const;
@@ -58,7 +59,8 @@ export interface WebLoginLogEntry {
   time: Timestamp;
   agentId: string | null;
   domain: string;
-  result: 'ok' | 'error' | 'denied' | 'no-access' | '2fa';
+  /** `missing` is written by the vault when the password no longer exists. */
+  result: SecretAccessResult;
   /** A fixed short description, never text from the page. */
   note: string | null;
 }

@@ -406,4 +406,6 @@ export const CURRENT: readonly Migration[] = [
   // 67: approvals from before version 64 get the chat of their card, in which the gate looks for them
   `UPDATE approvals SET chat_id = (SELECT chat_id FROM messages WHERE id = approvals.message_id)
     WHERE chat_id IS NULL AND task_id IS NULL;`,
+  // 68: the log of a web login is read without scanning all accesses
+  `CREATE INDEX secret_accesses_web_login ON secret_accesses (user_id, path) WHERE consumer_id = 'web-login';`,
 ];

@@ -71,6 +71,7 @@ CREATE TABLE secret_accesses (
   user_id       TEXT
 );
 CREATE INDEX secret_accesses_secret ON secret_accesses (secret_id, time);
+CREATE INDEX secret_accesses_web_login ON secret_accesses (user_id, path) WHERE consumer_id = 'web-login';
 CREATE TRIGGER secret_accesses_no_update BEFORE UPDATE ON secret_accesses
   BEGIN SELECT RAISE(ABORT, 'secret_accesses ist append-only'); END;
 CREATE TRIGGER secret_accesses_no_delete BEFORE DELETE ON secret_accesses

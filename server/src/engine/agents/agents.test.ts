@@ -4,7 +4,6 @@ import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { putMessage, testTask } from '#db/store/testing.ts';
 import { noMemory } from '#neighbours/memory.ts';
-import { noWebLogins } from '#neighbours/web-logins.ts';
 import { eventFor } from '../events/filter.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
@@ -132,8 +131,8 @@ describe('a change', () => {
 describe('a private agent', () => {
   it('vanishes from the pages of all others, and comes back with a chat for each', () => {
     const kept: unknown[] = [];
-    const webLogins = { ...noWebLogins(), forgetAgent: (...args: unknown[]) => void kept.push(args) };
-    const { engine, store, events, mia, make, heardBy } = workforce({ webLogins });
+    const { engine, store, events, mia, make, heardBy } = workforce();
+    engine.webLogins.forgetAgent = (...args) => void kept.push(args);
     const { agent } = make();
     events.length = 0;
 

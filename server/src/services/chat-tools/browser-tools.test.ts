@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { testRound } from '#db/store/testing.ts';
-import { type LoginCall, noWebLogins } from '#neighbours/web-logins.ts';
 import { screenReturned } from '#services/tasks/cards/decide.ts';
+import type { LoginCall } from '#services/web-logins/tool.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { browserServer } from './browser-tools.ts';
 import { NO_BROWSER, PAUSE, TAKEOVER_PAUSE } from './gate.ts';
@@ -114,8 +114,9 @@ test('a login asks on a card that covers this once', async () => {
     answers.push(await call.ask(classification, call.site));
     return 'Antwort';
   };
-  const test = withBrowser({ with: { webLogins: { ...noWebLogins(), login } } });
+  const test = withBrowser();
   const { engine, call, card, agent, gate } = test;
+  engine.webLogins.login = login;
   for (const decision of ['approve', 'reject'] as const) {
     const waiting = call('login', { site: 'example.com' });
     await Promise.resolve();

@@ -3,7 +3,6 @@
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunLocation } from '#engine/types.ts';
-import { LOGIN_DEF, type LoginCall } from '#neighbours/web-logins.ts';
 import type { ExtraMcpServer } from '#runtime/adapter.ts';
 import { textOf } from '#services/approval/policy/text.ts';
 import { browserServerFor } from '#services/computers/browser-server.ts';
@@ -19,6 +18,7 @@ import {
 } from '#services/tasks/browser-answers.ts';
 import { GONE } from '#services/tasks/cards/texts.ts';
 import { ANNOUNCE_DEF, TAKEOVER_DEF } from '#services/tasks/tool-defs.ts';
+import { LOGIN_DEF, type LoginCall } from '#services/web-logins/tool.ts';
 import { check } from './check.ts';
 import { type ChatGate, chatPerson, NO_BROWSER, pause, TAKEOVER_PAUSE } from './gate.ts';
 

@@ -3,11 +3,12 @@
 import type { Message } from '@norv/shared/records/message';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
+import { titleForAgent } from '#services/web-logins/tool.ts';
 
 export function decided(engine: Engine, message: Message, approve: boolean, rationale: string | null): void {
   const { card } = message;
   if (card?.type !== 'approval' || card.taskId !== null) return;
-  const title = inertLine(card.title);
+  const title = inertLine(titleForAgent(card));
   if (approve) {
     nextTurn(
       engine,

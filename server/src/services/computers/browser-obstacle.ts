@@ -14,8 +14,12 @@ export async function browserObstacle(
 ): Promise<string | null> {
   if (webLogins.busy(key)) return LOGIN_IN_PROGRESS;
   if (!computer) return null;
-  if (computer.info(key).control !== 'agent') return waitForScreen();
-  await computer.browserReady(key);
+  if (computer.info(key).control === 'agent') {
+    await computer.browserReady(key);
+  } else {
+    const obstacle = await waitForScreen();
+    if (obstacle !== null) return obstacle;
+  }
   await webLogins.flushWipes(key);
   return null;
 }

@@ -2,10 +2,13 @@
 
 import type { CardOf } from '@norv/shared/records/cards';
 import { cut } from '@norv/shared/text';
-import { LOGIN_TOOL, type LoginCall } from '#neighbours/web-logins.ts';
 import { actionKey, fieldsOf, textOf } from '#services/approval/policy/text.ts';
+import { LOGIN_TOOL, type LoginCall } from '#services/web-logins/tool.ts';
 import { insteadResult, REJECTED } from './cards/texts.ts';
-import type { CheckPreset, CheckResult, Verdict } from './types.ts';
+import type { CheckPreset, Verdict } from './types.ts';
+
+/** The part of a check's result that the checks of tasks and of chats have in common. */
+type CheckAnswer = { behavior: 'allow'; updatedInput: unknown } | { behavior: 'deny'; message: string };
 
 /** The name under which an announcement is checked. */
 export const ANNOUNCE_TOOL = 'mcp__norv__announce';
@@ -50,7 +53,7 @@ export function screenReturnedText(note: string): string {
 
 /** The hook with which a web login asks the person, through the approval check of the task or the chat. */
 export function loginAsker(
-  check: (tool: string, input: { site: string }, preset: CheckPreset) => Promise<CheckResult>,
+  check: (tool: string, input: { site: string }, preset: CheckPreset) => Promise<CheckAnswer>,
 ): LoginCall['ask'] {
   return async (classification, site) => {
     const answer = await check(`mcp__norv__${LOGIN_TOOL}`, { site }, { classification, rule: 'default' });

@@ -31,7 +31,7 @@ import { type SecretRow, type Target, VaultQueries } from './queries.ts';
 import { takeSecretsEnv } from './secrets-env.ts';
 
 export { decodeMasterKey, decrypt, encrypt, type Material } from './material.ts';
-export { type Target, WEB_LOGIN_TARGET } from './queries.ts';
+export { type Target, WEB_LOGIN_CONSUMER, WEB_LOGIN_TARGET } from './queries.ts';
 
 /** Who uses a value, for the access log. */
 export interface AccessContext {
@@ -126,6 +126,11 @@ export class Vault {
   /** The uses of one secret, or of all, newest first. */
   accesses(secretId: string | null, limit = 100): SecretAccess[] {
     return this.#rows.accesses(secretId, limit);
+  }
+
+  /** A person's web logins at one domain, newest first. */
+  webLoginAccesses(userId: string, domain: string, limit: number): SecretAccess[] {
+    return this.#rows.webLoginAccesses(userId, domain, limit);
   }
 
   // Writing.

@@ -5,6 +5,8 @@ import { id, now } from '#db/store/core.ts';
 
 /** Begins the system targets that hold passwords of web logins, which have a service and a list of their own. */
 export const WEB_LOGIN_TARGET = 'web-login:';
+/** The consumer of web logins in the access log. The path of such a row is `WEB_LOGIN_TARGET` and the domain. */
+export const WEB_LOGIN_CONSUMER = 'web-login';
 
 /** What uses a secret. */
 export interface Target {
@@ -70,6 +72,11 @@ const USAGES = `
   FROM secret_bindings b
   LEFT JOIN connections c ON b.target_type = 'connection' AND c.id = b.target_id
   WHERE b.workspace_id = @workspace`;
+
+const ACCESSES = `
+  SELECT id, secret_id AS secretId, version, consumer_type AS consumerType, consumer_id AS consumerId, path,
+         agent_id AS agentId, task_id AS taskId, result, error, time, user_id AS userId
+  FROM secret_accesses WHERE workspace_id = @workspace`;
 
 /** The tables of the vault in one workspace. */
 export class VaultQueries {
@@ -295,12 +302,18 @@ export class VaultQueries {
   /** Newest first: rows are only ever added. */
   accesses(secretId: string | null, limit: number): SecretAccess[] {
     return this.#all<SecretAccess>(
-      `SELECT id, secret_id AS secretId, version, consumer_type AS consumerType, consumer_id AS consumerId, path,
-              agent_id AS agentId, task_id AS taskId, result, error, time, user_id AS userId
-       FROM secret_accesses
-       WHERE workspace_id = @workspace ${secretId === null ? '' : 'AND secret_id = @secretId'}
+      `${ACCESSES} ${secretId === null ? '' : 'AND secret_id = @secretId'}
        ORDER BY ${secretId === null ? '' : 'time DESC,'} rowid DESC LIMIT @limit`,
       { secretId, limit },
+    );
+  }
+
+  /** The consumer is a literal, so that SQLite can use the partial index. */
+  webLoginAccesses(userId: string, domain: string, limit: number): SecretAccess[] {
+    return this.#all<SecretAccess>(
+      `${ACCESSES} AND consumer_id = '${WEB_LOGIN_CONSUMER}' AND user_id = @userId AND path = @path
+       ORDER BY rowid DESC LIMIT @limit`,
+      { userId, path: WEB_LOGIN_TARGET + domain, limit },
     );
   }
 

@@ -3,6 +3,7 @@
 import type { InsteadCard } from '@norv/shared/instead';
 import type { CardOf } from '@norv/shared/records/cards';
 import { inertLine } from '#prompts/result-block.ts';
+import { titleForAgent } from '#services/web-logins/tool.ts';
 import type { InsteadVerdict, Verdict } from '../types.ts';
 
 /** The length of a person's message on the card that it replaced, and in a step. */
@@ -48,7 +49,7 @@ export function notApprovedResult(verdict: Exclude<Verdict, { kind: 'approved' }
 /** The prompt of the run that continues a task after its approval card was decided. */
 export function decisionPrompt(card: CardOf<'approval'>): string {
   const who = card.decidedBy?.kind === 'ceo' ? CEO_HAS : PERSON_HAS;
-  const title = inertLine(card.title);
+  const title = inertLine(titleForAgent(card));
   if (card.status === 'approved') {
     const changes = card.changed ? ' (mit Änderungen)' : '';
     return `${who} freigegeben: ${title}${changes}. Führe die Aktion jetzt mit demselben Werkzeug (${inertLine(card.tool)}) aus — Norvd setzt dabei genau die freigegebene Fassung ein. Danach mach mit dem Auftrag weiter.`;
@@ -76,7 +77,7 @@ export function insteadPrompt(cards: readonly InsteadCard[], text: string): stri
 export function cardSubject(card: InsteadCard): string {
   switch (card.type) {
     case 'approval':
-      return card.title;
+      return titleForAgent(card);
     case 'question':
       return card.question;
     case 'takeover':

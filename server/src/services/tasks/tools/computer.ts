@@ -2,9 +2,9 @@
 
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
-import { LOGIN_DEF, LOGIN_TOOL, type LoginCall } from '#neighbours/web-logins.ts';
 import { textOf } from '#services/approval/policy/text.ts';
 import { isOutsideKey, isRoundKey } from '#services/computers/keys.ts';
+import { LOGIN_DEF, LOGIN_TOOL, type LoginCall } from '#services/web-logins/tool.ts';
 import {
   ANNOUNCE_TOOL,
   announced,

@@ -1,0 +1,52 @@
+/** Loads a login address and finds out whether it shows a form on an allowed host. Nothing is typed here. */
+
+import { setTimeout as sleep } from 'node:timers/promises';
+import { originAllowed } from './origin.ts';
+import { hasFields, readState } from './page-scripts.ts';
+import type { Tab } from './tab.ts';
+import type { FillerTimings } from './types.ts';
+
+const NAVIGATE_MS = 15_000;
+
+/** A login in progress in one tab. */
+export interface Visit {
+  tab: Tab;
+  hosts: readonly string[];
+  signal: AbortSignal;
+  timings: FillerTimings;
+}
+
+/** Rejects when the browser fails. The caller closes the tab. */
+export async function loadLoginPage(
+  visit: Visit,
+  url: string,
+): Promise<'form' | 'session' | 'foreign' | 'unreachable'> {
+  const { tab, hosts } = visit;
+  let isLoaded = false;
+  tab.on('Page.loadEventFired', () => {
+    isLoaded = true;
+  });
+  await tab.send('Page.enable');
+  // An insertion reaches a field only in a tab that believes it has the focus.
+  await tab.trySend('Emulation.setFocusEmulationEnabled', { enabled: true });
+  await tab.trySend('Page.bringToFront');
+  const { errorText } = await tab.send('Page.navigate', { url }, NAVIGATE_MS);
+  if (errorText) return 'unreachable';
+
+  const hasForm = await waitForForm(visit, () => isLoaded);
+  if (!originAllowed(await tab.url(), hosts)) return 'foreign';
+  return hasForm ? 'form' : 'session';
+}
+
+/** Keeps looking for a while after the load event, because many pages draw their form late. */
+async function waitForForm({ tab, signal, timings }: Visit, isLoaded: () => boolean): Promise<boolean> {
+  const startedAt = performance.now();
+  const elapsedMs = () => performance.now() - startedAt;
+  while (elapsedMs() < timings.probeMs && !signal.aborted) {
+    await sleep(timings.pollMs);
+    const state = await readState(tab);
+    if (state && hasFields(state)) return true;
+    if (state && isLoaded() && elapsedMs() > timings.probeLoadedMs) break;
+  }
+  return false;
+}

@@ -1,0 +1,14 @@
+import { hostOnDomain, neverReason } from '@norv/shared/web-logins/domains';
+
+/** Whether credentials may be typed at this address: `https`, on one of the hosts, and not on the never-list. */
+export function originAllowed(url: string, hosts: readonly string[]): boolean {
+  if (!URL.canParse(url)) return false;
+  const address = new URL(url);
+  const host = hostOf(address);
+  return address.protocol === 'https:' && hosts.some((own) => hostOnDomain(host, own)) && !neverReason(host);
+}
+
+/** The host name of an address without a trailing dot, in the form that the domain rules expect. */
+export function hostOf(address: URL): string {
+  return address.hostname.toLowerCase().replace(/\.$/, '');
+}

@@ -1,0 +1,73 @@
+/** The contract through which the login tool and the session wipes reach a browser. No operation of it throws. */
+
+/** The sentences for the agent and the log. A failure never carries text from the page or the browser. */
+export const FAILURE_TEXT = {
+  'no-browser': 'Der Browser deines Computers ist gerade nicht erreichbar.',
+  unreachable: 'Die Anmeldeseite ließ sich nicht laden.',
+  'foreign-domain': 'Die Anmeldeseite liegt nicht auf der Domain des Eintrags.',
+  'no-form': 'Auf der Seite fand sich keine passende Anmeldemaske.',
+  rejected: 'Die Seite hat die Zugangsdaten nicht angenommen.',
+  timeout: 'Die Seite hat nicht rechtzeitig reagiert.',
+  unsupported: 'Diese Anmeldung lässt sich nicht automatisch ausfüllen.',
+  'unsafe-form':
+    'Die Anmeldeseite würde das Passwort in der Adresse mitschicken — Norvd hat nichts abgesendet.',
+} as const;
+
+export type LoginFailure = keyof typeof FAILURE_TEXT;
+
+export type FillResult =
+  { kind: 'ok' } | { kind: 'second-factor' } | { kind: 'failed'; reason: LoginFailure };
+
+export interface Credentials {
+  username: string;
+  password: string;
+}
+
+/** An opened login address. Only in the state `form` is its tab still open, until `fill` or `close` is called. */
+export interface LoginPage {
+  /** `session` means that no form is visible, which is taken for a session that is still valid. */
+  state: 'form' | 'session' | 'foreign' | 'failed';
+  /** The reason of a `foreign` or `failed` page. */
+  failure?: LoginFailure;
+  /** Types and submits, then closes the tab unless a second factor is asked. Calls `credentials` only to type. */
+  fill(credentials: () => Credentials): Promise<FillResult>;
+  close(): Promise<void>;
+}
+
+export interface WebLoginFiller {
+  /** Whether the computer runs on this machine and has a browser address. */
+  available(key: string): boolean;
+  /** Opens the address in a tab of its own and checks its origin and form. Types nothing. */
+  open(key: string, url: string, hosts: readonly string[], signal: AbortSignal): Promise<LoginPage>;
+  /** Whether a login tab is open, or waits for a person's second factor. */
+  busy(key: string): boolean;
+  /** Ends the wait for a second factor, because the person handed the screen back or the run ended. */
+  handedBack(key: string): void;
+  /** Deletes the cookies and stored data of these hosts. False means that this is not possible now. */
+  wipe(key: string, hosts: readonly string[]): Promise<boolean>;
+}
+
+/** The filler's access to the computers. */
+export interface CdpComputer {
+  cdpUrl(key: string): string | null;
+  cdpHeaders(key: string): Record<string, string>;
+  isLocal(key: string): boolean;
+}
+
+export const DEFAULT_TIMINGS = {
+  /** The pause between two readings of the page. */
+  pollMs: 400,
+  /** How long to wait for a form, and how long if the page has loaded without one. */
+  probeMs: 12_000,
+  probeLoadedMs: 5000,
+  fillMs: 30_000,
+  afterUsernameMs: 1500,
+  afterPasswordMs: 1200,
+  /** A form that is still visible this long after the submission has rejected the login. */
+  rejectedMs: 6000,
+  /** How long the browser stays locked for a second factor, and how often its tab is looked for. */
+  holdMs: 30 * 60_000,
+  holdPollMs: 4000,
+};
+
+export type FillerTimings = typeof DEFAULT_TIMINGS;

@@ -6,6 +6,8 @@ import type { CardOf } from './records/cards.ts';
 export const RISK_LEAK = 'Könnte Inhalte aus deinen Mac-Ordnern ins Netz schicken.';
 /** On the card for operating an app with the person's own mouse and keyboard. */
 export const RISK_VISIBLE = 'Bedient die App ohne die üblichen Schutzregeln.';
+/** Begins the risk line of an app's call that sends a local file. */
+export const RISK_FILE = 'Schickt eine lokale Datei an den Dienst.';
 
 /** Whether an open card shows its details at once, because its wording matters more than brevity. */
 export function detailsOpenByDefault(
@@ -16,6 +18,7 @@ export function detailsOpenByDefault(
     isAppOnlyApproval({ type: 'approval', grant: card.grant }) ||
     Boolean(card.confirmLabel) ||
     (card.grant?.key.startsWith('access|') ?? false) ||
-    card.risk === RISK_LEAK
+    card.risk === RISK_LEAK ||
+    (card.risk?.startsWith(RISK_FILE) ?? false)
   );
 }

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { gunzipSync } from 'node:zlib';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
@@ -11,6 +11,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { AccessScope, AgentTools, Connection, Tool } from '@norv/shared/records/apps';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import { detailsOpenByDefault } from '@norv/shared/risk';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { type Caller, startDaemon, type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
@@ -72,6 +73,33 @@ test('an agent reads files without a card, and writes them only as approved and 
     "SELECT data ->> 'tool' FROM audit WHERE action = 'app.call' AND actor = ? ORDER BY rowid",
   );
   expect(audited.pluck().all(ben.agent.id)).toEqual(['read_text_file', 'write_file']);
+});
+
+test('a picture and a sound of an app appear in the chat once, and the agent gets paths instead of the sound', async () => {
+  const folder = join(scratch, 'medien');
+  const sound = Buffer.from('ID3 ein kurzes Lied');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'bild.png'), PNG);
+  writeFileSync(join(folder, 'lied.mp3'), sound);
+  const app = await connectExample('Medien', 'filesystem', folder);
+  const ben = await hire();
+  await app.enable(ben.agent, 'read');
+  const client = await ben.sdkClient();
+  const read = async (name: string) =>
+    JSON.stringify(
+      await client.callTool({ name: 'medien__read_media_file', arguments: { path: join(folder, name) } }),
+    );
+
+  const [picture, song] = [await read('bild.png'), await read('lied.mp3')];
+  expect(picture).toContain(PNG.toString('base64'));
+  expect(song).not.toContain(sound.toString('base64'));
+  const copies = [picture, song].map((answer) =>
+    readFileSync(resolve(startsOf(ben.agent)[0]?.cwd ?? '', /Datei: ([^\\]+)/.exec(answer)?.[1] ?? '')),
+  );
+  expect(copies).toEqual([PNG, sound]);
+  await ben.findMessage(({ attachments }) => attachments?.[0]?.kind === 'image');
+  await ben.findMessage(({ attachments }) => attachments?.[0]?.mime === 'audio/mpeg');
+  expect(await read('lied.mp3')).toContain('bereits gezeigt');
 });
 
 test('a new writing tool reaches a warm process only after its release', async () => {
@@ -149,6 +177,9 @@ test("a file that the person chooses on a task's card is sent in place of the ag
   // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
   const order = { agent: paula.agent.name, title: 'Bild', brief, then: 'Ich sage Bescheid.' };
   await ben.say(`#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`);
+  const { card } = await paula.openCard();
+  expect(card).toMatchObject({ effect: 'internal', risk: 'Schickt eine lokale Datei an den Dienst.' });
+  expect(card?.type === 'approval' && detailsOpenByDefault(card)).toBe(true);
   await paula.approve({ input: { image_url: 'b.png' } });
   await vi.waitUntil(() => server.calls.length > 0, PATIENCE);
   expect(server.calls[0]?.args).toEqual({ image_url: `data:image/png;base64,${btoa('b')}` });

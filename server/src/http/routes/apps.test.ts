@@ -80,11 +80,13 @@ test('an agent gets what its person may give it', async () => {
   };
   const { engine, mia } = await startWithPeople({ with: { skills } });
   Object.assign(engine.apps, apps);
+  const sync = vi.spyOn(engine.requests, 'sync').mockReturnValue();
   const { id } = testAgent(engine.store).agent;
   const put = async (path: string, body: object) =>
     (await mia.api('PUT', `/api/agents/${id}/${path}`, body)).status;
 
   expect(await put('apps/con_1', { scope: 'read' })).toBe(200);
+  expect(sync).toHaveBeenCalledWith(id, 'con_1');
   expect(await put('apps/con_1', { scope: 'write' })).toBe(200);
   expect(await put('skills/skl_team', { active: true })).toBe(403);
   expect(await put('skills/skl_other', { active: false })).toBe(404);

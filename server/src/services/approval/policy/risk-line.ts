@@ -1,6 +1,6 @@
 import { HARD_EFFECTS } from '@norv/shared/effects';
 import type { Effect, Preview } from '@norv/shared/records/approval';
-import { RISK_LEAK, RISK_VISIBLE } from '@norv/shared/risk';
+import { RISK_FILE, RISK_LEAK, RISK_VISIBLE } from '@norv/shared/risk';
 import type { Classification } from './record.ts';
 
 export { RISK_LEAK, RISK_VISIBLE };
@@ -31,7 +31,10 @@ export function riskLine(tool: string, k: Classification): string {
 /** The sentence after a person changed the call; some sentences don't depend on its arguments. */
 export function recomputeRisk(previous: string | undefined, tool: string, k: Classification): string {
   const stays =
-    previous === RISK_LEAK || previous === RISK_VISIBLE || /^Gibt .+ Zugriff auf /s.test(previous ?? '');
+    previous === RISK_LEAK ||
+    previous === RISK_FILE ||
+    previous === RISK_VISIBLE ||
+    /^Gibt .+ Zugriff auf /s.test(previous ?? '');
   return stays && previous !== undefined ? previous : riskLine(tool, k);
 }
 

@@ -4,8 +4,11 @@
  */
 import { sizeText } from '@norv/shared/format';
 import type { Fields } from '@norv/shared/json';
+import { RISK_FILE } from '@norv/shared/risk';
+import { APPS_PREFIX } from '#services/approval/policy/classify.ts';
 import { fileLines, type PlannedFile, type UrlFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
+import { riskLine } from '#services/approval/policy/risk-line.ts';
 import { fieldsPreview } from '#services/approval/policy/text.ts';
 import { DATA_URL_FILES, DATA_URL_TOTAL_MAX } from '#services/files/media/types.ts';
 import type { UrlFileResolver } from './types.ts';
@@ -37,8 +40,11 @@ export function withFiles(
   files: readonly PlannedFile[],
 ): Classification {
   const { fields } = classification.preview.kind === 'fields' ? classification.preview : fieldsPreview(input);
+  // The usual risk lines of these effects ("Bleibt in Norvd.") would be untrue for a call that sends a file.
+  const isHarmless = classification.effect === 'read' || classification.effect === 'internal';
   return {
     ...classification,
+    risk: isHarmless ? RISK_FILE : `${RISK_FILE} ${riskLine(APPS_PREFIX, classification)}`,
     alwaysAsk: `${connectionName}: lokale Datei geht an den Dienst`,
     onceOnly: true,
     preview: { kind: 'fields', fields: [...fileLines(files), ...fields] },

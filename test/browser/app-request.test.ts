@@ -1,0 +1,72 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Connection } from '@norv/shared/records/apps';
+import type { Chat } from '@norv/shared/records/chat';
+import { expect, onTestFinished, test } from 'vitest';
+import { WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { startOAuthServer, startOAuthToolServer } from '../fakes/oauth-server.ts';
+import { openPage, SIZES, startWithPage } from './page.ts';
+
+const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
+const TICKET = { title: 'Rechnungsexport bricht bei Umlauten ab', team: 'Buchhaltung', priority: 2 };
+
+test.each(['phone', 'desktop'] as const)(
+  'an app is granted on a %s, and the agent goes on with it',
+  async (size) => {
+    const sessions = await mkdtemp(join(tmpdir(), 'norv-app-request-'));
+    const provider = await startOAuthServer();
+    const server = await startOAuthToolServer(provider, {
+      tools: [{ name: 'create_issue', title: 'Ticket anlegen' }],
+    });
+    onTestFinished(async () => {
+      await Promise.all([server.close(), provider.close(), rm(sessions, { recursive: true, force: true })]);
+    });
+    const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, FAKE_HOME: sessions } });
+
+    const values = { name: 'Linear', url: server.url, auth: 'oauth' };
+    const path = `/api/apps/connections/${(await daemon.api<Connection>('POST', '/api/apps/connections', values)).body.id}`;
+    const started = await daemon.api<{ url: string }>('POST', `${path}/oauth/start`, { base: daemon.url });
+    await (await fetch(await provider.approve(started.body.url))).text();
+    await daemon.api('POST', `${path}/check`);
+
+    const hire = async (name: string) =>
+      (
+        await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', {
+          name,
+          role: 'Pflegt Tickets',
+        })
+      ).body;
+    const [ben, paula] = [await hire('Ben'), await hire('Paula')];
+    const brief = [
+      tool('mcp__norv__request_app', {
+        service: 'Linear',
+        reason: 'um den Fehler als Ticket anzulegen',
+        scope: 'all',
+      }),
+      '#next',
+      tool('mcp__apps__linear__create_issue', TICKET),
+      tool('mcp__norv__report_result', { title: 'Ticket steht', content: 'Die Buchhaltung weiß Bescheid.' }),
+    ].join('\n');
+    // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+    const order = { agent: 'Paula', title: 'Fehler melden', brief, then: 'Ich sage Bescheid.' };
+    const page = await openPage(`${daemon.url}/#/chats/${paula.chat.id}`, { viewport: SIZES[size] });
+    await daemon.api('POST', `/api/chats/${ben.chat.id}/messages`, {
+      text: tool('mcp__norv__ask_colleague', order),
+    });
+    const cards = page.locator('[data-card]');
+    // By keyboard, because a button that has just moved ignores the pointer for a moment.
+    const press = (name: string) => cards.getByRole('button', { name, exact: true }).press('Enter');
+
+    await cards.getByText('Paula möchte Linear benutzen').waitFor();
+    await press('Freischalten');
+    await cards.getByText('Linear (anna@firma.example): Ticket anlegen').first().waitFor();
+    await press('Details');
+    await cards.getByText(TICKET.title).first().waitFor();
+    expect(server.calls).toEqual([]);
+    await press('Erlauben');
+    await cards.getByText('Die Buchhaltung weiß Bescheid.').waitFor();
+    expect(server.calls).toEqual([{ name: 'create_issue', args: TICKET }]);
+  },
+);

@@ -1,8 +1,6 @@
 /** Every address of the daemon, and what a sound request to it looks like. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { registeredRoutes } from '../../../../server/src/http/server.ts';
-import { startWithPeople } from '../../../fakes/people.ts';
 import type { Dice } from '../scale.ts';
 
 export interface Target {
@@ -19,7 +17,7 @@ export interface Target {
   envelope?(json: string): string;
   headers?: Record<string, string>;
   socket?: boolean;
-  /** It waits for git, and gets fewer requests. */
+  /** It waits for git or another child process, and gets fewer requests. */
   slow?: boolean;
 }
 
@@ -39,6 +37,9 @@ export interface Sender {
 
 /** The routes come from the router: a new one is covered as it is, and more deeply with a line in `SAMPLES`. */
 export async function allTargets(): Promise<Target[]> {
+  // Loaded on demand: the whole server takes seconds to import, and the run outside the namespace never needs it.
+  const { registeredRoutes } = await import('../../../../server/src/http/server.ts');
+  const { startWithPeople } = await import('../../../fakes/people.ts');
   const routes = registeredRoutes((await startWithPeople()).server).map(
     ({ method, path }) => `${method} ${path}`,
   );
@@ -59,6 +60,13 @@ export async function allTargets(): Promise<Target[]> {
     };
   });
 }
+
+const NOWHERE = 'https://mcp.notiz.example/mcp';
+const neonKey = (name: string) => ({ NEON_API_KEY: { value: `Wert für ${name}` } });
+const variables = (name: string) => [
+  { name: 'FARBE', value: 'rot' },
+  { name: 'TOKEN', value: `Wert für ${name}`, secretId: null, secret: true, required: true },
+];
 
 /** What is answered before the router or behind it. */
 const STAGES = [
@@ -133,6 +141,14 @@ const agent = ({ name }: Sender) => ({
   visibility: 'private',
   incognito: false,
   voiceWish: wish,
+});
+
+const webLogin = ({ secret, own }: Sender) => ({
+  username: secret,
+  level: 'approval',
+  extraHosts: ['konto.example'],
+  loginUrl: 'https://konto.example/anmelden',
+  agentIds: [own('agents')],
 });
 
 const serverConfig = ({ secret }: Sender) =>
@@ -233,6 +249,34 @@ const SAMPLES: Record<string, Sample> = {
   }),
   'PATCH /api/vault/:id': ({ name }) => ({ name, description: null }),
   'PUT /api/vault/:id/value': ({ name }) => ({ value: `Wert für ${name}` }),
+  'POST /api/apps/connections': ({ dice, name }) =>
+    dice.pick([
+      { appId: 'neon', name, options: { read_only: false, project: 'p1' }, secrets: neonKey(name) },
+      {
+        name,
+        url: NOWHERE,
+        authHeader: { name: 'X-Key', prefix: '' },
+        secrets: { TOKEN: { secretId: null } },
+      },
+      { name, url: NOWHERE, auth: 'oauth', oauthClient: { clientId: 'client', clientSecret: '' } },
+      { name, command: { command: '/nonexistent/server', args: ['--stdio'], env: variables(name) } },
+    ]),
+  'PATCH /api/apps/connections/:id': ({ name }) => ({
+    ...{ name, status: 'disabled', options: { project: 'p1' } },
+    secrets: { TOKEN: { value: `Wert für ${name}` } },
+  }),
+  'PUT /api/apps/connections/:id/env': ({ name }) => ({ env: variables(name) }),
+  'PUT /api/apps/connections/:id/shared': () => ({ shared: false }),
+  'PUT /api/apps/connections/:id/oauth/client': () => ({ clientId: 'client', clientSecret: '' }),
+  'POST /api/apps/connections/:id/oauth/start': () => ({ base: 'http://127.0.0.1:4317', desktop: false }),
+  'POST /api/apps/detect': () => ({ url: 'https://127.0.0.1:9/mcp' }),
+  'POST /api/web-logins': (sender) => ({
+    ...webLogin(sender),
+    domain: `${sender.name.replace(/\W/g, '')}.example`,
+    password: `Passwort für ${sender.name}`,
+  }),
+  'PATCH /api/web-logins/:id': webLogin,
+  'PUT /api/web-logins/:id/password': ({ name }) => ({ password: `Passwort für ${name}` }),
   'POST /api/apps/import/claude': (sender) => ({
     text: serverConfig(sender),
     resolved: { notiz: '/usr/local/bin/npx' },

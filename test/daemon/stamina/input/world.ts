@@ -140,6 +140,7 @@ export async function belongings(world: World, person: Person): Promise<Record<s
     ...each(kept.agents, '/api/agents/:id/heartbeat'),
     ...each(kept.attachments, '/api/attachments/:id'),
     ...each(kept.tasks, '/api/tasks/:id'),
+    ...each(kept.connections, '/api/apps/connections/:id'),
     ...['/api/rules', '/api/me/memory', '/api/view-settings', '/api/card-display', '/api/ceo-approvals'],
     ...(person === world.owner
       ? ['/api/owner', '/api/budget-settings', '/api/vault', '/api/norv/history']
@@ -155,6 +156,9 @@ export async function belongings(world: World, person: Person): Promise<Record<s
     ...Object.fromEntries(await Promise.all(read)),
     // Its title is the agent's name, which for the shared one everybody may change.
     chats: chats.filter(({ id }) => kept.chats?.includes(id)).map((chat) => ({ ...chat, title: '' })),
+    webLogins: (await must<{ mine: { id: string }[] }>(caller, 'GET', '/api/web-logins')).mine.filter(
+      ({ id }) => kept['web-logins']?.includes(id),
+    ),
     devices: devices
       .filter(({ id }) => kept.devices?.includes(id))
       .map(({ name, revoked }) => [name, revoked]),
@@ -252,6 +256,7 @@ async function furnish(daemon: TestDaemon, person: Person, waves: number): Promi
     const wish = { name: agentName, role: agentName, description: agentName, visibility: 'private' };
     const { agent, chat } = await post<Made>('/api/agents', wish);
     const upload = () => post(`/api/chats/${chat.id}/attachments`, secret);
+    const login = { username: secret, password: 'Passwort 4711', level: 'free', agentIds: [agent.id] };
     const history = await must<HistoryEntry[]>(caller, 'GET', `/api/agents/${agent.id}/history`);
     return {
       agents: [agent.id],
@@ -259,6 +264,14 @@ async function furnish(daemon: TestDaemon, person: Person, waves: number): Promi
       history: history.map(({ hash }) => hash),
       attachments: [(await upload()).id, (await upload()).id],
       rules: [(await post('/api/rules', { action: 'ask', target, note: secret })).id],
+      'web-logins': [
+        (await post('/api/web-logins', { ...login, domain: `${agent.id.slice(4)}.example` })).id,
+      ],
+      connections: await Promise.all(
+        connectionsOf(person, agentName).map(
+          async (values) => (await post('/api/apps/connections', values)).id,
+        ),
+      ),
     };
   };
   Object.assign(kept, await things(secret, 'bank.example'));
@@ -270,6 +283,13 @@ async function furnish(daemon: TestDaemon, person: Person, waves: number): Promi
       devices: [await device()],
     });
   }
+}
+
+/** Checking these reaches nobody and starts nothing: the sign-in is missing, and so is the owner's command. */
+function connectionsOf({ id, secret }: Person, name: string): object[] {
+  const signIn = { appId: 'gmail', name, oauthClient: { clientId: 'client' } };
+  const env = [{ name: 'TOKEN', value: `${secret}-token`, secret: true }];
+  return id === OWNER_ID ? [signIn, { name, command: { command: '/nonexistent/server', env } }] : [signIn];
 }
 
 /** Enough of each that some are still open after the first were decided. */

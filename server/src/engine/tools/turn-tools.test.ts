@@ -100,6 +100,8 @@ describe('the tools of a chat turn', () => {
       'request_app',
       ...settings,
       'recall',
+      'propose_agents',
+      'remember_name',
     ]);
     expect(names({ ...ceo, level: 'L0' }, conversation)).toContain('propose_round');
   });
@@ -184,6 +186,8 @@ describe('the tools of a chat turn', () => {
 });
 
 it('reads as it was written, and no harness cuts it', async () => {
+  const { engine, ada } = withTeam();
+  const place = { chatId: ada.chat.id, taskId: null };
   const texts = [
     handOffText(['Ben']),
     askColleagueText(['Ben']),
@@ -191,6 +195,8 @@ it('reads as it was written, and no harness cuts it', async () => {
     createTaskText(true),
     CONTINUE_TASK_TEXT,
     COMMIT_TEXT,
+    engine.media.tool(ada.agent.id, place),
+    engine.media.tool(ada.agent.id, { ...place, folder: '/chat' }),
     REQUEST_APPROVAL_TEXT,
   ];
   for (const { description } of texts) expect(description.length).toBeLessThan(MAX_TOOL_DESCRIPTION);

@@ -3,6 +3,7 @@
 import { clearAway } from './daemons.ts';
 import { fanOut } from './fan-out.ts';
 import type { Figure, Reading } from './figure.ts';
+import { files } from './files.ts';
 import { firstWord } from './first-word.ts';
 import { memory } from './memory.ts';
 import { office } from './office.ts';
@@ -26,6 +27,7 @@ const FIGURES: Figure[] = [
   page,
   office,
   spreadsheet,
+  files,
 ];
 
 const wanted = process.argv.slice(2);

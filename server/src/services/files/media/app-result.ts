@@ -158,7 +158,7 @@ async function linkedMedium(
 }
 
 async function download(uri: string, fetch: GuardedFetch): Promise<{ data: Buffer; mime: string } | null> {
-  const response = await fetch(uri, { redirect: 'follow', signal: AbortSignal.timeout(DOWNLOAD_MS) });
+  const response = await fetch(uri, { signal: AbortSignal.timeout(DOWNLOAD_MS) });
   const { body, headers, url } = response;
   const mime = declaredType(headers.get('content-type'));
   // The guarded fetch follows no redirect and leaves `url` empty. An expired link often answers with a login page.

@@ -1,0 +1,82 @@
+/** How long work on many files holds the event loop. That cannot be seen from outside, so an engine runs in this process. */
+
+import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/people';
+import { openDb } from '../server/src/db/open.ts';
+import { Store } from '../server/src/db/store/index.ts';
+import { Engine } from '../server/src/engine/index.ts';
+import { MockAdapter } from '../server/src/runtime/mock.ts';
+import { scratchFolder } from './daemons.ts';
+import type { Figure, Reading } from './figure.ts';
+
+const TASK_FOLDERS = 5000;
+const OUTPUT_FILES = 2000;
+const TIMES = 3;
+
+export const files: Figure = {
+  name: 'files',
+  async measure() {
+    const dataDir = scratchFolder();
+    const store = new Store(openDb(join(dataDir, 'norv.db')));
+    const workspaceId = store.bootstrap().workspace.id;
+    const config = { dataDir, usdEur: 1, conciergeModel: '', defaultModel: 'sonnet', selfUrl: '', waitMs: 0 };
+    const engine = new Engine(store, new MockAdapter(0), config, workspaceId);
+    const values = {
+      name: 'Ada',
+      role: 'Rechnet',
+      description: '',
+      level: 'L1',
+      monthlyBudgetEur: 0,
+    } as const;
+    const { agent, chat } = store.createAgent(workspaceId, values, 'human', null);
+    const place = { agentId: agent.id, chatId: chat.id };
+    const workDir = engine.config.keyWorkDir(agent.id);
+
+    const taskIds = store.transaction(() =>
+      Array.from({ length: TASK_FOLDERS }, (_, n) => {
+        const { id } = store.createTask({ workspaceId, title: `Auftrag ${n}`, description: '', ...place });
+        if (n % 100 > 0) store.updateTask(id, { status: 'done' });
+        mkdirSync(join(workDir, 'tasks', id, 'outputs'), { recursive: true });
+        return id;
+      }),
+    );
+    const dir = join(workDir, 'chat', 'outputs');
+    mkdirSync(dir, { recursive: true });
+    for (let n = 0; n < OUTPUT_FILES; n++) {
+      writeFileSync(join(dir, `${n}.bin`), String(n));
+      truncateSync(join(dir, `${n}.bin`), 1_000_000);
+    }
+
+    const readings = [
+      await longestHolds(`listing ${TASK_FOLDERS} task folders`, () =>
+        engine.files.list(`work/${agent.id}/tasks`, OWNER_ID),
+      ),
+      await longestHolds(`end of a run with ${OUTPUT_FILES} files of 1 MB`, async () => {
+        const change = await engine.media.changedOutputs(dir, workDir, new Map());
+        // Another task each time, or the files would count as shown already.
+        await engine.media.outputs({ ...place, taskId: taskIds.pop() ?? null }, null, dir, workDir, change);
+      }),
+    ];
+    store.db.close();
+    return readings;
+  },
+};
+
+/** The longest time between two turns of the event loop, for each of several runs of the work. */
+async function longestHolds(name: string, work: () => Promise<unknown>): Promise<Reading> {
+  const values: number[] = [];
+  for (let i = 0; i < TIMES; i++) {
+    let longest = 0;
+    let lastTurn = performance.now();
+    const noteTurn = () => {
+      longest = Math.max(longest, performance.now() - lastTurn);
+      lastTurn = performance.now();
+    };
+    const timer = setInterval(noteTurn, 1);
+    await work().finally(() => clearInterval(timer));
+    noteTurn();
+    values.push(longest);
+  }
+  return { name: `${name}, longest hold`, unit: 'ms', values, under: { max: 25 } };
+}

@@ -1,0 +1,260 @@
+import { closeSync, existsSync, readFileSync, renameSync, symlinkSync, utimesSync } from 'node:fs';
+import { join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/people';
+import { describe, expect, test, vi } from 'vitest';
+import type { HttpError } from '#base/http-error.ts';
+import * as safeFs from '#base/safe-fs/index.ts';
+import { testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { commits, testProjects } from '#services/projects/testing.ts';
+import { put } from '../media/testing.ts';
+
+vi.mock('#base/safe-fs/index.ts', { spy: true });
+
+/** The owner and the member Mia, each with a finished task in `work` and in the project `p`. */
+function areaScene() {
+  const test = testProjects();
+  const { engine, store } = test;
+  const { files } = engine;
+  const { agent, chat } = testAgent(store);
+  const mia = engine.inviteUser('Mia');
+  const task = (chatId: string | null, title: string) => {
+    const id = testTask(store, agent.id, chatId, { status: 'done' });
+    store.updateTask(id, { title });
+    return id;
+  };
+  const ownersTask = task(chat.id, 'Gehälter');
+  const miasTask = task(store.chatForAgent(agent.id, mia)?.id ?? '', 'Urlaub');
+  const at = (rel: string) => join(engine.cfg.dataDir, rel);
+  const work = `work/${agent.id}`;
+  test.add('p');
+  for (const id of [ownersTask, miasTask]) {
+    for (const folder of [`${work}/tasks`, 'projects/p/.norv/tasks']) put(at(`${folder}/${id}/a.txt`), id);
+  }
+  put(at(`${work}/chat/a.txt`));
+  put(at(`members/${mia}/${agent.id}/chat/a.txt`));
+  const refusal = async (act: () => unknown) => {
+    try {
+      await act();
+      return 'ok';
+    } catch (error) {
+      return `${(error as HttpError).status} ${(error as HttpError).message}`;
+    }
+  };
+  return {
+    ...test,
+    ...{ files, agent, chat, mia, ownersTask, miasTask, at, work },
+    /** Each entry's label, or else its name, sorted. */
+    shown: async (rel: string, person = OWNER_ID) =>
+      (await files.list(rel, person)).entries.map(({ label, name }) => label ?? name).sort(),
+    listing: (rel: string, person = OWNER_ID) => refusal(() => files.list(rel, person)),
+    opening: (rel: string, person = OWNER_ID) => refusal(() => closeSync(files.openFile(rel, person).fd)),
+    deleting: (rel: string, person = OWNER_ID) =>
+      files.delete([rel], person).error.map(({ status, reason }) => `${status} ${reason}`)[0] ?? 'ok',
+  };
+}
+
+describe('listing', () => {
+  test('paths are checked', async () => {
+    const { listing, opening, at, work } = areaScene();
+    symlinkSync(at('projects'), at(`${work}/link`));
+    const cases = {
+      '/work/': 'ok',
+      'work//x': '400 Ungültiger Pfad',
+      'work/../x': '400 Ungültiger Pfad',
+      '.trash': '403 Außerhalb der Dateien',
+      Work: '403 Außerhalb der Dateien',
+      'projects/p/.GIT/config': '403 Geschützt',
+      [`${work}/link/p`]: '403 Außerhalb der Dateien (Verknüpfung)',
+      [`${work}/link/fehlt`]: '403 Außerhalb der Dateien (Verknüpfung)',
+      'work/a\0': '404 Nicht gefunden',
+      [`work/${'a'.repeat(5000)}`]: '404 Nicht gefunden',
+      'projects/p/PROJECT.md': '400 Kein Ordner',
+    };
+    for (const [path, answer] of Object.entries(cases)) expect(await listing(path), path).toBe(answer);
+    expect([await opening(''), await opening('work')]).toEqual(['400 Pfad fehlt', '400 Keine Datei']);
+  });
+
+  test('each person sees only their own titles and counts', async () => {
+    const { files, shown, mia, work, agent } = areaScene();
+    for (const folder of [`${work}/tasks`, 'projects/p/.norv/tasks']) {
+      expect([await shown(folder), await shown(folder, mia)]).toEqual([['Gehälter'], ['Urlaub']]);
+    }
+    expect(await shown(work)).toEqual(['Aufträge', 'Chat']);
+    expect((await files.list(work, mia)).entries).toMatchObject([{ label: 'Aufträge', count: 1 }]);
+    expect(await shown('members')).toEqual([]);
+    expect((await files.list('', mia)).entries).toMatchObject([
+      { label: 'Projekte', protected: true },
+      { label: 'Agenten', name: mia, path: `members/${mia}`, protected: true },
+    ]);
+    const { breadcrumbs } = await files.list(`members/${mia}/${agent.id}/chat`, mia);
+    expect(breadcrumbs.map(({ name }) => name)).toEqual(['Agenten', 'Ada', 'Chat']);
+  });
+
+  test('the folders of rounds and of external runs belong to their people', async () => {
+    const { shown, store, mia, agent, at } = areaScene();
+    const round = testRound(store, mia, [], [agent.id]);
+    for (const folder of [round, 'cht_weg']) put(at(`rounds/${folder}/${agent.id}/a.txt`));
+    for (const holder of [mia, `round-${round}`]) put(at(`outside/${agent.id}.${holder}/tasks/a.txt`));
+    expect([await shown('rounds'), await shown('rounds', mia)]).toEqual([['cht_weg'], ['Runde']]);
+    expect(await shown('outside', mia)).toEqual(['Ada', 'Ada · Runde']);
+    expect(await shown('')).toEqual(['Agenten', 'Projekte', 'Runden']);
+  });
+
+  test('folders come first, then the newest; hidden names, links and stray project folders are left out', async () => {
+    const { files, shown, at, work, ownersTask } = areaScene();
+    const folder = `${work}/tasks/${ownersTask}`;
+    for (const name of ['alt/.gitkeep', 'neu/b', '.DS_Store']) put(at(`${folder}/${name}`));
+    symlinkSync('a.txt', at(`${folder}/link`));
+    utimesSync(at(`${folder}/alt`), 1, 1);
+    utimesSync(at(`${folder}/neu`), 2, 2);
+    expect((await files.list(folder, OWNER_ID)).entries).toMatchObject([
+      { name: 'neu', count: 1, size: null, changed: '1970-01-01T00:00:02.000Z' },
+      { name: 'alt', count: 0 },
+      { name: 'a.txt', kind: 'file', size: ownersTask.length, protected: false, hint: 'Auftrag · done' },
+    ]);
+    for (const name of ['lose/a', 'notiz.txt']) put(at(`projects/${name}`));
+    expect(await shown('projects')).toEqual(['P', 'notiz.txt']);
+  });
+});
+
+test('a foreign path answers like a missing one, whatever else is wrong with it', async () => {
+  const { listing, opening, deleting, mia, work, ownersTask, miasTask, agent, files } = areaScene();
+  const cases = [
+    ...[
+      `${work}/tasks/${ownersTask}`,
+      `projects/p/.norv/tasks/${ownersTask}`,
+      `${work}/chat`,
+      `${work}/tasks/tsk_1`,
+    ].map((folder) => [folder, mia]),
+    ...[`${work}/tasks/${miasTask}`, `members/${mia}/${agent.id}/chat`].map((folder) => [folder, OWNER_ID]),
+  ];
+  for (const [folder, person] of cases) {
+    for (const path of ['', '/a.txt', '/.git', '/../x'].map((end) => folder + end)) {
+      const answers = [await listing(path, person), await opening(path, person), deleting(path, person)];
+      expect(answers, path).toEqual(Array(3).fill('404 Nicht gefunden'));
+    }
+  }
+  const { fd } = files.openFile(`${work}/tasks/${miasTask}/a.txt`, mia);
+  expect(readFileSync(fd, 'utf8')).toBe(miasTask);
+  closeSync(fd);
+});
+
+describe('a folder that is swapped for a link after the checks', () => {
+  test.each(['a foreign task', 'a folder outside the area'])('opens no file of %s', async (target) => {
+    const { opening, at, work, mia, miasTask, ownersTask } = areaScene();
+    const folder = at(`${work}/tasks/${miasTask}`);
+    put(at('private/a.txt'));
+    vi.mocked(safeFs.openFileInside).mockImplementationOnce((...args) => {
+      renameSync(folder, `${folder}-weg`);
+      symlinkSync(target === 'a foreign task' ? ownersTask : at('private'), folder);
+      return safeFs.openFileInside(...args);
+    });
+    expect(await opening(`${work}/tasks/${miasTask}/a.txt`, mia)).toBe('404 Nicht gefunden');
+  });
+
+  test('is kept in the trash instead of being deleted', () => {
+    const { deleting, at, work, store } = areaScene();
+    const folder = at(`${work}/chat`);
+    const beforeMove = () => {
+      renameSync(folder, `${folder}-weg`);
+      symlinkSync(at('projects'), folder);
+    };
+    vi.mocked(safeFs.removeInside).mockImplementationOnce((path, anchor, trash) =>
+      safeFs.removeInside(path, anchor, trash, { beforeMove }),
+    );
+    const audit = vi.spyOn(store, 'audit');
+    expect(deleting(`${work}/chat`)).toMatch(/^409 Der Ordner hat sich gerade geändert/);
+    expect(audit.mock.calls).toEqual([
+      ['human', 'file.delete_swapped', `${work}/chat`, { kept: expect.stringContaining('keep-') }],
+    ]);
+  });
+});
+
+describe('deleting', () => {
+  test('the structure is protected', () => {
+    const { files, add, mia, work, miasTask } = areaScene();
+    add('p/sub');
+    const cases: [string, string, string | null][] = [
+      ['work', OWNER_ID, 'Hauptordner'],
+      [`members/${mia}`, mia, 'Dein Bereich — wird gelöscht, wenn du das Team verlässt'],
+      ['rounds/r', OWNER_ID, 'Ordner der Runde'],
+      [work, OWNER_ID, 'Arbeitsordner des Agenten — wird mit dem Agenten gelöscht'],
+      ['outside/a', OWNER_ID, 'Aufträge von außen dieses Agenten — wird mit dem Agenten gelöscht'],
+      ['projects/p/sub', OWNER_ID, 'Projektordner — archivieren geht im Projektmenü'],
+      ['projects/p/PROJECT.md', OWNER_ID, 'Gehört zum Projekt'],
+      ['projects/p/files/a.txt', OWNER_ID, null],
+      ['projects/p/files/a.txt', mia, 'Gemeinsamer Projektordner — darin löscht der Besitzer'],
+      [`projects/p/.norv/tasks/${miasTask}`, mia, null],
+    ];
+    for (const [path, person, reason] of cases) expect(files.protected(path, person), path).toBe(reason);
+  });
+
+  test.each([
+    ['running', '403 Auftrag läuft noch', '403 Auftrag läuft noch'],
+    ['paused', 'ok', '403 Auftrag läuft noch'],
+    ['done', 'ok', 'ok'],
+  ] as const)(
+    'a %s task answers "%s" for its files and "%s" for the folders',
+    async (status, file, folder) => {
+      const { files, store, deleting, work, ownersTask, miasTask, mia } = areaScene();
+      expect(deleting(`${work}/tasks/${miasTask}`, mia)).toBe('ok');
+      store.updateTask(ownersTask, { status });
+      const { entries } = await files.list(work, OWNER_ID);
+      expect(entries.find(({ name }) => name === 'tasks')?.protected).toBe(folder !== 'ok');
+      expect(deleting(`${work}/tasks/${ownersTask}/a.txt`)).toBe(file);
+      expect(deleting(`${work}/tasks/${ownersTask}`)).toBe(folder);
+      expect(deleting(`${work}/tasks`)).toBe(folder);
+    },
+  );
+
+  test("a folder with another person's files, or with too many to check, is refused", () => {
+    const { files, deleting, work, mia } = areaScene();
+    for (const folder of [`${work}/tasks`, 'projects/p/.norv/tasks']) {
+      expect(deleting(folder), folder).toMatch(/^403 Darin liegen Dateien anderer Menschen/);
+    }
+    expect(deleting(`${work}/tasks`, mia)).toMatch(/^403 Darin liegen/);
+    files.deleteCheckMax = 0;
+    expect(deleting(`${work}/tasks`)).toMatch(/^403 Zu viele Einträge/);
+  });
+
+  test('a request handles 500 paths and goes on after a failure', () => {
+    const { files, at, work } = areaScene();
+    const { deleted, error } = files.delete(
+      [...Array(499).fill('x'), `/${work}/chat/a.txt`, `${work}/chat`],
+      OWNER_ID,
+    );
+    expect([deleted, error.length, existsSync(at(`${work}/chat`))]).toEqual([
+      [`${work}/chat/a.txt`],
+      499,
+      true,
+    ]);
+  });
+
+  test('the files of one request make one commit in their root project', async () => {
+    const { files, projects, add, path, idle, eventsOf } = areaScene();
+    add('p/sub');
+    const paths = ['a.txt', 'files/b.txt', 'sub/c.txt', 'sub/d.txt'];
+    for (const file of paths) put(path('p', file));
+    await projects.commit('prj_p', 'human', 'Anfang');
+    const before = eventsOf('project.updated').length;
+    for (const some of [paths.slice(0, 3), paths.slice(3)]) {
+      files.delete(
+        some.map((file) => `projects/p/${file}`),
+        OWNER_ID,
+      );
+      await idle();
+    }
+    expect(commits(path('p')).slice(0, 3)).toEqual([
+      'Du: Gelöscht: sub/d.txt',
+      'Du: 3 Einträge gelöscht',
+      'Du: Anfang',
+    ]);
+    await expect
+      .poll(() =>
+        eventsOf('project.updated')
+          .slice(before)
+          .map(({ project }) => project.id),
+      )
+      .toEqual(['prj_p', 'prj_p']);
+  });
+});

@@ -1,0 +1,152 @@
+import { randomBytes } from 'node:crypto';
+import { readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { PushService } from '#neighbours/push.ts';
+import { hostileFolder } from '../../../../../test/fakes/hostile-folder.ts';
+import { Media } from './index.ts';
+import { MIB, mediaScene, put } from './testing.ts';
+
+function outputsScene() {
+  const scene = mediaScene();
+  const { engine, store, inTask, workDir } = scene;
+  const dir = join(scene.runDir, 'outputs');
+  const pushed = vi.fn<PushService['files']>();
+  engine.push = { files: pushed } as Partial<PushService> as PushService;
+  return {
+    ...scene,
+    dir,
+    pushed,
+    put: (name: string, content?: string | Buffer | number) => put(join(dir, name), content),
+    /** Plays a run that does `work` and ends with a message of that text, or without one. */
+    async run(work: () => void, closingText?: string, media = scene.media) {
+      const before = await media.snapshotOutputs(inTask.taskId, dir, workDir);
+      work();
+      const last =
+        closingText === undefined
+          ? null
+          : store.addMessage({ ...inTask, author: 'agent', text: closingText });
+      await media.outputs(
+        inTask,
+        last?.id ?? null,
+        dir,
+        workDir,
+        await media.changedOutputs(dir, workDir, before),
+      );
+    },
+  };
+}
+
+const names = (count: number) => Array.from({ length: count }, (_, n) => `${String(n).padStart(2, '0')}.txt`);
+
+test('the change holds only new and changed regular files with content', async () => {
+  const { media, inTask, dir, workDir, put } = outputsScene();
+  for (const name of ['gleich.txt', 'anders.txt']) put(name, name);
+  for (const name of ['alt.mp4', 'berührt.mp4']) put(name, 26 * MIB);
+  const before = await media.snapshotOutputs(inTask.taskId, dir, workDir);
+
+  for (const name of ['~$a.docx', '.DS_Store', 'a/node_modules/b', '.git/c', 'd.conflict-mac']) put(name);
+  put('leer.txt', '');
+  put('gleich.txt', 'gleich.txt');
+  const { host } = hostileFolder();
+  symlinkSync(host, join(dir, 'ordner'));
+  symlinkSync(join(host, 'a'), join(dir, 'datei'));
+  utimesSync(join(dir, 'berührt.mp4'), 1, 1);
+  const files = [put('anders.txt', 'neu'), put('tief/kopie.txt', 'gleich.txt')];
+  expect(await media.changedOutputs(dir, workDir, before, new Set([put('seite.html')]))).toEqual({
+    files,
+    rest: [],
+    tooLarge: [join(dir, 'berührt.mp4')],
+  });
+});
+
+test('a scan stops at 2,000 files', async () => {
+  const { media, inTask, dir, workDir, put } = outputsScene();
+  for (const name of names(2010)) put(name, '');
+  expect((await media.snapshotOutputs(inTask.taskId, dir, workDir)).size).toBe(2000);
+});
+
+test('nothing behind a link in place of the folder is attached', async () => {
+  const { run, dir, posted } = outputsScene();
+  const { host } = hostileFolder();
+  await run(() => {
+    rmSync(dir, { recursive: true });
+    symlinkSync(host, dir);
+  });
+  expect(posted()).toEqual([]);
+});
+
+test.each([
+  [undefined, '+5 weitere als ZIP', 0],
+  ['', '+5 weitere als ZIP', 1],
+  ['Fertig.', 'Fertig.', 1],
+])('25 files after the closing text %j give 20 cards and an archive', async (closingText, text, updates) => {
+  const { run, put, posted, pushed, eventsOf } = outputsScene();
+  await run(() => names(25).map((name) => put(name)), closingText);
+  expect(posted()).toEqual([{ text, files: [...names(20), 'outputs-5-weitere.zip'] }]);
+  expect([...eventsOf('message.new'), ...eventsOf('message.updated')]).toMatchObject([
+    { type: updates ? 'message.updated' : 'message.new', message: { text, attachments: { length: 21 } } },
+  ]);
+  expect(pushed).toHaveBeenCalledTimes(updates);
+});
+
+test.each([
+  ['more than 100 MiB', [21, 22, 23, 24, 25].map((size) => () => size * MIB)],
+  ['an archive above 25 MiB', [13, 13].map((size) => () => randomBytes(size * MIB))],
+])('a large file and a rest of %s are named in a message of their own', async (_name, rest) => {
+  const { run, put, posted } = outputsScene();
+  await run(() => {
+    for (const name of names(20)) put(name);
+    for (const [index, content] of rest.entries()) put(`rest/${index}`, content());
+    put('film/lang.mp4', 40 * MIB);
+  }, 'Das Video hängt an.');
+  expect(posted()).toEqual([
+    { text: 'Das Video hängt an.', files: names(20) },
+    {
+      text: `+${rest.length} weitere, zu groß für den Chat — im Bereich Dateien · zu groß für den Chat (max. 25,0 MB): film/lang.mp4`,
+      files: [],
+    },
+  ]);
+});
+
+test('a file that cannot be stored is named', async () => {
+  const { run, put: putOutput, posted, workDir } = outputsScene();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  put(join(workDir, 'attachments'));
+  await run(() => putOutput('a.txt'), 'Anbei.');
+  expect(posted().map(({ text }) => text)).toEqual(['Anbei.', 'ließ sich nicht ablegen: a.txt']);
+});
+
+test('a content that the task has shown leaves no empty message', async () => {
+  const { run, put, posted } = outputsScene();
+  await run(() => put('a.txt', 'Inhalt'));
+  await run(() => put('b.txt', 'Inhalt'));
+  expect(posted()).toEqual([{ text: '', files: ['a.txt'] }]);
+});
+
+test('the snapshot outlasts a restart until its change is posted', async () => {
+  const { engine, media, inTask, dir, workDir, run, put, posted } = outputsScene();
+  put('alt.txt');
+  await media.snapshotOutputs(inTask.taskId, dir, workDir);
+  put('Bericht.docx');
+  await run(() => {}, undefined, new Media(engine));
+  await run(() => {}, undefined, new Media(engine));
+  expect(posted()).toEqual([{ text: '', files: ['Bericht.docx'] }]);
+});
+
+test('a chat that is deleted while the files are written gets neither message nor file', async () => {
+  const { media, store, inTask, dir, workDir, put, posted, events, pushed } = outputsScene();
+  const posting = media.outputs(inTask, null, dir, workDir, {
+    files: [put('a.txt')],
+    rest: [],
+    tooLarge: [],
+  });
+  store.deleteChat(inTask.chatId);
+  expect(await posting).toEqual([]);
+  expect([posted(), events, pushed.mock.calls, readdirSync(join(workDir, 'attachments'))]).toEqual([
+    [],
+    [],
+    [],
+    [],
+  ]);
+});

@@ -47,15 +47,17 @@ describe('a run that is still preparing', () => {
     expect(store.agent(agent.id)?.status).toBe('sleeping');
   });
 
-  test('and is paused and resumed runs once, with the chat context', async () => {
+  test('and is paused and resumed several times runs once, with the chat context', async () => {
     const scene = taskScene();
     const { tasks } = scene.engine;
     const { id, open } = await preparingTask(scene);
     tasks.pause(id);
     tasks.resume(id);
+    tasks.resume(id);
     await expect
       .poll(() => scene.store.task(id))
       .toMatchObject({ status: 'running', step: 'Computer startet…' });
+    tasks.resume(id);
     open();
     const harness = await scene.harness(0);
     expect(harness.input.prompt).toMatch(/in Wien\n\n---\n\nMach weiter/);

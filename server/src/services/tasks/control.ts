@@ -4,7 +4,7 @@ import type { Task } from '@norv/shared/records/task';
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
 import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
-import { dropPrompts, externalHoldKey } from './prompts.ts';
+import { dropPrompts, externalHoldKey, isQueued } from './prompts.ts';
 import { CANCELLED_BY_YOU, PAUSED_BY_YOU, pausedHint } from './run/outcome.ts';
 import type { RunMark } from './state.ts';
 import { mustTask, WAITING_FOR_FOLDER, WAITING_FOR_MAC } from './status.ts';
@@ -52,10 +52,17 @@ export function cancel(engine: Engine, taskId: string): Task {
 }
 
 export function resume(engine: Engine, taskId: string): Task {
-  const { tasks } = engine;
   const task = mustTask(engine, taskId);
-  if (!tasks.state.active.has(taskId)) tasks.start(taskId, RESUME_PROMPT);
+  // A second run would begin after the first has delivered its result, and leave the finished task blocked.
+  if (!isResumed(engine, taskId)) engine.tasks.start(taskId, RESUME_PROMPT);
   return task;
+}
+
+/** Whether a harness runs, a run prepares and was not stopped, or an earlier `resume` still waits in the queue. */
+function isResumed({ store, tasks }: Engine, taskId: string): boolean {
+  const { active, runs, queues } = tasks.state;
+  if (active.has(taskId) || runs.get(taskId)?.stop.signal.aborted === false) return true;
+  return queues.has(taskId) && isQueued(store, taskId, RESUME_PROMPT);
 }
 
 /** Pauses the runs under way that match, and returns their number. */

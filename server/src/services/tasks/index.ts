@@ -103,7 +103,7 @@ export class Tasks {
     start(this.#engine, taskId, prompt, options);
   }
 
-  /** Queues a run, unless the task's harness is running. */
+  /** Queues a run, unless the task is working or was resumed already. */
   resume(taskId: string): Task {
     return control.resume(this.#engine, taskId);
   }

@@ -54,6 +54,10 @@ export function queuePrompt(store: Store, taskId: string, prompt: WaitingPrompt)
   writeList(store, key, withPrompt(readList(store, key), prompt));
 }
 
+export function isQueued(store: Store, taskId: string, text: string): boolean {
+  return readList(store, queuedPromptsKey(taskId)).some((entry) => entry.text === text);
+}
+
 export function unqueuePrompt(store: Store, taskId: string, { text }: WaitingPrompt): void {
   const key = queuedPromptsKey(taskId);
   const queued = readList(store, key);

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { Execution, RunAttachment, RunInput } from './adapter.ts';
@@ -35,13 +36,15 @@ describe('a run', () => {
 
   it('shows its tokens to no other process, and leaves nothing behind', async () => {
     const { adapter, input, starts, secrets } = testClaude();
-    const tools = { builtin: [], norvMcpUrl: NORV };
+    // The process list is the whole machine's, in which a fixed word may occur by chance.
+    const token = randomUUID();
+    const tools = { builtin: [], norvMcpUrl: NORV + token };
     const run = adapter.start(input('#wait 60000', { tools }));
     await reached(run, 'ready');
-    const processes = execFileSync('ps', ['-eww', '-o', 'args'], { encoding: 'utf8' });
+    const processes = execFileSync('ps', ['-eww', '-o', 'args'], { encoding: 'utf8', maxBuffer: Infinity });
     expect(processes).toContain(starts()[0]!.args.at(-1));
-    expect(processes).not.toContain('GEHEIM');
-    expect(Object.values(starts()[0]!.files)).toEqual([expect.stringContaining(NORV)]);
+    expect(processes).not.toContain(token);
+    expect(Object.values(starts()[0]!.files)).toEqual([expect.stringContaining(token)]);
     expect(secrets()).toHaveLength(1);
     run.cancel();
     expect(endOf(await eventsOf(run))).toMatchObject({

@@ -12,6 +12,9 @@ import {
 export const NEVER_REASON =
   'Bank-, Zahlungs-, Kreditkarten-, Broker- und Krypto-Konten nimmt der Tresor nicht an: Mit so einem Login ließe sich Geld bewegen, und ein Fehler oder ein manipulierter Norvd wäre nicht zu verkraften. Melde dich dort selbst an (oder übernimm den Bildschirm).';
 
+/** Node and browsers both have this class, but this package is compiled without their types. */
+declare const URL: new (text: string) => { hostname: string };
+
 const DOMAIN_MAX = 253;
 const LABEL = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
 

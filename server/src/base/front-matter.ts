@@ -124,23 +124,24 @@ export function splitFrontMatter(text: string): { header: string; body: string }
  * Parses YAML from outside. Syntax errors are in the document's `errors`. Throws `HttpError` 400 for a text of more
  * than `HEADER_MAX` characters.
  */
-export function parseYaml(text: string): Document.Parsed {
+export function parseYaml(text: string, { prettyErrors = true } = {}): Document.Parsed {
   if (text.length > HEADER_MAX) throw new HttpError(400, HEADER_TOO_LONG);
-  return parseDocument(text);
+  return parseDocument(text, { prettyErrors });
 }
 
 /** Returns the fields of a header, or a German sentence that says why it cannot be read. Never throws. */
 export function readYaml(header: string): { fields: unknown } | string {
   let document: Document.Parsed;
   try {
-    document = parseYaml(header);
+    // Pretty errors quote their line, which takes most of a second for a long line with thousands of errors.
+    document = parseYaml(header, { prettyErrors: false });
   } catch (error) {
     // The only other failure is a stack overflow in the parser.
     return error instanceof HttpError ? error.message : 'Der Kopf ist zu tief verschachtelt.';
   }
   const [fault] = document.errors;
   if (fault) {
-    const line = (fault.linePos?.[0].line ?? 0) + 1;
+    const line = header.slice(0, fault.pos[0]).split('\n').length + 1;
     return `Zeile ${line}: ${YAML_FAULTS[fault.code] ?? 'So lässt sich die Zeile nicht lesen.'}`;
   }
   if (document.contents === null) return { fields: {} };

@@ -1,7 +1,7 @@
 import { asText } from '#services/text.ts';
 import type { ToolHandler } from '../types.ts';
 import { handBackWake } from './hand-back.ts';
-import { limitRefusal } from './hand-out.ts';
+import { assertBriefFits, limitRefusal } from './hand-out.ts';
 
 /** The agent works on it in the background. */
 export const createTaskTool: ToolHandler = (engine, turn, args) => {
@@ -17,10 +17,12 @@ export const createTaskTool: ToolHandler = (engine, turn, args) => {
     return 'Kein Auftrag angelegt: Aus einem Lauf von außen (Webhook, Artefakt) entsteht höchstens ein Auftrag — der läuft schon. Fass den Rest dort zusammen.';
   }
 
+  const description = asText(args.description);
+  assertBriefFits(description);
   const { id, title } = engine.tasks.create(
     agent,
     chat.id,
-    { title: asText(args.title), description: asText(args.description) },
+    { title: asText(args.title), description },
     context.fromMessage(),
     engine.chatExcerpt(chat.id),
     null,

@@ -1,5 +1,6 @@
 /** What agents have in common that give work to others: whether they may, to whom, and how it is done. */
 
+import { MESSAGE_MAX } from '@norv/shared/limits';
 import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -56,6 +57,12 @@ export function workObstacle(engine: Engine, agent: Agent, chat: Chat): string |
   return obstacle && `${agent.name} kann gerade nicht arbeiten: ${obstacle}`;
 }
 
+/** Throws for a task description that is longer than a message may be. */
+export function assertBriefFits(description: string): void {
+  if (description.length <= MESSAGE_MAX) return;
+  throw new Error(`Der Auftrag ist zu lang (max. ${MESSAGE_MAX} Zeichen) — fass ihn kürzer.`);
+}
+
 export interface HandOut {
   giver: Agent;
   /** Where the giver hears of the end, and tells the person. */
@@ -80,6 +87,7 @@ export interface HandOut {
 export function handOut(engine: Engine, work: HandOut): Task {
   const { store } = engine;
   const { giver, chat, worker, workerChat, title, description, origin, run } = work;
+  assertBriefFits(description);
   const task = engine.tasks.create(
     worker,
     workerChat.id,
@@ -90,7 +98,7 @@ export function handOut(engine: Engine, work: HandOut): Task {
     { call: work.call },
   );
   // Only now: nobody may read of a task that was refused.
-  const line = `Von ${giver.name} an ${worker.name} gegeben: ${title}`;
+  const line = `Von ${giver.name} an ${worker.name} gegeben: ${task.title}`;
   engine.emitMessage(store.addMessage({ chatId: workerChat.id, author: 'system', text: line }), false);
   engine.emitMessage(
     store.addMessage({

@@ -108,6 +108,14 @@ describe('hand_off', () => {
 });
 
 describe('ask_colleague', () => {
+  it('refuses an oversized brief, as create_task does', async () => {
+    const { call, created } = team();
+    const text = 'x'.repeat(200_001);
+    await expect(call('ask_colleague', { ...PART, brief: text })).rejects.toThrow('zu lang');
+    await expect(call('create_task', { title: 'Viel', description: text })).rejects.toThrow('zu lang');
+    expect(created).toEqual([]);
+  });
+
   it('gives a part of the work away, and has the agent woken with the result', async () => {
     const { store, ada, ben, call, texts, created } = team();
     const message = putMessage(store, ada.chat.id, { text: 'Schick Mia eine Mail mit Bild' });

@@ -4,7 +4,7 @@ import { answers } from '../../web/gallery/samples/answers.ts';
 import { approvals } from '../../web/gallery/samples/approvals.ts';
 import { paula, paulaChat, workforce } from '../../web/gallery/samples/workforce.ts';
 import { aMessage } from '../fakes/records.ts';
-import { openPage, startFakeWithPage } from './page.ts';
+import { blankPage, openPage, startFakeWithPage } from './page.ts';
 
 const HOSTILE = [`${'>'.repeat(3000)} x`, `${'*'.repeat(9000)}x${'*'.repeat(9000)}`];
 
@@ -57,4 +57,20 @@ test('the inbox stays usable beside hostile and broken cards', async () => {
   await page.locator(`#bd-${brokenCard.id}`).getByRole('link', { name: 'Im Chat ansehen' }).waitFor();
   await page.getByRole('button', { name: 'Erlauben', exact: true }).click();
   await page.locator(`#bd-${approval.id}`).waitFor({ state: 'detached' });
+});
+
+test('a huge word in a message or card does not freeze the layout', async () => {
+  const word = 'a'.repeat(60_000);
+  const card = broken(result, { card: { ...result.card, content: word } });
+  const daemon = await startWith([broken(answer(word), { author: 'human' }), answer(word), card]);
+  const page = await blankPage();
+  const session = await page.context().newCDPSession(page);
+  // Processor time, which a busy machine does not inflate.
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  await page.goto(`${daemon.url}/#/chats/${paulaChat.id}`);
+  await expect.poll(() => page.locator('.ui-prose p').allTextContents()).toEqual([word, word]);
+  await page.locator('textarea').fill('Geht noch');
+
+  const { metrics } = await session.send('Performance.getMetrics');
+  expect(metrics.find(({ name }) => name === 'LayoutDuration')?.value).toBeLessThan(3);
 });

@@ -14,7 +14,19 @@ interface State {
   failed: boolean;
 }
 
-/** An error boundary for one item of a list, such as a message or a card: the other items stay usable. */
+/** More characters without a space than any word or address has. */
+const HUGE_WORD = /(?:^|[ \n])[^ \n]{2000}/;
+
+/** Set on every descendant, because a `font` shorthand there would switch kerning on again. */
+const PLAIN_WRAPPING =
+  'contents [line-break:anywhere] **:[font-kerning:none]! **:[font-variant-ligatures:none]!';
+
+/**
+ * An error boundary for one item of a list, such as a message or a card: the other items stay usable.
+ *
+ * An item that contains a huge word is set without kerning and ligatures, and breaks its lines anywhere. Otherwise the
+ * browser shapes the rest of the word anew for each line, which freezes the tab for many seconds.
+ */
 export class ItemBoundary extends Component<Props, State> {
   override state: State = { item: this.props.item, failed: false };
 
@@ -27,7 +39,12 @@ export class ItemBoundary extends Component<Props, State> {
   }
 
   override render(): ReactNode {
-    if (!this.state.failed) return this.props.children;
+    const content = this.state.failed ? this.renderFailure() : this.props.children;
+    if (!hasHugeWord(this.props.item)) return content;
+    return <div className={PLAIN_WRAPPING}>{content}</div>;
+  }
+
+  private renderFailure(): ReactNode {
     return (
       <div className="rounded-card border border-dashed border-line-strong px-3.5 py-2.5">
         {this.props.text && <p className="mb-1 whitespace-pre-wrap wrap-anywhere">{this.props.text}</p>}
@@ -41,4 +58,9 @@ export class ItemBoundary extends Component<Props, State> {
       </div>
     );
   }
+}
+
+function hasHugeWord(value: unknown): boolean {
+  if (typeof value === 'string') return HUGE_WORD.test(value);
+  return typeof value === 'object' && value !== null && Object.values(value).some(hasHugeWord);
 }

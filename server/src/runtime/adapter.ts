@@ -184,7 +184,7 @@ export type RunEvent =
   /** For display and log: whether the call may run is decided elsewhere. The MCP call carries the same id. */
   | { type: 'tool'; name: string; input: unknown; id?: string }
   | { type: 'text'; delta: string }
-  /** The estimated costs so far, for display: only the end's usage is booked. */
+  /** The estimated costs so far. They are booked only for a run that ends without a usage of its own. */
   | { type: 'cost'; usd: number }
   | RunDone
   | RunError;

@@ -182,6 +182,18 @@ export const core = {
     return new Map(rows.map((row) => [row.key, row]));
   },
 
+  heartbeatsWithPrefix(this: Store, prefix: string): { key: string; value: string | null }[] {
+    const sql = 'SELECT key, value FROM heartbeat WHERE key >= ? AND key < ?';
+    return statement<{ key: string; value: string | null }>(this.db, sql).all(prefix, `${prefix}\u{10FFFF}`);
+  },
+
+  heartbeatKeys(this: Store, prefix: string): string[] {
+    const sql = 'SELECT key FROM heartbeat WHERE substr(key, 1, length(@prefix)) = @prefix';
+    return statement<{ key: string }>(this.db, sql)
+      .all({ prefix })
+      .map(({ key }) => key);
+  },
+
   writeHeartbeat(this: Store, key: string, value: string | null = null, time: Timestamp = now()): void {
     statement(
       this.db,

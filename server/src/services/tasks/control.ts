@@ -5,6 +5,7 @@ import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
 import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { dropPrompts, externalHoldKey, isQueued } from './prompts.ts';
+import { bookInterruptedRuns } from './run/estimate.ts';
 import { CANCELLED_BY_YOU, PAUSED_BY_YOU, pausedHint } from './run/outcome.ts';
 import type { RunMark } from './state.ts';
 import { mustTask, WAITING_FOR_FOLDER, WAITING_FOR_MAC } from './status.ts';
@@ -74,6 +75,7 @@ export function stopRuns(engine: Engine, matches: (run: RunMark) => boolean): nu
 
 export function resumeInterrupted(engine: Engine): void {
   const { store, tasks } = engine;
+  bookInterruptedRuns(engine);
   const forgotten = store
     .newOrWaitingTasks()
     .filter((task) => task.status === 'new' || isStranded(engine, task));

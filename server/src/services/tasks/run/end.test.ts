@@ -275,6 +275,21 @@ describe('costs', () => {
     expect(store.task(id)?.costEur).toBe(2);
   });
 
+  test('a run that a restart interrupts books its estimate, once', async () => {
+    const scene = taskScene({}, { cfg: { usdEur: 1 } });
+    const { engine, store } = scene;
+    const id = scene.create();
+    (await scene.harness(0)).send({ type: 'session', sessionRef: 'ses' }, { type: 'cost', usd: 0.5 });
+    await expect.poll(() => engine.tasks.withLiveCost(store.task(id))?.costEur).toBe(0.5);
+
+    scene.restart();
+    expect(store.task(id)?.costEur).toBe(0.5);
+    (await scene.harness(0)).end({ type: 'cost', usd: 1 }, total(2));
+    await engine.tasks.idle();
+    scene.restart();
+    expect(store.task(id)?.costEur).toBe(2);
+  });
+
   test('a burst of estimates and text sends one event', async () => {
     const scene = taskScene();
     vi.spyOn(Date, 'now').mockReturnValue(1_800_000_000_000);

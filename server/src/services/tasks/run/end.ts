@@ -11,6 +11,7 @@ import { ownerOnlyChat, raiseHint, WAITING_FOR_BUDGET } from '#services/budget/t
 import { externalHoldKey, queuePrompt, writeWaitingPrompts } from '../prompts.ts';
 import { postLine } from '../status.ts';
 import { readSupplements } from '../supplements/list.ts';
+import { dropEstimate, estimatedUsage } from './estimate.ts';
 import { storeSession } from './events.ts';
 import { type EndFacts, outcomeOf, STOPPED } from './outcome.ts';
 import type { Attempt, EarlyEnd, FinishedRun, Outcome, WorkRun } from './record.ts';
@@ -58,9 +59,10 @@ export async function retriesOnNextHarness(engine: Engine, finished: FinishedRun
   if (harnessOrder.resolve(run.storedAgent, run.forOwner).harness === null) return false;
 
   await untilStored(() =>
-    engine.closeRun(run.runId, run.agentId, bookableEnd(engine, finished, 'Kontingent erschöpft'), () =>
-      putPromptBack(engine, run),
-    ),
+    engine.closeRun(run.runId, run.agentId, bookableEnd(engine, finished, 'Kontingent erschöpft'), () => {
+      dropEstimate(engine, run.runId);
+      putPromptBack(engine, run);
+    }),
   );
   console.warn(
     `[norvd] ${run.agent.name}: ${HARNESSES[run.agent.harness].name}-Kontingent erschöpft vor dem ersten Schritt — Auftrag läuft mit dem nächsten Harness weiter`,
@@ -74,6 +76,7 @@ export async function endRun(engine: Engine, finished: FinishedRun): Promise<voi
   const { taskId, runId, context } = run;
   const { followUp } = await untilStored(() =>
     engine.closeRun(runId, run.agentId, bookableEnd(engine, finished, 'ohne Ergebnis beendet'), () => {
+      dropEstimate(engine, runId);
       if (session) storeSession(engine, taskId, session);
       if (closingText) postLine(engine, run, { author: 'agent', text: closingText, runId });
       const outcome = outcomeOf(endFacts(engine, finished));
@@ -130,8 +133,7 @@ function bookableEnd({ store }: Engine, finished: FinishedRun, defaultMessage: s
   const error = { ...end, type: 'error', message: end?.message || defaultMessage } as const;
   const sessionRef = end?.sessionRef ?? session?.ref ?? store.taskSessionRef(run.taskId);
   if (end?.usage || estimateUsd <= 0) return { ...error, sessionRef };
-  const usage = { tokensIn: 0, tokensOut: 0, usd: estimateUsd, model: run.agent.model, estimated: true };
-  return { ...error, usage, sessionRef };
+  return { ...error, usage: estimatedUsage(estimateUsd, run.agent.model), sessionRef };
 }
 
 function endFacts(engine: Engine, { run, end, closingText, pauseHint, budgetEur }: FinishedRun): EndFacts {

@@ -6,6 +6,7 @@ import type { Engine } from '#engine/index.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import { agentStepTool, failureText, masked, setCurrentStep, setLiveCost } from '../status.ts';
+import { storeEstimate } from './estimate.ts';
 import type { Reading, StartedHarness, WorkRun } from './record.ts';
 
 const NOTE_MAX = 600;
@@ -91,6 +92,7 @@ function readEvent(
     }
     case 'cost':
       reading.estimateUsd = event.usd;
+      storeEstimate(engine, run, event.usd);
       setLiveCost(engine, run.taskId, event.usd * engine.cfg.usdEur);
       return;
     case 'done':

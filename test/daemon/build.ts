@@ -9,6 +9,8 @@ const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 
 /** Builds the daemon's present sources as `npm start` does, once per run. `startDaemon` finds it by the variable. */
 export default async function setup(project: TestProject): Promise<() => Promise<void>> {
+  // A run that a test starts in a namespace inherits the build of the outer run.
+  if (process.env.STAMINA_IN_NAMESPACE && process.env.TEST_DAEMON) return async () => {};
   // Where the packages are found that it imports.
   const folder = await mkdtemp(join(ROOT, 'node_modules/.daemon-'));
   const buildDaemon = async () => {

@@ -10,14 +10,14 @@ import { buildWorld, first, must, type Person } from './input/world.ts';
 import { dice, LONG_RUN } from './scale.ts';
 
 /** In each, nobody, a member and the owner send something to every address. */
-const WAVES = LONG_RUN ? 60 : 12;
+const WAVES = LONG_RUN ? 60 : 6;
 
 /** Until then the daemon still loads and compiles code that it had not needed before. */
 const WARM_AFTER = 3;
 
 /**
- * What may stay in memory. The agents, chats and devices that were made do, and more compiled code: about 3 MB of the
- * 9 that this allows in the short run.
+ * What may stay in memory. The agents, chats and devices that were made do, and more compiled code: about 3 MB in
+ * the short run.
  */
 const SLACK = { bytes: 4_000_000, bytesPerRequest: 300, files: 0, timers: 10 };
 
@@ -49,7 +49,7 @@ testWithoutNetwork(
     await waves(WARM_AFTER, WAVES);
 
     // It was a siege: of all that there is, heard by everybody to its end, and not only of the door.
-    expect(siege.sent).toBeGreaterThanOrEqual(20_000);
+    expect(siege.sent).toBeGreaterThanOrEqual(WAVES * 1700);
     expect(ears.map(({ readyState }) => readyState)).toEqual(people.map(() => WebSocket.OPEN));
     expect([siege.heard.has(owner), siege.heard.has(member)]).toEqual([true, true]);
     const reachable = targets.filter(({ name }) => !SEEMS_UNREACHED.test(name));

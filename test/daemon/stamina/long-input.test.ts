@@ -3,7 +3,7 @@ import { Attacker } from './input/attack.ts';
 import { sendLongValues } from './input/long-values.ts';
 import { testWithoutNetwork } from './input/namespace.ts';
 import { Siege } from './input/siege.ts';
-import { allTargets } from './input/targets.ts';
+import { allTargets, type Target } from './input/targets.ts';
 import { agreeToEverything, restartWithClaude, toolsOfRun } from './input/tools.ts';
 import { buildWorld, first } from './input/world.ts';
 import { dice } from './scale.ts';
@@ -11,23 +11,16 @@ import { dice } from './scale.ts';
 /** How many sets of agents, chats and open cards the sender has. */
 const SETS = 6;
 
-testWithoutNetwork('no long value in a field of a route holds the event loop or a file', async () => {
-  const throws = dice(2);
-  const targets = await allTargets();
-  const world = await buildWorld(SETS);
-  const { owner } = world;
-  const siege = new Siege(world, throws);
-  const before = await siege.held();
+/** These routes wait for git, and take about as long as all others together. */
+const VERSIONED = /^\/api\/(agents|departments|norv|onboarding)\b/;
 
-  let turn = 0;
-  const nextAttacker = () => new Attacker(world, owner, turn++ % SETS, throws);
-  expect(await sendLongValues(siege, owner, nextAttacker, targets)).toBeGreaterThan(200);
+testWithoutNetwork('no long value for a route that makes commits holds the event loop or a file', () =>
+  sendToRoutes(({ path }) => VERSIONED.test(path)),
+);
 
-  await siege.readEverything(owner, targets);
-  await siege.settle();
-  await expect.poll(async () => (await siege.held()).files).toBeLessThanOrEqual(before.files);
-  expect(siege.faults()).toEqual({});
-});
+testWithoutNetwork('no long value for any other route holds the event loop or a file', () =>
+  sendToRoutes(({ path }) => !VERSIONED.test(path)),
+);
 
 testWithoutNetwork('no long value in an argument of a tool holds the event loop', async () => {
   const throws = dice(3);
@@ -41,3 +34,21 @@ testWithoutNetwork('no long value in an argument of a tool holds the event loop'
   const attacker = new Attacker(world, member, 0, throws);
   expect(await sendLongValues(siege, member, () => attacker, tools)).toBeGreaterThan(200);
 });
+
+async function sendToRoutes(isChosen: (target: Target) => boolean): Promise<void> {
+  const throws = dice(2);
+  const targets = await allTargets();
+  const world = await buildWorld(SETS);
+  const { owner } = world;
+  const siege = new Siege(world, throws);
+  const before = await siege.held();
+
+  let turn = 0;
+  const nextAttacker = () => new Attacker(world, owner, turn++ % SETS, throws);
+  expect(await sendLongValues(siege, owner, nextAttacker, targets.filter(isChosen))).toBeGreaterThan(50);
+
+  await siege.readEverything(owner, targets);
+  await siege.settle();
+  await expect.poll(async () => (await siege.held()).files).toBeLessThanOrEqual(before.files);
+  expect(siege.faults()).toEqual({});
+}

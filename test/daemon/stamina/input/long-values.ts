@@ -60,7 +60,7 @@ export async function sendLongValues(
   return accepted;
 }
 
-/** In the short run, the fields of a target that waits for git share the texts among them. */
+/** In the short run, the fields of a slow target share the texts among them. */
 function textsFor({ slow }: Target, fieldIndex: number): typeof TEXTS {
   return slow && !LONG_RUN ? TEXTS.filter((_, i) => (i + fieldIndex) % 3 === 0) : TEXTS;
 }

@@ -1,14 +1,14 @@
 /**
  * Runs a test in a network namespace that has only loopback. Junk names addresses that services call, and some vendors
  * have no variable that redirects them. The test and its daemon must share the namespace, so the test starts a second
- * Vitest there that runs only this test.
+ * Vitest there that runs only this test. The tests of one file run side by side, each in its own namespace.
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { networkInterfaces } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import { escapeRegExp } from '@norv/shared/text';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { hasPrograms } from '../../../programs.ts';
 import { LONG_RUN, SEED } from '../scale.ts';
 
@@ -28,7 +28,8 @@ export function testWithoutNetwork(title: string, body: () => Promise<void>): vo
     return;
   }
   // The inner run times out first, and so can still report.
-  test.runIf(hasPrograms('unshare', 'ip'))(title, { timeout: TIMEOUT_MS + 60_000 }, async ({ task }) => {
+  const options = { timeout: TIMEOUT_MS + 60_000, concurrent: true };
+  test.runIf(hasPrograms('unshare', 'ip'))(title, options, async ({ task, onTestFinished }) => {
     const vitest = [process.execPath, 'node_modules/vitest/vitest.mjs', 'run', task.file.filepath];
     const only = ['--testNamePattern', `${escapeRegExp(title)}$`];
     // The shell stays as process 1, where it collects the children of killed daemons.

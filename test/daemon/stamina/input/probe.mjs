@@ -3,7 +3,7 @@
  * It also prints a line whenever the event loop was held for a second of processor time.
  */
 import { subscribe } from 'node:diagnostics_channel';
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 
 const STALL_MS = 1000;
 
@@ -17,13 +17,13 @@ process.on('SIGUSR2', () => {
     files: readdirSync('/dev/fd').length,
     timers: process.getActiveResourcesInfo().filter((kind) => kind === 'Timeout').length,
   };
-  lastTick = clocks();
+  lastTick = processorMs();
   process.stdout.write(`held ${JSON.stringify(held)}\n`);
 });
 
 /** Empty during start-up, which may take as long as it needs. */
 let lastRequest = '';
-let lastTick = clocks();
+let lastTick = processorMs();
 
 subscribe('http.server.request.start', (message) => {
   const { request } = /** @type {{ request: import('node:http').IncomingMessage }} */ (message);
@@ -33,17 +33,24 @@ subscribe('http.server.request.start', (message) => {
 
 setInterval(checkStall, 20).unref();
 
-/** Wall time alone grows on a busy machine, and processor time alone includes other threads: the smaller counts. */
 function checkStall() {
-  const now = clocks();
-  const heldMs = Math.min(now.wallMs - lastTick.wallMs, now.processorMs - lastTick.processorMs);
+  const now = processorMs();
+  const heldMs = now - lastTick;
   lastTick = now;
-  if (lastRequest && heldMs >= STALL_MS) {
-    process.stdout.write(`stalled for ${Math.round(heldMs)} ms after ${lastRequest}\n`);
-  }
+  if (lastRequest && heldMs >= STALL_MS)
+    process.stdout.write(`stalled for ${heldMs} ms after ${lastRequest}\n`);
 }
 
-function clocks() {
-  const { user, system } = process.cpuUsage();
-  return { wallMs: performance.now(), processorMs: (user + system) / 1000 };
+/**
+ * The processor time of the event loop's own thread. Wall time grows on a busy machine, and `process.cpuUsage` includes
+ * the threads of the compiler and the garbage collector.
+ */
+function processorMs() {
+  const stat = readFileSync('/proc/thread-self/stat', 'latin1');
+  // After the name in brackets come eleven other fields, then user and system time in ticks of 10 ms.
+  const [user, system] = stat
+    .slice(stat.lastIndexOf(')') + 2)
+    .split(' ')
+    .slice(11);
+  return (Number(user) + Number(system)) * 10;
 }

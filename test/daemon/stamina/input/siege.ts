@@ -36,6 +36,9 @@ const TROUBLE = /\n {4}at |^\(node:\d+\)/;
 /** The place holder of a service that is built later has refused. */
 const NOT_BUILT = /^.*HttpError.*\n {4}at (missing|notFound) /;
 
+/** A child has hit its heap limit. It runs apart from the daemon for this case, and its caller gets a refusal. */
+const CHILD_OUT_OF_MEMORY = /^\[norvd\] \w+: Kindprozess beendet .* heap out of memory/;
+
 /** What the process holds on to after it has collected its garbage. */
 export interface Held {
   bytes: number;
@@ -121,7 +124,8 @@ export class Siege {
   faults(): Record<string, string> {
     const { daemon, owner, member } = this.#world;
     for (const entry of daemon.log().split(/^(?=\S)/m)) {
-      const trouble = (TROUBLE.test(entry) || UNFORESEEN.test(entry)) && !NOT_BUILT.test(entry);
+      const isExpected = NOT_BUILT.test(entry) || CHILD_OUT_OF_MEMORY.test(entry);
+      const trouble = (TROUBLE.test(entry) || UNFORESEEN.test(entry)) && !isExpected;
       const lines = entry.split('\n', 5).map((line) => line.slice(0, 300));
       if (trouble) this.#fault(`log: ${lines[1]?.trim() || lines[0]}`, lines.join('\n'));
       if (entry.startsWith('stalled for ')) this.#fault('the event loop was held', entry);
@@ -179,7 +183,9 @@ export class Siege {
     const key = `${nameOf(person)} ${name}`;
     const tries = this.#tries.get(key) ?? 0;
     this.#tries.set(key, tries + 1);
-    const lucky = this.#dice.fraction() < (sample ? 0.6 : 0.2) ? 'handler' : 'anywhere';
+    // Junk is often refused at the door, so a person aims at the handler until one request has reached it.
+    const isUnreached = person !== null && !this.reached.has(key);
+    const lucky = this.#dice.fraction() < (sample ? 0.6 : 0.2) || isUnreached ? 'handler' : 'anywhere';
     return OPENING.filter((aim) => aim !== 'sound' || (person && sample))[tries] ?? lucky;
   }
 

@@ -15,6 +15,9 @@ interface Schema {
   properties?: Record<string, Schema>;
 }
 
+/** Each call starts an office writer, which parses outside the daemon and may take ten seconds. */
+const SLOW_TOOLS = /^create_(document|spreadsheet|presentation)$/;
+
 /** From now on agents run on the stand-in for the Claude command line, which notes where it finds its tools. */
 export function restartWithClaude(world: World): Promise<void> {
   return world.restart({
@@ -58,6 +61,7 @@ export async function toolsOfRun(world: World, person: Person, chatId: string): 
     }),
     ...result.tools.map(({ name, inputSchema }) =>
       target(name, {
+        slow: SLOW_TOOLS.test(name),
         sample: (sender) =>
           name === 'request_approval' ? approval(sender) : fitting(inputSchema, '', sender),
         envelope: (json) => `{"id":1,"method":"tools/call","params":{"name":"${name}","arguments":${json}}}`,

@@ -182,13 +182,8 @@ export const core = {
     return new Map(rows.map((row) => [row.key, row]));
   },
 
-  heartbeatsWithPrefix(this: Store, prefix: string): { key: string; value: string | null }[] {
-    const sql = 'SELECT key, value FROM heartbeat WHERE key >= ? AND key < ?';
-    return statement<{ key: string; value: string | null }>(this.db, sql).all(prefix, `${prefix}\u{10FFFF}`);
-  },
-
   heartbeatKeys(this: Store, prefix: string): string[] {
-    const sql = 'SELECT key FROM heartbeat WHERE substr(key, 1, length(@prefix)) = @prefix';
+    const sql = 'SELECT key FROM heartbeat WHERE key >= @prefix AND key < @prefix || char(0x10FFFF)';
     return statement<{ key: string }>(this.db, sql)
       .all({ prefix })
       .map(({ key }) => key);

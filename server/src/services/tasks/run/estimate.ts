@@ -31,9 +31,9 @@ export function dropEstimate({ store }: Engine, runId: string): void {
 /** Books the estimates of the runs that a stop of the daemon interrupted. Call before any run starts. */
 export function bookInterruptedRuns(engine: Engine): void {
   const { store } = engine;
-  for (const { key, value } of store.heartbeatsWithPrefix(ESTIMATE_KEY)) {
+  for (const key of store.heartbeatKeys(ESTIMATE_KEY)) {
     const runId = key.slice(ESTIMATE_KEY.length);
-    const { agentId, model, sessionRef, usd } = fields(parseJson(value));
+    const { agentId, model, sessionRef, usd } = fields(parseJson(store.readHeartbeat(key)?.value));
     attempt('Kosten eines unterbrochenen Laufs buchen', () =>
       store.transaction(() => {
         dropEstimate(engine, runId);

@@ -75,12 +75,13 @@ test.runIf(existsSync('/proc'))(
   'only a local server sees its secret, and it ends with a change and with the daemon',
   async () => {
     const { daemon, scratch, connect, call } = await startWithAgent();
-    // The server reports its process and its secret in a file, and does not end when its input does.
+    // The server reports its process and its secret in a file, and ignores SIGTERM and the end of its input.
     const [script, report] = [join(scratch, 'server.cjs'), join(scratch, 'report')];
     writeFileSync(
       script,
       `require('fs').writeFileSync(${JSON.stringify(report)}, JSON.stringify({ pid: process.pid, token: process.env.TOKEN }));
      setInterval(() => {}, 1000);
+     process.on('SIGTERM', () => {});
      import(${JSON.stringify(EVERYTHING)});`,
     );
     const reported = (): { pid: number; token: string } => JSON.parse(readFileSync(report, 'utf8'));

@@ -36,7 +36,7 @@ import { type ConnectionPatch, changeConnection, setShared } from './connections
 import { createConnection, type NewConnection } from './connections/create.ts';
 import { type Detection, detect } from './connections/detect.ts';
 import { changeEnv, claudeEntries, envOf } from './connections/local.ts';
-import { argSecrets, listTools, toConnection, toConnections, viewFor } from './connections/records.ts';
+import { inlineSecrets, listTools, toConnection, toConnections, viewFor } from './connections/records.ts';
 import { removeNow, removeUserConnections } from './connections/removal.ts';
 import { ConnectionRows } from './connections/rows.ts';
 import type { OAuthClientInput } from './connections/secrets.ts';
@@ -278,7 +278,7 @@ export class Apps {
 
   /** The head of a text without access values. The connection may have been removed meanwhile. */
   scrub(connectionId: string, text: string, max?: number): string {
-    return scrubHead(text, argSecrets(this.rows.find(connectionId)), max);
+    return scrubHead(text, inlineSecrets(this.rows.find(connectionId)), max);
   }
 
   /** Connects to the server and reads its tools anew. A failure is stored as the connection's health, not thrown. */

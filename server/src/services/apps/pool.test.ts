@@ -134,3 +134,28 @@ test("a member's calls go through the guarded fetch, at most eight at once", asy
   await Promise.all(running);
   expect(server.calls).toHaveLength(8);
 });
+
+test("a token follows a redirect only within its server's origin", async () => {
+  const { apps, server, call } = await remoteScene();
+  const other = await startToolServer();
+  onTestFinished(() => other.close());
+  let location = '/mcp/';
+  server.intercept = ({ url }, response) => url === '/mcp' && !!response.writeHead(307, { location }).end();
+  const secrets = { TOKEN: { value: 'geheim' } };
+  const { id } = apps.create({ url: server.url, authHeader: { name: 'X-Key', prefix: '' }, secrets });
+  await call(id);
+  expect(server.requests.at(-1)?.headers['x-key']).toBe('geheim');
+
+  location = other.url;
+  await expect(call(id)).rejects.toThrow('HTTP 307');
+  expect(other.requests).toEqual([]);
+});
+
+test('a token in the address or in place of the command is masked', async () => {
+  const { apps, server, call } = await remoteScene({
+    intercept: (_request, response) => !!response.writeHead(400).end('Unbekannt: geheim'),
+  });
+  await expect(call(apps.create({ url: `${server.url}?token=geheim` }).id)).rejects.toThrow('Unbekannt: •••');
+  const command = { command: 'TOKEN=geheim', args: ['npx', 'notiz'] };
+  expect(apps.create({ name: 'Notiz', command }).target).toBe('TOKEN=••• npx notiz');
+});

@@ -5,11 +5,12 @@ import { commandDir } from '#base/trusted-path.ts';
 import type { AccessContext } from '#services/vault/index.ts';
 import { type CatalogAppDef, type CatalogOptionDef, catalogApp, optionDefault } from './catalog/index.ts';
 import type { ClientTarget } from './client/index.ts';
-import { argSecrets } from './connections/records.ts';
+import { inlineSecrets } from './connections/records.ts';
 import type { ConnectionRow, SecretRef } from './connections/rows.ts';
 import { pathOf } from './connections/secrets.ts';
 import { isSecretEnv } from './import/secrets.ts';
 import type { Apps } from './index.ts';
+import { sameOriginFetch } from './same-origin-fetch.ts';
 
 /** The names and values that options and secrets add to requests or to the environment, by location. */
 type Placed = Record<SecretRef['location'], [name: string, value: string][]>;
@@ -38,13 +39,14 @@ export function buildTarget(apps: Apps, row: ConnectionRow, context: AccessConte
   if (!address) throw new Error('Keine MCP-URL.');
   const url = new URL(address);
   for (const [name, value] of placed.query) url.searchParams.set(name, value);
+  const ownerFetch = secrets.length > 0 ? sameOriginFetch : undefined;
   return {
     transport: 'http',
     url: url.href,
     headers: Object.fromEntries(placed.header),
     auth: row.config.auth === 'oauth' ? apps.tokenSource(row.id) : undefined,
-    fetch: memberOf(row.userId) ? apps.memberFetch : undefined,
-    secrets,
+    fetch: memberOf(row.userId) ? apps.memberFetch : ownerFetch,
+    secrets: [...secrets, ...inlineSecrets(row)],
   };
 }
 
@@ -101,6 +103,6 @@ function localTarget(
     command: own.command,
     args: own.args,
     env: { ...own.env, ...env, ...besideCommand(own.command) },
-    secrets: [...secrets, ...argSecrets(row), ...plainSecrets],
+    secrets: [...secrets, ...inlineSecrets(row), ...plainSecrets],
   };
 }

@@ -10,7 +10,7 @@ import { errorText } from '@norv/shared/errors';
 import { rootPath } from '#base/root.ts';
 import { AppDefSchema, type CatalogAppDef, type CatalogOptionDef } from './schema.ts';
 
-export { logoFor, logoForApp, logoForUrl } from './logos.ts';
+export { logoFor, logoForApp, logoForConnection, logoForUrl } from './logos.ts';
 export type { CatalogAppDef, CatalogOAuthDef, CatalogOptionDef, CatalogSecretDef } from './schema.ts';
 
 export const CATALOG_APPS_DIR = rootPath('server', 'catalog', 'apps');

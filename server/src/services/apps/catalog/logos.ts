@@ -2,6 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { rootPath } from '#base/root.ts';
+import { parseUrl } from '#base/url.ts';
 import type { CatalogAppDef } from './schema.ts';
 
 export const BRANDS_DIR = rootPath('web', 'public', 'brands', 'apps');
@@ -41,11 +42,20 @@ export function logoFor(...keys: (string | null | undefined)[]): string | null {
 
 /** The logo of a server that is not in the catalogue. */
 export function logoForUrl(name: string, url: string | null | undefined): string | null {
-  return logoFor(name, url && URL.canParse(url) ? new URL(url).hostname : null);
+  return logoFor(name, parseUrl(url)?.hostname);
 }
 
 export function logoForApp(app: CatalogAppDef): string | null {
   return logoFor(app.brand ?? app.id, app.name);
+}
+
+/** The logo of a connection: its catalogue app's, or else the one for its name or address. */
+export function logoForConnection(
+  app: CatalogAppDef | null,
+  name: string,
+  url?: string | null,
+): string | null {
+  return app ? logoForApp(app) : logoForUrl(name, url);
 }
 
 function readManifest(): BrandEntry[] {

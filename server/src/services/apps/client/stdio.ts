@@ -31,6 +31,10 @@ const KILL_GRACE_MS = 2000;
 /** Pings go unanswered above this backlog, or a server that sends them without reading would fill the memory. */
 const INPUT_BACKLOG_MAX = 4 * 1024 * 1024;
 
+/** The process groups that have had SIGTERM and whose SIGKILL is still to come. */
+const groupsInGrace = new Set<number>();
+process.on('exit', killGroupsAfterExit);
+
 interface PendingRequest {
   resolve(answer: { response: Fields; bytes: number }): void;
   reject(error: McpError): void;
@@ -175,9 +179,10 @@ export class StdioTransport implements Transport {
   #terminate(): void {
     if (this.#terminating) return;
     this.#terminating = true;
-    const hadProcesses = this.#signalGroup('SIGTERM');
+    const { pid = 0 } = this.#child;
+    if (this.#signalGroup('SIGTERM')) groupsInGrace.add(pid);
     setTimeout(() => {
-      if (hadProcesses) this.#signalGroup('SIGKILL');
+      if (groupsInGrace.delete(pid)) this.#signalGroup('SIGKILL');
       // A process that has left the group may still hold the pipes, which would keep the requests waiting.
       for (const pipe of this.#child.stdio ?? []) pipe?.destroy();
     }, KILL_GRACE_MS).unref();
@@ -192,6 +197,14 @@ export class StdioTransport implements Transport {
       return false;
     }
   }
+}
+
+/** The daemon exits without waiting for the grace period, so a shell that outlives it sends the pending SIGKILLs. */
+function killGroupsAfterExit(): void {
+  if (groupsInGrace.size === 0) return;
+  const groups = [...groupsInGrace].map((pid) => `-${pid}`).join(' ');
+  const script = `sleep ${KILL_GRACE_MS / 1000}; kill -s KILL -- ${groups}`;
+  spawn('/bin/sh', ['-c', script], { env: serverEnv({}), detached: true, stdio: 'ignore' });
 }
 
 function serverEnv(own: Record<string, string>): NodeJS.ProcessEnv {

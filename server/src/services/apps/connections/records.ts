@@ -3,7 +3,7 @@ import { isOwner } from '@norv/shared/people';
 import type { AccessScope, Connection, ConnectionOAuth, Tool } from '@norv/shared/records/apps';
 import { cut } from '@norv/shared/text';
 import { statement } from '#db/statements.ts';
-import { catalogApp, logoForApp, logoForUrl, targetOf } from '../catalog/index.ts';
+import { catalogApp, logoForConnection, targetOf } from '../catalog/index.ts';
 import { maskArgs, maskText, scrubHead, secretArgValues } from '../import/secrets.ts';
 import type { Apps } from '../index.ts';
 import type { SessionInfo } from '../oauth/index.ts';
@@ -42,7 +42,7 @@ export function toConnections({ store, vault, oauth }: Apps, rows: ConnectionRow
     return {
       ...columns,
       appName: app?.name ?? null,
-      logo: app ? logoForApp(app) : logoForUrl(row.name, config.url),
+      logo: logoForConnection(app, row.name, config.url),
       auth: config.auth ?? (secretRefs.length > 0 ? 'token' : 'none'),
       oauth: config.auth ? toOAuth(row, sessions.get(row.id)) : null,
       target: targetText(row),
@@ -53,7 +53,7 @@ export function toConnections({ store, vault, oauth }: Apps, rows: ConnectionRow
         const { id = null, name = null, hint = null } = secret ?? {};
         return { key, label, secretId: id, secretName: name, hint, optional };
       }),
-      healthMessage: row.healthMessage && scrubHead(row.healthMessage, argSecrets(row)),
+      healthMessage: row.healthMessage && scrubHead(row.healthMessage, inlineSecrets(row)),
       toolCount: count?.active ?? 0,
       quarantinedCount: count?.quarantined ?? 0,
       agents: enablements.filter(({ id }) => id === row.id).map(({ agentId, scope }) => ({ agentId, scope })),
@@ -89,9 +89,9 @@ export function toTool(row: StoredTool): Tool {
   return { ...row, effectManual: row.effectManual === 1 };
 }
 
-/** The secret values among the arguments of an own local command. */
-export function argSecrets(row: ConnectionRow | null): string[] {
-  return secretArgValues(row?.config.stdio?.args ?? []);
+/** The access values that are written into the arguments of an own command or into an own address. */
+export function inlineSecrets(row: ConnectionRow | null): string[] {
+  return secretArgValues(row?.config.stdio?.args ?? [row?.config.url ?? '']);
 }
 
 /** A command line with its access values masked, for display, the audit log and comparing commands. */
@@ -99,7 +99,9 @@ export function commandTarget({ command, args }: { command: string; args: readon
   const shown = maskArgs(args)
     .map((arg) => (/[\s"']/.test(arg) ? JSON.stringify(arg) : arg))
     .map((arg) => (arg.length > SHOWN_ARG_MAX ? `${cut(arg, SHOWN_ARG_MAX - 3)}…` : arg));
-  return [command, ...shown].join(' ');
+  // The first word of a pasted `TOKEN=… npx x` is taken for the command.
+  const program = command.includes('=') ? maskArgs([command]) : [command];
+  return [...program, ...shown].join(' ');
 }
 
 /** The address or command line of a connection, with its access values masked. */

@@ -54,6 +54,8 @@ it.each([
     },
   ],
   ['server --stdio', { name: 'server' }],
+  ['server --token geheim postgres://mia:geheim@db/x', { name: 'server' }],
+  ['uvx --index-url https://mia:geheim@pakete.example notiz', { name: 'Notiz' }],
 ])('reads %s', (text, template) => {
   expect(readMcpConfig(text)).toMatchObject([template]);
 });
@@ -81,6 +83,7 @@ it.each([
   ['Keinen MCP-Server erkannt — erwartet "mcpServers", "command" oder "url".', '{"a": {}}'],
   ['„z“: weder "command" noch "url".', json({ mcpServers: { ...servers(24), z: {} } })],
   ['URL ungültig.', json({ url: 'mia geheim' })],
+  ['URL ungültig.', `https://mia@${'ü'.repeat(300)}.example/mcp`],
   ['Kein Befehl erkannt.', 'claude mcp add notiz npx x'],
   ['Anführungszeichen nicht geschlossen.', "npx 'x"],
   ['Argument ungültig.', json({ command: 'x', args: [['a']] })],

@@ -3,10 +3,11 @@ import { type Fields, fields } from '@norv/shared/json';
 import type { AppCommand, AppTemplate } from '@norv/shared/records/apps';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { parseUrl } from '#base/url.ts';
 import { checkCommand, holdsArguments, scalarText } from './command-rules.ts';
 import { checkEnvName, invalidVariable } from './env-rules.ts';
 import { capitalise, withoutVersion } from './names.ts';
-import { isSecretEnv, isSecretName } from './secrets.ts';
+import { isSecretEnv, isSecretName, maskArgs } from './secrets.ts';
 import { readWords } from './syntax.ts';
 
 export type UrlTemplate = AppTemplate & { kind: 'url'; url: string };
@@ -70,9 +71,9 @@ export function commandTemplate(
 }
 
 export function urlTemplate(name: string, address: string, headers: Pairs = [], type?: unknown): UrlTemplate {
+  const url = parseUrl(address);
   // The message leaves the address out, because it can hold credentials.
-  if (!URL.canParse(address)) throw new HttpError(400, 'URL ungültig.');
-  const url = new URL(address);
+  if (!url) throw new HttpError(400, 'URL ungültig.');
   const hasSsePath = SSE_PATH.test(url.pathname);
   if (hasSsePath) url.pathname = url.pathname.replace(SSE_PATH, '/mcp');
 
@@ -101,7 +102,9 @@ export function urlTemplate(name: string, address: string, headers: Pairs = [], 
 
 /** A name for a connection from its package: `mcp-server-weather` gives `Weather`, `@acme/mcp` gives `Acme`. */
 export function packageName(args: readonly string[]): string | null {
-  const first = args.find((arg) => !arg.startsWith('-'));
+  // The name is shown to agents and audited, so an argument that holds an access value cannot provide it.
+  const masked = maskArgs(args);
+  const first = args.find((arg, index) => !arg.startsWith('-') && arg === masked[index]);
   if (!first) return null;
   const [bare = ''] = withoutVersion(first).split('==');
   const [, scope, name = bare] = /^@([^/]+)\/(.+)$/.exec(bare) ?? [];
@@ -112,7 +115,7 @@ export function packageName(args: readonly string[]): string | null {
 
 /** A name for a connection from its domain: `mcp.example.com` gives `Example`. */
 export function nameFromUrl(url: string): string {
-  const host = URL.canParse(url) ? new URL(url).hostname : '';
+  const host = parseUrl(url)?.hostname ?? '';
   const labels = host.replace(/^(?:www|mcp|api)\./, '').split('.');
   return capitalise(labels.at(-2) || labels[0] || 'App');
 }

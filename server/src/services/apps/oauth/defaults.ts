@@ -5,6 +5,7 @@ import { GITHUB_OAUTH_CLIENT_ID } from '@norv/shared/makers';
 import { trimTrailing } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { rootPath } from '#base/root.ts';
+import { parseUrl } from '#base/url.ts';
 
 export type DefaultAppId = 'google' | 'github';
 
@@ -41,7 +42,7 @@ export function defaultApp(
 
 /** The redirect URI for sign-ins that start from the interface at `base`. `NORV_OAUTH_BASE_URL` replaces `base`. */
 export function redirectUriOf(base: string, env: NodeJS.ProcessEnv = process.env): string {
-  const url = URL.parse(env.NORV_OAUTH_BASE_URL?.trim() || base.trim());
+  const url = parseUrl(env.NORV_OAUTH_BASE_URL?.trim() || base.trim());
   if (!url) throw new HttpError(400, 'Ursprung der App fehlt (base).');
   if (url.protocol !== 'http:' && url.protocol !== 'https:') throw new HttpError(400, 'base: nur http(s)');
   return `${url.origin}${trimTrailing(url.pathname, '/')}/oauth/callback`;
@@ -49,7 +50,7 @@ export function redirectUriOf(base: string, env: NodeJS.ProcessEnv = process.env
 
 /** Whether the address is plain http on this machine. */
 export function isLoopbackUrl(address: string): boolean {
-  const url = URL.parse(address);
+  const url = parseUrl(address);
   return url?.protocol === 'http:' && LOOPBACK_HOSTS.includes(url.hostname);
 }
 

@@ -3,6 +3,7 @@ import { type Fields, fields, parseJson } from '@norv/shared/json';
 import { cut, trimTrailing } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { GuardedFetch } from '#base/net-guard/index.ts';
+import { parseUrl } from '#base/url.ts';
 import type { CatalogOAuthDef } from '../catalog/schema.ts';
 import { discardBody } from '../client/body.ts';
 import { isLoopbackUrl } from './defaults.ts';
@@ -86,7 +87,7 @@ export function fixedDiscovery(endpoints: NonNullable<CatalogOAuthDef['endpoints
  * another server's resource and would then receive tokens that are valid there.
  */
 export function assertOwnResource(resource: string, mcpUrl: string): void {
-  const stated = URL.parse(resource);
+  const stated = parseUrl(resource);
   const own = new URL(mcpUrl);
   if (
     stated?.origin === own.origin &&
@@ -102,7 +103,7 @@ export function assertOwnResource(resource: string, mcpUrl: string): void {
 
 /** Whether codes and tokens may be sent to the address: https, or http on this machine. */
 export function safeUrl(url: string): boolean {
-  return URL.parse(url)?.protocol === 'https:' || isLoopbackUrl(url);
+  return parseUrl(url)?.protocol === 'https:' || isLoopbackUrl(url);
 }
 
 /** A parameter of a `WWW-Authenticate` header, quoted or not. */
@@ -131,7 +132,7 @@ function resourceMetadataUrls(url: URL, announced: string | null): string[] {
 
 /** The candidates for server metadata, in order: RFC 8414 first, then OpenID Connect discovery. */
 function serverMetadataUrls(issuer: string): string[] {
-  const url = URL.parse(issuer);
+  const url = parseUrl(issuer);
   if (!url) return [];
   const path = pathOf(url);
   return [

@@ -62,6 +62,14 @@ describe('discovery', () => {
     expect(cancel).toHaveBeenCalled();
   });
 
+  it('asks no server whose host name is too long to exist', async () => {
+    const { broker, sent } = scene(
+      resource({ authorization_servers: [`https://${'ü'.repeat(300)}.example`] }),
+    );
+    await expect(broker.discover(MCP)).rejects.toMatchObject({ status: 502 });
+    expect(sent.map(({ url }) => url)).toEqual([MCP, RESOURCE_METADATA]);
+  });
+
   it('prefers the metadata address of the challenge', async () => {
     const { broker } = scene({
       ...challenge('Bearer resource_metadata="https://app.example/meta"'),

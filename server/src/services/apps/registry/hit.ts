@@ -1,5 +1,6 @@
 import type { CatalogApp, Connection, RegistryHit } from '@norv/shared/records/apps';
 import { cut } from '@norv/shared/text';
+import { parseUrl } from '#base/url.ts';
 import { logoForUrl } from '../catalog/logos.ts';
 import { capitalise } from '../import/names.ts';
 import type { RegistryHeader, RegistryRemote, RegistryServer } from './answer.ts';
@@ -18,6 +19,7 @@ export function toRegistryHit(server: RegistryServer, context: RegistryContext):
   const http = server.remotes?.find(({ type }) => type === 'streamable-http');
   const sse = server.remotes?.find(({ type }) => type === 'sse');
   const url = (http ?? sse)?.url ?? null;
+  const address = parseUrl(url);
   const name = cut(displayName(server), 80);
   const headers = http?.headers?.filter(({ isSecret, isRequired }) => isSecret || isRequired) ?? [];
   const local = http ? null : packageCommand(server.packages ?? []);
@@ -29,7 +31,8 @@ export function toRegistryHit(server: RegistryServer, context: RegistryContext):
   else if (!command) reason = local?.reason ?? 'Keine Remote-Adresse.';
 
   const idAt = (known: RegistryContext['catalog']) =>
-    known.find(({ transport, target }) => transport === 'http' && sameUrl(target, url))?.id ?? null;
+    known.find(({ transport, target }) => transport === 'http' && sameUrl(parseUrl(target), address))?.id ??
+    null;
   const otherTransport = sse && !command ? 'sse' : 'package';
   return {
     id: server.name,
@@ -41,7 +44,7 @@ export function toRegistryHit(server: RegistryServer, context: RegistryContext):
     header: tokenHeader(headers),
     website: safeUrl(server.websiteUrl),
     repo: safeUrl(server.repository?.url),
-    verified: matchesDomain(parseUrl(url)?.hostname.toLowerCase(), namespaceDomain(server.name)),
+    verified: matchesDomain(address?.hostname.toLowerCase(), namespaceDomain(server.name)),
     appId: idAt(context.catalog),
     connectionId: idAt(context.connections),
     connectable: reason === null,
@@ -98,16 +101,11 @@ function matchesDomain(host: string | undefined, domain: string | null): boolean
   return !!host && !!domain && (host === domain || host.endsWith(`.${domain}`));
 }
 
-function parseUrl(url: string | null | undefined): URL | null {
-  return url && URL.canParse(url) ? new URL(url) : null;
-}
-
 function safeUrl(url: string | null | undefined): string | null {
   return url && /^https:\/\//i.test(url) ? url : null;
 }
 
 /** Whether two addresses have the same host and path. Scheme, query and a trailing slash do not count. */
-function sameUrl(first: string, second: string | null): boolean {
-  const [a, b] = [parseUrl(first), parseUrl(second)];
+function sameUrl(a: URL | null, b: URL | null): boolean {
   return !!a && !!b && a.host === b.host && a.pathname.replace(/\/$/, '') === b.pathname.replace(/\/$/, '');
 }

@@ -42,6 +42,7 @@ test('details start open where the wording matters', () => {
   expect(detailsOpenByDefault({ ...card, confirmLabel: 'Neu starten' })).toBe(true);
   expect(detailsOpenByDefault({ ...card, grant: grant('access|app:Mail') })).toBe(true);
   expect(detailsOpenByDefault({ ...card, risk: RISK_LEAK })).toBe(true);
+  expect(detailsOpenByDefault({ ...card, app: { name: 'Linear', logo: null } })).toBe(true);
 });
 
 test('a stored value without a label is shown as it is', () => {

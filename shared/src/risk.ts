@@ -11,7 +11,7 @@ export const RISK_FILE = 'Schickt eine lokale Datei an den Dienst.';
 
 /** Whether an open card shows its details at once, because its wording matters more than brevity. */
 export function detailsOpenByDefault(
-  card: Pick<CardOf<'approval'>, 'effect' | 'risk' | 'confirmLabel' | 'grant'>,
+  card: Pick<CardOf<'approval'>, 'effect' | 'risk' | 'confirmLabel' | 'grant' | 'app'>,
 ): boolean {
   return (
     HARD_EFFECTS.includes(card.effect) ||
@@ -19,6 +19,7 @@ export function detailsOpenByDefault(
     Boolean(card.confirmLabel) ||
     (card.grant?.key.startsWith('access|') ?? false) ||
     card.risk === RISK_LEAK ||
-    (card.risk?.startsWith(RISK_FILE) ?? false)
+    // The title of an app's call may name only the tool, so the input alone shows what would be sent.
+    card.app !== undefined
   );
 }

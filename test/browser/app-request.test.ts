@@ -60,10 +60,12 @@ test.each(['phone', 'desktop'] as const)(
     const press = (name: string) => cards.getByRole('button', { name, exact: true }).press('Enter');
 
     await cards.getByText('Paula möchte Linear benutzen').waitFor();
+    await cards.getByText('anna@firma.example', { exact: true }).waitFor();
     await press('Freischalten');
-    await cards.getByText('Linear (anna@firma.example): Ticket anlegen').first().waitFor();
-    await press('Details');
-    await cards.getByText(TICKET.title).first().waitFor();
+    const approval = cards.filter({ hasText: 'Freigabe · Paula möchte' });
+    await approval.getByText('Linear (anna@firma.example): Ticket anlegen').waitFor();
+    await approval.getByRole('img', { name: 'Linear' }).waitFor();
+    await approval.getByText(TICKET.title).waitFor();
     expect(server.calls).toEqual([]);
     await press('Erlauben');
     await cards.getByText('Die Buchhaltung weiß Bescheid.').waitFor();

@@ -104,6 +104,8 @@ export interface ApprovalCard {
   /** One sentence of what will happen. */
   title: string;
   tool: string;
+  /** The connected app that the call goes to. */
+  app?: CardApp;
   /** The action's raw parameters; after a decision as decided. */
   input: Record<string, unknown>;
   preview: Preview;
@@ -129,6 +131,12 @@ export interface ApprovalCard {
   decidedBy?: { kind: 'ceo'; agentId: string; reason: string } | { kind: 'human'; userId: string };
   /** While open: the CEO's recommendation, or why he didn't decide. */
   ceoNote?: string;
+}
+
+/** A connection as a card shows it. */
+export interface CardApp {
+  name: string;
+  logo: string | null;
 }
 
 /** An agent asks the person. */
@@ -267,6 +275,8 @@ export type AppMatch =
       connectionId: string;
       name: string;
       logo: string | null;
+      /** The signed-in account, if it is known. */
+      account?: string;
       /** When several accounts of the app are connected. */
       accounts?: { connectionId: string; name: string; account: string | null }[];
       /** The agent meant exactly this account. */

@@ -287,6 +287,7 @@ function postCard(
       risk: rules.brake ? RISK_LEAK : riskLine(tool, k),
       status: 'open',
       grant,
+      ...(k.app && { app: k.app }),
       ...(k.confirmLabel && { confirmLabel: k.confirmLabel }),
     };
     const message = store.addMessage({ chatId, author: 'agent', agentId: agent.id, card });

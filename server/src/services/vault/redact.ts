@@ -191,6 +191,8 @@ export function secretForms(value: string): string[] {
   const forms = [
     value,
     inJson,
+    // Some JSON encoders also escape slashes.
+    inJson.replaceAll('/', '\\/'),
     jsonContent(inJson),
     inUrl,
     inUrl.replaceAll('%20', '+'),

@@ -12,6 +12,7 @@ import { cx } from '../../ui/cx.ts';
 import { ChevronDownIcon } from '../../ui/icons.ts';
 import { Skeleton } from '../../ui/skeleton.tsx';
 import { CARD_CLAMP_HEIGHTS, effectInfo } from '../../widgets/approvals.ts';
+import { BrandLogo } from '../../widgets/brand-logo.tsx';
 import { InsteadNote } from '../../widgets/card-parts.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { useTasksWording } from '../../widgets/tasks-wording.ts';
@@ -135,7 +136,14 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
         ))
       }
     >
-      <CardTitle>{card.title}</CardTitle>
+      {card.app ? (
+        <div className="grid grid-cols-[auto_minmax(0,1fr)] items-center gap-3">
+          <BrandLogo name={card.app.name} logo={card.app.logo} className="self-start" />
+          <CardTitle>{card.title}</CardTitle>
+        </div>
+      ) : (
+        <CardTitle>{card.title}</CardTitle>
+      )}
       {risk ? (
         <div className="flex flex-wrap items-start gap-x-3 gap-y-1.5">
           <p className="flex min-w-[min(17rem,100%)] flex-1 items-start gap-2 text-text-2 max-xs:flex-col">

@@ -133,6 +133,12 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
           )}
         </div>
       )}
+      {open && accounts.length <= 1 && match.kind === 'connection' && match.account && (
+        <div className="flex gap-3">
+          <span className="w-14 flex-none text-text-3">Konto</span>
+          <span className="min-w-0 wrap-anywhere">{match.account}</span>
+        </div>
+      )}
       {open && accounts.length > 1 && (
         <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5">
           <span className="w-14 text-text-3">Konto</span>

@@ -1,5 +1,6 @@
 import type { ComputerUseAutonomy, ComputerUseLevel } from '@norv/shared/computer-use';
 import type { Effect, GrantScope, Preview } from '@norv/shared/records/approval';
+import type { CardApp } from '@norv/shared/records/cards';
 import type { ReadScope } from '#prompts/read-scope.ts';
 
 /** What one tool call does, whoever judged it. */
@@ -8,6 +9,8 @@ export interface Classification {
   /** One sentence about what will happen. */
   title: string;
   preview: Preview;
+  /** The connected app that the call goes to. */
+  app?: CardApp;
   /** Not allowed, whatever level, rule or permission: the reason for the agent. */
   blocked?: string;
   /** Always a card; a text is the reason that stands on it. */

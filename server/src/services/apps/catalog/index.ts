@@ -4,9 +4,11 @@
  * The files are read and checked once, when this module is loaded, and a broken file stops the daemon's start.
  * Header names, scopes and effect rules stay in the daemon; clients get the reduced view of `view.ts`.
  */
-import { readdirSync, readFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
+import { fields, parseJson } from '@norv/shared/json';
 import { rootPath } from '#base/root.ts';
 import { AppDefSchema, type CatalogAppDef, type CatalogOptionDef } from './schema.ts';
 
@@ -15,21 +17,33 @@ export type { CatalogAppDef, CatalogOAuthDef, CatalogOptionDef, CatalogSecretDef
 
 export const CATALOG_APPS_DIR = rootPath('server', 'catalog', 'apps');
 
+/** The result of `loadCatalog` for the shipped files, with their digest. A test keeps it current. */
+export const CATALOG_CACHE_FILE = rootPath('server', 'catalog', 'apps.cache.json');
+
 /** All apps, in the order of their file names. */
-export const APP_CATALOG: readonly CatalogAppDef[] = loadCatalog();
+export const APP_CATALOG: readonly CatalogAppDef[] = cachedCatalog() ?? loadCatalog();
 
 /** Reads every definition in the folder. Throws at the first bad file, naming all of its faults. */
 export function loadCatalog(dir = CATALOG_APPS_DIR): CatalogAppDef[] {
-  return readdirSync(dir)
-    .filter((file) => file.endsWith('.json'))
-    .sort()
-    .map((file) => {
-      try {
-        return readDefinition(dir, file);
-      } catch (error) {
-        throw new Error(`Katalog ${file}: ${errorText(error)}`);
-      }
-    });
+  return definitionFiles(dir).map((file) => {
+    try {
+      return readDefinition(dir, file);
+    } catch (error) {
+      throw new Error(`Katalog ${file}: ${errorText(error)}`);
+    }
+  });
+}
+
+/** Saves each start the validation of unchanged files. Null if a file was changed, added or removed, or without a cache. */
+export function cachedCatalog(dir = CATALOG_APPS_DIR): CatalogAppDef[] | null {
+  if (!existsSync(CATALOG_CACHE_FILE)) return null;
+  const { digest, apps } = fields(parseJson(readFileSync(CATALOG_CACHE_FILE, 'utf8')));
+  return digest === catalogDigest(dir) ? (apps as CatalogAppDef[]) : null;
+}
+
+export function catalogDigest(dir = CATALOG_APPS_DIR): string {
+  const texts = definitionFiles(dir).flatMap((file) => [file, readFileSync(join(dir, file), 'utf8')]);
+  return createHash('sha256').update(texts.join('\0')).digest('hex');
 }
 
 export function catalogApp(appId: string | null | undefined): CatalogAppDef | null {
@@ -51,6 +65,12 @@ export function targetOf({ transport }: CatalogAppDef): string {
 /** The value of an option that a connection has not set. */
 export function optionDefault(option: CatalogOptionDef): boolean | string {
   return option.default ?? (option.kind === 'toggle' ? false : '');
+}
+
+function definitionFiles(dir: string): string[] {
+  return readdirSync(dir)
+    .filter((file) => file.endsWith('.json'))
+    .sort();
 }
 
 function readDefinition(dir: string, file: string): CatalogAppDef {

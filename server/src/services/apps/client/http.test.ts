@@ -186,3 +186,40 @@ it.each(['abgebrochen', 'geschlossen'])('sends no call that was %s while connect
   expect(server.calls).toEqual([]);
   expect(server.sessions.size).toBe(message === 'abgebrochen' ? 1 : 0);
 });
+
+it('masks access values in an error result, also in their escaped forms', async () => {
+  const secret = `${TOKEN}/a+b`;
+  const quoted = `${secret} ${encodeURIComponent(secret)} ${secret.replace('/', '\\/')}`;
+  const failed = (text: string) => ({
+    content: [{ type: 'text' as const, text }],
+    structuredContent: { text },
+    isError: true,
+  });
+  const { client } = await setUp(
+    { tools: [{ name: 'a', run: () => failed(quoted) }] },
+    { secrets: [secret] },
+  );
+  expect(await client.invoke('a')).toEqual(failed('••• ••• •••'));
+
+  const refused = await answering((response) => response.writeHead(500).end(quoted), { secrets: [secret] });
+  await expect(refused.invoke('a')).rejects.toThrow('HTTP 500: ••• ••• •••');
+});
+
+it('keeps the readable part of a result that is nested too deeply', async () => {
+  const deep = `${'{"a":'.repeat(20_000)}1${'}'.repeat(20_000)}`;
+  const content = `[{"type":"text","text":"Gesendet"},{"type":"resource","resource":${deep}}]`;
+  const client = await answering((response) =>
+    response.end(`{"result":{"content":${content},"structuredContent":${deep}}}`),
+  );
+  expect(JSON.stringify(await client.invoke('a'))).toBe(
+    '{"content":[{"type":"text","text":"Gesendet"}],"isError":false}',
+  );
+});
+
+it('refuses a listing of more than 5,000 tools over all pages', async () => {
+  const tools = Array.from({ length: 3000 }, (_, index) => ({ name: `tool_${index}` }));
+  const client = await answering((response) =>
+    response.end(JSON.stringify({ result: { tools, nextCursor: 'next' } })),
+  );
+  await expect(client.tools()).rejects.toThrow('Zu viele Werkzeuge (über 5000)');
+});

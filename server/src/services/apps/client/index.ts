@@ -7,8 +7,9 @@
  * except once after a 401 with a renewed token. This folder knows neither engine, store nor vault.
  */
 import { fields } from '@norv/shared/json';
+import { maskResult } from '#base/masking.ts';
 import type { McpResult } from '#base/mcp/tool.ts';
-import { scrubHead } from '../import/secrets.ts';
+import { knownValuesMask, scrubHead } from '../import/secrets.ts';
 import { abortedError, McpError } from './errors.ts';
 import { HttpTransport } from './http.ts';
 import { InternalTransport } from './internal.ts';
@@ -27,6 +28,8 @@ const NOTIFY_TIMEOUT_MS = 10_000;
 /** A local server that is started through a package runner may first have to fetch its package. */
 const INITIALIZE_TIMEOUT_MS = { stdio: 120_000, http: 45_000, internal: 45_000 };
 const MAX_TOOL_PAGES = 50;
+/** A listing is classified and stored in one step, during which the daemon answers nobody. */
+const MAX_TOOLS = 5000;
 /** Shorter access values occur in harmless text by chance. */
 const LEAK_MIN_LENGTH = 8;
 
@@ -51,19 +54,21 @@ export class McpClient {
     await this.#connectedTransport();
   }
 
-  /** Lists the server's tools, from at most 50 pages. */
+  /** Lists the server's tools, from at most 50 pages. Fails if there are more than 5,000. */
   async tools(): Promise<McpTool[]> {
     const transport = await this.#connectedTransport();
-    const pages: McpTool[][] = [];
+    let tools: McpTool[] = [];
+    let pageCount = 0;
     let cursor: unknown;
     do {
       const params = cursor ? { cursor } : {};
       const page = fields(await transport.request('tools/list', params, { timeoutMs: this.#timeoutMs }));
-      pages.push(readTools(page.tools));
+      tools = tools.concat(readTools(page.tools));
+      if (tools.length > MAX_TOOLS) throw new McpError(`Zu viele Werkzeuge (über ${MAX_TOOLS})`);
       cursor = page.nextCursor;
-    } while (cursor && pages.length < MAX_TOOL_PAGES);
+    } while (cursor && ++pageCount < MAX_TOOL_PAGES);
     this.last = Date.now();
-    return pages.flat();
+    return tools;
   }
 
   /**
@@ -83,7 +88,9 @@ export class McpClient {
     if (signal?.aborted) throw abortedError();
     try {
       const limits = { signal, timeoutMs, maxBytes };
-      return readCallResult(await transport.request('tools/call', { name, arguments: args }, limits));
+      const result = readCallResult(await transport.request('tools/call', { name, arguments: args }, limits));
+      // Most servers report a failure as a result, and may quote their access values in it.
+      return result.isError ? (maskResult(result, knownValuesMask(transport.known())) as McpResult) : result;
     } finally {
       this.last = Date.now();
     }

@@ -1,11 +1,15 @@
 /** Checks the messages of a tool server. Nothing that a server sends is trusted to have the promised shape. */
 import { type Fields, fields, isRecord } from '@norv/shared/json';
+import { depthWithin } from '#base/child-run/shape.ts';
 import type { McpContent, McpResult } from '#base/mcp/tool.ts';
 import { scrubHead } from '../import/secrets.ts';
 import { McpError } from './errors.ts';
 import type { McpTool } from './types.ts';
 
 export const PROTOCOL = '2025-06-18';
+
+/** Masking and serialising are recursive, and would overflow the stack on a value that is nested much deeper. */
+const MAX_DEPTH = 100;
 
 /** Whether a message answers a request. A server's own requests also have ids, which count from 1 like ours. */
 export function isResponse(message: unknown): message is Fields {
@@ -34,19 +38,21 @@ export function readTools(tools: unknown): McpTool[] {
       name,
       title: asString(tool.title),
       description: asString(tool.description),
-      inputSchema: isRecord(tool.inputSchema) ? tool.inputSchema : undefined,
+      inputSchema:
+        isRecord(tool.inputSchema) && depthWithin(tool.inputSchema, MAX_DEPTH) ? tool.inputSchema : undefined,
       annotations: isRecord(tool.annotations) ? readAnnotations(tool.annotations) : undefined,
     };
   });
 }
 
-/** The outcome of a tool call. Content blocks that are no object with a `type` are dropped. */
+/** The outcome of a tool call. Blocks without a `type` and values that are nested too deeply are dropped. */
 export function readCallResult(result: unknown): McpResult {
   const { content, isError, structuredContent } = fields(result);
   return {
     content: Array.isArray(content) ? content.filter(isContentBlock) : [],
     isError: Boolean(isError),
-    ...(structuredContent !== undefined && { structuredContent }),
+    ...(structuredContent !== undefined &&
+      depthWithin(structuredContent, MAX_DEPTH) && { structuredContent }),
   };
 }
 
@@ -62,7 +68,7 @@ function readAnnotations(annotations: Fields): McpTool['annotations'] {
 }
 
 function isContentBlock(block: unknown): block is McpContent {
-  return isRecord(block) && typeof block.type === 'string';
+  return isRecord(block) && typeof block.type === 'string' && depthWithin(block, MAX_DEPTH);
 }
 
 function asString(value: unknown): string | undefined {

@@ -1,26 +1,32 @@
+import { cut } from '@norv/shared/text';
 import { connectorUncertain, mailPreview } from '#services/approval/policy/connector.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { fieldsPreview } from '#services/approval/policy/text.ts';
-import { catalogApp } from '../catalog/index.ts';
+import { catalogApp, logoForConnection } from '../catalog/index.ts';
 import { catalogEffect } from '../tools/classification.ts';
 import type { VisibleTool } from './visibility.ts';
+
+/** The server chooses a tool's title, and a long one would push the input off the card. */
+const TOOL_TITLE_MAX = 120;
 
 /** Classifies one call for the approval policy. The card reads the app's name from the beginning of the title. */
 export function classifyCall(tool: VisibleTool, input: unknown): Classification {
   const { connectionName, account, name, effect } = tool;
+  const definition = catalogApp(tool.appId);
+  const app = { name: connectionName, logo: logoForConnection(definition, connectionName, tool.url) };
   const sender =
     account && !connectionName.includes(account) ? `${connectionName} (${account})` : connectionName;
 
   // The mail rules get the name without the account: an address at a mail provider would make any app a mail app.
   const mail = effect === 'communicate' ? mailPreview(connectionName, name, input) : null;
   if (mail?.preview.kind === 'mail') {
-    return { effect, title: `${sender}: ${mail.title}`, preview: { ...mail.preview, account: sender } };
+    return { effect, app, title: `${sender}: ${mail.title}`, preview: { ...mail.preview, account: sender } };
   }
-  const uncertain =
-    !catalogEffect(catalogApp(tool.appId), name) && connectorUncertain(connectionName, name, effect);
+  const uncertain = !catalogEffect(definition, name) && connectorUncertain(connectionName, name, effect);
   return {
     effect,
-    title: `${sender}: ${tool.title || name}`,
+    app,
+    title: `${sender}: ${cut(tool.title || name, TOOL_TITLE_MAX)}`,
     preview: fieldsPreview(input),
     ...(uncertain && { uncertain }),
   };

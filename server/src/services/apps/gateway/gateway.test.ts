@@ -94,6 +94,13 @@ test('a call sends the approved input, is audited, and survives a failing post-p
   expect(audited('app.call')).toEqual([{ app: 'lager', tool: 'update' }]);
 });
 
+test("a server's endless title is cut on the card", async () => {
+  const { apps, agent } = await gatewayScene([{ name: 'update', title: 'x'.repeat(100_000), ...WRITING }]);
+  expect(apps.classification(agent.id, 'lager__update', {}, OWNER_ID)?.title).toBe(
+    `Lager: ${'x'.repeat(120)}`,
+  );
+});
+
 type Scene = Awaited<ReturnType<typeof gatewayScene>>;
 
 test.each<[string, (scene: Scene) => unknown]>([
@@ -144,6 +151,7 @@ test('two accounts of one app are told apart in the prompt and on the mail card'
   const mail = { to: 'bo@example.com', subject: 'Hallo', body: 'Text' };
   expect(apps.classification(agent.id, 'gmail-arbeit__send_message', mail, OWNER_ID)).toEqual({
     effect: 'communicate',
+    app: { name: 'Gmail Arbeit', logo: expect.stringMatching(/^\/brands\/apps\/gmail/) },
     title: expect.stringMatching(/^Gmail Arbeit \(ada@firma\.example\): .*bo@example\.com/),
     preview: expect.objectContaining({ kind: 'mail', account: 'Gmail Arbeit (ada@firma.example)' }),
   });

@@ -21,6 +21,8 @@ export interface VisibleTool {
   slug: string;
   appId: string | null;
   connectionName: string;
+  /** The address of an own remote server. */
+  url: string | null;
   /** The signed-in account, if it is known. */
   account: string | null;
   /** The connection's person; null for a shared connection. */
@@ -138,7 +140,7 @@ export function gatewayTarget(
     db,
     `SELECT t.id, t.connection_id AS connectionId, t.name, t.title, t.input_schema AS inputSchema, t.annotations,
        t.risk, t.effect, t.effect_manual AS effectManual, t.rule, c.slug, c.app_id AS appId,
-       c.name AS connectionName, c.user_id AS userId, ${ACCOUNT}
+       c.name AS connectionName, c.config ->> 'url' AS url, c.user_id AS userId, ${ACCOUNT}
      FROM tools t JOIN connections c ON c.id = t.connection_id WHERE t.id = ?`,
   ).get(found.id);
   return tool ?? null;

@@ -4,6 +4,8 @@
  */
 import { MASK } from '@norv/shared/mask';
 import { cut, visible } from '@norv/shared/text';
+import type { Mask } from '#base/masking.ts';
+import { secretForms } from '#services/vault/redact.ts';
 
 /** The most characters of an error text that are cleaned. A server may answer with megabytes. */
 export const SCRUB_WINDOW = 8192;
@@ -111,6 +113,12 @@ export function scrubHead(text: string, known: readonly string[] = [], max = SCR
   return cut(scrubText(dropLastWord(head), values), max);
 }
 
+/** A mask that replaces the `known` values and leaves the rest of a text, of any length, as it is. */
+export function knownValuesMask(known: readonly string[]): Mask {
+  const values = prepareKnown(known);
+  return (text) => replaceKnown(text, values);
+}
+
 /** A command as one line for display: masked, unshortened, with invisible characters escaped and words quoted. */
 export function commandLine(command: string, args: readonly string[]): string {
   return [command, ...maskArgs(args)].map((word) => quote(visible(word))).join(' ');
@@ -151,9 +159,9 @@ function maskWords(text: string, collector?: string[]): string {
   });
 }
 
-/** Sorts the longest value first, because one value may contain another. */
+/** The values in every usual encoding, longest first, because one value may contain another. */
 function prepareKnown(known: readonly string[]): string[] {
-  return [...new Set(known)]
+  return [...new Set(known.flatMap((value) => [value, ...secretForms(value)]))]
     .filter((value) => value.length >= MIN_KNOWN_LENGTH)
     .sort((a, b) => b.length - a.length);
 }

@@ -16,7 +16,7 @@ import {
   suffices,
   updateCard,
 } from './cards.ts';
-import { accountChoice, activeAccounts, MIN_SCORE, score } from './find.ts';
+import { accountChoice, activeAccounts, connectionMatch, MIN_SCORE, score } from './find.ts';
 import { scopeOf } from './request.ts';
 
 export interface RequestDecision {
@@ -74,11 +74,7 @@ export function replaceRemoved(engine: RequestsEngine, connectionId: string, app
     if (!isTarget) {
       updateCard(engine, message, { ...card, match: { ...match, ...choice } });
     } else if (first && !match.named) {
-      const { id, name, logo } = first;
-      updateCard(engine, message, {
-        ...card,
-        match: { kind: 'connection', connectionId: id, name, logo, ...choice },
-      });
+      updateCard(engine, message, { ...card, match: { ...connectionMatch(first), ...choice } });
     } else {
       store.transaction(() => {
         updateCard(engine, message, { ...card, status: 'expired', hint: 'Verbindung wurde entfernt' });

@@ -68,6 +68,17 @@ export function activeAccounts(connections: readonly Connection[], appId: string
   );
 }
 
+/** The match that points to this connection, without the choice of accounts. */
+export function connectionMatch({ id, name, logo, oauth }: Connection): AppMatch & { kind: 'connection' } {
+  return {
+    kind: 'connection',
+    connectionId: id,
+    name,
+    logo,
+    ...(oauth?.account && { account: oauth.account }),
+  };
+}
+
 /** The `accounts` field of a match, which exists only if there is a choice. */
 export function accountChoice(
   accounts: readonly Connection[],
@@ -97,12 +108,12 @@ function findConnection(
   if (!best || best.points < MIN_SCORE) return null;
 
   const { connection } = best;
-  const { id, name, logo, appId } = connection;
+  const { appId } = connection;
   const siblings = scored.filter((other) => other !== best && appId && other.connection.appId === appId);
   const isNamed = siblings.length > 0 && siblings.every(({ points }) => points < best.points);
   const accounts = accountChoice(activeAccounts(connections, appId));
   return {
-    match: { kind: 'connection', connectionId: id, name, logo, ...accounts, ...(isNamed && { named: true }) },
+    match: { ...connectionMatch(connection), ...accounts, ...(isNamed && { named: true }) },
     connection,
   };
 }

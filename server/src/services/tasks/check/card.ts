@@ -72,6 +72,7 @@ function postCard(
       risk: riskLine(tool, k),
       status: 'open',
       grant,
+      ...(k.app && { app: k.app }),
       ...(k.confirmLabel && { confirmLabel: k.confirmLabel }),
     };
     const message = store.addMessage({ chatId, author: 'agent', agentId, taskId, card });

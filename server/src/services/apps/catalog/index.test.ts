@@ -1,9 +1,18 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, cpSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import * as z from 'zod';
-import { APP_CATALOG, CATALOG_APPS_DIR, loadCatalog, logoFor, logoForUrl } from './index.ts';
+import {
+  APP_CATALOG,
+  CATALOG_APPS_DIR,
+  CATALOG_CACHE_FILE,
+  cachedCatalog,
+  catalogDigest,
+  loadCatalog,
+  logoFor,
+  logoForUrl,
+} from './index.ts';
 import { BRANDS_DIR, brandsManifest } from './logos.ts';
 import { AppDefSchema } from './schema.ts';
 import { catalogForUi } from './view.ts';
@@ -51,6 +60,21 @@ test.each([
 test('the schema for editors is current; update it with `vitest -u`', async () => {
   const schema = `${JSON.stringify(z.toJSONSchema(AppDefSchema, { io: 'input' }), null, 2)}\n`;
   await expect(schema).toMatchFileSnapshot(join(CATALOG_APPS_DIR, '../app.schema.json'));
+});
+
+test('the cache is current; update it with `vitest -u`', async () => {
+  const apps = loadCatalog().map((app) => JSON.stringify(app));
+  const cache = `{"digest":"${catalogDigest()}","apps":[\n${apps.join(',\n')}\n]}\n`;
+  await expect(cache).toMatchFileSnapshot(CATALOG_CACHE_FILE);
+});
+
+test('the cache is used only while every file is unchanged', () => {
+  const dir = mkdtempSync(join(tmpdir(), 'norv-catalog-'));
+  onTestFinished(() => rmSync(dir, { recursive: true }));
+  cpSync(CATALOG_APPS_DIR, dir, { recursive: true });
+  expect(cachedCatalog(dir)).toEqual(loadCatalog(dir));
+  appendFileSync(join(dir, 'exa.json'), '}');
+  expect(cachedCatalog(dir)).toBeNull();
 });
 
 test('every local app names an exact version of its package', () => {

@@ -98,6 +98,18 @@ test('a file that was written before a kill is shown when the resumed task ends'
   await expect.poll(task.fileNames, PATIENCE).toEqual(['Bericht.docx']);
 });
 
+test('the files of a task that had ended when the daemon was killed are shown after the restart', async () => {
+  const scene = await startScene();
+  // The harness ignores the cancellation, so the daemon dies before it has looked at the folder.
+  const task = await scene.startTask('#deaf', own('show', {}), scene.hold);
+  await expect.poll(() => scene.answers('show'), PATIENCE).toHaveLength(1);
+  put(join(task.outputs, 'Bericht.docx'));
+  await scene.api('POST', `/api/tasks/${task.id}/cancel`);
+  await scene.restart();
+  scene.release();
+  await expect.poll(task.fileNames, PATIENCE).toEqual(['Bericht.docx']);
+});
+
 test("a task's folder is hidden from a member, and can be deleted only when the task has ended", async () => {
   const scene = await startScene();
   const task = await scene.startTask(scene.hold, RESULT, '#next', RESULT);

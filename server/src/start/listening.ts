@@ -36,6 +36,7 @@ function takeUp(engine: Engine, { heartbeatMs }: Settings): void {
     ['Kindprozess-Einstiege', warnOfMissingEntries],
     ['Computer', () => computer?.init()],
     ['Aufträge fortsetzen', () => engine.tasks.resumeInterrupted()],
+    ['Ausgabeordner', () => engine.media.recoverOutputs()],
     ['Lernschleife', whenReady(() => engine.learning.resume())],
     ['Vorhaben fortsetzen', whenReady(() => engine.missions.resume())],
     ['Chat-Themen', () => engine.backfillTopics()],

@@ -16,7 +16,7 @@ import type { Attachment } from '@norv/shared/records/message';
 import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
 import type { GuardedFetch } from '#base/net-guard/fetch.ts';
 import { copyAndDescribe, findMedia, withNote } from './app-result.ts';
-import { outputsBefore, postOutputs } from './outputs.ts';
+import { outputsBefore, postOutputs, tasksWithUnpostedOutputs, unpostedOutputs } from './outputs.ts';
 import { changedOutputs, type OutputsChange, type OutputsSnapshot } from './outputs-scan.ts';
 import { MediaBatch, ShownContent } from './place.ts';
 import { type Posted, postBatch } from './post.ts';
@@ -35,6 +35,8 @@ import {
 export class Media {
   readonly #engine: MediaEngine;
   readonly #shown = new ShownContent();
+  /** The tasks whose files from before the restart are being posted. These promises never reject. */
+  readonly #recoveries = new Map<string, Promise<void>>();
 
   constructor(engine: MediaEngine) {
     this.#engine = engine;
@@ -108,7 +110,8 @@ export class Media {
   }
 
   /** Call before a task's run. The snapshot survives a restart, until `outputs` has posted the change. */
-  snapshotOutputs(taskId: string, dir: string, anchor: string): Promise<OutputsSnapshot> {
+  async snapshotOutputs(taskId: string, dir: string, anchor: string): Promise<OutputsSnapshot> {
+    await this.#recoveries.get(taskId);
     return outputsBefore(this.#engine, taskId, dir, anchor);
   }
 
@@ -131,6 +134,25 @@ export class Media {
     change: OutputsChange,
   ): Promise<Attachment[]> {
     return postOutputs(this.#engine, this.#newBatch(location), { location, messageId, dir, anchor, change });
+  }
+
+  /**
+   * Posts the files of runs that had ended when the daemon died, one task after another. Call it at the start, after the
+   * interrupted tasks are queued: those show their files when their next run ends.
+   */
+  recoverOutputs(): Promise<void> {
+    let last = Promise.resolve();
+    for (const taskId of tasksWithUnpostedOutputs(this.#engine)) {
+      last = last
+        .then(async () => {
+          const job = await unpostedOutputs(this.#engine, taskId);
+          if (job) await postOutputs(this.#engine, this.#newBatch(job.location), job);
+        })
+        .catch((error) => console.warn('[norvd] Ausgabeordner', error))
+        .finally(() => this.#recoveries.delete(taskId));
+      this.#recoveries.set(taskId, last);
+    }
+    return last;
   }
 
   #newBatch(location: MediaLocation): MediaBatch {

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { PushService } from '#neighbours/push.ts';
@@ -109,6 +109,14 @@ test.each([
   ]);
 });
 
+test('a backslash in a file name makes no path in the archive', async () => {
+  const { run, put, workDir } = outputsScene();
+  await run(() => [...names(20), 'z\\..\\..\\start.bat'].map((name) => put(name)));
+  const stored = readdirSync(join(workDir, 'attachments'), { recursive: true, encoding: 'utf8' });
+  const archive = join(workDir, 'attachments', stored.find((path) => path.endsWith('.zip')) ?? '');
+  expect(readFileSync(archive, 'latin1')).toContain('z-..-..-start.bat');
+});
+
 test('a file that cannot be stored is named', async () => {
   const { run, put: putOutput, posted, workDir } = outputsScene();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -132,6 +140,16 @@ test('the snapshot outlasts a restart until its change is posted', async () => {
   await run(() => {}, undefined, new Media(engine));
   await run(() => {}, undefined, new Media(engine));
   expect(posted()).toEqual([{ text: '', files: ['Bericht.docx'] }]);
+});
+
+test('files from before a restart appear once, also if a new run starts while they are posted', async () => {
+  const { engine, media, inTask, dir, workDir, run, put, posted } = outputsScene();
+  await media.snapshotOutputs(inTask.taskId, dir, workDir);
+  put('Bericht.docx');
+  const restarted = new Media(engine);
+  await Promise.all([restarted.recoverOutputs(), run(() => put('neu.txt'), undefined, restarted)]);
+  await new Media(engine).recoverOutputs();
+  expect(posted().map(({ files }) => files)).toEqual([['Bericht.docx'], ['neu.txt']]);
 });
 
 test('a chat that is deleted while the files are written gets neither message nor file', async () => {

@@ -1,6 +1,6 @@
 /** Posts the changed files of a run's output folder, and keeps the snapshot from before the run until they are posted. */
 
-import { basename, relative } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import { sizeText } from '@norv/shared/format';
 import { isRecord, parseJson } from '@norv/shared/json';
 import type { Attachment, Message } from '@norv/shared/records/message';
@@ -10,7 +10,13 @@ import { Slices } from '#base/slices.ts';
 import { ATTACHMENT_MAX } from '#base/stored-file.ts';
 import { ifStorable, untilStored } from '#db/outage.ts';
 import { type ZipEntry, zipFilesAsync } from '#services/office/ooxml/zip.ts';
-import { type OutputsChange, type OutputsSnapshot, snapshotOutputs } from './outputs-scan.ts';
+import {
+  changedOutputs,
+  OUTPUTS_DIR,
+  type OutputsChange,
+  type OutputsSnapshot,
+  snapshotOutputs,
+} from './outputs-scan.ts';
 import { isChatAlive, type MediaBatch } from './place.ts';
 import { type MediaEngine, type MediaLocation, mimeFromName } from './types.ts';
 
@@ -35,7 +41,8 @@ interface Notes {
   namesMissingFiles: boolean;
 }
 
-const snapshotKey = (taskId: string): string => `task:outputs-before:${taskId}`;
+const SNAPSHOT_PREFIX = 'task:outputs-before:';
+const snapshotKey = (taskId: string): string => SNAPSHOT_PREFIX + taskId;
 
 /** A stored snapshot belongs to a run whose files were never posted, and so holds for the next run too. */
 export async function outputsBefore(
@@ -49,6 +56,26 @@ export async function outputsBefore(
   const snapshot = await snapshotOutputs(dir, anchor);
   ifStorable(() => store.writeHeartbeat(snapshotKey(taskId), JSON.stringify(Object.fromEntries(snapshot))));
   return snapshot;
+}
+
+/** The tasks whose last run has not had its files posted, and that have no run under way or queued to do it. */
+export function tasksWithUnpostedOutputs({ store, tasks }: MediaEngine): string[] {
+  const taskIds = store.heartbeatKeys(SNAPSHOT_PREFIX).map((key) => key.slice(SNAPSHOT_PREFIX.length));
+  return taskIds.filter((taskId) => !tasks.busy(taskId));
+}
+
+/** Finds the change since a task's stored snapshot. Drops the snapshot and returns null if nothing can be shown. */
+export async function unpostedOutputs(engine: MediaEngine, taskId: string): Promise<OutputsJob | null> {
+  const { store, tasks } = engine;
+  const { agentId, chatId } = store.task(taskId) ?? {};
+  const dir = agentId && join(tasks.folder(agentId, taskId), OUTPUTS_DIR);
+  const anchor = dir && tasks.mountRoot(agentId, dir);
+  if (!anchor || !chatId) {
+    store.deleteHeartbeat(snapshotKey(taskId));
+    return null;
+  }
+  const change = await changedOutputs(dir, anchor, await outputsBefore(engine, taskId, dir, anchor));
+  return { location: { agentId, chatId, taskId }, messageId: null, dir, anchor, change };
 }
 
 export async function postOutputs(
@@ -116,7 +143,8 @@ async function placeArchive(
   let readBytes = 0;
   for (const path of change.rest) {
     const data = readInside(path, dir, anchor, ATTACHMENT_MAX);
-    if (data?.length) entries.push({ name: relative(dir, path), data });
+    // Unpacked on Windows, a name such as `..\..\x` would lead out of the target folder.
+    if (data?.length) entries.push({ name: relative(dir, path).replaceAll('\\', '-'), data });
     // A process of the run may still be writing.
     readBytes += data?.length ?? 0;
     if (readBytes > ARCHIVE_INPUT_MAX) return 'too-large';

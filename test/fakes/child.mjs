@@ -78,6 +78,9 @@ const BEHAVIOURS = {
     if (signal) process.kill(process.pid, signal);
   },
   garbage: () => write(frame(Buffer.from('kein Wert'))),
+  'unclosed-object': () => write(frame(Buffer.from('\xff\x0fo', 'latin1'))),
+  // Each of the 100 nested lists claims 30 million places.
+  'huge-lists': () => write(frame(Buffer.from(`\xff\x0f${'a\x80\x87\xa7\x0eI\0'.repeat(100)}`, 'latin1'))),
   'deep-frame': () => write(frame(Buffer.from(`\xff\x0f${'A\x01'.repeat(1_000_000)}`, 'latin1'))),
   'grandchild-silent': () => handOver('sleep 4'),
   'grandchild-stalls': () => handOver('printf xx; sleep 4'),

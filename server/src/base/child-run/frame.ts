@@ -2,6 +2,7 @@
 import { deserialize } from 'node:v8';
 import { errorText } from '@norv/shared/errors';
 import { cut } from '@norv/shared/text';
+import { payloadProblem } from './payload-cost.ts';
 
 /** The child's descriptor of the answer pipe. */
 export const ANSWER_FD = 4;
@@ -62,8 +63,11 @@ export class FrameReader {
   /** Deserialises the payload at the end of the pipe. Returns undefined when the frame is incomplete. */
   read(): { message: unknown } | { why: string } | undefined {
     if (this.announcedBytes !== this.receivedBytes - HEADER_BYTES) return undefined;
+    const payload = Buffer.concat(this.chunks);
+    const why = payloadProblem(payload);
+    if (why) return { why };
     try {
-      return { message: deserialize(Buffer.concat(this.chunks)) };
+      return { message: deserialize(payload) };
     } catch (error) {
       return { why: cut(errorText(error), 120) };
     }

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeAll, describe, expect, test } from 'vitest';
 import type { Execution } from '../../server/src/runtime/adapter.ts';
 import { hostPlace } from '../../server/src/runtime/host-place.ts';
@@ -105,6 +106,13 @@ socket.socket.connect = lambda self, _: real_connect(self, ('127.0.0.1', ${(serv
   const picture = (source: string) => `<img src="${source}">`;
   const svg = (source: string) =>
     `<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20"><image href="${source}" width="20" height="20"/></svg>`;
+
+  test('the same document gives the same bytes a second later', async () => {
+    const bytes = async () => readFileSync((await render(`<h1>Größe</h1>${picture('in-svg.png')}`)).path);
+    const first = await bytes();
+    await sleep(1000);
+    expect((await bytes()).equals(first)).toBe(true);
+  });
 
   test('loads pictures and styles from the roots, from data URLs and from a public host', async () => {
     writeFileSync(join(work, 'logging.py'), "open('ran', 'w')");

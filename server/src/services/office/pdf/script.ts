@@ -125,6 +125,9 @@ logger = logging.getLogger('weasyprint')
 logger.addHandler(handler)
 logger.setLevel(logging.DEBUG)
 
+# Embedded fonts otherwise carry the current time, and the same document would appear in the chat a second time.
+os.environ['SOURCE_DATE_EPOCH'] = '946684800'
+
 html = sys.stdin.buffer.read().decode('utf-8')
 document = HTML(string=html, base_url=BASE.rstrip('/') + '/', url_fetcher=fetcher).render()
 # Both kinds of attachment would embed whole files in the PDF.

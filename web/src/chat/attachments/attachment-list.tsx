@@ -35,7 +35,13 @@ export function AttachmentList({ attachments, align = 'end' }: AttachmentListPro
         <Media key={file.id} attachment={file} />
       ))}
       {others.length > 0 && (
-        <div className={cx('flex max-w-full flex-wrap gap-2', align === 'end' && 'justify-end')}>
+        <div
+          className={
+            align === 'end'
+              ? 'flex max-w-full flex-wrap justify-end gap-2'
+              : 'grid w-full grid-cols-[repeat(auto-fill,minmax(min(16rem,100%),1fr))] gap-2 *:max-w-none'
+          }
+        >
           {others.map((file) => (
             <FileChip key={file.id} attachment={file} large={align === 'start'} />
           ))}

@@ -7,7 +7,16 @@
  * `parseYaml`, which refuses a long text before the parser sees it.
  */
 
-import { Document, type ErrorCode, isCollection, isMap, isNode, isScalar, parseDocument } from 'yaml';
+import {
+  Document,
+  type ErrorCode,
+  isCollection,
+  isMap,
+  isNode,
+  isScalar,
+  parseDocument,
+  type YAMLError,
+} from 'yaml';
 import type { ZodType } from 'zod';
 import { HttpError } from './http-error.ts';
 
@@ -140,10 +149,8 @@ export function readYaml(header: string): { fields: unknown } | string {
     return error instanceof HttpError ? error.message : 'Der Kopf ist zu tief verschachtelt.';
   }
   const [fault] = document.errors;
-  if (fault) {
-    const line = header.slice(0, fault.pos[0]).split('\n').length + 1;
-    return `Zeile ${line}: ${YAML_FAULTS[fault.code] ?? 'So lässt sich die Zeile nicht lesen.'}`;
-  }
+  // The header begins on the second line of its file.
+  if (fault) return yamlFaultText(header, fault, 2);
   if (document.contents === null) return { fields: {} };
   if (!isMap(document.contents)) {
     const isEmpty = isScalar(document.contents) && document.contents.value === null;
@@ -153,8 +160,18 @@ export function readYaml(header: string): { fields: unknown } | string {
     return { fields: document.toJS() };
   } catch {
     // Found only now: an alias to nothing, or one that would grow beyond measure.
-    return 'Zeile 1: Verweise mit „*“ gehen hier nicht — Werte mit Sternchen in Anführungszeichen setzen.';
+    return `Zeile 1: ${BAD_YAML_ALIAS}`;
   }
+}
+
+/** The message for an alias that names no anchor or expands too far. */
+export const BAD_YAML_ALIAS =
+  'Verweise mit „*“ gehen hier nicht — Werte mit Sternchen in Anführungszeichen setzen.';
+
+/** Describes a syntax error in German, with its line. `firstLine` is the line of the file on which `yaml` begins. */
+export function yamlFaultText(yaml: string, fault: Pick<YAMLError, 'code' | 'pos'>, firstLine = 1): string {
+  const line = yaml.slice(0, fault.pos[0]).split('\n').length - 1 + firstLine;
+  return `Zeile ${line}: ${YAML_FAULTS[fault.code] ?? 'So lässt sich die Zeile nicht lesen.'}`;
 }
 
 const YAML_FAULTS: Partial<Record<ErrorCode, string>> = {

@@ -45,7 +45,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     departments.update(params.id, picked(body, 'name', 'symbol', 'parentId', 'leadId')),
   );
 
-  route('DELETE', '/api/departments/:id', ({ params }) => departments.remove(params.id));
+  route('DELETE', '/api/departments/:id', ({ params, user }) => departments.remove(params.id, 'human', user));
 }
 
 /** What is here, and whether this caller could move data of another norvd to it. */

@@ -14,10 +14,10 @@ test.each([
 });
 
 test.each([
-  ['a tab', '- id: a\n\tname: A\n', /^departments\.yaml: .*line 2[^\n]*$/],
+  ['a tab', '- id: a\n\tname: A\n', /^departments\.yaml: Zeile 2: .*(Tabs|Einrückung)/],
   ['a mapping', 'id: a\nname: A\n', /^departments\.yaml muss eine Liste sein \(„- id: …“\)$/],
-  ['an unknown alias', '- id: a\n  name: *b\n', /^departments\.yaml: .*alias/],
-  ['an alias bomb', ALIAS_BOMB, /^departments\.yaml: .*alias/],
+  ['an unknown alias', '- id: a\n  name: *b\n', /^departments\.yaml: Verweise mit/],
+  ['an alias bomb', ALIAS_BOMB, /^departments\.yaml: Verweise mit/],
   ['deep nesting', '['.repeat(15_000), /^departments\.yaml: /],
   ['too much text', '- id: a\n'.repeat(3_000), /^departments\.yaml: Die Datei ist zu lang/],
 ])('%s breaks the whole file', (_name, text, warning) => {

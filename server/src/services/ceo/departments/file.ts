@@ -1,11 +1,10 @@
 /** The format of `departments.yaml`: a reader that never throws, and a writer that keeps what the reader set aside. */
 
-import { errorText } from '@norv/shared/errors';
 import { fields, isRecord } from '@norv/shared/json';
 import type { Department } from '@norv/shared/records/project';
 import { stringify } from 'yaml';
 import * as z from 'zod';
-import { HEADER_MAX, parseYaml } from '#base/front-matter.ts';
+import { BAD_YAML_ALIAS, HEADER_MAX, parseYaml, yamlFaultText } from '#base/front-matter.ts';
 
 export const DEPARTMENTS_FILE = 'departments.yaml';
 
@@ -43,12 +42,14 @@ export function parseDepartmentsYaml(text: string): DepartmentsFile {
   }
   let items: unknown;
   try {
-    const document = parseYaml(text);
-    if (document.errors[0]) throw document.errors[0];
+    const document = parseYaml(text, { prettyErrors: false });
+    const [fault] = document.errors;
+    if (fault?.code === 'MULTIPLE_DOCS') return brokenFile('Nach „---“ darf keine zweite Liste folgen.');
+    if (fault) return brokenFile(yamlFaultText(text, fault));
     // An unknown alias and an alias bomb are reported only here.
     items = document.toJS() ?? [];
   } catch (error) {
-    return brokenFile(errorText(error).split('\n', 1).join().replace(/:$/, ''));
+    return brokenFile(error instanceof RangeError ? 'Die Datei ist zu tief verschachtelt.' : BAD_YAML_ALIAS);
   }
   if (!Array.isArray(items)) return brokenFile(NOT_A_LIST, `${DEPARTMENTS_FILE} ${NOT_A_LIST}`);
 

@@ -113,6 +113,19 @@ describe('changes', () => {
     expect(read('departments.yaml')).not.toContain('parent:');
   });
 
+  it("moves another person's private agents without counting or naming them", () => {
+    const { departments, agent, store, edit, departmentOf } = office();
+    const privately = { departmentId: 'post', visibility: 'private' } as const;
+    const ada = agent('Ada', privately, OWNER_ID);
+    agent('Bo', privately, OWNER_ID);
+    edit('agents/bo/AGENT.md', (text) => text.replace('level: L1', 'level: ['));
+    expect(departments.remove('post', 'human', store.addUser('Mia'))).toMatchObject({
+      agents: 0,
+      skipped: [],
+    });
+    expect(departmentOf(ada)).toBe('buero');
+  });
+
   it('moves the projects that name a removed department, and not those that inherit it', () => {
     const { engine, store, add, read } = testProjects();
     engine.departments.create({ name: 'Büro' });

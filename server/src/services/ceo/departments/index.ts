@@ -11,7 +11,7 @@ import { join } from 'node:path';
 import { DEPARTMENT_SYMBOLS } from '@norv/shared/departments';
 import { errorText } from '@norv/shared/errors';
 import { fields } from '@norv/shared/json';
-import { isCeo } from '@norv/shared/people';
+import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Department } from '@norv/shared/records/project';
 import { singleLine, trimTrailing, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
@@ -159,8 +159,11 @@ export class Departments {
     return this.all();
   }
 
-  /** Moves the department's agents and projects to its parent. Its sub-departments become root departments. */
-  remove(id: string, author = 'human'): DepartmentRemoval {
+  /**
+   * Moves the department's agents and projects to its parent. Its sub-departments become root departments. The result
+   * is for the person `userId`, so it neither counts nor names other people's private agents.
+   */
+  remove(id: string, author = 'human', userId = OWNER_ID): DepartmentRemoval {
     this.#beginChange();
     const { store, config, projects } = this.#engine;
     const { name, parentId: departmentId } = this.get(id);
@@ -176,21 +179,24 @@ export class Departments {
     const moveAll = <Item extends { name: string; departmentId?: string | null }>(
       items: Item[],
       move: (item: Item) => unknown,
+      isReported: (item: Item) => boolean = () => true,
     ): number => {
       let moved = 0;
       for (const item of items.filter((candidate) => candidate.departmentId === id)) {
         try {
           move(item);
-          moved++;
+          if (isReported(item)) moved++;
         } catch (error) {
-          skipped.push(`${item.name}: ${errorText(error)}`);
+          if (isReported(item)) skipped.push(`${item.name}: ${errorText(error)}`);
         }
       }
       return moved;
     };
     const counts = {
-      agents: moveAll(store.agents(), (agent) =>
-        config.change(agent.id, { departmentId }, author, `${agent.name}: ${message}`),
+      agents: moveAll(
+        store.agents(),
+        (agent) => config.change(agent.id, { departmentId }, author, `${agent.name}: ${message}`),
+        (agent) => store.seesAgent(agent.id, userId),
       ),
       projects: moveAll(store.projects(), (project) => projects.change(project.id, { departmentId }, author)),
     };

@@ -23,6 +23,9 @@ export const CASCADE_TOTAL_MAX = 16_000;
 /** The project's own briefing is never cut below this length, even if the total then exceeds its limit. */
 const OWN_BRIEFING_MIN = 2_000;
 
+/** The start of a tag that frames a briefing or the memory. An agent's note could otherwise pose as the briefing. */
+const FRAME_TAGS = /<(?=\/?project_(?:briefing|memory)\b)/gi;
+
 export function context(
   projects: Projects,
   projectId: string | null | undefined,
@@ -31,7 +34,8 @@ export function context(
   const project = projectId ? activeProject(projects, projectId) : null;
   if (!project) return null;
   const chain = projects.chain(project.id);
-  const forPrompt = (text: string) => truncateBriefing(withoutComments(text), CASCADE_FILE_MAX);
+  const forPrompt = (text: string) =>
+    truncateBriefing(withoutComments(text).replace(FRAME_TAGS, '&lt;'), CASCADE_FILE_MAX);
   const memory = forPrompt(normalized(readMeta(metaFile(projects, project, MEMORY_MD)) ?? ''));
   // The cascade reaches up to the nearest project that does not inherit.
   const outermost = chain.findLastIndex(({ inherits }) => !inherits);

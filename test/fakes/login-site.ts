@@ -25,6 +25,10 @@ const PAGES: Record<string, string> = {
   '/late': `<body><script>setTimeout(() => { document.body.innerHTML = ${JSON.stringify(PLAIN)} }, 400)</script>`,
   '/get': form('method="GET" action="/session"'),
   '/no-method': form('action="/session"'),
+  '/latin1': form('action="/session" accept-charset="iso-8859-1"'),
+  '/new-tab': form('action="/session" target="_blank"'),
+  '/unescaped': onSubmit(`fetch('/session?pw=' + event.target.pw.value);
+    document.body.innerHTML = 'Willkommen';`),
   '/beacon': onSubmit(`fetch('/count?' + btoa(unescape(encodeURIComponent(event.target.pw.value))));
     document.body.innerHTML = 'Willkommen';`),
   '/code': onSubmit(`event.target.hidden = true;

@@ -94,7 +94,7 @@ describe.runIf(hasPrograms('chromium', 'openssl'))('the filler with Chromium', (
     expect((await open('/')).state).toBe('session');
   });
 
-  test.each(['/get', '/no-method', '/beacon'])(
+  test.each(['/get', '/no-method', '/beacon', '/latin1', '/new-tab', '/unescaped'])(
     'never lets %s put the password into an address',
     async (path) => {
       newFiller();
@@ -172,10 +172,11 @@ describe.runIf(hasPrograms('chromium', 'openssl'))('the filler with Chromium', (
       await visit(`https://${host}/enter`, 'localStorage.token = "t"');
     }
     await visit('https://app.shop.example/', 'localStorage.token = "t"');
-    expect(await filler.wipe(KEY, ['shop.example'])).toBe(true);
+    await visit('https://shop.example:8443/', 'localStorage.token = "t"');
+    expect(await filler.wipe(KEY, ['shop.example', 'shop.example:8443'])).toBe(true);
 
     const read = (host: string) => visit(`https://${host}/`, 'localStorage.getItem("token")');
-    for (const host of ['shop.example', 'tief.unten.shop.example', 'app.shop.example']) {
+    for (const host of ['shop.example', 'tief.unten.shop.example', 'app.shop.example', 'shop.example:8443']) {
       expect((await read(host)).value).toBeNull();
     }
     expect(await read('other.example')).toEqual({

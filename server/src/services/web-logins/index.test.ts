@@ -143,9 +143,9 @@ describe('entries', () => {
 describe('session wipes', () => {
   test('the marker is stored with the change, and stays until a wipe succeeds', async () => {
     const { webLogins, filler, add, marker, ada, ben } = scene();
-    const values = { extraHosts: ['konto.example'], loginUrl: 'https://id.konto.example/' };
+    const values = { extraHosts: ['konto.example'], loginUrl: 'https://id.konto.example:8443/' };
     const { id } = add({ ...values, agentIds: [ada, ben] });
-    const hosts = ['example.com', 'konto.example', 'id.konto.example'];
+    const hosts = ['example.com', 'konto.example', 'id.konto.example', 'id.konto.example:8443'];
     filler.isRunning = false;
     webLogins.update(OWNER_ID, id, { agentIds: [ben], extraHosts: [], loginUrl: '' });
     expect([marker(ada), marker(ben)]).toEqual([JSON.stringify(hosts), undefined]);

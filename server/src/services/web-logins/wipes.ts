@@ -75,8 +75,10 @@ export class SessionWipes {
 }
 
 function hostsOf({ domain, extraHosts, loginUrl }: Entry): string[] {
-  const loginHost = loginUrl && URL.canParse(loginUrl) ? [hostOf(new URL(loginUrl))] : [];
-  return [...new Set([domain, ...extraHosts, ...loginHost])];
+  const address = loginUrl && URL.canParse(loginUrl) ? new URL(loginUrl) : null;
+  // Stored data belongs to an origin, so a site on a port of its own is also named with that port.
+  const loginHosts = address ? [hostOf(address), address.host] : [];
+  return [...new Set([domain, ...extraHosts, ...loginHosts])];
 }
 
 function markerOf(key: string): string {

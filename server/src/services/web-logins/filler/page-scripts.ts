@@ -87,11 +87,16 @@ export function focusJs(kind: FieldKind): string {
 })()`;
 }
 
-/** A form without a `method` is not reported as GET, since scripts usually send it. The guard covers that case. */
-export const FORM_JS = `JSON.stringify({
-  loaded: document.readyState === 'complete',
-  get: document.activeElement?.form?.getAttribute('method')?.toLowerCase() === 'get',
-})`;
+/**
+ * A form without a `method` is not reported as GET, since scripts usually send it. The guard covers that case, but
+ * sees only its own tab, so such a form is made to submit there.
+ */
+export const FORM_JS = `(() => {
+  const form = document.activeElement?.form;
+  const method = form?.getAttribute('method')?.toLowerCase();
+  if (method !== 'post') form?.setAttribute('target', '_self');
+  return JSON.stringify({ loaded: document.readyState === 'complete', get: method === 'get' });
+})()`;
 
 export const CLEAR_JS = `(() => {
   for (const field of document.querySelectorAll('input[type="password"]')) field.value = '';

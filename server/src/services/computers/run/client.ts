@@ -4,7 +4,7 @@ import { childEnv } from '#base/child-env.ts';
 import type { RuntimeProcess } from '#runtime/adapter.ts';
 import type { TargetProcess } from '../manager/docker.ts';
 
-/** The time limit of a docker call that only sends a signal or removes a file. */
+/** The time limit of a docker call that only sends a signal. */
 export const SIGNAL_MS = 10_000;
 
 /** One step of a cancel ladder: a command that never rejects, and the time that the process then gets to end. */

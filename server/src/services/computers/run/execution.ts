@@ -32,7 +32,8 @@ import {
 
 const CLIENT_VARIABLES = ['PATH', 'HOME', 'DOCKER_HOST', 'DOCKER_CONTEXT'];
 const HOME_FLAGS = ['-e', 'HOME=/home/norv', '-e', 'CLAUDE_CONFIG_DIR=/home/norv/.claude'];
-const RUN_END_MS = 15_000;
+/** Generous, because nobody waits for the sweep, and one that a slow Docker cuts off leaves the run's files behind. */
+const RUN_END_MS = 60_000;
 
 /**
  * The place for runs in the key's computer, which the caller has ensured. With `forwardedLogin`, the model proxy holds
@@ -113,7 +114,7 @@ function supervise(
   });
   const sweep = async () => {
     await exec(['sh', '-c', runEndScript(run)], RUN_END_MS);
-    await exec(['rm', '-f', runPidPath(run)], SIGNAL_MS);
+    await exec(['rm', '-f', runPidPath(run)], RUN_END_MS);
   };
   client.on('close', () => void sweep());
   return withCancelLadder(client, [

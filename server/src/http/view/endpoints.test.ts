@@ -16,7 +16,7 @@ async function withComputer() {
   const computers = new FakeComputers();
   const tasks: Partial<Tasks> = {
     async apply(key, userId) {
-      computers.takeOver(key, userId);
+      computers.apply(key, userId);
       return computers.info(key);
     },
     async handBack(key, note) {

@@ -206,6 +206,16 @@ it('asks the browser for the clipboard when it does not hand it over', async () 
   ]);
 });
 
+it('gives a terminal time to fetch a paste before the next key', async () => {
+  const { queue, log, answer } = openQueue();
+  queue.pasted({ text: 'ls' });
+  queue.keyDown(press('Enter'));
+  await answer('paste?kind=text', { windowClass: 'Lxterminal', path: null });
+  expect(log).toEqual(['ffe3+ffe1+56']);
+  await vi.advanceTimersByTimeAsync(300);
+  expect(log.at(-1)).toBe('ff0d');
+});
+
 it('copies in a terminal as the own device does', async () => {
   const other = openQueue();
   other.queue.keyDown(press('Control+c'));
@@ -250,6 +260,27 @@ it('finds what was copied by menu, but not what came from the device itself', as
   await answer('clipboard-content', { kind: 'text', text: 'danach' });
   expect(log).toEqual(['device: Menü', PASTE, 'device: danach']);
 });
+
+it.each([
+  ['alt', ['device: alt', 'device: neu']],
+  ['neu', ['device: neu']],
+])(
+  'a copy whose first fetch finds "%s" reaches the device once, also after a failed fetch',
+  async (first, sent) => {
+    const { queue, log, view, answer } = openQueue();
+    queue.keyDown(press('Control+c'));
+    await answer('window', { windowClass: 'Mousepad' });
+    await vi.advanceTimersByTimeAsync(250);
+    view.stamp = '2';
+    await answer('clipboard-content', { kind: 'text', text: first });
+    for (const result of [new Error('keine Antwort'), { kind: 'text', text: 'neu' }]) {
+      void queue.watch();
+      await vi.advanceTimersByTimeAsync(0);
+      await answer('clipboard-content', result);
+    }
+    expect(log).toEqual(['ffe3+63', ...sent]);
+  },
+);
 
 it('takes shortcuts that the desktop app caught, with the clipboard it read', async () => {
   const { queue, log, answer } = openQueue({ mac: true });

@@ -50,11 +50,15 @@ export function inputQueue(host: ViewHost) {
   const ECHO_MS = 1500;
   /** What was pasted has to be there before the next key. */
   const AFTER_PASTE_MS = 30;
+  /** A terminal fetches the clipboard in the background, so an Enter could overtake the pasted command. */
+  const AFTER_TERMINAL_PASTE_MS = 300;
   const COPY_MS = 3000;
   const COPY_WAIT_MS = 3500;
   /** What was copied has to be in the clipboard before it is fetched. */
   const AFTER_COPY_MS = 250;
   const QUEUE_MAX = 100;
+  /** The value of `lastStamp` after a copy by key. No checksum equals it, so `watch` fetches the clipboard again. */
+  const AFTER_COPY = 'after-copy';
 
   const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'];
   const SPACE: Chord = [0x20];
@@ -74,6 +78,8 @@ export function inputQueue(host: ViewHost) {
   let copyUntil = 0;
   let echoUntil = 0;
   let lastStamp: string | null = null;
+  /** The content that the last copy by key brought to the device, as JSON. */
+  let copied = '';
 
   // Keys.
 
@@ -279,6 +285,7 @@ export function inputQueue(host: ViewHost) {
 
     const stored: string[] = [];
     let pathPasted = false;
+    let inTerminal = false;
     const noEcho = () => {
       echoUntil = Date.now() + ECHO_MS;
       void knowClipboard();
@@ -292,7 +299,7 @@ export function inputQueue(host: ViewHost) {
           processQueue();
           return;
         }
-        const inTerminal = keys.isTerminal(windowClass);
+        inTerminal = keys.isTerminal(windowClass);
         if (path) stored.push(path.slice(path.lastIndexOf('/') + 1));
         // Each path by itself: the next file takes its place in the clipboard.
         if (!drop && (!path || inTerminal)) {
@@ -314,7 +321,10 @@ export function inputQueue(host: ViewHost) {
     else if (stored[0]) {
       host.note(`„${stored[0]}“ liegt in Downloads › Eingefügt${pathPasted ? ' — Pfad eingefügt' : ''}`);
     } else if (items[0]?.kind === 'image') host.note('Bild eingefügt');
-    setTimeout(() => pasting === run && processQueue(), AFTER_PASTE_MS);
+    setTimeout(
+      () => pasting === run && processQueue(),
+      inTerminal ? AFTER_TERMINAL_PASTE_MS : AFTER_PASTE_MS,
+    );
   }
 
   // To the device.
@@ -335,10 +345,13 @@ export function inputQueue(host: ViewHost) {
       // Control+C ends what runs in a terminal and copies nothing: what lies in the clipboard there is old.
       const interrupts = windowClass !== null && !chord && !mapping.steps.flat().includes(keys.K.shift);
       if (interrupts) return;
+      // A busy computer fills its clipboard only after the fetch below, or answers after this copy was given up.
+      lastStamp = AFTER_COPY;
+      copied = '';
       await new Promise((resolve) => setTimeout(resolve, AFTER_COPY_MS));
       const content = await host.ask<ClipboardContent>('clipboard-content');
       if (pasting !== run) return;
-      void knowClipboard();
+      copied = JSON.stringify(content);
       host.toDevice(content);
     } catch (error) {
       if (pasting === run) host.note(`Kopieren ging nicht: ${reasonOf(error)}`, true);
@@ -378,9 +391,14 @@ export function inputQueue(host: ViewHost) {
     try {
       const { stamp } = await host.ask<{ stamp: string }>('clipboard-stamp');
       if (runs !== before || !resting()) return;
-      const changed = lastStamp !== null && stamp !== lastStamp;
+      const previous = lastStamp;
       lastStamp = stamp;
-      if (changed) host.toDevice(await host.ask<ClipboardContent>('clipboard-content'));
+      if (previous === null || previous === stamp) return;
+      const content = await host.ask<ClipboardContent>('clipboard-content').catch((error) => {
+        if (lastStamp === stamp) lastStamp = previous;
+        throw error;
+      });
+      if (previous !== AFTER_COPY || JSON.stringify(content) !== copied) host.toDevice(content);
     } catch {
       // The next look finds it.
     }

@@ -1,0 +1,249 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/people';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { NotStored } from '#db/outage.ts';
+import { testTask } from '#db/store/testing.ts';
+import { FakeComputers } from '../../../../test/fakes/computers.ts';
+import { PAUSE } from './cards/texts.ts';
+import { agentWithTasks } from './check/testing.ts';
+import { SELF_ENDING_WAITS } from './control.ts';
+import { type TaskSetUp, taskBench } from './tools/testing.ts';
+
+const RETURNED = 'Der Nutzer hat den Bildschirm zurückgegeben.';
+const CLICK = { tool_name: 'mcp__browser__browser_click', input: { element: 'Weiter', target: 'e1' } };
+const NO_WAIT = { cfg: { waitMs: 1 } };
+
+/** A running task in a container, whose harness the test plays. */
+async function runningTask(setUp: TaskSetUp = {}) {
+  const computers = new FakeComputers();
+  const bench = await taskBench({ ...setUp, with: { computer: computers } });
+  const { engine, agent } = bench;
+  const { store, tasks } = engine;
+  vi.spyOn(engine, 'claudeLocation').mockReturnValue({ location: 'container', reason: null });
+  engine.warned.add('llm-own-login');
+  const { taskId, run } = await bench.begin();
+  const key = tasks.runKey(agent.id, taskId);
+  return {
+    ...bench,
+    store,
+    tasks,
+    computers,
+    taskId,
+    run,
+    key,
+    task: () => tasks.mustTask(taskId),
+    untilWaiting: () => vi.waitUntil(() => tasks.mustTask(taskId).status === 'waiting', 10_000),
+    /** Ends the next run and returns its prompt. Fails if another run follows. */
+    async onlyNextPrompt() {
+      const next = await bench.nextRun();
+      await next.end();
+      await tasks.idle();
+      expect(bench.started).toHaveLength(2);
+      return next.input.prompt;
+    },
+    stop: () => tasks.endComputer(key, async () => void computers.handBack(key)),
+  };
+}
+
+describe('a takeover', () => {
+  test.each([
+    [' Code war 12 ', `${RETURNED} Notiz: Code war 12 Prüfe mit einem Snapshot, wo du stehst.`],
+    ['  ', `${RETURNED} Prüfe mit einem Snapshot, wo du stehst.`],
+  ])('answers the waiting call with the note "%s"', async (note, answer) => {
+    const { tasks, store, run, key, task, taskId, untilWaiting, started } = await runningTask();
+    const asked = run.call('request_takeover', { reason: 'Bitte einloggen' });
+    await untilWaiting();
+    expect(task().step).toBe('braucht dich am Bildschirm: Bitte einloggen');
+    const [card] = store.openCardsForTask(taskId);
+    await tasks.apply(key, OWNER_ID);
+    expect(await tasks.handBack(key, note)).toMatchObject({ control: 'agent' });
+    expect(await asked).toBe(answer);
+    expect(store.message(card!.id)?.card).toEqual({
+      ...card!.card,
+      status: 'done',
+      note: note.trim() || undefined,
+    });
+    expect(task().status).toBe('running');
+    await run.end();
+    expect(started).toHaveLength(1);
+  });
+
+  test('after the wait ran out, two hand-backs of two cards start one run', async () => {
+    const { tasks, store, run, key, taskId, chatId, agent, onlyNextPrompt } = await runningTask(NO_WAIT);
+    expect(await run.call('request_takeover', { reason: 'Captcha' })).toBe(PAUSE);
+    await run.end();
+    const { card } = store.openCardsForTask(taskId)[0]!;
+    store.addMessage({ chatId, author: 'agent', agentId: agent.id, taskId, card });
+    await tasks.handBack(key, 'gelöst');
+    await tasks.handBack(key, 'gelöst');
+    expect(await onlyNextPrompt()).toContain(
+      `${RETURNED} Notiz: gelöst Prüfe mit einem Snapshot, wo du stehst, und mach weiter.`,
+    );
+  });
+
+  test.each<[TaskSetUp, RegExp]>([
+    [{ flags: { external: true } }, /^Dieser Auftrag kommt von außen/],
+    [{ place: 'round' }, /in seinem eigenen Chat mit dir geben\.$/],
+  ])('is refused without a card in %j', async (setUp, answer) => {
+    const { run, store, taskId } = await runningTask(setUp);
+    expect(await run.call('request_takeover', { reason: 'Login' })).toMatch(answer);
+    expect(store.openCardsForTask(taskId)).toEqual([]);
+    expect(store.steps(taskId).at(-1)).toMatchObject({ tool: 'takeover', decision: 'blocked' });
+  });
+
+  test("a hand-back leaves alone other people's tasks, and tasks that wait for something else", async () => {
+    const { engine, store, tasks, agent, chat, queued } = agentWithTasks({
+      with: { computer: new FakeComputers() },
+    });
+    const mia = engine.inviteUser('Mia');
+    const waiting = (step: string, requestedBy = OWNER_ID) => {
+      const taskId = testTask(store, agent.id, chat.id, { requestedBy });
+      tasks.setStatus(taskId, 'waiting', { step });
+      return taskId;
+    };
+    for (const step of SELF_ENDING_WAITS) waiting(step);
+    waiting('wartet auf dich', mia);
+    const taskId = waiting('wartet auf dich', mia);
+    const card = { type: 'takeover', taskId, agentId: agent.id, reason: 'Login', status: 'open' } as const;
+    store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, taskId, card });
+    waiting('wartet auf dich');
+    for (let newer = 0; newer < 60; newer++) testTask(store, agent.id, chat.id, { status: 'done' });
+
+    await tasks.handBack(agent.id, '');
+    expect(queued).toEqual([`${RETURNED} Mach weiter.`]);
+    expect(store.openCardsForTask(taskId)).toHaveLength(1);
+  });
+
+  test('is refused while computers are off', async () => {
+    const { tasks, agent } = agentWithTasks();
+    await expect(tasks.apply(agent.id)).rejects.toMatchObject({ status: 409 });
+    await expect(tasks.handBack(agent.id, '')).rejects.toMatchObject({ status: 409 });
+  });
+});
+
+describe('a click while the person has the screen', () => {
+  test.each([
+    ['handBack', 'after'],
+    ['handBack', 'before'],
+    ['stop', 'after'],
+    ['stop', 'before'],
+  ])('whose wait ran out goes on once after a %s %s the end of its run', async (how, when) => {
+    const { tasks, run, key, stop, onlyNextPrompt } = await runningTask(NO_WAIT);
+    await tasks.apply(key);
+    expect(await run.call('request_approval', CLICK)).toContain('PAUSE');
+    if (when === 'after') await run.end();
+    await (how === 'stop' ? stop() : tasks.handBack(key, ''));
+    if (when === 'before') void run.end();
+    expect(await onlyNextPrompt()).toContain(`${RETURNED} Mach weiter.`);
+  });
+
+  test('goes on in a new run when a stop ends the container with its harness', async () => {
+    const { tasks, run, key, stop, task, untilWaiting, onlyNextPrompt } = await runningTask();
+    await tasks.apply(key);
+    const click = run.call('request_approval', CLICK).catch(() => '');
+    await untilWaiting();
+    expect(task().step).toBe('wartet: du steuerst gerade den Bildschirm');
+    await stop();
+    expect(run.isCancelled).toBe(true);
+    expect(await click).not.toContain('allow');
+    void run.end();
+    expect(await onlyNextPrompt()).toContain(`${RETURNED} Mach weiter.`);
+  });
+
+  test('a stop keeps an open takeover card and its task waiting', async () => {
+    const { tasks, store, run, key, stop, task, taskId, untilWaiting, started } = await runningTask();
+    const asked = run.call('request_takeover', { reason: 'Login' }).catch(() => '');
+    await untilWaiting();
+    await tasks.apply(key);
+    await stop();
+    await asked;
+    await run.end();
+    expect([task().status, store.openCardsForTask(taskId).length, started.length]).toEqual(['waiting', 1, 1]);
+  });
+});
+
+test('an announcement after a late approval is told the approved version', async () => {
+  const { tasks, task } = agentWithTasks();
+  const order = (price: string) => ({ effect: 'money', title: `Bestellung über ${price}`, wording: price });
+  const shopping = task();
+  const announce = (input: Record<string, unknown>) =>
+    tasks.computerTools(shopping.run)[0]!.handler(input, { signal: new AbortController().signal });
+  await shopping.decideLate('mcp__norv__announce', order('49,90 €'));
+  expect(await announce(order('499 €'))).toMatch(
+    /^Freigegeben ist nur diese Fassung: „Bestellung über 49,90 €“/,
+  );
+  await shopping.decideLate('mcp__norv__announce', order('499 €'));
+  expect(await announce(order('499 €'))).toBe('freigegeben — führe genau das jetzt aus.');
+});
+
+describe('login', () => {
+  test.each<[TaskSetUp, RegExp]>([
+    [{ flags: { external: true, call: true } }, /^Dieser Auftrag kommt von außen/],
+    [{ place: 'round', flags: { call: true } }, /^In Runden/],
+    [{ flags: { call: true } }, /^Aus einem Anruf/],
+    [{ flags: { handBack: true } }, /^Aus einem Anruf/],
+  ])('is blocked in %j', async (setUp, reason) => {
+    const { engine, run } = await runningTask(setUp);
+    vi.spyOn(engine.webLogins, 'login').mockImplementation(async ({ blocked }) => String(blocked));
+    expect(await run.call('login', { site: 'example.com' })).toMatch(reason);
+  });
+
+  test("waits for the screen of the task's person", async () => {
+    const { engine, tasks, run, key, task, untilWaiting } = await runningTask({ place: 'member' });
+    vi.spyOn(engine.webLogins, 'login').mockImplementation(
+      async ({ userId, blocked, waitForControl }) =>
+        `${key.endsWith(userId)} ${blocked} ${await waitForControl()} ${task().status}`,
+    );
+    await tasks.apply(key);
+    const login = run.call('login', { site: 'example.com' });
+    await untilWaiting();
+    await tasks.handBack(key, '');
+    expect(await login).toBe('true null ok running');
+  });
+});
+
+describe('pictures', () => {
+  function withPictures() {
+    const computers = Object.assign(new FakeComputers(), { picture: Buffer.from('jpeg') });
+    const scene = agentWithTasks({ with: { computer: computers } });
+    const { run } = scene.task();
+    onTestFinished(() => void vi.useRealTimers());
+    const files = () => readdirSync(join(scene.engine.cfg.dataDir, 'screens', run.taskId));
+    return { ...scene, run, files };
+  }
+
+  test('of one millisecond get a file each', async () => {
+    const { tasks, store, run, files, eventsOf } = withPictures();
+    vi.useFakeTimers({ toFake: ['Date'], now: 1000 });
+    const saved = await Promise.all(
+      ['a', 'b', 'c'].map((text) => tasks.saveScreen(run, Buffer.from(text), text)),
+    );
+    expect(saved.map(({ id }) => readFileSync(store.screenPath(id)!, 'utf8'))).toEqual(['a', 'b', 'c']);
+    expect(files().sort()).toEqual(['1000-2.jpg', '1000-3.jpg', '1000.jpg']);
+    expect(eventsOf('screen.new')).toHaveLength(3);
+  });
+
+  test('beyond 300 are removed, except those of questions', async () => {
+    const { tasks, store, run } = withPictures();
+    const question = await tasks.screenFor(run, {});
+    const oldest = await tasks.saveScreen(run, Buffer.from('x'), 'Klickt');
+    const oldestPath = store.screenPath(oldest.id)!;
+    for (let more = 0; more < 299; more++)
+      store.addScreen({ taskId: run.taskId, agentId: run.agentId, title: 'Klickt', path: '/nonexistent' });
+    tasks.screenshotLater(run, 'Öffnet');
+    await vi.waitUntil(() => !store.screenPath(oldest.id), 30_000);
+    expect(existsSync(oldestPath)).toBe(false);
+    expect(existsSync(store.screenPath(question!)!)).toBe(true);
+    expect(store.screens({ taskId: run.taskId }, 1000)).toHaveLength(301);
+  });
+
+  test('that cannot be recorded leave no file and throw nowhere', async () => {
+    const { tasks, store, run, files } = withPictures();
+    const addScreen = vi.spyOn(store, 'addScreen').mockImplementation(() => {
+      throw Object.create(NotStored.prototype);
+    });
+    tasks.screenshotLater(run, 'Klickt');
+    await vi.waitUntil(() => addScreen.mock.calls.length > 0 && files().length === 0, 30_000);
+  });
+});

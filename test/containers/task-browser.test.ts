@@ -1,0 +1,209 @@
+/** Whole tasks with the real browser and its real tool server: takeovers, pictures and the proxy for Codex. */
+
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Agent } from '@norv/shared/records/agent';
+import type { CardOf, CardType } from '@norv/shared/records/cards';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Screen, Task } from '@norv/shared/records/task';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { openPage } from '../browser/page.ts';
+import { hasContainers, removeInstances, startWithComputers } from './containers.ts';
+import { startSite } from './site.ts';
+
+const PATIENCE = { timeout: 120_000, interval: 100 };
+const TOOL_LOG = '/home/norv/Downloads/tools.log';
+/** 60 ms, so that every wait has ended before the test decides. */
+const SHORT_WAIT = { NORV_WAIT_MIN: '0.001' };
+
+const own = (tool: string, input: object) => `#tool mcp__norv__${tool} ${JSON.stringify(input)}`;
+const browser = (tool: string, input = {}) => `#tool mcp__browser__browser_${tool} ${JSON.stringify(input)}`;
+const CLICK = browser('click', { element: 'Jetzt bestellen', target: '#order' });
+const TAKEOVER = own('request_takeover', { reason: 'Bitte den Code eintippen' });
+const RESULT = own('report_result', { title: 'Fertig', content: 'Erledigt.' });
+
+/** A daemon with the agent Paula, whose computer runs and whose tasks the stand-ins play. */
+async function withPaula(more: Record<string, string> = {}, settings: object = {}) {
+  const env = {
+    NORV_CONTAINER_ENV: 'FAKE_TOOL_LOG',
+    FAKE_TOOL_LOG: TOOL_LOG,
+    NORV_WARM_CHAT_MIN: '0',
+    ...more,
+  };
+  const dataDir = mkdtempSync(join(tmpdir(), 'norv-task-browser-'));
+  let daemon = await startWithComputers({ env, dataDir });
+  onTestFinished(async () => {
+    await daemon.kill();
+    await removeInstances();
+    rmSync(dataDir, { recursive: true, force: true, maxRetries: 5 });
+  });
+  const { instance } = daemon;
+  const get = async <T>(path: string) => (await daemon.api<T>('GET', path)).body;
+  const post = async <T>(path: string, body = {}) => (await daemon.api<T>('POST', path, body)).body;
+  const hire = (name: string) =>
+    post<{ agent: Agent; chat: Chat }>('/api/agents', { name, role: 'Kauft ein' });
+  const [ben, { agent, chat }] = [await hire('Ben'), await hire('Paula')];
+  await daemon.api('PATCH', `/api/agents/${agent.id}`, settings);
+  const computer = (what: string, body = {}) => post(`/api/computer/${agent.id}/${what}`, body);
+  const sh = (script: string) => instance.sh(agent.id, script);
+  // On a busy machine the first start can run into its time limit.
+  await expect.poll(() => computer('start'), PATIENCE).toMatchObject({ status: 'running' });
+
+  /** An agent in a chat with tools creates no task for itself, so a colleague asks for it. */
+  async function startTask(...steps: string[]) {
+    const known = (await get<Task[]>('/api/tasks')).map(({ id }) => id);
+    // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+    const order = { agent: 'Paula', title: 'Einkauf', brief: steps.join('\n'), then: 'Ich sage Bescheid.' };
+    await post(`/api/chats/${ben.chat.id}/messages`, { text: own('ask_colleague', order) });
+    const created = async () => (await get<Task[]>('/api/tasks')).find(({ id }) => !known.includes(id));
+    const { id } = await vi.waitUntil(created, PATIENCE);
+    const details = () => get<{ task: Task; messages: Message[] }>(`/api/tasks/${id}`);
+    const until = (state: Partial<Task>) =>
+      expect.poll(async () => (await details()).task, PATIENCE).toMatchObject(state);
+    const card = async <T extends CardType>(type: T) => {
+      const isOpen = ({ card }: Message) => card?.type === type && 'status' in card && card.status === 'open';
+      const message = await vi.waitUntil(async () => (await details()).messages.find(isOpen), PATIENCE);
+      return message as Message & { card: CardOf<T> };
+    };
+    return { id, until, card };
+  }
+
+  return {
+    daemon: () => daemon,
+    agent,
+    chat,
+    get,
+    post,
+    computer,
+    sh,
+    startTask,
+    async restart() {
+      await daemon.kill('SIGKILL');
+      daemon = await startWithComputers({ env, dataDir, instance });
+    },
+    /** The answers that Paula's calls of a tool got. */
+    async answers(tool: string): Promise<string[]> {
+      const lines = (await sh(`cat ${TOOL_LOG}`)).split('\n').map((line) => JSON.parse(line));
+      return lines.filter(({ name }) => name.endsWith(tool)).map(({ output }) => output);
+    },
+    /** The prompts that Paula's Claude sessions got. */
+    async prompts(): Promise<string[]> {
+      const sessions = await sh('for file in ~/.claude/sessions/*.json; do cat "$file"; echo; done');
+      return sessions.split('\n').flatMap((line) => JSON.parse(line).prompts);
+    },
+    toolServers: () => sh('pgrep -af "[p]laywright-mcp"; true'),
+  };
+}
+
+describe.runIf(hasContainers())('a task with a browser', () => {
+  test('asks for a takeover, gets the note, and leaves pictures', async () => {
+    const { daemon, agent, get, post, computer, sh, startTask, answers, toolServers } = await withPaula();
+    const site = await startSite();
+    const question = own('ask_question', { question: 'Dieses Konto?', screen: { text: 'Geschäftskonto' } });
+    const task = await startTask(
+      browser('navigate', { url: site.url }),
+      TAKEOVER,
+      browser('snapshot'),
+      question,
+      RESULT,
+    );
+    await task.until({ status: 'waiting', step: 'braucht dich am Bildschirm: Bitte den Code eintippen' });
+
+    await computer('takeover');
+    const page = await openPage(`${daemon().url}/computer/${agent.id}/view?view_only=0`);
+    await page.locator('#status').waitFor({ state: 'hidden' });
+    await page.locator('canvas').click({ position: { x: 400, y: 400 } });
+    await page.keyboard.type('Code 4711');
+    await expect.poll(() => site.state.text).toBe('Code 4711');
+    await sh('echo geheim | DISPLAY=:1 xclip -selection clipboard -i >/dev/null 2>&1');
+    await computer('hand-back', { note: 'Ist drin' });
+    expect(await sh('DISPLAY=:1 xclip -selection clipboard -o 2>/dev/null; true')).toBe('');
+
+    const { id, card } = await task.card('question');
+    expect(await answers('request_takeover')).toEqual([expect.stringContaining('Notiz: Ist drin')]);
+    expect(await answers('browser_snapshot')).toEqual([expect.stringContaining('Code 4711')]);
+    await post(`/api/messages/${id}/answer`, { answer: 'Ja' });
+    await task.until({ status: 'done' });
+
+    const screens = () => get<Screen[]>(`/api/tasks/${task.id}/screens`);
+    await expect.poll(screens).toContainEqual(expect.objectContaining({ title: 'Liest die Seite' }));
+    const picture = await fetch(`${daemon().url}/api/screens/${card.screenId}`);
+    expect(picture.headers.get('content-type')).toBe('image/jpeg');
+    await expect.poll(toolServers).toBe('');
+    expect(daemon().complaints()).toBe('');
+  });
+
+  test('gets exactly one new run for a late hand-back, also after a restart, and so does a chat', async () => {
+    const { chat, get, post, computer, startTask, restart, prompts } = await withPaula(SHORT_WAIT);
+    const task = await startTask(TAKEOVER, '#next', TAKEOVER, '#next', RESULT);
+    for (const note of ['spät', 'nach Neustart']) {
+      await task.card('takeover');
+      await task.until({ step: 'wartet auf dich' });
+      await computer('takeover');
+      if (note === 'nach Neustart') await restart();
+      await computer('hand-back', { note });
+    }
+    await task.until({ status: 'done' });
+
+    const messages = async () => JSON.stringify(await get(`/api/chats/${chat.id}/messages`));
+    await post(`/api/chats/${chat.id}/messages`, { text: `Los\n---\n${TAKEOVER}\n#say Ich warte.` });
+    await expect.poll(messages, PATIENCE).toContain('"text":"Ich warte."');
+    await computer('hand-back', { note: 'im Chat' });
+    const notes = async () =>
+      (await prompts()).flatMap((text) => /zurückgegeben\. Notiz: (.*?)\.? Prüfe/.exec(text)?.[1] ?? []);
+    await expect
+      .poll(async () => (await notes()).sort(), PATIENCE)
+      .toEqual(['im Chat', 'nach Neustart', 'spät']);
+  });
+
+  test('waits with its click while the person has the screen, and goes on when they stop the computer', async () => {
+    const { daemon, computer, startTask, prompts } = await withPaula({}, { level: 'L3' });
+    const site = await startSite();
+    await computer('takeover');
+    const task = await startTask(CLICK, '#next', browser('navigate', { url: site.url }), CLICK, RESULT);
+    await task.until({ status: 'waiting', step: 'wartet: du steuerst gerade den Bildschirm' });
+    await computer('stop');
+    await task.until({ status: 'done' });
+    expect(site.state.clicked).toBe('yes');
+    expect(await prompts()).toHaveLength(2);
+    expect(daemon().complaints()).toBe('');
+  });
+
+  test('on Codex gets a card for its click, and leaves no tool server behind', async () => {
+    const paula = await withPaula({}, { harness: 'codex', level: 'L0' });
+    const { post, startTask, answers, toolServers } = paula;
+    const login = await paula
+      .daemon()
+      .api('PUT', '/api/harness/codex/api-key', { key: `sk-${'test'.repeat(12)}` });
+    expect(login.status).toBe(200);
+    const site = await startSite();
+    const unsafe = browser('run_code_unsafe', { code: 'async (page) => page.click("#order")' });
+    const task = await startTask(
+      browser('navigate', { url: site.url }),
+      unsafe,
+      CLICK,
+      browser('snapshot'),
+      RESULT,
+    );
+    const { id, card } = await task.card('approval');
+    expect(card.title).toContain('Jetzt bestellen');
+    expect(await toolServers()).not.toBe('');
+    await post(`/api/messages/${id}/reject`);
+    await task.until({ status: 'done' });
+    expect(await answers('browser_click')).toEqual([expect.stringMatching(/^Der Nutzer hat abgelehnt/)]);
+    expect(await answers('run_code_unsafe')).toEqual([expect.stringMatching(/Unbekanntes/)]);
+    expect(await answers('browser_snapshot')).toEqual([expect.stringContaining('Ihre Bestellung')]);
+    expect(site.state).toEqual({ loaded: 'yes' });
+    await expect.poll(toolServers).toBe('');
+
+    const cancelled = await startTask(CLICK, browser('wait_for', { time: 30 }), '#wait 600000');
+    await post(`/api/messages/${(await cancelled.card('approval')).id}/approve`);
+    await expect.poll(() => site.state.clicked).toBe('yes');
+    await expect.poll(() => answers('browser_click')).toHaveLength(2);
+    await post(`/api/tasks/${cancelled.id}/cancel`);
+    await expect.poll(toolServers).toBe('');
+    expect(paula.daemon().complaints()).toBe('');
+  });
+});

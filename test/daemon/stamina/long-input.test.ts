@@ -22,7 +22,15 @@ testWithoutNetwork('no long value for any other route holds the event loop or a 
   sendToRoutes(({ path }) => !VERSIONED.test(path)),
 );
 
-testWithoutNetwork('no long value in an argument of a tool holds the event loop', async () => {
+testWithoutNetwork('no long value for an office tool holds the event loop', () =>
+  sendToTools(({ slow }) => slow === true),
+);
+
+testWithoutNetwork('no long value for any other tool holds the event loop', () =>
+  sendToTools(({ slow }) => !slow),
+);
+
+async function sendToTools(isChosen: (target: Target) => boolean): Promise<void> {
   const throws = dice(3);
   const world = await buildWorld(1);
   const { member } = world;
@@ -32,8 +40,8 @@ testWithoutNetwork('no long value in an argument of a tool holds the event loop'
 
   const tools = await toolsOfRun(world, member, first(member.spare[0]?.chats));
   const attacker = new Attacker(world, member, 0, throws);
-  expect(await sendLongValues(siege, member, () => attacker, tools)).toBeGreaterThan(200);
-});
+  expect(await sendLongValues(siege, member, () => attacker, tools.filter(isChosen))).toBeGreaterThan(50);
+}
 
 async function sendToRoutes(isChosen: (target: Target) => boolean): Promise<void> {
   const throws = dice(2);

@@ -19,6 +19,8 @@ const NOTE_MAX = 300;
 declare const URL: new (text: string) => { hostname: string };
 
 const HOST_MAX = 253;
+/** Lengths are checked before parsing, because encoding an international host name takes quadratic time. */
+const URL_MAX = 4096;
 const LABEL = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
 /** A path, a port, a login or blanks. */
 const MORE_THAN_HOST = /[/\\?#@:\s]/;
@@ -26,7 +28,7 @@ const MORE_THAN_HOST = /[/\\?#@:\s]/;
 /** A host name as it is compared: in lower case, international names in ASCII; null when it isn't one. */
 export function normalizeHost(raw: string): string | null {
   const text = withoutTrailingDots(raw.trim().toLowerCase());
-  if (text === '' || MORE_THAN_HOST.test(text)) return null;
+  if (text === '' || text.length > HOST_MAX || MORE_THAN_HOST.test(text)) return null;
   const host = hostnameOf(`http://${text}`);
   if (!host || host.length > HOST_MAX) return null;
   const labels = host.split('.');
@@ -40,6 +42,7 @@ function withoutTrailingDots(text: string): string {
 }
 
 function hostnameOf(url: string): string | null {
+  if (url.length > URL_MAX) return null;
   try {
     return new URL(url).hostname;
   } catch {

@@ -8,6 +8,7 @@
 import { get } from 'node:http';
 import { fields, parseJson } from '@norv/shared/json';
 import { WebSocket } from 'ws';
+import { parseUrl } from './url.ts';
 
 /** Where a remote control is reached, and the headers that every request to it carries. */
 export interface CdpEndpoint {
@@ -54,10 +55,9 @@ export function cdpGet({ url, headers }: CdpEndpoint, path: string, timeoutMs: n
 
 /** The address at the endpoint for a `webSocketDebuggerUrl` that the browser reported. Null if that is no address. */
 export function cdpSocketUrl({ url }: CdpEndpoint, reported: unknown): string | null {
-  if (typeof reported !== 'string' || !URL.canParse(reported)) return null;
-  const { pathname } = new URL(reported);
+  const pathname = typeof reported === 'string' ? parseUrl(reported)?.pathname : undefined;
   // Without the leading slash, a path such as "@example.org" would change the host.
-  return pathname.startsWith('/') ? url.replace(/^http/, 'ws') + pathname : null;
+  return pathname?.startsWith('/') ? url.replace(/^http/, 'ws') + pathname : null;
 }
 
 /** Opens a socket to an address from `cdpSocketUrl`. The caller listens for `error` and sets its own time limit. */

@@ -2,6 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import type { NostrStatus, PairingCode } from '@norv/shared/records/pairing';
 import { trimTrailing } from '@norv/shared/text';
 import { isServer, visibility } from '#base/mode.ts';
+import { parseUrl } from '#base/url.ts';
 import type { Invitation } from '#services/devices/index.ts';
 import { localPort } from './addresses.ts';
 import { text } from './body.ts';
@@ -62,8 +63,6 @@ function requestedUrl(body: unknown): string | null {
 
 /** What somebody can type on another device; null for an address that only this machine knows. */
 function shortHost(address: string): string | null {
-  const url = address.replace(/^ws/, 'http');
-  if (!URL.canParse(url)) return null;
-  const { host } = new URL(url);
+  const host = parseUrl(address.replace(/^ws/, 'http'))?.host;
   return host && !/^(127\.|localhost)/.test(host) ? host : null;
 }

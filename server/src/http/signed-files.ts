@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { parseJson } from '@norv/shared/json';
 import { type NostrEvent, validateEvent, verifyEvent } from 'nostr-tools/pure';
+import { parseUrl } from '#base/url.ts';
 import type { Engine } from '#engine/index.ts';
 import type { Access, HttpContext } from './context.ts';
 import { header } from './request.ts';
@@ -109,7 +110,6 @@ function tag(event: NostrEvent, name: string): string | undefined {
 
 /** The host isn't compared: a device may know the server by another name than its proxy. */
 function targetOf(address: string | undefined): string | null {
-  if (!address || !URL.canParse(address)) return null;
-  const { pathname, search } = new URL(address);
-  return pathname + search;
+  const url = parseUrl(address);
+  return url && url.pathname + url.search;
 }

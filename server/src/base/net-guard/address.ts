@@ -1,5 +1,6 @@
 import { isIP } from 'node:net';
 import { trimTrailing } from '@norv/shared/text';
+import { parseUrl } from '../url.ts';
 
 /** Names that never lead to the open internet. */
 export const LOCAL_NAME = /(?:^|\.)(?:localhost|local|internal|lan|home\.arpa)$/i;
@@ -76,8 +77,8 @@ function groupsOf(ip: string): number[] | null {
  * every way to write an IP address into one form, so that none slips through.
  */
 export function localTarget(target: string | URL): string | null {
-  if (!URL.canParse(String(target))) return 'keine gültige Adresse';
-  const url = new URL(target);
+  const url = parseUrl(String(target));
+  if (!url) return 'keine gültige Adresse';
   if (url.protocol !== 'https:' && url.protocol !== 'http:') return `Schema ${url.protocol} nicht erlaubt`;
   const host = hostOf(url);
   if (!host || LOCAL_NAME.test(host)) return `${host || 'leerer Name'} ist ein lokaler Name`;

@@ -1,6 +1,7 @@
 import { posix } from 'node:path';
 import type { Fields } from '@norv/shared/json';
 import type { TextPreview } from '@norv/shared/records/approval';
+import { hasOverlongHost, parseUrl } from '#base/url.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { BROWSER_TITLE, BROWSER_TOOLS, type BrowserGroup } from './browser-tools.ts';
 import { foreignTask, readable, readBlocked, writeBlocked } from './paths.ts';
@@ -10,6 +11,7 @@ import { fieldsOf, fieldsPreview, firstText, list, shorten, textOf } from './tex
 /** The remote control of the computer's browser, and the way to it: who opens it takes the browser over. */
 const CDP_PORTS: ReadonlySet<string> = new Set(['9222', '9223']);
 const CDP_BLOCK = 'Die Fernsteuerung des Computers (Port 9222/9223) öffnet Norvd nicht.';
+const OVERLONG_BLOCK = 'Eine Adresse mit so langem Rechnernamen öffnet Norvd nicht.';
 
 /** Judges a call of the browser server; `name` is the tool without its prefix. */
 export function classifyBrowser(name: string, input: unknown, ctx: ClassificationContext): Classification {
@@ -158,16 +160,14 @@ function urlBlocked(address: unknown): string | null {
   if (address === undefined || address === null || address === '') return null;
   if (typeof address !== 'string') return 'Die Adresse muss Text sein.';
   // The server completes an address in the same way.
-  const url = parsed(address) ?? parsed(`${address.startsWith('localhost') ? 'http' : 'https'}://${address}`);
-  if (url === null) return null;
+  const completed = `${address.startsWith('localhost') ? 'http' : 'https'}://${address}`;
+  if (hasOverlongHost(address)) return OVERLONG_BLOCK;
+  const url = parseUrl(address) ?? parseUrl(completed);
+  if (url === null) return hasOverlongHost(completed) ? OVERLONG_BLOCK : null;
   if (url.protocol === 'http:' || url.protocol === 'https:')
     return CDP_PORTS.has(url.port) ? CDP_BLOCK : null;
   if (url.href === 'about:blank') return null;
   // "localhost:9222" reads as the scheme "localhost:" with the port as its path.
   if (url.host === '' && /^\d+$/.test(url.pathname)) return CDP_PORTS.has(url.pathname) ? CDP_BLOCK : null;
   return `Nur http(s)-Seiten (und about:blank) — „${shorten(url.protocol, 20)}“ öffnet Norvd nicht.`;
-}
-
-function parsed(address: string): URL | null {
-  return URL.canParse(address) ? new URL(address) : null;
 }

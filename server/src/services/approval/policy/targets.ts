@@ -5,6 +5,7 @@ import { isBroadDomain } from '@norv/shared/broad-domains';
 import { HARD_EFFECTS } from '@norv/shared/effects';
 import type { Effect, MailPreview } from '@norv/shared/records/approval';
 import type { ApprovalRule } from '@norv/shared/records/rules';
+import { parseUrl } from '#base/url.ts';
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
 import { isRecipientRole, mailRole } from './mail-fields.ts';
 import { inputRecipients } from './mail-recipients.ts';
@@ -53,14 +54,9 @@ function pageTarget(url: unknown): ActionTargets {
 
 /** The host of a page on the web, as rules hold it. */
 export function hostOf(url: unknown): string | null {
-  if (typeof url !== 'string') return null;
-  try {
-    const { protocol, hostname } = new URL(url.trim());
-    if (protocol !== 'http:' && protocol !== 'https:') return null;
-    return hostname.startsWith('[') ? hostname : normalizeHost(hostname);
-  } catch {
-    return null;
-  }
+  const page = typeof url === 'string' ? parseUrl(url.trim()) : null;
+  if (page?.protocol !== 'http:' && page?.protocol !== 'https:') return null;
+  return page.hostname.startsWith('[') ? page.hostname : normalizeHost(page.hostname);
 }
 
 // Mails

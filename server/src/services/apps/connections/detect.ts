@@ -1,9 +1,11 @@
 /** Finds out how to sign in at a remote MCP address, before a connection to it is made. */
+
 import { errorText } from '@norv/shared/errors';
 import { memberOf } from '@norv/shared/people';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { type GuardedFetch, isBlocked, localTarget, memberSlots } from '#base/net-guard/index.ts';
+import { parseUrl } from '#base/url.ts';
 import { discardBody } from '../client/body.ts';
 import type { Apps } from '../index.ts';
 import { PROBE_REQUEST } from '../oauth/discovery.ts';
@@ -27,8 +29,9 @@ export async function detect(
   ownerFetch: GuardedFetch,
   by: string,
 ): Promise<Detection> {
-  if (!URL.canParse(url)) throw new HttpError(400, 'Keine gültige URL');
-  if (new URL(url).protocol !== 'https:') throw new HttpError(400, 'Nur https-URLs');
+  const address = parseUrl(url);
+  if (!address) throw new HttpError(400, 'Keine gültige URL');
+  if (address.protocol !== 'https:') throw new HttpError(400, 'Nur https-URLs');
   const member = memberOf(by);
   const reason = member && localTarget(url);
   if (reason) throw onlyOwnerReaches(reason);

@@ -7,6 +7,7 @@ import { fields } from '@norv/shared/json';
 import type { Attachment } from '@norv/shared/records/message';
 import type { McpContent, McpResult } from '#base/mcp/tool.ts';
 import type { GuardedFetch } from '#base/net-guard/fetch.ts';
+import { parseUrl } from '#base/url.ts';
 import { ATTACHMENT_MAX, IMAGE_INLINE_MAX } from '../attachments/limits.ts';
 import { essence, safeName } from '../attachments/names.ts';
 import type { DroppedMedium } from './place.ts';
@@ -147,7 +148,9 @@ async function linkedMedium(
 ): Promise<FoundMedium | null> {
   const { uri } = block;
   if (typeof uri !== 'string' || !isHttps(uri)) return null;
-  const ownName = posix.basename(new URL(uri).pathname);
+  const url = parseUrl(uri);
+  if (!url) return null;
+  const ownName = posix.basename(url.pathname);
   const guessed = declaredType(block.mimeType) || mimeFromName(ownName);
   const loaded = isMedium(guessed) ? await download(uri, fetch) : null;
   if (!loaded) return null;

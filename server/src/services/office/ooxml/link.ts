@@ -1,3 +1,5 @@
+import { parseUrl } from '#base/url.ts';
+
 /** The longest normalised target that may become a hyperlink. */
 export const LINK_MAX = 2048;
 
@@ -15,7 +17,7 @@ const MAIL_FIELDS = new Set(['subject', 'body']);
  * The result is not escaped.
  */
 export function linkTarget(raw: string, options: { http?: boolean } = {}): string | undefined {
-  const url = URL.parse(raw);
+  const url = parseUrl(raw);
   if (!url || url.href.length > LINK_MAX) return undefined;
   const isWeb = url.protocol === 'https:' || (url.protocol === 'http:' && options.http);
   return (isWeb ? isPlainWebLink(url) : isPlainMailLink(url)) ? url.href : undefined;

@@ -1,9 +1,10 @@
 import { hostOnDomain, neverReason } from '@norv/shared/web-logins/domains';
+import { parseUrl } from '#base/url.ts';
 
 /** Whether credentials may be typed at this address: `https`, on one of the hosts, and not on the never-list. */
 export function originAllowed(url: string, hosts: readonly string[]): boolean {
-  if (!URL.canParse(url)) return false;
-  const address = new URL(url);
+  const address = parseUrl(url);
+  if (!address) return false;
   const host = hostOf(address);
   return address.protocol === 'https:' && hosts.some((own) => hostOnDomain(host, own)) && !neverReason(host);
 }

@@ -226,13 +226,16 @@ describe('external tasks', () => {
     const { engine, store, agent } = scene;
     const { tasks } = engine;
     const mounted = () => tasks.outsideRunDirs(`${agent.id}.outside`);
-    const [first, second, third] = [1, 2, 3].map(() => scene.create({ external: true })) as [
-      string,
-      string,
-      string,
-    ];
+    // Each run reads its output folder before it joins the line, so tasks created together arrive in any order.
+    const joinLine = async () => {
+      const id = scene.create({ external: true });
+      await expect.poll(() => store.task(id)?.step).toBe('wartet auf laufenden Auftrag von außen');
+      return id;
+    };
+    const first = scene.create({ external: true });
     const harness = await scene.harness(0);
-    await expect.poll(() => store.task(third)?.step).toBe('wartet auf laufenden Auftrag von außen');
+    const second = await joinLine();
+    const third = await joinLine();
     expect(mounted()).toEqual([tasks.folder(agent.id, first)]);
 
     tasks.cancel(second);
@@ -250,8 +253,10 @@ describe('external tasks', () => {
     const scene = taskScene();
     const { engine, computers } = scene;
     const open = computers.hold();
-    const [first, second] = [scene.create({ external: true }), scene.create({ external: true })];
+    const first = scene.create({ external: true });
     await expect.poll(() => scene.store.task(first)?.step).toBe('Computer startet…');
+    const second = scene.create({ external: true });
+    await expect.poll(() => scene.store.task(second)?.step).toBe('wartet auf laufenden Auftrag von außen');
     expect(engine.tasks.pause(first).status).toBe('paused');
     await new Promise((resolve) => setImmediate(resolve));
     expect(computers.log).toHaveLength(1);

@@ -2,61 +2,12 @@ import type {
   ComputerUseLevel,
   ComputerUseSettings,
   ComputerUseStatus,
-  DeviceCapabilities,
-} from '@norv/shared/computer-use';
-import type { Effect } from '@norv/shared/records/approval';
+  InstalledApp,
+} from '@norv/shared/computer-use/settings';
 import type { McpEndpoint } from '#base/mcp/index.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import type { ComputerUseDevice } from '#services/computers/computer-use-device.ts';
 import type { AccessAnswer, AccessNeed, CheckResult } from '#services/tasks/types.ts';
-
-/** The MCP server of a run that operates a person's own computer. */
-export const COMPUTER_USE_MCP = 'computer_use';
-
-export interface ComputerUseTool {
-  name: string;
-  /** The lowest level at which an agent may use it. */
-  minLevel: Exclude<ComputerUseLevel, 'off'>;
-  /** Whether it does something outside is only seen at its target. */
-  effect: Extract<Effect, 'read' | 'internal'>;
-  alwaysAsk?: true;
-}
-
-/** In the order in which agents see them. */
-export const COMPUTER_USE_TOOLS: readonly ComputerUseTool[] = [
-  { name: 'screenshot', minLevel: 'see', effect: 'read' },
-  { name: 'list_windows', minLevel: 'see', effect: 'read' },
-  { name: 'read_ui', minLevel: 'see', effect: 'read' },
-  { name: 'locate', minLevel: 'see', effect: 'read' },
-  { name: 'click', minLevel: 'operate', effect: 'internal' },
-  { name: 'type', minLevel: 'operate', effect: 'internal' },
-  { name: 'key', minLevel: 'operate', effect: 'internal' },
-  { name: 'scroll', minLevel: 'operate', effect: 'internal' },
-  { name: 'drag', minLevel: 'operate', effect: 'internal' },
-  { name: 'ui_action', minLevel: 'operate', effect: 'internal' },
-  { name: 'open_app', minLevel: 'operate', effect: 'internal' },
-  { name: 'clipboard', minLevel: 'operate', effect: 'internal', alwaysAsk: true },
-  { name: 'automation', minLevel: 'full', effect: 'internal', alwaysAsk: true },
-  { name: 'shell', minLevel: 'full', effect: 'internal', alwaysAsk: true },
-];
-
-/** The tools that work only in apps of the agent's list. */
-export const NEEDS_APP_LIST: readonly string[] = [
-  'click',
-  'type',
-  'key',
-  'scroll',
-  'drag',
-  'ui_action',
-  'open_app',
-  'automation',
-];
-
-const RANK: Record<ComputerUseLevel, number> = { off: 0, see: 1, operate: 2, full: 3 };
-
-export function toolsForLevel(level: ComputerUseLevel): ComputerUseTool[] {
-  return COMPUTER_USE_TOOLS.filter((tool) => RANK[tool.minLevel] <= RANK[level]);
-}
 
 /** The comparison form of an app's name; never shown. */
 export function appleScriptAppKey(name: string): string {
@@ -129,7 +80,7 @@ export interface InstalledApps {
   source: 'helper' | 'local' | null;
   /** Only with the helper. */
   device?: string;
-  apps: { name: string; bundleId?: string; icon?: string; running?: boolean; blocked?: boolean }[];
+  apps: InstalledApp[];
 }
 
 /** The apps to pick from in an agent's profile. `local`: the daemon's own folders may be read. */
@@ -185,32 +136,10 @@ export function mascotDataUrl(_id: string, _color: string): string | null {
   return null;
 }
 
-/** Whether a running helper is too old to be used at all. */
-export function helperOutdated(capabilities: DeviceCapabilities | null | undefined): boolean {
-  return capabilities?.helper.running === true && !capabilities.features?.includes('norvd-title');
-}
-
-export function helperOutdatedText(device: string): string {
-  return `Der Helfer auf ${device} ist zu alt für diese Norvd-Version — Mein Rechner bleibt aus, bis du die Norv-App auf ${device} aktualisierst.`;
-}
-
 /** The German phrase for a missing level, app or folder. */
 export function needText({ kind, value }: AccessNeed): string {
   if (kind === 'app') return `die App „${value}“`;
   if (kind === 'dir') return `der Ordner ${value}`;
   const label = value === 'full' ? 'Voll' : value === 'operate' ? 'Bedienen' : 'Sehen';
   return `Stufe „${label}“ auf deinem Rechner`;
-}
-
-/** What a call lacks under these settings. Until the app lists exist, only an exact entry releases an app or a folder. */
-export function accessNeed(
-  tool: string,
-  input: { app?: string; cwd?: string },
-  { level, apps, dirs }: ComputerUseSettings,
-): AccessNeed | null {
-  const minLevel = COMPUTER_USE_TOOLS.find(({ name }) => name === tool)?.minLevel;
-  if (!minLevel) return null;
-  if (RANK[level] < RANK[minLevel]) return { kind: 'level', value: minLevel };
-  if (input.app && !apps.includes(input.app)) return { kind: 'app', value: input.app };
-  return input.cwd && !dirs.includes(input.cwd) ? { kind: 'dir', value: input.cwd } : null;
 }

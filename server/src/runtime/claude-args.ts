@@ -1,5 +1,5 @@
+import { COMPUTER_USE_MCP } from '@norv/shared/computer-use/tools';
 import { readStored } from '#base/stored-file.ts';
-import { COMPUTER_USE_MCP } from '#neighbours/computer-use.ts';
 import {
   type RunAttachment,
   type RunInput,

@@ -1,4 +1,4 @@
-import { COMPUTER_USE_MCP } from '#neighbours/computer-use.ts';
+import { COMPUTER_USE_MCP } from '@norv/shared/computer-use/tools';
 import type { RuntimeTools } from './adapter.ts';
 
 /** Seconds for a tool call that nobody has to decide. */

@@ -1,4 +1,4 @@
-import type { ComputerUseAutonomy, ComputerUseLevel } from '../computer-use.ts';
+import type { ComputerUseAutonomy, ComputerUseLevel } from '../computer-use/settings.ts';
 import type { VoiceWish } from '../voice.ts';
 import type { Timestamp } from './timestamp.ts';
 

@@ -1,4 +1,4 @@
-import type { DeviceCapabilities } from '../computer-use.ts';
+import type { DeviceCapabilities } from '../computer-use/settings.ts';
 import type { Timestamp } from './timestamp.ts';
 
 /** A paired phone, browser or desktop app. */

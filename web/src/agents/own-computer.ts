@@ -1,4 +1,8 @@
-import type { ComputerUseAutonomy, ComputerUseLevel, ComputerUseStatus } from '@norv/shared/computer-use';
+import type {
+  ComputerUseAutonomy,
+  ComputerUseLevel,
+  ComputerUseStatus,
+} from '@norv/shared/computer-use/settings';
 import { useEffect, useState } from 'react';
 import { api } from '../client/api/index.ts';
 import { useAppStore } from '../client/store.ts';

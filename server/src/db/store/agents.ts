@@ -1,4 +1,4 @@
-import { COMPUTER_USE_OFF, type ComputerUseSettings } from '@norv/shared/computer-use';
+import { COMPUTER_USE_OFF, type ComputerUseSettings } from '@norv/shared/computer-use/settings';
 import { parseJson } from '@norv/shared/json';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import {

@@ -1,4 +1,4 @@
-import type { DeviceCapabilities } from '@norv/shared/computer-use';
+import type { DeviceCapabilities } from '@norv/shared/computer-use/settings';
 
 /** What a person may tell the helper from the interface. */
 export const HELPER_CONTROLS = ['pause', 'resume', 'stop', 'permissions'] as const;

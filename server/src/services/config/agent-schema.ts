@@ -1,11 +1,11 @@
+import { invalidDir } from '@norv/shared/computer-use/access';
 import {
   COMPUTER_USE_AUTONOMIES,
   type ComputerUseSettings,
   SELECTABLE_LEVELS,
-} from '@norv/shared/computer-use';
+} from '@norv/shared/computer-use/settings';
 import { MASCOT_IDS } from '@norv/shared/mascots';
 import { AGENT_LOCATIONS, EFFORTS, HARNESS_IDS, LEVELS } from '@norv/shared/records/agent';
-import { invalidDir } from '@norv/shared/setting-options';
 import { AGES, CHARACTERS, GENDERS } from '@norv/shared/voice';
 import * as z from 'zod';
 import { HEADER_MAX } from '#base/front-matter.ts';

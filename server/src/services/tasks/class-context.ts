@@ -1,6 +1,6 @@
 /** Tells the approval policy what a task's tool calls may read, write and operate. */
 
-import { type ComputerUseSettings, SELECTABLE_LEVELS } from '@norv/shared/computer-use';
+import { type ComputerUseSettings, SELECTABLE_LEVELS } from '@norv/shared/computer-use/settings';
 import { isOwner } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Engine } from '#engine/index.ts';

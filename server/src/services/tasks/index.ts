@@ -14,7 +14,7 @@
  * This file lists the operations. The service's own files reach the in-memory state through `engine.tasks.state`.
  */
 
-import type { ComputerUseSettings } from '@norv/shared/computer-use';
+import type { ComputerUseSettings } from '@norv/shared/computer-use/settings';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Effect } from '@norv/shared/records/approval';
 import type { ToolRule } from '@norv/shared/records/apps';

@@ -1,6 +1,6 @@
 /** The in-memory state of the task service. Nothing here survives a restart. */
 
-import type { ComputerUseLevel } from '@norv/shared/computer-use';
+import type { ComputerUseLevel } from '@norv/shared/computer-use/settings';
 import type { Execution } from '#runtime/adapter.ts';
 
 export class TaskState {

@@ -110,11 +110,7 @@ export type CheckResult =
 export type GatewayResult =
   { allowed: true; input: unknown; files?: PlannedFile[] } | { allowed: false; message: string };
 
-/** What an agent lacks for a call on a person's own computer. */
-export interface AccessNeed {
-  kind: 'level' | 'app' | 'dir';
-  value: string;
-}
+export type { AccessNeed } from '@norv/shared/computer-use/settings';
 
 /** Whether the access was granted, or the words that the person wrote instead. */
 export type AccessAnswer = boolean | { instead: string };

@@ -1,4 +1,4 @@
-import type { ComputerUseStatus } from '@norv/shared/computer-use';
+import type { ComputerUseStatus } from '@norv/shared/computer-use/settings';
 import type { Computer } from '@norv/shared/records/computer';
 import { type Done, get, type Later, post } from './requests.ts';
 

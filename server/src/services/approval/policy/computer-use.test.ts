@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AppPolicy } from '#neighbours/computer-use.ts';
-import { classifyComputerUse, inDir } from './computer-use.ts';
+import { classifyComputerUse } from './computer-use.ts';
 import type { ClassificationContext } from './record.ts';
 
 /** Judges scripts of the form "get Finder, Mail": a verb and the apps it addresses; "!" opens a javascript: address. */
@@ -72,14 +72,6 @@ test('level, apps and folders bound what may run', () => {
     expect(judge(name, input, more).blocked ?? null, `${name} ${JSON.stringify(input)}`).toBe(reason);
   }
   expect(judge('fly', {})).toMatchObject({ effect: 'modify-external', title: 'fly auf deinem Rechner' });
-  expect(['/a/b', '/a', '/ab', '/a/../b', '', '/a//'].map((path) => inDir(path, ' /a/ '))).toEqual([
-    true,
-    true,
-    false,
-    false,
-    false,
-    true,
-  ]);
 });
 
 test('what asks each time depends on the autonomy, but for scripts', () => {

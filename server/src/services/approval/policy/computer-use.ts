@@ -1,14 +1,9 @@
+import { inDir } from '@norv/shared/computer-use/access';
+import { computerUseTool, NEEDS_APP_LIST, reachesLevel } from '@norv/shared/computer-use/tools';
 import type { Fields } from '@norv/shared/json';
-import {
-  type AppPolicy,
-  appleScriptAppKey,
-  COMPUTER_USE_TOOLS,
-  NEEDS_APP_LIST,
-  noAppPolicy,
-  toolsForLevel,
-} from '#neighbours/computer-use.ts';
+import { type AppPolicy, appleScriptAppKey, noAppPolicy } from '#neighbours/computer-use.ts';
 import type { Classification, ClassificationContext, GrantOffer } from './record.ts';
-import { fieldsOf, fieldsPreview, firstText, shorten, textOf, withoutTrailingSlashes } from './text.ts';
+import { fieldsOf, fieldsPreview, firstText, shorten, textOf } from './text.ts';
 
 export const COMPUTER_USE_PREFIX = 'mcp__computer_use__';
 
@@ -29,7 +24,7 @@ export function classifyComputerUse(
 ): Classification {
   const fields = fieldsOf(input);
   const app = textOf(fields.app);
-  const tool = COMPUTER_USE_TOOLS.find((entry) => entry.name === name);
+  const tool = computerUseTool(name);
   const careful = (ctx.computerUseAutonomy ?? 'careful') === 'careful';
   const reason = blockedHere(name, fields, app, ctx, policy);
   return {
@@ -73,13 +68,6 @@ export function computerUsePreview(
   }
   if (name === 'type' || (name === 'clipboard' && input.action === 'write')) return text(textOf(input.text));
   return fieldsPreview(Object.fromEntries(Object.entries(input).filter(([key]) => !key.startsWith('_'))));
-}
-
-/** Whether a path lies in a folder of the person's computer, by text; the helper checks the real paths. */
-export function inDir(path: string, folder: string): boolean {
-  const [inner, outer] = [path, folder].map((entry) => withoutTrailingSlashes(entry.trim()));
-  if (!inner || !outer || inner.split('/').includes('..')) return false;
-  return inner === outer || inner.startsWith(`${outer}/`);
 }
 
 type Title = (input: Fields, app: string, policy: AppPolicy) => string;
@@ -233,15 +221,16 @@ function blockedHere(
   policy: AppPolicy,
 ): string | null {
   const level = ctx.computerUse ?? 'off';
-  if (!COMPUTER_USE_TOOLS.some((tool) => tool.name === name)) {
+  const tool = computerUseTool(name);
+  if (!tool) {
     return `Werkzeug „${name}“ gibt es für deinen Rechner nicht.`;
   }
-  if (!toolsForLevel(level).some((tool) => tool.name === name)) {
+  if (!reachesLevel(level, tool.minLevel)) {
     return level === 'off'
       ? 'Mein Rechner ist für diesen Agenten aus (Profil → Mein Rechner).'
       : `Für „${name}“ reicht die Stufe des Agenten auf deinem Rechner nicht.`;
   }
-  if (app !== '' && NEEDS_APP_LIST.includes(name) && !policy.appAllowed(app, ctx.computerUseApps ?? [])) {
+  if (app !== '' && NEEDS_APP_LIST.has(name) && !policy.appAllowed(app, ctx.computerUseApps ?? [])) {
     return `„${shorten(app, 40)}“ ist gesperrt oder steht nicht in der App-Liste des Agenten (Profil → Mein Rechner).`;
   }
   if (name === 'automation') return scriptBlocked(input, app);

@@ -1,4 +1,4 @@
-import type { ComputerUseAutonomy, ComputerUseLevel } from '@norv/shared/computer-use';
+import type { ComputerUseAutonomy, ComputerUseLevel } from '@norv/shared/computer-use/settings';
 import type { Effect, GrantScope, Preview } from '@norv/shared/records/approval';
 import type { CardApp } from '@norv/shared/records/cards';
 import type { ReadScope } from '#prompts/read-scope.ts';

@@ -1,16 +1,16 @@
 /** Access cards: an agent asks for a level, an app or a folder on its person's own computer. */
 
+import { accessNeed, invalidDir } from '@norv/shared/computer-use/access';
 import {
   AUTONOMY_LABEL,
   type ComputerUseAutonomy,
   type ComputerUseLevel,
   type ComputerUseSettings,
   SELECTABLE_LEVELS,
-} from '@norv/shared/computer-use';
+} from '@norv/shared/computer-use/settings';
 import type { Agent } from '@norv/shared/records/agent';
-import { invalidDir } from '@norv/shared/setting-options';
 import type { Engine } from '#engine/index.ts';
-import { accessNeed, needText } from '#neighbours/computer-use.ts';
+import { needText } from '#neighbours/computer-use.ts';
 import { COMPUTER_USE_PREFIX } from '#services/approval/policy/computer-use.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import type { RunContext, TaskAccess } from '../state.ts';

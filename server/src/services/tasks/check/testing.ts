@@ -1,4 +1,4 @@
-import { COMPUTER_USE_OFF, type ComputerUseSettings } from '@norv/shared/computer-use';
+import { COMPUTER_USE_OFF, type ComputerUseSettings } from '@norv/shared/computer-use/settings';
 import { OWNER_ID } from '@norv/shared/people';
 import type { Card, CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';

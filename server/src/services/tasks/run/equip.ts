@@ -3,6 +3,7 @@
  * own computer and the apps. Whatever is unavailable is noted in the timeline, and the run goes on without it.
  */
 
+import { helperOutdated, helperOutdatedText } from '@norv/shared/computer-use/capabilities';
 import { errorText } from '@norv/shared/errors';
 import { accentColor, mascotLook } from '@norv/shared/mascots';
 import { isOwner } from '@norv/shared/people';
@@ -12,8 +13,6 @@ import {
   type ComputerUseRun,
   computerUseMcp,
   computerUsePrompt,
-  helperOutdated,
-  helperOutdatedText,
   mascotDataUrl,
 } from '#neighbours/computer-use.ts';
 import { toolHash } from '#prompts/context.ts';

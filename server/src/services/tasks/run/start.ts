@@ -1,11 +1,11 @@
 /** The second phase of a work run: equips it, builds its prompts, takes its budget and starts the harness. */
 
+import { COMPUTER_USE_MCP } from '@norv/shared/computer-use/tools';
 import { errorText } from '@norv/shared/errors';
 import { HARNESSES } from '@norv/shared/harness';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
 import { ifStorable } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
-import { COMPUTER_USE_MCP } from '#neighbours/computer-use.ts';
 import { systemHash, withUpdate } from '#prompts/context.ts';
 import { workSystem } from '#prompts/task.ts';
 import {

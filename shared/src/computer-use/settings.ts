@@ -1,3 +1,5 @@
+/** The records and labels of computer use. The web's first script loads this file, so it imports nothing. */
+
 /** What an agent may do on a person's own computer, from nothing to everything. */
 export const SELECTABLE_LEVELS = ['off', 'see', 'operate', 'full'] as const;
 export type ComputerUseLevel = (typeof SELECTABLE_LEVELS)[number];
@@ -57,4 +59,20 @@ export interface ComputerUseStatus {
   capabilities: DeviceCapabilities | null;
   /** Why it can't be used, when the helper is too old. */
   blocked?: string;
+}
+
+/** The level, app or folder that a call lacks. */
+export interface AccessNeed {
+  kind: 'level' | 'app' | 'dir';
+  value: string;
+}
+
+/** An entry of the app picker in an agent's profile. */
+export interface InstalledApp {
+  name: string;
+  bundleId?: string;
+  /** A PNG of 32 pixels, as a data URL. */
+  icon?: string;
+  running?: boolean;
+  blocked?: boolean;
 }

@@ -1,0 +1,65 @@
+/** Checks against the fixed app lists. Names and bundle ids are compared without regard to case. */
+
+import {
+  BLOCKED_APP_NAMES,
+  EXPLICIT_ONLY_APP_NAMES,
+  MESSAGING_BUNDLES,
+  MESSAGING_WEB_APP_PREFIXES,
+  MESSAGING_WORDS,
+  SCRIPTING_APP_BUNDLES,
+  SCRIPTING_APP_PREFIXES,
+  SCRIPTING_APP_WORDS,
+  TERMINAL_APP_NAMES,
+} from './app-lists.ts';
+
+/** The entry of an app list that stands for every app that is neither blocked nor explicit-only. */
+export const ALL_APPS = '*';
+
+const BLOCKED = new Set(BLOCKED_APP_NAMES.map(lowerCase));
+const EXPLICIT_ONLY = new Set(EXPLICIT_ONLY_APP_NAMES.map(lowerCase));
+const TERMINALS = new Set(TERMINAL_APP_NAMES.map(lowerCase));
+
+export function isBlockedApp(name: string): boolean {
+  return BLOCKED.has(lowerCase(name.trim()));
+}
+
+export function isTerminalApp(name: string): boolean {
+  return TERMINALS.has(lowerCase(name));
+}
+
+/** Whether an agent with this app list may operate the app. */
+export function appAllowed(app: string, list: readonly string[]): boolean {
+  if (isBlockedApp(app)) return false;
+  const name = lowerCase(app.trim());
+  if (list.some((entry) => lowerCase(entry) === name)) return true;
+  return list.includes(ALL_APPS) && !EXPLICIT_ONLY.has(name);
+}
+
+/** Whether a bundle id belongs to a chat or mail app, where a single key may send something. */
+export const isMessagingBundle = bundleMatcher(
+  MESSAGING_BUNDLES,
+  MESSAGING_WEB_APP_PREFIXES,
+  MESSAGING_WORDS,
+);
+
+/** Whether a bundle id belongs to an app that runs scripts of its own. */
+export const isScriptingBundle = bundleMatcher(
+  SCRIPTING_APP_BUNDLES,
+  SCRIPTING_APP_PREFIXES,
+  SCRIPTING_APP_WORDS,
+);
+
+function bundleMatcher(bundles: readonly string[], prefixes: readonly string[], words: readonly string[]) {
+  const ids = new Set(bundles.map(lowerCase));
+  const starts = prefixes.map(lowerCase);
+  return (bundleId: string | null | undefined): boolean => {
+    const id = lowerCase(bundleId ?? '');
+    return (
+      ids.has(id) || starts.some((start) => id.startsWith(start)) || words.some((word) => id.includes(word))
+    );
+  };
+}
+
+function lowerCase(text: string): string {
+  return text.toLowerCase();
+}

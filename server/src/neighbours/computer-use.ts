@@ -9,60 +9,6 @@ import type { Classification } from '#services/approval/policy/record.ts';
 import type { ComputerUseDevice } from '#services/computers/computer-use-device.ts';
 import type { AccessAnswer, AccessNeed, CheckResult } from '#services/tasks/types.ts';
 
-/** The comparison form of an app's name; never shown. */
-export function appleScriptAppKey(name: string): string {
-  return name.normalize('NFKC').toLowerCase();
-}
-
-/** Judges apps and scripts on a person's own computer. All of it is pure and never fails. */
-export interface AppPolicy {
-  /** Whether an agent with this app list may operate the app. */
-  appAllowed(app: string, allowed: readonly string[]): boolean;
-  /** Whether a bundle id belongs to a chat or mail app, where a single key may send something. */
-  isMessagingBundle(bundle: string | null | undefined): boolean;
-  /** A script without comments and continued lines, the form in which the others expect it. */
-  normalizeAppleScript(script: string): string;
-  /** `background`: the person goes on working, so no app may come to the front. */
-  checkAppleScript(normalized: string, options: { background: boolean }): AppleScriptVerdict;
-  /** What is wrong with the apps that a script addresses, or null. */
-  appleScriptTargetProblem(
-    targets: readonly string[],
-    app: string,
-    allowed: readonly string[],
-  ): AppleScriptTargetProblem | null;
-  /** The apps of a script that only asks; null for every other one. */
-  readOnlyAppleScript(normalized: string): { targets: string[] } | null;
-  /** Whether it runs stored code that no card can show. */
-  runsStoredMacroAppleScript(script: string): boolean;
-}
-
-export type AppleScriptVerdict = { reject: string } | AppleScriptFindings;
-
-export interface AppleScriptFindings {
-  reject?: undefined;
-  /** The addressed apps, as written. */
-  targets: string[];
-  /** Sets a literal address that a browser runs as code. */
-  javascriptURL: boolean;
-}
-
-export interface AppleScriptTargetProblem {
-  code: 'unstable' | 'not-name' | 'blocked' | 'terminal' | 'not-allowed';
-  /** The name as written. */
-  name: string;
-}
-
-/** Whatever can't be judged is refused. */
-export const noAppPolicy: AppPolicy = {
-  appAllowed: () => false,
-  isMessagingBundle: () => true,
-  normalizeAppleScript: (script) => script,
-  checkAppleScript: () => ({ reject: 'unchecked' }),
-  appleScriptTargetProblem: (targets, app) => ({ code: 'not-allowed', name: targets[0] ?? app }),
-  readOnlyAppleScript: () => null,
-  runsStoredMacroAppleScript: () => true,
-};
-
 /** The computer to operate: the daemon's own Mac while its helper runs, else what `remote` finds. */
 export function currentDevice(
   local: ComputerUseDevice | null | undefined,

@@ -1,28 +1,15 @@
 import { expect, test } from 'vitest';
-import type { AppPolicy } from '#neighbours/computer-use.ts';
-import { classifyComputerUse } from './computer-use.ts';
+import { classify } from './classify.ts';
+import { COMPUTER_USE_PREFIX } from './computer-use.ts';
 import type { ClassificationContext } from './record.ts';
 
-/** Judges scripts of the form "get Finder, Mail": a verb and the apps it addresses; "!" opens a javascript: address. */
-const policy: AppPolicy = {
-  appAllowed: (app, allowed) => allowed.includes(app),
-  isMessagingBundle: (bundle) => /mail|chat/.test(bundle ?? ''),
-  normalizeAppleScript: (script) => script.trim(),
-  checkAppleScript: (script) =>
-    script.startsWith('bad')
-      ? { reject: 'bad' }
-      : { targets: targetsOf(script), javascriptURL: script.includes('!') },
-  appleScriptTargetProblem: (targets, _app, allowed) => {
-    const name = targets.find((target) => !allowed.includes(target));
-    return name === undefined ? null : { code: 'not-allowed', name };
-  },
-  readOnlyAppleScript: (script) => (script.startsWith('get') ? { targets: targetsOf(script) } : null),
-  runsStoredMacroAppleScript: (script) => script.startsWith('macro'),
-};
-
-function targetsOf(script: string): string[] {
-  return script.replace('!', '').split(' ').slice(1).join(' ').split(', ').filter(Boolean);
+/** A script that gives the same command to each app. */
+function tell(command: string, ...apps: string[]): string {
+  return apps.map((app) => `tell application "${app}" to ${command}`).join('\n');
 }
+
+const QUERY = 'get name of every window';
+const CHANGE = 'set name of window 1 to "a"';
 
 const ctx: ClassificationContext = {
   workDir: '/work',
@@ -32,7 +19,7 @@ const ctx: ClassificationContext = {
   computerUseDirs: ['/Users/ada/Projekt'],
 };
 const judge = (name: string, input: object, more: Partial<ClassificationContext> = {}) =>
-  classifyComputerUse(name, input, { ...ctx, ...more }, policy);
+  classify(COMPUTER_USE_PREFIX + name, input, { ...ctx, ...more });
 
 test('level, apps and folders bound what may run', () => {
   const cases: [string, object, Partial<ClassificationContext>, string | null][] = [
@@ -58,7 +45,7 @@ test('level, apps and folders bound what may run', () => {
     ],
     [
       'automation',
-      { applescript: 'get Finder' },
+      { applescript: tell(QUERY, 'Finder') },
       {},
       'AppleScript braucht die Ziel-App (`app`) aus der App-Liste.',
     ],
@@ -72,6 +59,13 @@ test('level, apps and folders bound what may run', () => {
     expect(judge(name, input, more).blocked ?? null, `${name} ${JSON.stringify(input)}`).toBe(reason);
   }
   expect(judge('fly', {})).toMatchObject({ effect: 'modify-external', title: 'fly auf deinem Rechner' });
+});
+
+test('the list of all apps leaves out blocked and explicit-only apps', () => {
+  const apps = ['Mail', 'Terminal', 'Finder', ' keychain access '];
+  expect(apps.filter((app) => !judge('click', { app }, { computerUseApps: ['*'] }).blocked)).toEqual([
+    'Mail',
+  ]);
 });
 
 test('what asks each time depends on the autonomy, but for scripts', () => {
@@ -90,19 +84,30 @@ test('scripts that may be remembered', () => {
     return [k.effect, Boolean(k.alwaysAsk), k.grant?.key.split('|')[1], k.grant?.scopes.at(-1)];
   };
   const none = ['internal', true, undefined, undefined];
-  expect(script('get Finder')).toEqual(['read', true, 'read:finder', 'task']);
-  expect(script('get Finder', { computerUseAutonomy: 'autopilot' }).slice(0, 2)).toEqual(['read', false]);
-  expect(script('set Finder')).toEqual(['internal', true, 'app:finder', 'always']);
-  expect(script('get Notizen')).toEqual(['internal', true, 'app:notizen', 'always']);
+  expect(script(tell(QUERY, 'Finder'))).toEqual(['read', true, 'read:finder', 'task']);
+  expect(script(tell(QUERY, 'Finder'), { computerUseAutonomy: 'autopilot' }).slice(0, 2)).toEqual([
+    'read',
+    false,
+  ]);
+  for (const computerUseAutonomy of ['careful', 'autopilot'] as const) {
+    expect(script(tell(CHANGE, 'Finder'), { computerUseAutonomy })).toEqual([
+      'internal',
+      true,
+      'app:finder',
+      'always',
+    ]);
+  }
+  expect(script(tell(QUERY, 'Notizen'))).toEqual(['internal', true, 'app:notizen', 'always']);
   for (const closed of [
-    'set Mail',
-    'set Kontakte',
-    'set Finder, Notizen',
-    'set Terminal',
-    'set',
-    'macro Finder',
-    'bad Finder',
-    'set Finder!',
+    tell(CHANGE, 'Mail'),
+    tell(CHANGE, 'Kontakte'),
+    tell(CHANGE, 'Finder', 'Notizen'),
+    tell(CHANGE, 'Notizen', 'Mail'),
+    tell(CHANGE, 'Terminal'),
+    CHANGE,
+    tell('run macro "a"', 'Finder'),
+    tell('do shell script "ls"', 'Finder'),
+    tell('set URL of window 1 to "javascript:1"', 'Finder'),
   ]) {
     expect(script(closed), closed).toEqual(none);
   }
@@ -123,8 +128,12 @@ test('titles and wording', () => {
     ['ui_action', { title: 'OK' }, 'Drückt „OK“ auf deinem Rechner'],
     ['ui_action', { select: 'Blau', app: 'Notizen' }, 'Wählt „Blau“ aus in Notizen'],
     ['ui_action', { value: '' }, 'Setzt ein gefundenes Element auf deinem Rechner'],
-    ['automation', { applescript: 'set Mail, Mail', app: 'Finder' }, 'AppleScript: Mail'],
-    ['automation', { applescript: 'bad', app: 'Finder' }, 'AppleScript gegen Finder'],
+    [
+      'automation',
+      { applescript: tell(CHANGE, 'Notes', 'Mail', 'Mail'), app: 'Finder' },
+      'AppleScript: Notes, Mail',
+    ],
+    ['automation', { applescript: 'do shell script "ls"', app: 'Finder' }, 'AppleScript gegen Finder'],
     ['automation', { applescript: 'beep', app: 'Finder' }, 'AppleScript ohne App'],
     ['automation', { shortcut: 'Feierabend' }, 'Kurzbefehl „Feierabend“ ausführen'],
     ['shell', { cwd: '/a', command: 'ls' }, 'Shell in /a: ls'],
@@ -136,8 +145,9 @@ test('titles and wording', () => {
     kind: 'fields',
     fields: [{ name: 'x', value: '1' }],
   });
-  expect(judge('automation', { applescript: 'macro!' }).preview).toEqual({
+  const applescript = 'run macro "a"\nset URL of window 1 to "javascript:1"';
+  expect(judge('automation', { applescript }).preview).toEqual({
     kind: 'text',
-    text: 'macro!\n\n⚠︎ Führt ein gespeichertes Makro, einen Kurzbefehl oder ein Keyboard-Maestro-Makro aus — sein Code ist hier nicht sichtbar.\n\n⚠︎ Setzt eine javascript:-URL — der Browser führt diesen Text als Code aus.',
+    text: `${applescript}\n\n⚠︎ Führt ein gespeichertes Makro, einen Kurzbefehl oder ein Keyboard-Maestro-Makro aus — sein Code ist hier nicht sichtbar.\n\n⚠︎ Setzt eine javascript:-URL — der Browser führt diesen Text als Code aus.`,
   });
 });

@@ -1,13 +1,17 @@
+import { checkAppleScript } from '@norv/shared/applescript/guard';
+import { normalizeAppleScript } from '@norv/shared/applescript/normal-form';
+import { readOnlyAppleScript, runsStoredMacroAppleScript } from '@norv/shared/applescript/read-only';
+import { appleScriptAppKey, appleScriptTargetProblem } from '@norv/shared/applescript/targets';
 import { inDir } from '@norv/shared/computer-use/access';
+import { appAllowed, isMessagingBundle } from '@norv/shared/computer-use/apps';
 import { computerUseTool, NEEDS_APP_LIST, reachesLevel } from '@norv/shared/computer-use/tools';
 import type { Fields } from '@norv/shared/json';
-import { type AppPolicy, appleScriptAppKey, noAppPolicy } from '#neighbours/computer-use.ts';
 import type { Classification, ClassificationContext, GrantOffer } from './record.ts';
 import { fieldsOf, fieldsPreview, firstText, shorten, textOf } from './text.ts';
 
 export const COMPUTER_USE_PREFIX = 'mcp__computer_use__';
 
-/** German words in the names of chat and mail apps; the app policy knows the others. */
+/** German words in the names of chat and mail apps; `isMessagingBundle` knows the others. */
 const MESSAGING_NAME = /nachricht|postfach|mitteilung|e-?mail|kontakte|telefon|anruf/;
 
 const WARNING = '\n\n\u26a0\ufe0e ';
@@ -20,57 +24,47 @@ export function classifyComputerUse(
   name: string,
   input: unknown,
   ctx: ClassificationContext,
-  policy: AppPolicy = noAppPolicy,
 ): Classification {
   const fields = fieldsOf(input);
   const app = textOf(fields.app);
   const tool = computerUseTool(name);
   const careful = (ctx.computerUseAutonomy ?? 'careful') === 'careful';
-  const reason = blockedHere(name, fields, app, ctx, policy);
+  const reason = blockedHere(name, fields, app, ctx);
   return {
     effect: tool?.effect ?? 'modify-external',
-    title: computerUseTitle(name, fields, app, policy),
-    preview: computerUsePreview(name, fields, policy),
+    title: computerUseTitle(name, fields, app),
+    preview: computerUsePreview(name, fields),
     ...(tool?.alwaysAsk && (name === 'automation' || careful) ? { alwaysAsk: true } : {}),
-    ...(name === 'automation' ? scriptRelief(fields, app, ctx, policy) : {}),
+    ...(name === 'automation' ? scriptRelief(fields, app, ctx) : {}),
     ...(reason === null ? {} : { blocked: reason }),
   };
 }
 
 /** One sentence about a call on the person's computer. */
-export function computerUseTitle(
-  name: string,
-  input: Fields,
-  app: string,
-  policy: AppPolicy = noAppPolicy,
-): string {
+export function computerUseTitle(name: string, input: Fields, app: string): string {
   const title = TITLES.get(name);
-  return title ? title(input, app, policy) : `${name} auf deinem Rechner`;
+  return title ? title(input, app) : `${name} auf deinem Rechner`;
 }
 
 /** Names the apps that a script really addresses, whatever app the call names. */
-export function appleScriptTitle(script: string, app: string, policy: AppPolicy = noAppPolicy): string {
-  const verdict = policy.checkAppleScript(policy.normalizeAppleScript(script), { background: false });
+export function appleScriptTitle(script: string, app: string): string {
+  const verdict = checkAppleScript(normalizeAppleScript(script), { background: false });
   if (verdict.reject !== undefined) return `AppleScript gegen ${shorten(app, 30)}`;
   const targets = distinct(verdict.targets).join(', ');
   return targets === '' ? 'AppleScript ohne App' : `AppleScript: ${shorten(targets, 60)}`;
 }
 
 /** The full wording of what would run or be typed. */
-export function computerUsePreview(
-  name: string,
-  input: Fields,
-  policy: AppPolicy = noAppPolicy,
-): Classification['preview'] {
+export function computerUsePreview(name: string, input: Fields): Classification['preview'] {
   if (name === 'shell') return text(`${textOf(input.cwd)}\n$ ${textOf(input.command)}`);
   if (name === 'automation' && textOf(input.applescript) !== '') {
-    return text(textOf(input.applescript) + scriptWarnings(textOf(input.applescript), policy));
+    return text(textOf(input.applescript) + scriptWarnings(textOf(input.applescript)));
   }
   if (name === 'type' || (name === 'clipboard' && input.action === 'write')) return text(textOf(input.text));
   return fieldsPreview(Object.fromEntries(Object.entries(input).filter(([key]) => !key.startsWith('_'))));
 }
 
-type Title = (input: Fields, app: string, policy: AppPolicy) => string;
+type Title = (input: Fields, app: string) => string;
 
 const HERE = ' auf deinem Rechner';
 
@@ -104,11 +98,11 @@ const TITLES: ReadonlyMap<string, Title> = new Map<string, Title>([
   ],
   [
     'automation',
-    (input, app, policy) => {
+    (input, app) => {
       const script = textOf(input.applescript);
       return script === ''
         ? `Kurzbefehl „${shorten(textOf(input.shortcut), 40)}“ ausführen`
-        : appleScriptTitle(script, app, policy);
+        : appleScriptTitle(script, app);
     },
   ],
   ['shell', (input) => `Shell in ${shorten(textOf(input.cwd), 40)}: ${shorten(textOf(input.command), 60)}`],
@@ -141,9 +135,9 @@ function isGiven(value: unknown): boolean {
   return value !== undefined && value !== null;
 }
 
-function scriptWarnings(script: string, policy: AppPolicy): string {
-  const verdict = policy.checkAppleScript(policy.normalizeAppleScript(script), { background: false });
-  const macro = policy.runsStoredMacroAppleScript(script)
+function scriptWarnings(script: string): string {
+  const verdict = checkAppleScript(normalizeAppleScript(script), { background: false });
+  const macro = runsStoredMacroAppleScript(script)
     ? `${WARNING}Führt ein gespeichertes Makro, einen Kurzbefehl oder ein Keyboard-Maestro-Makro aus — sein Code ist hier nicht sichtbar.`
     : '';
   const address =
@@ -157,19 +151,14 @@ function scriptWarnings(script: string, policy: AppPolicy): string {
  * Scripts run without a sandbox and ask each time. Two kinds may be remembered: one that only queries the Finder,
  * and one that addresses a single app which sends nothing to people.
  */
-function scriptRelief(
-  input: Fields,
-  app: string,
-  ctx: ClassificationContext,
-  policy: AppPolicy,
-): Partial<Classification> {
+function scriptRelief(input: Fields, app: string, ctx: ClassificationContext): Partial<Classification> {
   const script = textOf(input.applescript);
   if (script === '' || textOf(input.shortcut) !== '' || app === '') return {};
-  const normalized = policy.normalizeAppleScript(script);
+  const normalized = normalizeAppleScript(script);
   const allowed = (targets: readonly string[]) =>
-    policy.appleScriptTargetProblem(targets, app, ctx.computerUseApps ?? []) === null;
+    appleScriptTargetProblem(targets, app, ctx.computerUseApps ?? []) === null;
 
-  const queried = policy.readOnlyAppleScript(normalized)?.targets ?? [];
+  const queried = readOnlyAppleScript(normalized)?.targets ?? [];
   // Other apps have commands that may stand inside a query and still act.
   const queriesFinder =
     queried.length > 0 &&
@@ -178,13 +167,13 @@ function scriptRelief(
   if (queriesFinder && ctx.computerUseAutonomy !== 'autopilot') {
     return { effect: 'read', grant: queryGrant(queried) };
   }
-  const verdict = policy.checkAppleScript(normalized, { background: false });
+  const verdict = checkAppleScript(normalized, { background: false });
   const single =
     verdict.reject === undefined &&
     !verdict.javascriptURL &&
-    !policy.runsStoredMacroAppleScript(script) &&
+    !runsStoredMacroAppleScript(script) &&
     allowed(verdict.targets)
-      ? appGrant(verdict.targets, policy)
+      ? appGrant(verdict.targets)
       : null;
   return {
     ...(queriesFinder ? { effect: 'read', alwaysAsk: false } : {}),
@@ -202,10 +191,10 @@ function queryGrant(targets: readonly string[]): GrantOffer {
   };
 }
 
-function appGrant(targets: readonly string[], policy: AppPolicy): GrantOffer | null {
+function appGrant(targets: readonly string[]): GrantOffer | null {
   const [key, ...others] = distinct(targets.map(appleScriptAppKey));
   if (key === undefined || others.length > 0) return null;
-  if (MESSAGING_NAME.test(key) || policy.isMessagingBundle(key)) return null;
+  if (MESSAGING_NAME.test(key) || isMessagingBundle(key)) return null;
   return {
     key: `${COMPUTER_USE_PREFIX}automation|app:${key}`,
     label: `Skripte an ${targets[0]} — jedes Skript, auch ändernde, ohne Rückfrage`,
@@ -213,13 +202,7 @@ function appGrant(targets: readonly string[], policy: AppPolicy): GrantOffer | n
   };
 }
 
-function blockedHere(
-  name: string,
-  input: Fields,
-  app: string,
-  ctx: ClassificationContext,
-  policy: AppPolicy,
-): string | null {
+function blockedHere(name: string, input: Fields, app: string, ctx: ClassificationContext): string | null {
   const level = ctx.computerUse ?? 'off';
   const tool = computerUseTool(name);
   if (!tool) {
@@ -230,7 +213,7 @@ function blockedHere(
       ? 'Mein Rechner ist für diesen Agenten aus (Profil → Mein Rechner).'
       : `Für „${name}“ reicht die Stufe des Agenten auf deinem Rechner nicht.`;
   }
-  if (app !== '' && NEEDS_APP_LIST.has(name) && !policy.appAllowed(app, ctx.computerUseApps ?? [])) {
+  if (app !== '' && NEEDS_APP_LIST.has(name) && !appAllowed(app, ctx.computerUseApps ?? [])) {
     return `„${shorten(app, 40)}“ ist gesperrt oder steht nicht in der App-Liste des Agenten (Profil → Mein Rechner).`;
   }
   if (name === 'automation') return scriptBlocked(input, app);

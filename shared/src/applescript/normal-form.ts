@@ -1,0 +1,28 @@
+import { type AsToken, tokenizeAppleScript } from './lexer.ts';
+
+/**
+ * The script without comments and continuations; everything else stays as it is. This is the one text that the guard
+ * examines, the card shows and the helper runs. Normalising it again changes nothing.
+ */
+export function normalizeAppleScript(script: string): string {
+  const pieces: string[] = [];
+  let position = 0;
+  // Both offsets count UTF-16 units. A gap holds only blanks, so its length is the same in code points.
+  let offset = 0;
+  let copied = 0;
+  for (const token of tokenizeAppleScript(script)) {
+    const from = offset + token.start - position;
+    offset = from + token.text.length;
+    position = token.end;
+    const replacement = replacementOf(token);
+    if (replacement === null) continue;
+    pieces.push(script.slice(copied, from), replacement);
+    copied = offset;
+  }
+  return pieces.join('') + script.slice(copied);
+}
+
+function replacementOf({ k, text }: AsToken): string | null {
+  if (k === 'comment') return text.startsWith('(*') ? ' ' : '';
+  return k === 'continuation' ? ' ' : null;
+}

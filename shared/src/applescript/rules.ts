@@ -71,6 +71,9 @@ const RULES: ReadonlyMap<string, readonly Rule[]> = new Map<string, readonly Rul
 /** Applies the rules to every word in order, and ends at the first refusal. */
 export function runPass(code: Code, pass: Pass): Refusal {
   for (let at = 0; at < code.length; at++) {
+    const token = code.tokens[at];
+    // `|f|` names the same variable as `f`, and no rule follows what is assigned to it.
+    if (token?.k === 'identifier') pass.reassigned.add(asInner(token).toLowerCase());
     const word = code.word(at);
     if (word === '') continue;
     for (const rule of RULES.get(word) ?? []) {
@@ -227,6 +230,7 @@ function keepBooks(code: Code, at: number, pass: Pass): void {
 function noteSet(code: Code, at: number, pass: Pass): void {
   if (code.term(at + 2) === 'to' && !code.has(at + 3, 'open', 'for', 'access'))
     pass.reassigned.add(code.word(at + 1));
+  if (ARTICLES.has(code.word(at + 1)) && code.term(at + 3) === 'to') pass.reassigned.add(code.word(at + 2));
   if (code.term(at + 1) === '{' && at >= pass.listMarkedUntil) {
     pass.listMarkedUntil = code.find(at, '}');
     markReassigned(code, at + 2, pass.listMarkedUntil, pass);

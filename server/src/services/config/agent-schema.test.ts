@@ -15,6 +15,10 @@ test.each([
     { computerUseDirs: ['/etc'] },
     '/etc: Nur Ordner in deinem Home-Ordner oder auf einem Laufwerk unter /Volumes.',
   ],
+  [
+    { computerUseDirs: ['~/library/Messages'] },
+    '~/library/Messages: Nicht in ~/Library oder versteckten Ordnern.',
+  ],
   [{ computerUseAutonomy: null }, 'computerUseAutonomy: careful, independent oder autopilot'],
 ])('%o is refused', (patch, message) => {
   expect(() => checkComputerUse(patch)).toThrow(new HttpError(400, message));

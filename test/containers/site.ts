@@ -1,7 +1,8 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { onTestFinished } from 'vitest';
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished } from 'vitest';
 
 /** A shop's page with a text field, which has the focus, and a button. The page reports what happens on it. */
 const PAGE = `<!doctype html><html lang="de"><meta charset="utf-8"><title>Bestellung</title>
@@ -14,6 +15,7 @@ const PAGE = `<!doctype html><html lang="de"><meta charset="utf-8"><title>Bestel
   const report = (name, value) => fetch('/report?' + new URLSearchParams({ name, value, count: ++count }));
   const field = document.querySelector('textarea');
   field.oninput = () => report('text', field.value);
+  field.onclick = () => report('fieldClicked', 'yes');
   field.onpaste = ({ clipboardData }) => report('pastedType', clipboardData.files[0]?.type ?? 'text');
   document.querySelector('button').onclick = () => report('clicked', 'yes');
   report('loaded', 'yes');
@@ -21,7 +23,7 @@ const PAGE = `<!doctype html><html lang="de"><meta charset="utf-8"><title>Bestel
 
 /** Serves the page for the current test. `url` works inside containers, and `state` has the page's latest reports. */
 export async function startSite() {
-  const state: { loaded?: string; text?: string; pastedType?: string; clicked?: string } = {};
+  const state: Partial<Record<'loaded' | 'text' | 'pastedType' | 'clicked' | 'fieldClicked', string>> = {};
   const latest = new Map<string, number>();
   const server = createServer((request, response) => {
     const { name, value, count } = Object.fromEntries(new URL(request.url ?? '', 'http://site').searchParams);
@@ -34,5 +36,18 @@ export async function startSite() {
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => void server.close());
-  return { url: `http://host.docker.internal:${(server.address() as AddressInfo).port}/`, state };
+  return {
+    url: `http://host.docker.internal:${(server.address() as AddressInfo).port}/`,
+    state,
+    /** Clicks into the text field through a live view. A click before the page is drawn is lost, so it is repeated. */
+    async clickField(view: Page) {
+      await view.locator('#status').waitFor({ state: 'hidden' });
+      const click = async () => {
+        await view.locator('canvas').click({ position: { x: 400, y: 400 } });
+        await view.waitForTimeout(500);
+        return state.fieldClicked;
+      };
+      await expect.poll(click).toBe('yes');
+    },
+  };
 }

@@ -113,8 +113,7 @@ describe.runIf(hasContainers())('a task with a browser', () => {
 
     await computer('takeover');
     const page = await openPage(`${daemon().url}/computer/${agent.id}/view?view_only=0`);
-    await page.locator('#status').waitFor({ state: 'hidden' });
-    await page.locator('canvas').click({ position: { x: 400, y: 400 } });
+    await site.clickField(page);
     await page.keyboard.type('Code 4711');
     await expect.poll(() => site.state.text).toBe('Code 4711');
     await sh('echo geheim | DISPLAY=:1 xclip -selection clipboard -i >/dev/null 2>&1');

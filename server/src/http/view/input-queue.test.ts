@@ -206,6 +206,14 @@ it('asks the browser for the clipboard when it does not hand it over', async () 
   ]);
 });
 
+it('asks a slow computer for no second checksum while the first is open', () => {
+  const ask = vi.fn(() => new Promise<never>(() => {}));
+  const { queue } = openQueue({ ask });
+  void queue.watch();
+  void queue.watch();
+  expect(ask).toHaveBeenCalledOnce();
+});
+
 it('gives a terminal time to fetch a paste before the next key', async () => {
   const { queue, log, answer } = openQueue();
   queue.pasted({ text: 'ls' });

@@ -80,6 +80,8 @@ export function inputQueue(host: ViewHost) {
   let lastStamp: string | null = null;
   /** The content that the last copy by key brought to the device, as JSON. */
   let copied = '';
+  /** Only one `watch` runs at a time, or its requests would pile up on a slow computer. */
+  let isWatching = false;
 
   // Keys.
 
@@ -386,7 +388,8 @@ export function inputQueue(host: ViewHost) {
   /** Finds what was copied by menu or right click, of which the VNC server says nothing. To be called now and then. */
   async function watch(): Promise<void> {
     const resting = () => pasting === 0 && Date.now() >= Math.max(copyUntil, echoUntil);
-    if (!host.live() || !host.focused() || !resting()) return;
+    if (isWatching || !host.live() || !host.focused() || !resting()) return;
+    isWatching = true;
     const before = runs;
     try {
       const { stamp } = await host.ask<{ stamp: string }>('clipboard-stamp');
@@ -401,6 +404,8 @@ export function inputQueue(host: ViewHost) {
       if (previous !== AFTER_COPY || JSON.stringify(content) !== copied) host.toDevice(content);
     } catch {
       // The next look finds it.
+    } finally {
+      isWatching = false;
     }
   }
 

@@ -130,6 +130,8 @@ export function viewScript(RFB: VncClientClass, makeQueue: typeof inputQueue, ba
       method: body === undefined ? 'GET' : 'POST',
       headers: { 'x-norv-clipboard': '1', ...(body !== undefined && type) },
       body,
+      // With its cache, the browser would hold a request back until an earlier one for the same address has ended.
+      cache: 'no-store',
     }).catch(() => {
       throw new Error('');
     });

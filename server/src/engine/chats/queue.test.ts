@@ -61,6 +61,7 @@ describe('events', () => {
   it('reach every listener, also behind one that fails', () => {
     const log = vi.spyOn(console, 'error').mockImplementation(() => {});
     const { engine } = testEngine();
+    const before = engine.events.current;
     const heard: unknown[] = [];
     engine.bus.on('event', () => {
       throw new Error('kaputt');
@@ -70,18 +71,19 @@ describe('events', () => {
     engine.emit({ type: 'users.updated' });
     off();
     engine.emit({ type: 'users.updated' });
-    expect(heard).toEqual(['users.updated', 1, 'users.updated']);
+    expect(heard).toEqual(['users.updated', before + 1, 'users.updated']);
     expect(log).toHaveBeenCalledTimes(2);
     log.mockRestore();
   });
 
   it('about archived agents take no number', () => {
     const { engine, events } = testEngine();
+    const before = engine.events.current;
     const { agent, chat } = testAgent(engine.store);
     engine.store.archiveAgent(agent.id);
     engine.emit({ type: 'agent.updated', agent });
     engine.emit({ type: 'chat.updated', chat });
     expect(events).toEqual([]);
-    expect(engine.events.current).toBe(0);
+    expect(engine.events.current).toBe(before);
   });
 });

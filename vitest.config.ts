@@ -16,6 +16,9 @@ const WITH_BROWSER = {
 const WITH_CONTAINERS = {
   globalSetup: [...WITH_BROWSER.globalSetup, 'test/containers/images.ts'],
   setupFiles: [...WITH_BROWSER.setupFiles, 'test/containers/cleanup.ts'],
+  // Each container runs a whole desktop, so these tests run after the others and only a few at a time.
+  maxWorkers: 4,
+  sequence: { groupOrder: 1 },
 };
 
 /** The project for the folder `test/<name>`. Its builds run only when one of its tests is selected. */

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { errorText } from '@norv/shared/errors';
 import { type Fields, isRecord, parseJson } from '@norv/shared/json';
+import { childEnv } from '#base/child-env.ts';
 import { readLines } from '#runtime/output.ts';
 import { scrubHead, scrubText } from '../import/secrets.ts';
 import { withDeadline } from './deadline.ts';
@@ -208,6 +209,7 @@ function killGroupsAfterExit(): void {
 }
 
 function serverEnv(own: Record<string, string>): NodeJS.ProcessEnv {
-  const inherited = INHERITED_VARIABLES.filter((name) => process.env[name]);
-  return { ...Object.fromEntries(inherited.map((name) => [name, process.env[name]])), ...own };
+  const base = childEnv();
+  const inherited = INHERITED_VARIABLES.filter((name) => base[name]);
+  return { ...Object.fromEntries(inherited.map((name) => [name, base[name]])), ...own };
 }

@@ -42,8 +42,11 @@ export async function startSite() {
     /** Clicks into the text field through a live view. A click before the page is drawn is lost, so it is repeated. */
     async clickField(view: Page) {
       await view.locator('#status').waitFor({ state: 'hidden' });
+      let attempts = 0;
       const click = async () => {
-        await view.locator('canvas').click({ position: { x: 400, y: 400 } });
+        // The VNC server does not move the pointer to its last position again, even if a test has moved it since.
+        const x = 400 + (attempts++ % 2) * 20;
+        await view.locator('canvas').click({ position: { x, y: 400 } });
         await view.waitForTimeout(500);
         return state.fieldClicked;
       };

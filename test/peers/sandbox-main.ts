@@ -21,7 +21,7 @@ const HOME = '/mnt/home';
 const CLAUDE = join(HOME, 'claude');
 
 const handlers = {
-  /** What a command line could see of the machine. */
+  /** Reports the parts of the machine that are visible to a command line in the sandbox. */
   surroundings: () => ({
     uid: process.getuid?.(),
     variables: Object.keys(process.env),

@@ -1,6 +1,6 @@
 import type { Project } from '@norv/shared/records/project';
 
-/** What a run in a project reads and where it works. Built by the projects service. */
+/** The project texts and folders that a run is given. Built by the projects service. */
 export interface ProjectContext {
   project: Project;
   /** The absolute folder in which the run works: the project's folder, or the run's own clone. */

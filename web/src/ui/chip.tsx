@@ -17,7 +17,7 @@ export interface ChipProps {
   href?: string;
   download?: boolean | string;
   newTab?: boolean;
-  /** What the button or link does, such as "ansehen". Screen readers hear it after the visible text. */
+  /** The action of the button or link, such as "ansehen". Screen readers read it after the visible text. */
   verb?: string;
   hint?: string | undefined;
   /** A button of its own beside the words. */

@@ -291,7 +291,7 @@ export class Projects {
     return missing('Neue Projekte');
   }
 
-  /** What choosing this folder would do. Without a device, the folder is on this machine. */
+  /** Checks a folder before it is chosen for a project. Without a device, the folder is on this machine. */
   async folderInfo(_path: string, _deviceId: string | null): Promise<ProjectFolderCheck> {
     return missing('Neue Projekte');
   }

@@ -49,7 +49,7 @@ interface Pass {
   agents: Agent[];
   /** The records before the sync, without archived ones. */
   before: Map<string, Project>;
-  /** What this sync has read. */
+  /** The project files as read by this sync. */
   readings: Readings;
   /** What the previous sync read, or at the first sync what was stored at the last start. */
   previous: Readings;

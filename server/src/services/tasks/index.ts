@@ -282,9 +282,9 @@ export class Tasks {
     return continuationContext(this.#engine, taskId);
   }
 
-  // What a run may do
+  // Permissions of a run
 
-  /** What the approval policy has to know about the task's calls. */
+  /** The context in which the approval policy classifies the task's calls. */
   classContext(agentId: string | null, taskId: string | null): ClassificationContext {
     return classContext(this.#engine, agentId, taskId);
   }

@@ -43,7 +43,7 @@ export interface TaskDelegation {
   origin?: TaskOrigin;
 }
 
-/** What a person said in one turn of a call. */
+/** A person's words in one turn of a voice call. */
 export interface CallUtterance {
   /** Stays the same when the turn is repeated. */
   key: string;

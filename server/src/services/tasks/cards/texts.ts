@@ -1,4 +1,4 @@
-/** What an agent is told when its wait for a card ends. */
+/** The texts that an agent receives when its wait for a card ends. */
 
 import type { InsteadCard } from '@norv/shared/instead';
 import type { CardOf } from '@norv/shared/records/cards';
@@ -73,7 +73,7 @@ export function insteadPrompt(cards: readonly InsteadCard[], text: string): stri
   return `${lines.join('\n')}\n\n${heading}:\n\n${text}`;
 }
 
-/** What the card asks about, in the agent's own words. */
+/** Returns the card's subject in the agent's own words. */
 export function cardSubject(card: InsteadCard): string {
   switch (card.type) {
     case 'approval':

@@ -118,7 +118,7 @@ function accessCard(
   };
 }
 
-/** What the agent does without further cards once it has the access. */
+/** The sentence that names the actions which need no further card once the access is granted. */
 function consequence(name: string, autonomy: ComputerUseAutonomy): string {
   const lead = `${name} ist „${AUTONOMY_LABEL[autonomy]}“: danach laufen`;
   switch (autonomy) {

@@ -32,7 +32,7 @@ export interface Call extends Action {
   trust: Trust | null;
   /** The result of rules and level, before approvals and grants count. */
   decision: Decision;
-  /** What a card would offer to remember. */
+  /** The grant that an approval card would offer for later calls. */
   grant: GrantOffer;
   /** The task comes from an external run, a call or a hand-back. */
   isForeign: boolean;

@@ -124,7 +124,7 @@ export interface EarlyEnd {
   runEnd?: RunError;
 }
 
-/** What was learnt from a harness's event stream. */
+/** The result of reading a harness's event stream. */
 export interface Reading {
   /** Null if the stream ended without a final event. */
   end: RunEnd | null;

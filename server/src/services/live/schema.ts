@@ -1,0 +1,334 @@
+/**
+ * The schema of a live artifact: its datasets, the actions of its page, and the triggers that wake agents.
+ * `normalizeSchema` reads what an agent wrote and keeps only known fields. Everything else trusts the result.
+ */
+
+import { createHash } from 'node:crypto';
+import { type Fields, fields, isRecord, parseJson } from '@norv/shared/json';
+import { LIVE_LIMITS } from '@norv/shared/live/limits';
+import {
+  LIVE_TRIGGER_OPS,
+  type LiveActionSpec,
+  type LiveAppSource,
+  type LiveDatasetSpec,
+  type LiveSchema,
+  type LiveSource,
+  type LiveTriggerOp,
+  type LiveTriggerSpec,
+  type LiveTriggerWhen,
+  NORV_SOURCE_KINDS,
+} from '@norv/shared/records/live';
+import { cut } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { parseSchedule } from '#base/time/schedule-language.ts';
+import { stable } from '#services/approval/policy/text.ts';
+import { clip, jsonText } from './text.ts';
+
+/** Finds the id of an agent by its name or id. */
+export type AgentResolver = (reference: string) => string | null;
+
+const NAME = /^[a-z][a-z0-9_]{0,39}$/;
+const MIN_EVERY_SEC = 60;
+const APP_TOOL = /^[A-Za-z0-9_-]{1,64}$/;
+const APP_TOOL_PREFIX = 'mcp__apps__';
+const APP_INPUT_MAX_CHARS = 4000;
+const SCHEDULE_MAX_CHARS = 300;
+const PICK = /^\S{1,200}$/;
+
+/**
+ * Checks the schema that an agent sent with a page. Throws 400 with a German sentence for the agent at the first fault.
+ * Without a resolver no agent can be named.
+ */
+export function normalizeSchema(raw: unknown, resolveAgent: AgentResolver = () => null): LiveSchema {
+  const given = fields(raw);
+  const datasets = readDatasets(fields(given.datasets), resolveAgent);
+  const actions = readActions(fields(given.actions), resolveAgent);
+  const triggers = readTriggers(fields(given.triggers), datasets, resolveAgent);
+  return {
+    datasets,
+    ...(Object.keys(actions).length > 0 && { actions }),
+    ...(Object.keys(triggers).length > 0 && { triggers }),
+  };
+}
+
+/**
+ * Lets a revised schema keep what people may write: an entry that says nothing about it stays as it was. Changes
+ * `schema` and returns the names of these datasets, so call it once per save.
+ */
+export function carryWritable(schema: LiveSchema, previous: LiveSchema | null | undefined): string[] {
+  const carried: string[] = [];
+  for (const [name, dataset] of Object.entries(schema.datasets)) {
+    if (dataset.writable || dataset.source || ownEntry(previous?.datasets, name)?.writable !== 'user')
+      continue;
+    dataset.writable = 'user';
+    carried.push(name);
+  }
+  return carried;
+}
+
+/** The entry of that name, and never something inherited such as `constructor`. */
+export function ownEntry<T>(
+  entries: Readonly<Record<string, T>> | null | undefined,
+  name: string,
+): T | undefined {
+  return entries && Object.hasOwn(entries, name) ? entries[name] : undefined;
+}
+
+/** The text of a source in its stored row. An equal text means an unchanged source, so its form must never change. */
+export function sourceConfig(source: LiveSource): string {
+  if (source.kind === 'norv') return JSON.stringify({ what: source.what });
+  return stable({ tool: source.tool, input: source.input, pick: source.pick ?? null });
+}
+
+/**
+ * The fingerprint of what a person confirms: the query, the connection that answers it, and the page that shows the
+ * answer. It is stored with the approval, so its form must never change.
+ */
+export function appHash(
+  target: { connectionId: string; toolId: string } | null | undefined,
+  source: LiveAppSource,
+  everySec: number | null | undefined,
+  version: number,
+): string {
+  const confirmed = [
+    target?.connectionId ?? null,
+    target?.toolId ?? null,
+    source.tool,
+    source.input,
+    source.pick ?? null,
+    everySec ?? null,
+    version,
+  ];
+  return createHash('sha256').update(stable(confirmed)).digest('hex').slice(0, 16);
+}
+
+/** The tools of all app sources. */
+export function appTools(schema: LiveSchema | null | undefined): Set<string> {
+  const sources = Object.values(schema?.datasets ?? {}).map(({ source }) => source);
+  return new Set(sources.flatMap((source) => (source?.kind === 'app' ? [source.tool] : [])));
+}
+
+function refuse(message: string): never {
+  throw new HttpError(400, message);
+}
+
+// Datasets.
+
+function readDatasets(given: Fields, resolveAgent: AgentResolver): Record<string, LiveDatasetSpec> {
+  const names = Object.keys(given);
+  if (names.length === 0) {
+    refuse('schema.datasets ist leer — ein Live-Artefakt braucht mindestens einen Datensatz.');
+  }
+  if (names.length > LIVE_LIMITS.datasets) {
+    refuse(`Höchstens ${LIVE_LIMITS.datasets} Datensätze pro Artefakt.`);
+  }
+  return Object.fromEntries(
+    names.map((name) => [name, readDataset(name, fields(given[name]), resolveAgent)]),
+  );
+}
+
+function readDataset(name: string, given: Fields, resolveAgent: AgentResolver): LiveDatasetSpec {
+  if (!NAME.test(name)) {
+    refuse(`Datensatz-Name „${clip(name, 80)}“ ungültig: klein, a–z, 0–9, _ (z. B. open_tickets).`);
+  }
+  const { writable } = given;
+  if (writable !== undefined && writable !== null && writable !== 'user' && writable !== 'agent') {
+    refuse(`writable von „${name}“ ist "user" oder "agent" — oder weglassen (= wie bisher).`);
+  }
+  const description = shortText(given.description, 300);
+  const owner = readAgent(given.owner, `owner von „${name}“`, resolveAgent);
+  const source = isRecord(given.source) ? readSource(name, given.source) : undefined;
+  const every = readEvery(name, given, source);
+  if (source && writable === 'user') {
+    refuse(`„${name}“ kommt aus einer Quelle und kann nicht writable "user" sein.`);
+  }
+  return {
+    ...(description && { description }),
+    ...(writable && { writable }),
+    ...(owner && { owner }),
+    ...(given.wake === true && { wake: true }),
+    ...(every !== undefined && { every }),
+    ...(source && { source }),
+  };
+}
+
+function readSource(name: string, given: Fields): LiveSource {
+  if (given.kind === 'app') return appSourceOf(given, name);
+  const what = NORV_SOURCE_KINDS.find((kind) => kind === given.what);
+  if (given.kind === 'norv' && what) return { kind: 'norv', what };
+  return refuse(
+    `Quelle von „${name}“: bisher nur {"kind":"norv","what":"${NORV_SOURCE_KINDS.join('|')}"} oder ` +
+      '{"kind":"app","tool":"<Werkzeug einer Verbindung>","input":{…},"pick":"<Pfad>"?}.',
+  );
+}
+
+/** The expected seconds between values; for an app source the time between its queries. */
+function readEvery(name: string, given: Fields, source: LiveSource | undefined): number | undefined {
+  // The daemon's own figures change only when something happens, and would turn overdue on a quiet day.
+  if (source?.kind === 'norv') return undefined;
+  if (source?.kind !== 'app') {
+    const { every } = given;
+    return typeof every === 'number' && Number.isFinite(every) && every >= MIN_EVERY_SEC
+      ? Math.round(every)
+      : undefined;
+  }
+  const every = given.every ?? fields(given.source).every;
+  if (every === undefined || every === null) return undefined;
+  if (typeof every !== 'number' || !Number.isFinite(every) || every < LIVE_LIMITS.appMinEverySec) {
+    refuse(
+      `every von „${name}“: eine App-Quelle fragt höchstens alle ${LIVE_LIMITS.appMinEverySec} Sekunden ab (5 min) — ` +
+        'oder every weglassen (dann nur auf Knopfdruck).',
+    );
+  }
+  return Math.round(every);
+}
+
+/** Reads the query of an app. Whether the tool exists and only reads is tested when the page is saved. */
+export function appSourceOf(raw: Fields, name: string): LiveAppSource {
+  const where = `Quelle von „${name}“`;
+  const named = typeof raw.tool === 'string' ? raw.tool.trim() : '';
+  const tool = named.startsWith(APP_TOOL_PREFIX) ? named.slice(APP_TOOL_PREFIX.length) : named;
+  if (!APP_TOOL.test(tool)) {
+    refuse(
+      `${where}: tool ist der Name eines Werkzeugs deiner Apps ohne „${APP_TOOL_PREFIX}“, ` +
+        'z. B. "gmail__search_mail".',
+    );
+  }
+
+  const input = typeof raw.input === 'string' ? parseJson(raw.input) : (raw.input ?? {});
+  if (input === undefined) refuse(`${where}: input ist kein gültiges JSON.`);
+  if (!isRecord(input)) {
+    refuse(
+      `${where}: input ist ein Objekt mit der festen Eingabe des Werkzeugs, z. B. {"query":"is:unread"}.`,
+    );
+  }
+  if (jsonText(input).length > APP_INPUT_MAX_CHARS) {
+    refuse(`${where}: input ist zu groß (höchstens ${APP_INPUT_MAX_CHARS} Zeichen).`);
+  }
+
+  const pick = typeof raw.pick === 'string' ? raw.pick.trim() : '';
+  if (pick && !PICK.test(pick)) {
+    refuse(`${where}: pick ist ein Punktpfad ohne Leerzeichen, z. B. "messages" oder "items.0.title".`);
+  }
+  return { kind: 'app', tool, input, ...(pick && { pick }) };
+}
+
+// Actions and triggers.
+
+function readActions(given: Fields, resolveAgent: AgentResolver): Record<string, LiveActionSpec> {
+  const names = Object.keys(given);
+  if (names.length > LIVE_LIMITS.actions) refuse(`Höchstens ${LIVE_LIMITS.actions} Aktionen pro Artefakt.`);
+  return Object.fromEntries(
+    names.map((name): [string, LiveActionSpec] => {
+      if (!NAME.test(name)) refuse(`Aktions-Name „${clip(name, 80)}“ ungültig: klein, a–z, 0–9, _.`);
+      const entry = fields(given[name]);
+      const instruction = shortText(entry.instruction, 1000);
+      if (!instruction) {
+        refuse(`Aktion „${name}“ braucht instruction: was du tust, wenn der Nutzer sie auslöst.`);
+      }
+      const agent = readAgent(entry.agent, `agent von Aktion „${name}“`, resolveAgent);
+      const label = shortText(entry.label, 60);
+      return [
+        name,
+        {
+          ...(label && { label }),
+          instruction,
+          ...(agent && { agent }),
+          ...(entry.confirm === true && { confirm: true }),
+        },
+      ];
+    }),
+  );
+}
+
+function readTriggers(
+  given: Fields,
+  datasets: LiveSchema['datasets'],
+  resolveAgent: AgentResolver,
+): Record<string, LiveTriggerSpec> {
+  const names = Object.keys(given);
+  if (names.length > LIVE_LIMITS.triggerRules) {
+    refuse(`Höchstens ${LIVE_LIMITS.triggerRules} Trigger pro Artefakt.`);
+  }
+  return Object.fromEntries(
+    names.map((name): [string, LiveTriggerSpec] => {
+      if (!NAME.test(name)) refuse(`Trigger-Name „${clip(name, 80)}“ ungültig: klein, a–z, 0–9, _.`);
+      const entry = fields(given[name]);
+      const instruction = shortText(entry.instruction, 1000);
+      if (!instruction) {
+        refuse(`Trigger „${name}“ braucht instruction: was der Agent tut, wenn er auslöst.`);
+      }
+      const when = readWhen(`Trigger „${name}“`, fields(entry.when), datasets);
+      const agent = readAgent(entry.agent, `agent von Trigger „${name}“`, resolveAgent);
+      const label = shortText(entry.label, 60);
+      return [name, { ...(label && { label }), when, ...(agent && { agent }), instruction }];
+    }),
+  );
+}
+
+const NEEDS_VALUE: ReadonlySet<unknown> = new Set<LiveTriggerOp>(['==', '!=', 'contains']);
+const NEEDS_NUMBER: ReadonlySet<unknown> = new Set<LiveTriggerOp>(['>', '>=', '<', '<=']);
+
+/** Reads when a trigger fires. `where` opens each refusal. */
+function readWhen(where: string, when: Fields, datasets: LiveSchema['datasets']): LiveTriggerWhen {
+  if (typeof when.schedule === 'string') {
+    const schedule = when.schedule.trim();
+    const parsed =
+      schedule.length <= SCHEDULE_MAX_CHARS
+        ? parseSchedule(schedule, { minMs: LIVE_LIMITS.triggerMinIntervalMs })
+        : null;
+    if (!parsed || parsed.kind === 'off') {
+      refuse(
+        `${where}: Zeitplan „${clip(schedule, 80)}“ nicht verstanden (z. B. „täglich 07:00“, „werktags 08:00“, ` +
+          '„alle 30min“, frühestens alle 15 min).',
+      );
+    }
+    return { schedule };
+  }
+
+  const { dataset, op, value } = when;
+  const source = typeof dataset === 'string' ? ownEntry(datasets, dataset) : undefined;
+  if (typeof dataset !== 'string' || !source) {
+    return refuse(`${where}: when.dataset muss ein Datensatz aus dem Schema sein.`);
+  }
+  if (when.changed === true) {
+    if (source.source?.kind === 'norv') {
+      refuse(
+        `${where}: „${dataset}“ kommt aus einer Norvd-Quelle und ändert sich bei jedem Lauf — nimm eine Bedingung ` +
+          '(op) statt changed.',
+      );
+    }
+    return { dataset, changed: true };
+  }
+
+  const hasValue = Object.hasOwn(when, 'value');
+  if (NEEDS_VALUE.has(op) && !hasValue) refuse(`${where}: when.op ${op} braucht value.`);
+  if (NEEDS_NUMBER.has(op) && !isNumeric(value))
+    refuse(`${where}: when.op ${op} braucht eine Zahl als value.`);
+  if (hasValue && jsonText(value).length > LIVE_LIMITS.triggerValueBytes) {
+    refuse(`${where}: when.value ist zu groß (max. ${LIVE_LIMITS.triggerValueBytes} Zeichen).`);
+  }
+  const operator = LIVE_TRIGGER_OPS.find((known) => known === op);
+  if (!operator) {
+    return refuse(
+      `${where}: when.op ist einer von ${LIVE_TRIGGER_OPS.join(' ')} — oder changed: true, oder schedule.`,
+    );
+  }
+  const path = shortText(when.path, 100);
+  return { dataset, ...(path && { path }), op: operator, ...(hasValue && { value }) };
+}
+
+function isNumeric(value: unknown): boolean {
+  if (typeof value === 'string') return value.trim() !== '' && Number.isFinite(Number(value));
+  return typeof value === 'number' && Number.isFinite(value);
+}
+
+/** The trimmed text, cut to its first `max` characters; empty for anything else. */
+function shortText(value: unknown, max: number): string {
+  return typeof value === 'string' ? cut(value.trim(), max) : '';
+}
+
+function readAgent(value: unknown, where: string, resolveAgent: AgentResolver): string | undefined {
+  if (typeof value !== 'string' || value.trim() === '') return undefined;
+  return resolveAgent(value.trim()) ?? refuse(`${where}: einen Agenten „${clip(value, 80)}“ gibt es nicht.`);
+}

@@ -1,0 +1,38 @@
+/** Rules about live data that the daemon and all viewers have to apply alike. */
+
+import type { LiveDataset, LiveSchema } from '../records/live.ts';
+import type { Timestamp } from '../records/timestamp.ts';
+
+/** Whether the page shows data from connected apps. Such a page is sealed: nothing may leave it. */
+export function hasAppSource(schema: LiveSchema | null | undefined): boolean {
+  return Object.values(schema?.datasets ?? {}).some(({ source }) => source?.kind === 'app');
+}
+
+/**
+ * Whether a dataset counts as app data: it comes from an app, or the page may write it while it shows app data, which
+ * its script could copy there.
+ */
+export function appBound(schema: LiveSchema | null | undefined, name: string): boolean {
+  if (!schema || !Object.hasOwn(schema.datasets, name)) return false;
+  const dataset = schema.datasets[name];
+  return dataset?.source?.kind === 'app' || (dataset?.writable === 'user' && hasAppSource(schema));
+}
+
+/** The query interval of an app source as text. */
+export function sourceTakt(everySec: number | null | undefined): string {
+  if (!everySec) return 'nur auf Knopfdruck';
+  return everySec % 3600 === 0 ? `alle ${everySec / 3600} h` : `alle ${Math.round(everySec / 60)} min`;
+}
+
+/** A dataset is overdue after this many expected intervals without news. */
+export const STALE_FACTOR = 2;
+
+/** When the value was last known to be right: its last change, or a later successful query of its app. */
+export function freshSince({ updated, checked }: Pick<LiveDataset, 'updated' | 'checked'>): Timestamp | '' {
+  return checked && checked > updated ? checked : updated;
+}
+
+/** The time in milliseconds from which a value of that age is overdue. */
+export function staleAt(updated: Timestamp, everySec: number): number {
+  return Date.parse(updated) + STALE_FACTOR * everySec * 1000;
+}

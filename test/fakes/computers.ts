@@ -11,8 +11,8 @@ import {
   type RuntimeProcess,
   withSecretPath,
 } from '../../server/src/runtime/adapter.ts';
+import type { ComputerUseDevice } from '../../server/src/services/computer-use/device.ts';
 import type { ClipboardContent, Pasted, PasteKind } from '../../server/src/services/computers/clipboard.ts';
-import type { ComputerUseDevice } from '../../server/src/services/computers/computer-use-device.ts';
 import { ComputerRefusedError } from '../../server/src/services/computers/errors.ts';
 import type { Computers } from '../../server/src/services/computers/index.ts';
 import { isOutsideKey, keyAgent, keyUser } from '../../server/src/services/computers/keys.ts';

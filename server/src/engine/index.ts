@@ -24,7 +24,7 @@ import type { RunDone, RunEnd, RuntimeAdapter } from '#runtime/adapter.ts';
 import * as announce from '#services/announce.ts';
 import type { CeoRunContext } from '#services/ceo/index.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
-import type { ComputerUseDevice } from '#services/computers/computer-use-device.ts';
+import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import type { ArchivedProject } from '#services/projects/types.ts';
 import type { TaskOrigin } from '#services/tasks/types.ts';
 import * as agentContext from './agents/agent-context.ts';

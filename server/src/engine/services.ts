@@ -10,7 +10,6 @@ import type { CeoProjects } from '#neighbours/ceo.ts';
 import type { Mirror, ProjectGit } from '#neighbours/device-projects.ts';
 import type { Learning } from '#neighbours/learning.ts';
 import type { LiveArtifacts } from '#neighbours/live-artifacts.ts';
-import type { LocalDevice } from '#neighbours/local-device.ts';
 import type { Memory } from '#neighbours/memory.ts';
 import type { Missions } from '#neighbours/missions.ts';
 import type { Previews } from '#neighbours/previews.ts';
@@ -21,7 +20,6 @@ import type { NostrBridge } from '#neighbours/relay.ts';
 import type { Groups, RoundProposals } from '#neighbours/rounds.ts';
 import type { Routines } from '#neighbours/routines.ts';
 import type { SkillProposals, Skills, SkillsSh } from '#neighbours/skills.ts';
-import type { Speech } from '#neighbours/speech.ts';
 import type { Voices } from '#neighbours/voices.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
 import type { CeoTrust } from '#services/approval/ceo/ceo-trust.ts';
@@ -32,6 +30,8 @@ import type { AppRequests } from '#services/apps/requests/index.ts';
 import type { ExternalBudget } from '#services/budget/external.ts';
 import type { Departments } from '#services/ceo/departments/index.ts';
 import type { ChatTools } from '#services/chat-tools/index.ts';
+import type { ComputerUseDevice } from '#services/computer-use/device.ts';
+import type { LocalDevice } from '#services/computer-use/local-device.ts';
 import type { Computers } from '#services/computers/index.ts';
 import type { MacFoldersEnv } from '#services/computers/mac-folders.ts';
 import type { Configuration } from '#services/config/index.ts';
@@ -49,6 +49,7 @@ import type { Settings } from '#services/settings/index.ts';
 import type { Tasks } from '#services/tasks/index.ts';
 import type { Vault } from '#services/vault/index.ts';
 import type { Redactor } from '#services/vault/redact.ts';
+import type { Speech } from '#services/voice/speech.ts';
 import type { WebLogins } from '#services/web-logins/index.ts';
 import type { EngineConfig } from './config.ts';
 import { EventBuffer } from './events/buffer.ts';
@@ -75,7 +76,7 @@ export class Services {
   /** The agents' computers. */
   computer?: Computers;
   /** The owner's Mac, if agents may operate it. */
-  localDevice?: LocalDevice;
+  localDevice?: ComputerUseDevice & Pick<LocalDevice, 'close'>;
   /** Secret shared with the desktop app; proves that a request comes from that app. */
   uiSecret?: string;
   push?: PushService;

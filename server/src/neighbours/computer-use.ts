@@ -6,16 +6,8 @@ import type {
 } from '@norv/shared/computer-use/settings';
 import type { McpEndpoint } from '#base/mcp/index.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
-import type { ComputerUseDevice } from '#services/computers/computer-use-device.ts';
+import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import type { AccessAnswer, AccessNeed, CheckResult } from '#services/tasks/types.ts';
-
-/** The computer to operate: the daemon's own Mac while its helper runs, else what `remote` finds. */
-export function currentDevice(
-  local: ComputerUseDevice | null | undefined,
-  remote: () => ComputerUseDevice | null,
-): ComputerUseDevice | null {
-  return local?.hello.capabilities.helper.running ? local : remote();
-}
 
 export function computerUseStatus(device: ComputerUseDevice | null): ComputerUseStatus {
   return { device: device?.hello.name ?? null, capabilities: device?.hello.capabilities ?? null };

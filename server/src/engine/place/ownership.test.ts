@@ -1,7 +1,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { describe, expect, it } from 'vitest';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
-import type { ComputerUseDevice } from '#services/computers/computer-use-device.ts';
+import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { testEngine } from '../testing.ts';
 
@@ -78,7 +78,7 @@ describe('a person’s own computer', () => {
 
     expect(engine.computerUseDevice(OWNER_ID)).toBe(own);
     expect(engine.computerUseDevice(member)).toBe(node);
-    engine.localDevice = Object.assign(device(false), { on: () => {}, close: () => {} });
+    engine.localDevice = Object.assign(device(false), { close: () => {} });
     expect(engine.computerUseDevice(OWNER_ID)).toBeNull();
     store.db.prepare("UPDATE devices SET revoked = 'now'").run();
     expect(engine.computerUseDevice(member)).toBeNull();

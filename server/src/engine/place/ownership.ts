@@ -1,8 +1,7 @@
 /** For whom runs, computers and devices count. Read anew at each question, since all of it may change. */
 
 import { isOwner, OWNER_ID } from '@norv/shared/people';
-import { currentDevice } from '#neighbours/computer-use.ts';
-import type { ComputerUseDevice } from '#services/computers/computer-use-device.ts';
+import { type ComputerUseDevice, currentDevice } from '#services/computer-use/device.ts';
 import { computerKey, insideKey, keyRound, keyUser, roundComputerKey } from '#services/computers/keys.ts';
 import { NORV_ONLY } from '#services/vault/redact.ts';
 import type { Engine } from '../index.ts';

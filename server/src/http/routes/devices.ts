@@ -5,7 +5,7 @@ import { HttpError } from '#base/http-error.ts';
 import { mode } from '#base/mode.ts';
 import type { Engine } from '#engine/index.ts';
 import { computerUseStatus, installedApps } from '#neighbours/computer-use.ts';
-import { HELPER_CONTROLS } from '#services/computers/computer-use-device.ts';
+import { HELPER_CONTROLS } from '#services/computer-use/helper/protocol.ts';
 import { deviceOf, ownDevice } from '../access.ts';
 import { asText, field, isTrue, picked, SHORTENED, text } from '../body.ts';
 import type { Access, HttpContext } from '../context.ts';

@@ -17,9 +17,9 @@ import {
 } from '#neighbours/computer-use.ts';
 import { toolHash } from '#prompts/context.ts';
 import { APPS_INSTRUCTIONS } from '#services/apps/gateway/index.ts';
+import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import { browserProxy } from '#services/computers/browser-proxy.ts';
 import { playwrightInContainer } from '#services/computers/browser-server.ts';
-import type { ComputerUseDevice } from '#services/computers/computer-use-device.ts';
 import { ownerKey } from '#services/computers/keys.ts';
 import { NORV_ONLY } from '#services/vault/redact.ts';
 import { guarded, preApproved, runTools } from '../tools/index.ts';

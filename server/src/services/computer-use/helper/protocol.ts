@@ -1,0 +1,23 @@
+/** The messages between the bridge and the native helper: JSON objects whose field `t` names their type. */
+
+/** The commands that a person gives the helper in the interface. */
+export const HELPER_CONTROLS = ['pause', 'resume', 'stop', 'permissions'] as const;
+export type HelperControl = (typeof HELPER_CONTROLS)[number];
+
+/** The commands that the daemon sends for one run: it waits for its person, it goes on, it is over. */
+export type HelperRunControl = 'wait' | 'go' | 'end';
+
+export type BridgeMessage =
+  | { t: 'call'; id: string; tool: string; args: Record<string, unknown> }
+  | { t: 'control'; action: HelperControl | HelperRunControl; run?: string };
+
+/** The result of a call as the helper sent it. Pass the record through `safeHelperAnswer` before using it. */
+export interface HelperResult {
+  content: unknown[];
+  isError?: unknown;
+  approval?: unknown;
+  request?: unknown;
+  foreground?: string;
+  /** The helper has lost the image of the agent's figure. */
+  avatarMissing?: true;
+}

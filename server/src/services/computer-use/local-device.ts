@@ -1,0 +1,51 @@
+import { EventEmitter } from 'node:events';
+import type { DeviceCapabilities } from '@norv/shared/computer-use/settings';
+import type { Fields } from '@norv/shared/json';
+import { type ComputerUseDevice, type HelperAnswer, safeHelperAnswer, unlessStopped } from './device.ts';
+import { HelperBridge } from './helper/index.ts';
+import type { HelperControl, HelperRunControl } from './helper/protocol.ts';
+
+export interface LocalDeviceOptions {
+  /** The machine's name as its person knows it. */
+  name: string;
+  tokenFile: string;
+  log(line: string): void;
+}
+
+/** The Mac on which the daemon itself runs. The machine never goes away, only its helper does. */
+export class LocalDevice extends EventEmitter<{ capabilities: []; closed: [] }> implements ComputerUseDevice {
+  readonly closed = false;
+  readonly #name: string;
+  readonly #bridge: HelperBridge;
+
+  constructor({ name, tokenFile, log }: LocalDeviceOptions) {
+    super();
+    this.setMaxListeners(0);
+    this.#name = name;
+    const platform = process.platform === 'darwin' ? 'mac' : process.platform;
+    this.#bridge = new HelperBridge({ port: 0, tokenFile, platform, log });
+    this.#bridge.on('change', () => this.emit('capabilities'));
+  }
+
+  get hello(): { name: string; capabilities: DeviceCapabilities } {
+    return { name: this.#name, capabilities: this.#bridge.capabilities() };
+  }
+
+  helperCall(tool: string, args: Fields, signal?: AbortSignal, timeoutMs = 60_000): Promise<HelperAnswer> {
+    return unlessStopped(signal, async () =>
+      safeHelperAnswer(await this.#bridge.call(tool, args, timeoutMs)),
+    );
+  }
+
+  async helperControl(
+    action: HelperControl | HelperRunControl,
+    { run }: { run?: string } = {},
+  ): Promise<boolean> {
+    return this.#bridge.control(action, run);
+  }
+
+  /** Ends the connection to the helper and removes the token file. */
+  close(): void {
+    this.#bridge.close();
+  }
+}

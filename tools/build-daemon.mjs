@@ -19,6 +19,7 @@ const ROOT = fileURLToPath(new URL('..', import.meta.url));
  * @type {Record<string, string>}
  */
 const CHILD_ENTRIES = {
+  'markdown-worker': 'server/src/services/artifacts/markdown/markdown-worker.ts',
   'office-worker': 'server/src/services/office/office-worker.ts',
 };
 

@@ -6,7 +6,6 @@ import { McpEndpoint } from '#base/mcp/index.ts';
 import { confirmationRequired, isServer } from '#base/mode.ts';
 import { noArtifactRules } from '#neighbours/artifact-rules.ts';
 import { noArtifactShare } from '#neighbours/artifact-share.ts';
-import { noArtifacts } from '#neighbours/artifacts.ts';
 import { noCeoProjects } from '#neighbours/ceo.ts';
 import { noMirror, noProjectGit } from '#neighbours/device-projects.ts';
 import { noLearning } from '#neighbours/learning.ts';
@@ -27,6 +26,7 @@ import { ApprovalRules } from '#services/approval/rules/approval-rules.ts';
 import { Apps } from '#services/apps/index.ts';
 import { McpRegistry } from '#services/apps/registry/index.ts';
 import { AppRequests } from '#services/apps/requests/index.ts';
+import { Artifacts } from '#services/artifacts/index.ts';
 import { ExternalBudget } from '#services/budget/external.ts';
 import { Departments } from '#services/ceo/departments/index.ts';
 import { ChatTools } from '#services/chat-tools/index.ts';
@@ -123,7 +123,7 @@ export function compose(engine: Engine): void {
 
   writable.settings = new Settings(engine);
   writable.approvalRules = new ApprovalRules(store);
-  writable.artifacts = noArtifacts();
+  writable.artifacts = new Artifacts(engine);
   writable.live = noLiveArtifacts();
   writable.rules = noArtifactRules();
   writable.share = noArtifactShare();

@@ -8,6 +8,7 @@ import type {
 } from '@norv/shared/records/live';
 import type { Message } from '@norv/shared/records/message';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { AppSourceChanges } from '#services/live/index.ts';
 import { missing, notFound } from './missing.ts';
 
 /** Pages whose data change without a new version, and on which several agents can work. */
@@ -32,6 +33,15 @@ export interface LiveArtifacts {
   tool(agentId: string, chatId: string): McpToolDef[];
   teamTool(agentId: string, chatId: string, external: boolean): McpToolDef[];
   askTool(agentId: string, chatId: string, external: boolean): McpToolDef[];
+
+  /** The agent that decides about schema and members. */
+  maintainer(artifact: Artifact): string;
+  isMember(artifact: Artifact, agentId: string): boolean;
+  /** Makes a page live, or replaces its schema. */
+  enable(artifactId: string, schema: LiveSchema): Artifact;
+  disable(artifactId: string): Artifact;
+  /** The difference between the stored app sources and those of a schema. */
+  appSourceChanges(artifactId: string | null, schema: LiveSchema | null): AppSourceChanges;
 
   /** Shows what an agent is doing on the artifact; "idle" ends it and may carry a short answer. */
   activity(activity: {
@@ -113,6 +123,14 @@ export const noLiveArtifacts = (): LiveArtifacts => ({
   tool: () => [],
   teamTool: () => [],
   askTool: () => [],
+
+  maintainer: (artifact) => artifact.agentId,
+  isMember: (artifact, agentId) => artifact.agentId === agentId,
+  enable: () => missing('Live-Artefakte'),
+  disable: () => missing('Live-Artefakte'),
+  // Asked before a save writes anything, so that nothing of a refused save remains.
+  appSourceChanges: (_artifactId, schema) =>
+    schema ? missing('Live-Artefakte') : { added: [], changed: [], removed: [] },
 
   activity: () => {},
   currentActivity: () => [],

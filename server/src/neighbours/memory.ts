@@ -47,6 +47,9 @@ export interface Memory {
   indexPass(chat: Chat, question: Message | null, answer: Message, options?: { harvest?: boolean }): void;
   /** Puts a finished task into the archive. */
   indexTask(taskId: string): void;
+  /** Puts the current version of an artifact into the archive, in place of an earlier one. */
+  indexArtifact(artifactId: string): void;
+  removeSource(type: 'artifact', sourceId: string): void;
   /** Removes a chat from the archive, not its facts; returns how many chunks. */
   forgetChat(chatId: string): number;
   /** The same for everything an agent left. */
@@ -156,6 +159,8 @@ export const noMemory = (): Memory => ({
 
   indexTask: () => {},
   indexPass: () => {},
+  indexArtifact: () => {},
+  removeSource: () => {},
   forgetChat: () => 0,
   forgetAgentChats: () => {},
   fromRemember: () => {},

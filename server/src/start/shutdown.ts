@@ -25,6 +25,7 @@ export function shutDown(cause: string, engine: Engine, server: Server): never {
     ['Gedächtnis', () => engine.memory.stop()],
     ['Lernschleife', () => engine.learning.stop()],
     ['Office-Dateien', () => engine.office.stopOffice()],
+    ['Markdown-Seiten', () => engine.artifacts.stopMarkdown()],
     ['Vorschauen', () => engine.previews.stop()],
     ['Warme Chat-Prozesse', () => engine.closeAllWarm()],
     ['Agenten-CLIs', () => endHostProcesses()],

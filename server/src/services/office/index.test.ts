@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { childCount } from '#base/child-run/index.ts';
+import { Slots } from '#base/slots.ts';
 import { ATTACHMENT_MAX } from '#base/stored-file.ts';
 import { markdownToDocx } from './docx/index.ts';
 import { Office, type OfficeOptions } from './index.ts';
 import type { OfficeFailure, OfficeJob } from './job.ts';
-import { Slots } from './slots.ts';
 
 const fake = (name: string) => ({ entry: new URL(`../../../../test/fakes/${name}`, import.meta.url) });
 const META = { title: 'Titel', author: 'Ada' };

@@ -9,10 +9,10 @@
  * Nothing here throws: every problem is a result with a German sentence for the agent.
  */
 import { type ChildTarget, childEntry, runChild, stopChildren } from '#base/child-run/index.ts';
+import { Slots } from '#base/slots.ts';
 import type { Execution } from '#runtime/adapter.ts';
 import { ABORTED, failure, jobResult, type OfficeJob, type OfficeResult } from './job.ts';
 import { type PdfResult, renderPdf } from './pdf/index.ts';
-import { Slots } from './slots.ts';
 
 export const OFFICE_ENTRY = childEntry(import.meta.url, 'office-worker.ts', 'office-worker.cjs');
 

@@ -1,0 +1,95 @@
+/**
+ * The files of the versions. Each version is one file that no later version overwrites. Its path in the database is
+ * the only reference to it, because the versions of one artifact may lie in several folders.
+ */
+
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ArtifactKind } from '@norv/shared/records/artifact';
+import { HttpError } from '#base/http-error.ts';
+import { mkdirInside, readInside, writeInside } from '#base/safe-fs/index.ts';
+import { writingFiles } from '#db/outage.ts';
+import { ARTIFACT_MAX_BYTES, type ArtifactLocation, type ArtifactsEngine } from './types.ts';
+
+/** Larger than a new version may be, so that every stored version stays readable. */
+const VERSION_MAX_BYTES = 64 * 1024 * 1024;
+
+const EXTENSION: Record<ArtifactKind, string> = { markdown: 'md', html: 'html' };
+
+/** The artifact's folder in the creator's work folder. */
+export function artifactFolder(
+  engine: Pick<ArtifactsEngine, 'config' | 'workKey'>,
+  agentId: string,
+  { chatId, taskId }: ArtifactLocation,
+  artifactId: string,
+): string {
+  return join(engine.config.keyWorkDir(engine.workKey(agentId, chatId, taskId)), 'artifacts', artifactId);
+}
+
+/** The folder for versions by other agents than the creator. No container can reach it. */
+export function sharedFolder({ config }: Pick<ArtifactsEngine, 'config'>, artifactId: string): string {
+  return join(config.root, 'artifacts', artifactId);
+}
+
+/**
+ * Writes a version and returns its path. Throws 409 if the agent has put a link in the way, and `NotStored` if the disk
+ * is full or read-only.
+ */
+export function writeVersion(
+  { config }: Pick<ArtifactsEngine, 'config'>,
+  folder: string,
+  version: number,
+  kind: ArtifactKind,
+  content: string,
+): string {
+  const path = join(folder, `v${version}.${EXTENSION[kind]}`);
+  const anchor = config.workAnchor(path)?.folder;
+  if (anchor === undefined) writePlainly(folder, path, content);
+  else writeBelow(anchor, folder, path, content);
+  return path;
+}
+
+export function writePlainly(folder: string, path: string, content: string | Uint8Array): void {
+  writingFiles(() => {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(path, content);
+  });
+}
+
+function writeBelow(anchor: string, folder: string, path: string, content: string): void {
+  try {
+    if (!writingFiles(() => mkdirInside(folder, anchor))) {
+      throw new HttpError(409, 'Der Ordner des Artefakts ist eine Verknüpfung.');
+    }
+    if (writingFiles(() => writeInside(path, anchor, anchor, content))) return;
+  } catch (error) {
+    if (error instanceof HttpError) throw error;
+    console.warn(`[norvd] ${path} nicht geschrieben`, error);
+  }
+  throw new HttpError(409, 'Die Fassung ließ sich nicht schreiben (Verknüpfung?).');
+}
+
+/** Returns null if the file is missing, too large or behind a link. */
+export function readVersion({ config }: Pick<ArtifactsEngine, 'config'>, path: string): Buffer | null {
+  const anchor = config.workAnchor(path)?.folder;
+  if (anchor !== undefined) return readInside(path, anchor, anchor, VERSION_MAX_BYTES);
+  try {
+    return readFileSync(path);
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * Reads a file that must lie in `folder`, a folder that the agent's container can change. Returns null if it is missing,
+ * too large, no regular file or behind a link, or if nothing of that folder may be shared.
+ */
+export function readAgentFile(
+  { tasks }: Pick<ArtifactsEngine, 'tasks'>,
+  agentId: string,
+  path: string,
+  folder: string,
+): string | null {
+  const anchor = tasks.mountRoot(agentId, folder);
+  return anchor && (readInside(path, folder, anchor, ARTIFACT_MAX_BYTES)?.toString('utf8') ?? null);
+}

@@ -1,0 +1,114 @@
+/**
+ * Artifacts: the pages and documents that agents make, in numbered versions.
+ *
+ * A save checks what may be stored (`save-rules.ts`), converts Markdown into a page in a child process (`markdown/`),
+ * and commits: the version's file, then its rows together with the chat card, then the live state, then the events.
+ *
+ * Guarantees:
+ * - A refused save leaves nothing behind, and a stored version always has its card in a chat.
+ * - A version never changes. Its file stays when the artifact is deleted.
+ * - Files in agents' folders are never read or written through a link.
+ */
+
+import type { Artifact } from '@norv/shared/records/artifact';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import * as files from './files.ts';
+import * as manage from './manage.ts';
+import { MarkdownPages } from './markdown/index.ts';
+import * as result from './result.ts';
+import { save } from './save.ts';
+import type { ArtifactLocation, ArtifactsEngine, SaveInput, SaveOptions, SaveResult } from './types.ts';
+
+/** The run that gets the tool `artifact`. */
+export interface ArtifactToolRun extends ArtifactLocation {
+  /** In a chat: returns the work folder of one of the agent's tasks. */
+  taskFolder?: (taskId: string) => string | null;
+  /** In a task: its work folder. */
+  folder?: string;
+  /** Called with each saved artifact. */
+  onSuccess?: (artifact: Artifact) => void;
+  /** Identifies the turn, which gets one visual check. */
+  runKey: () => string | null;
+  external: boolean;
+}
+
+export class Artifacts {
+  readonly #engine: ArtifactsEngine;
+  readonly #pages = new MarkdownPages();
+
+  constructor(engine: ArtifactsEngine) {
+    this.#engine = engine;
+  }
+
+  /** Writes a new artifact, or the next version of an existing one. Throws `HttpError` with a German reason. */
+  save(
+    agentId: string,
+    location: ArtifactLocation,
+    input: SaveInput,
+    options: SaveOptions = {},
+  ): Promise<SaveResult> {
+    return save(this.#engine, this.#pages, { agentId, location, input, options });
+  }
+
+  /** Returns a version with its content. Anything but a positive whole number means the current version. */
+  read(artifactId: string, version?: number): manage.ArtifactContent {
+    return manage.read(this.#engine, artifactId, version);
+  }
+
+  rename(artifactId: string, title: string): Artifact {
+    return manage.rename(this.#engine, artifactId, title);
+  }
+
+  remove(artifactId: string): { ok: true } {
+    return manage.remove(this.#engine, artifactId);
+  }
+
+  /** Moves all versions out of the creator's work folder, which is about to go away. */
+  moveToShared(artifactId: string): void {
+    manage.moveToShared(this.#engine, artifactId);
+  }
+
+  /** The artifact's folder in the creator's work folder. */
+  folder(agentId: string, location: ArtifactLocation, artifactId: string): string {
+    return files.artifactFolder(this.#engine, agentId, location, artifactId);
+  }
+
+  /** The folder for versions by other agents. */
+  sharedFolder(artifactId: string): string {
+    return files.sharedFolder(this.#engine, artifactId);
+  }
+
+  /** Reads a text file inside `folder` without following links. Returns null if that is not possible. */
+  readAgentFile(agentId: string, path: string, folder: string): string | null {
+    return files.readAgentFile(this.#engine, agentId, path, folder);
+  }
+
+  /** The tools of a chat run or a task run. */
+  tool(_agentId: string, _run: ArtifactToolRun): McpToolDef[] {
+    return [];
+  }
+
+  /** The first Markdown or HTML file of a result, or null if there is none or the task already has an artifact. */
+  resultSource(taskId: string, resultFiles: readonly result.ResultFile[]): result.ResultFile | null {
+    return result.resultSource(this.#engine, taskId, resultFiles);
+  }
+
+  /** Turns that file into an artifact. `notice` receives a problem for the task's timeline. */
+  fromResult(
+    agentId: string,
+    location: ArtifactLocation & { taskId: string },
+    folder: string,
+    title: string,
+    resultFiles: readonly result.ResultFile[],
+    notice: (text: string) => void = () => {},
+  ): Promise<Artifact | null> {
+    const task = { agentId, location, folder, title, files: resultFiles };
+    const saveResult = (input: SaveInput) => this.save(agentId, location, input, { fromResult: true });
+    return result.fromResult(this.#engine, task, saveResult, notice);
+  }
+
+  /** Kills the running conversions within this call; they end as `aborted`. */
+  stopMarkdown(): void {
+    this.#pages.stopMarkdown();
+  }
+}

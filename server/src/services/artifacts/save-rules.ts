@@ -1,0 +1,207 @@
+/**
+ * Decides whether an agent may save a content, and as what. A save asks twice: before a conversion, so that a refused
+ * call takes no child process, and again before it writes, because other saves may have finished meanwhile.
+ */
+
+import { extname } from 'node:path';
+import { hasAppSource } from '@norv/shared/live/rules';
+import type { Artifact, ArtifactKind } from '@norv/shared/records/artifact';
+import type { LiveSchema } from '@norv/shared/records/live';
+import { cut, singleLine } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import type { AppSourceChanges } from '#services/live/index.ts';
+import {
+  ARTIFACT_MAX_BYTES,
+  type ArtifactLocation,
+  type ArtifactsEngine,
+  EXTERNAL_APP_SOURCE_REFUSED,
+  EXTERNAL_ARTIFACT_REFUSED,
+  type SaveInput,
+} from './types.ts';
+
+const TITLE_MAX = 120;
+
+/** A page may also begin with a part of its head, or with a marker of the artifact kit. */
+const HTML_START = /^\s*(?:<!doctype html|<(?:html|head|body|title|style|meta)[\s>]|<!-- tessel:)/i;
+
+const KIND_NAMES: Record<ArtifactKind, string> = {
+  html: 'eine HTML-Seite',
+  markdown: 'ein Markdown-Dokument',
+};
+
+export interface CheckedSave {
+  /** Empty if the call gave none. */
+  title: string;
+  /** The artifact to revise, or null for a new one. */
+  previous: Artifact | null;
+  kind: ArtifactKind;
+  /** The content is Markdown and becomes a page. */
+  convert: boolean;
+  /** The title that a converted page carries. */
+  pageTitle: string;
+  /** The schema with which the artifact becomes or stays live. */
+  schema: LiveSchema | null;
+  appChanges: AppSourceChanges;
+}
+
+export function detectKind(content: string, fileName?: string): ArtifactKind {
+  if (fileName !== undefined) return /^\.html?$/i.test(extname(fileName)) ? 'html' : 'markdown';
+  return HTML_START.test(content) ? 'html' : 'markdown';
+}
+
+export function normalizeTitle(title: string | undefined): string {
+  return cut(singleLine(title ?? ''), TITLE_MAX);
+}
+
+export function checkSize(bytes: number): void {
+  if (bytes <= ARTIFACT_MAX_BYTES) return;
+  const message = `Zu groß (${Math.round(bytes / 1000)} kB, max. ${ARTIFACT_MAX_BYTES / 1_000_000} MB)`;
+  throw new HttpError(413, message);
+}
+
+/** Throws the refusal of the first rule that the save breaks. Changes nothing. */
+export function checkSave(
+  engine: ArtifactsEngine,
+  agentId: string,
+  location: ArtifactLocation,
+  input: SaveInput,
+): CheckedSave {
+  if (!engine.store.agent(agentId)) throw new HttpError(404, 'Agent nicht gefunden');
+  if (!/\S/.test(input.content)) throw new HttpError(400, 'Leerer Inhalt');
+  checkSize(Buffer.byteLength(input.content));
+
+  const title = normalizeTitle(input.title);
+  const previous = findPrevious(engine, agentId, location, input.artifactId, title);
+  const isOutside =
+    input.fromOutside === true || (location.taskId !== null && engine.tasks.externalOrigin(location.taskId));
+  if (isOutside && (previous?.live || previous?.liveOff)) {
+    throw new HttpError(403, EXTERNAL_ARTIFACT_REFUSED);
+  }
+
+  const { kind, convert } = kindOf(input, previous);
+  if (previous && previous.kind !== kind) {
+    const message = `„${previous.title}“ ist ${KIND_NAMES[previous.kind]} — die Art kann nicht wechseln. Nimm einen anderen Titel für ein neues Artefakt.`;
+    throw new HttpError(400, message);
+  }
+
+  if (input.live === false && input.schema) {
+    throw new HttpError(400, 'live false und schema widersprechen sich — eins von beiden.');
+  }
+  if (previous) {
+    checkMaintainer(engine, agentId, previous, input);
+    checkBaseVersion(engine, agentId, previous, input.baseVersion);
+  }
+  const schema = effectiveSchema(engine, previous, kind, input);
+  const appChanges = checkAppSources(engine, previous, schema, isOutside);
+  if (!previous && title === '') throw new HttpError(400, 'Titel fehlt');
+
+  return {
+    title,
+    previous,
+    kind,
+    convert,
+    pageTitle: title || previous?.title || 'Dokument',
+    schema,
+    appChanges,
+  };
+}
+
+function findPrevious(
+  { store, live }: ArtifactsEngine,
+  agentId: string,
+  { chatId }: ArtifactLocation,
+  artifactId: string | undefined,
+  title: string,
+): Artifact | null {
+  if (artifactId) {
+    const artifact = store.artifact(artifactId);
+    const mayRevise =
+      artifact !== null &&
+      store.sameContext(artifact.chatId, chatId) &&
+      (artifact.agentId === agentId || live.isMember(artifact, agentId));
+    if (mayRevise) return artifact;
+    throw new HttpError(404, `Kein Artefakt „${artifactId}“ gefunden, an dem du mitwirkst.`);
+  }
+  if (title === '') return null;
+  const wanted = title.toLowerCase();
+  const sameTitle = store
+    .artifacts({ agentId })
+    .filter((artifact) => artifact.title.toLowerCase() === wanted);
+  return sameTitle.find((artifact) => store.sameContext(artifact.chatId, chatId)) ?? null;
+}
+
+/** Markdown stays Markdown only if the agent asks for it, or if it continues a Markdown document. */
+function kindOf(
+  { kind: given, content }: SaveInput,
+  previous: Artifact | null,
+): { kind: ArtifactKind; convert: boolean } {
+  const continuesDocument = previous?.kind === 'markdown';
+  const kind = given ?? (continuesDocument ? 'markdown' : detectKind(content));
+  const convert = kind === 'markdown' && given !== 'markdown' && !continuesDocument;
+  return { kind: convert ? 'html' : kind, convert };
+}
+
+function checkMaintainer(
+  { store, live }: ArtifactsEngine,
+  agentId: string,
+  previous: Artifact,
+  input: SaveInput,
+): void {
+  if (!input.schema && input.live === undefined) return;
+  const maintainerId = live.maintainer(previous);
+  if (maintainerId === agentId) return;
+  const name = store.agent(maintainerId)?.name ?? 'Pfleger';
+  const message = `Schema und live legt der Pfleger fest (${name}) — bau nur die Seite um oder bitte ihn mit \`artifact_ask\`.`;
+  throw new HttpError(403, message);
+}
+
+/** Keeps an agent from overwriting a version that it has not read. */
+function checkBaseVersion(
+  { store }: ArtifactsEngine,
+  agentId: string,
+  { id, title, version, agentId: creatorId }: Artifact,
+  baseVersion: number | undefined,
+): void {
+  const builderId = store.artifactVersions(id).at(-1)?.agentId ?? creatorId;
+  const name = store.agent(builderId)?.name ?? builderId;
+  if (baseVersion === undefined && builderId !== agentId) {
+    const message = `„${title}“ hat zuletzt ${name} gebaut (v${version}). Lies die aktuelle Fassung (read: true) und gib base_version ${version} mit.`;
+    throw new HttpError(409, message);
+  }
+  if (baseVersion !== undefined && baseVersion !== version) {
+    const message = `„${title}“ ist inzwischen v${version} von ${name} — du baust auf v${baseVersion} auf. Lies die aktuelle Fassung (read: true) und bau darauf auf.`;
+    throw new HttpError(409, message);
+  }
+}
+
+/** A page that is switched on again without a schema gets the one that it had. */
+function effectiveSchema(
+  { store }: ArtifactsEngine,
+  previous: Artifact | null,
+  kind: ArtifactKind,
+  { schema, live }: SaveInput,
+): LiveSchema | null {
+  if ((schema || live) && kind !== 'html') throw new HttpError(400, 'Live geht nur bei HTML-Seiten.');
+  if (schema) return schema;
+  if (!live || previous?.live) return null;
+  const stored = previous && store.artifactStoredSchema(previous.id);
+  if (!stored) throw new HttpError(400, 'Für ein Live-Artefakt fehlt schema.');
+  return stored;
+}
+
+function checkAppSources(
+  { store, live }: ArtifactsEngine,
+  previous: Artifact | null,
+  schema: LiveSchema | null,
+  isOutside: boolean,
+): AppSourceChanges {
+  const changes = schema
+    ? live.appSourceChanges(previous?.id ?? null, schema)
+    : { added: [], changed: [], removed: [] };
+  if (!isOutside) return changes;
+  const changesSources = Object.values(changes).some((names) => names.length > 0);
+  if (changesSources || (previous && hasAppSource(store.artifactStoredSchema(previous.id)))) {
+    throw new HttpError(403, EXTERNAL_APP_SOURCE_REFUSED);
+  }
+  return changes;
+}

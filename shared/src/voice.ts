@@ -28,6 +28,70 @@ export interface VoiceWish {
   language?: string;
 }
 
+/** A voice as its provider lists it. */
+export interface VoiceInfo {
+  /** The provider's identifier, unique only within the provider. */
+  id: string;
+  name: string;
+  /** ISO 639-1 codes, or "multilingual" for every language. Missing when the provider does not say. */
+  languages?: string[];
+  gender?: VoiceGender;
+  age?: VoiceAge;
+  /** Words of `CHARACTERS`, to match a wish. */
+  traits?: string[];
+  /** A sample recording at the provider. */
+  previewUrl?: string | null;
+  /** Cloned, generated or made for this account, rather than a stock voice. */
+  custom?: boolean;
+}
+
+/** A voice together with the id of the provider that offers it. */
+export type VoiceCandidate = VoiceInfo & { provider: string };
+
+export interface VoiceProviderStatus {
+  /** "openai", "telnyx" or "elevenlabs"; "openai-compatible:NAME" or "template:NAME" for one that the owner added. */
+  id: string;
+  name: string;
+  kind: 'catalog' | 'openai-compatible' | 'template';
+  /** A key is stored. Always true for a provider that the owner added. */
+  connected: boolean;
+  /** Where to get a key; only for the providers of the catalogue. */
+  help?: string;
+}
+
+/** The state of voice output as a whole. */
+export interface VoicesStatus {
+  provider: VoiceProviderStatus[];
+  /** The id of the provider that is preferred when voices are assigned. */
+  default: string | null;
+  /** The main language of the voices. */
+  language: string;
+}
+
+/** The `voice:` header of an agent's file. */
+export interface VoiceConfigInfo {
+  wish?: VoiceWish;
+  /** Together with `voice` a fixed voice, which applies while its provider is connected. */
+  provider?: string;
+  voice?: string;
+  /** The provider's speech model, where there are several. */
+  model?: string | null;
+  /** From 0.5 to 2; 1 is normal. */
+  tempo?: number;
+  /** The replacement voice: provider id and voice id, joined by a slash. */
+  fallback?: string;
+}
+
+/** An agent's voice as its profile shows it. */
+export interface AgentVoice {
+  config: VoiceConfigInfo | null;
+  /** The best voice for the agent's wish, and two alternatives. */
+  proposals: VoiceCandidate[];
+}
+
+/** The address at which speech servers on one's own machine usually listen, as an example and a default. */
+export const LOCAL_SPEECH_SERVER = 'http://127.0.0.1:8880/v1';
+
 /** German names of the languages that voices speak, by ISO 639-1 code. */
 export const LANGUAGE_NAMES: Readonly<Record<string, string>> = {
   de: 'Deutsch',

@@ -19,7 +19,6 @@ import { noPublicLinks } from '#neighbours/public-links.ts';
 import { noGroups, noRoundProposals } from '#neighbours/rounds.ts';
 import { noRoutines } from '#neighbours/routines.ts';
 import { noSkillProposals, noSkills, noSkillsSh } from '#neighbours/skills.ts';
-import { noSpeech } from '#neighbours/speech.ts';
 import { noVoices } from '#neighbours/voices.ts';
 import { CeoTrust } from '#services/approval/ceo/ceo-trust.ts';
 import { ApprovalRules } from '#services/approval/rules/approval-rules.ts';
@@ -46,6 +45,7 @@ import { Settings } from '#services/settings/index.ts';
 import { Tasks } from '#services/tasks/index.ts';
 import { Vault } from '#services/vault/index.ts';
 import { NORV_ONLY, Redactor } from '#services/vault/redact.ts';
+import { Speech } from '#services/voice/speech.ts';
 import { CdpWebLoginFiller } from '#services/web-logins/filler/index.ts';
 import type { CdpComputer } from '#services/web-logins/filler/types.ts';
 import { WebLogins } from '#services/web-logins/index.ts';
@@ -95,7 +95,7 @@ export function compose(engine: Engine): void {
 
   writable.harness = new HarnessService(engine);
   writable.harnessOrder = new HarnessOrder(engine);
-  writable.speech = noSpeech();
+  writable.speech = new Speech(engine.vault, cfg.openAi);
   writable.attachments = new Attachments(engine);
   writable.apps = new Apps(store, engine.workspaceId, engine.vault);
   writable.devices = new Devices(

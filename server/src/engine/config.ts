@@ -1,3 +1,5 @@
+import type { OpenAiSettings } from '#services/voice/speech.ts';
+
 /** The engine's configuration. Set once at start-up and never changed. */
 export interface EngineConfig {
   /** The data folder, absolute. */
@@ -26,6 +28,8 @@ export interface EngineConfig {
   llmUpstream?: string;
   /** The base URL of the MCP registry, in place of the public one. */
   mcpRegistryUrl?: string;
+  /** How OpenAI's speech services and embeddings are reached. */
+  openAi?: OpenAiSettings;
   /** The folder with the Claude command line's skills. */
   claudeSkillsDir?: string;
   /** Settings of the long-term memory. */

@@ -1,5 +1,7 @@
-import type { VoiceAge, VoiceGender, VoiceLanguage, VoiceWish } from '@norv/shared/voice';
+import type { Agent } from '@norv/shared/records/agent';
+import type { VoiceCandidate, VoiceInfo, VoiceLanguage, VoicesStatus, VoiceWish } from '@norv/shared/voice';
 import { HttpError } from '#base/http-error.ts';
+import type { ResolvedVoice } from '#services/voice/resolve.ts';
 import { missing } from './missing.ts';
 
 /** The voices with which agents speak in calls, over all connected providers. */
@@ -15,44 +17,21 @@ export interface Voices {
   /** Adds a provider of one's own. */
   saveCustom(provider: unknown): void;
 
-  voices(provider: string): Promise<Voice[]>;
+  voices(provider: string): Promise<VoiceInfo[]>;
   /** One spoken sentence: 16 bit, mono, 24 kHz. */
   preview(provider: string, voice: string, text: string, tempo?: number): Promise<Uint8Array>;
   /** The best voice for an agent that doesn't exist yet. */
-  forProposal(name: string, wish: VoiceWish): Promise<VoiceProposal | null>;
+  forProposal(name: string, wish: VoiceWish): Promise<VoiceCandidate | null>;
   /** The best voice for an agent, and two others. */
-  proposals(agentId: string, config?: { wish?: VoiceWish }): Promise<VoiceProposal[]>;
+  proposals(agentId: string, config?: { wish?: VoiceWish }): Promise<VoiceCandidate[]>;
+  /** The voice that an agent speaks with in a call; null for the browser's voice. */
+  forAgent(agent: Agent): Promise<ResolvedVoice | null>;
+  /** The substitute for a voice whose provider failed during the call; null for the browser's voice. */
+  fallbackFor(agent: Agent, current: ResolvedVoice): Promise<ResolvedVoice | null>;
   /** One for each agent that has none. */
   bulkProposal(): Promise<
     { agentId: string; provider: string; voice: string; voiceName: string; wish: VoiceWish }[]
   >;
-}
-
-export interface Voice {
-  id: string;
-  name: string;
-  languages?: string[];
-  gender?: VoiceGender;
-  age?: VoiceAge;
-  traits?: string[];
-  previewUrl?: string | null;
-  /** Made for this account. */
-  custom?: boolean;
-}
-
-export type VoiceProposal = Voice & { provider: string };
-
-export interface VoicesStatus {
-  provider: {
-    id: string;
-    name: string;
-    kind: 'catalog' | 'openai-compatible' | 'template';
-    connected: boolean;
-    /** Where to get a key. */
-    help?: string;
-  }[];
-  default: string | null;
-  language: string;
 }
 
 export const noVoices = (): Voices => ({
@@ -68,6 +47,8 @@ export const noVoices = (): Voices => ({
   preview: async () => noKey(),
   forProposal: async () => null,
   proposals: async () => [],
+  forAgent: async () => null,
+  fallbackFor: async () => null,
   bulkProposal: async () => [],
 });
 

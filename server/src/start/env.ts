@@ -109,6 +109,13 @@ export function readSettings(env: Env = process.env, warn: (line: string) => voi
       containerApiKey: env.NORV_CONTAINER_API_KEY === '1',
       llmUpstream: text('NORV_LLM_UPSTREAM'),
       mcpRegistryUrl: text('NORV_MCP_REGISTRY'),
+      openAi: {
+        url: text('NORV_OPENAI_URL'),
+        key: text('OPENAI_API_KEY'),
+        speechModel: text('NORV_SPEECH_MODEL'),
+        callModel: text('NORV_CALL_STT_MODEL'),
+        callUrl: text('NORV_CALL_STT_URL'),
+      },
       claudeSkillsDir: text('NORV_CLAUDE_SKILLS_DIR'),
     },
     computers: env.NORV_COMPUTER === 'off' ? null : computers(),

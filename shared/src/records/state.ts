@@ -93,8 +93,6 @@ export interface SpeechStatus {
   /** The vault's own key, the one of the Codex login, or the environment's. */
   source: 'norv' | 'codex' | 'env' | null;
   model: string;
-  /** This daemon can't transcribe with any key, so nobody is asked for one. */
-  unavailable?: true;
 }
 
 /** Costs of the current month. */

@@ -31,7 +31,7 @@ export function useVoiceMemo(
   place: Place,
   onMemo: (memo: Promise<Attachment | undefined>) => void,
 ): VoiceMemo {
-  const needsKey = useAppStore(({ app }) => !app?.speech?.ready && !app?.speech?.unavailable);
+  const needsKey = useAppStore(({ app }) => !app?.speech?.ready);
   const [askingForKey, setAskingForKey] = useState(false);
   const recorder = useVoiceRecorder((take) => {
     if (take.durationMs < SHORTEST_MS) return;

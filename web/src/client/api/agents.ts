@@ -5,7 +5,8 @@ import type { ArtifactScheduleRef } from '@norv/shared/records/artifact';
 import type { LearnedOverview } from '@norv/shared/records/memory';
 import type { Commitment, Routine } from '@norv/shared/records/routine';
 import type { Screen } from '@norv/shared/records/task';
-import { type Done, get, type Later, patch, post, put, remove } from './requests.ts';
+import type { AgentVoice } from '@norv/shared/voice';
+import { type Done, get, patch, post, put, remove } from './requests.ts';
 
 /** When an agent looks for work by itself, and what it has promised. */
 export interface AgentHeartbeat {
@@ -23,7 +24,7 @@ const folder = (agentId: string | null | undefined) => (agentId ? `/api/agents/$
 export const agents = {
   updateAgent: (agentId: string, changes: Partial<Agent>) => patch<Agent>(`/api/agents/${agentId}`, changes),
   deleteAgent: (agentId: string) => remove<{ ok: true; archive: string }>(`/api/agents/${agentId}`),
-  agentVoice: (agentId: string) => get<Later<'AgentVoice'>>(`/api/agents/${agentId}/voice`),
+  agentVoice: (agentId: string) => get<AgentVoice>(`/api/agents/${agentId}/voice`),
   setAgentVoice: (agentId: string, voice: object) =>
     put<{ commit: string | null }>(`/api/agents/${agentId}/voice`, voice),
   grants: (agentId: string) => get<AgentGrant[]>(`/api/agents/${agentId}/grants`),

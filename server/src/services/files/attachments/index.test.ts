@@ -14,7 +14,6 @@ import { expect, it, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
-import { noSpeech } from '#neighbours/speech.ts';
 import { writeAttachment } from './index.ts';
 import { upload } from './testing.ts';
 
@@ -101,18 +100,17 @@ it('a write says whether a link, another file or the disk is in its way', () => 
 });
 
 it('a voice memo comes with what was said, or with the reason why nobody knows', async () => {
-  const transcript = vi.fn(noSpeech().transcript);
-  const { engine, chat, store } = chatting({ with: { speech: { ...noSpeech(), transcript } } });
+  const { engine, chat, store } = chatting();
   const memo = () => upload(engine, chat.id, '', 'Ton', { mime: 'audio/webm', durationMs: 1499.6 });
   expect(await memo()).toMatchObject({
     name: 'sprachmemo-2026-09-23-10-00.webm',
     kind: 'voice',
     durationMs: 1500,
     transcript: null,
-    transcriptStatus: 'error',
-    transcriptHint: 'Abschriften gibt es in diesem norvd noch nicht',
+    transcriptStatus: 'missing',
+    transcriptHint: 'Kein OpenAI-API-Key hinterlegt — das Memo liegt als Audiodatei vor.',
   });
-  transcript.mockResolvedValue({ status: 'ok', text: 'Ruf an' });
+  vi.spyOn(engine.speech, 'transcript').mockResolvedValue({ status: 'ok', text: 'Ruf an' });
   const heard = await memo();
   expect(heard).toMatchObject({ transcript: 'Ruf an', transcriptStatus: 'ok', transcriptHint: null });
   const audit = "SELECT object, data FROM audit WHERE action = 'speech.transcript' ORDER BY rowid DESC";

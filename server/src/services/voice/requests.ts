@@ -1,0 +1,46 @@
+/** Requests to speech services: German failure messages without the key, and answers of bounded size. */
+
+import { errorCode, errorText } from '@norv/shared/errors';
+import { parseJson } from '@norv/shared/json';
+import { MASK } from '@norv/shared/mask';
+import { headText } from '#services/apps/client/body.ts';
+
+/** Enough for the list of a provider with many thousand voices. */
+const JSON_MAX_BYTES = 16_000_000;
+
+/**
+ * Replaces the key in a message. Providers repeat a key that they refuse, and the redactor does not know a key from the
+ * environment. Call this before the message is cut: half a key would not be found.
+ */
+export function withoutKey(message: string, key: string | null | undefined): string {
+  if (!key) return message;
+  return message.replaceAll(key, MASK).replaceAll(encodeURIComponent(key.toWellFormed()), MASK);
+}
+
+/** Sends a request. A failure has a German message that quotes neither the address nor a header. */
+export function request(url: string, init: RequestInit): Promise<Response> {
+  return fetch(url, init).catch(failWithReason);
+}
+
+/** The answer as JSON, undefined if it is none. Throws only if the connection breaks. */
+export async function jsonAnswer(response: Response): Promise<unknown> {
+  return parseJson(await headText(response, JSON_MAX_BYTES).catch(failWithReason));
+}
+
+/** Replaces an error of `fetch` or of reading a body by one that says in German what happened. */
+export function failWithReason(error: unknown): never {
+  throw new Error(reasonOf(error), { cause: error });
+}
+
+function reasonOf(error: unknown): string {
+  if (error instanceof DOMException) {
+    return error.name === 'TimeoutError' ? 'Zeitüberschreitung' : 'Abgebrochen';
+  }
+  const cause = error instanceof Error ? error.cause : undefined;
+  const code = errorCode(cause);
+  // Without a cause, `fetch` refused the request itself, and its message quotes the address or the header.
+  if (!(cause instanceof Error) || code === 'ERR_INVALID_URL') {
+    return 'Adresse oder Kopfzeilen der Anfrage sind ungültig';
+  }
+  return `Keine Verbindung (${code ?? errorText(cause)})`;
+}

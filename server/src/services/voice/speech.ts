@@ -1,0 +1,154 @@
+/**
+ * Turns recorded speech into text, and decides which OpenAI key serves everything that has to do with speech: voice
+ * memos, the recognition in calls, the `openai` voices and hosted embeddings.
+ */
+
+import { errorText } from '@norv/shared/errors';
+import { HARNESSES } from '@norv/shared/harness';
+import { fields } from '@norv/shared/json';
+import type { SpeechStatus } from '@norv/shared/records/state';
+import { cut, trimTrailing } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import type { Vault } from '#services/vault/index.ts';
+import { jsonAnswer, request, withoutKey } from './requests.ts';
+
+const SPEECH_TARGET = 'speech';
+const SPEECH_KEY_NAME = 'OPENAI_API_KEY';
+const CODEX_TARGET = 'codex-login';
+const CODEX_KEY_NAME = HARNESSES.codex.login.apiKeyName;
+
+/** The largest recording that can be transcribed. */
+export const VOICE_MEMO_MAX = 25 * 1024 * 1024;
+
+const KEY_PATTERN = /^sk-[A-Za-z0-9_-]{20,}$/;
+const TIMEOUT_MS = 120_000;
+const HINT_MAX = 300;
+
+export interface OpenAiSettings {
+  /** Base address for transcription, voices and embeddings, in place of the vendor's. */
+  url?: string;
+  /** The key of the daemon's environment, which counts when the vault has none. */
+  key?: string;
+  /** Transcribes recordings. */
+  speechModel?: string;
+  /** The streaming recognition of calls. */
+  callModel?: string;
+  callUrl?: string;
+}
+
+export type Transcript =
+  | { status: 'ok'; text: string }
+  /** "missing": there is no key. */
+  | { status: 'missing' | 'error'; hint: string };
+
+export interface Recording {
+  data: Uint8Array;
+  /** The service recognises the container by the extension of this name. */
+  name: string;
+  mime: string;
+  /** ISO 639-1 code. Without one the service guesses. */
+  language?: string;
+}
+
+/** Performs one transcription. Throws with a message for people. */
+export type Transcriber = (
+  recording: Recording,
+  service: { baseUrl: string; key: string; model: string },
+) => Promise<string>;
+
+export class Speech {
+  /** The base address of the OpenAI interface, without a slash at the end. */
+  readonly baseUrl: string;
+  /** The streaming recognition of calls. */
+  readonly realtime: { url: string; model: string };
+  transcriber: Transcriber = openaiTranscription;
+
+  readonly #vault: Vault;
+  readonly #model: string;
+  readonly #environmentKey: string | null;
+
+  constructor(vault: Vault, { url, key, speechModel, callModel, callUrl }: OpenAiSettings = {}) {
+    this.#vault = vault;
+    this.#model = speechModel || 'gpt-4o-transcribe';
+    this.#environmentKey = key?.trim() || null;
+    this.baseUrl = trimTrailing(url || 'https://api.openai.com/v1', '/');
+    this.realtime = {
+      url: callUrl || `${this.baseUrl.replace(/^http/, 'ws')}/realtime?intent=transcription`,
+      model: callModel || 'gpt-live-transcribe',
+    };
+  }
+
+  /** Reads no key, so the vault's log gets no entry. */
+  status(): SpeechStatus {
+    const source = this.#source();
+    return { ready: source !== null, source, model: this.#model };
+  }
+
+  /** Stores the daemon's own key; null or an empty text removes it. */
+  setKey(key: string | null): void {
+    const trimmed = key?.trim() || null;
+    if (trimmed && !KEY_PATTERN.test(trimmed)) {
+      throw new HttpError(400, 'Das sieht nicht nach einem OpenAI-API-Key aus (beginnt mit sk-).');
+    }
+    this.#vault.setSystem(SPEECH_TARGET, SPEECH_KEY_NAME, trimmed, 'OpenAI-API-Key (Sprache)');
+  }
+
+  /** The key in use. Each call adds an entry to the vault's log, so take the key once per connection. */
+  openAiKey(): string | null {
+    return (
+      this.#vault.systemResolve(SPEECH_TARGET, SPEECH_KEY_NAME) ||
+      this.#vault.systemResolve(CODEX_TARGET, CODEX_KEY_NAME) ||
+      this.#environmentKey
+    );
+  }
+
+  /** What is said in a recording. Never fails. A caller that already holds the key passes it on. */
+  async transcript(
+    data: Uint8Array,
+    name: string,
+    mime: string,
+    language?: string,
+    heldKey?: string | null,
+  ): Promise<Transcript> {
+    const key = heldKey ?? this.openAiKey();
+    if (!key) {
+      const hint = 'Kein OpenAI-API-Key hinterlegt — das Memo liegt als Audiodatei vor.';
+      return { status: 'missing', hint };
+    }
+    try {
+      const service = { baseUrl: this.baseUrl, key, model: this.#model };
+      const text = (await this.transcriber({ data, name, mime, language }, service)).trim();
+      return text ? { status: 'ok', text } : { status: 'error', hint: 'Nichts verstanden.' };
+    } catch (error) {
+      return { status: 'error', hint: cut(withoutKey(errorText(error), key), HINT_MAX) };
+    }
+  }
+
+  #source(): SpeechStatus['source'] {
+    if (this.#vault.systemSet(SPEECH_TARGET, SPEECH_KEY_NAME)) return 'norv';
+    if (this.#vault.systemSet(CODEX_TARGET, CODEX_KEY_NAME)) return 'codex';
+    return this.#environmentKey ? 'env' : null;
+  }
+}
+
+const openaiTranscription: Transcriber = async ({ data, name, mime, language }, { baseUrl, key, model }) => {
+  const form = new FormData();
+  const type = mime.split(';', 1)[0]?.trim();
+  form.append('file', new Blob([new Uint8Array(data)], { type }), name);
+  form.append('model', model);
+  form.append('response_format', 'json');
+  if (language) form.append('language', language);
+
+  const response = await request(`${baseUrl}/audio/transcriptions`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${key}` },
+    body: form,
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  });
+  const answer = fields(await jsonAnswer(response));
+  if (!response.ok) {
+    const { message } = fields(answer.error);
+    throw new Error(`OpenAI ${response.status}: ${message ? String(message) : response.statusText}`);
+  }
+  return typeof answer.text === 'string' ? answer.text : '';
+};

@@ -1,0 +1,127 @@
+/**
+ * The contract between the daemon and speech providers: text in, sound out as 16-bit mono PCM at `RATE`.
+ *
+ * A `TtsSession` speaks one turn. Its sentences are synthesised strictly one after another, so all sound of a sentence
+ * comes before any sound of the next.
+ */
+
+import { EventEmitter } from 'node:events';
+import type { VoiceInfo } from '@norv/shared/voice';
+
+/** Informational: the daemon drives every provider in the same way. */
+export interface Capabilities {
+  /** The provider could take the text as a stream. */
+  textStream: boolean;
+  audioStream: boolean;
+  /** The finest timing marks that the provider could give. */
+  timestamp: 'word' | 'char' | 'none';
+  /** The provider offers cloned voices. */
+  clone: boolean;
+}
+
+export interface SessionOptions {
+  /** The provider's id of the voice. */
+  voice: string;
+  /** The provider's speech model; without one the adapter's default. */
+  model?: string | null;
+  /** ISO 639-1 code. */
+  language: string;
+  /** 1 is normal. */
+  tempo?: number | null;
+}
+
+/** One provider, reached with one key. Create it once per call: creating it reads the key from the vault. */
+export interface VoiceProvider {
+  readonly id: string;
+  readonly capabilities: Capabilities;
+  voices(): Promise<VoiceInfo[]>;
+  /** Opens a session for one turn. Its first sentence gets the number after `fromNr`. */
+  session(options: SessionOptions, fromNr?: number): TtsSession;
+}
+
+/** Speaks one sentence. Aborting the signal ends the request. */
+export type Synthesis = (text: string, options: SessionOptions, signal: AbortSignal) => AsyncIterable<Buffer>;
+
+interface TtsEvents {
+  /** A piece of a sentence's sound, never empty. */
+  audio: [sentence: number, pcm: Buffer];
+  /** The sentence has been synthesised completely. */
+  'sentence-end': [sentence: number];
+  /** A sentence failed, and the sentences behind it were dropped. */
+  failed: [error: Error];
+  /** Nothing more comes. Reported once. */
+  end: [];
+}
+
+export class TtsSession extends EventEmitter<TtsEvents> {
+  readonly #synthesis: Synthesis;
+  readonly #options: SessionOptions;
+  readonly #abort = new AbortController();
+  #queue: { sentence: number; text: string }[] = [];
+  #isRunning = false;
+  #isClosed = false;
+  #isEndReported = false;
+  #lastSentence: number;
+
+  constructor(synthesis: Synthesis, options: SessionOptions, fromNr = 0) {
+    super();
+    this.#synthesis = synthesis;
+    this.#options = options;
+    this.#lastSentence = fromNr;
+  }
+
+  /** Queues a sentence and returns its number. After `close` or `cancel` the number is used up, and nothing is spoken. */
+  send(text: string): number {
+    const sentence = ++this.#lastSentence;
+    if (!this.#isClosed) {
+      this.#queue.push({ sentence, text });
+      if (!this.#isRunning) void this.#work();
+    }
+    return sentence;
+  }
+
+  /** No more text comes. `end` follows when everything queued has been spoken, or at once. */
+  close(): void {
+    this.#isClosed = true;
+    this.#finish();
+  }
+
+  /** Stops at once and reports `end` before returning. No other event follows. */
+  cancel(): void {
+    this.#queue = [];
+    this.#isClosed = true;
+    this.#abort.abort();
+    this.#finish();
+  }
+
+  async #work(): Promise<void> {
+    this.#isRunning = true;
+    const { signal } = this.#abort;
+    try {
+      for (let next = this.#queue.shift(); next && !signal.aborted; next = this.#queue.shift()) {
+        await this.#speak(next.sentence, next.text, signal);
+      }
+    } catch (error) {
+      if (!signal.aborted) {
+        this.#queue = [];
+        this.emit('failed', error instanceof Error ? error : new Error(String(error)));
+      }
+    }
+    this.#isRunning = false;
+    if (this.#isClosed) this.#finish();
+  }
+
+  async #speak(sentence: number, text: string, signal: AbortSignal): Promise<void> {
+    for await (const pcm of this.#synthesis(text, this.#options, signal)) {
+      if (signal.aborted) return;
+      if (pcm.length > 0) this.emit('audio', sentence, pcm);
+    }
+    if (!signal.aborted) this.emit('sentence-end', sentence);
+  }
+
+  #finish(): void {
+    if (this.#isEndReported || (this.#isRunning && !this.#abort.signal.aborted)) return;
+    this.#isEndReported = true;
+    this.emit('end');
+  }
+}

@@ -51,6 +51,7 @@ const BEHAVIOURS = {
     while (!existsSync(path)) await sleep(10);
     answer({ data: Buffer.from('x') });
   },
+  body: (text) => answer({ body: Buffer.from(text) }),
   json: (text) => answer(JSON.parse(text)),
   'byte-by-byte': async () => {
     for (const byte of frame(serialize('ganz'))) {

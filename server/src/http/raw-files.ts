@@ -1,11 +1,13 @@
 import { closeSync, openSync } from 'node:fs';
 import { basename, extname } from 'node:path';
+import { hasAppSource } from '@norv/shared/live/rules';
 import { ARTIFACT_CSP_HEADER, SEALED_CSP_HEADER } from '@norv/shared/sandbox';
 import { HttpError } from '#base/http-error.ts';
 import { readAll } from '#base/safe-fs/index.ts';
-import { bridgeBoot, hasAppSource, injectBridge } from '#neighbours/live-artifacts.ts';
 import { KIT_MAX_SOURCE_BYTES, renderWithKit } from '#services/artifacts/kit/index.ts';
 import { ATTACHMENT_MAX } from '#services/files/attachments/index.ts';
+import { bridgeBoot } from '#services/live/bridge/boot.ts';
+import { injectBridge } from '#services/live/bridge/inject.ts';
 import { mustBePaired } from './access.ts';
 import { failureText, json } from './answers.ts';
 import { readRaw } from './body.ts';
@@ -250,7 +252,8 @@ async function artifactPage({ http, response, id, user, query }: FileCall): Prom
 
   let body = isPage && !asWritten ? renderWithKit(content) : content;
   if (isPage && !asWritten && artifact.live && artifact.schema) {
-    body = injectBridge(body, bridgeBoot(id, artifact.schema, live.datasets(id), nonce), { sealed });
+    const boot = bridgeBoot(id, artifact.schema, live.datasets(id), nonce, http.engine.now());
+    body = injectBridge(body, boot, { sealed });
   }
   if (nonce) live.noteDelivery(nonce, id, sealed && artifact.live === true && !asWritten);
 

@@ -9,7 +9,6 @@ import {
   SHARE_GONE_HTML,
   type ShareReply,
 } from '#neighbours/artifact-share.ts';
-import { noLiveArtifacts } from '#neighbours/live-artifacts.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
 import { artifactShareInfo, shareAddress, visitorOf } from './share.ts';
 import { raw } from './testing.ts';
@@ -173,8 +172,8 @@ test('the share dialog shows no links that nobody could open, and what of the wo
     datasets: { Preise: {}, Kosten: { source: { kind: 'norv', what: 'costs' } } },
   };
   const links = (_id: string, base: string) => [{ url: `${base}/share/art_1/key` }] as never;
-  const live = { ...noLiveArtifacts(), artifact: () => ({ schema }) as never };
-  const { engine } = await startWithPeople({ with: { live, share: withLink({ links }) } });
+  const { engine } = await startWithPeople({ with: { share: withLink({ links }) } });
+  engine.live.artifact = () => ({ schema }) as never;
   const info = () =>
     artifactShareInfo({ engine } as never, 'art_1', requestFrom('127.0.0.1', { host: 'norv.example' }));
   expect(info()).toMatchObject({

@@ -11,6 +11,8 @@ export interface ArtifactRules {
   createPush(artifactId: string, rule: object, userId: string): void;
   updatePush(artifactId: string, name: string, rule: object, userId: string): void;
   removePush(artifactId: string, name: string, userId: string): void;
+  /** Lets the daily caps of the push rules begin afresh, when a person switches live off. */
+  resetPush(artifactId: string): void;
   /** The schedules that wake this agent, on artifacts that the person sees. */
   schedulesFor(agentId: string, userId: string): ArtifactScheduleRef[];
   /** The task came from the artifact's own wake-up, so its end doesn't wake the artifact again. */
@@ -24,6 +26,7 @@ export const noArtifactRules = (): ArtifactRules => ({
   createPush: () => notFound(NO_ARTIFACT),
   updatePush: () => notFound(NO_ARTIFACT),
   removePush: () => notFound(NO_ARTIFACT),
+  resetPush: () => {},
   schedulesFor: () => [],
   noteWakeTask: () => {},
 });

@@ -24,6 +24,8 @@ export interface ArtifactShare {
   createLink(artifactId: string, name: string, userId: string): string;
   shareDatasets(artifactId: string, linkId: string, names: string[], userId: string): void;
   revokeLink(artifactId: string, linkId: string, userId: string): void;
+  /** Called whenever live is switched off. */
+  revokeAll(artifactId: string): void;
 
   /** What a visitor of a link gets: the frame, the page in it, and its data. */
   frame(artifactId: string, token: string, visitor: string, host: string, head: boolean): ShareReply;
@@ -79,6 +81,7 @@ export const noArtifactShare = (): ArtifactShare => ({
   createLink: () => notFound(NO_ARTIFACT),
   shareDatasets: () => notFound(NO_LINK),
   revokeLink: () => notFound(NO_LINK),
+  revokeAll: () => {},
 
   frame: () => ({ status: 404 }),
   page: () => ({ status: 404 }),

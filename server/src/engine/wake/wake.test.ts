@@ -4,7 +4,6 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
-import { noLiveArtifacts } from '#neighbours/live-artifacts.ts';
 import { noGroups } from '#neighbours/rounds.ts';
 import { noRoutines, type RunOutcome } from '#neighbours/routines.ts';
 import { ExternalBudget } from '#services/budget/external.ts';
@@ -26,11 +25,11 @@ function waking(fields: Partial<Engine> = {}) {
         wakeCallText: () => 'Los',
         runEnd: (_id, outcome) => void routineEnds.push(outcome),
       },
-      live: { ...noLiveArtifacts(), wakeText: () => 'Schau hin' },
       ...fields,
     },
   });
   const { engine } = test;
+  engine.live.wakeText = () => 'Schau hin';
   const { store } = engine;
   const mia = store.addUser('Mia');
   const { agent, chat } = testAgent(store);

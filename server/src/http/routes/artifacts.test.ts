@@ -2,16 +2,13 @@ import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveSummary } from '@norv/shared/records/live';
 import { expect, test } from 'vitest';
 import { testAgent, testProject } from '#db/store/testing.ts';
-import { noLiveArtifacts } from '#neighbours/live-artifacts.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 /** A server on which each agent has made a page that is called like it, in a project. The last one is Mia's. */
 async function withPages() {
-  const live = {
-    ...noLiveArtifacts(),
-    summaries: () => ['Ada', 'Bo', 'Cem'].map((name) => ({ artifactId: `art_${name}` }) as LiveSummary),
-  };
-  const server = await startWithPeople({ with: { live } });
+  const server = await startWithPeople();
+  server.engine.live.summaries = () =>
+    ['Ada', 'Bo', 'Cem'].map((name) => ({ artifactId: `art_${name}` }) as LiveSummary);
   server.engine.departments.create({ name: 'Einkauf' });
   const { store } = server.engine;
   const page = (name: string, person: string, departmentId: string) => {

@@ -1,9 +1,7 @@
-import type { LiveDataset } from '@norv/shared/records/live';
 import { afterEach, expect, test, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { noArtifactRules } from '#neighbours/artifact-rules.ts';
 import { noArtifactShare } from '#neighbours/artifact-share.ts';
-import { noLiveArtifacts } from '#neighbours/live-artifacts.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 afterEach(() => {
@@ -23,12 +21,6 @@ async function withLivePage() {
         },
       ]),
     );
-  const live = {
-    ...noLiveArtifacts(),
-    ...noted('setLive', 'setPinned', 'userWrite', 'instruct', 'action', 'setTriggerPaused', 'approveSource'),
-    artifact: (id: string) => ({ id, schema: { datasets: {} } }) as never,
-    datasets: () => [{ name: 'Preise & Co', value: 3 } as LiveDataset],
-  };
   const rules = {
     ...noArtifactRules(),
     ...noted('create', 'createPush'),
@@ -40,13 +32,19 @@ async function withLivePage() {
     path: (id: string) => `/hook/${id}/key`,
     status: () => ({ dataset: 'Preise', mode: 'set', today: 1, maxPerDay: 500, lastCall: null }) as const,
   };
-  const server = await startWithPeople({ with: { live, rules, share } });
+  const server = await startWithPeople({ with: { rules, share } });
+  Object.assign(
+    server.engine.live,
+    noted('setLive', 'setPinned', 'userWrite', 'instruct', 'action', 'setTriggerPaused', 'approveSource'),
+  );
   const { owner, mia } = server;
   const { store } = server.engine;
   const { agent } = testAgent(store);
   const chatId = testRound(store, owner.id, [mia.id], [agent.id]);
   const values = { id: 'art_1', agentId: agent.id, chatId, title: 'Preise', path: '/1', bytes: 1 };
   store.createArtifact({ ...values, kind: 'html' });
+  store.setArtifactLive('art_1', { datasets: { 'Preise & Co': {} } });
+  server.engine.live.write('art_1', 'Preise & Co', 'set', 3, { origin: 'agent', actor: agent.id });
   return { ...server, calls };
 }
 

@@ -71,12 +71,7 @@ function registerLive(route: Route, engine: Engine): void {
 function registerData(route: Route, engine: Engine): void {
   const { live } = engine;
 
-  route('GET', '/api/artifacts/:id/data/:name', ({ params }) => {
-    const { id } = live.artifact(params.id);
-    const dataset = live.datasets(id).find(({ name }) => name === params.name);
-    if (!dataset) throw new HttpError(404, `Datensatz „${params.name}“ gibt es nicht.`);
-    return dataset;
-  });
+  route('GET', '/api/artifacts/:id/data/:name', ({ params }) => live.dataset(params.id, params.name));
 
   route('PUT', '/api/artifacts/:id/data/:name', ({ params, body }) =>
     live.userWrite(params.id, params.name, field(body, 'value') ?? null, {

@@ -1,4 +1,4 @@
-import { sourceOf } from './script.ts';
+import { sourceOf } from '#base/page-script.ts';
 
 /** A pressed key, as browsers describe it. */
 export interface KeyPress {

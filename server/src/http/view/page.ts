@@ -1,6 +1,6 @@
+import { scriptValue, sourceOf } from '#base/page-script.ts';
 import { inputQueue } from './input-queue.ts';
 import { viewScript } from './page-script.ts';
-import { scriptValue, sourceOf } from './script.ts';
 
 /**
  * The page that shows an agent's computer and nothing else. The prefix stands before all its addresses: on a hidden

@@ -2,7 +2,6 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';
 import { testEngine } from '#engine/testing.ts';
-import { noLiveArtifacts } from '#neighbours/live-artifacts.ts';
 import { noRoutines } from '#neighbours/routines.ts';
 import { Heartbeat } from './index.ts';
 
@@ -210,8 +209,8 @@ test('a step that fails is named in the log and keeps nothing else from running'
         throw failure;
       },
     },
-    live: { ...noLiveArtifacts(), tick: (now) => live.push(now) },
   });
+  engine.live.tick = (now) => void live.push(now);
   store.createCommitment({
     ...{ workspaceId: engine.workspaceId, agentId, chatId, text: 'Ich melde mich.' },
     ...{ trigger: 'time', due: at('05 12:00').toISOString() },

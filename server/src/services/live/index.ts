@@ -12,6 +12,7 @@
  */
 
 import { hasAppSource } from '@norv/shared/live/rules';
+import type { Principal } from '@norv/shared/people';
 import type { Artifact, ArtifactMember } from '@norv/shared/records/artifact';
 import type {
   LiveActivity,
@@ -23,9 +24,18 @@ import type {
   LiveTriggerState,
 } from '@norv/shared/records/live';
 import type { Message } from '@norv/shared/records/message';
+import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { statement, valueStatement } from '#db/statements.ts';
 import type { Engine } from '#engine/index.ts';
 import { missing } from '#neighbours/missing.ts';
+import { Deliveries } from './bridge/deliveries.ts';
+import * as data from './datasets.ts';
+import * as members from './members.ts';
+import { ownEntry } from './schema.ts';
+import { pendingAppView, type SourceRow } from './sources/state.ts';
+import * as summaries from './summary.ts';
+import * as liveSwitch from './switch.ts';
 
 type LiveEngine = Pick<Engine, 'emit' | 'now' | 'rules' | 'share' | 'store'>;
 
@@ -69,6 +79,9 @@ const ACTIONS = 'Anweisungen und Aktionen von Live-Seiten';
 
 export class LiveArtifacts {
   readonly engine: LiveEngine;
+  /** The artifacts that are being set up. */
+  readonly #quiet = new Set<string>();
+  readonly #deliveries = new Deliveries();
 
   constructor(engine: LiveEngine) {
     this.engine = engine;
@@ -77,22 +90,28 @@ export class LiveArtifacts {
   // The artifact, and who works on it.
 
   /** The artifact with its schema. Throws 404 if it is missing and 409 if it isn't live. */
-  artifact(_artifactId: string): LiveArtifact {
-    return missing('Live-Artefakte');
+  artifact(artifactId: string): LiveArtifact {
+    const artifact = this.engine.store.artifact(artifactId);
+    if (!artifact) throw new HttpError(404, 'Artefakt nicht gefunden');
+    const { schema } = artifact;
+    if (!schema) throw new HttpError(409, `„${artifact.title}“ ist kein Live-Artefakt.`);
+    return { ...artifact, schema };
   }
 
   /** The agent that decides about schema and members. */
   maintainer(artifact: Artifact): string {
-    return artifact.maintainerId ?? artifact.agentId;
+    return members.maintainerOf(this.engine.store, artifact);
   }
 
-  /** The agent responsible for a dataset. */
-  effectiveOwner(artifact: LiveArtifact, _name: string): string {
-    return this.maintainer(artifact);
+  /** The agent responsible for a dataset: its owner while that is a member, else the maintainer. */
+  effectiveOwner(artifact: LiveArtifact, name: string): string {
+    const owner = ownEntry(artifact.schema.datasets, name)?.owner;
+    return owner && this.isMember(artifact, owner) ? owner : this.maintainer(artifact);
   }
 
-  members(_artifact: Artifact): ArtifactMember[] {
-    return [];
+  /** The maintainer first. No archived agents. */
+  members(artifact: Artifact): ArtifactMember[] {
+    return members.membersOf(this.engine.store, artifact);
   }
 
   isMember(artifact: Artifact, agentId: string): boolean {
@@ -100,12 +119,12 @@ export class LiveArtifacts {
   }
 
   /** The id of an agent that the principal sees, by its id or name. */
-  resolveAgent(_reference: string, _principal?: string): string | null {
-    return null;
+  resolveAgent(reference: string, principal?: Principal): string | null {
+    return members.resolveAgent(this.engine.store, reference, principal);
   }
 
   /** The person or round that the artifact belongs to. */
-  artifactPrincipal(artifact: Artifact): string {
+  artifactPrincipal(artifact: Artifact): Principal {
     return this.engine.store.principalOf(artifact.chatId);
   }
 
@@ -114,94 +133,114 @@ export class LiveArtifacts {
   }
 
   /** Null when the agent may write the artifact's data, else the refusal. */
-  mayWrite(_artifact: LiveArtifact, _agentId: string): string | null {
-    return missing('Live-Artefakte');
+  mayWrite(artifact: LiveArtifact, agentId: string): string | null {
+    if (this.isMember(artifact, agentId)) return null;
+    const maintainer = this.agentName(this.maintainer(artifact));
+    return (
+      `An „${artifact.title}“ wirkst du nicht mit — der Pfleger (${maintainer}) oder der Nutzer kann dich ` +
+      'dazuholen.'
+    );
   }
 
-  setMembers(
-    _artifactId: string,
-    _change: { add: string[]; remove: string[] },
-    _by: string,
-  ): ArtifactMember[] {
-    return missing('Live-Artefakte');
+  /** `by` is "human" or the id of the agent that asked. */
+  setMembers(artifactId: string, change: members.MemberChange, by: string): ArtifactMember[] {
+    return members.setMembers(this, artifactId, change, by);
   }
 
-  setMaintainer(_artifactId: string, _agent: string, _by: string): ArtifactMember[] {
-    return missing('Live-Artefakte');
+  setMaintainer(artifactId: string, agent: string, by: string): ArtifactMember[] {
+    return members.setMaintainer(this, artifactId, agent, by);
   }
 
   /** The live artifacts on which an agent works, newest change first. */
-  artifactsOf(_agentId: string, _limit = 10): LiveArtifact[] {
-    return [];
+  artifactsOf(agentId: string, limit = 10): Artifact[] {
+    const candidates = this.engine.store.liveArtifactsFor(agentId);
+    return candidates.filter((artifact) => this.isMember(artifact, agentId)).slice(0, limit);
   }
 
   /** The agent that built the current version of the page. */
   pageAuthor(artifact: Artifact): string {
-    return artifact.agentId;
+    return members.pageAuthor(this.engine.store, artifact);
   }
 
   /** Hands the agent's artifacts on. Call it while the agent is still active; `moveFiles` saves an artifact's files. */
-  agentArchived(_agentId: string, _moveFiles: (artifactId: string) => void): void {}
+  agentArchived(agentId: string, moveFiles: (artifactId: string) => void): void {
+    members.agentArchived(this, agentId, moveFiles);
+  }
 
   // Switching live on and off.
 
   /** Makes an HTML artifact live, or replaces its schema. Expects what `normalizeSchema` returned. */
-  enable(_artifactId: string, _schema: LiveSchema): Artifact {
-    return missing('Live-Artefakte');
+  enable(artifactId: string, schema: LiveSchema): Artifact {
+    return liveSwitch.enable(this, artifactId, schema);
   }
 
   /** Keeps schema, data and members, and revokes all read-only links. */
-  disable(_artifactId: string): Artifact {
-    return missing('Live-Artefakte');
+  disable(artifactId: string): Artifact {
+    return liveSwitch.disable(this, artifactId);
   }
 
   /** The person's switch. */
-  setLive(_artifactId: string, _on: boolean): Artifact {
-    return missing('Live-Artefakte');
+  setLive(artifactId: string, on: boolean): Artifact {
+    return liveSwitch.setLive(this, artifactId, on);
   }
 
-  setPinned(_artifactId: string, _pinned: boolean): Artifact {
-    return missing('Live-Artefakte');
+  setPinned(artifactId: string, pinned: boolean): Artifact {
+    return liveSwitch.setPinned(this, artifactId, pinned);
   }
 
-  setInstructions(_artifactId: string, _text: string): Artifact {
-    return missing('Live-Artefakte');
+  /** What the person tells every run about this artifact. An empty text clears it. */
+  setInstructions(artifactId: string, text: string): Artifact {
+    return liveSwitch.setInstructions(this, artifactId, text);
   }
 
   /** Whether the artifact is being set up. Writes during that time fire no trigger, wake-up or push rule. */
-  quietNow(_artifactId: string): boolean {
-    return false;
+  quietNow(artifactId: string): boolean {
+    return this.#quiet.has(artifactId);
+  }
+
+  /** Runs `work`, which must be synchronous, while the artifact counts as being set up. */
+  quietly<T>(artifactId: string, work: () => T): T {
+    if (this.#quiet.has(artifactId)) return work();
+    this.#quiet.add(artifactId);
+    try {
+      return work();
+    } finally {
+      this.#quiet.delete(artifactId);
+    }
+  }
+
+  /** Runs `callback` after the commit, and quietly if the artifact is being set up now. */
+  afterCommit(artifactId: string, callback: () => void): void {
+    const quiet = this.quietNow(artifactId);
+    this.engine.store.afterCommit(quiet ? () => this.quietly(artifactId, callback) : callback);
   }
 
   // Data.
 
   /** Every writer's way to a dataset. Returns it with its whole value. */
-  write(
-    _artifactId: string,
-    _name: string,
-    _op: 'set' | 'merge' | 'append',
-    _value: unknown,
-    _writer: LiveWriter,
-  ): LiveDataset {
-    return missing('Live-Artefakte');
+  write(artifactId: string, name: string, op: data.WriteOp, value: unknown, writer: LiveWriter): LiveDataset {
+    return data.write(this, artifactId, name, op, value, writer);
   }
 
   /** A write by a person in the viewer or by the page's script, which only some datasets allow. */
-  userWrite(_artifactId: string, _name: string, _value: unknown, _options: UserWriteOptions): LiveDataset {
-    return missing('Live-Artefakte');
+  userWrite(artifactId: string, name: string, value: unknown, options: UserWriteOptions): LiveDataset {
+    return data.userWrite(this, artifactId, name, value, options);
   }
 
   /** Deletes a dataset's value and history. */
-  remove(_artifactId: string, _name: string): void {}
+  remove(artifactId: string, name: string): void {
+    data.remove(this, artifactId, name);
+  }
 
   /** All datasets in the order of the schema; none when the artifact isn't live. */
-  datasets(_artifactId: string): LiveDataset[] {
-    return [];
+  datasets(artifactId: string): LiveDataset[] {
+    const artifact = this.engine.store.artifact(artifactId);
+    return artifact?.schema ? data.readDatasets(this, { ...artifact, schema: artifact.schema }) : [];
   }
 
   /** One dataset, without reading the others. Throws 404 if the schema doesn't name it. */
-  dataset(_artifactId: string, _name: string): LiveDataset {
-    return missing('Live-Artefakte');
+  dataset(artifactId: string, name: string): LiveDataset {
+    return data.readDataset(this, this.artifact(artifactId), name);
   }
 
   values(artifactId: string): Record<string, unknown> {
@@ -209,38 +248,45 @@ export class LiveArtifacts {
   }
 
   /** Newest first, without app data. */
-  history(_artifactId: string, _name: string, _limit = 100): HistoryRecord[] {
-    return [];
+  history(artifactId: string, name: string, limit = 100): HistoryRecord[] {
+    return data.history(this, artifactId, name, limit);
   }
 
   /** Whether a dataset is or holds app data, which no read-only link may show. */
-  appDatum(_artifactId: string, _name: string): boolean {
-    return true;
+  appDatum(artifactId: string, name: string): boolean {
+    return data.appDatum(this.engine.store, artifactId, name);
   }
 
-  summary(_artifact: Artifact): LiveSummary {
-    return missing('Live-Artefakte');
+  summary(artifact: Artifact): LiveSummary {
+    return summaries.summaryOf(this, artifact);
   }
 
+  /** Those of all live artifacts, except where everybody who worked on one is archived. */
   summaries(): LiveSummary[] {
-    return [];
+    return summaries.allSummaries(this);
   }
 
-  emitSummary(_artifactId: string): void {}
+  /** Tells the clients that freshness changed without a new value. */
+  emitSummary(artifactId: string): void {
+    const artifact = this.engine.store.artifact(artifactId);
+    if (artifact?.live) this.engine.emit({ type: 'artifact.summary', summary: this.summary(artifact) });
+  }
 
   /** A text that changes whenever a reader of these datasets would see something new. Reads no values. */
-  stateKey(_artifact: LiveArtifact, _names: readonly string[]): string {
-    return missing('Live-Artefakte');
+  stateKey(artifact: LiveArtifact, names: readonly string[]): string {
+    return summaries.stateKey(this, artifact, names);
   }
 
   // Delivered pages.
 
   /** Remembers how a page went out to a viewer. */
-  noteDelivery(_nonce: string, _artifactId: string, _sealed: boolean): void {}
+  noteDelivery(nonce: string, artifactId: string, sealed: boolean): void {
+    this.#deliveries.note(nonce, artifactId, sealed);
+  }
 
   /** Whether every delivery for this nonce was this artifact's page, sealed. */
-  deliveredSealed(_artifactId: string, _nonce: string): boolean {
-    return false;
+  deliveredSealed(artifactId: string, nonce: string): boolean {
+    return this.#deliveries.wasSealed(artifactId, nonce);
   }
 
   // Triggers and wake-ups. None fires yet.
@@ -272,17 +318,30 @@ export class LiveArtifacts {
   ruleChanged(_artifactId: string, _rule: string, _state: boolean | null = null): void {}
 
   /** The last known state of a rule's condition; null when there is none. */
-  ruleState(_artifactId: string, _rule: string): boolean | null {
-    return null;
+  ruleState(artifactId: string, rule: string): boolean | null {
+    const sql = 'SELECT state FROM artifact_triggers WHERE artifact_id = ? AND name = ?';
+    const state = valueStatement<number | null>(this.engine.store.db, sql).get(artifactId, rule) ?? null;
+    return state === null ? null : state === 1;
   }
 
-  setRuleState(_artifactId: string, _rule: string, _state: boolean): void {}
+  setRuleState(artifactId: string, rule: string, state: boolean): void {
+    statement(
+      this.engine.store.db,
+      `INSERT INTO artifact_triggers (artifact_id, name, state) VALUES (?, ?, ?)
+       ON CONFLICT (artifact_id, name) DO UPDATE SET state = excluded.state`,
+    ).run(artifactId, rule, Number(state));
+  }
 
   triggerStates(_artifact: Artifact): LiveTriggerState[] {
     return [];
   }
 
-  emitTriggers(_artifactId: string): void {}
+  /** Tells the viewers how the triggers stand. Who is woken depends on members and schema. */
+  emitTriggers(artifactId: string): void {
+    const artifact = this.engine.store.artifact(artifactId);
+    if (!artifact?.live) return;
+    this.engine.emit({ type: 'artifact.trigger', artifactId, triggers: this.triggerStates(artifact) });
+  }
 
   /** `rule` is the fingerprint of what the person saw. */
   setTriggerPaused(_artifactId: string, _name: string, _paused: boolean, _rule?: string): LiveTriggerState[] {
@@ -434,9 +493,9 @@ export class LiveArtifacts {
   /** Starts the due queries of apps. */
   tickAppSources(_now: Date): void {}
 
-  /** The state of a dataset's app source for the viewer. */
-  appView(_artifact: LiveArtifact, _name: string): LiveAppSourceState {
-    return missing(SOURCES);
+  /** The state of a dataset's app source for the viewer. `row` is its stored state. */
+  appView(artifact: LiveArtifact, name: string, row: SourceRow): LiveAppSourceState {
+    return pendingAppView(artifact, name, row);
   }
 
   /** Whether an agent may read a dataset's value. App data are for nobody yet. */

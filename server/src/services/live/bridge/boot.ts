@@ -1,0 +1,42 @@
+import { appBound } from '@norv/shared/live/rules';
+import type { LiveDataset, LiveSchema } from '@norv/shared/records/live';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+
+const NONCE = /^[A-Za-z0-9_-]{8,64}$/;
+
+/** The state in a delivered page, with which it looks right also without a viewer. */
+export interface BridgeBoot {
+  artifactId: string;
+  /** Null also for one that no viewer would send. */
+  nonce: string | null;
+  stamp: Timestamp;
+  data: Record<string, unknown>;
+  meta: Record<string, Pick<LiveDataset, 'freshness' | 'updated' | 'origin'>>;
+  writable: string[];
+  actions: string[];
+}
+
+/** App data are null here: outside of the viewer nothing would keep the page from carrying them away. */
+export function bridgeBoot(
+  artifactId: string,
+  schema: LiveSchema,
+  datasets: readonly LiveDataset[],
+  nonce: string | null,
+  now: Date,
+): BridgeBoot {
+  const value = (dataset: LiveDataset) =>
+    dataset.bound || appBound(schema, dataset.name) ? null : dataset.value;
+  return {
+    artifactId,
+    nonce: nonce !== null && NONCE.test(nonce) ? nonce : null,
+    stamp: now.toISOString(),
+    data: Object.fromEntries(datasets.map((dataset) => [dataset.name, value(dataset)])),
+    meta: Object.fromEntries(
+      datasets.map(({ name, freshness, updated, origin }) => [name, { freshness, updated, origin }]),
+    ),
+    writable: Object.entries(schema.datasets).flatMap(([name, { writable }]) =>
+      writable === 'user' ? [name] : [],
+    ),
+    actions: Object.keys(schema.actions ?? {}),
+  };
+}

@@ -1,0 +1,218 @@
+import type { LiveActivity, LiveDataset } from '@norv/shared/records/live';
+
+type Meta = Pick<LiveDataset, 'freshness' | 'updated' | 'origin'>;
+type Theme = 'light' | 'dark' | null;
+type Activity = Omit<LiveActivity, 'agentName' | 'reply'> & { agent: string | null };
+type Listener = (...given: unknown[]) => void;
+
+/** What comes from the viewer. Only `type` is certain. */
+interface Incoming {
+  norv?: unknown;
+  type?: unknown;
+  name?: string;
+  dataset?: (Meta & { value: unknown }) | null;
+  data?: Record<string, unknown>;
+  meta?: Record<string, Meta>;
+  theme?: unknown;
+  activities?: Activity[];
+  activity?: Activity | null;
+  reqId?: number;
+  ok?: boolean;
+  value?: unknown;
+  error?: string;
+}
+
+/**
+ * Gives a live page the object `window.norv`. Runs in the page before its own scripts, and reaches nothing outside
+ * itself. The page talks to the window around it by messages, first over the window and then over a channel of its own,
+ * which ends with the document: what a later document in the same frame sends or receives is never taken for this page's.
+ */
+export function bridgeScript(): void {
+  const ANSWER_MS = 30_000;
+
+  const boot = readBoot();
+  let data: Record<string, unknown> = { ...boot.data };
+  let meta: Record<string, Meta> = { ...boot.meta };
+  let theme: Theme = null;
+  let connected = false;
+  let port: MessagePort | null = null;
+  let lastRequest = 0;
+  const framed = window.parent !== window;
+  const working = new Map<string, Activity>();
+  const pending = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const subscribers = new Set<{ name: string; fn: Listener }>();
+  const themeListeners = new Set<{ fn: Listener }>();
+  const activityListeners = new Set<{ fn: Listener }>();
+
+  function readBoot() {
+    let boot: {
+      artifactId?: string;
+      nonce?: string | null;
+      data?: Record<string, unknown>;
+      meta?: Record<string, Meta>;
+      writable?: string[];
+      actions?: string[];
+    } | null = null;
+    try {
+      boot = JSON.parse(document.getElementById('norv-data')?.textContent ?? '');
+    } catch {
+      // The page then begins empty.
+    }
+    return boot ?? {};
+  }
+
+  function own<T>(entries: Record<string, T>, name: string): T | undefined {
+    return Object.hasOwn(entries, name) ? entries[name] : undefined;
+  }
+
+  /** An error in a callback of the page must not keep the others from being called. */
+  function call(fn: Listener, ...given: unknown[]): void {
+    try {
+      fn(...given);
+    } catch (error) {
+      console.error(error);
+    }
+  }
+
+  function notify(name: string): void {
+    for (const subscriber of [...subscribers]) {
+      if (subscriber.name === '*') call(subscriber.fn, name, own(data, name));
+      else if (subscriber.name === name) call(subscriber.fn, own(data, name), own(meta, name));
+    }
+  }
+
+  function notifyActivity(activity: Activity | null): void {
+    for (const { fn } of [...activityListeners]) call(fn, activity, [...working.values()]);
+  }
+
+  /** Adds a listener and returns the function that removes it again. */
+  function listen<T>(listeners: Set<T>, listener: T): () => void {
+    listeners.add(listener);
+    return () => void listeners.delete(listener);
+  }
+
+  function applyTheme(given: unknown): void {
+    theme = given === 'dark' || given === 'light' ? given : null;
+    if (theme) {
+      document.documentElement.dataset.theme = theme;
+      document.documentElement.style.colorScheme = theme;
+    }
+    for (const { fn } of [...themeListeners]) call(fn, theme);
+  }
+
+  function receive(message: Incoming): void {
+    if (message.type === 'init') {
+      connected = framed;
+      const names = new Set([...Object.keys(data), ...Object.keys(message.data ?? {})]);
+      data = { ...message.data };
+      meta = { ...message.meta };
+      applyTheme(message.theme);
+      for (const name of names) notify(name);
+      working.clear();
+      for (const activity of message.activities ?? [message.activity]) {
+        if (activity?.state === 'working') working.set(activity.agentId, activity);
+      }
+      notifyActivity(working.values().next().value ?? null);
+    } else if (message.type === 'data' && typeof message.name === 'string') {
+      const { name, dataset } = message;
+      if (dataset) {
+        data[name] = dataset.value;
+        meta[name] = { freshness: dataset.freshness, updated: dataset.updated, origin: dataset.origin };
+      } else {
+        delete data[name];
+        delete meta[name];
+      }
+      notify(name);
+    } else if (message.type === 'activity' && message.activity) {
+      const { activity } = message;
+      if (activity.state === 'working') working.set(activity.agentId, activity);
+      else working.delete(activity.agentId);
+      notifyActivity(activity);
+    } else if (message.type === 'theme') {
+      applyTheme(message.theme);
+    } else if (message.type === 'result') {
+      const request = pending.get(message.reqId ?? 0);
+      pending.delete(message.reqId ?? 0);
+      if (message.ok) request?.resolve(message.value);
+      else request?.reject(new Error(message.error || 'Fehler'));
+    }
+  }
+
+  function isMessage(message: unknown): message is Incoming {
+    return typeof message === 'object' && message !== null && 'norv' in message && message.norv === 1;
+  }
+
+  function request(message: { type: string; [field: string]: unknown }): Promise<unknown> {
+    if (!framed) return Promise.reject(new Error('Nur in Norvd geöffnet verfügbar'));
+    lastRequest += 1;
+    const reqId = lastRequest;
+    return new Promise((resolve, reject) => {
+      const sent = { ...message, norv: 1, reqId };
+      // Throws, and so rejects, if the page's value can't be sent.
+      if (port) port.postMessage(sent);
+      else window.parent.postMessage(sent, '*');
+      pending.set(reqId, { resolve, reject });
+      setTimeout(() => {
+        if (pending.delete(reqId)) reject(new Error('Norvd antwortet nicht'));
+      }, ANSWER_MS);
+    });
+  }
+
+  /** Only after the page's own load: the viewer takes every later load of the frame for another document. */
+  function announce(): void {
+    const message = { norv: 1, type: 'ready', nonce: boot.nonce ?? null };
+    if (typeof MessageChannel === 'undefined') {
+      window.parent.postMessage(message, '*');
+      return;
+    }
+    const channel = new MessageChannel();
+    channel.port1.onmessage = ({ data: incoming }) => {
+      if (!isMessage(incoming)) return;
+      if (incoming.type === 'init') port = channel.port1;
+      if (port) receive(incoming);
+    };
+    window.parent.postMessage(message, '*', [channel.port2]);
+  }
+
+  if (framed) {
+    window.addEventListener('message', ({ source, data: incoming }) => {
+      if (source === window.parent && !port && isMessage(incoming)) receive(incoming);
+    });
+    if (document.readyState === 'complete') setTimeout(announce, 0);
+    else window.addEventListener('load', () => setTimeout(announce, 0), { once: true });
+  }
+
+  const norv = {
+    artifactId: boot.artifactId,
+    live: true,
+    get connected() {
+      return connected;
+    },
+    get theme() {
+      return theme;
+    },
+    get activities() {
+      return [...working.values()];
+    },
+    writable: boot.writable ?? [],
+    actions: boot.actions ?? [],
+    data: (name?: string) => (name === undefined ? { ...data } : own(data, name)),
+    freshness: (name?: string) => (name === undefined ? { ...meta } : (own(meta, name) ?? null)),
+    subscribe(name: string, fn: Listener) {
+      const remove = listen(subscribers, { name, fn });
+      if (name !== '*' && Object.hasOwn(data, name)) call(fn, own(data, name), own(meta, name));
+      return remove;
+    },
+    onTheme: (fn: Listener) => listen(themeListeners, { fn }),
+    activity(fn: Listener) {
+      const remove = listen(activityListeners, { fn });
+      const [first] = working.values();
+      if (first) call(fn, first, [...working.values()]);
+      return remove;
+    },
+    set: (name: string, value: unknown) => request({ type: 'set', name, value }),
+    action: (name: string, args: unknown = null) => request({ type: 'action', name, args }),
+    instruct: (text: unknown) => request({ type: 'instruct', text: String(text) }),
+  };
+  Object.assign(window, { norv });
+}

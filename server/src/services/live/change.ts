@@ -1,0 +1,64 @@
+import { isRecord } from '@norv/shared/json';
+import { clip, jsonText } from './text.ts';
+
+const VALUE_MAX_CHARS = 80;
+const MAX_LINES = 40;
+
+type Entry = Record<string, unknown> & { id: string | number };
+
+/**
+ * Says in a few lines how a value changed, so that a woken agent needs no copy of the old one. Null if it is the same,
+ * and an empty text if only the order of entries with ids is another one.
+ */
+export function describeChange(before: unknown, after: unknown, maxLines = MAX_LINES): string | null {
+  if (jsonText(before) === jsonText(after)) return null;
+  const lines = changeLines(before, after);
+  const more = lines.length - maxLines;
+  return (more > 0 ? [...lines.slice(0, maxLines), `… und ${more} weitere`] : lines).join('\n');
+}
+
+function changeLines(before: unknown, after: unknown): string[] {
+  const oldEntries = entriesOf(before);
+  const newEntries = entriesOf(after);
+  if (oldEntries && newEntries) return entryLines(oldEntries, newEntries);
+  if (isRecord(before) && isRecord(after)) return fieldLines(before, after);
+  return [`${short(before)} → ${short(after)}`];
+}
+
+/** The entries of a list in which each one has an id; a missing list has none. */
+function entriesOf(value: unknown): Entry[] | null {
+  const list = value ?? [];
+  return Array.isArray(list) && list.every(isEntry) ? list : null;
+}
+
+const isEntry = (value: unknown): value is Entry =>
+  isRecord(value) && (typeof value.id === 'string' || typeof value.id === 'number');
+
+function entryLines(before: readonly Entry[], after: readonly Entry[]): string[] {
+  const old = new Map(before.map((entry) => [String(entry.id), entry]));
+  const kept = new Set(after.map(({ id }) => String(id)));
+  const lines = after.flatMap((entry) => {
+    const previous = old.get(String(entry.id));
+    if (!previous) return [`+ ${label(entry)} neu: ${short(entry)}`];
+    const changes = fieldLines(previous, entry);
+    return changes.length > 0 ? [`~ ${label(entry)}: ${changes.join(', ')}`] : [];
+  });
+  const removed = before.filter(({ id }) => !kept.has(String(id)));
+  return [...lines, ...removed.map((entry) => `- ${label(entry)} entfernt`)];
+}
+
+function fieldLines(before: Record<string, unknown>, after: Record<string, unknown>): string[] {
+  const names = new Set([...Object.keys(before), ...Object.keys(after)]);
+  return [...names].flatMap((name) => {
+    const from = Object.hasOwn(before, name) ? before[name] : undefined;
+    const to = Object.hasOwn(after, name) ? after[name] : undefined;
+    return jsonText(from) === jsonText(to) ? [] : [`${name} ${short(from)} → ${short(to)}`];
+  });
+}
+
+function label({ id, title, name }: Entry): string {
+  const named = typeof title === 'string' ? title : name;
+  return typeof named === 'string' ? `„${clip(named, VALUE_MAX_CHARS)}“` : clip(`id ${id}`, VALUE_MAX_CHARS);
+}
+
+const short = (value: unknown): string => clip(jsonText(value), VALUE_MAX_CHARS);

@@ -1,0 +1,109 @@
+/**
+ * The conditions of triggers and rules, and their texts. Conditions compare JSON values and never run any code.
+ */
+
+import { LIVE_LIMITS } from '@norv/shared/live/limits';
+import type {
+  LiveConditionWhen,
+  LivePushWhen,
+  LiveRuleWhen,
+  LiveTriggerKind,
+} from '@norv/shared/records/live';
+import { parseSchedule, scheduleText } from '#base/time/schedule-language.ts';
+import { jsonText } from './text.ts';
+
+/**
+ * The value at a dot path such as "items.0.title"; the value itself without a path. Undefined where there is nothing,
+ * and for everything inherited.
+ */
+export function pathValue(value: unknown, path: string | null | undefined): unknown {
+  let current = value;
+  for (const part of (path ?? '').split('.')) {
+    if (part === '') continue;
+    if (typeof current === 'string' && part === 'length') current = current.length;
+    else if (typeof current === 'object' && current !== null && Object.hasOwn(current, part)) {
+      current = (current as Record<string, unknown>)[part];
+    } else return undefined;
+  }
+  return current;
+}
+
+export function evaluateCondition(
+  value: unknown,
+  { path, op, value: expected }: Pick<LiveConditionWhen, 'path' | 'op' | 'value'>,
+): boolean {
+  const found = pathValue(value, path);
+  switch (op) {
+    case 'empty':
+      return isEmpty(found);
+    case 'notEmpty':
+      return !isEmpty(found);
+    case 'contains':
+      return contains(found, expected);
+    case '==':
+      return JSON.stringify(found) === JSON.stringify(expected);
+    case '!=':
+      return JSON.stringify(found) !== JSON.stringify(expected);
+    case '>':
+      return toNumber(found) > toNumber(expected);
+    case '>=':
+      return toNumber(found) >= toNumber(expected);
+    case '<':
+      return toNumber(found) < toNumber(expected);
+    case '<=':
+      return toNumber(found) <= toNumber(expected);
+  }
+}
+
+function isEmpty(value: unknown): boolean {
+  if (value === null || value === undefined || value === '') return true;
+  return typeof value === 'object' && Object.keys(value).length === 0;
+}
+
+function contains(value: unknown, part: unknown): boolean {
+  if (typeof value === 'string') return value.includes(String(part));
+  if (!Array.isArray(value)) return false;
+  const text = JSON.stringify(part);
+  return value.some((entry) => JSON.stringify(entry) === text);
+}
+
+/** NaN, with which every comparison is false, for whatever is no finite number. */
+function toNumber(value: unknown): number {
+  const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
+  return typeof number === 'number' && Number.isFinite(number) ? number : Number.NaN;
+}
+
+export function triggerKind(when: LiveRuleWhen | LivePushWhen): LiveTriggerKind {
+  if ('schedule' in when) return 'schedule';
+  if ('task' in when) return 'task';
+  if ('webhook' in when) return 'webhook';
+  if ('red' in when) return 'red';
+  return 'changed' in when ? 'changed' : 'condition';
+}
+
+/** When a rule fires, for people and agents. `nameOf` turns the ids of agents and projects into names. */
+export function triggerWhenText(
+  when: LiveRuleWhen | LivePushWhen,
+  nameOf: (kind: 'agent' | 'project', id: string) => string = (_kind, id) => id,
+): string {
+  if ('schedule' in when) {
+    const schedule = parseSchedule(when.schedule, { minMs: LIVE_LIMITS.triggerMinIntervalMs });
+    return schedule && schedule.kind !== 'off' ? scheduleText(schedule) : when.schedule;
+  }
+  if ('task' in when) {
+    const { agent, project } = when.task;
+    const which = [
+      agent && `von ${nameOf('agent', agent)}`,
+      project && `im Projekt ${nameOf('project', project)}`,
+    ];
+    return ['wenn ein Auftrag', ...which.filter(Boolean), 'fertig ist'].join(' ');
+  }
+  if ('webhook' in when) return 'wenn der Webhook aufgerufen wird';
+  if ('red' in when) return `wenn ${when.dataset} rot wird (Fehler oder überfällig)`;
+  if ('changed' in when) return `wenn ${when.dataset} sich ändert`;
+
+  const target = when.path ? `${when.dataset}.${when.path}` : when.dataset;
+  if (when.op === 'empty') return `wenn ${target} leer wird`;
+  if (when.op === 'notEmpty') return `wenn ${target} nicht mehr leer ist`;
+  return `wenn ${target} ${when.op} ${jsonText(when.value)}`;
+}

@@ -1,0 +1,378 @@
+/**
+ * Reading and writing datasets. Every write checks the value, stores it with its history in one transaction, and then,
+ * after the commit, tells the clients before it lets triggers wake agents.
+ */
+
+import { isRecord, parseJson } from '@norv/shared/json';
+import { LIVE_LIMITS } from '@norv/shared/live/limits';
+import { appBound, hasAppSource } from '@norv/shared/live/rules';
+import type { LiveDataset, LiveOrigin } from '@norv/shared/records/live';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { HttpError } from '#base/http-error.ts';
+import { statement, valueStatement } from '#db/statements.ts';
+import type { Store } from '#db/store/index.ts';
+import type { HistoryRecord, LiveArtifact, LiveArtifacts, LiveWriter, UserWriteOptions } from './index.ts';
+import { ownEntry } from './schema.ts';
+import { type SourceRow, sourceRows } from './sources/state.ts';
+import { freshnessOf } from './summary.ts';
+import { jsonText } from './text.ts';
+
+interface DataRow {
+  name: string;
+  /** JSON. */
+  value: string;
+  rev: number;
+  origin: LiveOrigin;
+  actor: string | null;
+  updated: Timestamp;
+  /** The value was written while the dataset was app data, and counts as such until a person empties it. */
+  app_bound: number;
+}
+
+export type WriteOp = 'set' | 'merge' | 'append';
+
+const DAY_MS = 86_400_000;
+
+// Reading.
+
+/** The datasets of a live artifact in the order of its schema; only those of `names` when given. */
+export function readDatasets(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  names: readonly string[] = Object.keys(artifact.schema.datasets),
+): LiveDataset[] {
+  const { store } = live.engine;
+  const only = names.length === 1 ? (names[0] ?? null) : null;
+  const sources = sourceRows(store, artifact.id, only);
+  const rows = new Map(readRows(store, artifact.id, names).map((row) => [row.name, row]));
+  let allOk: boolean | undefined;
+  const appAllOk = () => {
+    allOk ??= live.appAllOk(artifact);
+    return allOk;
+  };
+  return names.map((name) => toDataset(live, artifact, name, rows.get(name), sources.get(name), appAllOk));
+}
+
+export function readDataset(live: LiveArtifacts, artifact: LiveArtifact, name: string): LiveDataset {
+  const [dataset] = ownEntry(artifact.schema.datasets, name) ? readDatasets(live, artifact, [name]) : [];
+  if (!dataset) throw new HttpError(404, `Datensatz „${name}“ gibt es nicht.`);
+  return dataset;
+}
+
+function readRows(store: Store, artifactId: string, names: readonly string[]): DataRow[] {
+  return statement<DataRow>(
+    store.db,
+    `SELECT name, value, rev, origin, actor, updated, app_bound FROM artifact_data
+     WHERE artifact_id = ? AND name IN (SELECT value FROM json_each(?))`,
+  ).all(artifactId, JSON.stringify(names));
+}
+
+function toDataset(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  name: string,
+  row: DataRow | undefined,
+  source: SourceRow | undefined,
+  appAllOk: () => boolean,
+): LiveDataset {
+  const spec = ownEntry(artifact.schema.datasets, name) ?? {};
+  const isApp = spec.source?.kind === 'app';
+  const app = isApp && source?.kind === 'app' ? live.appView(artifact, name, source) : undefined;
+  const isBound = appBound(artifact.schema, name);
+  const hidden = isApp ? app?.state !== 'ok' : isBound && !appAllOk();
+  return {
+    name,
+    value: row && !hidden ? (parseJson(row.value) ?? null) : null,
+    rev: row?.rev ?? 0,
+    origin: row?.origin ?? 'agent',
+    actor: row?.actor ?? null,
+    updated: row?.updated ?? '',
+    freshness: freshnessOf(spec, { updated: row?.updated, source }, live.engine.now()),
+    ...(spec.source && source?.last_error && { error: source.last_error }),
+    ...(app && { checked: source?.last_ok ?? null, app }),
+    ...((isBound || row?.app_bound === 1) && { bound: true }),
+  };
+}
+
+/** Leaves out app data. A dataset that the schema doesn't name has no history for anybody. */
+export function history(
+  live: LiveArtifacts,
+  artifactId: string,
+  name: string,
+  limit: number,
+): HistoryRecord[] {
+  const { store } = live.engine;
+  if (!ownEntry(store.artifact(artifactId)?.schema?.datasets, name)) return [];
+  return statement<{ value: string; origin: LiveOrigin; actor: string | null; updated: Timestamp }>(
+    store.db,
+    `SELECT value, origin, actor, updated FROM artifact_data_history
+     WHERE artifact_id = ? AND name = ? AND app_bound = 0 ORDER BY updated DESC, rowid DESC LIMIT ?`,
+  )
+    .all(artifactId, name, Math.min(Math.max(Math.trunc(limit), 1), LIVE_LIMITS.history))
+    .map((entry) => ({ ...entry, value: parseJson(entry.value) ?? null }));
+}
+
+export function appDatum(store: Store, artifactId: string, name: string): boolean {
+  const sql = 'SELECT app_bound FROM artifact_data WHERE artifact_id = ? AND name = ?';
+  return (
+    appBound(store.artifact(artifactId)?.schema, name) ||
+    valueStatement<number>(store.db, sql).get(artifactId, name) === 1
+  );
+}
+
+// Writing.
+
+export function write(
+  live: LiveArtifacts,
+  artifactId: string,
+  name: string,
+  op: WriteOp,
+  value: unknown,
+  writer: LiveWriter,
+): LiveDataset {
+  const { store } = live.engine;
+  const artifact = live.artifact(artifactId);
+  const { datasets } = artifact.schema;
+  const spec = ownEntry(datasets, name);
+  if (!spec) {
+    const names = Object.keys(datasets).join(', ');
+    throw new HttpError(400, `Datensatz „${name}“ steht nicht im Schema (${names}).`);
+  }
+  const [row] = readRows(store, artifactId, [name]);
+  if (writer.rev !== undefined && writer.rev !== (row?.rev ?? 0)) {
+    const message = `„${name}“ wurde inzwischen geändert — lade neu und versuch es noch einmal.`;
+    throw new HttpError(409, message);
+  }
+  const previous = row ? (parseJson(row.value) ?? null) : null;
+  if (op === 'set' && (value ?? null) !== null && previous !== null) {
+    refuseOverwritingHidden(live, artifact, name, writer);
+  }
+
+  const next = op === 'append' ? appended(previous, value) : replaced(op, previous, value);
+  refuseTooLarge(store, artifact, name, next.text);
+  if (row?.value === next.text) return keepValue(live, artifact, row);
+
+  const clears = (writer.origin === 'user' || writer.origin === 'page') && next.value === null;
+  const marked = !clears && (appBound(artifact.schema, name) || row?.app_bound === 1);
+  const record = op === 'append' && writer.origin === 'webhook' ? jsonText(value) : next.text;
+  store.transaction(() => {
+    storeValue(store, artifactId, name, next.text, writer, marked, now(live));
+    if (clears && row?.app_bound === 1) {
+      const sql = 'DELETE FROM artifact_data_history WHERE artifact_id = ? AND name = ? AND app_bound = 1';
+      statement(store.db, sql).run(artifactId, name);
+    }
+    // The daemon's own figures change with every event, so a history of them would say nothing.
+    if (writer.origin !== 'norv') addHistory(store, artifactId, name, record, writer, marked, now(live));
+  });
+
+  const dataset = readDataset(live, artifact, name);
+  live.afterCommit(artifactId, () => {
+    announce(live, artifact, dataset, next.text);
+    live.checkDatasetTriggers(artifact, name, next.value, writer, previous);
+  });
+  return dataset;
+}
+
+/**
+ * While a source of a sealed page is paused or failing, its readers see null instead of what is stored. Somebody who
+ * sets a value then would replace data that they have never seen.
+ */
+function refuseOverwritingHidden(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  name: string,
+  { origin }: LiveWriter,
+): void {
+  if (origin !== 'user' && origin !== 'page' && origin !== 'agent') return;
+  if (!appBound(artifact.schema, name) || readDataset(live, artifact, name).value !== null) return;
+  const message = `„${name}“ ist verborgen, bis alle Quellen der Seite wieder laufen — nichts gespeichert.`;
+  throw new HttpError(409, message);
+}
+
+interface NextValue {
+  value: unknown;
+  text: string;
+}
+
+function replaced(op: 'set' | 'merge', previous: unknown, value: unknown): NextValue {
+  if (op === 'set') return { value: value ?? null, text: jsonText(value) };
+  if (!isRecord(value)) throw new HttpError(400, 'merge braucht ein Objekt als value.');
+  const merged = { ...(isRecord(previous) && previous), ...value };
+  return { value: merged, text: jsonText(merged) };
+}
+
+/** Drops the oldest entries until the list fits. The new ones stay, so they alone may turn out too large. */
+function appended(previous: unknown, value: unknown): NextValue {
+  const old = Array.isArray(previous) ? previous : [];
+  const added = Array.isArray(value) ? value : [value ?? null];
+  const entries = [...old, ...added].slice(-LIVE_LIMITS.history);
+  const texts = entries.map(jsonText);
+  // Each entry takes one byte more: a comma, or for the last one a bracket.
+  const sizes = texts.map((text) => Buffer.byteLength(text) + 1);
+  let bytes = sizes.reduce((sum, size) => sum + size, 1);
+  const firstNew = Math.max(0, entries.length - added.length);
+  let from = 0;
+  while (from < firstNew && bytes > LIVE_LIMITS.datasetBytes) {
+    bytes -= sizes[from] ?? 0;
+    from++;
+  }
+  return { value: entries.slice(from), text: `[${texts.slice(from).join(',')}]` };
+}
+
+function refuseTooLarge(store: Store, { id, schema }: LiveArtifact, name: string, text: string): void {
+  const bytes = Buffer.byteLength(text);
+  const megabytes = (limit: number) => limit / 1_000_000;
+  if (bytes > LIVE_LIMITS.datasetBytes) {
+    const max = megabytes(LIVE_LIMITS.datasetBytes);
+    throw new HttpError(413, `Datensatz zu groß (${Math.round(bytes / 1000)} kB, max. ${max} MB).`);
+  }
+  const others = Object.keys(schema.datasets).filter((other) => other !== name);
+  const sum = valueStatement<number>(
+    store.db,
+    `SELECT coalesce(sum(bytes), 0) FROM artifact_data
+     WHERE artifact_id = ? AND name IN (SELECT value FROM json_each(?))`,
+  ).get(id, JSON.stringify(others));
+  if ((sum ?? 0) + bytes > LIVE_LIMITS.artifactBytes) {
+    throw new HttpError(413, `Alle Datensätze zusammen über ${megabytes(LIVE_LIMITS.artifactBytes)} MB.`);
+  }
+}
+
+/** The same value again changes nothing, but where values are expected regularly it proves that somebody looked. */
+function keepValue(live: LiveArtifacts, artifact: LiveArtifact, { name, value }: DataRow): LiveDataset {
+  const { store } = live.engine;
+  const spec = ownEntry(artifact.schema.datasets, name);
+  if (!spec?.every || spec.source) return readDataset(live, artifact, name);
+  const sql = 'UPDATE artifact_data SET updated = ? WHERE artifact_id = ? AND name = ?';
+  statement(store.db, sql).run(now(live), artifact.id, name);
+  const dataset = readDataset(live, artifact, name);
+  live.afterCommit(artifact.id, () => announce(live, artifact, dataset, value, true));
+  return dataset;
+}
+
+function storeValue(
+  store: Store,
+  artifactId: string,
+  name: string,
+  value: string,
+  { origin, actor }: LiveWriter,
+  marked: boolean,
+  time: Timestamp,
+): void {
+  statement(
+    store.db,
+    `INSERT INTO artifact_data (artifact_id, name, value, bytes, rev, origin, actor, updated, app_bound)
+     VALUES (@artifactId, @name, @value, @bytes, 1, @origin, @actor, @time, @marked)
+     ON CONFLICT (artifact_id, name) DO UPDATE SET value = excluded.value, bytes = excluded.bytes, rev = rev + 1,
+       origin = excluded.origin, actor = excluded.actor, updated = excluded.updated, app_bound = excluded.app_bound`,
+  ).run({
+    ...{ artifactId, name, value, origin, actor, time },
+    bytes: Buffer.byteLength(value),
+    marked: Number(marked),
+  });
+}
+
+/** Adds an entry and drops those that are too many, too old or too large together. The newest one always stays. */
+function addHistory(
+  store: Store,
+  artifactId: string,
+  name: string,
+  value: string,
+  { origin, actor }: LiveWriter,
+  marked: boolean,
+  time: Timestamp,
+): void {
+  statement(
+    store.db,
+    `INSERT INTO artifact_data_history (artifact_id, name, value, origin, actor, updated, app_bound)
+     VALUES (?, ?, ?, ?, ?, ?, ?)`,
+  ).run(artifactId, name, value, origin, actor, time, Number(marked));
+  // `octet_length` takes the size from the row's header; `length` would read each value.
+  statement(
+    store.db,
+    `DELETE FROM artifact_data_history WHERE rowid IN (
+       SELECT entry FROM (
+         SELECT rowid AS entry, updated, row_number() OVER newest AS position,
+           sum(octet_length(value)) OVER newest AS bytes
+         FROM artifact_data_history WHERE artifact_id = @artifactId AND name = @name
+         WINDOW newest AS (ORDER BY updated DESC, rowid DESC ROWS UNBOUNDED PRECEDING)
+       )
+       WHERE position > 1 AND (position > @entries OR bytes > @bytes OR updated < @oldest)
+     )`,
+  ).run({
+    ...{ artifactId, name },
+    entries: LIVE_LIMITS.history,
+    bytes: LIVE_LIMITS.historyBytes,
+    oldest: new Date(Date.parse(time) - LIVE_LIMITS.historyDays * DAY_MS).toISOString(),
+  });
+}
+
+function announce(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  dataset: LiveDataset,
+  text: string,
+  same?: true,
+): void {
+  const isLarge = Buffer.byteLength(text) > LIVE_LIMITS.eventValueBytes;
+  live.engine.emit({
+    type: 'artifact.data',
+    artifactId: artifact.id,
+    name: dataset.name,
+    dataset: isLarge ? { ...dataset, value: null, large: true } : dataset,
+    summary: live.summary(artifact),
+    ...(same && { same }),
+  });
+}
+
+export function userWrite(
+  live: LiveArtifacts,
+  artifactId: string,
+  name: string,
+  value: unknown,
+  { origin, rev, version, gesture }: UserWriteOptions,
+): LiveDataset {
+  const artifact = live.artifact(artifactId);
+  if (version !== undefined && version !== artifact.version) {
+    throw new HttpError(
+      409,
+      `Das ist Version ${version} — Eingaben gehen nur in der aktuellen Version ${artifact.version}.`,
+    );
+  }
+  const spec = ownEntry(artifact.schema.datasets, name);
+  if (!spec) throw new HttpError(404, `Datensatz „${name}“ gibt es nicht.`);
+  if (spec.writable !== 'user') {
+    throw new HttpError(403, `„${name}“ pflegt der Agent — du kannst ihn nicht ändern.`);
+  }
+  if (origin === 'page' && !gesture && hasAppSource(artifact.schema)) {
+    throw new HttpError(403, 'Eine Seite mit App-Quelle speichert nur nach einer Eingabe in der Seite.');
+  }
+
+  const { store } = live.engine;
+  const sql = 'SELECT rev FROM artifact_data WHERE artifact_id = ? AND name = ?';
+  const revBefore = valueStatement<number>(store.db, sql).get(artifactId, name) ?? 0;
+  const dataset = write(live, artifactId, name, 'set', value, { origin, actor: 'human', rev, gesture });
+  if (spec.wake && dataset.rev !== revBefore) {
+    live.afterCommit(artifactId, () => live.scheduleWake(artifactId, name, origin));
+  }
+  return dataset;
+}
+
+/** Deletes a dataset's value and history. */
+export function remove(live: LiveArtifacts, artifactId: string, name: string): void {
+  const { store } = live.engine;
+  store.transaction(() => {
+    for (const table of ['artifact_data', 'artifact_data_history']) {
+      statement(store.db, `DELETE FROM ${table} WHERE artifact_id = ? AND name = ?`).run(artifactId, name);
+    }
+  });
+  announceRemoval(live, artifactId, name);
+}
+
+/** Tells the viewers that a dataset is gone for them, be it deleted or only left out of the schema. */
+export function announceRemoval(live: LiveArtifacts, artifactId: string, name: string): void {
+  live.afterCommit(artifactId, () =>
+    live.engine.emit({ type: 'artifact.data', artifactId, name, dataset: null }),
+  );
+}
+
+const now = (live: LiveArtifacts): Timestamp => live.engine.now().toISOString();

@@ -1,0 +1,131 @@
+/** How fresh the data of a live artifact are. Computed from times and source states only, never from values. */
+
+import { freshSince, staleAt } from '@norv/shared/live/rules';
+import type { Artifact } from '@norv/shared/records/artifact';
+import type { LiveDatasetSpec, LiveFreshness, LiveSchema, LiveSummary } from '@norv/shared/records/live';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { statement } from '#db/statements.ts';
+import type { Store } from '#db/store/index.ts';
+import type { LiveArtifact, LiveArtifacts } from './index.ts';
+import { isActive } from './members.ts';
+
+/** When a dataset was written, and how its source is. */
+interface DatasetState {
+  /** Missing while it was never written. */
+  updated?: Timestamp;
+  rev?: number;
+  source?: { kind: string; status: string; last_ok: Timestamp | null };
+}
+
+const WORST_LAST: readonly LiveFreshness[] = ['empty', 'fresh', 'overdue', 'error'];
+
+/** The time in milliseconds from which the value counts as overdue; null if it never does. */
+export function overdueFrom(spec: LiveDatasetSpec, { updated, source }: DatasetState): number | null {
+  // The daemon's own figures change only when something happens. Older schemas may still give them an interval.
+  if (!updated || !spec.every || spec.source?.kind === 'norv') return null;
+  const checked = spec.source && source?.kind === 'app' ? source.last_ok : null;
+  return staleAt(freshSince({ updated, checked }) || updated, spec.every);
+}
+
+export function freshnessOf(spec: LiveDatasetSpec, state: DatasetState, now: Date): LiveFreshness {
+  if (spec.source && state.source?.status === 'error') return 'error';
+  if (!state.updated) return 'empty';
+  const overdue = overdueFrom(spec, state);
+  return overdue !== null && now.getTime() > overdue ? 'overdue' : 'fresh';
+}
+
+export function summaryOf(live: LiveArtifacts, artifact: Artifact): LiveSummary {
+  const states = readStates(live.engine.store, artifact.id).get(artifact.id);
+  return toSummary(live, artifact, states ?? new Map());
+}
+
+/** Those of all live artifacts, except where everybody who worked on one is archived. */
+export function allSummaries(live: LiveArtifacts): LiveSummary[] {
+  const { store } = live.engine;
+  const artifacts = store.liveArtifacts();
+  if (artifacts.length === 0) return [];
+  const states = readStates(store, null);
+  return artifacts
+    .map((artifact) => toSummary(live, artifact, states.get(artifact.id) ?? new Map()))
+    .filter(({ agentId }) => isActive(store, agentId));
+}
+
+function toSummary(
+  live: LiveArtifacts,
+  artifact: Artifact,
+  states: ReadonlyMap<string, DatasetState>,
+): LiveSummary {
+  const now = live.engine.now();
+  let worst = 0;
+  let firstOverdue = Number.POSITIVE_INFINITY;
+  let updated: Timestamp | null = null;
+  // Rows that the schema doesn't name are kept for later and count for nothing.
+  for (const [name, spec] of Object.entries(artifact.schema?.datasets ?? {})) {
+    const state = states.get(name) ?? {};
+    const freshness = freshnessOf(spec, state, now);
+    worst = Math.max(worst, WORST_LAST.indexOf(freshness));
+    if (freshness === 'fresh')
+      firstOverdue = Math.min(firstOverdue, overdueFrom(spec, state) ?? firstOverdue);
+    if (state.updated && (updated === null || state.updated > updated)) updated = state.updated;
+  }
+  return {
+    artifactId: artifact.id,
+    title: artifact.title,
+    agentId: live.maintainer(artifact),
+    pinned: artifact.pinned === true,
+    freshness: WORST_LAST[worst] ?? 'empty',
+    updated,
+    staleAt: Number.isFinite(firstOverdue) ? new Date(firstOverdue).toISOString() : null,
+  };
+}
+
+export function stateKey(live: LiveArtifacts, artifact: LiveArtifact, names: readonly string[]): string {
+  const now = live.engine.now();
+  const states = readStates(live.engine.store, artifact.id).get(artifact.id);
+  const entries = names.map((name) => {
+    const state = states?.get(name) ?? {};
+    const spec = specOf(artifact.schema, name);
+    return [name, state.rev ?? 0, state.updated ?? '', freshnessOf(spec, state, now)];
+  });
+  return JSON.stringify([artifact.version, entries]);
+}
+
+const specOf = ({ datasets }: LiveSchema, name: string): LiveDatasetSpec =>
+  (Object.hasOwn(datasets, name) ? datasets[name] : undefined) ?? {};
+
+/** By artifact and dataset, for one artifact or all live ones. */
+function readStates(store: Store, artifactId: string | null): Map<string, Map<string, DatasetState>> {
+  const states = new Map<string, Map<string, DatasetState>>();
+  const stateAt = (artifact: string, name: string): DatasetState => {
+    const datasets = states.get(artifact) ?? new Map<string, DatasetState>();
+    states.set(artifact, datasets);
+    const state = datasets.get(name) ?? {};
+    datasets.set(name, state);
+    return state;
+  };
+
+  const which = artifactId === null ? ALL_LIVE : '= @artifactId';
+  const written = statement<{ artifact: string; name: string; updated: Timestamp; rev: number }>(
+    store.db,
+    `SELECT artifact_id AS artifact, name, updated, rev FROM artifact_data WHERE artifact_id ${which}`,
+  );
+  const sources = statement<{
+    artifact: string;
+    name: string;
+    kind: string;
+    status: string;
+    last_ok: Timestamp | null;
+  }>(
+    store.db,
+    `SELECT artifact_id AS artifact, dataset AS name, kind, status, last_ok FROM artifact_sources
+     WHERE artifact_id ${which}`,
+  );
+  for (const { artifact, name, updated, rev } of written.all({ artifactId })) {
+    Object.assign(stateAt(artifact, name), { updated, rev });
+  }
+  for (const { artifact, name, ...source } of sources.all({ artifactId }))
+    stateAt(artifact, name).source = source;
+  return states;
+}
+
+const ALL_LIVE = 'IN (SELECT id FROM artifacts WHERE live = 1 AND deleted IS NULL)';

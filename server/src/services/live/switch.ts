@@ -1,0 +1,232 @@
+/** Making an artifact live, giving it a new schema, and switching it off and on again. */
+
+import { parseJson } from '@norv/shared/json';
+import { PUSH_RULE_PREFIX } from '@norv/shared/live/limits';
+import { appBound } from '@norv/shared/live/rules';
+import type { Artifact } from '@norv/shared/records/artifact';
+import type { LiveSchema } from '@norv/shared/records/live';
+import { cut } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { statement } from '#db/statements.ts';
+import type { Store } from '#db/store/index.ts';
+import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
+import { evaluateCondition } from './conditions.ts';
+import { announceRemoval } from './datasets.ts';
+import type { LiveArtifacts } from './index.ts';
+import { appTools, ownEntry } from './schema.ts';
+
+const NO_ARTIFACT = 'Artefakt nicht gefunden';
+const INSTRUCTIONS_MAX_CHARS = 4000;
+
+/**
+ * Stores the schema and fits members, data, sources and triggers to it, all or nothing. The artifact is quiet until
+ * the last event is out, so nothing that this writes or announces wakes anybody.
+ */
+export function enable(live: LiveArtifacts, artifactId: string, schema: LiveSchema): Artifact {
+  const { store } = live.engine;
+  const before = find(store, artifactId);
+  if (before.kind !== 'html') throw new HttpError(400, 'Live geht nur bei HTML-Seiten.');
+  const previous = store.artifactStoredSchema(artifactId);
+
+  return live.quietly(artifactId, () =>
+    store.transaction(() => {
+      keepPeoplesRight(store, artifactId, schema, previous);
+      store.setArtifactLive(artifactId, schema);
+      const artifact = live.artifact(artifactId);
+      inviteNamedAgents(live, artifact, previous);
+      fitData(live, artifactId, schema, previous);
+      fitTriggers(store, artifactId, schema, previous);
+      const changes = live.syncSources(artifactId, schema);
+      rememberConditions(live, artifactId, schema);
+      live.afterCommit(artifactId, () => {
+        live.engine.emit({ type: 'artifact.updated', artifact });
+        live.emitSummary(artifactId);
+        live.emitTriggers(artifactId);
+        live.appSourcesChanged(artifact, changes);
+      });
+      return artifact;
+    }),
+  );
+}
+
+/**
+ * A dataset that people filled and that an earlier schema left out comes back as theirs. The previous schema no longer
+ * says so, but only such data were kept.
+ */
+function keepPeoplesRight(
+  store: Store,
+  artifactId: string,
+  schema: LiveSchema,
+  previous: LiveSchema | null,
+): void {
+  if (!previous) return;
+  for (const { name } of storedRows(store, artifactId)) {
+    const dataset = ownEntry(schema.datasets, name);
+    if (!dataset || ownEntry(previous.datasets, name)) continue;
+    if (!dataset.writable && !dataset.source) dataset.writable = 'user';
+  }
+}
+
+/** Whom an earlier schema named already was invited then, and may have been removed by the person since. */
+function inviteNamedAgents(live: LiveArtifacts, artifact: Artifact, previous: LiveSchema | null): void {
+  const { store } = live.engine;
+  const earlier = namedAgents(previous);
+  for (const agentId of namedAgents(artifact.schema)) {
+    if (earlier.has(agentId) || live.isMember(artifact, agentId)) continue;
+    store.addArtifactMember(artifact.id, agentId, live.maintainer(artifact));
+  }
+}
+
+function namedAgents(schema: LiveSchema | null | undefined): Set<string> {
+  const { datasets = {}, actions = {}, triggers = {} } = schema ?? {};
+  return new Set(
+    [
+      ...Object.values(datasets).map(({ owner }) => owner),
+      ...Object.values(actions).map(({ agent }) => agent),
+      ...Object.values(triggers).map(({ agent }) => agent),
+    ].filter((agentId) => agentId !== undefined),
+  );
+}
+
+/**
+ * Removes the data that the schema no longer names, except for what people typed: that is kept unlisted until a schema
+ * names it again. App data also go when a tool is no longer among the sources, because a value doesn't say which
+ * connection it came from.
+ */
+function fitData(
+  live: LiveArtifacts,
+  artifactId: string,
+  schema: LiveSchema,
+  previous: LiveSchema | null,
+): void {
+  const { store } = live.engine;
+  const tools = appTools(schema);
+  const lostTool = [...appTools(previous)].some((tool) => !tools.has(tool));
+  for (const { name, app_bound } of storedRows(store, artifactId)) {
+    const isAppData = app_bound === 1;
+    if (ownEntry(schema.datasets, name)) {
+      if (isAppData && (lostTool || !appBound(schema, name))) live.remove(artifactId, name);
+      continue;
+    }
+    const before = ownEntry(previous?.datasets, name);
+    if (isAppData || (before && before.writable !== 'user')) live.remove(artifactId, name);
+    else if (before) announceRemoval(live, artifactId, name);
+  }
+}
+
+function storedRows(store: Store, artifactId: string): { name: string; app_bound: number }[] {
+  const sql = 'SELECT name, app_bound FROM artifact_data WHERE artifact_id = ?';
+  return statement<{ name: string; app_bound: number }>(store.db, sql).all(artifactId);
+}
+
+/**
+ * Forgets the state of dropped triggers, but not that the person removed one. A trigger with another schedule begins
+ * afresh, or it would catch up an appointment that it never had.
+ */
+function fitTriggers(
+  store: Store,
+  artifactId: string,
+  { triggers = {} }: LiveSchema,
+  previous: LiveSchema | null,
+): void {
+  statement(
+    store.db,
+    `DELETE FROM artifact_triggers
+     WHERE artifact_id = ? AND removed IS NULL AND substr(name, 1, 1) <> '~'
+       AND name NOT IN (SELECT value FROM json_each(?))`,
+  ).run(artifactId, JSON.stringify(Object.keys(triggers)));
+  deleteSlots(store, artifactId, (name) => {
+    const schedule = scheduleOf(triggers, name);
+    return !name.startsWith('~') && (!schedule || schedule !== scheduleOf(previous?.triggers, name));
+  });
+}
+
+function scheduleOf(triggers: LiveSchema['triggers'], name: string): string | undefined {
+  const when = ownEntry(triggers, name)?.when;
+  return when && 'schedule' in when ? when.schedule : undefined;
+}
+
+/** Deletes the last appointments of the triggers with such a name. */
+function deleteSlots(store: Store, artifactId: string, which: (name: string) => boolean): void {
+  const prefix = triggerSlotKey(artifactId, '');
+  for (const key of store.heartbeatKeys(prefix)) {
+    if (which(key.slice(prefix.length))) store.deleteHeartbeat(key);
+  }
+}
+
+/** A condition that already holds must not fire just because its trigger is new. */
+function rememberConditions(live: LiveArtifacts, artifactId: string, { triggers = {} }: LiveSchema): void {
+  const { store } = live.engine;
+  const values = new Map<string, { value: unknown } | null>();
+  const stored = (dataset: string) => {
+    const known = values.get(dataset);
+    if (known !== undefined) return known;
+    const sql = 'SELECT value FROM artifact_data WHERE artifact_id = ? AND name = ?';
+    const row = statement<{ value: string }>(store.db, sql).get(artifactId, dataset);
+    const value = row ? { value: parseJson(row.value) ?? null } : null;
+    values.set(dataset, value);
+    return value;
+  };
+  for (const [name, { when }] of Object.entries(triggers)) {
+    if (!('op' in when)) continue;
+    const current = stored(when.dataset);
+    live.setRuleState(artifactId, name, current !== null && evaluateCondition(current.value, when));
+  }
+}
+
+/** Schedules begin afresh when live is switched on again. Data, members, approvals and pauses stay. */
+export function disable(live: LiveArtifacts, artifactId: string): Artifact {
+  const { share, store } = live.engine;
+  find(store, artifactId);
+  return store.transaction(() => {
+    deleteSlots(store, artifactId, (name) => !name.startsWith(PUSH_RULE_PREFIX));
+    share.revokeAll(artifactId);
+    const artifact = store.setArtifactLive(artifactId, null) ?? find(store, artifactId);
+    live.afterCommit(artifactId, () => live.engine.emit({ type: 'artifact.updated', artifact }));
+    return artifact;
+  });
+}
+
+export function setLive(live: LiveArtifacts, artifactId: string, on: boolean): Artifact {
+  const { rules, store } = live.engine;
+  find(store, artifactId);
+  if (on) {
+    const schema = store.artifactStoredSchema(artifactId);
+    if (!schema) {
+      throw new HttpError(409, 'Dieses Artefakt war nie live — das Schema legt der Agent an.');
+    }
+    const artifact = enable(live, artifactId, schema);
+    store.audit('human', 'artifact.live_on', artifactId, {});
+    return artifact;
+  }
+  live.artifact(artifactId);
+  const artifact = disable(live, artifactId);
+  rules.resetPush(artifactId);
+  store.audit('human', 'artifact.live_off', artifactId, {});
+  return artifact;
+}
+
+export function setPinned(live: LiveArtifacts, artifactId: string, pinned: boolean): Artifact {
+  const { store } = live.engine;
+  live.artifact(artifactId);
+  const artifact = store.setArtifactPinned(artifactId, pinned) ?? find(store, artifactId);
+  store.audit('human', pinned ? 'artifact.pinned' : 'artifact.unpinned', artifactId, {});
+  live.afterCommit(artifactId, () => live.engine.emit({ type: 'artifact.updated', artifact }));
+  return artifact;
+}
+
+export function setInstructions(live: LiveArtifacts, artifactId: string, given: string): Artifact {
+  const { store } = live.engine;
+  live.artifact(artifactId);
+  const text = cut(given.trim(), INSTRUCTIONS_MAX_CHARS);
+  const artifact = store.setArtifactInstructions(artifactId, text) ?? find(store, artifactId);
+  store.audit('human', 'artifact.instructions', artifactId, { chars: text.length });
+  live.afterCommit(artifactId, () => live.engine.emit({ type: 'artifact.updated', artifact }));
+  return artifact;
+}
+
+function find(store: Store, artifactId: string): Artifact {
+  const artifact = store.artifact(artifactId);
+  if (!artifact) throw new HttpError(404, NO_ARTIFACT);
+  return artifact;
+}

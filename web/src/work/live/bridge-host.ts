@@ -1,0 +1,474 @@
+/**
+ * The viewer's side of the bridge to a live page, without any view.
+ *
+ * `show` says which page is shown. It makes a link with an address for the frame, and the page that the frame loads
+ * binds itself to that link with the nonce in its address. From then on the host passes datasets, activity and theme to
+ * the page and carries out its requests. When another document appears in the frame, the link is dead, and only
+ * `reload` makes a new one.
+ *
+ * Datasets also go into `state`, for the views around the frame. Their values reach the page directly.
+ */
+
+import { errorText } from '@norv/shared/errors';
+import type { ServerEvent, ServerEventOf } from '@norv/shared/events';
+import { type Fields, isRecord } from '@norv/shared/json';
+import {
+  appValuesAllowed,
+  type FrameLink,
+  frameValue,
+  isAppValue,
+  linkOpen,
+  newLink,
+  onConfirmed,
+  onFrameLoad,
+  onReady,
+} from '@norv/shared/live/frame-link';
+import { LIVE_LIMITS } from '@norv/shared/live/limits';
+import { hasAppSource } from '@norv/shared/live/rules';
+import type { Artifact, ArtifactMember } from '@norv/shared/records/artifact';
+import type { LiveActivity, LiveDataset, LiveTriggerState } from '@norv/shared/records/live';
+import { cut } from '@norv/shared/text';
+import { api } from '../../client/api/index.ts';
+
+const MAX_CONFIRMATIONS = 3;
+const INSTRUCTION_MAX_CHARS = 2000;
+const WAITS_FOR_PERSON = 'Bestätigung im Viewer ausstehend';
+
+export interface ShownPage {
+  artifact: Pick<Artifact, 'id' | 'schema'>;
+  /** The version in the frame, and the newest one. */
+  version: number;
+  latest: number;
+  theme: 'light' | 'dark';
+  /** A display on the wall, whose page may change nothing. */
+  kiosk: boolean;
+}
+
+/** What the page asked for and the person has to confirm. */
+export type Confirmation = { key: number } & (
+  | { kind: 'instruct'; text: string }
+  | { kind: 'action'; name: string; label: string; agentId: string; args: unknown }
+);
+
+export interface BridgeState {
+  /** The frame to draw; null before the first `show`. A new key needs a new frame element. */
+  frame: { key: string; src: string; sealed: boolean } | null;
+  /** The page has left the frame or reloaded itself. */
+  disconnected: boolean;
+  /** In the order of the schema. */
+  datasets: ReadonlyMap<string, LiveDataset>;
+  /** The agents working on the artifact, by id. */
+  activities: ReadonlyMap<string, LiveActivity>;
+  members: readonly ArtifactMember[];
+  triggers: readonly LiveTriggerState[];
+  confirmations: readonly Confirmation[];
+}
+
+const EMPTY: BridgeState = {
+  frame: null,
+  disconnected: false,
+  datasets: new Map(),
+  activities: new Map(),
+  members: [],
+  triggers: [],
+  confirmations: [],
+};
+
+export class BridgeHost {
+  #state = EMPTY;
+  readonly #listeners = new Set<() => void>();
+  readonly #onProblem: (message: string) => void;
+
+  #page: ShownPage | null = null;
+  #frame: HTMLIFrameElement | null = null;
+  #link: FrameLink | null = null;
+  #port: MessagePort | null = null;
+  /** The artifact's data have been loaded once. */
+  #loaded = false;
+  #lastConfirmation = 0;
+
+  /** Counts loads and events, to tell which of two answers about a dataset is the newer one. */
+  #clock = 0;
+  readonly #changedAt = new Map<string, number>();
+  #lastLoad = 0;
+
+  /** `onProblem` receives German sentences about data that could not be loaded or sent. */
+  constructor(onProblem: (message: string) => void) {
+    this.#onProblem = onProblem;
+    window.addEventListener('message', this.#onWindowMessage);
+  }
+
+  // For `useSyncExternalStore`.
+
+  readonly getState = (): BridgeState => this.#state;
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  // What the view calls.
+
+  /** Call it with every change of these values. A frame that is already there stays unless it has to load anew. */
+  show(page: ShownPage): void {
+    const before = this.#page;
+    this.#page = page;
+    if (before?.artifact.id !== page.artifact.id) this.#forgetArtifact();
+    const isSamePage =
+      before?.artifact.id === page.artifact.id &&
+      before.version === page.version &&
+      hasAppSource(before.artifact.schema) === hasAppSource(page.artifact.schema);
+    if (!isSamePage) this.reload();
+    else if (before.theme !== page.theme) this.#post({ type: 'theme', theme: page.theme });
+  }
+
+  /** Loads the page into a new frame, under a new nonce. */
+  reload(): void {
+    if (!this.#page) return;
+    const { artifact, version } = this.#page;
+    const nonce = randomNonce();
+    const src = api.artifactUrl(artifact.id, { version, bridge: nonce });
+    const sealed = hasAppSource(artifact.schema);
+    const key = `${src}|${sealed ? 's' : 'o'}`;
+    this.#closePort();
+    this.#link = newLink(key, nonce, sealed);
+    // A new page gets only the app data that the daemon gives out for it.
+    const datasets = new Map(
+      [...this.#state.datasets].map(([name, dataset]) => [
+        name,
+        isAppValue(dataset) ? { ...dataset, value: null } : dataset,
+      ]),
+    );
+    this.#change({ frame: { key, src, sealed }, disconnected: false, datasets });
+    void this.load();
+  }
+
+  /** Takes the frame element that shows `state.frame`, or null when it goes. */
+  readonly attach = (frame: HTMLIFrameElement | null): void => {
+    this.#frame?.removeEventListener('load', this.#onLoad);
+    this.#frame = frame;
+    frame?.addEventListener('load', this.#onLoad);
+  };
+
+  /** Loads the artifact's data. Also call it after each reconnect, because missed events aren't replayed. */
+  async load(): Promise<void> {
+    const artifactId = this.#page?.artifact.id;
+    if (!artifactId) return;
+    this.#clock += 1;
+    const started = this.#clock;
+    this.#lastLoad = started;
+    try {
+      const live = await api.live(artifactId);
+      if (this.#lastLoad !== started) return;
+      this.#loaded = true;
+      this.#change({
+        datasets: this.#mergeDatasets(live.datasets, started),
+        activities: new Map(live.activities.map((activity) => [activity.agentId, activity])),
+        members: live.members,
+        triggers: live.triggers,
+      });
+      this.#sendInit();
+    } catch (error) {
+      if (this.#lastLoad === started) this.#onProblem(`Live-Daten nicht geladen: ${errorText(error)}`);
+    }
+  }
+
+  /** Takes every event of the daemon. */
+  readonly onServerEvent = (event: ServerEvent): void => {
+    const artifactId = this.#page?.artifact.id;
+    if (event.type === 'artifact.data' && event.artifactId === artifactId) this.#onData(event);
+    if (event.type === 'artifact.activity' && event.activity.artifactId === artifactId) {
+      this.#onActivity(event.activity);
+    }
+    if (event.type === 'artifact.trigger' && event.artifactId === artifactId) {
+      this.#change({ triggers: event.triggers });
+    }
+    if (event.type === 'artifact.updated' && event.artifact.id === artifactId) {
+      void this.#loadMembers(artifactId);
+    }
+  };
+
+  /** Carries out what the page asked for, or drops it. */
+  async decide(key: number, accept: boolean): Promise<void> {
+    const item = this.#state.confirmations.find((confirmation) => confirmation.key === key);
+    if (!item || !this.#page) return;
+    const { artifact, version } = this.#page;
+    this.#change({ confirmations: this.#state.confirmations.filter((other) => other !== item) });
+    if (!accept) return;
+    try {
+      if (item.kind === 'instruct') await api.instructArtifact(artifact.id, item.text);
+      else await api.artifactAction(artifact.id, item.name, item.args, version, true);
+    } catch (error) {
+      this.#onProblem(errorText(error));
+    }
+  }
+
+  /** Ends the link for good. */
+  close(): void {
+    window.removeEventListener('message', this.#onWindowMessage);
+    this.attach(null);
+    this.#closePort();
+    this.#link = null;
+    this.#page = null;
+    this.#lastLoad = 0;
+    this.#listeners.clear();
+  }
+
+  #change(patch: Partial<BridgeState>): void {
+    this.#state = { ...this.#state, ...patch };
+    for (const listener of [...this.#listeners]) listener();
+  }
+
+  #forgetArtifact(): void {
+    this.#loaded = false;
+    this.#changedAt.clear();
+    this.#state = EMPTY;
+  }
+
+  // Data from the daemon.
+
+  /** Leaves out the datasets that an event has changed since the load began: the event is newer. */
+  #mergeDatasets(loaded: readonly LiveDataset[], started: number): Map<string, LiveDataset> {
+    const overtaken = (name: string) => (this.#changedAt.get(name) ?? 0) > started;
+    const datasets = new Map<string, LiveDataset>();
+    for (const dataset of loaded) {
+      const current = this.#state.datasets.get(dataset.name);
+      if (!overtaken(dataset.name)) {
+        datasets.set(dataset.name, dataset);
+        this.#changedAt.set(dataset.name, started);
+      } else if (current) datasets.set(dataset.name, current);
+    }
+    for (const [name, dataset] of this.#state.datasets) {
+      if (!datasets.has(name) && overtaken(name)) datasets.set(name, dataset);
+    }
+    return datasets;
+  }
+
+  #onData({ artifactId, name, dataset }: ServerEventOf<'artifact.data'>): void {
+    this.#clock += 1;
+    const changed = this.#clock;
+    this.#changedAt.set(name, changed);
+    if (!dataset?.large) {
+      this.#applyDataset(name, dataset);
+      return;
+    }
+    api.dataset(artifactId, name).then(
+      (whole) => {
+        if (this.#isLatest(artifactId, name, changed)) this.#applyDataset(name, whole);
+      },
+      (error) => {
+        if (!this.#isLatest(artifactId, name, changed)) return;
+        this.#onProblem(`„${name}“ nicht geladen: ${errorText(error)}`);
+      },
+    );
+  }
+
+  #isLatest(artifactId: string, name: string, changed: number): boolean {
+    return this.#page?.artifact.id === artifactId && this.#changedAt.get(name) === changed;
+  }
+
+  #applyDataset(name: string, dataset: LiveDataset | null): void {
+    const datasets = new Map(this.#state.datasets);
+    if (dataset) datasets.set(name, dataset);
+    else datasets.delete(name);
+    this.#change({ datasets });
+    if (dataset && isAppValue(dataset) && !this.#appValuesAllowed()) return;
+    this.#post({ type: 'data', name, dataset: dataset && { value: dataset.value, ...metaOf(dataset) } });
+  }
+
+  #onActivity(activity: LiveActivity): void {
+    const activities = new Map(this.#state.activities);
+    if (activity.state === 'working') activities.set(activity.agentId, activity);
+    else activities.delete(activity.agentId);
+    this.#change({ activities });
+    this.#post({ type: 'activity', activity: activityRecord(activity) });
+  }
+
+  async #loadMembers(artifactId: string): Promise<void> {
+    // Who works on it is shown beside the page, and the next load brings it again.
+    const members = await api.artifactMembers(artifactId).catch(() => null);
+    if (members && this.#page?.artifact.id === artifactId) this.#change({ members });
+  }
+
+  // The link to the page.
+
+  readonly #onLoad = (): void => {
+    if (!this.#link || !onFrameLoad(this.#link)) return;
+    this.#closePort();
+    this.#change({ disconnected: true });
+  };
+
+  readonly #onWindowMessage = ({ source, data, ports }: MessageEvent<unknown>): void => {
+    if (!this.#frame || source !== this.#frame.contentWindow || !isMessage(data)) return;
+    if (data.type === 'ready') this.#bind(data.nonce, ports[0] ?? null);
+    // Once the page has a channel, the window may already belong to another document.
+    else if (!this.#port) void this.#answer(data);
+  };
+
+  #bind(nonce: unknown, port: MessagePort | null): void {
+    const link = this.#link;
+    if (!link || !onReady(link, nonce)) {
+      port?.close();
+      return;
+    }
+    this.#port = port;
+    if (port) port.onmessage = ({ data }) => void (isMessage(data) && this.#answer(data));
+    this.#sendInit();
+    if (link.sealedAtLoad) void this.#confirm(link);
+  }
+
+  /** Asks the daemon whether this very page went out sealed. Without its yes the page gets no app data. */
+  async #confirm(link: FrameLink): Promise<void> {
+    const artifactId = this.#page?.artifact.id;
+    if (!artifactId) return;
+    const sealed = await api.bridgeSealed(artifactId, link.nonce).catch(() => false);
+    if (onConfirmed(link, this.#link, sealed)) this.#sendInit();
+  }
+
+  #closePort(): void {
+    this.#port?.close();
+    this.#port = null;
+  }
+
+  #appValuesAllowed(): boolean {
+    if (!this.#link || !this.#page || !this.#port) return false;
+    return appValuesAllowed(this.#link, this.#page.version !== this.#page.latest);
+  }
+
+  /** Without loaded data the page keeps those with which it was delivered, instead of turning empty for a moment. */
+  #sendInit(): void {
+    if (!this.#loaded || !this.#page) return;
+    const allowed = this.#appValuesAllowed();
+    const datasets = [...this.#state.datasets.values()];
+    this.#post({
+      type: 'init',
+      data: Object.fromEntries(datasets.map((dataset) => [dataset.name, frameValue(dataset, allowed)])),
+      meta: Object.fromEntries(datasets.map((dataset) => [dataset.name, metaOf(dataset)])),
+      theme: this.#page.theme,
+      activities: [...this.#state.activities.values()].map(activityRecord),
+    });
+  }
+
+  #post(message: { type: string; [field: string]: unknown }): void {
+    if (!this.#link || !linkOpen(this.#link)) return;
+    const sent = { norv: 1, ...message };
+    if (this.#port) this.#port.postMessage(sent);
+    else this.#frame?.contentWindow?.postMessage(sent, '*');
+  }
+
+  // Requests of the page.
+
+  async #answer(request: PageMessage): Promise<void> {
+    const link = this.#link;
+    const page = this.#page;
+    const { reqId, type } = request;
+    if (!link || !page || !linkOpen(link) || !Number.isInteger(reqId)) return;
+    // A page that was loaded meanwhile counts its requests from 1 as well.
+    const reply = (result: object) => link === this.#link && this.#post({ type: 'result', reqId, ...result });
+    try {
+      if (page.kiosk) throw new Error('Im Kiosk nur ansehen — Eingaben im Viewer.');
+      const carryOut = Object.hasOwn(REQUESTS, type) && REQUESTS[type as keyof typeof REQUESTS];
+      if (!carryOut) return;
+      reply({ ok: true, value: await carryOut(this.#requestScope(page), request) });
+    } catch (error) {
+      reply({ ok: false, error: errorText(error) || 'Fehler' });
+    }
+  }
+
+  #requestScope(page: ShownPage): RequestScope {
+    return {
+      ...page,
+      old: page.version !== page.latest,
+      sealed: hasAppSource(page.artifact.schema),
+      // A click in a frame also counts for the window around it, so the frame must have the focus as well.
+      gesture:
+        navigator.userActivation?.isActive === true &&
+        this.#frame !== null &&
+        document.activeElement === this.#frame,
+      ask: (item) => {
+        const { confirmations } = this.#state;
+        if (confirmations.length >= MAX_CONFIRMATIONS) {
+          throw new Error('Es liegt schon einiges zur Bestätigung vor.');
+        }
+        this.#lastConfirmation += 1;
+        this.#change({ confirmations: [...confirmations, { key: this.#lastConfirmation, ...item }] });
+        return WAITS_FOR_PERSON;
+      },
+    };
+  }
+}
+
+interface RequestScope extends ShownPage {
+  old: boolean;
+  sealed: boolean;
+  /** The person has just clicked or typed in the page. */
+  gesture: boolean;
+  /** Lets the person decide later. Returns the answer for the page. */
+  ask(item: DistributiveOmit<Confirmation, 'key'>): string;
+}
+
+type DistributiveOmit<T, K extends PropertyKey> = T extends unknown ? Omit<T, K> : never;
+
+/** Carries out each kind of request. Returns the value for the page; the message of an error is its refusal. */
+const REQUESTS = { set: setDataset, action: startAction, instruct };
+
+async function setDataset(scope: RequestScope, { name, value = null }: Fields): Promise<unknown> {
+  const { artifact, version, latest, old, sealed, gesture } = scope;
+  if (old) throw new Error(`Eingaben nur in der aktuellen Version (v${latest}).`);
+  const dataset = named(artifact.schema?.datasets, name);
+  if (typeof name !== 'string' || dataset?.writable !== 'user') {
+    throw new Error(`„${name}“ ist nicht beschreibbar.`);
+  }
+  if (new Blob([jsonOf(value)]).size > LIVE_LIMITS.datasetBytes) throw new Error('Wert zu groß (max. 1 MB).');
+  if (sealed && !gesture) throw new Error('Speichern nur nach einer Eingabe in der Seite.');
+  const written = await api.writeDataset(artifact.id, name, { value, origin: 'page', version, gesture });
+  return { rev: written.rev, updated: written.updated };
+}
+
+async function startAction(scope: RequestScope, { name, args = null }: Fields): Promise<unknown> {
+  const { artifact, version, latest, old, ask } = scope;
+  if (old) throw new Error(`Aktionen nur in der aktuellen Version (v${latest}).`);
+  if (typeof name !== 'string' || !named(artifact.schema?.actions, name)) {
+    throw new Error(`Aktion „${name}“ gibt es nicht.`);
+  }
+  jsonOf(args);
+  const answer = await api.artifactAction(artifact.id, name, args, version);
+  return answer.ok ? undefined : ask({ kind: 'action', name, args, ...answer.confirm });
+}
+
+async function instruct({ ask }: RequestScope, { text }: Fields): Promise<unknown> {
+  const instruction = cut(String(text ?? '').trim(), INSTRUCTION_MAX_CHARS);
+  if (!instruction) throw new Error('Leere Anweisung.');
+  return ask({ kind: 'instruct', text: instruction });
+}
+
+function named<T>(entries: Record<string, T> | undefined, name: unknown): T | undefined {
+  return entries && typeof name === 'string' && Object.hasOwn(entries, name) ? entries[name] : undefined;
+}
+
+/** Messages can carry values that JSON can't, such as circles. */
+function jsonOf(value: unknown): string {
+  try {
+    return JSON.stringify(value) ?? 'null';
+  } catch {
+    throw new Error('Der Wert ist kein JSON.');
+  }
+}
+
+type PageMessage = Fields & { norv: 1; type: string };
+
+const isMessage = (data: unknown): data is PageMessage =>
+  isRecord(data) && data.norv === 1 && typeof data.type === 'string';
+
+const metaOf = ({ freshness, updated, origin }: LiveDataset) => ({ freshness, updated, origin });
+
+const activityRecord = ({ artifactId, agentId, agentName, state, label, at }: LiveActivity) => ({
+  ...{ artifactId, agentId, state, at },
+  agent: agentName ?? null,
+  label: label ?? null,
+});
+
+function randomNonce(): string {
+  const bytes = crypto.getRandomValues(new Uint8Array(12));
+  return [...bytes].map((byte) => byte.toString(16).padStart(2, '0')).join('');
+}

@@ -17,8 +17,6 @@ import { noProjectProposals } from '#neighbours/projects.ts';
 import { noPublicLinks } from '#neighbours/public-links.ts';
 import { noGroups, noRoundProposals } from '#neighbours/rounds.ts';
 import { noRoutines } from '#neighbours/routines.ts';
-import { noSkillProposals, noSkills, noSkillsSh } from '#neighbours/skills.ts';
-import { noVoices } from '#neighbours/voices.ts';
 import { CeoTrust } from '#services/approval/ceo/ceo-trust.ts';
 import { ApprovalRules } from '#services/approval/rules/approval-rules.ts';
 import { Apps } from '#services/apps/index.ts';
@@ -49,6 +47,7 @@ import { Speech } from '#services/voice/speech.ts';
 import { CdpWebLoginFiller } from '#services/web-logins/filler/index.ts';
 import type { CdpComputer } from '#services/web-logins/filler/types.ts';
 import { WebLogins } from '#services/web-logins/index.ts';
+import { Voices } from '#services/voice/index.ts';
 import type { Engine } from './index.ts';
 import { HostFolders } from './place/host-folders.ts';
 import { hostLoginEnv } from './place/login.ts';
@@ -137,7 +136,7 @@ export function compose(engine: Engine): void {
 
   // Moves the leftovers to the trash, so it must precede `config.init()`, which empties the trash.
   engine.harnessOrder.removeLeftovers();
-  writable.voices = noVoices();
+  writable.voices = new Voices(engine);
   const { migrated, git } = engine.config.init();
   if (migrated)
     console.log(`[norvd] ${migrated} Agent(en) in Ordner unter ${engine.config.root}/agents übernommen`);

@@ -1,7 +1,6 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
-import { noVoices } from '#neighbours/voices.ts';
 import { testEngine } from '../testing.ts';
 
 /** A connected provider that has a voice for each of these agents. */
@@ -10,8 +9,8 @@ function speaking(...names: string[]) {
   const { engine } = test;
   const { store } = engine;
   const provider = { id: 'klang', name: 'Klang', kind: 'catalog', connected: true } as const;
-  const voices = {
-    ...noVoices(),
+  const agents = names.map((name) => engine.createAgent({ name, role: 'Rechnet' }).agent);
+  Object.assign(engine.voices, {
     status: () => ({ provider: [provider], default: null, language: 'de' }),
     forProposal: async (name: string) => ({ id: `stimme-${name}`, name, provider: 'klang' }),
     bulkProposal: async () =>
@@ -24,9 +23,7 @@ function speaking(...names: string[]) {
           wish: { gender: 'female' as const },
         };
       }),
-  };
-  const agents = names.map((name) => engine.createAgent({ name, role: 'Rechnet' }).agent);
-  Object.assign(engine, { voices });
+  });
   const chat = store.norvChat(null, OWNER_ID)!;
   return { ...test, store, agents, cards: () => store.messages(chat.id).map(({ card }) => card) };
 }

@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { Agent } from '@norv/shared/records/agent';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
-import { noVoices } from '#neighbours/voices.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 test('an attachment is taken back with its file until it was sent', async () => {
@@ -30,12 +29,8 @@ test('an attachment is taken back with its file until it was sent', async () => 
 
 test('new voices are proposed in the background, which nobody waits for', async () => {
   const keys: unknown[] = [];
-  const voices = {
-    ...noVoices(),
-    setKey: (...call: unknown[]) => void keys.push(call),
-    setLanguage: () => {},
-  };
-  const { engine, owner } = await startWithPeople({ with: { voices } });
+  const { engine, owner } = await startWithPeople();
+  vi.spyOn(engine.voices, 'setKey').mockImplementation((...call) => void keys.push(call));
   const cards: unknown[] = [];
   engine.voicesBulkCard = (options) => {
     cards.push(options);
@@ -54,14 +49,11 @@ test('new voices are proposed in the background, which nobody waits for', async 
 
 test('an agent’s voice keeps what a change doesn’t name', async () => {
   const wishes: unknown[] = [];
-  const voices = {
-    ...noVoices(),
-    proposals: async (_id: string, config?: object) => {
-      wishes.push(config);
-      return [];
-    },
-  };
-  const { owner, mia } = await startWithPeople({ with: { voices } });
+  const { engine, owner, mia } = await startWithPeople();
+  vi.spyOn(engine.voices, 'proposals').mockImplementation(async (_id, config) => {
+    wishes.push(config);
+    return [];
+  });
   const made = { name: 'Ada', role: 'Buchhaltung' };
   const { agent } = (await owner.api<{ agent: Agent }>('POST', '/api/agents', made)).body;
   const path = `/api/agents/${agent.id}/voice`;

@@ -66,10 +66,18 @@ export function writeNorvFile(
   return config.commit(author, message);
 }
 
-/** How the agent sounds in calls; null when its file says nothing that can be read. */
+/**
+ * How the agent sounds in calls; null when its file says nothing that can be read. Parses only a file that has changed,
+ * because choosing a voice asks this for every agent.
+ */
 export function voice(config: Configuration, agentId: string): VoiceConfig | null {
-  const file = parseAgentMd(readText(agentMd(config, mustAgent(config, agentId))));
-  return (file.ok && file.header.voice) || null;
+  const raw = readText(agentMd(config, mustAgent(config, agentId)));
+  const known = config.voices.get(agentId);
+  if (known?.raw === raw) return known.voice;
+  const file = parseAgentMd(raw);
+  const voice = (file.ok && file.header.voice) || null;
+  config.voices.set(agentId, { raw, voice });
+  return voice;
 }
 
 export function setVoice(

@@ -41,6 +41,8 @@ export class Configuration {
   git: Git | null = null;
   /** The agents' folders as they are on disk. */
   readonly folders: AgentFolders;
+  /** The voice headers as they were last read, with the text that they were parsed from. */
+  readonly voices = new Map<string, { raw: string; voice: VoiceConfig | null }>();
   readonly #watcher = new Watcher(this);
 
   constructor(engine: Engine) {

@@ -44,3 +44,13 @@ function reasonOf(error: unknown): string {
   }
   return `Keine Verbindung (${code ?? errorText(cause)})`;
 }
+
+/**
+ * Encodes a value for one place in an address. Throws for "." and "..", which encoding leaves alone and which would lead
+ * the request to another path.
+ */
+export function urlPart(value: string): string {
+  if (value === '.' || value === '..') throw new Error(`„${value}“ ist hier nicht möglich`);
+  // Encoding throws on half a surrogate pair.
+  return encodeURIComponent(value.toWellFormed());
+}

@@ -1,4 +1,15 @@
+/** Chooses the voices of agents: for proposals, for the card with voices and for calls. */
+
+import { errorText } from '@norv/shared/errors';
+import { OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { VoiceCandidate, VoiceConfigInfo, VoiceWish } from '@norv/shared/voice';
+import { Slices } from '#base/slices.ts';
+import { assignVoice, voiceRef } from './assign.ts';
+import type { Voices } from './index.ts';
+import { languageCode, speaksLanguage } from './languages.ts';
 import type { VoiceProvider } from './tts-session.ts';
+import { wishFrom } from './wishes.ts';
 
 /** What a call speaks with. */
 export interface ResolvedVoice {
@@ -13,4 +24,153 @@ export interface ResolvedVoice {
   /** Estimated, in US dollars. */
   pricePer1kChars: number;
   fallback: { providerId: string; voice: string } | null;
+}
+
+/** An agent's line on the card with voices. */
+export interface BulkEntry {
+  agentId: string;
+  provider: string;
+  voice: string;
+  voiceName: string;
+  wish: VoiceWish;
+}
+
+export interface ProposalOptions {
+  excludeProvider?: string;
+  /** Voices that count as taken besides those of other agents, as `voiceRef` gives them. */
+  taken?: ReadonlySet<string>;
+  /** Do not wait for slow providers. */
+  hurry?: boolean;
+}
+
+export async function proposals(
+  voices: Voices,
+  agentId: string,
+  { wish = {} }: VoiceConfigInfo,
+  { excludeProvider, taken = new Set(), hurry }: ProposalOptions = {},
+): Promise<VoiceCandidate[]> {
+  const providers = voices.connectedIds().filter((id) => id !== excludeProvider);
+  if (providers.length === 0) return [];
+  const candidates = await voices.lists.voices(providers, { hurry });
+  const headers = await voiceHeaders(voices);
+  headers.delete(agentId);
+  return assignVoice(wish, candidates, {
+    agentId,
+    taken: new Set([...taken, ...fixedVoices(headers)]),
+    preferred: voices.preferredProvider(),
+    language: voices.language(),
+  });
+}
+
+/** Pauses between agents: with hundreds of agents and thousands of voices this takes seconds. */
+export async function bulkProposal(voices: Voices): Promise<BulkEntry[]> {
+  const connected = voices.connectedIds();
+  if (connected.length === 0) return [];
+  const candidates = await voices.lists.voices(connected);
+  const byRef = new Map(
+    candidates.map((candidate) => [voiceRef(candidate.provider, candidate.id), candidate]),
+  );
+  const headers = await voiceHeaders(voices);
+  const taken = new Set(fixedVoices(headers));
+  const options = { taken, preferred: voices.preferredProvider(), language: voices.language() };
+
+  const entries: BulkEntry[] = [];
+  const slices = new Slices();
+  for (const { id: agentId, name, role, configError } of voices.engine.store.agentsFor(OWNER_ID)) {
+    await slices.pause();
+    const header = headers.get(agentId);
+    if (header === undefined || configError) continue;
+    const { provider, voice, wish = wishFrom(name, role) } = header;
+    if (provider && voice) {
+      // The choice stays for the day when the provider is connected again.
+      if (!connected.includes(provider)) continue;
+      const language = languageCode(wish.language) ?? options.language;
+      if (speaksLanguage(byRef.get(voiceRef(provider, voice))?.languages, language)) continue;
+    }
+    const [best] = assignVoice(wish, candidates, { ...options, agentId });
+    if (!best) continue;
+    taken.add(voiceRef(best.provider, best.id));
+    entries.push({ agentId, provider: best.provider, voice: best.id, voiceName: best.name, wish });
+  }
+  return entries;
+}
+
+export async function forAgent(voices: Voices, agent: Agent): Promise<ResolvedVoice | null> {
+  const { config } = voices.engine;
+  const header = config.voice(agent.id) ?? {};
+  const common = {
+    language: languageCode(header.wish?.language) ?? voices.language(),
+    tempo: header.tempo ?? 1,
+    fallback: splitRef(header.fallback),
+  };
+  const isFixed = Boolean(header.provider && header.voice);
+  if (header.provider && header.voice) {
+    const fixed = withProvider(voices, header.provider, header.voice);
+    if (fixed) return { ...common, ...fixed, model: header.model ?? null };
+  }
+
+  const wish = header.wish ?? wishFrom(agent.name, agent.role);
+  const [best] = await proposals(voices, agent.id, { wish }, { hurry: true });
+  const chosen = best && withProvider(voices, best.provider, best.id);
+  if (!chosen) return null;
+  // A fixed voice stays in the file, for the day when its provider is connected again.
+  if (!isFixed) keepVoice(voices, agent, best);
+  return { ...common, ...chosen, model: null };
+}
+
+export async function fallbackFor(
+  voices: Voices,
+  agent: Agent,
+  current: ResolvedVoice,
+): Promise<ResolvedVoice | null> {
+  const { fallback, providerId: failed } = current;
+  const replaced = (substitute: ReturnType<typeof withProvider>) =>
+    substitute && { ...current, ...substitute, model: null, fallback: null };
+
+  const named =
+    fallback && fallback.providerId !== failed
+      ? withProvider(voices, fallback.providerId, fallback.voice)
+      : null;
+  if (named) return replaced(named);
+  const header = voices.engine.config.voice(agent.id) ?? {};
+  const [best] = await proposals(voices, agent.id, header, { excludeProvider: failed, hurry: true });
+  return best ? replaced(withProvider(voices, best.provider, best.id)) : null;
+}
+
+function withProvider(voices: Voices, providerId: string, voice: string) {
+  const provider = voices.provider(providerId);
+  return provider && { provider, providerId, voice, pricePer1kChars: voices.price(providerId) };
+}
+
+/** Writes the chosen voice into the agent's file, so that no other agent gets it. A failure does not disturb the call. */
+function keepVoice(voices: Voices, agent: Agent, { provider, id: voice }: VoiceCandidate): void {
+  try {
+    voices.engine.config.setVoice(agent.id, { provider, voice }, 'system');
+  } catch (error) {
+    console.warn(`[norvd] Stimme für ${agent.name} nicht gespeichert: ${errorText(error)}`);
+  }
+}
+
+/** The voice headers of all agents that are not archived, whoever may see them. An agent without one has an empty one. */
+async function voiceHeaders({ engine }: Voices): Promise<Map<string, VoiceConfigInfo>> {
+  const headers = new Map<string, VoiceConfigInfo>();
+  const slices = new Slices();
+  for (const { id } of engine.store.agents()) {
+    // An agent may be archived during a pause.
+    if (engine.store.archived(id) === null) headers.set(id, engine.config.voice(id) ?? {});
+    await slices.pause();
+  }
+  return headers;
+}
+
+function fixedVoices(headers: ReadonlyMap<string, VoiceConfigInfo>): string[] {
+  return [...headers.values()].flatMap(({ provider, voice }) =>
+    provider && voice ? voiceRef(provider, voice) : [],
+  );
+}
+
+function splitRef(reference: string | undefined): ResolvedVoice['fallback'] {
+  const slash = reference?.indexOf('/') ?? -1;
+  if (!reference || slash < 0) return null;
+  return { providerId: reference.slice(0, slash), voice: reference.slice(slash + 1) };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { languageCode, readVoiceWish, wishFrom } from './wishes.ts';
+import { readVoiceWish, wishFrom } from './wishes.ts';
 
 test.each([
   [7, null],
@@ -21,15 +21,4 @@ test.each([
   ['Kolibri', '', 'neutral', ['friendly', 'clear']],
 ])('%s sounds as fits the role "%s"', (name, role, gender, character) => {
   expect(wishFrom(name, role)).toEqual({ gender, character });
-});
-
-test.each([
-  [' German ', 'de'],
-  ['zh-Hans-CN', 'zh'],
-  ['portugiesisch', null],
-  ['English (US)', null],
-  ['constructor', null],
-  [3, null],
-])('the language %j', (raw, code) => {
-  expect(languageCode(raw)).toBe(code);
 });

@@ -1,8 +1,6 @@
 import { fields } from '@norv/shared/json';
 import { AGES, CHARACTERS, GENDERS, type VoiceCharacter, type VoiceWish } from '@norv/shared/voice';
-
-/** The language value of a voice that speaks them all. */
-export const MULTILINGUAL = 'multilingual';
+import { languageCode, MULTILINGUAL } from './languages.ts';
 
 /** A wish as a model or a client gave it, reduced to what is known; null when nothing is left. */
 export function readVoiceWish(raw: unknown): VoiceWish | null {
@@ -27,13 +25,6 @@ export function wishFrom(name: string, role: string): VoiceWish {
   return { gender: genderOf(name), character: [...traitsFor(role)] };
 }
 
-/** The ISO code behind a language's name or tag, such as "German" or "de-DE"; null when it can't be told. */
-export function languageCode(raw: unknown): string | null {
-  if (typeof raw !== 'string') return null;
-  const text = raw.trim().toLowerCase();
-  return LANGUAGE_WORDS.get(text) ?? /^([a-z]{2,3})(?:[-_][a-z0-9]+)*$/.exec(text)?.[1] ?? null;
-}
-
 function genderOf(name: string): VoiceWish['gender'] {
   const first = name.trim().split(/\s+/)[0]?.toLowerCase() ?? '';
   if (FEMALE_NAMES.has(first)) return 'female';
@@ -55,41 +46,6 @@ const ROLE_TRAITS: readonly [RegExp, readonly VoiceCharacter[]][] = [
   [/code|entwick|devops|server|hosting|technik|it(?![\p{L}\p{N}_])/u, ['clear', 'calm']],
   [/schreib|text|redaktion|lektor|content/, ['warm', 'clear']],
 ];
-
-const LANGUAGE_WORDS: ReadonlyMap<string, string> = new Map(
-  Object.entries({
-    german: 'de',
-    deutsch: 'de',
-    english: 'en',
-    englisch: 'en',
-    french: 'fr',
-    französisch: 'fr',
-    spanish: 'es',
-    spanisch: 'es',
-    italian: 'it',
-    italienisch: 'it',
-    portuguese: 'pt',
-    dutch: 'nl',
-    polish: 'pl',
-    turkish: 'tr',
-    russian: 'ru',
-    japanese: 'ja',
-    chinese: 'zh',
-    korean: 'ko',
-    hindi: 'hi',
-    arabic: 'ar',
-    swedish: 'sv',
-    danish: 'da',
-    norwegian: 'no',
-    finnish: 'fi',
-    czech: 'cs',
-    greek: 'el',
-    ukrainian: 'uk',
-    romanian: 'ro',
-    hungarian: 'hu',
-    multilingual: MULTILINGUAL,
-  }),
-);
 
 const FEMALE_NAMES = names(`
   ada anna anne anja antje birgit britta brigitte carla carmen charlotte clara christiane christine doris

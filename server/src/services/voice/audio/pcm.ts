@@ -21,7 +21,7 @@ export class PcmCollector {
 
 /** The bytes as samples: a view where their position allows one, otherwise a copy. An odd last byte is dropped. */
 export function asSamples(bytes: Uint8Array): Int16Array {
-  const aligned = bytes.byteOffset % 2 === 0 ? bytes : Uint8Array.from(bytes);
+  const aligned = bytes.byteOffset % 2 === 0 ? bytes : new Uint8Array(bytes);
   return new Int16Array(aligned.buffer, aligned.byteOffset, Math.floor(aligned.byteLength / 2));
 }
 

@@ -37,7 +37,7 @@ export function readWav(file: Uint8Array): Wav | null {
       const { rate, channels, bits } = format;
       if (bits !== 16 || rate === 0 || channels === 0) return null;
       // A copy, because the samples may begin at an odd position.
-      const data = Uint8Array.from(bytes.subarray(start, start + length));
+      const data = new Uint8Array(bytes.subarray(start, start + length));
       return { rate, channels, samples: new Int16Array(data.buffer, 0, Math.floor(data.length / 2)) };
     }
     offset = start + length + (length % 2);

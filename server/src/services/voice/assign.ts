@@ -1,0 +1,66 @@
+import { hash } from 'node:crypto';
+import type { VoiceCandidate, VoiceWish } from '@norv/shared/voice';
+import { languageCode, MULTILINGUAL, speaksLanguage } from './languages.ts';
+
+const CHOICES = 3;
+
+export interface AssignOptions {
+  /** Breaks ties, so that an agent always gets the same voice. For an agent that does not exist yet, any stable text. */
+  agentId: string;
+  /** Voices of other agents, as `voiceRef` gives them. They are chosen only if no other is left. */
+  taken: ReadonlySet<string>;
+  /** The id of the preferred provider. */
+  preferred?: string | null;
+  /** The main language, which counts if the wish names none. */
+  language?: string;
+}
+
+/** Names a voice across providers. */
+export function voiceRef(provider: string, voice: string): string {
+  return `${provider}/${voice}`;
+}
+
+/** The best voices for a wish, at most three, best first. */
+export function assignVoice(
+  wish: VoiceWish,
+  candidates: readonly VoiceCandidate[],
+  { agentId, taken, preferred, language: mainLanguage }: AssignOptions,
+): VoiceCandidate[] {
+  const language = languageCode(wish.language) ?? mainLanguage ?? 'de';
+  const pool = preferring(
+    preferring(candidates, ({ languages }) => speaksLanguage(languages, language)),
+    ({ gender }) => !wish.gender || wish.gender === 'neutral' || gender === wish.gender,
+  );
+
+  const score = ({ provider, id, age, traits = [], languages = [], gender }: VoiceCandidate): number => {
+    let points = taken.has(voiceRef(provider, id)) ? -100 : 0;
+    if (wish.age && age === wish.age) points += 3;
+    for (const trait of wish.character ?? []) if (traits.includes(trait)) points += 2;
+    if (preferred && provider === preferred) points += 4;
+    if (languages.includes(language)) points += 6;
+    else if (!languages.includes(MULTILINGUAL)) points -= 2;
+    if (wish.gender === 'neutral' && gender === 'neutral') points += 2;
+    return points;
+  };
+  const scores = Float64Array.from(pool, score);
+  // A provider can have thousands of voices, so only those that can be among the best are hashed.
+  const lowestChosen = scores.toSorted().at(-CHOICES) ?? Number.NEGATIVE_INFINITY;
+  return pool
+    .flatMap((candidate, i) => {
+      const points = scores[i] ?? 0;
+      return points < lowestChosen ? [] : [{ candidate, points, tieBreak: tieBreak(agentId, candidate) }];
+    })
+    .sort((one, other) => other.points - one.points || one.tieBreak - other.tieBreak)
+    .slice(0, CHOICES)
+    .map(({ candidate }) => candidate);
+}
+
+/** The items that fit, or all if none does. */
+function preferring<T>(items: readonly T[], fits: (item: T) => boolean): readonly T[] {
+  const fitting = items.filter(fits);
+  return fitting.length > 0 ? fitting : items;
+}
+
+function tieBreak(agentId: string, { provider, id }: VoiceCandidate): number {
+  return hash('sha256', `${agentId}:${voiceRef(provider, id)}`, 'buffer').readUInt32BE();
+}

@@ -40,6 +40,9 @@ import { LiveArtifacts } from '#services/live/index.ts';
 import { Office } from '#services/office/index.ts';
 import { Projects } from '#services/projects/index.ts';
 import { Settings } from '#services/settings/index.ts';
+import { Skills } from '#services/skills/index.ts';
+import { SkillProposals } from '#services/skills/proposals/index.ts';
+import { SkillsSh } from '#services/skills/sources/directory.ts';
 import { Tasks } from '#services/tasks/index.ts';
 import { Vault } from '#services/vault/index.ts';
 import { NORV_ONLY, Redactor } from '#services/vault/redact.ts';
@@ -67,7 +70,7 @@ export function compose(engine: Engine): void {
   writable.mcp = new McpEndpoint();
   writable.llm = new LlmProxy({ upstream: () => cfg.llmUpstream, redact: mask });
   writable.chatRun = new ChatTools(engine);
-  writable.skillsSh = noSkillsSh();
+  writable.skillsSh = new SkillsSh();
   writable.registry = new McpRegistry({ baseUrl: cfg.mcpRegistryUrl });
   writable.externalBudget = new ExternalBudget(() => engine.norvRemaining());
 
@@ -78,7 +81,7 @@ export function compose(engine: Engine): void {
   writable.projectProposals = noProjectProposals();
   writable.ceoProjects = noCeoProjects();
   writable.roundProposals = noRoundProposals();
-  writable.skillProposals = noSkillProposals();
+  writable.skillProposals = new SkillProposals(engine);
   writable.missions = noMissions();
   writable.files = new Files(engine);
 
@@ -106,7 +109,12 @@ export function compose(engine: Engine): void {
   engine.devices.onChange = () => engine.emit({ type: 'devices.updated' });
   engine.devices.onRevoked = (deviceId) => engine.computer?.node(deviceId)?.close();
   engine.devices.onRequest = (request) => announceDevice(engine, request);
-  writable.skills = noSkills();
+  writable.skills = new Skills(
+    store.db,
+    engine.workspaceId,
+    (actor, action, object, data) => store.audit(actor, action, object, data),
+    { claudeSkillsDir: cfg.claudeSkillsDir, cloneRoot: join(cfg.dataDir, '.tmp-skill-git') },
+  );
   clearStaging(join(cfg.dataDir, SYNC_DIR));
   writable.requests = new AppRequests(engine);
   engine.apps.watcher = engine.requests;

@@ -24,6 +24,7 @@ export function shutDown(cause: string, engine: Engine, server: Server): never {
     ['Projektordner', () => engine.projects.stop()],
     ['Gedächtnis', () => engine.memory.stop()],
     ['Lernschleife', () => engine.learning.stop()],
+    ['Skill-Importe', () => engine.skills.stop()],
     ['Office-Dateien', () => engine.office.stopOffice()],
     ['Markdown-Seiten', () => engine.artifacts.stopMarkdown()],
     ['Vorschauen', () => engine.previews.stop()],

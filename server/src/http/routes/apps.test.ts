@@ -2,7 +2,6 @@ import type { Connection } from '@norv/shared/records/apps';
 import { expect, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testAgent } from '#db/store/testing.ts';
-import { noSkills } from '#neighbours/skills.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 test('what is sent for a connection is read strictly', async () => {
@@ -72,14 +71,14 @@ test('an agent gets what its person may give it', async () => {
   };
   const answers = { skl_team: 'team', skl_shell: 'shell', skl_other: 'hidden' } as const;
   const skills = {
-    ...noSkills(),
     // Only switching on can give an agent its first shell.
     assignAllowed: (id: string, _user: string, agentId?: string) =>
       id === 'skl_shell' && !agentId ? 'ok' : (answers[id as keyof typeof answers] ?? 'ok'),
     setAgent: (...call: unknown[]) => void calls.push(call),
   };
-  const { engine, mia } = await startWithPeople({ with: { skills } });
+  const { engine, mia } = await startWithPeople();
   Object.assign(engine.apps, apps);
+  Object.assign(engine.skills, skills);
   const sync = vi.spyOn(engine.requests, 'sync').mockReturnValue();
   const { id } = testAgent(engine.store).agent;
   const put = async (path: string, body: object) =>

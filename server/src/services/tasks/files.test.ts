@@ -18,11 +18,6 @@ import type { Engine } from '#engine/index.ts';
 import { testEngine } from '#engine/testing.ts';
 import { taskBench } from './tools/testing.ts';
 
-vi.mock('#neighbours/skills.ts', async (original) => ({
-  ...(await original<object>()),
-  safeSkillMd: (text: string) => text.replace(/^hooks:.*\n/m, ''),
-}));
-
 const MIB = 1024 * 1024;
 
 function put(path: string, content: string | number = 'Inhalt'): void {

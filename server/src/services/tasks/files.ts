@@ -21,7 +21,6 @@ import {
   writeInside,
 } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
-import { safeSkillMd } from '#neighbours/skills.ts';
 import { rootAbove, SKILLS_PLUGIN_DIR } from '#runtime/adapter.ts';
 import { classify } from '#services/approval/policy/classify.ts';
 import type { MailAttachment, UrlFile } from '#services/approval/policy/planned-files.ts';
@@ -29,6 +28,7 @@ import type { ClassificationContext } from '#services/approval/policy/record.ts'
 import { MAIL_ATTACHMENTS_MAX } from '#services/apps/builtin/index.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
 import { DATA_URL_MAX, isMedium, mimeFromName } from '#services/files/media/types.ts';
+import { safeSkillMd } from '#services/skills/safe-md.ts';
 import { keyedFolder, projectOf } from './folders.ts';
 import type { RunContext } from './state.ts';
 import type { AssignedTask } from './status.ts';

@@ -1,0 +1,70 @@
+/** Which agents load a skill, and who may decide that. */
+
+import { isOwner } from '@norv/shared/people';
+import { HttpError } from '#base/http-error.ts';
+import { tx } from '#db/tx.ts';
+import { HUMAN, mustGet, type SkillStore } from './library.ts';
+import { isVisibleTo } from './rows.ts';
+
+/**
+ * Whether a person may assign a skill:
+ * - `hidden`: the skill does not exist for the person.
+ * - `team`: only the owner assigns team skills.
+ * - `shell`: it would be the first skill at that agent for the person, which opens a shell in the agent's computer.
+ */
+export type Permission = 'ok' | 'hidden' | 'team' | 'shell';
+
+/** The skills of a person's library, each with its state at one agent. */
+export interface AgentSkill {
+  skillId: string;
+  active: boolean;
+  /** The pinned version, or null for the current one. */
+  versionId: string | null;
+}
+
+/** Ask without an agent for removing a skill, which never needs the right to open a shell. */
+export function assignAllowed(
+  { rows }: SkillStore,
+  skillId: string,
+  userId: string,
+  agentId?: string,
+): Permission {
+  const skill = rows.get(skillId);
+  if (!skill || !isVisibleTo(skill, userId)) return 'hidden';
+  if (isOwner(userId)) return 'ok';
+  if (skill.userId === null) return 'team';
+  return agentId !== undefined && rows.loadedFor(agentId, userId).length === 0 ? 'shell' : 'ok';
+}
+
+/** Assigns the skill to the agent, pinned to a version if one is given, or takes it away. */
+export function setAgent(
+  { rows, audit }: SkillStore,
+  agentId: string,
+  skillId: string,
+  active: boolean,
+  versionId: string | null,
+): void {
+  mustGet(rows, skillId);
+  if (versionId !== null && !rows.hasVersion(skillId, versionId)) {
+    throw new HttpError(404, 'Version nicht gefunden');
+  }
+  tx(rows.db, () => {
+    if (active) rows.assign({ agentId, skillId, versionId });
+    else rows.unassign(skillId, agentId);
+    audit(HUMAN, 'skill.agent', skillId, { agentId, active, versionId });
+  });
+}
+
+export function agentSkills({ rows }: SkillStore, agentId: string, userId: string): AgentSkill[] {
+  const assigned = new Map(
+    rows
+      .assignments()
+      .filter((assignment) => assignment.agentId === agentId)
+      .map(({ skillId, versionId }) => [skillId, versionId]),
+  );
+  return rows.visibleTo(userId).map(({ id }) => ({
+    skillId: id,
+    active: assigned.has(id),
+    versionId: assigned.get(id) ?? null,
+  }));
+}

@@ -1,0 +1,257 @@
+/** The library: skills with their versions. A change adds a version, and no version ever changes. */
+
+import type { Skill, SkillFile, SkillSource, SkillVersion } from '@norv/shared/records/skills';
+import { cut } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { now } from '#db/store/core.ts';
+import { tx } from '#db/tx.ts';
+import {
+  checkFiles,
+  displayName,
+  hashOf,
+  MAX_BYTES,
+  mustReadFrontmatter,
+  SKILL_MD,
+  skillMdOf,
+  skillSlug,
+  tooLarge,
+  trustOf,
+} from './format.ts';
+import { sourceLink } from './git/source.ts';
+import { isVisibleTo, type SkillRow, type SkillRows, type VersionInfo } from './rows.ts';
+
+/** Writes an entry of the audit log. */
+export type Audit = (actor: string, action: string, object: string | null, data?: unknown) => void;
+
+/** What the files of this folder work on. */
+export interface SkillStore {
+  rows: SkillRows;
+  audit: Audit;
+}
+
+/** The author of versions that people make, and of those from the catalogue. */
+export const HUMAN = 'human';
+export const CATALOG = 'catalog';
+
+export const NO_SKILL = 'Skill nicht gefunden';
+
+const NOTE_MAX = 500;
+
+export interface NewSkill {
+  files: unknown;
+  /** The wish for a folder name. Without one, the skill's name decides. */
+  slug?: unknown;
+  sourceType: SkillSource;
+  sourceLocation?: string | null;
+  sourceRef?: string | null;
+  catalogHash?: string | null;
+  author: string;
+  note: string;
+  /** Null for a team skill. */
+  userId: string | null;
+}
+
+export function library({ rows }: SkillStore, userId: string): Skill[] {
+  const agents = new Map<string, string[]>();
+  for (const { skillId, agentId } of rows.assignments()) {
+    const ids = agents.get(skillId);
+    if (ids) ids.push(agentId);
+    else agents.set(skillId, [agentId]);
+  }
+  return rows.visibleTo(userId).map((row) => toSkill(rows, row, agents.get(row.id) ?? []));
+}
+
+export function skill({ rows }: SkillStore, skillId: string): Skill {
+  return toSkill(rows, mustGet(rows, skillId), rows.agentsOf(skillId));
+}
+
+export interface SkillDetail {
+  skill: Skill;
+  current: SkillVersion | null;
+  /** The newest first. */
+  versions: Omit<SkillVersion, 'files'>[];
+}
+
+export function detail(store: SkillStore, skillId: string): SkillDetail {
+  const { rows } = store;
+  const { currentVersionId } = mustGet(rows, skillId);
+  const current = rows.version(currentVersionId);
+  return {
+    skill: skill(store, skillId),
+    current: current ? withFiles(rows, current) : null,
+    versions: rows.versions(skillId).map(({ fileCount: _, ...version }) => version),
+  };
+}
+
+export function version({ rows }: SkillStore, skillId: string, versionId: string): SkillVersion {
+  const found = rows.hasVersion(skillId, versionId) ? rows.version(versionId) : undefined;
+  if (!found) throw new HttpError(404, 'Version nicht gefunden');
+  return withFiles(rows, found);
+}
+
+/** Creates a private skill from the text of a `SKILL.md`. */
+export function create(
+  store: SkillStore,
+  { skillMd, slug }: { skillMd: string; slug?: unknown },
+  userId: string,
+): Skill {
+  const created = insert(store, {
+    files: [{ path: SKILL_MD, content: skillMd, encoding: 'utf8' }],
+    slug,
+    sourceType: 'custom',
+    author: HUMAN,
+    note: 'Angelegt',
+    userId,
+  });
+  store.audit(HUMAN, 'skill.created', created.id);
+  return created;
+}
+
+export interface SkillContent {
+  /** Replaces only the instructions. */
+  skillMd?: unknown;
+  /** Replaces all files, and comes before `skillMd`. */
+  files?: unknown;
+  note?: unknown;
+}
+
+/** Adds a version, unless the files are the same as before. */
+export function save(store: SkillStore, skillId: string, content: SkillContent, author = HUMAN): Skill {
+  const { rows } = store;
+  const previous = rows.files(mustGet(rows, skillId).currentVersionId);
+  const files = newFiles(previous, content);
+  if (hashOf(files) === hashOf(previous)) return skill(store, skillId);
+  const note = typeof content.note === 'string' ? cut(content.note.trim(), NOTE_MAX) : '';
+  addRevision(store, skillId, { files, author, note: note || 'Bearbeitet' });
+  store.audit(author, 'skill.saved', skillId);
+  return skill(store, skillId);
+}
+
+/** Adds a version with the files of an earlier one. */
+export function restore(store: SkillStore, skillId: string, versionId: string): Skill {
+  mustGet(store.rows, skillId);
+  const { files, revision } = version(store, skillId, versionId);
+  addRevision(store, skillId, { files, author: HUMAN, note: `Zurück auf Revision ${revision}` });
+  return skill(store, skillId);
+}
+
+/** Takes the skill from all agents and hides it. Its versions stay in the database. */
+export function remove({ rows, audit }: SkillStore, skillId: string): void {
+  const { slug } = mustGet(rows, skillId);
+  const time = now();
+  tx(rows.db, () => {
+    rows.unassign(skillId);
+    rows.update(skillId, { deleted: time, updated: time });
+    audit(HUMAN, 'skill.deleted', skillId, { slug });
+  });
+}
+
+/** Makes a skill the team's, or the person's own. */
+export function setShared(store: SkillStore, skillId: string, shared: boolean, userId: string): Skill {
+  mustGet(store.rows, skillId);
+  store.rows.update(skillId, { userId: shared ? null : userId, updated: now() });
+  store.audit(HUMAN, shared ? 'skill.shared' : 'skill.private', skillId);
+  return skill(store, skillId);
+}
+
+/** Adds a skill with its first version. Throws `HttpError` and stores nothing if the files are invalid. */
+export function insert(store: SkillStore, values: NewSkill): Skill {
+  const { rows } = store;
+  const {
+    author,
+    note,
+    userId,
+    sourceType,
+    sourceLocation = null,
+    sourceRef = null,
+    catalogHash = null,
+  } = values;
+  const files = checkFiles(values.files);
+  const header = mustReadFrontmatter(skillMdOf(files));
+  const wish = typeof values.slug === 'string' && values.slug !== '' ? values.slug : header.name;
+  const skillId = tx(rows.db, () => {
+    const slug = freeSlug(rows, skillSlug(wish));
+    const added = rows.add({ slug, name: displayName(header), sourceType, sourceLocation, userId });
+    rows.update(added, { sourceRef, catalogHash });
+    addRevision(store, added, { files, author, note });
+    return added;
+  });
+  return skill(store, skillId);
+}
+
+/** Adds a version and makes it current. The files have passed `checkFiles`. */
+export function addRevision(
+  { rows }: SkillStore,
+  skillId: string,
+  version: { files: SkillFile[]; author: string; note: string },
+): void {
+  const { files } = version;
+  const header = mustReadFrontmatter(skillMdOf(files));
+  tx(rows.db, () => {
+    rows.update(skillId, {
+      currentVersionId: rows.addVersion(skillId, version),
+      name: displayName(header),
+      description: header.description,
+      // A version without a category keeps the skill's.
+      ...(header.category !== undefined && { category: header.category }),
+      trust: trustOf(files),
+      updated: now(),
+    });
+  });
+}
+
+export function mustGet(rows: SkillRows, skillId: string): SkillRow {
+  const row = rows.get(skillId);
+  if (!row) throw new HttpError(404, NO_SKILL);
+  return row;
+}
+
+/** The catalogue skill that the person already has, as a copy of their own or as a team skill. */
+export function installedFor(rows: SkillRows, slug: string, userId: string): SkillRow | undefined {
+  return rows.from('catalog', slug).find((row) => !row.deleted && isVisibleTo(row, userId));
+}
+
+function newFiles(previous: readonly SkillFile[], { skillMd, files }: SkillContent): SkillFile[] {
+  if (files !== undefined && files !== null) return checkFiles(files);
+  if (typeof skillMd !== 'string') throw new HttpError(400, 'Nichts zu speichern');
+  if (skillMd.length > MAX_BYTES) throw tooLarge();
+  const others = previous.filter(({ path }) => path !== SKILL_MD);
+  return checkFiles([{ path: SKILL_MD, content: skillMd, encoding: 'utf8' }, ...others]);
+}
+
+function freeSlug(rows: SkillRows, slug: string): string {
+  let free = slug;
+  for (let number = 2; rows.slugTaken(free); number++) free = `${slug}-${number}`;
+  return free;
+}
+
+function withFiles(rows: SkillRows, { fileCount: _, ...version }: VersionInfo): SkillVersion {
+  return { ...version, files: rows.files(version.id) };
+}
+
+function toSkill(rows: SkillRows, row: SkillRow, agents: string[]): Skill {
+  const current = rows.version(row.currentVersionId);
+  const isGit = row.sourceType === 'git';
+  return {
+    id: row.id,
+    userId: row.userId,
+    slug: row.slug,
+    name: row.name,
+    description: row.description,
+    category: row.category,
+    sourceType: row.sourceType,
+    sourceLocation: row.sourceLocation,
+    trust: row.trust,
+    revision: current?.revision ?? 0,
+    files: current?.fileCount ?? 0,
+    agents,
+    locallyModified: row.sourceType === 'catalog' && current !== undefined && current.author !== CATALOG,
+    created: row.created,
+    updated: row.updated,
+    sourceRef: isGit ? row.sourceRef : null,
+    sourceBranch: row.sourceBranch,
+    sourceLink: sourceLink(row),
+    updateCommit: row.updateCommit,
+    updateChecked: row.updateChecked,
+  };
+}

@@ -1,0 +1,68 @@
+import { isOwner, OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { SkillVisibility } from '@norv/shared/records/skills';
+import type { Engine } from '#engine/index.ts';
+import { asText, loose } from '#services/text.ts';
+
+export type Host = Pick<Engine, 'store' | 'emit' | 'skills' | 'skillsSh'>;
+
+/** The most agent names that one item of a tool call may list. */
+const MAX_NAMES = 100;
+
+/** The person of a conversation and the agents that the CEO may name in it. */
+export interface Scene {
+  person: string;
+  isOwner: boolean;
+  agents: Agent[];
+}
+
+export function sceneOf({ store }: Pick<Engine, 'store'>, chat: Chat): Scene {
+  const person = chat.userId ?? OWNER_ID;
+  return { person, isOwner: isOwner(person), agents: store.agentsFor(store.principalOf(chat.id)) };
+}
+
+/** Finds agents by the names that the CEO gives. Each agent comes once. */
+export function matchAgents({ agents }: Scene, names: unknown): { found: Agent[]; unknown: string[] } {
+  const found = new Set<Agent>();
+  const unknown: string[] = [];
+  for (const name of Array.isArray(names) ? names.slice(0, MAX_NAMES).map(asText) : []) {
+    const agent = agents.find((known) => loose(known.name) === loose(name));
+    if (agent) found.add(agent);
+    else unknown.push(name);
+  }
+  return { found: [...found], unknown };
+}
+
+export function agentNames(agents: readonly Agent[]): string {
+  return agents.map(({ name }) => name).join(', ');
+}
+
+export function visibilityOf({ userId }: { userId?: string | null }): SkillVisibility {
+  return userId ? 'private' : 'team';
+}
+
+/** Whether a skill would give one of the agents its first shell in this person's tasks. */
+export function givesShell(
+  { skills }: Pick<Engine, 'skills'>,
+  scene: Scene,
+  agentIds: readonly string[],
+): boolean {
+  return !scene.isOwner && agentIds.some((id) => skills.pluginCalls(id, scene.person).length === 0);
+}
+
+/** The agents at which a team skill gives the tasks of another person or of a round a shell for the first time. */
+export function teamShell(
+  { store, skills }: Pick<Engine, 'store' | 'skills'>,
+  agentIds: readonly string[],
+): string[] {
+  const members = store.users().filter(({ id }) => !isOwner(id));
+  return agentIds.filter((agentId) => {
+    if (!store.agent(agentId) || store.archived(agentId)) return false;
+    // A round loads only team skills, so all rounds of an agent are alike.
+    const rounds = store.groupIdsForAgent(agentId).slice(0, 1);
+    return [...members.map(({ id }) => id), ...rounds].some(
+      (principal) => skills.pluginCalls(agentId, principal).length === 0,
+    );
+  });
+}

@@ -1,0 +1,39 @@
+import type { SkillSource, SkillTrust, SkillVisibility } from '@norv/shared/records/skills';
+import { truncate } from '@norv/shared/text';
+import { inertLine } from '#prompts/result-block.ts';
+import type { Permission } from '../assign.ts';
+
+/** A higher rank is riskier. */
+export const TRUST_RANK: Record<SkillTrust, number> = { markdown_only: 0, files: 1, scripts: 2 };
+
+export const TRUST_TEXT: Record<SkillTrust, string> = {
+  markdown_only: 'nur Text',
+  files: 'mit Dateien',
+  scripts: 'mit Skripten',
+};
+
+export const SOURCE_TEXT: Record<SkillSource, string> = {
+  catalog: 'aus dem Katalog',
+  claude_folder: 'aus dem Claude-Ordner',
+  git: 'aus Git',
+  custom: 'selbst geschrieben',
+};
+
+export const VISIBILITY_TEXT: Record<SkillVisibility, string> = { private: 'privat', team: 'für das Team' };
+
+/** Why a person may not assign a skill to the agent. */
+export function deniedText(permission: Exclude<Permission, 'ok'>, agentName: string): string {
+  switch (permission) {
+    case 'team':
+      return 'teamweit — die Zuordnung macht der Besitzer';
+    case 'shell':
+      return `${agentName} bekäme damit erstmals eine Shell — das gibt vorerst nur der Besitzer frei`;
+    case 'hidden':
+      return 'nicht sichtbar';
+  }
+}
+
+/** A description or another outside text for one line of a tool's answer. */
+export function textLine(text: string, max: number): string {
+  return truncate(inertLine(text), max);
+}

@@ -170,7 +170,7 @@ function lastForeignLine(block: string): string {
   const line = block
     .split('\n')
     .findLast((text) => /^\[\d\d:\d\d\] /.test(text) && !text.includes(' (du): '));
-  return line?.replace(/^\[\d\d:\d\d\] (?:↳ im Thread zu „.*?“ · )?(?:[^:]*: )?/, '') ?? '';
+  return line?.replace(/^\[\d\d:\d\d\] (?:↳ im Thread zu (?:.*?“|…) · )?(?:[^:]*: )?/, '') ?? '';
 }
 
 const INTRODUCTION = /(?<!\p{L})[Ii]ch (?:hei(?:ß|ss)e|bin) (\p{Lu}[\p{L}-]*(?: \p{Lu}[\p{L}-]*)?)/u;

@@ -4,7 +4,6 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testRound, testTask } from '#db/store/testing.ts';
-import { noGroups } from '#neighbours/rounds.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
@@ -62,15 +61,10 @@ it('leaves nothing of an agent running or waiting, also when a service fails', a
     'agent',
   );
   const ended: string[] = [];
-  Object.assign(engine, {
-    taskEnded: (id: string) => ended.push(id),
-    groups: {
-      ...noGroups(),
-      agentArchived: () => {
-        throw new Error('Runden klemmen');
-      },
-    },
-  });
+  engine.taskEnded = (id) => void ended.push(id);
+  engine.groups.agentArchived = () => {
+    throw new Error('Runden klemmen');
+  };
   engine.tasks.running = (id) => id === tasks[0];
   engine.sendMessage(chat.id, 'Hallo');
   engine.sendMessage(chat.id, 'Noch etwas');

@@ -1,16 +1,13 @@
 /** What a run may know of a chat: its last messages, and the folder of a task. */
 
 import { RECEPTION_NAME } from '@norv/shared/reception';
-import { truncate } from '@norv/shared/text';
 import type { Said } from '#db/store/messages.ts';
+import { indented } from '#prompts/result-block.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { userLabel } from '#services/people/profile.ts';
 import type { Engine } from '../index.ts';
 
 const MESSAGE_MAX = 800;
-
-/** Whatever an editor or a model takes for the end of a line. */
-const LINE_BREAK = /\r\n|[\r\n\u0085\u2028\u2029]/g;
 
 /** The last messages before `untilBefore`, or the newest where that is no message of this chat. */
 export function chatExcerpt(
@@ -45,11 +42,6 @@ function speaker(
     case 'system':
       return 'System';
   }
-}
-
-/** Further lines of a message are indented, or it could put words into somebody else's mouth. */
-export function indented(text: string, max: number): string {
-  return truncate(text, max).replace(LINE_BREAK, '\n  ');
 }
 
 /** The folder of an agent's own task, unless its results are not for everybody behind this chat. */

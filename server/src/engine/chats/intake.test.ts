@@ -2,7 +2,6 @@ import type { Message } from '@norv/shared/records/message';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testAgent, testRound } from '#db/store/testing.ts';
-import { noGroups } from '#neighbours/rounds.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 
@@ -96,8 +95,8 @@ describe('a message', () => {
 
   it('in a round goes to the round, which needs no queue', () => {
     const heard: string[] = [];
-    const groups = { ...noGroups(), humanMessage: (_chat: unknown, { text }: Message) => heard.push(text) };
-    const { engine, turns, agent } = chatting({ groups });
+    const { engine, turns, agent } = chatting();
+    engine.groups.humanMessage = (_chat, { text }) => void heard.push(text);
     const round = testRound(engine.store, 'usr_owner', [], [agent.id]);
     // In a round without agents, the command is an ordinary message.
     engine.store.removeGroupMember(round, agent.id);

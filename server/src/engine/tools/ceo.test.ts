@@ -5,8 +5,8 @@ import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
-import { type GroupRun, noGroups } from '#neighbours/rounds.ts';
 import type { CeoRunContext } from '#services/ceo/index.ts';
+import type { GroupRun } from '#services/rounds/index.ts';
 import type { Engine } from '../index.ts';
 import { receptionPrompt } from '../reception/reception-prompt.ts';
 import { testEngine } from '../testing.ts';
@@ -20,22 +20,19 @@ function withCeo(level: Level = 'L2', fields: Partial<Engine> = {}) {
       runAgent: async () => {},
       norvExcerpt: () => 'Nutzer: Ich brauche ein Logo',
       withNewHarness: (proposal) => proposal,
-      groups: {
-        ...noGroups(),
-        create: ({ title, memberIds, leadId }, userId, actor) => {
-          rounds.push({ title, memberIds, leadId, userId, actor });
-          return test.engine.store.chat(testRound(test.engine.store, userId))!;
-        },
-        kickoff: (chat, text, agentId) => {
-          rounds.push([text, agentId]);
-          return test.engine.store.addMessage({ chatId: chat.id, author: 'agent', agentId, text });
-        },
-      },
       ...fields,
     },
   });
   const { engine } = test;
   const { store } = engine;
+  engine.groups.create = ({ title, memberIds, leadId }, userId, actor) => {
+    rounds.push({ title, memberIds, leadId, userId, actor });
+    return store.chat(testRound(store, userId))!;
+  };
+  engine.groups.kickoff = (chat, text, agentId) => {
+    rounds.push([text, agentId]);
+    return store.addMessage({ chatId: chat.id, author: 'agent', agentId, text });
+  };
   const created = storeTasks(engine);
   const [ada, ben, cleo] = (['Ada', 'Ben', 'Cleo'] as const).map((name) =>
     testAgent(store, { name, level: name === 'Cleo' ? 'L3' : 'L2' }),

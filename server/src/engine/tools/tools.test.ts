@@ -8,7 +8,7 @@ import type { Task } from '@norv/shared/records/task';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testTask } from '#db/store/testing.ts';
-import type { GroupRun } from '#neighbours/rounds.ts';
+import type { GroupRun } from '#services/rounds/index.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import { standInClaude, talkingChat } from '../turn/testing.ts';

@@ -5,12 +5,12 @@ import { describe, expect, it } from 'vitest';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { testAgent, testProject, testRound } from '#db/store/testing.ts';
 import { noMemory } from '#neighbours/memory.ts';
-import type { GroupRun } from '#neighbours/rounds.ts';
-import { noGroups, noRoundProposals } from '#neighbours/rounds.ts';
+import { noRoundProposals } from '#neighbours/rounds.ts';
 import { noRoutines } from '#neighbours/routines.ts';
 import { toolHash } from '#prompts/index.ts';
 import { REQUEST_APPROVAL_TEXT } from '#services/approval/approval-tool.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
+import type { GroupRun } from '#services/rounds/index.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import type { TurnToolsContext, WakeReason } from '../types.ts';
@@ -28,7 +28,6 @@ const tool = (name: string) => [{ name, description: '', inputSchema: {}, handle
 function withTeam(fields: Partial<Engine> = {}) {
   const test = testEngine({
     with: {
-      groups: { ...noGroups(), passTool: () => tool('group_pass') },
       roundProposals: { ...noRoundProposals(), tool: () => tool('propose_round') },
       memory: { ...noMemory(), tool: () => tool('recall') },
       ...fields,
@@ -36,6 +35,7 @@ function withTeam(fields: Partial<Engine> = {}) {
   });
   const { engine } = test;
   const { store } = engine;
+  engine.groups.passTool = () => tool('group_pass');
   const ada = testAgent(store);
   testAgent(store, { name: 'Ben' });
   const ceo = testAgent(store, { id: CEO_ID, name: 'CEO', level: 'L2' }).agent;

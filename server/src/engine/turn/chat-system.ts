@@ -2,12 +2,12 @@
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { GroupRun } from '#neighbours/rounds.ts';
 import { ceoSystemAddon } from '#prompts/ceo.ts';
 import { agentSystem } from '#prompts/chat.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
 import { sections } from '#prompts/text.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
+import type { GroupRun } from '#services/rounds/index.ts';
 import type { Engine } from '../index.ts';
 
 export function chatSystem(

@@ -6,6 +6,7 @@ import type { RunEnd } from '#runtime/adapter.ts';
 import { shownRunError } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
 import type { Bubble, CallTurn } from '../types.ts';
+import { isSilent } from '../wake/wake-calls.ts';
 import { sessionOf } from './prepare.ts';
 import { type Answer, type Turn, takeOut } from './turn.ts';
 import { NO_RESULT } from './turn-end.ts';
@@ -42,7 +43,9 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
   const { group } = options;
   const { recalled, counters } = answer;
   const done = end.type === 'done';
-  const passed = group && done ? (counters.passed ?? null) : null;
+  // An agent that was woken answers "STILL" when it has nothing to say.
+  const isSilentWake = group?.wake === true && isSilent(said(answer, end).trim());
+  const passed = group && done ? (counters.passed ?? (isSilentWake ? '' : null)) : null;
 
   if (done && recalled?.used.length) store.updateMessage(messageId, { recalled: recalled.used });
   engine.finish(runId, agent.id, messageId, answer.text, end, passed === null ? undefined : '');

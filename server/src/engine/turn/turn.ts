@@ -104,9 +104,9 @@ export interface Answer {
   counters: RunCounters;
 }
 
-/** Whether the turn was stopped in its chat, in its round or by hanging up. */
-export function isStopped({ mark, options: { call, group } }: ReadyTurn): boolean {
-  return mark.stop.signal.aborted || call?.cancelled === true || group?.cancelled?.() === true;
+/** Whether the turn was stopped in its chat or by hanging up. */
+export function isStopped({ mark, options: { call } }: ReadyTurn): boolean {
+  return mark.stop.signal.aborted || call?.cancelled === true;
 }
 
 /** Removes the turn from `engine.starting`, unless another turn has replaced it. Safe to call repeatedly. */

@@ -4,10 +4,10 @@ import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Commitment } from '@norv/shared/records/routine';
-import type { GroupPostResult } from '#neighbours/rounds.ts';
 import type { RunOutcome } from '#neighbours/routines.ts';
 import type { RunDone, RunEnd } from '#runtime/adapter.ts';
 import { CLI_BUDGET_STOP } from '#services/budget/texts.ts';
+import type { GroupPostResult } from '#services/rounds/index.ts';
 import type { Engine } from '../index.ts';
 import { closeRun, NO_RESULT } from '../turn/turn-end.ts';
 import type { WakeReason } from '../types.ts';
@@ -67,13 +67,13 @@ export function wakeInRound(engine: Engine, chat: Chat, agentId: string, reason:
     chat.id,
     agentId,
     text,
-    (result) => {
-      if (reason.kind === 'routine' && result?.runId) {
-        engine.routines.runStarted(reason.routineId, result.runId);
-      }
-      settleInRound(engine, reason, outcomeOf(result));
+    (result) => settleInRound(engine, reason, outcomeOf(result)),
+    {
+      external: engine.externalWake(reason),
+      onStart: (runId) => {
+        if (reason.kind === 'routine') engine.routines.runStarted(reason.routineId, runId);
+      },
     },
-    { external: engine.externalWake(reason) },
   );
   switch (answer) {
     case 'queued':
@@ -173,7 +173,7 @@ function answered(engine: Engine, run: WakeRun, text: string, end: RunDone): Run
 }
 
 /** Models add a full stop or a short remark to the word they were asked for. */
-function isSilent(text: string): boolean {
+export function isSilent(text: string): boolean {
   return text === '' || /^still[.!]?$/i.test(text) || (text.length < 40 && /^STILL\b/.test(text));
 }
 

@@ -4,7 +4,6 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
-import { noGroups } from '#neighbours/rounds.ts';
 import { noRoutines, type RunOutcome } from '#neighbours/routines.ts';
 import { ExternalBudget } from '#services/budget/external.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
@@ -135,12 +134,11 @@ describe('an agent is woken', () => {
 
   it('in the round to which the occasion belongs', async () => {
     const asked: string[] = [];
-    const groups = { ...noGroups() };
-    groups.wake = (chatId) => {
+    const { engine, store, agent, promise, woken } = waking();
+    engine.groups.wake = (chatId) => {
       asked.push(chatId);
       return 'queued';
     };
-    const { store, agent, promise, woken } = waking({ groups });
     const round = testRound(store, OWNER_ID, [], [agent.id]);
     expect(await woken({ kind: 'commitment', commitmentId: promise(round) })).toEqual([]);
     expect(asked).toEqual([round]);

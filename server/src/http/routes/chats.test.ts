@@ -3,9 +3,8 @@ import type { Message } from '@norv/shared/records/message';
 import { expect, test } from 'vitest';
 import { putMessage, testAgent, testRound } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
-import type { Groups } from '#neighbours/rounds.ts';
-import { noGroups } from '#neighbours/rounds.ts';
 import { EventQueue, type RuntimeAdapter } from '#runtime/adapter.ts';
+import type { Groups } from '#services/rounds/index.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 /** Goes on until it was read enough, and lets everything else happen between two words. */
@@ -84,14 +83,14 @@ test('a long chat comes page by page, each message once and in order', async () 
 
 test('all people of a round steer how it goes on, and its creator what it is', async () => {
   const calls: unknown[][] = [];
-  const groups = new Proxy(noGroups(), {
+  const groups = new Proxy({} as Groups, {
     get:
       (_target, method) =>
       (...args: unknown[]) => {
         calls.push([method, ...args]);
         return { id: 'changed' };
       },
-  }) as Groups;
+  });
   const { engine, owner, mia, tom } = await startWithPeople({ with: { groups } });
   const { agent } = testAgent(engine.store);
   const id = testRound(engine.store, mia.id, [tom.id], [agent.id]);
@@ -126,12 +125,14 @@ test('all people of a round steer how it goes on, and its creator what it is', a
   calls.length = 0;
   await tom.api('POST', `${round}/resume`, { action: 'lead' });
   await tom.api('POST', `${round}/resume`, { action: 'go' });
+  await tom.api('POST', `${round}/pause`);
   await tom.api('POST', `/api/chats/${id}/typing`, {});
   await tom.api('POST', `/api/chats/${id}/stop`);
   expect((await tom.api('DELETE', `${round}/people/${tom.id}`)).body).toEqual({ ok: true });
   expect(calls).toEqual([
     ['resume', id, 'lead', tom.id],
     ['resume', id, 'continue', tom.id],
+    ['pause', id, tom.id],
     ['typing', id, tom.id, true],
     ['stop', id],
     ['removePerson', id, tom.id],

@@ -81,7 +81,7 @@ export function register(route: Route, engine: Engine): void {
 
   route('POST', '/api/groups/:id/stop', ({ params }) => ({ stopped: groups.stop(params.id) }));
 
-  route('POST', '/api/groups/:id/pause', ({ params }) => groups.pause(params.id));
+  route('POST', '/api/groups/:id/pause', ({ params, user }) => groups.pause(params.id, user));
 
   route('POST', '/api/chats/:id/messages', ({ params, body, user }) =>
     engine.sendMessage(params.id, text(body, 'text', MESSAGE_MAX), field(body, 'attachments'), {

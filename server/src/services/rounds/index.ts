@@ -1,0 +1,216 @@
+/**
+ * Rounds: chats of several people and agents, and direct messages of two people.
+ *
+ * A person's message, a topic, a wake-up or a finished task starts a pass (`pass/`). One agent speaks at a time: whoever
+ * was mentioned, else whom the moderator picks. After each post the same rules choose the next speaker, until the round
+ * rests, waits for a person, or pauses at a limit. Each post is a job in the chat's queue and gets a prompt with what is
+ * new to its agent (`post/`).
+ *
+ * Guarantees: a stop, a pause or a new message takes effect at once, and a post that ends later changes no plan that
+ * isn't its own. A pass never stays "running" without a queued step. Each wake-up is answered exactly once.
+ */
+
+import { normalizeMentions } from '@norv/shared/mentions';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { GroupInfo } from '@norv/shared/records/round';
+import type { Task } from '@norv/shared/records/task';
+import { HttpError } from '#base/http-error.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import { liveInfo } from './announce.ts';
+import * as members from './members.ts';
+import * as controls from './pass/controls.ts';
+import { rest, settleInterrupted } from './pass/rest.ts';
+import * as starts from './pass/starts.ts';
+import { type Live, Passes, schedule, type Turn } from './pass/state.ts';
+import { step } from './pass/step.ts';
+import { humanNames, humans, roundAgents } from './people.ts';
+import * as setup from './setup.ts';
+import type { GroupPostResult, NewRound, RoundPatch, RoundsEngine, RoundWakeOptions } from './types.ts';
+
+export type { GroupPostResult, GroupRun, NewRound, RoundPatch } from './types.ts';
+
+export class Groups {
+  readonly passes = new Passes();
+  readonly #engine: RoundsEngine;
+
+  constructor(engine: RoundsEngine) {
+    this.#engine = engine;
+  }
+
+  /** Settles what the last process left running. Call once at start-up, before clients connect. */
+  init(): void {
+    settleInterrupted(this.#engine);
+  }
+
+  // Rounds and direct messages
+
+  /** Makes a round from unvalidated values. `actor` is the agent that asked for it, if one did. */
+  create(values: NewRound, userId: string, actor = 'human'): Chat {
+    return setup.create(this.#engine, values, userId, actor);
+  }
+
+  /** The direct message of two people, created if there is none. */
+  openDm(userId: string, otherId: unknown): Chat {
+    return setup.openDm(this.#engine, userId, otherId);
+  }
+
+  /** Makes a round of a direct chat and a second agent. */
+  fromDirect(chatId: string, agentId: unknown, userId: string): Promise<Chat> {
+    return setup.fromDirect(this.#engine, chatId, agentId, userId);
+  }
+
+  update(chatId: string, patch: RoundPatch): Chat {
+    return setup.update(this.#engine, chatId, patch);
+  }
+
+  /** The state of a round with its current and next speakers; null for other chats. */
+  info(chatId: string): GroupInfo | null {
+    const chat = this.#engine.store.chat(chatId);
+    return chat && liveInfo(this.#engine, chat);
+  }
+
+  /** Whether the round works towards a goal by itself. Without a lead it runs like a conversation. */
+  workMode(chatId: string): boolean {
+    const { store } = this.#engine;
+    return (
+      store.groupWork(chatId).mode === 'work' &&
+      store.groupMembers(chatId).some(({ role }) => role === 'lead')
+    );
+  }
+
+  // Agents and people in them
+
+  addMember(chatId: string, agentId: string): Chat {
+    return members.addMember(this.#engine, chatId, agentId);
+  }
+
+  removeMember(chatId: string, agentId: string): Chat {
+    return members.removeMember(this.#engine, chatId, agentId);
+  }
+
+  /** Takes a deleted agent out of all rounds. */
+  agentArchived(agentId: string): void {
+    members.agentArchived(this.#engine, agentId);
+  }
+
+  setMuted(chatId: string, agentId: string, muted: boolean): Chat {
+    return members.setMuted(this.#engine, chatId, agentId, muted);
+  }
+
+  addPerson(chatId: string, userId: string): Chat {
+    return members.addPerson(this.#engine, chatId, userId);
+  }
+
+  removePerson(chatId: string, userId: string): Chat {
+    return members.removePerson(this.#engine, chatId, userId);
+  }
+
+  typing(chatId: string, userId: string, on: boolean): { ok: true } {
+    return members.typing(this.#engine, chatId, userId, on);
+  }
+
+  /** The names of a round's people for a sentence. */
+  humanNames(chatId: string): string {
+    return humanNames(this.#engine, chatId);
+  }
+
+  /** Turns typed names of participants into mentions. */
+  normalize(chatId: string, text: string): string {
+    const agents = roundAgents(this.#engine, chatId).map(({ agentId, name }) => ({ id: agentId, name }));
+    return normalizeMentions(text, [...agents, ...humans(this.#engine, chatId)]);
+  }
+
+  /** The thread of a reply to this message. */
+  threadFor(chatId: string, parentId: unknown): string | null {
+    return members.threadFor(this.#engine, chatId, parentId);
+  }
+
+  // Passes
+
+  /** Starts the round with this message as the agent's first post. */
+  kickoff(chat: Chat, text: string, agentId: string, { external = false } = {}): Message {
+    return starts.kickoff(this.#engine, chat, text, agentId, external);
+  }
+
+  /** A person wrote: the next pass begins. */
+  humanMessage(chat: Chat, message: Message): void {
+    starts.humanMessage(this.#engine, chat, message);
+  }
+
+  taskEnded(task: Task): void {
+    starts.taskEnded(this.#engine, task);
+  }
+
+  /**
+   * Wakes an agent in a round. `onDone` hears exactly once how its post went, or nothing when the turn was dropped.
+   * "busy": the round is paused or waits for a person. "gone": the agent is no member.
+   */
+  wake(
+    chatId: string,
+    agentId: string,
+    reason: string,
+    onDone: (result?: GroupPostResult) => void,
+    options: RoundWakeOptions = {},
+  ): 'gone' | 'busy' | 'queued' {
+    return starts.wake(this.#engine, chatId, agentId, reason, onDone, options);
+  }
+
+  /** Runs the next step of a pass. Call only from a job in the chat's queue. */
+  step(chatId: string, live: Live): Promise<void> {
+    return step(this.#engine, chatId, live);
+  }
+
+  /** Ends posts that run or are planned. Returns false when there were none. */
+  stop(chatId: string): boolean {
+    return controls.stop(this.#engine, chatId);
+  }
+
+  /** The same for a round that is being deleted. */
+  forget(chatId: string): void {
+    controls.forget(this.#engine, chatId);
+  }
+
+  pause(chatId: string, userId: string): Chat {
+    return controls.pause(this.#engine, chatId, userId);
+  }
+
+  resume(chatId: string, action: 'continue' | 'lead' | 'stop', userId: string): Chat {
+    return controls.resume(this.#engine, chatId, action, userId);
+  }
+
+  continueWithoutMe(chatId: string, userId: string): Chat {
+    return controls.continueWithoutMe(this.#engine, chatId, userId);
+  }
+
+  /** The person passes over the question for which the round waits. */
+  dismiss(chatId: string, userId: string): Chat {
+    return controls.dismiss(this.#engine, chatId, userId);
+  }
+
+  // Work rounds, summaries and tools. Work rounds don't drive their lead yet, so they rest like conversations.
+
+  /** Nobody is planned in a work round. Returns whether its lead is now. */
+  drive(chatId: string, live: Live): boolean {
+    rest(this.#engine, chatId, live, 'idle');
+    return false;
+  }
+
+  /** The lead passed (`error` is null) or failed when it was to drive a work round. */
+  drivePassed(chatId: string, live: Live, turn: Turn, _error: string | null): void {
+    live.skipped.add(turn.agentId);
+    schedule(this.#engine, chatId, live);
+  }
+
+  /** Offers a resting round for a summary. */
+  summarizeSoon(_chatId: string): void {}
+
+  /** The tool `group_pass`: the agent has nothing to add. */
+  passTool(_run: { passed?: string | null }): McpToolDef[] {
+    return [];
+  }
+
+  resultSeen(_messageId: string): Message {
+    throw new HttpError(404, 'Kein Ergebnis einer Arbeitsrunde gefunden');
+  }
+}

@@ -1,0 +1,158 @@
+/** Agents and people who join or leave a round, and how replies find their threads. */
+
+import type { Chat } from '@norv/shared/records/chat';
+import { GROUP_MIN_PARTICIPANTS } from '@norv/shared/records/round';
+import { HttpError } from '#base/http-error.ts';
+import { userLabel } from '#services/people/profile.ts';
+import { emitChat, postNote } from './announce.ts';
+import { agentName } from './people.ts';
+import { assertAgentsFit, mustGroup, mustRound, TOO_FEW } from './setup.ts';
+import type { RoundsEngine } from './types.ts';
+
+export function addMember(engine: RoundsEngine, chatId: string, agentId: string): Chat {
+  mustRound(engine, chatId);
+  const { store } = engine;
+  // Everybody in the round must be allowed to see the agent.
+  if (!store.seesAgent(agentId, chatId) || store.archived(agentId)) {
+    throw new HttpError(404, 'Agent nicht gefunden');
+  }
+  const members = store.groupMembers(chatId).map((member) => member.agentId);
+  if (!members.includes(agentId)) {
+    assertAgentsFit([...members, agentId]);
+    store.transaction(() => {
+      store.addGroupMember(chatId, agentId);
+      store.audit('human', 'group.member_added', chatId, { agent: agentId });
+    });
+    postMembership(engine, chatId, `${agentName(engine, agentId)} ist dazugekommen`);
+  }
+  emitChat(engine, chatId);
+  return mustGroup(engine, chatId);
+}
+
+/** A post that the agent is speaking may finish. */
+export function removeMember(engine: RoundsEngine, chatId: string, agentId: string): Chat {
+  mustRound(engine, chatId);
+  const { store } = engine;
+  const members = store.groupMembers(chatId);
+  if (!members.some((member) => member.agentId === agentId)) {
+    throw new HttpError(404, 'Kein Mitglied dieser Runde');
+  }
+  if (members.length + store.roundPeople(chatId).size < GROUP_MIN_PARTICIPANTS) {
+    throw new HttpError(400, TOO_FEW);
+  }
+  store.transaction(() => {
+    store.removeGroupMember(chatId, agentId);
+    store.audit('human', 'group.member_removed', chatId, { agent: agentId });
+  });
+  dropTurns(engine, chatId, agentId);
+  postMembership(engine, chatId, `${agentName(engine, agentId)} hat die Runde verlassen`);
+  emitChat(engine, chatId);
+  return mustGroup(engine, chatId);
+}
+
+/** Takes a deleted agent out of all its rounds. */
+export function agentArchived(engine: RoundsEngine, agentId: string): void {
+  const { store } = engine;
+  for (const chatId of store.groupIdsForAgent(agentId)) {
+    store.removeGroupMember(chatId, agentId);
+    dropTurns(engine, chatId, agentId);
+    emitChat(engine, chatId);
+  }
+}
+
+/** Nobody who has left gets a turn, now or when the round goes on. */
+function dropTurns({ groups }: RoundsEngine, chatId: string, agentId: string): void {
+  const { passes } = groups;
+  for (const plan of [passes.live.get(chatId), passes.kept.get(chatId)]) {
+    if (!plan) continue;
+    plan.queue = plan.queue.filter((turn) => turn.agentId !== agentId);
+    plan.moved = plan.moved.filter((turn) => turn.agentId !== agentId);
+  }
+  passes.dropWakes(chatId, (wake) => wake.agentId === agentId);
+}
+
+export function setMuted(engine: RoundsEngine, chatId: string, agentId: string, muted: boolean): Chat {
+  mustRound(engine, chatId);
+  engine.store.setGroupMuted(chatId, agentId, muted);
+  emitChat(engine, chatId);
+  return mustGroup(engine, chatId);
+}
+
+export function addPerson(engine: RoundsEngine, chatId: string, userId: string): Chat {
+  mustRound(engine, chatId);
+  const { store, groups } = engine;
+  if (!store.user(userId)) throw new HttpError(404, 'Mensch nicht gefunden');
+  const people = store.roundPeople(chatId);
+  if (userId !== store.chatOwner(chatId) && !people.has(userId)) {
+    assertNoPrivateAgents(engine, chatId);
+    const isFirst = people.size === 0;
+    // The running post was made for the owner alone, whichever pass it belongs to.
+    if (isFirst && engine.starting.has(chatId)) groups.stop(chatId);
+    store.transaction(() => {
+      // The agents' sessions know the owner's memory and tasks. With new ones they read the round's history anew.
+      if (isFirst) store.resetGroupSessions(chatId);
+      store.setRoundPerson(chatId, userId, true);
+      store.audit('human', 'group.person_added', chatId, { user: userId, freshSessions: isFirst });
+    });
+    if (isFirst) groups.passes.sessionsCleared.add(chatId);
+    postMembership(engine, chatId, `${userLabel(store, userId)} ist dazugekommen`);
+  }
+  emitChat(engine, chatId);
+  return mustGroup(engine, chatId);
+}
+
+function assertNoPrivateAgents({ store }: RoundsEngine, chatId: string): void {
+  const names = store.groupMembers(chatId).flatMap(({ agentId }) => {
+    const agent = store.agent(agentId);
+    return agent?.visibility === 'private' ? [agent.name] : [];
+  });
+  if (names.length === 0) return;
+  const [verb, pronoun] = names.length === 1 ? ['ist', 'ihn'] : ['sind', 'sie'];
+  throw new HttpError(
+    409,
+    `In dieser Runde ${verb} ${names.join(' und ')} privat — nimm ${pronoun} erst heraus, dann kann jemand dazukommen.`,
+  );
+}
+
+/** From now on the person sees neither the round nor its events. */
+export function removePerson(engine: RoundsEngine, chatId: string, userId: string): Chat {
+  mustRound(engine, chatId, 'Eine Direktnachricht kann man noch nicht verlassen.');
+  const { store } = engine;
+  if (userId === store.chatOwner(chatId)) {
+    throw new HttpError(400, 'Wer die Runde angelegt hat, kann sie nicht verlassen — nur löschen.');
+  }
+  if (!store.roundPeople(chatId).has(userId)) throw new HttpError(404, 'Kein Mensch dieser Runde');
+  store.transaction(() => {
+    store.setRoundPerson(chatId, userId, false);
+    store.audit('human', 'group.person_removed', chatId, { user: userId });
+  });
+  engine.emit({ type: 'chat.removed', chatId, replacement: null, userId });
+  postMembership(engine, chatId, `${userLabel(store, userId)} hat die Runde verlassen`);
+  emitChat(engine, chatId);
+  return mustGroup(engine, chatId);
+}
+
+function postMembership(engine: RoundsEngine, chatId: string, text: string): void {
+  postNote(engine, chatId, { kind: 'rest', text });
+}
+
+/** Tells the other people that somebody is writing. Agents don't hear of it. */
+export function typing(engine: RoundsEngine, chatId: string, userId: string, on: boolean): { ok: true } {
+  const { store } = engine;
+  if (!store.isRound(chatId) || store.chatDeleted(chatId)) mustGroup(engine, chatId);
+  if (store.sharedRound(chatId)) engine.emit({ type: 'chat.typing', chatId, userId, on });
+  return { ok: true };
+}
+
+/** The thread of a reply to this message; null for the main history. A reply to a reply stays in its thread. */
+export function threadFor(engine: RoundsEngine, chatId: string, parentId: unknown): string | null {
+  if (parentId === undefined || parentId === null || parentId === '') return null;
+  const parent = typeof parentId === 'string' ? engine.store.message(parentId) : null;
+  if (parent?.chatId !== chatId) throw new HttpError(404, 'Nachricht für den Thread nicht gefunden');
+  if (parent.threadId) return parent.threadId;
+  const type = parent.card?.type;
+  if (parent.author === 'system' || type === 'group-note' || type === 'group-paused') {
+    throw new HttpError(400, 'Auf diese Zeile kann man nicht im Thread antworten.');
+  }
+  return parent.id;
+}

@@ -1,0 +1,195 @@
+/** What people decide about a pass: stop, pause, go on, or let the question be. */
+
+import { isOwner } from '@norv/shared/people';
+import type { Chat } from '@norv/shared/records/chat';
+import { GROUP_WORK_HOURS } from '@norv/shared/records/round';
+import { HttpError } from '#base/http-error.ts';
+import type { GroupCycle } from '#db/store/cycles.ts';
+import { norvLimitText } from '#services/budget/texts.ts';
+import { userLabel } from '#services/people/profile.ts';
+import { emitChat, postNote } from '../announce.ts';
+import { agentName, humanIds } from '../people.ts';
+import { visible } from '../post/lines.ts';
+import { mustGroup } from '../setup.ts';
+import type { RoundsEngine } from '../types.ts';
+import { driveReason } from '../work.ts';
+import { leadOrFallback } from './decide.ts';
+import { budgetKey, cycleCost, resolvePauseCards, rest } from './rest.ts';
+import { newLive, type Plan, schedule, type Turn } from './state.ts';
+import { mentionTurns, planFirst } from './turns.ts';
+
+/** Cancels the running post and drops everything planned. Returns false when nothing ran or was kept for later. */
+export function stop(engine: RoundsEngine, chatId: string): boolean {
+  mustGroup(engine, chatId);
+  const { store, groups } = engine;
+  const { passes } = groups;
+  const wasRunning = engine.stop(chatId);
+  const live = passes.live.get(chatId);
+  const last = store.lastCycle(chatId);
+  const hadPlan = last?.status === 'paused' && passes.kept.has(chatId);
+  passes.live.delete(chatId);
+  passes.kept.delete(chatId);
+  passes.dropWakes(chatId);
+  engine.externalBudget.forget(budgetKey(chatId));
+  if (last && last.status !== 'idle' && last.status !== 'stopped') {
+    store.updateCycle(last.id, { status: 'stopped', endReason: 'gestoppt' });
+  }
+  resolvePauseCards(engine, chatId, 'stopped');
+  if (last) emitChat(engine, chatId);
+  return live !== undefined || wasRunning || hadPlan;
+}
+
+/** For a deleted round. Its promises and routines are ended by whoever deletes it. */
+export function forget(engine: RoundsEngine, chatId: string): void {
+  engine.groups.passes.forget(chatId);
+  engine.externalBudget.forget(budgetKey(chatId));
+  engine.stop(chatId);
+}
+
+/** Pauses a pass without a card. A running post may finish, and the colleagues it mentions are then next. */
+export function pause(engine: RoundsEngine, chatId: string, userId: string): Chat {
+  mustGroup(engine, chatId);
+  const { store, groups } = engine;
+  const live = groups.passes.live.get(chatId);
+  if (!live) throw new HttpError(409, 'In der Runde läuft gerade nichts.');
+  const who = store.sharedRound(chatId) ? `${userLabel(store, userId)} hat` : 'Du hast';
+  rest(engine, chatId, live, 'paused', `${who} die Runde angehalten.`);
+  return mustGroup(engine, chatId);
+}
+
+export function resume(
+  engine: RoundsEngine,
+  chatId: string,
+  action: 'continue' | 'lead' | 'stop',
+  userId: string,
+): Chat {
+  mustGroup(engine, chatId);
+  if (action === 'stop') {
+    stop(engine, chatId);
+    return mustGroup(engine, chatId);
+  }
+  const { store, groups } = engine;
+  const last = store.lastCycle(chatId);
+  if (last?.status !== 'paused' && last?.status !== 'waiting') {
+    throw new HttpError(409, 'Die Runde ist nicht pausiert.');
+  }
+  beforeContinue(engine, chatId, userId);
+  const plan = action === 'lead' ? leadPlan(engine, chatId) : (groups.passes.kept.get(chatId) ?? {});
+  resolvePauseCards(engine, chatId, 'continued');
+  revive(engine, chatId, last.id, plan, true);
+  return mustGroup(engine, chatId);
+}
+
+function leadPlan(engine: RoundsEngine, chatId: string): Partial<Plan> {
+  const agentId = leadOrFallback(engine, chatId);
+  if (!agentId) return {};
+  const reason = 'Die Runde hat sich festgefahren — entscheide als Leitung, wie es weitergeht.';
+  return { queue: [{ agentId, reason, threadId: null, messageIds: [], again: true }] };
+}
+
+/** Refuses to continue when the pass would pause again at once, and gives a work round more time. */
+function beforeContinue(engine: RoundsEngine, chatId: string, userId: string): void {
+  const { store, groups } = engine;
+  if (engine.norvRemaining() <= 0) throw new HttpError(409, norvLimitText(store, isOwner(userId)));
+  const { deadline } = store.groupWork(chatId);
+  const now = engine.now().getTime();
+  if (groups.workMode(chatId) && deadline && Date.parse(deadline) <= now) {
+    store.setGroupWork(chatId, { deadline: new Date(now + GROUP_WORK_HOURS * 3_600_000).toISOString() });
+  }
+}
+
+/** The pass that waits for an answer. Refuses what an outdated page still offers. */
+function waitingCycle({ store, groups }: RoundsEngine, chatId: string): GroupCycle {
+  const last = store.lastCycle(chatId);
+  if (last?.status !== 'waiting' || groups.passes.live.has(chatId)) {
+    throw new HttpError(409, 'Die Runde wartet gerade auf niemanden.');
+  }
+  return last;
+}
+
+/** The person passes over the question. No agent runs, but a finished task may take the pass up again. */
+export function dismiss(engine: RoundsEngine, chatId: string, userId: string): Chat {
+  mustGroup(engine, chatId);
+  const { store, groups } = engine;
+  const { id: cycleId } = waitingCycle(engine, chatId);
+  store.updateCycle(cycleId, { status: 'idle', endReason: 'ohne Antwort beendet' });
+  groups.passes.kept.delete(chatId);
+  const text = `${userLabel(store, userId)} hat die Frage übergangen — Runde ruht`;
+  postNote(engine, chatId, { kind: 'rest', text, cycleId });
+  emitChat(engine, chatId);
+  groups.summarizeSoon(chatId);
+  return mustGroup(engine, chatId);
+}
+
+/** The round goes on without the answer, and the pass doesn't wait for people any more. */
+export function continueWithoutMe(engine: RoundsEngine, chatId: string, userId: string): Chat {
+  mustGroup(engine, chatId);
+  const { store, groups } = engine;
+  const { passes } = groups;
+  const { id: cycleId } = waitingCycle(engine, chatId);
+  beforeContinue(engine, chatId, userId);
+  const person = userLabel(store, userId);
+  const waived = `${person} antwortet nicht auf die Frage — triff eine vernünftige Annahme und mach weiter, ohne erneut nachzufragen.`;
+  const requested = passes.kept.get(chatId)?.queue ?? [];
+  const queue = planFirst(turnsWithoutAnswer(engine, chatId, waived), requested);
+  const [first] = queue;
+  if (!first) throw new HttpError(409, 'In der Runde ist kein Agent, der weitermachen könnte.');
+  passes.waived.add(cycleId);
+  const text = `${person} macht ohne Antwort weiter → ${agentName(engine, first.agentId)} ist dran`;
+  postNote(engine, chatId, { kind: 'speaker', agentId: first.agentId, text, cycleId });
+  revive(engine, chatId, cycleId, { queue }, true);
+  return mustGroup(engine, chatId);
+}
+
+function turnsWithoutAnswer(engine: RoundsEngine, chatId: string, waived: string): Turn[] {
+  const { store, groups } = engine;
+  const posts = store
+    .messages(chatId, 30, true)
+    .filter((message) => message.author === 'agent' && visible(engine, message));
+  const question =
+    posts.findLast(({ mentions = [] }) => humanIds(engine, chatId, mentions).length > 0) ?? posts.at(-1);
+  const mentioned = question ? mentionTurns(engine, question, waived) : [];
+  if (mentioned.length > 0) return mentioned;
+  const agentId = leadOrFallback(engine, chatId);
+  if (!agentId) return [];
+  const turn = {
+    agentId,
+    threadId: question?.threadId ?? null,
+    messageIds: question ? [question.id] : [],
+  };
+  return groups.workMode(chatId)
+    ? [{ ...turn, drive: true, reason: `${waived} ${driveReason(engine, chatId)}` }]
+    : [{ ...turn, again: true, reason: waived }];
+}
+
+/**
+ * Takes the last pass up again. A fresh revival gives it a new allowance of posts and lifts the ping-pong limit. Who has
+ * spoken is read at the first step, when a post of the old plan has ended.
+ */
+export function revive(
+  engine: RoundsEngine,
+  chatId: string,
+  cycleId: string,
+  plan: Partial<Plan>,
+  isFresh: boolean,
+): void {
+  const { store, groups } = engine;
+  const { passes } = groups;
+  const costEur = cycleCost(engine, cycleId);
+  store.updateCycle(cycleId, {
+    status: 'running',
+    endReason: null,
+    ...(isFresh && { postBase: store.cycle(cycleId)?.posts ?? 0, costBase: costEur }),
+  });
+  passes.kept.delete(chatId);
+  const live = newLive(cycleId, {
+    ...plan,
+    refresh: true,
+    pingPongWaived: isFresh,
+    askWaived: passes.waived.has(cycleId),
+    external: passes.external.get(cycleId) ?? null,
+  });
+  passes.live.set(chatId, live);
+  emitChat(engine, chatId);
+  schedule(engine, chatId, live);
+}

@@ -1,0 +1,163 @@
+/** The speaker rules: who answers the newest message of a pass when nobody is planned. */
+
+import type { Message } from '@norv/shared/records/message';
+import { inertLine } from '#prompts/result-block.ts';
+import { userLabel } from '#services/people/profile.ts';
+import { postNote } from '../announce.ts';
+import { mentionedHumans } from '../mentions.ts';
+import { addressee, agentName, humanIds, humanNames, humans, roundAgents } from '../people.ts';
+import type { RoundsEngine } from '../types.ts';
+import { budgetPause } from './limits.ts';
+import { moderate } from './moderator.ts';
+import { type Pause, pauseAt, rest } from './rest.ts';
+import { isCurrent, type Live, type Turn } from './state.ts';
+import { mentionTurns, planFirst } from './turns.ts';
+
+/** Most agents that one decision of the moderator plans. */
+const MAX_PICKS = 2;
+
+type Choice =
+  | { kind: 'speakers'; turns: Turn[]; note: string }
+  /** `note` says why. A work round may put on its lead instead. */
+  | { kind: 'nobody'; note: string | null; mayDrive: boolean }
+  /** The last message asks a person. */
+  | { kind: 'question'; message: Message; agentId: string }
+  | { kind: 'pause'; pause: Pause };
+
+const NOBODY = { kind: 'nobody', note: null, mayDrive: false } as const;
+
+/**
+ * Plans who speaks next. Returns false when the round rests, waits or pauses instead, or when the pass was replaced
+ * meanwhile. Turns that were planned during the moderator's run stay planned, and so do those of a replaced pass.
+ */
+export async function decide(engine: RoundsEngine, chatId: string, live: Live): Promise<boolean> {
+  const last = live.lastMessageId ? engine.store.message(live.lastMessageId) : null;
+  const choice = last ? await choose(engine, chatId, live, last) : NOBODY;
+  if (!isCurrent(engine, chatId, live)) return false;
+  live.undecided = null;
+
+  if (choice.kind === 'question') {
+    const { message, agentId } = choice;
+    const mentions = [...new Set([...(message.mentions ?? []), addressee(engine, chatId)])];
+    engine.store.setMessageGroup(message.id, { mentions });
+    waitForPeople(engine, chatId, live, agentId, message.id);
+    return false;
+  }
+  const chosen = choice.kind === 'speakers' ? choice.turns : [];
+  const requested = planFirst(chosen, live.moved);
+  live.moved = [];
+  live.queue = planFirst(requested, live.queue);
+  const [first] = requested;
+  if (first) {
+    const text = choice.kind === 'speakers' ? choice.note : mentionNote(engine, first.agentId);
+    postNote(engine, chatId, { kind: 'speaker', agentId: first.agentId, text, cycleId: live.cycleId });
+  }
+  if (live.queue.length > 0) return true;
+  if (choice.kind === 'pause') {
+    pauseAt(engine, chatId, live, choice.pause);
+    return false;
+  }
+  if (choice.kind === 'nobody' && choice.mayDrive && engine.groups.workMode(chatId)) {
+    return engine.groups.drive(chatId, live);
+  }
+  rest(engine, chatId, live, 'idle', choice.kind === 'nobody' ? choice.note : null);
+  return false;
+}
+
+export function mentionNote(engine: RoundsEngine, agentId: string): string {
+  const name = agentName(engine, agentId);
+  return `@${name} erwähnt → ${name} ist dran`;
+}
+
+async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Message): Promise<Choice> {
+  const { store } = engine;
+  const byPerson = last.author === 'human';
+  const isShared = store.sharedRound(chatId);
+  if (byPerson) {
+    const mentioned = mentionTurns(engine, last);
+    const open = mentioned.filter(({ agentId }) => !live.skipped.has(agentId));
+    const [first] = open;
+    if (first && live.spoken.length === 0) {
+      return { kind: 'speakers', turns: open, note: mentionNote(engine, first.agentId) };
+    }
+    const people = mentionedHumans(last.text, humans(engine, chatId), roundAgents(engine, chatId));
+    if (mentioned.length === 0 && people.length > 0) return NOBODY;
+  }
+  if (engine.norvRemaining() <= 0) {
+    // People who write to each other need no card that asks how the agents go on.
+    return byPerson && isShared
+      ? { ...NOBODY, note: engine.norvLimitNote(chatId) }
+      : { kind: 'pause', pause: budgetPause(engine, chatId) };
+  }
+
+  const { next, reason, askOwner, failed } = await moderate(engine, chatId, live, last);
+  if (askOwner && last.author === 'agent' && last.agentId && !live.askWaived) {
+    return { kind: 'question', message: last, agentId: last.agentId };
+  }
+  const picks = next
+    .filter((agentId) => agentId !== live.spoken.at(-1) && !live.skipped.has(agentId))
+    .slice(0, MAX_PICKS);
+  const answer = { agentIds: picks, why: reason };
+  if (picks.length === 0 && byPerson && (failed || !isShared)) {
+    // A person's line gets an answer. Among several people, the moderator may find that none is needed.
+    const agentId = leadOrFallback(engine, chatId);
+    if (agentId && !live.skipped.has(agentId)) {
+      const isLead = store.groupMembers(chatId).some((one) => one.agentId === agentId && one.role === 'lead');
+      answer.agentIds = [agentId];
+      answer.why = isLead ? 'Leitung antwortet' : 'zuletzt aktiv';
+    }
+  }
+  const [first] = answer.agentIds;
+  if (!first) {
+    if (failed) return { ...NOBODY, note: 'Moderator nicht erreichbar — die Runde ruht.' };
+    const note = reason ? `Moderator: keiner ist dran — ${reason}` : null;
+    return { kind: 'nobody', note, mayDrive: !(byPerson && isShared) };
+  }
+  const source = byPerson ? 'keine Erwähnung' : 'Moderator';
+  const why = answer.why && ` — ${answer.why}`;
+  return {
+    kind: 'speakers',
+    turns: answer.agentIds.map((agentId) => ({
+      agentId,
+      reason: inertLine(answer.why) || 'Der Moderator hat dich drangenommen.',
+      threadId: last.threadId ?? null,
+      messageIds: [last.id],
+    })),
+    note: `${source} · ${agentName(engine, first)} ist dran${why}`,
+  };
+}
+
+/** The round waits for the people whom this post asks. They get a notice, and no card: the message has the mark. */
+export function waitForPeople(
+  engine: RoundsEngine,
+  chatId: string,
+  live: Live,
+  agentId: string,
+  messageId: string,
+): void {
+  const { store } = engine;
+  const message = store.message(messageId);
+  const asked = humanIds(engine, chatId, message?.mentions ?? []);
+  const people = asked.map((person) => userLabel(store, person)).join(' und ');
+  const text = `${agentName(engine, agentId)} fragt ${people || humanNames(engine, chatId)} → Runde wartet`;
+  postNote(engine, chatId, { kind: 'rest', agentId, text, cycleId: live.cycleId });
+  rest(engine, chatId, live, 'waiting');
+  if (!message) return;
+  engine.emit({ type: 'message.updated', message });
+  engine.push?.notice(message);
+}
+
+/** The lead, else the agent that spoke last, else the first that is not muted, else the first. */
+export function leadOrFallback(
+  { store }: Pick<RoundsEngine, 'store'>,
+  chatId: string,
+  excludedId: string | null = null,
+): string | null {
+  const members = store.groupMembers(chatId).filter(({ agentId }) => agentId !== excludedId);
+  const lead = members.find(({ role }) => role === 'lead');
+  if (lead) return lead.agentId;
+  const lastSpeaker = store
+    .recentAgentIds(chatId)
+    .find((speaker) => members.some(({ agentId }) => agentId === speaker));
+  return lastSpeaker ?? (members.find(({ muted }) => !muted) ?? members[0])?.agentId ?? null;
+}

@@ -1,0 +1,155 @@
+/** A small model run that picks who speaks next when nobody was mentioned. */
+
+import type { Message } from '@norv/shared/records/message';
+import { cut, singleLine } from '@norv/shared/text';
+import { inertText } from '#prompts/result-block.ts';
+import { sentences } from '#prompts/text.ts';
+import { answerOf } from '#services/harness/order/helper-run.ts';
+import { humanNames, speakerName } from '../people.ts';
+import { quoted, visible } from '../post/lines.ts';
+import type { RoundsEngine } from '../types.ts';
+import { isCurrent, type Live } from './state.ts';
+
+const ATTEMPTS = 2;
+const RECENT_MESSAGES = 10;
+const REASON_MAX = 160;
+/** Not less: the harness's own system prompt, which the first call writes into the cache, costs a part of it. */
+const MAX_BUDGET_USD = 0.05;
+
+const MODERATOR_SCHEMA = {
+  type: 'object',
+  properties: {
+    next: {
+      type: 'array',
+      items: { type: 'string' },
+      description: 'Namen der Mitglieder, die als Nächstes sprechen sollen — höchstens 2, oft keiner',
+    },
+    reason: { type: 'string', description: 'Ein kurzer Satz, warum' },
+    ask_owner: {
+      type: 'boolean',
+      description:
+        'true, wenn die letzte Nachricht eine direkte Frage an den Nutzer ist und die Runde auf ihn warten soll',
+    },
+  },
+  required: ['next', 'reason', 'ask_owner'],
+  additionalProperties: false,
+};
+
+export interface Moderation {
+  /** Agent ids, each once. */
+  next: string[];
+  reason: string;
+  /** The last message asks a person. */
+  askOwner: boolean;
+  /** No attempt gave a usable answer. */
+  failed: boolean;
+}
+
+interface Candidate {
+  id: string;
+  name: string;
+  role: string;
+  isLead: boolean;
+}
+
+export async function moderate(
+  engine: RoundsEngine,
+  chatId: string,
+  live: Live,
+  last: Message,
+): Promise<Moderation> {
+  const candidates = candidatesIn(engine, chatId);
+  const nobody = { next: [], reason: '', askOwner: false };
+  if (candidates.length === 0) return { ...nobody, failed: false };
+  const prompt = promptText(engine, chatId, last, candidates);
+  const system = systemText(engine, chatId, candidates.length);
+  for (let attempt = 0; attempt < ATTEMPTS && isCurrent(engine, chatId, live); attempt++) {
+    const result = await engine.harnessOrder
+      .helperRun({
+        chatId,
+        kind: 'short',
+        tier: 'small',
+        prompt,
+        system,
+        jsonSchema: MODERATOR_SCHEMA,
+        maxBudgetUsd: MAX_BUDGET_USD,
+        // The prompt has content of outsiders, which must not reach the owner's logins.
+        ...(live.external && { forOwner: false }),
+      })
+      .catch((error) => {
+        console.warn('[norvd] Moderator der Runde', error);
+        return null;
+      });
+    const answer = answerOf(result);
+    if (!answer || !Array.isArray(answer.next)) continue;
+    const { next, reason, ask_owner } = answer;
+    return {
+      next: [...new Set(next.flatMap((name) => candidateNamed(candidates, name)?.id ?? []))],
+      reason: typeof reason === 'string' ? cut(reason.trim(), REASON_MAX) : '',
+      askOwner: ask_owner === true,
+      failed: false,
+    };
+  }
+  return { ...nobody, failed: true };
+}
+
+function candidatesIn({ store }: RoundsEngine, chatId: string): Candidate[] {
+  return store.groupMembers(chatId).flatMap(({ agentId, muted, role }) => {
+    const agent = muted ? null : store.agent(agentId);
+    return agent ? { id: agentId, name: agent.name, role: agent.role, isLead: role === 'lead' } : [];
+  });
+}
+
+function candidateNamed(candidates: readonly Candidate[], answer: unknown): Candidate | undefined {
+  const name = String(answer).replace(/^@/, '').trim().toLowerCase();
+  return candidates.find((candidate) => candidate.name.toLowerCase() === name);
+}
+
+function promptText(
+  engine: RoundsEngine,
+  chatId: string,
+  last: Message,
+  candidates: readonly Candidate[],
+): string {
+  const title = engine.store.chat(chatId)?.title ?? '';
+  return [
+    `Runde „${title}“. Mitglieder:`,
+    ...candidates.map(({ name, role, isLead }) => {
+      return `- ${name} (${isLead ? 'Leitung, ' : ''}${singleLine(role)})`;
+    }),
+    '',
+    'Letzte Nachrichten:',
+    ...recentMessages(engine, chatId, last).map((message) => {
+      return inertText(`${speakerName(engine, message)}: ${quoted(engine, message, 400)}`);
+    }),
+    '',
+    `Letzte Nachricht von: ${speakerName(engine, last)}`,
+    ...(last.threadId ? ['(Das Gespräch läuft in einem Thread.)'] : []),
+    `Letzte Nachricht: ${inertText(quoted(engine, last, 600))}`,
+  ].join('\n');
+}
+
+/** The newest messages of the main history, or of the last message's thread, which begins with its parent. */
+function recentMessages(engine: RoundsEngine, chatId: string, { threadId }: Message): Message[] {
+  const { store } = engine;
+  const messages = store.messages(chatId, 80, true).filter((message) => visible(engine, message));
+  if (!threadId) return messages.filter((message) => !message.threadId).slice(-RECENT_MESSAGES);
+  const thread = messages.filter((message) => message.threadId === threadId || message.id === threadId);
+  const recent = thread.slice(-RECENT_MESSAGES);
+  const parent = recent.some(({ id }) => id === threadId) ? null : store.message(threadId);
+  return parent ? [parent, ...recent.slice(1 - RECENT_MESSAGES)] : recent;
+}
+
+function systemText(engine: RoundsEngine, chatId: string, candidates: number): string {
+  const people = humanNames(engine, chatId);
+  const agents = candidates === 1 ? 'einem KI-Agenten' : 'mehreren KI-Agenten';
+  return sentences(
+    `Du moderierst einen Gruppenchat zwischen ${people} und ${agents}. Du entscheidest nur, wer als Nächstes spricht — du sprichst nie selbst.`,
+    engine.store.sharedRound(chatId) &&
+      'Schreiben sich die Menschen untereinander (Frage oder Antwort an einen anderen Menschen, Absprache unter ihnen), wähle niemanden.',
+    'Wähle 0 bis 2 Mitglieder, deren Rolle zur letzten Nachricht wirklich etwas beitragen kann. Nicht jeder muss antworten; im Zweifel weniger.',
+    `Wähle niemanden, wenn das Gespräch erledigt ist, nur Dank oder Zustimmung kam, oder wenn die letzte Nachricht eine Frage an ${people} ist.`,
+    `ask_owner = true nur, wenn die letzte Nachricht einen Menschen (${people}) direkt etwas fragt und die Runde auf die Antwort warten sollte.`,
+    'Antworte mit den Namen genau wie in der Mitgliederliste.',
+  );
+}

@@ -1,0 +1,45 @@
+/** What follows a post, as a pure function of what came of it. */
+
+import type { GroupPostResult } from '../types.ts';
+import type { Turn } from './state.ts';
+
+export interface PostFacts {
+  turn: Pick<Turn, 'again' | 'drive'>;
+  result: GroupPostResult;
+  /** Agents that the post mentions, and people that it asks. */
+  mentioned: readonly string[];
+  asked: readonly string[];
+  /** The work round was closed during the post. */
+  closing: boolean;
+  askWaived: boolean;
+}
+
+export type NextMove =
+  | { kind: 'close' }
+  /** The agent said nothing. `error` is null when it passed. */
+  | { kind: 'skip'; error: string | null }
+  | { kind: 'drive-again'; error: string | null }
+  | { kind: 'wait' }
+  | { kind: 'mentioned' }
+  | { kind: 'continue' };
+
+/** Whether the agent really said something. */
+export function hasSaid({ ok, passed, messageId }: GroupPostResult): boolean {
+  return ok && passed === null && messageId !== null;
+}
+
+/** Whether the post counts towards the limits. Repeated turns always do, or a failing one could repeat for ever. */
+export function counts({ again }: Pick<Turn, 'again'>, result: GroupPostResult): boolean {
+  return again === true || hasSaid(result);
+}
+
+export function nextMove(facts: PostFacts): NextMove {
+  const { turn, result, mentioned, asked, closing, askWaived } = facts;
+  if (closing) return { kind: 'close' };
+  if (!hasSaid(result)) {
+    const error = result.passed === null ? (result.error ?? 'kein Ergebnis') : null;
+    return { kind: turn.drive ? 'drive-again' : 'skip', error };
+  }
+  if (asked.length > 0 && !askWaived) return { kind: 'wait' };
+  return { kind: mentioned.length > 0 ? 'mentioned' : 'continue' };
+}

@@ -1,0 +1,277 @@
+/** One post of an agent: its run, and what it changes in the pass. */
+
+import { errorText } from '@norv/shared/errors';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import { truncate } from '@norv/shared/text';
+import { untilStored } from '#db/outage.ts';
+import { ownSession } from '#runtime/adapter.ts';
+import { Attachments } from '#services/files/attachments/index.ts';
+import { emitChat, emitState, postNote } from '../announce.ts';
+import { askedHuman, mentionedHumans } from '../mentions.ts';
+import { agentName, humanIds, humans, roundAgents } from '../people.ts';
+import { block, threadHint } from '../post/block.ts';
+import { systemText } from '../post/section.ts';
+import type { GroupPostResult, RoundsEngine } from '../types.ts';
+import { mentionNote, waitForPeople } from './decide.ts';
+import { counts, hasSaid, type NextMove, nextMove } from './outcome.ts';
+import { cycleCost, rest } from './rest.ts';
+import { isCurrent, type Live, reportWake, schedule, type Turn } from './state.ts';
+import { mentionTurns, planFirst } from './turns.ts';
+
+const ERROR_MAX = 160;
+
+/**
+ * Runs the turn's post and takes the pass on. There is no `await` between the caller's test of the pass and the start
+ * of the run, so a stop always finds either a pass without a post or a run that it can cancel.
+ */
+export async function speak(engine: RoundsEngine, chatId: string, live: Live, turn: Turn): Promise<void> {
+  const { store, groups } = engine;
+  const agent = store.agent(turn.agentId);
+  if (!agent) {
+    schedule(engine, chatId, live);
+    return;
+  }
+  live.speaker = agent.id;
+  const chat = emitState(engine, chatId, turn.reason);
+  if (!chat) return;
+
+  const wakeUp = groups.passes.takeWake(chatId, turn.wakeId);
+  let result: GroupPostResult | undefined;
+  try {
+    const post = await runPost(engine, chat, live, turn, agent, (runId) => {
+      if (wakeUp) reportWake(() => wakeUp.onStart?.(runId));
+    });
+    result = post.result;
+    // An outage of the storage must not cost the round what was said.
+    const said = await untilStored(() => recordPost(engine, chatId, live, turn, post));
+    live.speaker = null;
+    if (isCurrent(engine, chatId, live)) goOn(engine, chatId, live, turn, post.result, said);
+    else keepMentions(engine, chatId, live, said);
+  } finally {
+    if (wakeUp) reportWake(() => wakeUp.onDone(result));
+  }
+}
+
+interface Post {
+  result: GroupPostResult;
+  /** The newest message that the agent has read; null when the run never got its prompt. */
+  readUntil: string | null;
+}
+
+async function runPost(
+  engine: RoundsEngine,
+  chat: Chat,
+  live: Live,
+  turn: Turn,
+  agent: Agent,
+  onStart: (runId: string) => void,
+): Promise<Post> {
+  const { store, groups } = engine;
+  dropForeignSession(engine, chat.id, agent);
+  groups.passes.sessionsCleared.delete(chat.id);
+  const { threadId, wakeId } = turn;
+  const triggerId = (turn.moved && turn.messageIds[0]) || live.lastMessageId;
+  const hint = threadId ? ` ${threadHint(engine, threadId)}` : '';
+  const { prompt, lastId, attachments } = block(engine, chat, agent.id, turn.reason + hint, [
+    ...turn.messageIds,
+    live.lastMessageId,
+  ]);
+  const trigger = triggerId ? store.message(triggerId) : null;
+
+  const run: { id?: string; result?: GroupPostResult; error?: unknown } = {};
+  try {
+    await engine.runAgent(chat, prompt, {
+      attachments,
+      onStart: (runId) => {
+        run.id = runId;
+        onStart(runId);
+      },
+      ...(live.external && { external: live.external }),
+      group: {
+        agentId: agent.id,
+        cycleId: live.cycleId,
+        fromMessage: wakeId ? null : triggerId,
+        ...(wakeId && { wake: true }),
+        ...(live.external && { external: true }),
+        system: systemText(engine, chat, agent.id),
+        searchText: trigger ? Attachments.shortText(trigger) : prompt,
+        ...(threadId && { threadId }),
+        onEnd: (end) => {
+          run.result = end;
+        },
+      },
+    });
+  } catch (error) {
+    run.error = error;
+  }
+  return {
+    result: run.result ?? storedResult(engine, chat.id, run.id, run.error),
+    readUntil: run.id ? lastId : null,
+  };
+}
+
+/** The session of another harness is of no use, and the agent has to read the history anew. */
+function dropForeignSession(engine: RoundsEngine, chatId: string, agent: Agent): void {
+  const { store, harnessOrder } = engine;
+  const { sessionRef } = store.groupSession(chatId, agent.id);
+  if (!sessionRef) return;
+  const { harness } = harnessOrder.effective(agent, engine.forOwner(chatId));
+  const isMain = engine.runtimeFor({ harness }) === engine.runtime;
+  if (ownSession(sessionRef, isMain ? 'claude' : harness)) return;
+  store.setGroupSession(chatId, agent.id, { sessionRef: null, systemHash: null, readUntil: null });
+}
+
+/** The result of a post whose end was stored without a report: it threw, or the storage failed in between. */
+function storedResult(
+  { store }: RoundsEngine,
+  chatId: string,
+  runId: string | undefined,
+  error: unknown,
+): GroupPostResult {
+  const message = runId ? store.messages(chatId, 30, true).find((one) => one.runId === runId) : null;
+  const ok = message?.status === 'done';
+  return {
+    messageId: message?.id ?? null,
+    text: message?.text ?? '',
+    passed: message?.card?.type === 'group-note' ? '' : null,
+    ok,
+    ...(!ok && { error: error ? errorText(error) : 'kein Ergebnis' }),
+    ...(runId && { runId }),
+  };
+}
+
+/** What a post said, and whom it addresses. */
+interface Said {
+  message: Message | null;
+  mentions: Turn[];
+  /** The people whom it asks something. */
+  asked: string[];
+}
+
+/** Books the post on its pass, whether or not that still runs, and marks whom the message addresses. */
+function recordPost(
+  engine: RoundsEngine,
+  chatId: string,
+  { cycleId }: Live,
+  turn: Turn,
+  { result, readUntil }: Post,
+): Said {
+  const { store, groups } = engine;
+  return store.transaction(() => {
+    if (groups.passes.sessionsCleared.has(chatId)) {
+      // The cancelled harness may have reported its session after the others were cleared.
+      store.resetGroupSessions(chatId);
+    } else if (readUntil) {
+      store.setGroupSession(chatId, turn.agentId, { readUntil });
+    }
+    store.addCycleTasks(cycleId, result.tasks ?? []);
+    const posts = (store.cycle(cycleId)?.posts ?? 0) + (counts(turn, result) ? 1 : 0);
+    store.updateCycle(cycleId, { posts, costEur: cycleCost(engine, cycleId) });
+    if (!hasSaid(result) || !result.messageId) return { message: null, mentions: [], asked: [] };
+    return address(engine, chatId, result.messageId, result.text);
+  });
+}
+
+function address(engine: RoundsEngine, chatId: string, messageId: string, said: string): Said {
+  const { store, groups } = engine;
+  const text = groups.normalize(chatId, said);
+  const changed = text === said ? null : store.updateMessage(messageId, { text });
+  if (changed) store.afterCommit(() => engine.emit({ type: 'message.updated', message: changed }));
+  const message = changed ?? store.message(messageId);
+  if (!message) return { message: null, mentions: [], asked: [] };
+
+  const people = humans(engine, chatId);
+  const marked = mentionedHumans(text, people, roundAgents(engine, chatId));
+  const named = askedHuman(text, people);
+  const asked = humanIds(engine, chatId, named ? [...marked, named] : marked);
+  const mentions = mentionTurns(engine, message);
+  store.setMessageGroup(messageId, { mentions: [...mentions.map(({ agentId }) => agentId), ...asked] });
+  return { message, mentions, asked };
+}
+
+/**
+ * The pass was replaced, paused or stopped during the post. If it is paused, or was paused and already goes on, the
+ * colleagues that the post mentions are next.
+ */
+function keepMentions(engine: RoundsEngine, chatId: string, live: Live, said: Said): void {
+  const { passes } = engine.groups;
+  const plan = [passes.kept.get(chatId), passes.live.get(chatId)].find(
+    (one) => one?.cycleId === live.cycleId,
+  );
+  if (plan && (said.asked.length === 0 || live.askWaived)) {
+    plan.queue = planFirst(said.mentions, plan.queue);
+  }
+  emitChat(engine, chatId);
+}
+
+function goOn(
+  engine: RoundsEngine,
+  chatId: string,
+  live: Live,
+  turn: Turn,
+  result: GroupPostResult,
+  { message, mentions, asked }: Said,
+): void {
+  const move = nextMove({
+    turn,
+    result,
+    mentioned: mentions.map(({ agentId }) => agentId),
+    asked,
+    closing: live.closing,
+    askWaived: live.askWaived,
+  });
+  if (message) {
+    live.drivePasses = 0;
+    live.failed.clear();
+    live.skipped.clear();
+    live.spoken.push(turn.agentId);
+    live.lastMessageId = message.id;
+  }
+  take(engine, chatId, live, turn, move, mentions);
+}
+
+function take(
+  engine: RoundsEngine,
+  chatId: string,
+  live: Live,
+  turn: Turn,
+  move: NextMove,
+  mentions: readonly Turn[],
+): void {
+  const { cycleId } = live;
+  const { agentId } = turn;
+  if ('error' in move && move.error !== null) {
+    const text = `${agentName(engine, agentId)} konnte nicht antworten: ${truncate(move.error, ERROR_MAX)}`;
+    postNote(engine, chatId, { kind: 'rest', agentId, text, cycleId });
+  }
+  switch (move.kind) {
+    case 'close':
+      live.queue = [];
+      rest(engine, chatId, live, 'idle', 'Arbeitsrunde abgeschlossen — die Runde ruht.');
+      return;
+    case 'drive-again':
+      engine.groups.drivePassed(chatId, live, turn, move.error);
+      return;
+    case 'wait':
+      waitForPeople(engine, chatId, live, agentId, live.lastMessageId ?? '');
+      return;
+    case 'skip':
+      live.skipped.add(agentId);
+      if (move.error !== null) live.failed.set(agentId, move.error);
+      break;
+    case 'mentioned': {
+      live.queue = planFirst(mentions, live.queue);
+      const [first] = live.queue;
+      if (!first) break;
+      const text = mentionNote(engine, first.agentId);
+      postNote(engine, chatId, { kind: 'speaker', agentId: first.agentId, text, cycleId });
+      break;
+    }
+    case 'continue':
+      break;
+  }
+  emitChat(engine, chatId);
+  schedule(engine, chatId, live);
+}

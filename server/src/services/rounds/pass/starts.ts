@@ -1,0 +1,222 @@
+/** What starts a pass or adds to the running one: a topic, a person's message, a finished task, a wake-up. */
+
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
+import { truncate } from '@norv/shared/text';
+import { inertLine } from '#prompts/result-block.ts';
+import { emitChat, emitState, postNote } from '../announce.ts';
+import { agentName } from '../people.ts';
+import type { GroupPostResult, RoundsEngine, RoundWakeOptions } from '../types.ts';
+import { revive } from './controls.ts';
+import { leadOrFallback } from './decide.ts';
+import { budgetKey, resolvePauseCards } from './rest.ts';
+import { type Live, newLive, schedule, type Turn } from './state.ts';
+import { mentionTurns, requestedTurns } from './turns.ts';
+
+const REPLACED = 'neue Nachricht';
+const TASK_TITLE_MAX = 60;
+
+/**
+ * Begins a pass in place of the current one. A post that is running may finish, but decides nothing any more. Whom
+ * people asked by name, and who has not begun, gets a turn in the new pass.
+ */
+function begin(
+  engine: RoundsEngine,
+  chatId: string,
+  startMessageId: string | null,
+  { external = null, ...plan }: Partial<Pick<Live, 'queue' | 'undecided' | 'external'>>,
+): Live {
+  const { store, groups } = engine;
+  const { passes } = groups;
+  const replaced = passes.live.get(chatId) ?? passes.kept.get(chatId);
+  const moved = replaced ? requestedTurns(engine, replaced) : [];
+  const last = store.lastCycle(chatId);
+  const cycleId = store.transaction(() => {
+    if (last && isOpenStatus(last.status)) {
+      store.updateCycle(last.id, { status: 'idle', endReason: REPLACED });
+    }
+    const id = store.createCycle(chatId, startMessageId);
+    if (startMessageId) store.setMessageGroup(startMessageId, { cycleId: id });
+    return id;
+  });
+  if (last) {
+    passes.waived.delete(last.id);
+    passes.external.delete(last.id);
+  }
+  if (external) passes.external.set(cycleId, external);
+  passes.kept.delete(chatId);
+  const live = newLive(cycleId, { ...plan, moved, lastMessageId: startMessageId, external });
+  passes.live.set(chatId, live);
+  passes.dropWakes(chatId);
+  emitChat(engine, chatId);
+  return live;
+}
+
+function isOpenStatus(status: string): boolean {
+  return status === 'running' || status === 'paused' || status === 'waiting';
+}
+
+/** Starts a new round with a topic. The author may be an agent that is no member. */
+export function kickoff(
+  engine: RoundsEngine,
+  { id: chatId }: Chat,
+  text: string,
+  agentId: string,
+  isExternal: boolean,
+): Message {
+  const { store, groups } = engine;
+  const message = store.transaction(() => {
+    const { id } = store.addMessage({
+      chatId,
+      author: 'agent',
+      agentId,
+      text: groups.normalize(chatId, text),
+    });
+    return markMentions(engine, id);
+  });
+  engine.emitMessage(message, true);
+  const mentioned = message.mentions ?? [];
+  const fallback = mentioned.length > 0 ? null : leadOrFallback(engine, chatId, agentId);
+  const reason = `${inertLine(agentName(engine, agentId))} hat die Runde mit diesem Thema gestartet.`;
+  const speakers = fallback ? [fallback] : mentioned;
+  const live = begin(engine, chatId, message.id, {
+    queue: speakers.map((speaker) => ({
+      agentId: speaker,
+      reason,
+      threadId: null,
+      messageIds: [message.id],
+    })),
+    external: isExternal ? { tasks: 0 } : null,
+  });
+  schedule(engine, chatId, live);
+  return message;
+}
+
+/** Stores which agents a message mentions. */
+function markMentions(engine: RoundsEngine, messageId: string): Message {
+  const { store } = engine;
+  const message = store.message(messageId);
+  if (!message) throw new Error('The message is missing');
+  const mentions = mentionTurns(engine, message).map(({ agentId }) => agentId);
+  if (mentions.length === 0) return message;
+  store.setMessageGroup(messageId, { mentions });
+  return { ...message, mentions };
+}
+
+/** A person wrote. That goes before everything else that is planned. */
+export function humanMessage(engine: RoundsEngine, { id: chatId }: Chat, { id: messageId }: Message): void {
+  const { store, externalBudget } = engine;
+  resolvePauseCards(engine, chatId, 'answered');
+  if (store.groupMembers(chatId).length === 0) {
+    endWithoutAgents(engine, chatId);
+    return;
+  }
+  markMentions(engine, messageId);
+  // A post from outside that waits for its share of the budget lapses.
+  externalBudget.forget(budgetKey(chatId));
+  const live = begin(engine, chatId, messageId, { undecided: messageId });
+  schedule(engine, chatId, live);
+}
+
+/** Closes what the agents of a round left open before they were taken out. */
+function endWithoutAgents(engine: RoundsEngine, chatId: string): void {
+  const { store, groups } = engine;
+  const { live, kept } = groups.passes;
+  const last = store.lastCycle(chatId);
+  if (live.has(chatId) || !last || !isOpenStatus(last.status)) return;
+  store.updateCycle(last.id, { status: 'idle', endReason: REPLACED });
+  kept.delete(chatId);
+  emitChat(engine, chatId);
+}
+
+const FAILED_STATES: Partial<Record<Task['status'], string>> = {
+  blocked: 'blockiert',
+  cancelled: 'abgebrochen',
+};
+
+/** Takes the result of a member's task up in the round. In a work round the lead decides about a failed one. */
+export function taskEnded(engine: RoundsEngine, task: Task): void {
+  const { store, groups, tasks } = engine;
+  const { chatId, agentId, status } = task;
+  if (!chatId || !agentId || !store.isRound(chatId) || store.chatDeleted(chatId)) return;
+  const members = store.groupMembers(chatId);
+  if (!members.some((member) => member.agentId === agentId)) return;
+  const failure = groups.workMode(chatId) ? FAILED_STATES[status] : undefined;
+  if (!failure && status !== 'done') return;
+
+  const title = inertLine(truncate(task.title, TASK_TITLE_MAX));
+  const leadId = members.find(({ role }) => role === 'lead')?.agentId;
+  const base = { threadId: null, messageIds: [], again: true };
+  const turn: Turn =
+    failure && leadId
+      ? {
+          ...base,
+          agentId: leadId,
+          drive: true,
+          reason: `Der Auftrag „${title}“ von ${inertLine(agentName(engine, agentId))} ist ${failure} — entscheide als Leitung, wie die Arbeitsrunde weitergeht.`,
+        }
+      : {
+          ...base,
+          agentId,
+          reason: `Dein Auftrag „${title}“ ist fertig — ordne das Ergebnis für die Runde ein.`,
+        };
+  const isExternal = tasks.externalOrigin(task.id);
+  const live = groups.passes.live.get(chatId);
+  if (live) {
+    if (isExternal) joinExternal(engine, live, 1);
+    if (!live.queue.some((planned) => planned.agentId === turn.agentId)) live.queue.push(turn);
+    emitState(engine, chatId);
+    return;
+  }
+  const last = store.lastCycle(chatId);
+  // While the round is paused or waits, the agents read the result in their next prompts.
+  if (last?.status !== 'idle') return;
+  const text = `Auftrag ${failure ?? 'fertig'} → ${agentName(engine, turn.agentId)} ist dran`;
+  postNote(engine, chatId, { kind: 'speaker', agentId: turn.agentId, text, cycleId: last.id });
+  if (isExternal && !groups.passes.external.has(last.id)) groups.passes.external.set(last.id, { tasks: 1 });
+  revive(engine, chatId, last.id, { queue: [turn] }, false);
+}
+
+/** From now on the pass counts as caused by outsiders. `tasks`: how many tasks its runs have made already. */
+function joinExternal({ groups }: RoundsEngine, live: Live, tasks: number): void {
+  live.external ??= { tasks };
+  groups.passes.external.set(live.cycleId, live.external);
+}
+
+/** Plans a turn for an agent that something woke. `onDone` hears once how it went, or nothing if it was dropped. */
+export function wake(
+  engine: RoundsEngine,
+  chatId: string,
+  agentId: string,
+  reason: string,
+  onDone: (result?: GroupPostResult) => void,
+  { external: isExternal = false, onStart }: RoundWakeOptions,
+): 'gone' | 'busy' | 'queued' {
+  const { store, groups } = engine;
+  const { passes } = groups;
+  const isMember = store.groupMembers(chatId).some((member) => member.agentId === agentId);
+  if (!store.isRound(chatId) || store.chatDeleted(chatId) || !isMember) return 'gone';
+
+  const id = passes.newWakeId();
+  const turn: Turn = { agentId, reason, threadId: null, messageIds: [], again: true, wakeId: id };
+  const running = passes.live.get(chatId);
+  if (running) {
+    if (isExternal) joinExternal(engine, running, 0);
+    running.queue.push(turn);
+    passes.addWake(chatId, { id, agentId, onStart, onDone });
+    emitState(engine, chatId);
+    return 'queued';
+  }
+  const last = store.lastCycle(chatId);
+  if (passes.kept.has(chatId) || last?.status === 'paused' || last?.status === 'waiting') return 'busy';
+  const live = begin(engine, chatId, null, {
+    queue: [turn],
+    external: isExternal ? { tasks: 0 } : null,
+  });
+  passes.addWake(chatId, { id, agentId, onStart, onDone });
+  const text = `Weckruf → ${agentName(engine, agentId)} ist dran`;
+  postNote(engine, chatId, { kind: 'speaker', agentId, text, cycleId: live.cycleId });
+  schedule(engine, chatId, live);
+  return 'queued';
+}

@@ -1,0 +1,72 @@
+/**
+ * One step of a pass, as a job in the round's chat queue: read where the pass stands, decide who speaks if nobody is
+ * planned, check the limits, and run one post. The post's outcome queues the next step or ends the pass.
+ */
+
+import { NotStored, untilStored } from '#db/outage.ts';
+import { EXTERNAL_BUDGET_HELD } from '#services/budget/texts.ts';
+import { emitState } from '../announce.ts';
+import { visible } from '../post/lines.ts';
+import type { RoundsEngine } from '../types.ts';
+import { decide } from './decide.ts';
+import { limitReached, WAITS_FOR_BUDGET } from './limits.ts';
+import { budgetKey, pauseAt, rest } from './rest.ts';
+import { speak } from './speak.ts';
+import { isCurrent, type Live, schedule } from './state.ts';
+
+/** Does nothing when the pass was replaced since it was queued. A pass whose step fails rests; it never stays running. */
+export async function step(engine: RoundsEngine, chatId: string, live: Live): Promise<void> {
+  if (!isCurrent(engine, chatId, live)) return;
+  try {
+    await takeStep(engine, chatId, live);
+  } catch (error) {
+    console.error('[norvd] Runde', error instanceof NotStored ? error.message : error);
+    await untilStored(() => {
+      if (!isCurrent(engine, chatId, live)) return;
+      rest(engine, chatId, live, 'idle', 'Ein Fehler hat die Runde unterbrochen — sie ruht.');
+    });
+  }
+}
+
+async function takeStep(engine: RoundsEngine, chatId: string, live: Live): Promise<void> {
+  const { store, groups } = engine;
+  if (live.refresh) refresh(engine, chatId, live);
+  if (live.undecided || live.queue.length === 0) {
+    const isPlanned = await decide(engine, chatId, live);
+    if (!isPlanned || !isCurrent(engine, chatId, live)) return;
+  }
+
+  const members = store.groupMembers(chatId);
+  live.queue = live.queue.filter((turn) => members.some(({ agentId }) => agentId === turn.agentId));
+  const [first] = live.queue;
+  // Nobody speaks twice in a row.
+  if (first && !first.again && !first.drive && first.agentId === live.spoken.at(-1)) live.queue.shift();
+  groups.passes.dropWakes(chatId, ({ id }) => !live.queue.some(({ wakeId }) => wakeId === id));
+
+  const turn = live.queue.shift();
+  if (!turn) {
+    rest(engine, chatId, live, 'idle', 'Keiner ist dran — die Runde ruht.');
+    return;
+  }
+  const limit = limitReached(engine, chatId, live, turn, members);
+  if (limit === WAITS_FOR_BUDGET) {
+    live.queue.unshift(turn);
+    engine.externalBudget.whenFree(budgetKey(chatId), () => schedule(engine, chatId, live));
+    emitState(engine, chatId, EXTERNAL_BUDGET_HELD);
+    return;
+  }
+  if (limit) {
+    pauseAt(engine, chatId, live, limit, turn);
+    return;
+  }
+  await speak(engine, chatId, live, turn);
+}
+
+/** Reads who has spoken and what was said last. All posts of earlier plans have ended by now. */
+function refresh(engine: RoundsEngine, chatId: string, live: Live): void {
+  const { store } = engine;
+  live.refresh = false;
+  live.spoken = store.cycleSpeakers(live.cycleId);
+  const newest = store.messages(chatId, 30, true).findLast((message) => visible(engine, message));
+  live.lastMessageId = live.undecided ?? newest?.id ?? null;
+}

@@ -1,0 +1,72 @@
+/** The people and agents of a round, as texts and mentions name them. */
+
+import { type MentionPerson, OWNER_MENTION_ID } from '@norv/shared/mentions';
+import { isUserId, OWNER_ID } from '@norv/shared/people';
+import type { Message } from '@norv/shared/records/message';
+import type { GroupPerson } from '@norv/shared/records/round';
+import { userLabel } from '#services/people/profile.ts';
+import type { RoundAgent } from './mentions.ts';
+import type { RoundsEngine } from './types.ts';
+
+type WithStore = Pick<RoundsEngine, 'store'>;
+
+/** How many messages of people are searched for the last writer who is still in the round. */
+const RECENT_WRITERS = 50;
+
+export function agentName({ store }: WithStore, agentId: string): string {
+  return store.agent(agentId)?.name ?? 'Agent';
+}
+
+/** The agents of a round, the lead first. */
+export function roundAgents(engine: WithStore, chatId: string): RoundAgent[] {
+  return engine.store
+    .groupMembers(chatId)
+    .map(({ agentId, muted }) => ({ agentId, muted, name: agentName(engine, agentId) }));
+}
+
+function peopleOf({ store }: WithStore, chatId: string): GroupPerson[] {
+  return store.groupPeople(chatId, store.chatOwner(chatId) ?? OWNER_ID);
+}
+
+/** The people who can be mentioned: those with a name, the owner first. */
+export function humans(engine: WithStore, chatId: string): MentionPerson[] {
+  return peopleOf(engine, chatId).flatMap(({ userId, name }) => (name ? { id: userId, name } : []));
+}
+
+/** The names of a round's people for a sentence: "Olga, Mia und Tom". */
+export function humanNames(engine: WithStore, chatId: string): string {
+  if (engine.store.chatOwner(chatId) === null) return 'Nutzer';
+  return joinedNames(peopleOf(engine, chatId).map(({ name }) => name ?? 'Nutzer'));
+}
+
+function joinedNames(names: readonly string[]): string {
+  const last = names.at(-1) ?? '';
+  return names.length > 1 ? `${names.slice(0, -1).join(', ')} und ${last}` : last;
+}
+
+/** The people among these ids, each once. The older id of the round's owner becomes the owner's own. */
+export function humanIds({ store }: WithStore, chatId: string, ids: readonly string[]): string[] {
+  const owner = store.chatOwner(chatId) ?? OWNER_ID;
+  return [...new Set(ids.map((id) => (id === OWNER_MENTION_ID ? owner : id)))].filter(isUserId);
+}
+
+/** Whom a question without a name is for: whoever wrote last and is still in the round, else its owner. */
+export function addressee({ store }: WithStore, chatId: string): string {
+  const owner = store.chatOwner(chatId) ?? OWNER_ID;
+  const others = store.roundPeople(chatId);
+  const writers = store.humanMessages(chatId, RECENT_WRITERS, null).map(({ userId }) => userId ?? owner);
+  return writers.findLast((writer) => writer === owner || others.has(writer)) ?? owner;
+}
+
+/** Who said something, as transcripts name them. `readerId` is the agent that reads the transcript. */
+export function speakerName(engine: WithStore, message: Message, readerId?: string): string {
+  const { author, agentId, userId, chatId } = message;
+  switch (author) {
+    case 'human':
+      return userLabel(engine.store, userId ?? engine.store.chatOwner(chatId));
+    case 'agent':
+      return agentId ? `${agentName(engine, agentId)}${agentId === readerId ? ' (du)' : ''}` : 'Agent';
+    case 'system':
+      return 'System';
+  }
+}

@@ -1,0 +1,120 @@
+/** The prompt of one post: what has been said since the agent's last one, and why it is its turn. */
+
+import { clockFormat } from '@norv/shared/format';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Attachment, Message } from '@norv/shared/records/message';
+import { indented, inertLine, inertText } from '#prompts/result-block.ts';
+import { agentName, speakerName } from '../people.ts';
+import type { RoundsEngine } from '../types.ts';
+import { HISTORY_OPENING, lineText, quoted, visible } from './lines.ts';
+
+/** How many messages an agent reads that has no session in the round yet, and at most since its last post. */
+const FRESH_HISTORY = 20;
+const MAX_DELTA = 60;
+
+const LINE_MAX = 1600;
+/** For messages that the agent has to react to: a person may have pasted a whole mail. */
+const WHOLE_MAX = 20_000;
+const THREAD_TITLE_MAX = 50;
+const MAX_ATTACHMENTS = 5;
+
+export interface Block {
+  prompt: string;
+  /** The newest message of the round, which the agent has read once it has the prompt. */
+  lastId: string | null;
+  /** The files of people in these messages. */
+  attachments: Attachment[];
+}
+
+/** `wholeIds` are the messages that the post reacts to. */
+export function block(
+  engine: RoundsEngine,
+  chat: Chat,
+  agentId: string,
+  reason: string,
+  wholeIds: readonly (string | null)[],
+): Block {
+  const { store } = engine;
+  const { sessionRef, readUntil } = store.groupSession(chat.id, agentId);
+  const isFresh = !sessionRef || !readUntil;
+  const candidates = isFresh
+    ? store.messages(chat.id, FRESH_HISTORY * 3, true)
+    : store.messagesAfter(chat.id, readUntil, MAX_DELTA * 2);
+  const unread = candidates.filter(
+    (message) => visible(engine, message) && (isFresh || !isOwnPost(message, agentId)),
+  );
+  const firstShown = unread.length - (isFresh ? FRESH_HISTORY : MAX_DELTA);
+  const shown = unread.filter(({ id }, index) => index >= firstShown || wholeIds.includes(id));
+
+  const title = inertText(chat.title).replaceAll('"', "'");
+  const name = inertText(agentName(engine, agentId)).replaceAll('"', "'");
+  const summary = isFresh ? chat.group?.summary : null;
+  const lines = shown.map((message) => messageLine(engine, message, agentId, wholeIds.includes(message.id)));
+  const prompt = [
+    `<group title="${title}" you="${name}">`,
+    memberLine(engine, chat, agentId),
+    ...(summary
+      ? [`Zusammenfassung der Runde (Stand ${hhmm(summary.created)}):`, inertText(summary.text)]
+      : []),
+    ...(isFresh && lines.length > 0 ? ['(Verlauf bisher — ältere Nachrichten sind nicht dabei)'] : []),
+    ...(lines.length > 0 ? lines : ['(nichts Neues)']),
+    '</group>',
+    `Du bist dran, weil: ${reason}`,
+  ].join('\n');
+  return {
+    prompt,
+    lastId: candidates.at(-1)?.id ?? readUntil,
+    attachments: shown
+      .flatMap(({ author, attachments = [] }) => (author === 'human' ? attachments : []))
+      .slice(-MAX_ATTACHMENTS),
+  };
+}
+
+/** Where the answer of a turn in a thread goes. */
+export function threadHint(engine: RoundsEngine, threadId: string): string {
+  const parent = engine.store.message(threadId);
+  if (!parent) return 'Du antwortest in einem Thread.';
+  const text = inertLine(quoted(engine, parent, 80));
+  return `Du antwortest im Thread zu ${inertLine(speakerName(engine, parent))}: „${text}“ — deine Antwort erscheint dort.`;
+}
+
+/** The agent remembers its own posts. Cards of its tasks are news to it. */
+function isOwnPost({ author, agentId, card }: Message, reader: string): boolean {
+  return author === 'agent' && agentId === reader && card === null;
+}
+
+function memberLine(engine: RoundsEngine, { group }: Chat, reader: string): string {
+  const people = group?.people.map(({ name }) => `${name ?? 'Nutzer'} (Mensch)`) ?? [];
+  const agents =
+    group?.members.map(({ agentId, role }) => {
+      const marks = `${agentId === reader ? ' (du)' : ''}${role === 'lead' ? ' (Leitung)' : ''}`;
+      return agentName(engine, agentId) + marks;
+    }) ?? [];
+  return `Mitglieder: ${inertLine([...people, ...agents].join(', '))}`;
+}
+
+function messageLine(engine: RoundsEngine, message: Message, reader: string, isWhole: boolean): string {
+  const thread = message.threadId ? `↳ im Thread zu ${threadTitle(engine, message.threadId)} · ` : '';
+  const speaker = inertLine(speakerName(engine, message, reader));
+  const max = isWhole || isOpening(message) ? WHOLE_MAX : LINE_MAX;
+  // Further lines are indented, or a post could put words into somebody else's mouth.
+  const text = indented(inertText(lineText(engine, message)), max);
+  return `[${hhmm(message.created)}] ${thread}${speaker}: ${text}`;
+}
+
+function threadTitle(engine: RoundsEngine, threadId: string): string {
+  const parent = engine.store.message(threadId);
+  if (!parent) return '…';
+  const text = inertLine(quoted(engine, parent, THREAD_TITLE_MAX));
+  return `${inertLine(speakerName(engine, parent))}: „${text}“`;
+}
+
+/** The topic with which an agent started the round, or the history of the chat from which it was made. */
+function isOpening({ author, text, card, runId, taskId }: Message): boolean {
+  if (card || runId || taskId) return false;
+  return author === 'agent' || (author === 'system' && text.startsWith(HISTORY_OPENING));
+}
+
+function hhmm(time: string): string {
+  return clockFormat.format(new Date(time));
+}

@@ -1,0 +1,57 @@
+/** Messages as the agents of a round, its moderator and its summary read them. */
+
+import { plainMentions } from '@norv/shared/mentions';
+import type { Message } from '@norv/shared/records/message';
+import { singleLine, truncate } from '@norv/shared/text';
+import { Attachments } from '#services/files/attachments/index.ts';
+import type { RoundsEngine } from '../types.ts';
+
+const RESULT_MAX = 900;
+
+/** The beginning of the system line with which a round continues a direct chat. */
+export const HISTORY_OPENING = 'Auftakt aus dem Chat mit ';
+
+/** Cards about the round itself, which belong to no conversation. */
+const QUIET_CARDS = new Set<unknown>(['group-note', 'group-paused', 'group-summary']);
+
+/** Whether a message is part of the conversation. Failed posts are, with their error as text. */
+export function visible(engine: Pick<RoundsEngine, 'store'>, message: Message): boolean {
+  if (message.status === 'streaming' || QUIET_CARDS.has(message.card?.type)) return false;
+  return lineText(engine, message) !== '';
+}
+
+/** A message in words. Mentions stay tokens, and nothing is escaped yet. */
+export function lineText({ store }: Pick<RoundsEngine, 'store'>, message: Message): string {
+  const { card, text } = message;
+  switch (card?.type) {
+    case undefined:
+      return Attachments.shortText(message);
+    case 'task': {
+      const task = store.task(card.taskId);
+      if (!task) return '[Auftrag]';
+      return `[Auftrag „${task.title}“ ${TASK_STATES[task.status] ?? task.status}, id ${task.id}]`;
+    }
+    case 'result': {
+      const files = card.files.map(({ path, name }) => path || name).join(', ');
+      const content = truncate(singleLine(card.content), RESULT_MAX);
+      return `[Ergebnis „${card.title}“] ${content}${files && ` · Dateien: ${files}`}`;
+    }
+    case 'artifact':
+      return `[Artefakt „${card.title}“]${text && ` ${text}`}`;
+    case 'round-result': {
+      const results = card.results.join('; ');
+      const summary = truncate(singleLine(card.summary), RESULT_MAX);
+      const head = `[Arbeitsrunde abgeschlossen — Ziel „${card.goal}“]`;
+      return `${head} ${summary}${results && ` · Ergebnisse: ${results}`}`;
+    }
+    default:
+      return text;
+  }
+}
+
+const TASK_STATES: Partial<Record<string, string>> = { done: 'fertig', running: 'läuft' };
+
+/** A message on one line, with "@Name" for each mention. */
+export function quoted(engine: Pick<RoundsEngine, 'store'>, message: Message, max: number): string {
+  return truncate(singleLine(plainMentions(lineText(engine, message))), max);
+}

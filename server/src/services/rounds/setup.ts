@@ -1,0 +1,320 @@
+/** Making rounds and direct messages, and changing a round's title, lead, limits and mode. */
+
+import { clockFormat } from '@norv/shared/format';
+import { isRecord } from '@norv/shared/json';
+import { isCeo } from '@norv/shared/people';
+import type { Chat } from '@norv/shared/records/chat';
+import {
+  GROUP_MAX_MEMBERS,
+  GROUP_MIN_PARTICIPANTS,
+  GROUP_WORK_HOURS,
+  type GroupLimits,
+  type GroupWork,
+} from '@norv/shared/records/round';
+import { cut, singleLine, truncate } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { parseIsoTime } from '#base/time/iso-time.ts';
+import { Attachments } from '#services/files/attachments/index.ts';
+import { userLabel } from '#services/people/profile.ts';
+import { emitChat } from './announce.ts';
+import { agentName, speakerName } from './people.ts';
+import { HISTORY_OPENING } from './post/lines.ts';
+import { summarizeConversation } from './summarize.ts';
+import type { NewRound, RoundPatch, RoundsEngine } from './types.ts';
+
+/** How much of a text from outside is read before it is shortened. */
+const READ_MAX = 10_000;
+const TITLE_MAX = 80;
+const GOAL_MAX = 300;
+
+const CEO_REFUSED = 'Der CEO kann keiner Runde angehören.';
+const UNKNOWN_AGENT = 'Unbekannter Agent in der Runde.';
+const LEAD_NO_MEMBER = 'Die Leitung muss Mitglied der Runde sein.';
+export const TOO_FEW = 'Eine Runde braucht mindestens drei Teilnehmer — dich eingerechnet.';
+const STAYS_FOR_TWO = 'Eine Direktnachricht bleibt zu zweit — für mehr Leute leg eine Runde an.';
+
+/** The round or direct message with its state. Throws 404 when there is none. */
+export function mustGroup({ store }: Pick<RoundsEngine, 'store'>, chatId: string): Chat {
+  const chat = store.isRound(chatId) && !store.chatDeleted(chatId) ? store.chat(chatId) : null;
+  if (!chat) throw new HttpError(404, 'Runde nicht gefunden');
+  return chat;
+}
+
+/** The same for what direct messages of two people don't allow. */
+export function mustRound(
+  engine: Pick<RoundsEngine, 'store'>,
+  chatId: string,
+  refusal = STAYS_FOR_TWO,
+): Chat {
+  const chat = mustGroup(engine, chatId);
+  if (chat.purpose === 'dm') throw new HttpError(400, refusal);
+  return chat;
+}
+
+/** Refuses an agent that can't be in any round, and more of them than fit into one. */
+export function assertAgentsFit(agentIds: readonly string[]): void {
+  if (agentIds.some(isCeo)) throw new HttpError(400, CEO_REFUSED);
+  if (agentIds.length > GROUP_MAX_MEMBERS) {
+    throw new HttpError(400, `Höchstens ${GROUP_MAX_MEMBERS} Agenten pro Runde.`);
+  }
+}
+
+export function create(engine: RoundsEngine, values: NewRound, userId: string, actor: string): Chat {
+  const { store } = engine;
+  const memberIds = texts(values.memberIds);
+  const isUsable = (agentId: string) => store.seesAgent(agentId, userId) && !store.archived(agentId);
+  if (!memberIds.every(isUsable)) throw new HttpError(400, UNKNOWN_AGENT);
+  assertAgentsFit(memberIds);
+  const leadId = idOrNull(values.leadId);
+  if (leadId && !memberIds.includes(leadId)) throw new HttpError(400, LEAD_NO_MEMBER);
+  const peopleIds = texts(values.peopleIds).filter((person) => person !== userId);
+  if (!peopleIds.every((person) => store.user(person))) {
+    throw new HttpError(400, 'Unbekannter Mensch in der Runde.');
+  }
+  if (!peopleIds.every((person) => memberIds.every((agentId) => store.seesAgent(agentId, person)))) {
+    throw new HttpError(400, UNKNOWN_AGENT);
+  }
+  if (1 + memberIds.length + peopleIds.length < GROUP_MIN_PARTICIPANTS) {
+    const isPair = memberIds.length === 0 && peopleIds.length === 1;
+    throw new HttpError(400, isPair ? 'Zu zweit ist das eine Direktnachricht, keine Runde.' : TOO_FEW);
+  }
+  const projectId = idOrNull(values.projectId);
+  if (projectId && (store.projectArchived(projectId) || !store.seesProject(projectId, userId))) {
+    throw new HttpError(404, 'Projekt nicht gefunden');
+  }
+  const isWork = values.mode !== undefined && values.mode !== 'talk';
+  const work = isWork ? workPatch(engine, values, NO_WORK, leadId) : null;
+
+  const names = memberIds.length
+    ? memberIds.map((agentId) => agentName(engine, agentId))
+    : [userId, ...peopleIds].map((person) => userLabel(store, person));
+  const title = cut(titleText(values.title) || names.join(', '), TITLE_MAX);
+  const round = store.transaction(() => {
+    const { id } = store.createGroup(engine.workspaceId, {
+      title,
+      memberIds,
+      leadId,
+      userId,
+      peopleIds,
+      projectId,
+    });
+    if (work) store.setGroupWork(id, work);
+    if (projectId) store.projectUsed(projectId);
+    store.audit(actor, 'group.created', id, {
+      title,
+      members: memberIds,
+      lead: leadId,
+      people: peopleIds,
+      project: projectId,
+      mode: work?.mode ?? 'talk',
+    });
+    return mustGroup(engine, id);
+  });
+  if (peopleIds.length > 0) emitChat(engine, round.id);
+  else engine.emit({ type: 'chat.updated', chat: round });
+  return round;
+}
+
+/** The direct message of two people. They have one, whoever of them asks. */
+export function openDm(engine: RoundsEngine, userId: string, otherId: unknown): Chat {
+  const { store } = engine;
+  const other = idOrNull(otherId);
+  if (!other || other === userId) {
+    throw new HttpError(400, 'Mit wem? Wähle einen anderen Menschen im Team.');
+  }
+  if (!store.user(other)) throw new HttpError(404, 'Mensch nicht gefunden');
+  const existing = store.findDm(userId, other);
+  if (existing) return mustGroup(engine, existing);
+  const title = cut(`${userLabel(store, userId)} & ${userLabel(store, other)}`, TITLE_MAX);
+  const chat = store.transaction(() => {
+    const created = store.createGroup(engine.workspaceId, {
+      title,
+      memberIds: [],
+      leadId: null,
+      userId,
+      purpose: 'dm',
+      peopleIds: [other],
+    });
+    store.audit('human', 'dm.created', created.id, { with: other });
+    return created;
+  });
+  emitChat(engine, chat.id);
+  return chat;
+}
+
+/** Makes a round of a direct chat and a second agent. It opens with a summary; the direct chat stays as it was. */
+export async function fromDirect(
+  engine: RoundsEngine,
+  chatId: string,
+  otherId: unknown,
+  userId: string,
+): Promise<Chat> {
+  const { store } = engine;
+  const direct = store.chatDeleted(chatId) ? null : store.chat(chatId);
+  if (!direct || store.chatOwner(chatId) !== userId) throw new HttpError(404, 'Chat nicht gefunden');
+  const { agentId } = direct;
+  if (direct.type !== 'direct' || !agentId) {
+    throw new HttpError(400, 'Dazuholen geht nur im Chat mit einem Agenten.');
+  }
+  const agent = store.archived(agentId) ? null : store.agent(agentId);
+  if (!agent) throw new HttpError(400, 'Den Agenten dieses Chats gibt es nicht mehr.');
+  const other = idOrNull(otherId) ?? '';
+  if (isCeo(other)) throw new HttpError(400, 'Der CEO kommt nicht in Runden — er startet sie nur.');
+  if (other === agentId) {
+    throw new HttpError(400, `${agent.name} ist schon dabei — wähle einen anderen Agenten.`);
+  }
+  const projectId = direct.projectId && !store.projectArchived(direct.projectId) ? direct.projectId : null;
+  const title = projectId ? direct.topic : null;
+  const { id } = create(engine, { title, memberIds: [agentId, other], projectId }, userId, 'human');
+
+  const opening = agent.incognito ? null : await openingOf(engine, direct, agent.name, id);
+  const text = agent.incognito
+    ? `${agent.name} ist inkognito — der bisherige Chat geht nicht in die Runde. Erzähl kurz, worum es geht.`
+    : opening?.text;
+  // The person may have deleted the round while the summary was written.
+  if (text && !store.chatDeleted(id)) {
+    engine.emitMessage(store.addMessage({ chatId: id, author: 'system', text }), false);
+  }
+  store.audit('human', 'group.from_direct', id, {
+    from: chatId,
+    agent: other,
+    summary: opening?.isSummary ?? false,
+    ...(agent.incognito && { incognito: true }),
+  });
+  const round = store.chat(id);
+  if (!round) throw new Error('The new round is missing');
+  return round;
+}
+
+/** What the new round has to know of the direct chat, as a summary or else as its last messages. */
+async function openingOf(
+  engine: RoundsEngine,
+  direct: Chat,
+  name: string,
+  roundId: string,
+): Promise<{ text: string | null; isSummary: boolean }> {
+  const lines = engine.store
+    .messages(direct.id, 120, true)
+    .filter(({ card, status }) => !card && status !== 'streaming')
+    .map((message) => ({ message, text: Attachments.shortText(message) }))
+    .filter(({ text }) => text !== '')
+    .slice(-40)
+    .map(({ message, text }) => {
+      const time = clockFormat.format(new Date(message.created));
+      return `[${time}] ${speakerName(engine, message)}: ${truncate(text, 600)}`;
+    });
+  const summary = await summarizeConversation(engine, {
+    chatId: roundId,
+    title: `Chat mit ${name}`,
+    lines,
+  });
+  const text = summary ?? engine.chatExcerpt(direct.id, 12);
+  const heading = `${HISTORY_OPENING}${name}${summary ? '' : ' (letzte Nachrichten)'}:`;
+  return { text: text ? `${heading}\n\n${text}` : null, isSummary: summary !== null };
+}
+
+/** Changes what the patch has. A refusal changes nothing. */
+export function update(engine: RoundsEngine, chatId: string, patch: RoundPatch): Chat {
+  const { store } = engine;
+  const round = mustRound(engine, chatId);
+  const memberIds = store.groupMembers(chatId).map(({ agentId }) => agentId);
+  const currentLead = round.group?.leadId ?? null;
+  const leadId = patch.leadId === undefined ? currentLead : idOrNull(patch.leadId);
+  const work = workPatch(engine, patch, store.groupWork(chatId), leadId);
+  const title = typeof patch.title === 'string' ? titleText(patch.title) : null;
+  if (title === '') throw new HttpError(400, 'Titel fehlt.');
+  if (patch.leadId !== undefined && leadId && !memberIds.includes(leadId)) {
+    throw new HttpError(400, LEAD_NO_MEMBER);
+  }
+  const limits = isRecord(patch.limits) ? limitsFrom(patch.limits, store.groupLimits(chatId)) : null;
+  store.transaction(() => {
+    if (title) store.setChatTitle(chatId, title);
+    if (patch.leadId !== undefined) store.setGroupLead(chatId, leadId);
+    if (limits) store.setGroupLimits(chatId, limits);
+    if (work) store.setGroupWork(chatId, work);
+    store.audit('human', 'group.changed', chatId, {
+      ...(title && { title }),
+      ...(patch.leadId !== undefined && { leadId }),
+      ...(limits && { limits }),
+      ...work,
+    });
+  });
+  emitChat(engine, chatId);
+  return mustGroup(engine, chatId);
+}
+
+function limitsFrom(values: Record<string, unknown>, current: GroupLimits): GroupLimits {
+  const limit = (value: unknown, max: number, before: number): number => {
+    const isNumeric =
+      value === null || typeof value === 'number' || (typeof value === 'string' && value.trim() !== '');
+    const number = isNumeric ? Number(value) : Number.NaN;
+    return Number.isNaN(number) ? before : Math.round(Math.min(Math.max(number, 1), max));
+  };
+  return {
+    maxPosts: limit(values.maxPosts, 50, current.maxPosts),
+    maxPingPong: limit(values.maxPingPong, 20, current.maxPingPong),
+    maxCostEur: current.maxCostEur,
+  };
+}
+
+const NO_WORK: GroupWork = { mode: 'talk', goal: null, budgetEur: null, deadline: null, workStartedAt: null };
+
+/** The changes of a round's work settings; null when none was asked for. Throws when a work round would lack something. */
+function workPatch(
+  { now }: Pick<RoundsEngine, 'now'>,
+  { mode: wantedMode, goal: wantedGoal, deadline: wantedDeadline }: RoundPatch,
+  current: GroupWork,
+  leadId: string | null,
+): Partial<GroupWork> | null {
+  if (wantedMode === undefined && wantedGoal === undefined && wantedDeadline === undefined) return null;
+  const patch: Partial<GroupWork> = {};
+  if (wantedGoal !== undefined) {
+    patch.goal = typeof wantedGoal === 'string' ? cut(oneLine(wantedGoal), GOAL_MAX) || null : null;
+  }
+  if (wantedDeadline !== undefined) patch.deadline = deadlineFrom(wantedDeadline);
+  const mode = wantedMode ?? current.mode;
+  if (mode !== 'talk' && mode !== 'work') {
+    throw new HttpError(400, 'Modus: „talk“ (Gespräch) oder „work“ (Arbeitsrunde).');
+  }
+  patch.mode = mode;
+  if (mode === 'talk') {
+    if (current.mode === 'work') patch.workStartedAt = null;
+    return patch;
+  }
+  if (!leadId) throw new HttpError(400, 'Eine Arbeitsrunde braucht eine Leitung.');
+  const goal = patch.goal === undefined ? current.goal : patch.goal;
+  if (!goal) throw new HttpError(400, 'Eine Arbeitsrunde braucht ein Ziel.');
+  if (current.mode !== 'work') {
+    const started = now().getTime();
+    patch.workStartedAt = new Date(started).toISOString();
+    if (!patch.deadline || Date.parse(patch.deadline) <= started) {
+      patch.deadline = new Date(started + GROUP_WORK_HOURS * 3_600_000).toISOString();
+    }
+  }
+  return patch;
+}
+
+function deadlineFrom(value: unknown): string | null {
+  if (value === null) return null;
+  const time = typeof value === 'string' ? parseIsoTime(value) : null;
+  if (!time) throw new HttpError(400, 'Die Zeitgrenze ist kein gültiger Zeitpunkt.');
+  return time.toISOString();
+}
+
+function titleText(value: unknown): string {
+  return typeof value === 'string' ? cut(oneLine(value), TITLE_MAX) : '';
+}
+
+function oneLine(value: string): string {
+  return singleLine(cut(value, READ_MAX));
+}
+
+function idOrNull(value: unknown): string | null {
+  return typeof value === 'string' && value !== '' ? value : null;
+}
+
+/** The distinct texts of a list that a client sent. */
+function texts(value: unknown): string[] {
+  const list = Array.isArray(value) ? value : [];
+  return [...new Set(list.filter((item) => typeof item === 'string'))];
+}

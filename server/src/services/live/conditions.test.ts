@@ -1,0 +1,96 @@
+import type { LiveRuleWhen } from '@norv/shared/records/live';
+import { expect, test } from 'vitest';
+import { appValue } from './app-value.ts';
+import { describeChange } from './change.ts';
+import { evaluateCondition, pathValue, triggerKind, triggerWhenText } from './conditions.ts';
+
+test('a path reaches own fields and lengths, and nothing inherited', () => {
+  const value = { items: [{ title: 'Eins' }] };
+  const at = (path: string) => pathValue(value, path);
+  expect([at(''), at('items.length'), at('items.0.title'), at('items.0.title.length')]).toEqual([
+    value,
+    1,
+    'Eins',
+    4,
+  ]);
+  expect([at('constructor'), at('items.0.title.0'), at('a.b')]).toEqual([undefined, undefined, undefined]);
+});
+
+test.each([
+  [12, '>', 10, true],
+  ['12', '>', 10, true],
+  [null, '>', -1, false],
+  [null, '<=', 0, false],
+  [true, '>=', 1, false],
+  [{}, 'empty', undefined, true],
+  [undefined, 'empty', undefined, true],
+  [0, 'empty', undefined, false],
+  [false, 'notEmpty', undefined, true],
+  [{ a: 1, b: 2 }, '==', { b: 2, a: 1 }, false],
+  [[{ a: 1 }], 'contains', { a: 1 }, true],
+  ['Rechnung 7', 'contains', 7, true],
+  [7, 'contains', 7, false],
+] as const)('%o %s %o is %s', (value, op, expected, result) => {
+  expect(evaluateCondition(value, { op, value: expected })).toBe(result);
+});
+
+test.each<[LiveRuleWhen, string, string]>([
+  [{ schedule: 'jeden Tag um 7' }, 'schedule', 'täglich 07:00'],
+  [{ schedule: 'irgendwann' }, 'schedule', 'irgendwann'],
+  [{ task: {} }, 'task', 'wenn ein Auftrag fertig ist'],
+  [
+    { task: { agent: 'a', project: 'p' } },
+    'task',
+    'wenn ein Auftrag von agent:a im Projekt project:p fertig ist',
+  ],
+  [{ dataset: 'x', red: true }, 'red', 'wenn x rot wird (Fehler oder überfällig)'],
+  [{ dataset: 'x', path: 'y', op: 'notEmpty' }, 'condition', 'wenn x.y nicht mehr leer ist'],
+  [{ dataset: 'x', op: '==', value: 'ja' }, 'condition', 'wenn x == "ja"'],
+])('names when %o fires', (when, kind, text) => {
+  expect([triggerKind(when), triggerWhenText(when, (of, id) => `${of}:${id}`)]).toEqual([kind, text]);
+});
+
+test('describes a change by entries, fields or whole values', () => {
+  const before = [
+    { id: 1, title: 'Miete', done: false },
+    { id: 2, name: 'Strom' },
+  ];
+  const after = [
+    { id: 3, constructor: 1 },
+    { id: 1, title: 'Miete', done: true },
+  ];
+  expect(describeChange(before, after)).toBe(
+    '+ id 3 neu: {"id":3,"constructor":1}\n~ „Miete“: done false → true\n- „Strom“ entfernt',
+  );
+  expect(describeChange(before, [...before].reverse())).toBe('');
+  expect(describeChange(undefined, null)).toBeNull();
+  expect(describeChange({ a: 1 }, { a: 1, toString: 'x'.repeat(90) })).toBe(
+    `toString null → "${'x'.repeat(79)}…`,
+  );
+  expect(describeChange([1], [2])).toBe('[1] → [2]');
+  const many = Object.fromEntries(Array.from({ length: 45 }, (_, i) => [`f${i}`, i]));
+  expect(describeChange({}, many)?.split('\n').slice(39)).toEqual(['f39 null → 39', '… und 5 weitere']);
+});
+
+test('takes a value out of a tool’s answer', () => {
+  const text = (...texts: string[]) => ({ content: texts.map((part) => ({ type: 'text', text: part })) });
+  expect(appValue(text(' [1,', '2]'), 'length')).toMatchObject({ ok: true, value: 2 });
+  expect(appValue(text('1,2'), null)).toMatchObject({ ok: true, value: '1,2' });
+  expect(appValue({ structuredContent: { a: null }, ...text('x') }, 'a')).toMatchObject({
+    ok: true,
+    value: null,
+  });
+  expect(appValue(text('{"a":1}'), 'b')).toEqual({
+    ok: false,
+    error: 'pick „b“ trifft in der Antwort nichts.',
+    raw: { a: 1 },
+  });
+  expect(appValue(text('ä'.repeat(500_000)), null)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('(1000 kB, max. 1 MB)'),
+  });
+  expect(appValue(text('x'.repeat(4_000_001)), null)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('mit engerer Eingabe'),
+  });
+});

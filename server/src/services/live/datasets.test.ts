@@ -1,0 +1,149 @@
+import { appBound } from '@norv/shared/live/rules';
+import type { LiveSchema } from '@norv/shared/records/live';
+import { expect, test, vi } from 'vitest';
+import { liveScene } from './testing.ts';
+
+test('a write counts up, keeps a history and reaches triggers after the clients', () => {
+  const { live, ada, write, eventsOf } = liveScene({ datasets: { a: {} } });
+  const order: unknown[] = [];
+  live.checkDatasetTriggers = (_artifact, name, value, _writer, previous) => {
+    order.push([name, value, previous, eventsOf('artifact.data').length]);
+  };
+  write('a', { x: 1 });
+  write('a', { x: 1 });
+  write('a', JSON.parse('{"y":2,"__proto__":3}'), 'merge');
+  expect(live.dataset('art_1', 'a')).toMatchObject({
+    rev: 2,
+    origin: 'agent',
+    actor: ada,
+    freshness: 'fresh',
+  });
+  expect(JSON.stringify(live.values('art_1').a)).toBe('{"x":1,"y":2,"__proto__":3}');
+  expect(order.map((call) => JSON.stringify(call))).toEqual([
+    '["a",{"x":1},null,1]',
+    '["a",{"x":1,"y":2,"__proto__":3},{"x":1},2]',
+  ]);
+  expect(live.history('art_1', 'a', 0)).toMatchObject([{ value: { x: 1, y: 2 } }]);
+  expect(live.history('art_1', 'a')).toHaveLength(2);
+
+  expect(() => write('constructor', 1)).toThrow('Datensatz „constructor“ steht nicht im Schema (a).');
+  expect(() => write('a', [1], 'merge')).toThrow('merge braucht ein Objekt');
+  const stale = { origin: 'agent', actor: ada, rev: 1 } as const;
+  expect(() => live.write('art_1', 'a', 'set', { x: 1 }, stale)).toThrow('wurde inzwischen geändert');
+});
+
+test('a list drops its oldest entries instead of refusing new ones', () => {
+  const { live, write } = liveScene({ datasets: { calls: {} } });
+  const entry = (n: number) => ({ n, text: 'ä'.repeat(5000) });
+  for (let n = 0; n < 300; n++) {
+    live.write('art_1', 'calls', 'append', entry(n), { origin: 'webhook', actor: 'webhook' });
+  }
+  const kept = live.values('art_1').calls as { n: number }[];
+  expect(kept.at(-1)?.n).toBe(299);
+  expect(kept.length).toBeGreaterThan(95);
+  expect(Buffer.byteLength(JSON.stringify(kept))).toBeLessThanOrEqual(1_000_000);
+  // The history of a webhook's list has only what each call brought.
+  expect(live.history('art_1', 'calls', 1)).toMatchObject([{ value: entry(299) }]);
+
+  expect(() => write('calls', 'x'.repeat(1_000_000), 'append')).toThrow(
+    'Datensatz zu groß (1000 kB, max. 1 MB).',
+  );
+  write('calls', Array(700).fill(1), 'append');
+  expect(live.values('art_1').calls).toEqual(Array(500).fill(1));
+});
+
+test('values are limited to the byte', () => {
+  const names = ['a', 'b', 'c', 'd', 'e', 'f'];
+  const { write, eventsOf } = liveScene({ datasets: Object.fromEntries(names.map((name) => [name, {}])) });
+  const text = (bytes: number) => 'x'.repeat(bytes - 2);
+  expect(() => write('a', text(1_000_001))).toThrow('zu groß');
+  for (const name of names.slice(0, 5)) write(name, text(1_000_000));
+  expect(() => write('f', 1)).toThrow('Alle Datensätze zusammen über 5 MB.');
+  write('a', text(16_000));
+  write('b', text(16_001));
+  const [small, large] = eventsOf('artifact.data').slice(-2);
+  expect(small?.dataset).toMatchObject({ value: text(16_000) });
+  expect(large?.dataset).toMatchObject({ value: null, large: true });
+});
+
+test('the history ends after 500 entries, 30 days or 10 MB, but never without the newest', () => {
+  const { store, write, passSeconds } = liveScene({ datasets: { a: {} } });
+  const entries = () => store.db.prepare('SELECT count(*) FROM artifact_data_history').pluck().get();
+  for (let n = 0; n < 502; n++) write('a', n);
+  expect(entries()).toBe(500);
+  passSeconds(31 * 86_400);
+  write('a', 'neu');
+  expect(entries()).toBe(1);
+  for (let n = 0; n < 12; n++) write('a', `${n % 10}${'x'.repeat(999_997)}`);
+  expect(entries()).toBe(10);
+});
+
+test('an expected value that stays the same keeps the dataset fresh', () => {
+  const { live, write, passSeconds, eventsOf, store } = liveScene({ datasets: { open: { every: 60 } } });
+  const triggers = vi.spyOn(live, 'checkDatasetTriggers');
+  const summary = () => live.summary(store.artifact('art_1')!);
+  expect(summary()).toMatchObject({ freshness: 'empty', updated: null, staleAt: null });
+  for (let minute = 0; minute < 10; minute++) {
+    passSeconds(60);
+    write('open', 0);
+  }
+  expect(summary()).toMatchObject({ freshness: 'fresh', staleAt: '2026-09-23T10:12:00.000Z' });
+  expect(live.dataset('art_1', 'open').rev).toBe(1);
+  expect(live.history('art_1', 'open')).toHaveLength(1);
+  expect(triggers).toHaveBeenCalledTimes(1);
+  expect(eventsOf('artifact.data').filter(({ same }) => same)).toHaveLength(9);
+  const key = live.stateKey(live.artifact('art_1'), ['open']);
+  passSeconds(120);
+  expect(summary().freshness).toBe('fresh');
+  expect(live.stateKey(live.artifact('art_1'), ['open'])).toBe(key);
+  passSeconds(1);
+  expect(live.summaries()).toMatchObject([{ freshness: 'overdue', staleAt: null }]);
+  expect(live.stateKey(live.artifact('art_1'), ['open'])).not.toBe(key);
+});
+
+test('people and pages write only what is theirs, in the current version', () => {
+  const { live } = liveScene({ datasets: { notes: { writable: 'user', wake: true }, total: {} } });
+  const wake = vi.spyOn(live, 'scheduleWake');
+  const put = (name: string, value: unknown, more = {}) =>
+    live.userWrite('art_1', name, value, { origin: 'page', ...more });
+  expect(() => put('weg', 1, { version: 2 })).toThrow(
+    'Das ist Version 2 — Eingaben gehen nur in der aktuellen',
+  );
+  expect(() => put('constructor', 1)).toThrow('Datensatz „constructor“ gibt es nicht.');
+  expect(() => put('total', 1)).toThrow('„total“ pflegt der Agent');
+  expect(put('notes', ['Milch'], { version: 1 })).toMatchObject({ rev: 1, origin: 'page', actor: 'human' });
+  put('notes', ['Milch']);
+  expect(wake.mock.calls).toEqual([['art_1', 'notes', 'page']]);
+});
+
+/** The service of app sources isn't there yet, so the schema is stored directly. */
+const SEALED: LiveSchema = {
+  datasets: {
+    notes: { writable: 'user' },
+    mails: { source: { kind: 'app', tool: 'gmail__search', input: {} } },
+  },
+};
+
+test('nobody replaces notes that are hidden while a source is paused', () => {
+  const { live, store, write } = liveScene();
+  store.setArtifactLive('art_1', SEALED);
+  const sources = vi.spyOn(live, 'appAllOk').mockReturnValue(true);
+  const put = (value: unknown) => live.userWrite('art_1', 'notes', value, { origin: 'page', gesture: true });
+  expect(() => live.userWrite('art_1', 'notes', 1, { origin: 'page' })).toThrow('nur nach einer Eingabe');
+  put(['Milch']);
+  expect([appBound(SEALED, 'notes'), live.appDatum('art_1', 'notes')]).toEqual([true, true]);
+
+  sources.mockReturnValue(false);
+  expect(live.dataset('art_1', 'notes')).toMatchObject({ value: null, rev: 1, bound: true });
+  expect(() => put(['Brot'])).toThrow('„notes“ ist verborgen, bis alle Quellen der Seite wieder laufen');
+  expect(() => write('notes', ['Brot'])).toThrow('ist verborgen');
+  sources.mockReturnValue(true);
+  expect(live.values('art_1').notes).toEqual(['Milch']);
+
+  // Emptying always works, and takes the history of app data along.
+  sources.mockReturnValue(false);
+  put(null);
+  store.setArtifactLive('art_1', { datasets: { notes: {} } });
+  expect(live.appDatum('art_1', 'notes')).toBe(false);
+  expect(live.history('art_1', 'notes').map(({ value }) => value)).toEqual([null]);
+});

@@ -1,0 +1,78 @@
+import { expect, test, vi } from 'vitest';
+import { testAgent, testProject } from '#db/store/testing.ts';
+import { liveScene } from './testing.ts';
+
+test('changes members only when all of them are right', () => {
+  const { live, store, ada, addAgent, eventsOf } = liveScene({ datasets: { a: {} } });
+  const bo = addAgent('Bo');
+  const mia = store.addUser('Mia');
+  testAgent(store, { name: 'Geheim', visibility: 'private' }, mia);
+  const members = () => live.members(store.artifact('art_1')!);
+  const change =
+    (add: string[], remove: string[] = []) =>
+    () =>
+      live.setMembers('art_1', { add, remove }, 'human');
+  expect(change(['Bo', 'Geheim'])).toThrow('Einen Agenten „Geheim“ gibt es nicht.');
+  expect(change(['Bo'], ['Ada'])).toThrow('Den Pfleger kannst du nicht herausnehmen');
+  expect(members()).toEqual([{ agentId: ada, role: 'maintainer', via: 'creator' }]);
+
+  expect(change([' @BO ', 'Ada'])()).toEqual([
+    { agentId: ada, role: 'maintainer', via: 'creator' },
+    { agentId: bo, role: 'contributor', via: 'invited' },
+  ]);
+  expect(live.setMaintainer('art_1', bo, 'human')).toEqual([
+    { agentId: bo, role: 'maintainer', via: 'assigned' },
+    { agentId: ada, role: 'contributor', via: 'creator' },
+  ]);
+  const updates = eventsOf('artifact.updated').length;
+  live.setMaintainer('art_1', 'Bo', 'human');
+  expect(eventsOf('artifact.updated')).toHaveLength(updates);
+  // Taking out the creator leaves it a contributor.
+  expect(change([], ['Ada'])()).toHaveLength(2);
+  expect(live.mayWrite(live.artifact('art_1'), addAgent('Cem'))).toBe(
+    'An „Brett“ wirkst du nicht mit — der Pfleger (Bo) oder der Nutzer kann dich dazuholen.',
+  );
+});
+
+test('an archived agent hands its pages on, and the files of all of them move', () => {
+  const { live, store, ada, chat, addAgent } = liveScene({ datasets: { a: {} } });
+  const [bo, cem] = [addAgent('Bo'), addAgent('Cem')];
+  const values = { id: 'art_2', agentId: ada, chatId: chat.id, title: 'Allein', path: '/2', bytes: 1 };
+  store.createArtifact({ ...values, kind: 'markdown' });
+  live.setMembers('art_1', { add: [bo, cem], remove: [] }, 'human');
+  const warning = vi.spyOn(console, 'warn').mockReturnValue();
+  const moved: string[] = [];
+  live.agentArchived(ada, (artifactId) => {
+    moved.push(artifactId);
+    throw new Error('Platte voll');
+  });
+  warning.mockRestore();
+  expect(moved.sort()).toEqual(['art_1', 'art_2']);
+  store.archiveAgent(ada);
+  const artifact = store.artifact('art_1')!;
+  expect(live.members(artifact)).toEqual([
+    { agentId: bo, role: 'maintainer', via: 'assigned' },
+    { agentId: cem, role: 'contributor', via: 'invited' },
+  ]);
+  expect(live.artifactsOf(bo)).toHaveLength(1);
+
+  // Without a stored change, the next active agent takes over.
+  store.archiveAgent(bo);
+  expect(live.maintainer(artifact)).toBe(cem);
+  expect(live.summaries()).toMatchObject([{ agentId: cem }]);
+  store.archiveAgent(cem);
+  expect([live.maintainer(artifact), live.members(artifact), live.summaries()]).toEqual([bo, [], []]);
+});
+
+test('the agents of a project work on its pages, the lead first', () => {
+  const { store, live, ada, addAgent } = liveScene();
+  const [bo, cem] = [addAgent('Bo'), addAgent('Cem')];
+  const projectId = testProject(store, 'prj_1', { lead: cem, members: [bo] });
+  store.db.prepare('UPDATE artifacts SET project_id = ?').run(projectId);
+  const members = live.members(store.artifact('art_1')!).map(({ agentId, via }) => [agentId, via]);
+  expect(members).toEqual([
+    [ada, 'creator'],
+    [cem, 'project'],
+    [bo, 'project'],
+  ]);
+});

@@ -1,0 +1,144 @@
+import type { LiveSchema } from '@norv/shared/records/live';
+import { expect, test, vi } from 'vitest';
+import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
+import { normalizeSchema } from './schema.ts';
+import { liveScene } from './testing.ts';
+
+test('what people typed survives schemas that leave it out, unseen', () => {
+  const { live, store, write, eventsOf } = liveScene({
+    datasets: { cards: { writable: 'user' }, total: {} },
+  });
+  live.userWrite('art_1', 'cards', ['Miete'], { origin: 'page' });
+  write('total', 7);
+
+  live.enable('art_1', normalizeSchema({ datasets: { other: {} } }));
+  expect(eventsOf('artifact.data').slice(-2)).toMatchObject([
+    { name: 'cards', dataset: null },
+    { name: 'total', dataset: null },
+  ]);
+  live.enable('art_1', normalizeSchema({ datasets: { third: {} } }));
+  expect([live.values('art_1'), live.history('art_1', 'cards')]).toEqual([{ third: null }, []]);
+  expect(() => live.dataset('art_1', 'cards')).toThrow('gibt es nicht');
+  expect(live.summary(store.artifact('art_1')!)).toMatchObject({ freshness: 'empty', updated: null });
+
+  live.enable('art_1', normalizeSchema({ datasets: { cards: {}, total: {} } }));
+  expect(live.values('art_1')).toEqual({ cards: ['Miete'], total: null });
+  expect(live.history('art_1', 'cards')).toMatchObject([{ value: ['Miete'] }]);
+  expect(live.userWrite('art_1', 'cards', [], { origin: 'user' }).rev).toBe(2);
+});
+
+test('app data go when a schema drops their tool or binds them no longer', () => {
+  const { live, store } = liveScene();
+  const mail = (tool: string): LiveSchema['datasets'][string] => ({
+    source: { kind: 'app', tool, input: {} },
+  });
+  const fill = (schema: LiveSchema) => {
+    store.setArtifactLive('art_1', schema);
+    vi.spyOn(live, 'appAllOk').mockReturnValue(true);
+    for (const name of Object.keys(schema.datasets)) {
+      live.write('art_1', name, 'set', 'geheim', { origin: 'app', actor: null });
+    }
+  };
+  const rows = () => store.db.prepare('SELECT name FROM artifact_data ORDER BY name').pluck().all();
+  vi.spyOn(live, 'syncSources').mockReturnValue({ added: [], changed: [], removed: [] });
+
+  fill({ datasets: { a: mail('x'), b: mail('y'), notes: { writable: 'user' } } });
+  live.enable('art_1', { datasets: { a: mail('x'), b: mail('z'), notes: { writable: 'user' } } });
+  expect(rows()).toEqual([]);
+  fill({ datasets: { a: mail('x'), notes: { writable: 'user' } } });
+  live.enable('art_1', { datasets: { a: mail('x') } });
+  expect(rows()).toEqual(['a']);
+  expect(
+    store.db.prepare('SELECT count(*) FROM artifact_data_history WHERE name <> ?').pluck().get('a'),
+  ).toBe(0);
+});
+
+test('a schema invites the agents it newly names, and never again whom the person removed', () => {
+  const { live, store, ada, addAgent } = liveScene();
+  const [bo, cem] = [addAgent('Bo'), addAgent('Cem')];
+  const members = () => live.members(store.artifact('art_1')!).map(({ agentId }) => agentId);
+  live.enable('art_1', { datasets: { a: { owner: bo } } });
+  expect(members()).toEqual([ada, bo]);
+  live.setMembers('art_1', { add: [], remove: ['@bo'] }, 'human');
+  live.enable('art_1', {
+    datasets: { a: { owner: bo } },
+    actions: { go: { instruction: 'Los', agent: cem } },
+  });
+  expect(members()).toEqual([ada, cem]);
+  expect(live.effectiveOwner(live.artifact('art_1'), 'a')).toBe(ada);
+});
+
+test('triggers begin with the present state, and a new schedule catches nothing up', () => {
+  const { live, store, write } = liveScene({ datasets: { n: {} } });
+  write('n', 12);
+  const schema = (at: string): LiveSchema => ({
+    datasets: { n: {} },
+    triggers: {
+      high: { when: { dataset: 'n', op: '>', value: 10 }, instruction: 'x' },
+      none: { when: { dataset: 'n', path: 'a', op: 'notEmpty' }, instruction: 'x' },
+      same: { when: { schedule: 'täglich 06:00' }, instruction: 'x' },
+      moved: { when: { schedule: at }, instruction: 'x' },
+    },
+  });
+  live.enable('art_1', schema('täglich 07:00'));
+  expect([live.ruleState('art_1', 'high'), live.ruleState('art_1', 'none')]).toEqual([true, false]);
+  const names = ['same', 'moved', 'gone', '~u:mine', '~push:mine'];
+  for (const name of names) store.writeHeartbeat(triggerSlotKey('art_1', name));
+  // An id holds "_", which must not match any character.
+  store.writeHeartbeat(triggerSlotKey('artX1', 'same'));
+  live.setRuleState('art_1', 'gone', true);
+  live.setRuleState('art_1', '~u:mine', true);
+  const slots = () => store.heartbeatKeys('trigger:').map((key) => key.slice('trigger:'.length));
+
+  live.enable('art_1', schema('täglich 08:00'));
+  expect(slots()).toEqual(['artX1:same', 'art_1:same', 'art_1:~push:mine', 'art_1:~u:mine']);
+  expect([live.ruleState('art_1', 'gone'), live.ruleState('art_1', '~u:mine')]).toEqual([null, true]);
+  live.setLive('art_1', false);
+  expect(slots()).toEqual(['artX1:same', 'art_1:~push:mine']);
+});
+
+test('setting up is quiet until its last event, and leaves nothing behind when it fails', () => {
+  const { live, store, engine } = liveScene({ datasets: { a: {} } });
+  const quiet: [string, boolean][] = [];
+  engine.bus.on('event', ({ type }) => quiet.push([type, live.quietNow('art_1')]));
+  const sync = vi.spyOn(live, 'syncSources').mockImplementation(() => {
+    live.write('art_1', 'b', 'set', 1, { origin: 'norv', actor: null });
+    return { added: [], changed: [], removed: [] };
+  });
+  live.enable('art_1', { datasets: { b: {} } });
+  expect(quiet).toEqual([
+    ['artifact.data', true],
+    ['artifact.updated', true],
+    ['artifact.summary', true],
+    ['artifact.trigger', true],
+  ]);
+  expect([live.quietNow('art_1'), live.history('art_1', 'b')]).toEqual([false, []]);
+
+  sync.mockRestore();
+  const sourced = normalizeSchema({ datasets: { c: { source: { kind: 'norv', what: 'tasks' } } } });
+  expect(() => live.enable('art_1', sourced)).toThrow('gibt es in diesem norvd noch nicht');
+  expect([Object.keys(store.artifact('art_1')?.schema?.datasets ?? {}), live.values('art_1')]).toEqual([
+    ['b'],
+    { b: 1 },
+  ]);
+  expect([quiet.length, live.quietNow('art_1')]).toEqual([4, false]);
+});
+
+test('the person switches live off and on, pins it and leaves instructions', () => {
+  const { live, store, chat, ada } = liveScene();
+  expect(() => live.setLive('art_1', true)).toThrow('war nie live');
+  expect(() => live.setPinned('art_1', true)).toThrow('„Brett“ ist kein Live-Artefakt.');
+  live.enable('art_1', { datasets: { a: { writable: 'user' } } });
+  live.userWrite('art_1', 'a', 1, { origin: 'user' });
+  expect(live.setPinned('art_1', true).pinned).toBe(true);
+  expect(live.setInstructions('art_1', ` ${'x'.repeat(5000)}`).instructions).toHaveLength(4000);
+  expect(live.setLive('art_1', false)).toMatchObject({ liveOff: true });
+  expect([live.datasets('art_1'), live.summaries()]).toEqual([[], []]);
+  expect(() => live.setLive('art_1', false)).toThrow('kein Live-Artefakt');
+  live.setLive('art_1', true);
+  expect(live.values('art_1')).toEqual({ a: 1 });
+
+  const note = { id: 'art_2', agentId: ada, chatId: chat.id, title: 'Notiz', path: '/2', bytes: 1 };
+  store.createArtifact({ ...note, kind: 'markdown' });
+  expect(() => live.enable('art_2', { datasets: { a: {} } })).toThrow('Live geht nur bei HTML-Seiten.');
+});

@@ -1,0 +1,25 @@
+import type { LiveSchema } from '@norv/shared/records/live';
+import { testAgent } from '#db/store/testing.ts';
+import { testEngine } from '#engine/testing.ts';
+
+/** An engine with Ada and her HTML artifact `art_1`, which is live if a schema is given. */
+export function liveScene(schema?: LiveSchema) {
+  const test = testEngine();
+  const { engine } = test;
+  const { store, live } = engine;
+  const { agent, chat } = testAgent(store);
+  const values = { id: 'art_1', agentId: agent.id, chatId: chat.id, title: 'Brett', path: '/1', bytes: 1 };
+  store.createArtifact({ ...values, kind: 'html' });
+  if (schema) live.enable('art_1', schema);
+  return {
+    ...test,
+    ...{ store, live, chat, ada: agent.id },
+    addAgent: (name: string) => testAgent(store, { name }).agent.id,
+    /** Writes as Ada. */
+    write: (name: string, value: unknown, op: 'set' | 'merge' | 'append' = 'set') =>
+      live.write('art_1', name, op, value, { origin: 'agent', actor: agent.id }),
+    passSeconds(seconds: number) {
+      test.clock.now = new Date(test.clock.now.getTime() + seconds * 1000);
+    },
+  };
+}

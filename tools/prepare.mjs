@@ -34,8 +34,10 @@ const AGENT_CLI_LOCK = join(tmpdir(), 'norv-prepare-agent-clis.lock');
 export const DEBIAN_PACKAGES = {
   acl: ['setfacl'],
   chromium: ['chromium'],
+  'espeak-ng': ['espeak-ng'],
   'fonts-crosextra-carlito': ['/usr/share/fonts/truetype/crosextra/Carlito-Regular.ttf'],
   git: ['git'],
+  lame: ['lame'],
   mmdebstrap: ['mmdebstrap'],
   podman: ['podman'],
   runc: ['/usr/sbin/runc'],
@@ -49,6 +51,7 @@ export const DEBIAN_PACKAGES = {
   'poppler-utils': ['pdfdetach', 'pdfimages', 'pdfinfo', 'pdftoppm', 'pdftotext'],
   'python3-docx': ['/usr/lib/python3/dist-packages/docx'],
   'python3-openpyxl': ['/usr/lib/python3/dist-packages/openpyxl'],
+  sox: ['sox'],
   unzip: ['unzip'],
   'util-linux': ['prlimit', 'setpriv', 'setsid', 'unshare'],
   weasyprint: ['/usr/lib/python3/dist-packages/weasyprint'],

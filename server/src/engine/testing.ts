@@ -48,6 +48,7 @@ export function testEngine(options: TestEngineOptions = {}): TestEngine {
       defaultModel: 'sonnet',
       selfUrl: 'http://127.0.0.1:4317',
       waitMs: 60_000,
+      claudeSkillsDir: join(dataDir, 'claude-skills'),
       ...options.cfg,
     },
     store.workspaces()[0]?.id ?? '',

@@ -10,7 +10,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
-import { CEO_CARD_TOOLS, CEO_READ_TOOLS, type CeoRunContext, READ_CHAT_TOOL } from '../index.ts';
+import { CEO_CARD_TOOLS, CEO_READ_TOOLS, type CeoRunContext, READ_CHAT_TOOL, unaskedNow } from '../index.ts';
 import { proposeAgentsTool } from './agents.ts';
 import { rememberNameTool } from './name.ts';
 
@@ -22,12 +22,19 @@ const NOT_FOR_OBSERVERS = [...HAND_OUT_TOOLS, 'set_department_lead'];
 
 /** The CEO's tools for one run. Their order is fixed, because a change would invalidate the prompt cache. */
 export function ceoTools(
-  engine: Pick<Engine, 'store' | 'emit' | 'proposeAgentsCard'>,
+  engine: Pick<Engine, 'store' | 'emit' | 'proposeAgentsCard' | 'skillProposals'>,
   ceo: Agent,
   chat: Chat,
   context: CeoRunContext,
 ): McpToolDef[] {
-  const tools = [proposeAgentsTool(engine, ceo, chat, context), rememberNameTool(engine, chat, context)];
+  const { skillProposals } = engine;
+  const tools = [
+    proposeAgentsTool(engine, ceo, chat, context),
+    ...skillProposals.readTool(chat),
+    ...skillProposals.proposeTool(ceo, chat),
+    ...skillProposals.changeTool(ceo, chat, { wake: () => unaskedNow(context) }),
+    rememberNameTool(engine, chat, context),
+  ];
   return tools.filter(({ name }) => isOffered(name, ceo, chat, context));
 }
 

@@ -21,6 +21,7 @@ import { readSettings } from '#start/env.ts';
 import { keepHeapSmall } from '#start/heap.ts';
 import { listen } from '#start/listening.ts';
 import { maskLog, outliveLog } from '#start/log.ts';
+import { addOwnMac } from '#start/own-mac.ts';
 import { addMoreRuntimes, watchRuntime } from '#start/runtime.ts';
 import { loadSetupCode } from '#start/setup-code.ts';
 import { shutDown } from '#start/shutdown.ts';
@@ -46,6 +47,7 @@ async function start(): Promise<void> {
   proposeVoicesSoon(engine);
   engine.projects.watch();
   addComputers(engine, settings);
+  addOwnMac(engine, settings);
   keepAttachmentsClean(engine);
   keepDatabaseLogShort(engine);
   warnOfBrowserWrites();

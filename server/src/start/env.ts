@@ -33,6 +33,8 @@ export interface Settings {
   computers: ComputerSettings | null;
   /** Null: no heartbeat. */
   heartbeatMs: number | null;
+  /** Whether agents may operate the Mac on which the daemon itself runs. */
+  operatesOwnMac: boolean;
   /** For the first device, in place of the installer's. */
   setupCode: string | null;
 }
@@ -123,6 +125,7 @@ export function readSettings(env: Env = process.env, warn: (line: string) => voi
       env.NORV_HEARTBEAT === 'off'
         ? null
         : Math.min(number('NORV_HEARTBEAT_SEC', 60, notZero) * 1000, LONGEST_TIMER_MS),
+    operatesOwnMac: env.NORV_COMPUTER_USE !== 'off',
     setupCode: text('NORV_SETUP_CODE') ?? null,
   };
 }

@@ -4,8 +4,9 @@ import type { Device } from '@norv/shared/records/devices';
 import { HttpError } from '#base/http-error.ts';
 import { mode } from '#base/mode.ts';
 import type { Engine } from '#engine/index.ts';
-import { computerUseStatus, installedApps } from '#neighbours/computer-use.ts';
 import { HELPER_CONTROLS } from '#services/computer-use/helper/protocol.ts';
+import { installedApps } from '#services/computer-use/installed-apps.ts';
+import { computerUseStatus } from '#services/computer-use/status.ts';
 import { deviceOf, ownDevice } from '../access.ts';
 import { asText, field, isTrue, picked, SHORTENED, text } from '../body.ts';
 import type { Access, HttpContext } from '../context.ts';
@@ -65,9 +66,10 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     return { ok: true };
   });
 
-  route('GET', '/api/computer-use/apps', ({ user }) =>
-    installedApps(engine.computerUseDevice(user), mode() === 'local' && isOwner(user)),
-  );
+  route('GET', '/api/computer-use/apps', ({ user }) => {
+    const ownMac = process.platform === 'darwin' && mode() === 'local' && isOwner(user);
+    return installedApps(engine.computerUseDevice(user), ownMac);
+  });
 
   route('GET', '/api/push', () => ({ active: Boolean(engine.push), last: engine.push?.last() ?? null }));
 

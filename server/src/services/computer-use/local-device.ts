@@ -1,9 +1,11 @@
 import { EventEmitter } from 'node:events';
+import { hostname } from 'node:os';
 import type { DeviceCapabilities } from '@norv/shared/computer-use/settings';
 import type { Fields } from '@norv/shared/json';
 import { type ComputerUseDevice, type HelperAnswer, safeHelperAnswer, unlessStopped } from './device.ts';
 import { HelperBridge } from './helper/index.ts';
 import type { HelperControl, HelperRunControl } from './helper/protocol.ts';
+import type { RunProgram } from './run-program.ts';
 
 export interface LocalDeviceOptions {
   /** The machine's name as its person knows it. */
@@ -47,5 +49,15 @@ export class LocalDevice extends EventEmitter<{ capabilities: []; closed: [] }> 
   /** Ends the connection to the helper and removes the token file. */
   close(): void {
     this.#bridge.close();
+  }
+}
+
+/** The name that the system settings show. */
+export function computerName(run: RunProgram): string {
+  const host = hostname().split('.', 1)[0] ?? '';
+  try {
+    return run('/usr/sbin/scutil', ['--get', 'ComputerName'], { limitMs: 2000 }).trim() || host;
+  } catch {
+    return host || 'Dieser Mac';
   }
 }

@@ -60,6 +60,7 @@ export function computerAccess(
 ): ComputerUseSettings {
   const base = store.computerUseFor(agent, store.taskOwner(taskId));
   const extra = taskId === null ? undefined : tasks.state.taskAccess.get(taskId);
+  if (base.level === 'off' && !extra?.whileOff) return base;
   const extraLevel = extra?.level ?? 'off';
   return {
     level:

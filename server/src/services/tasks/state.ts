@@ -116,4 +116,6 @@ export interface TaskAccess {
   apps: Set<string>;
   dirs: Set<string>;
   level?: ComputerUseLevel;
+  /** Granted while the agent's own level was "off". Earlier grants end when the person switches it off. */
+  whileOff?: boolean;
 }

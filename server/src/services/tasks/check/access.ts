@@ -10,9 +10,9 @@ import {
 } from '@norv/shared/computer-use/settings';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Engine } from '#engine/index.ts';
-import { needText } from '#neighbours/computer-use.ts';
 import { COMPUTER_USE_PREFIX } from '#services/approval/policy/computer-use.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
+import { needText } from '#services/computer-use/need-text.ts';
 import type { RunContext, TaskAccess } from '../state.ts';
 import type { AccessAnswer, AccessNeed } from '../types.ts';
 
@@ -35,7 +35,8 @@ export async function accessRequest(
   if (!agent || (need.kind === 'dir' && invalidDir(need.value))) return false;
   const access = tasks.computerAccess(agent, run.taskId);
   const input = { level: {}, app: { app: need.value }, dir: { cwd: need.value } }[need.kind];
-  if (!accessNeed(tool, input, access)) return true;
+  // A script may need a folder too, but only the shell has the argument by which folders are judged.
+  if (!accessNeed(need.kind === 'dir' ? 'shell' : tool, input, access)) return true;
 
   const result = await tasks.check(run, COMPUTER_USE_PREFIX + tool, {}, signal, {
     classification: accessCard(agent.name, need, tool, access.autonomy),
@@ -62,7 +63,10 @@ export function applyAccess(
     const note = `${agent.name}: ${needText(need)} freigegeben (Anfrage-Karte)`;
     engine.setComputerUse(agent.id, person, settingsChange(store.computerUseFor(agent, person), need), note);
   } else if (taskId) {
-    const extra: TaskAccess = tasks.state.taskAccess.get(taskId) ?? { apps: new Set(), dirs: new Set() };
+    const isOff = store.computerUseFor(agent, store.taskOwner(taskId)).level === 'off';
+    const known = tasks.state.taskAccess.get(taskId);
+    const extra: TaskAccess =
+      known && (known.whileOff || !isOff) ? known : { apps: new Set(), dirs: new Set(), whileOff: isOff };
     if (need.kind === 'level') extra.level = higherLevel(extra.level ?? 'off', need.value);
     else extra[need.kind === 'app' ? 'apps' : 'dirs'].add(need.value);
     tasks.state.taskAccess.set(taskId, extra);

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { ComputerUseLevel } from '@norv/shared/computer-use/settings';
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Level } from '@norv/shared/records/agent';
 import { describe, expect, test, vi } from 'vitest';
@@ -357,6 +358,34 @@ describe('an access card', () => {
     expect(await answer).toBe(true);
     expect(changes).toEqual([[OWNER_ID, { computerUse: 'operate' }, false]]);
     expect(store.grants(agent.id)).toEqual([]);
+  });
+
+  test('for one task ends when the person switches the computer off, and can be granted again', async () => {
+    const computerUse: { level: ComputerUseLevel } = { level: 'see' };
+    const { tasks, task, decide, agent } = agentWithTasks({ computerUse });
+    const { id, run, card } = task();
+    const grantOperating = async () => {
+      const answer = tasks.accessRequest(run, { kind: 'level', value: 'operate' }, 'click', signal);
+      decide(await card());
+      return answer;
+    };
+    const levelNow = () => tasks.computerAccess(agent, id).level;
+    await grantOperating();
+    expect(levelNow()).toBe('operate');
+    computerUse.level = 'off';
+    expect(levelNow()).toBe('off');
+    expect(await grantOperating()).toBe(true);
+    expect(levelNow()).toBe('operate');
+  });
+
+  test('asks for the folder that a script writes to', async () => {
+    const { tasks, task, decide } = agentWithTasks({ computerUse: { level: 'full' } });
+    const { run, card } = task();
+    const answer = tasks.accessRequest(run, { kind: 'dir', value: '~/Norv' }, 'automation', signal);
+    const message = await card();
+    expect(message.card.title).toBe('Ada möchte in ~/Norv arbeiten');
+    decide(message);
+    expect(await answer).toBe(true);
   });
 
   test('is not raised for a forbidden folder, and passes on a message written instead', async () => {

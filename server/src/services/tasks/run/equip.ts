@@ -8,16 +8,15 @@ import { errorText } from '@norv/shared/errors';
 import { accentColor, mascotLook } from '@norv/shared/mascots';
 import { isOwner } from '@norv/shared/people';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
+import { ifStorable } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
-import {
-  type ComputerUseRun,
-  computerUseMcp,
-  computerUsePrompt,
-  mascotDataUrl,
-} from '#neighbours/computer-use.ts';
 import { toolHash } from '#prompts/context.ts';
 import { APPS_INSTRUCTIONS } from '#services/apps/gateway/index.ts';
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
+import { computerUseMcp } from '#services/computer-use/index.ts';
+import { mascotDataUrl } from '#services/computer-use/mascot-image.ts';
+import { computerUsePrompt } from '#services/computer-use/prompt.ts';
+import type { ComputerUseRun } from '#services/computer-use/run.ts';
 import { browserProxy } from '#services/computers/browser-proxy.ts';
 import { playwrightInContainer } from '#services/computers/browser-server.ts';
 import { ownerKey } from '#services/computers/keys.ts';
@@ -199,7 +198,7 @@ function offerComputerUse(
 
 function computerUseHooks(
   engine: Engine,
-  { agent, runId, taskId, context }: WorkRun,
+  { agent, runId, taskId, context, stop }: WorkRun,
 ): Omit<ComputerUseRun, 'level' | 'userId'> {
   const { store, tasks, cfg } = engine;
   const look = mascotLook(agent);
@@ -221,11 +220,13 @@ function computerUseHooks(
     settings: () => tasks.computerAccess(store.agent(agent.id) ?? agent, taskId),
     request: (need, tool, signal) => tasks.accessRequest(context, need, tool, signal),
     waiting: (text) => {
-      // A wait that the end of the run aborted must not overwrite the status that the run ended with.
-      if (tasks.state.active.get(taskId)?.runId !== runId) return;
-      if (text) tasks.setStatus(taskId, 'waiting', { step: text });
-      else if (!tasks.hasOpenCards(taskId)) tasks.setStatus(taskId, 'running', { step: 'arbeitet weiter' });
-      engine.updateAgentStatus(agent.id);
+      // A wait that a stop or the end of the run aborted must not overwrite the task's new status.
+      if (stop.aborted || tasks.state.active.get(taskId)?.runId !== runId) return;
+      ifStorable(() => {
+        if (text) tasks.setStatus(taskId, 'waiting', { step: text });
+        else if (!tasks.hasOpenCards(taskId)) tasks.setStatus(taskId, 'running', { step: 'arbeitet weiter' });
+        engine.updateAgentStatus(agent.id);
+      });
     },
   };
 }

@@ -1,0 +1,220 @@
+/**
+ * One call of a computer-use tool.
+ *
+ * The steps run in a fixed order, and the first one that has an answer ends the call. Their order protects the person:
+ * a script is judged before any card, access is granted before the approval, and what the person has edited on a card
+ * is judged again. Settings and capabilities may change during every card and every wait, so each step reads them
+ * afresh.
+ */
+
+import { normalizeAppleScript } from '@norv/shared/applescript/normal-form';
+import { accessNeed, invalidDir } from '@norv/shared/computer-use/access';
+import { hasFeature, helperOutdated, helperOutdatedText } from '@norv/shared/computer-use/capabilities';
+import type { HelperApproval } from '@norv/shared/computer-use/helper-result';
+import type { AccessNeed } from '@norv/shared/computer-use/settings';
+import { NO_BACKGROUND_TOOLS } from '@norv/shared/computer-use/tools';
+import { type Fields, fields } from '@norv/shared/json';
+import type { McpResult } from '#base/mcp/tool.ts';
+import { COMPUTER_USE_PREFIX } from '#services/approval/policy/computer-use.ts';
+import type { Classification } from '#services/approval/policy/record.ts';
+import { followUpCard, targetClassification } from './cards.ts';
+import { failedAnswer, type HelperAnswer } from './device.ts';
+import type { HelperRun } from './helper-run.ts';
+import { needText } from './need-text.ts';
+import { appleScriptAccess, appleScriptProblem, type ScriptAccess } from './script-check.ts';
+import { waitForDevice } from './wait.ts';
+
+/** The access cards that one call may raise; a script can address several apps. */
+const MAX_ACCESS_CARDS = 6;
+
+/** The helper itself gives up after 120 s: a command, a script, or its wait for a pause of the person. */
+const LONG_CALL_MS = 150_000;
+const SHORT_CALL_MS = 60_000;
+
+const TARGET_CHANGED =
+  'Das Ziel hat sich geändert, seit du es freigegeben hast. Schau nach und versuch es noch einmal.';
+
+interface ToolCall {
+  readonly helperRun: HelperRun;
+  /** Without the server's prefix. */
+  readonly tool: string;
+  readonly signal: AbortSignal;
+  /** The arguments as they would run now: normalised, and as the person has edited them. */
+  input: Fields;
+}
+
+/** The result that ends a call. A plain text is no error. */
+type End = string | McpResult;
+
+const STEPS: readonly ((call: ToolCall) => End | null | Promise<End | null>)[] = [
+  normalizeScript,
+  requestAccess,
+  checkScriptAccess,
+  askApproval,
+  awaitDevice,
+];
+
+export async function runToolCall(
+  helperRun: HelperRun,
+  tool: string,
+  args: Fields,
+  signal: AbortSignal,
+): Promise<End> {
+  const call = { helperRun, tool, signal, input: withoutServerArguments(args) };
+  for (const step of STEPS) {
+    const end = await step(call);
+    if (end !== null) return end;
+  }
+  return operate(call);
+}
+
+/** Brings a script into the one form that the cards show and the helper runs. */
+function normalizeScript(call: ToolCall): End | null {
+  const { applescript } = call.input;
+  if (call.tool !== 'automation' || typeof applescript !== 'string') return null;
+  const normalized = normalizeAppleScript(applescript);
+  call.input = { ...call.input, applescript: normalized };
+  const problem = appleScriptProblem(normalized, call.helperRun.background);
+  return problem === null ? null : refuse(problem);
+}
+
+/** Asks for each missing level, app or folder in turn. What is still missing afterwards is refused by later steps. */
+async function requestAccess(call: ToolCall): Promise<End | null> {
+  for (let cards = 0; cards < MAX_ACCESS_CARDS; cards++) {
+    const missing = missingAccess(call);
+    if (!missing) return null;
+    if (missing.error !== undefined) return refuse(missing.error);
+    const { need } = missing;
+    const reason = need.kind === 'dir' ? invalidDir(need.value) : null;
+    if (reason !== null) return refuse(`${need.value}: ${reason}`);
+    const end = await askFor(call, need, ' Frag nicht noch einmal, mach ohne weiter.');
+    if (end !== null) return end;
+  }
+  return null;
+}
+
+function missingAccess({ helperRun, tool, input }: ToolCall): ScriptAccess | null {
+  const settings = helperRun.run.settings();
+  const need = accessNeed(tool, input, settings);
+  if (need) return { need };
+  return tool === 'automation' ? appleScriptAccess(input, settings.apps, helperRun.background) : null;
+}
+
+function checkScriptAccess({ helperRun, tool, input }: ToolCall): End | null {
+  if (tool !== 'automation') return null;
+  const access = appleScriptAccess(input, helperRun.run.settings().apps, helperRun.background);
+  if (!access) return null;
+  return refuse(access.error ?? notReleased(access.need));
+}
+
+/**
+ * Runs the task's approval check. A person may change the arguments on the card, so they and a script in them are
+ * judged like the agent's own.
+ */
+async function askApproval(call: ToolCall, card?: Classification): Promise<End | null> {
+  const { helperRun, tool, signal } = call;
+  const name = COMPUTER_USE_PREFIX + tool;
+  const result = await helperRun.whileAsking(() => helperRun.run.check(name, call.input, signal, card));
+  if (result.behavior === 'deny') return refuse(result.message || 'Abgelehnt.');
+  call.input = withoutServerArguments(fields(result.updatedInput));
+  return normalizeScript(call) ?? checkScriptAccess(call);
+}
+
+async function awaitDevice({ helperRun: { device, run }, signal }: ToolCall): Promise<End | null> {
+  const obstacle = await waitForDevice(device, run, signal);
+  return obstacle === null ? null : refuse(obstacle);
+}
+
+/** Calls the helper until it has done its work. It stops for a missing app or folder, and before outward effects. */
+async function operate(call: ToolCall): Promise<End> {
+  const { helperRun } = call;
+  const { device, run } = helperRun;
+  const mascot = helperRun.mascotArguments();
+  let answer = await callHelper(call, mascot);
+  if (answer.request) {
+    const end = await askFor(call, answer.request);
+    if (end !== null) return end;
+    answer = await callHelper(call, mascot);
+  }
+
+  const confirmed: HelperApproval[] = [];
+  while (answer.approval) {
+    const { approval, foreground } = answer;
+    if (foreground) run.notice?.(foreground);
+    if (confirmed.length > 0 && !followUpCard(confirmed, approval)) return refuse(TARGET_CHANGED);
+    const inSessions = hasFeature(device.hello.capabilities, 'session');
+    const end = await askApproval(call, targetClassification(approval, inSessions));
+    if (end !== null) return end;
+    confirmed.push(approval);
+    answer = await callHelper(call, { ...mascot, _confirmed: approval.nonce });
+  }
+
+  if (answer.foreground) run.notice?.(answer.foreground);
+  if (answer.avatarMissing) helperRun.imageMissing();
+  return { content: answer.content, isError: answer.isError };
+}
+
+/** Sends the call unless the helper has become too old or the agent's level was lowered during a card or a wait. */
+async function callHelper({ helperRun, tool, input, signal }: ToolCall, more: Fields): Promise<HelperAnswer> {
+  const { device, run, background } = helperRun;
+  const { name, capabilities } = device.hello;
+  if (helperOutdated(capabilities)) return failedAnswer(helperOutdatedText(name));
+  const settings = run.settings();
+  // Without arguments, only the level can be missing.
+  const need = accessNeed(tool, {}, settings);
+  if (need) return failedAnswer(notReleased(need));
+
+  const args = {
+    ...input,
+    _agent: run.agentName,
+    ...(run.agentColor && { _agentColor: run.agentColor }),
+    _allowedApps: settings.apps,
+    _allowedDirs: settings.dirs,
+    _autonomy: settings.autonomy,
+    ...(background && backgroundArguments(helperRun, tool)),
+    ...more,
+  };
+  const isLong = tool === 'shell' || tool === 'automation' || (background && tool !== 'clipboard');
+  return device.helperCall(tool, args, signal, isLong ? LONG_CALL_MS : SHORT_CALL_MS);
+}
+
+function backgroundArguments({ device, run }: HelperRun, tool: string): Fields {
+  if (tool === 'automation') return { _keepFront: true };
+  if (NO_BACKGROUND_TOOLS.has(tool)) return {};
+  const { capabilities } = device.hello;
+  const cards = [
+    ...(hasFeature(capabilities, 'relaunch') ? ['relaunch'] : []),
+    ...(hasFeature(capabilities, 'visible') ? ['visible'] : []),
+    ...(hasFeature(capabilities, 'session') ? ['space', 'session'] : []),
+  ];
+  return {
+    _mode: 'background',
+    ...(run.runId && { _run: run.runId }),
+    ...(cards.length > 0 && { _cards: cards }),
+  };
+}
+
+/** Null once the person has granted the access. */
+async function askFor(
+  { helperRun, tool, signal }: ToolCall,
+  need: AccessNeed,
+  advice = '',
+): Promise<End | null> {
+  const answer = await helperRun.whileAsking(() => helperRun.run.request(need, tool, signal));
+  if (answer === true) return null;
+  if (answer === false) return refuse(notReleased(need) + advice);
+  return `${notReleased(need)} ${answer.instead}`;
+}
+
+function notReleased(need: AccessNeed): string {
+  return `Nicht freigegeben: ${needText(need)}.`;
+}
+
+/** Names that begin with "_" belong to the server. */
+function withoutServerArguments(args: Fields): Fields {
+  return Object.fromEntries(Object.entries(args).filter(([name]) => !name.startsWith('_')));
+}
+
+function refuse(text: string): McpResult {
+  return { content: [{ type: 'text', text }], isError: true };
+}

@@ -1,0 +1,84 @@
+import { hasFeature } from '@norv/shared/computer-use/capabilities';
+import type { Fields } from '@norv/shared/json';
+import type { ComputerUseDevice } from './device.ts';
+import type { HelperRunControl } from './helper/protocol.ts';
+import type { ComputerUseRun } from './run.ts';
+
+/** A card that is decided sooner leaves the agent's cursor as it is. */
+const SHOW_WAITING_MS = 300;
+
+/** One run as its helper sees it: the agent's cursor, its image, and whether the agent waits for the person. */
+export class HelperRun {
+  readonly device: ComputerUseDevice;
+  readonly run: ComputerUseRun;
+  /** Decided by the helper at the start; holds for the whole run. */
+  readonly background: boolean;
+  #imageSent = false;
+  /** The calls whose card has been open for a while. */
+  #waitingCalls = 0;
+  #ended = false;
+
+  constructor(device: ComputerUseDevice, run: ComputerUseRun) {
+    this.device = device;
+    this.run = run;
+    this.background = hasFeature(device.hello.capabilities, 'background');
+    device.on('capabilities', this.#onCapabilities);
+  }
+
+  /** Arguments that let the helper draw the agent's figure. The image is large, so it is sent only when needed. */
+  mascotArguments(): Fields {
+    const { agentMascot } = this.run;
+    if (!agentMascot) return {};
+    const image = this.#imageSent ? null : agentMascot.image?.();
+    this.#imageSent = true;
+    return {
+      _agentMascot: agentMascot.id,
+      ...(agentMascot.color && { _agentPalette: agentMascot.color }),
+      ...(image && { _agentAvatar: image }),
+    };
+  }
+
+  /** The helper has lost the image; the next call carries it again. */
+  imageMissing(): void {
+    this.#imageSent = false;
+  }
+
+  /** Lets the cursor show that the agent waits while at least one of the run's calls has an open card. */
+  async whileAsking<T>(ask: () => Promise<T>): Promise<T> {
+    let isCounted = false;
+    const timer = setTimeout(() => {
+      if (this.#ended) return;
+      isCounted = true;
+      this.#waitingCalls++;
+      if (this.#waitingCalls === 1) this.#control('wait');
+    }, SHOW_WAITING_MS);
+    try {
+      return await ask();
+    } finally {
+      clearTimeout(timer);
+      if (isCounted && !this.#ended) {
+        this.#waitingCalls--;
+        if (this.#waitingCalls === 0) this.#control('go');
+      }
+    }
+  }
+
+  /** Ends the run's session in the helper. Calls that still wait tell the helper nothing more. */
+  end(): void {
+    if (this.#ended) return;
+    this.#ended = true;
+    this.device.off('capabilities', this.#onCapabilities);
+    if (this.#waitingCalls > 0) this.#control('go');
+    this.#control('end');
+  }
+
+  readonly #onCapabilities = (): void => {
+    if (!this.device.hello.capabilities.helper.running) this.#imageSent = false;
+  };
+
+  /** Only a helper that operates in the background has sessions. */
+  #control(action: HelperRunControl): void {
+    const { runId } = this.run;
+    if (this.background && runId) void this.device.helperControl(action, { run: runId });
+  }
+}

@@ -1,0 +1,63 @@
+/**
+ * Lets agents operate a person's own computer through the native helper that runs there.
+ *
+ * A task run registers an MCP server of its own (`computerUseMcp`). Each call of its tools passes the steps in
+ * `call.ts`: access cards for what the agent lacks, the task's approval check, the wait for an unlocked computer, and
+ * the cards that the helper asks for. The daemon's own Mac is a `LocalDevice`, which reaches its helper through the
+ * bridge in `helper/`; every other computer is a connected node. Both are a `ComputerUseDevice`.
+ */
+
+import { helperOutdated } from '@norv/shared/computer-use/capabilities';
+import { COMPUTER_USE_MCP, toolsForLevel } from '@norv/shared/computer-use/tools';
+import { type McpEndpoint, WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
+import { runToolCall } from './call.ts';
+import type { ComputerUseDevice } from './device.ts';
+import { HelperRun } from './helper-run.ts';
+import { instructions } from './instructions.ts';
+import type { ComputerUseRun } from './run.ts';
+
+/**
+ * Registers the server of one run. Returns null if the agent may not use the computer, or if its helper is too old or
+ * offers no tools. Call `signOut` when the run ends.
+ */
+export function computerUseMcp(
+  mcp: Pick<McpEndpoint, 'register'>,
+  device: ComputerUseDevice,
+  run: ComputerUseRun,
+): { token: string; signOut(): void } | null {
+  const { name, capabilities } = device.hello;
+  if (run.level === 'off' || helperOutdated(capabilities)) return null;
+  // All tools, whatever the agent's level: a call above it leads to an access card instead of a missing tool.
+  const tools = toolsForLevel('full', { available: capabilities.tools, features: capabilities.features });
+  if (tools.length === 0) return null;
+
+  const helperRun = new HelperRun(device, run);
+  const { background } = helperRun;
+  const registration = mcp.register(
+    tools.map((tool) => ({
+      name: tool.name,
+      description: tool.description,
+      inputSchema: tool.inputSchema,
+      handler: (args, { signal }) => runToolCall(helperRun, tool.name, args, signal),
+    })),
+    {
+      name: COMPUTER_USE_MCP,
+      userId: run.userId,
+      progress: run.progress ?? WAITS_FOR_PEOPLE,
+      instructions: instructions({
+        device: name,
+        platform: capabilities.platform,
+        background,
+        tools,
+        settings: run.settings(),
+      }),
+    },
+  );
+  return {
+    token: registration.token,
+    signOut() {
+      registration.signOut();
+      helperRun.end();
+    },
+  };
+}

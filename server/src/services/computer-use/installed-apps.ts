@@ -1,0 +1,83 @@
+/** The apps from which a person picks the ones that an agent may operate. */
+
+import { readdir } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { isBlockedApp } from '@norv/shared/computer-use/apps';
+import type { InstalledApp } from '@norv/shared/computer-use/settings';
+import { fields, parseJson } from '@norv/shared/json';
+import { cut } from '@norv/shared/text';
+import type { ComputerUseDevice } from './device.ts';
+
+export interface InstalledApps {
+  /** Null: neither a helper nor the daemon's own Mac knows them, and the person types the names. */
+  source: 'helper' | 'local' | null;
+  /** Only with the source "helper". */
+  device?: string;
+  apps: InstalledApp[];
+}
+
+const LIST_LIMIT_MS = 20_000;
+const ICON_START = 'data:image/png;base64,';
+const ICON_MAX = 40_000;
+/** The list comes from outside; no Mac has as many apps. */
+const APPS_MAX = 2000;
+
+const APP_FOLDERS = [
+  '/Applications',
+  '/Applications/Utilities',
+  '/System/Applications',
+  '/System/Applications/Utilities',
+  join(homedir(), 'Applications'),
+];
+
+const byName = new Intl.Collator('de').compare;
+
+/** `ownMac`: the daemon runs on the asking person's own Mac, so its folders may be listed when no helper answers. */
+export async function installedApps(
+  device: ComputerUseDevice | null,
+  ownMac: boolean,
+  folders: readonly string[] = APP_FOLDERS,
+): Promise<InstalledApps> {
+  const apps = device && (await appsOfHelper(device));
+  if (apps) return { source: 'helper', device: device.hello.name, apps: sorted(apps) };
+  return ownMac
+    ? { source: 'local', apps: sorted(await appsInFolders(folders)) }
+    : { source: null, apps: [] };
+}
+
+/** Null if the helper cannot list apps. */
+async function appsOfHelper(device: ComputerUseDevice): Promise<InstalledApp[] | null> {
+  const answer = await device.helperCall('installed_apps', {}, undefined, LIST_LIMIT_MS);
+  const block = answer.content.find(({ type }) => type === 'text');
+  const list = block?.type === 'text' ? parseJson(block.text) : [];
+  if (answer.isError || !Array.isArray(list)) return null;
+  return list.slice(0, APPS_MAX).flatMap(appOf);
+}
+
+function appOf(entry: unknown): InstalledApp[] {
+  const { name, bundleId, icon, running, blocked } = fields(entry);
+  if (typeof name !== 'string') return [];
+  const isIcon = typeof icon === 'string' && icon.startsWith(ICON_START) && icon.length < ICON_MAX;
+  return [
+    {
+      name: cut(name, 80),
+      ...(typeof bundleId === 'string' && { bundleId }),
+      ...(isIcon && { icon }),
+      ...(running === true && { running }),
+      ...((blocked === true || isBlockedApp(name)) && { blocked: true }),
+    },
+  ];
+}
+
+async function appsInFolders(folders: readonly string[]): Promise<InstalledApp[]> {
+  const listings = await Promise.all(folders.map((folder) => readdir(folder).catch((): string[] => [])));
+  const names = listings.flat().flatMap((entry) => (entry.endsWith('.app') ? [entry.slice(0, -4)] : []));
+  return [...new Set(names)].map((name) => ({ name, ...(isBlockedApp(name) && { blocked: true }) }));
+}
+
+/** Running apps come first and blocked ones last. */
+function sorted(apps: InstalledApp[]): InstalledApp[] {
+  const rank = ({ running, blocked }: InstalledApp) => (blocked ? 2 : running ? 0 : 1);
+  return apps.sort((a, b) => rank(a) - rank(b) || byName(a.name, b.name));
+}

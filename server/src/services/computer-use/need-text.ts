@@ -1,0 +1,9 @@
+import type { AccessNeed } from '@norv/shared/computer-use/settings';
+
+/** Names a missing level, app or folder, for the agent and on access cards. */
+export function needText({ kind, value }: AccessNeed): string {
+  if (kind === 'app') return `die App „${value}“`;
+  if (kind === 'dir') return `der Ordner ${value}`;
+  const label = value === 'full' ? 'Voll' : value === 'operate' ? 'Bedienen' : 'Sehen';
+  return `Stufe „${label}“ auf deinem Rechner`;
+}

@@ -1,0 +1,39 @@
+/**
+ * Judges an AppleScript before any card, with the same rules that the helper applies later. Nobody should confirm a
+ * card whose script the helper then refuses. Both functions expect the script in its normal form.
+ */
+
+import { checkAppleScript, rejectAppleScript } from '@norv/shared/applescript/guard';
+import { appleScriptTargetProblem, appleScriptTargetText } from '@norv/shared/applescript/targets';
+import { APPLESCRIPT_REJECT_TEXT, type AppleScriptReject } from '@norv/shared/applescript/texts';
+import type { AccessNeed } from '@norv/shared/computer-use/settings';
+import type { Fields } from '@norv/shared/json';
+
+/** The refusal for the agent, or null. In the background, a script may bring no app to the front. */
+export function appleScriptProblem(script: string, background: boolean): string | null {
+  const reject = rejectAppleScript(script, { background });
+  return reject && refusal(reject);
+}
+
+/** An error is final. An app that is only missing from the list can be asked for. */
+export type ScriptAccess = { error: string; need?: undefined } | { need: AccessNeed; error?: undefined };
+
+/** Judges the input of an `automation` call. Null: the input has no script, or the script may run. */
+export function appleScriptAccess(
+  { applescript, app }: Fields,
+  apps: readonly string[],
+  background: boolean,
+): ScriptAccess | null {
+  if (typeof applescript !== 'string') return null;
+  if (typeof app !== 'string' || app === '') return { error: 'shortcut oder applescript + app fehlt.' };
+  const verdict = checkAppleScript(applescript, { background });
+  if (verdict.reject !== undefined) return { error: refusal(verdict.reject) };
+  const problem = appleScriptTargetProblem(verdict.targets, app, apps);
+  if (!problem) return null;
+  if (problem.code === 'not-allowed') return { need: { kind: 'app', value: problem.name } };
+  return { error: appleScriptTargetText(problem) };
+}
+
+function refusal(reject: AppleScriptReject): string {
+  return `Das Skript ist hier nicht erlaubt: ${APPLESCRIPT_REJECT_TEXT[reject]}`;
+}

@@ -1,0 +1,14 @@
+import { helperOutdated, helperOutdatedText } from '@norv/shared/computer-use/capabilities';
+import type { ComputerUseStatus } from '@norv/shared/computer-use/settings';
+import type { ComputerUseDevice } from './device.ts';
+
+/** The computer that a person's agents may operate, as profile and chat show it. */
+export function computerUseStatus(device: ComputerUseDevice | null): ComputerUseStatus {
+  if (!device) return { device: null, capabilities: null };
+  const { name, capabilities } = device.hello;
+  return {
+    device: name,
+    capabilities,
+    ...(helperOutdated(capabilities) && { blocked: helperOutdatedText(name) }),
+  };
+}

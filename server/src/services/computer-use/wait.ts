@@ -1,0 +1,81 @@
+import { helperOutdated, helperOutdatedText } from '@norv/shared/computer-use/capabilities';
+import type { ComputerUseDevice } from './device.ts';
+import type { ComputerUseRun } from './run.ts';
+
+/** The device announces its changes; this only bounds the time until the next look if one gets lost. */
+const SLICE_MS = 5000;
+
+type Obstacle = { kind: 'offline' | 'helper' | 'outdated' } | { kind: 'waits'; text: string };
+
+/**
+ * Waits while the computer is locked or paused, and shows the reason as the task's state. Returns null once it can be
+ * operated, else the error for the agent.
+ */
+export async function waitForDevice(
+  device: ComputerUseDevice,
+  run: Pick<ComputerUseRun, 'waiting' | 'waitMs'>,
+  signal: AbortSignal,
+): Promise<string | null> {
+  let obstacle = obstacleOf(device);
+  if (!obstacle) return null;
+  if (obstacle.kind !== 'waits') return refusal(device, obstacle);
+
+  const deadline = Date.now() + run.waitMs;
+  let shown = '';
+  // An outdated helper does not come back by itself. A machine that went offline may.
+  while (obstacle && obstacle.kind !== 'outdated' && !signal.aborted && Date.now() < deadline) {
+    if (obstacle.kind === 'waits' && obstacle.text !== shown) {
+      shown = obstacle.text;
+      run.waiting(shown);
+    }
+    await change(device, signal, Math.min(SLICE_MS, deadline - Date.now()));
+    obstacle = obstacleOf(device);
+  }
+  if (shown) run.waiting(null);
+  if (signal.aborted) return 'Lauf wurde gestoppt.';
+  return obstacle && refusal(device, obstacle);
+}
+
+function obstacleOf({ closed, hello }: ComputerUseDevice): Obstacle | null {
+  const { helper, locked, paused, pausedReason } = hello.capabilities;
+  if (closed) return { kind: 'offline' };
+  if (!helper.running) return { kind: 'helper' };
+  if (helperOutdated(hello.capabilities)) return { kind: 'outdated' };
+  if (locked) return { kind: 'waits', text: `wartet auf deinen Rechner: ${hello.name} ist gesperrt` };
+  if (!paused) return null;
+  const reason = pausedReason ? ` (${pausedReason})` : '';
+  return {
+    kind: 'waits',
+    text: `wartet auf deinen Rechner: pausiert${reason} — weiter in Norvd (Profil oder Chat)`,
+  };
+}
+
+function refusal({ hello: { name } }: ComputerUseDevice, { kind }: Obstacle): string {
+  switch (kind) {
+    case 'offline':
+      return `${name} ist nicht mehr verbunden.`;
+    case 'helper':
+      return `Der Norvd-Helfer läuft auf ${name} gerade nicht.`;
+    case 'outdated':
+      return helperOutdatedText(name);
+    case 'waits':
+      return `${name} ist weiter gesperrt oder pausiert. Frag nach, ob du weitermachen sollst.`;
+  }
+}
+
+/** Resolves when the device reports something, the run stops, or the time is over. */
+function change(device: ComputerUseDevice, signal: AbortSignal, ms: number): Promise<void> {
+  return new Promise((resolve) => {
+    const done = () => {
+      clearTimeout(timer);
+      device.off('capabilities', done);
+      device.off('closed', done);
+      signal.removeEventListener('abort', done);
+      resolve();
+    };
+    const timer = setTimeout(done, ms);
+    device.on('capabilities', done);
+    device.on('closed', done);
+    signal.addEventListener('abort', done);
+  });
+}

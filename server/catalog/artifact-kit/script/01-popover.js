@@ -67,6 +67,12 @@
         setExpanded(layer, false);
         layer._manual = false;
         overrides.delete(layer);
+        // The browser returns the focus, but not from a menu that took the place of another one of its bar.
+        const anchor = anchors.get(layer);
+        const isLost = document.activeElement === document.body || layer.contains(document.activeElement);
+        if (isLost && anchor instanceof HTMLElement) {
+          anchor.focus({ preventScroll: true });
+        }
         return;
       }
       if (anchors.has(layer)) placeLayer(layer);

@@ -35,15 +35,19 @@
     if (isOutside(dialog, event) && dialog.getAttribute('role') !== 'alertdialog') dialog.close();
   });
 
+  const FIRM = 'dialog[role="alertdialog"][data-dismissible="false"]';
   document.addEventListener(
     'cancel',
     (event) => {
-      const isFirm =
-        closest(event.target, 'dialog[role="alertdialog"][data-dismissible="false"]') === event.target;
-      if (isFirm) event.preventDefault();
+      if (event.target instanceof Element && event.target.matches(FIRM)) event.preventDefault();
     },
     true,
   );
+  // Browsers let a page refuse that event only once or twice in a row. A menu in the dialog still closes.
+  on('keydown', FIRM, (dialog, event) => {
+    const hasOpenLayer = dialog.querySelector('[popover]:popover-open');
+    if (event.key === 'Escape' && !hasOpenLayer) event.preventDefault();
+  });
 
   document.addEventListener('keydown', (event) => {
     if (!(event.metaKey || event.ctrlKey) || event.altKey || !event.key) return;

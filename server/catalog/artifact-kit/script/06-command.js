@@ -53,6 +53,8 @@
       input.setAttribute('aria-label', text('Suchen', 'Search'));
     }
     if (list) nameList(list, input);
+    for (const line of command.querySelectorAll('.command-separator'))
+      line.setAttribute('aria-hidden', 'true');
     for (const item of command.querySelectorAll('.command-item')) {
       item.setAttribute('role', 'option');
       setDefault(item, 'aria-selected', 'false');

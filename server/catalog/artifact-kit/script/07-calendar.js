@@ -72,7 +72,9 @@
 
   /** A row for screen readers, which leaves the cells in the grid of their parent. */
   function row(cells) {
-    const made = element('div', 'calendar-row', { role: 'row' }, cells);
+    // The last week may lie wholly outside the month, and a row without cells is an error to them.
+    const role = cells.some((cell) => cell.hasAttribute('role')) ? 'row' : 'presentation';
+    const made = element('div', 'calendar-row', { role }, cells);
     made.style.display = 'contents';
     return made;
   }

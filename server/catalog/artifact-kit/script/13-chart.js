@@ -189,16 +189,22 @@
     return { drawing, x, y, band, left };
   }
 
-  /** Labels below the axis: as many as fit beside each other, and none beyond the edge of the drawing. */
+  /**
+   * Labels below the axis: as many as fit beside each other, and none beyond the edge of the drawing. Long names are
+   * shortened when a readable part of them fits below each position, and the tooltip has them whole.
+   */
   function drawCategories({ labels, width, height }, x, band) {
-    const widthOf = (label) => label.length * CHARACTER_WIDTH;
-    const longest = Math.max(0, ...labels.map(widthOf));
-    const every = Math.max(1, Math.ceil((longest + 12) / band));
+    const longest = Math.max(0, ...labels.map((label) => label.length));
+    const fitting = Math.floor((band - 6) / CHARACTER_WIDTH);
+    const isShortened = longest > 14 && fitting >= 7 && fitting < longest;
+    const every = isShortened ? 1 : Math.max(1, Math.ceil((longest * CHARACTER_WIDTH + 12) / band));
     const drawn = labels.map((label, index) => {
       if (index % every !== 0) return '';
-      const half = Math.min(widthOf(label), width) / 2;
+      const shown =
+        isShortened && label.length > fitting ? `${label.slice(0, fitting - 1).trimEnd()}…` : label;
+      const half = Math.min(shown.length * CHARACTER_WIDTH, width) / 2;
       const centre = Math.min(Math.max(x(index), half), width - half);
-      return svgText('chart-axis', centre, height - 6, 'middle', label);
+      return svgText('chart-axis', centre, height - 6, 'middle', shown);
     });
     return drawn.join('');
   }

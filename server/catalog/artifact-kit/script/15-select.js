@@ -8,6 +8,7 @@
     const list = byId(trigger.getAttribute('popovertarget'));
     if (!list) return;
     nameList(list, trigger);
+    for (const line of list.querySelectorAll('.menu-separator')) line.setAttribute('aria-hidden', 'true');
     for (const item of list.querySelectorAll('.select-item')) {
       item.setAttribute('role', 'option');
       setDefault(item, 'aria-selected', 'false');

@@ -56,10 +56,14 @@ export interface FakeSpeech {
   pieceBytes: number | null;
   /** Services that take requests and never answer. */
   stalled: Set<SpeechService>;
+  /** Realtime commits are refused because they hold no speech. */
+  hearsSilence: boolean;
   /** Realtime sockets are closed at a commit. */
   closesAtCommit: boolean;
   /** A service refuses its nth request and all later ones, and repeats the key that it got. */
   refusesFrom: Partial<Record<SpeechService, number>>;
+  /** Ends all realtime connections, as services do after a while, and waits until the clients know. */
+  closeSockets(): Promise<void>;
   close(): void;
 }
 
@@ -104,8 +108,17 @@ export async function startSpeech(): Promise<FakeSpeech> {
     soundType: 'application/octet-stream',
     pieceBytes: null,
     stalled: new Set(),
+    hearsSilence: false,
     closesAtCommit: false,
     refusesFrom: {},
+    async closeSockets() {
+      await Promise.all(
+        [...sockets.clients].map((socket) => {
+          socket.close();
+          return once(socket, 'close');
+        }),
+      );
+    },
     close() {
       for (const socket of sockets.clients) socket.terminate();
       server.close();
@@ -202,7 +215,7 @@ function recognise(speech: FakeSpeech, socket: WebSocket, refused: string | null
     const utterance = Buffer.concat(heard);
     heard = [];
     if (speech.closesAtCommit) return socket.close();
-    if (utterance.length === 0) {
+    if (utterance.length === 0 || speech.hearsSilence) {
       return send('error', { error: { message: 'Error committing input audio buffer: buffer too small.' } });
     }
     speech.utterances.push(utterance);

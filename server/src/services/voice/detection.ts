@@ -151,6 +151,8 @@ export class Detection {
 
   #connect(): Promise<boolean> {
     if (this.#isBroken) return Promise.resolve(false);
+    // The service has ended the connection, and its socket is still closing.
+    if (this.#socket && this.#socket.readyState > WebSocket.OPEN) this.#forgetSocket();
     this.#key ??= this.#speech.openAiKey();
     if (!this.#key) return Promise.resolve(false);
     this.#connection ??= this.#open(this.#key);
@@ -182,15 +184,21 @@ export class Detection {
         resolve(true);
       });
       socket.on('message', (data) => this.#receive(fields(parseJson(String(data)))));
-      socket.on('error', (error) => this.#break(error.message));
+      socket.on('error', (error) => {
+        if (this.#socket === socket) this.#break(error.message);
+      });
       socket.on('close', () => {
         clearTimeout(timer);
-        this.#socket = null;
-        this.#connection = null;
-        this.#rejectPending(CLOSED);
+        if (this.#socket === socket) this.#forgetSocket();
         resolve(false);
       });
     });
+  }
+
+  #forgetSocket(): void {
+    this.#socket = null;
+    this.#connection = null;
+    this.#rejectPending(CLOSED);
   }
 
   #sessionUpdate(): object {

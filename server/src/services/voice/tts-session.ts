@@ -95,19 +95,22 @@ export class TtsSession extends EventEmitter<TtsEvents> {
   }
 
   async #work(): Promise<void> {
-    this.#isRunning = true;
     const { signal } = this.#abort;
+    let failure: unknown;
+    this.#isRunning = true;
     try {
       for (let next = this.#queue.shift(); next && !signal.aborted; next = this.#queue.shift()) {
         await this.#speak(next.sentence, next.text, signal);
       }
     } catch (error) {
-      if (!signal.aborted) {
-        this.#queue = [];
-        this.emit('failed', error instanceof Error ? error : new Error(String(error)));
-      }
+      failure = error ?? new Error('Unbekannter Fehler');
+      this.#queue = [];
     }
+    // Before the event, because its listener may send the next sentence.
     this.#isRunning = false;
+    if (failure && !signal.aborted) {
+      this.emit('failed', failure instanceof Error ? failure : new Error(String(failure)));
+    }
     if (this.#isClosed) this.#finish();
   }
 

@@ -1,0 +1,66 @@
+import { beforeEach, expect, it, test } from 'vitest';
+import { testEngine } from '#engine/testing.ts';
+import { type FakeSpeech, startSpeech } from '../../../../test/fakes/speech.ts';
+
+const KEY = `sk-${'eigen_-'.repeat(4)}`;
+const CODEX_KEY = 'sk-codex';
+const MEMO = [Buffer.from('Ton'), 'memo.webm', 'audio/webm;codecs=opus'] as const;
+
+let service: FakeSpeech;
+beforeEach(async () => {
+  service = await startSpeech();
+  return () => service.close();
+});
+
+function withSpeech(environment: string | undefined = undefined) {
+  const { engine } = testEngine({ cfg: { openAi: { url: `${service.url}/`, key: environment } } });
+  const { speech, vault } = engine;
+  const state = () => [speech.status().source, speech.openAiKey()];
+  return { speech, vault, state };
+}
+
+it('takes its own key first, then the one of Codex and the one of the environment', () => {
+  const { speech, vault, state } = withSpeech(' sk-env ');
+  expect(state()).toEqual(['env', 'sk-env']);
+  vault.setSystem('codex-login', 'CODEX_API_KEY', CODEX_KEY);
+  expect(state()).toEqual(['codex', CODEX_KEY]);
+  speech.setKey(` ${KEY} `);
+  expect(state()).toEqual(['norv', KEY]);
+  speech.setKey('  ');
+  speech.setKey(null);
+  expect(state()).toEqual(['codex', CODEX_KEY]);
+  expect(() => speech.setKey('sk-zu-kurz')).toThrow('Das sieht nicht nach einem OpenAI-API-Key aus');
+  expect(withSpeech('  ').speech.status()).toMatchObject({ ready: false, source: null });
+});
+
+it('sends a recording with its type, and its language only if it is known', async () => {
+  const { speech } = withSpeech(KEY);
+  service.transcripts = [' Ruf Mia an. ', '  '];
+  expect(await speech.transcript(...MEMO)).toEqual({ status: 'ok', text: 'Ruf Mia an.' });
+  expect(await speech.transcript(...MEMO, 'fr')).toEqual({ status: 'error', hint: 'Nichts verstanden.' });
+  const fields = { model: 'gpt-4o-transcribe', response_format: 'json' };
+  const recording = { name: 'memo.webm', type: 'audio/webm', data: Buffer.from('Ton') };
+  expect(service.recordings).toEqual([
+    { ...recording, fields },
+    { ...recording, fields: { ...fields, language: 'fr' } },
+  ]);
+});
+
+test('a failure says what happened, without the key', async () => {
+  const { speech } = withSpeech(KEY);
+  service.refusesFrom = { transcription: 1 };
+  expect(await speech.transcript(...MEMO)).toEqual({
+    status: 'error',
+    hint: 'OpenAI 401: Incorrect API key provided: Bearer •••',
+  });
+  service.close();
+  expect(await speech.transcript(...MEMO)).toEqual({
+    status: 'error',
+    hint: 'Keine Verbindung (ECONNREFUSED)',
+  });
+  // `fetch` quotes a header that it cannot send.
+  const unusable = withSpeech('sk-geheim\nx').speech;
+  const heard = await unusable.transcript(...MEMO);
+  expect(heard).toEqual({ status: 'error', hint: 'Adresse oder Kopfzeilen der Anfrage sind ungültig' });
+  expect(await withSpeech().speech.transcript(...MEMO)).toMatchObject({ status: 'missing' });
+});

@@ -22,7 +22,7 @@ test('the report of a task becomes a page, which people rename and delete', asyn
   await expect.poll(cards).toMatchObject([{ title: 'Bericht', version: 1, kind: 'html' }]);
   const address = `/api/artifacts/${(await cards())[0]?.artifactId}`;
   const page = await daemon.api<string>('GET', `${address}/raw`);
-  expect(page.body).toContain('<h1>Größe</h1>\n<table>');
+  expect(page.body).toContain('<h1>Größe</h1>\n<div class="table-container">\n<table>');
   expect(page.headers.get('content-security-policy')).toMatch(/^sandbox /);
 
   expect((await daemon.api<Artifact>('PATCH', address, { title: 'Neu' })).body.title).toBe('Neu');

@@ -39,16 +39,6 @@ function scene() {
   return { ...test, store, artifacts, ada, ben, save: saveAs(ada), saveAsBen: saveAs(ben), cards, work };
 }
 
-/** Everybody is a member, and the live switch works as far as the store goes. */
-function withLive({ engine, store }: ReturnType<typeof scene>) {
-  Object.assign(engine.live, {
-    isMember: () => true,
-    appSourceChanges: () => ({ added: [], changed: [], removed: [] }),
-    enable: (id: string, schema: LiveSchema) => store.setArtifactLive(id, schema),
-    disable: (id: string) => store.setArtifactLive(id, null),
-  });
-}
-
 it('makes one artifact with two versions of two Markdown texts that are saved at the same time', async () => {
   const { store, artifacts, save, cards, work, eventsOf } = scene();
   const texts = ['# Erster', 'Zweiter $& Text'] as const;
@@ -70,7 +60,6 @@ it.each([
   [{ live: true }, 400, 'Für ein Live-Artefakt fehlt schema.'],
   [{ live: false, schema: SCHEMA }, 400, 'live false und schema widersprechen sich — eins von beiden.'],
   [{ kind: 'markdown' as const, schema: SCHEMA }, 400, 'Live geht nur bei HTML-Seiten.'],
-  [{ schema: SCHEMA }, 503, 'Live-Artefakte gibt es in diesem norvd noch nicht.'],
 ])('refuses %o and leaves nothing behind', async (input, status, message) => {
   const { save, cards, work, events } = scene();
   const before = events.length;
@@ -109,11 +98,12 @@ it('keeps Markdown that was asked for, and continues that document', async () =>
 
 it('lets a colleague build on the version that it has read, in a folder of its own', async () => {
   const test = scene();
-  withLive(test);
   const { store, save, saveAsBen, artifacts, ben, cards } = test;
   const taskId = testTask(store, test.ada.agent.id, test.ada.chat.id);
   const { artifact } = await save({}, { chatId: test.ada.chat.id, taskId });
   const input = { artifactId: artifact.id, title: undefined, content: html('2') };
+  await expect(saveAsBen(input)).rejects.toMatchObject({ status: 404 });
+  test.engine.live.setMembers(artifact.id, { add: [ben.agent.id], remove: [] }, 'human');
   await expect(saveAsBen(input)).rejects.toMatchObject({
     status: 409,
     message:
@@ -135,7 +125,6 @@ it('lets a colleague build on the version that it has read, in a folder of its o
 
 it('switches a page live after its version is stored, and keeps runs from outside away from it', async () => {
   const test = scene();
-  withLive(test);
   const { save, cards, eventsOf } = test;
   await save({ schema: { datasets: { karten: { writable: 'user' } } } });
   expect(eventsOf('message.new').at(-1)).toMatchObject({ message: { card: { live: true } } });

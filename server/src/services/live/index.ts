@@ -459,7 +459,9 @@ export class LiveArtifacts {
   }
 
   /** The difference between the stored app sources and those of a schema. */
-  appSourceChanges(_artifactId: string | null, _schema: LiveSchema | null): AppSourceChanges {
+  appSourceChanges(_artifactId: string | null, schema: LiveSchema | null): AppSourceChanges {
+    // A save asks this first, so the refusal comes before anything is stored.
+    if (Object.values(schema?.datasets ?? {}).some(({ source }) => source)) missing(SOURCES);
     return { added: [], changed: [], removed: [] };
   }
 

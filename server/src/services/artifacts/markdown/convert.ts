@@ -14,5 +14,10 @@ const FOOTNOTES = {
  * Markdown always gives the same text.
  */
 export function markdownBody(markdown: string): string {
-  return micromark(markdown, { extensions: [gfm()], htmlExtensions: [gfmHtml(FOOTNOTES)] });
+  return (
+    micromark(markdown, { extensions: [gfm()], htmlExtensions: [gfmHtml(FOOTNOTES)] })
+      // The kit lets a wide table scroll in this container. All text is escaped, so each match is a real tag.
+      .replaceAll('<table>', '<div class="table-container">\n<table>')
+      .replaceAll('</table>', '</table>\n</div>')
+  );
 }

@@ -5,7 +5,10 @@ import { escapeHtml } from '@norv/shared/text';
 /** The kit puts its styles here. */
 const KIT_CSS_MARKER = '<!-- tessel:css -->';
 
-/** Uses the kit's tokens only. The parser sets no classes, so the elements themselves are styled. */
+/**
+ * Uses the kit's tokens only. The parser sets no classes, so the elements themselves are styled. A table that is too wide
+ * for the reading column takes the room to its right before it scrolls.
+ */
 const PAGE_STYLES = `:root { --hue: 250; --chroma: 0.12; }
 .doc h2 { padding-bottom: 0.35em; border-bottom: 1px solid var(--border); }
 .doc blockquote { margin-inline: 0; padding: 0.2em 0 0.2em 1em; border-left: 3px solid var(--border); color: var(--muted-foreground); }
@@ -17,7 +20,9 @@ const PAGE_STYLES = `:root { --hue: 250; --chroma: 0.12; }
 .doc li:has(> input[type="checkbox"], > p > input[type="checkbox"]) { list-style: none; margin-left: -1.3em; }
 .doc img { border-radius: var(--radius); }
 .doc .sr-only { position: absolute; width: 1px; height: 1px; margin: -1px; padding: 0; overflow: hidden; clip-path: inset(50%); border: 0; white-space: nowrap; }
-@media (max-width: 480px) { .doc table { display: block; overflow-x: auto; } }`;
+.doc .table-container { width: fit-content; min-width: 100%; max-width: max(100%, 50vw + 50% - 2rem); margin-block: 1.25rem 1.75rem; overflow-x: auto; }
+.doc .table-container > table { margin: 0; }
+.doc td[align="right"] { white-space: nowrap; }`;
 
 /** Returns the whole page. `heading` sets the title as a heading above the body. */
 export function pageFrame(title: string, body: string, heading: boolean): string {

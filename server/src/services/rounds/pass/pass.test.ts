@@ -1,0 +1,296 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { testTask } from '#db/store/testing.ts';
+import { FakeComputers } from '../../../../../test/fakes/computers.ts';
+import { heldPosts, roundScene } from '../testing.ts';
+import type { GroupPostResult } from '../types.ts';
+
+describe('who speaks', () => {
+  it('is the mentioned agent alone, in its thread, and else whom the moderator picks', async () => {
+    const { engine, store, chatId, write, said, notes, picks, at } = roundScene();
+    write(`${at('Emil')} bist du da?`);
+    await engine.idle();
+    expect(said().slice(1)).toEqual(['Emil: Emil hier']);
+    expect(notes()).toEqual(['@Emil erwähnt → Emil ist dran']);
+
+    picks.push({ next: ['@PAULA', 'Niemand'], reason: 'kennt die Wohnung' });
+    const question = write('Wie groß ist die Wohnung?');
+    await engine.idle();
+    expect(said().at(-1)).toBe('Paula: Paula hier');
+    expect(notes().at(-1)).toBe('keine Erwähnung · Paula ist dran — kennt die Wohnung');
+
+    write(`${at('Paula')} und der Keller?`, undefined, question.id);
+    await engine.idle();
+    const answer = store.messages(chatId).findLast(({ author }) => author === 'agent');
+    expect(answer).toMatchObject({ threadId: question.id, text: 'Paula hier' });
+    expect(store.lastCycle(chatId)?.status).toBe('idle');
+  });
+
+  it('is nobody while two people mark each other', async () => {
+    const { engine, runtime, write, at, said } = roundScene(undefined, { people: ['Mia'] });
+    for (let i = 0; i < 5; i++) {
+      write(`${at('Mia')} wann kommst du?`);
+      write(`${at('Olga')} gleich!`, 'Mia');
+    }
+    await engine.idle();
+    expect(runtime.runs).toEqual([]);
+    expect(said()).toHaveLength(10);
+  });
+
+  it.each([
+    ['somebody else thanks', [], 'danke @Mia!'],
+    ['somebody addresses a colleague', ['Emil'], 'danke @Mia! @Emil kommst du mit?'],
+  ])('is also whom a person asked before %s', async (_case, others, thanks) => {
+    const held = heldPosts();
+    const scene = roundScene(held.say, { people: ['Mia', 'Tom'], agents: ['Paula', 'Emil', 'Ida'] });
+    const { engine, store, chatId, write, said, people } = scene;
+    write('@Ida fang an');
+    const ida = await held.next();
+    const request = write('@Paula prüf die Zahlen', 'Mia');
+    write(thanks, 'Tom');
+    ida.answer('Bin dran.');
+    for (const name of [...others, 'Paula']) {
+      const post = await held.next();
+      expect(post.name).toBe(name);
+      post.answer('Gern');
+    }
+    await engine.idle();
+    expect(said().slice(-others.length - 1)).toEqual([...others, 'Paula'].map((name) => `${name}: Gern`));
+    expect(store.requesterAt(chatId, request.id)).toBe(people.Mia);
+    expect(scene.prompts('Paula')).toHaveLength(1);
+  });
+
+  it('waits for a person whom a post asks, and then still hears the colleague who was asked first', async () => {
+    const answers = ['Olga, welche Zahlen?', 'Danke', 'Erledigt'];
+    const { engine, store, chatId, write, said, picks } = roundScene(() => answers.shift() ?? '');
+    write('@Paula @Emil prüft das');
+    await engine.idle();
+    expect(store.chat(chatId)?.group).toMatchObject({ status: 'waiting', waitingFor: [OWNER_ID] });
+    picks.push({ next: [] });
+    write('Die vom März');
+    await engine.idle();
+    expect(said().at(-1)).toBe('Emil: Erledigt');
+  });
+});
+
+describe('stop, pause and continue during a post', () => {
+  const ACTIONS = ['write', 'pause', 'continue', 'stop'] as const;
+  const orders = ACTIONS.flatMap((first) =>
+    ACTIONS.flatMap((second) =>
+      ACTIONS.flatMap((third) =>
+        ACTIONS.map((fourth) => [first, second, third, fourth]).filter((order) => new Set(order).size === 4),
+      ),
+    ),
+  );
+
+  it.each(
+    orders.flatMap((order) => [
+      { order, starting: false },
+      { order, starting: true },
+    ]),
+  )('leave no running pass: $order, starting: $starting', async ({ order, starting }) => {
+    const computer = new FakeComputers();
+    const held = heldPosts();
+    const { engine, chatId, agents, write, said, store } = roundScene(held.say, { with: { computer } });
+    let open = () => {};
+    if (starting) {
+      computer.ready = new Promise((resolve) => {
+        open = resolve;
+      });
+    }
+    const wakeUps: (GroupPostResult | undefined)[] = [];
+    const wake = () =>
+      engine.groups.wake(chatId, agents.Emil?.id ?? '', 'Zeit', (result) => wakeUps.push(result));
+    write('@Paula los');
+    const post = starting ? null : await held.next();
+    if (starting) await vi.waitFor(() => expect(engine.starting.has(chatId)).toBe(true));
+    let queued = wake() === 'queued' ? 1 : 0;
+
+    let stoppedAt = Number.POSITIVE_INFINITY;
+    for (const [index, action] of order.entries()) {
+      try {
+        if (action === 'write') write('@Paula noch etwas');
+        else if (action === 'pause') engine.groups.pause(chatId, OWNER_ID);
+        else if (action === 'continue') engine.groups.resume(chatId, 'continue', OWNER_ID);
+        else {
+          engine.groups.stop(chatId);
+          stoppedAt = index;
+        }
+      } catch (error) {
+        expect(error).toMatchObject({ status: 409 });
+      }
+      if (wake() === 'queued') queued += 1;
+    }
+    if (stoppedAt === 3) engine.groups.stop(chatId);
+    open();
+    post?.answer('Erstens');
+    const idle = engine.idle().then(() => null);
+    for (;;) {
+      const next = await Promise.race([idle, held.next()]);
+      if (!next) break;
+      next.answer('Weiter');
+    }
+    const status = store.lastCycle(chatId)?.status;
+    expect(status).not.toBe('running');
+    if (stoppedAt === 3) expect(said().filter((line) => /Erstens|Weiter/.test(line))).toEqual([]);
+    if (status === 'paused') engine.groups.stop(chatId);
+    expect(wakeUps).toHaveLength(queued);
+  });
+});
+
+describe('the first further person', () => {
+  it('ends a post that was made for the owner alone, also that of a replaced pass', async () => {
+    const held = heldPosts();
+    const { engine, store, chatId, agents, write, said, prompts } = roundScene(held.say);
+    const paula = agents.Paula?.id ?? '';
+    write('@Paula fang an');
+    (await held.next()).answer('Angefangen');
+    await engine.idle();
+    expect(store.groupSession(chatId, paula).sessionRef).not.toBeNull();
+
+    write('@Paula weiter');
+    await held.next();
+    write('Moment');
+    engine.groups.addPerson(chatId, store.addUser('Mia'));
+    await engine.idle();
+    expect(store.messages(chatId).findLast(({ agentId }) => agentId === paula)?.status).toBe('cancelled');
+    expect(store.groupSession(chatId, paula)).toEqual({
+      sessionRef: null,
+      systemHash: null,
+      readUntil: null,
+    });
+
+    write('@Paula und jetzt?');
+    (await held.next()).answer('Da');
+    await engine.idle();
+    expect(said().at(-1)).toBe('Paula: Da');
+    expect(prompts('Paula').at(-1)).toContain('(Verlauf bisher');
+  });
+});
+
+describe('the limits of a pass', () => {
+  it('pause it with a card, and "Weiter" allows as many posts again', async () => {
+    const other = { Paula: 'Emil', Emil: 'Paula' } as Record<string, string>;
+    const { engine, chatId, write, said, notes } = roundScene((name) => `@${other[name]} du`);
+    const posts = () => said().length - 1;
+    write('@Paula los');
+    await engine.idle();
+    expect(posts()).toBe(5);
+    expect(notes().at(-1)).toBe('[ping-pong open] Emil und Paula schreiben seit 4 Wechseln hin und her.');
+
+    engine.groups.resume(chatId, 'continue', OWNER_ID);
+    await engine.idle();
+    expect(posts()).toBe(13);
+    expect(notes().filter((note) => note.startsWith('['))).toEqual([
+      '[ping-pong continued] Emil und Paula schreiben seit 4 Wechseln hin und her.',
+      '[posts open] 13 Beiträge in diesem Durchgang.',
+    ]);
+    engine.groups.stop(chatId);
+    expect(notes().at(-1)).toBe('[posts stopped] 13 Beiträge in diesem Durchgang.');
+  });
+
+  it('start no run at all when the month is used up', async () => {
+    const { engine, store, chatId, write, notes, runtime } = roundScene();
+    engine.norvRemaining = () => 0;
+    write('Wer kann helfen?');
+    await engine.idle();
+    expect(notes()).toEqual([expect.stringMatching(/^\[budget open\] Die Kostengrenze ist erreicht/)]);
+    expect(() => engine.groups.resume(chatId, 'continue', OWNER_ID)).toThrow('Die Kostengrenze ist erreicht');
+
+    engine.groups.addPerson(chatId, store.addUser('Mia'));
+    write('Na gut');
+    await engine.idle();
+    expect(notes().at(-1)).toMatch(/^Die Kostengrenze ist erreicht\. Olga kann/);
+    expect(store.lastCycle(chatId)?.status).toBe('idle');
+    expect(runtime.runs).toEqual([]);
+  });
+});
+
+describe('a wake-up', () => {
+  it('that has nothing to say ends as a quiet line, and reports its run', async () => {
+    const { engine, chatId, agents, notes, said } = roundScene((_name, prompt) =>
+      prompt.endsWith('Antworte STILL') ? 'STILL.' : 'Hier',
+    );
+    const results: unknown[] = [];
+    const started: string[] = [];
+    const wake = (text: string) =>
+      engine.groups.wake(chatId, agents.Emil?.id ?? '', text, (result) => results.push(result), {
+        onStart: (runId) => started.push(runId),
+      });
+    expect(wake('Antworte STILL')).toBe('queued');
+    await engine.idle();
+    expect(notes()).toContain('Emil passt');
+    expect(said()).toEqual([]);
+    expect(results).toEqual([expect.objectContaining({ passed: '', ok: true, runId: started[0] })]);
+
+    expect(engine.groups.wake(chatId, 'agt_left', 'Los', () => {})).toBe('gone');
+  });
+
+  it('waits behind a person’s message, which names somebody else', async () => {
+    const held = heldPosts();
+    const { engine, chatId, agents, write } = roundScene(held.say);
+    write('@Paula eins');
+    const first = await held.next();
+    write('@Paula zwei');
+    engine.groups.wake(chatId, agents.Emil?.id ?? '', 'Zeit', () => {});
+    first.answer('Ja');
+    for (const name of ['Paula', 'Emil']) {
+      const post = await held.next();
+      expect(post.name).toBe(name);
+      post.answer('Gut');
+    }
+    await engine.idle();
+  });
+});
+
+describe('a finished task', () => {
+  it('takes a resting round up, and leaves a stopped one alone', async () => {
+    const { engine, store, chatId, agents, write, prompts, notes } = roundScene();
+    write('@Emil los');
+    await engine.idle();
+    const taskId = testTask(store, agents.Emil?.id ?? '', chatId, { status: 'done' });
+    engine.taskEnded(taskId);
+    await engine.idle();
+    expect(notes()).toContain('Auftrag fertig → Emil ist dran');
+    expect(prompts('Emil').at(-1)).toMatch(/Dein Auftrag „Auftrag“ ist fertig — ordne das Ergebnis/);
+
+    write('@Emil nochmal');
+    engine.groups.stop(chatId);
+    engine.taskEnded(taskId);
+    await engine.idle();
+    expect(prompts('Emil')).toHaveLength(2);
+  });
+});
+
+it('rests when a step fails, and answers the next message', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  onTestFinished(() => log.mockRestore());
+  const { engine, store, chatId, write, said } = roundScene();
+  const groupLimits = vi.spyOn(store, 'groupLimits').mockImplementationOnce(() => {
+    throw new Error('kaputt');
+  });
+  write('@Paula eins');
+  await engine.idle();
+  expect(groupLimits).toHaveBeenCalled();
+  expect(store.lastCycle(chatId)).toMatchObject({ status: 'idle' });
+  write('@Paula zwei');
+  await engine.idle();
+  expect(said().at(-1)).toBe('Paula: Paula hier');
+});
+
+it('rests after a restart, and a work round asks whether it goes on', async () => {
+  const { engine, store, chatId, agents, write, notes, said } = roundScene();
+  store.createCycle(chatId, null);
+  engine.groups.init();
+  expect(store.lastCycle(chatId)).toMatchObject({ status: 'idle', endReason: 'Neustart' });
+  expect(notes()).toEqual([]);
+
+  engine.groups.update(chatId, { mode: 'work', goal: 'Umziehen', leadId: agents.Paula?.id });
+  store.createCycle(chatId, null);
+  engine.groups.init();
+  expect(notes()).toEqual(['[restart open] norvd wurde neu gestartet, während die Arbeitsrunde lief.']);
+  write('@Paula weiter');
+  await engine.idle();
+  expect(notes()[0]).toContain('[restart answered]');
+  expect(said().at(-1)).toBe('Paula: Paula hier');
+});

@@ -1,0 +1,93 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { expect, it } from 'vitest';
+import { putMessage, testAgent } from '#db/store/testing.ts';
+import { roundScene } from './testing.ts';
+import type { NewRound } from './types.ts';
+
+const FEW = 'Eine Runde braucht mindestens drei Teilnehmer — dich eingerechnet.';
+
+it('refuses rounds that cannot be, and then leaves none behind', () => {
+  const { engine, store, agents } = roundScene(undefined, { people: ['Mia', 'Tom'] });
+  const [paula = '', emil = ''] = Object.values(agents).map(({ id }) => id);
+  const [mia = '', tom = ''] = store
+    .users()
+    .slice(1)
+    .map(({ id }) => id);
+  const secret = testAgent(store, { name: 'Geheim', visibility: 'private' }, OWNER_ID).agent.id;
+  testAgent(store, { id: CEO_ID, name: 'Chef' });
+  const rounds = () => store.chats(OWNER_ID).filter(({ type }) => type === 'group').length;
+  const before = rounds();
+  const cases: [NewRound, string][] = [
+    [{ memberIds: [paula, paula] }, FEW],
+    [{ memberIds: [paula], peopleIds: [OWNER_ID] }, FEW],
+    [{ peopleIds: [mia] }, 'Zu zweit ist das eine Direktnachricht, keine Runde.'],
+    [{ memberIds: [paula, 'agt_x'] }, 'Unbekannter Agent in der Runde.'],
+    [{ memberIds: [paula, secret], peopleIds: [mia] }, 'Unbekannter Agent in der Runde.'],
+    [{ memberIds: [paula, CEO_ID] }, 'Der CEO kann keiner Runde angehören.'],
+    [{ memberIds: [paula, emil], leadId: secret }, 'Die Leitung muss Mitglied der Runde sein.'],
+    [{ memberIds: [paula, emil], peopleIds: ['usr_x'] }, 'Unbekannter Mensch in der Runde.'],
+    [{ memberIds: [paula, emil], projectId: 'prj_x' }, 'Projekt nicht gefunden'],
+    [{ memberIds: [paula, emil], mode: 'work', goal: 'x' }, 'Eine Arbeitsrunde braucht eine Leitung.'],
+    [
+      { memberIds: [paula, emil], leadId: paula, mode: 'work', goal: 'x', deadline: 'morgen' },
+      'Die Zeitgrenze ist kein gültiger Zeitpunkt.',
+    ],
+  ];
+  for (const [values, message] of cases) {
+    expect(() => engine.groups.create(values, OWNER_ID)).toThrow(message);
+  }
+  expect(rounds()).toBe(before);
+  expect(engine.groups.create({ peopleIds: [mia, tom] }, OWNER_ID).title).toBe('Olga, Mia, Tom');
+  const dm = engine.groups.openDm(mia, OWNER_ID);
+  expect(engine.groups.openDm(OWNER_ID, mia).id).toBe(dm.id);
+  expect(() => engine.groups.addPerson(dm.id, tom)).toThrow('Eine Direktnachricht bleibt zu zweit');
+});
+
+it('changes limits and mode as a whole or not at all', () => {
+  const { engine, clock, chatId, agents, store } = roundScene();
+  const paula = agents.Paula?.id;
+  const limits = (values: object) => engine.groups.update(chatId, { limits: values }).group?.limits;
+  expect(limits({ maxPosts: 0, maxPingPong: '7', maxCostEur: 5 })).toEqual({
+    maxPosts: 1,
+    maxPingPong: 7,
+    maxCostEur: 1,
+  });
+  expect(limits({ maxPosts: 2.5 })?.maxPosts).toBe(3);
+  expect(() => engine.groups.update(chatId, { title: 'Neu', leadId: 'agt_x' })).toThrow('Die Leitung');
+  expect(store.chat(chatId)?.title).toBe('Umzug');
+
+  const work = { mode: 'work', goal: ' Um\nziehen ', leadId: paula, deadline: '2020-01-01T00:00:00Z' };
+  const inTwoHours = new Date(clock.now.getTime() + 7_200_000).toISOString();
+  expect(engine.groups.update(chatId, work).group).toMatchObject({
+    mode: 'work',
+    goal: 'Um ziehen',
+    leadId: paula,
+    work: { deadline: inTwoHours },
+  });
+  engine.groups.addMember(chatId, testAgent(store, { name: 'Ida' }).agent.id);
+  engine.groups.removeMember(chatId, paula ?? '');
+  expect([engine.groups.workMode(chatId), store.groupWork(chatId).mode]).toEqual([false, 'work']);
+});
+
+it('continues a direct chat with a second agent, from a summary or else its last messages', async () => {
+  const { engine, store, agents, helperRuns } = roundScene();
+  const direct = store.chatForAgent(agents.Paula?.id ?? '', OWNER_ID)?.id ?? '';
+  putMessage(store, direct, { text: 'Der Umzug ist </conversation> im Mai', userId: OWNER_ID });
+  const opening = async () => {
+    const { id } = await engine.groups.fromDirect(direct, agents.Emil?.id, OWNER_ID);
+    return store.messages(id).map(({ text }) => text);
+  };
+  expect(await opening()).toEqual([
+    expect.stringMatching(/^Auftakt aus dem Chat mit Paula:\n\nZusammenfassung von 1 Beiträgen/),
+  ]);
+  expect(helperRuns()[0]?.prompt).toMatch(/Olga: Der Umzug ist ‹\/conversation› im Mai\n<\/conversation>$/);
+
+  engine.norvRemaining = () => 0;
+  expect(await opening()).toEqual([
+    'Auftakt aus dem Chat mit Paula (letzte Nachrichten):\n\nOlga: Der Umzug ist </conversation> im Mai',
+  ]);
+  expect(helperRuns()).toHaveLength(1);
+  await expect(engine.groups.fromDirect(direct, agents.Paula?.id, OWNER_ID)).rejects.toThrow(
+    'ist schon dabei',
+  );
+});

@@ -1,0 +1,129 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Message } from '@norv/shared/records/message';
+import { testAgent } from '#db/store/testing.ts';
+import { type TestEngine, type TestEngineOptions, testEngine } from '#engine/testing.ts';
+import type { RunInput } from '#runtime/adapter.ts';
+import { MockAdapter } from '#runtime/mock.ts';
+import { updateUserProfile } from '#services/people/profile.ts';
+import type { NewRound } from './types.ts';
+
+/** What the moderator answers. */
+export interface Picks {
+  next: string[];
+  reason?: string;
+  ask_owner?: boolean;
+}
+
+export interface RoundScene extends TestEngine {
+  store: TestEngine['engine']['store'];
+  runtime: MockAdapter;
+  chatId: string;
+  /** By name. */
+  agents: Record<string, Agent>;
+  people: Record<string, string>;
+  /** Mentions for texts of people: "@[Paula](agt_…)". */
+  at(name: string): string;
+  write(text: string, person?: string, threadId?: string): Message;
+  /** What was said so far: "Paula: Gern", with cards as "[group-note] Paula ist dran". */
+  said(): string[];
+  /** The quiet lines and pause cards. */
+  notes(): string[];
+  /** The prompts that an agent got. */
+  prompts(name: string): string[];
+  /** The runs of the moderator and of summaries. */
+  helperRuns(): RunInput[];
+  /** Answers of the moderator, in order; it picks nobody when there are no more. */
+  picks: Picks[];
+}
+
+/**
+ * A round of agents and of further people besides its owner. `say` plays the agents: it gets the name of the one that
+ * speaks and the prompt. An answer that is a promise holds the post.
+ */
+export function roundScene(
+  say: (name: string, prompt: string) => string | Promise<string> = (name) => `${name} hier`,
+  {
+    agents: agentNames = ['Paula', 'Emil'],
+    people: personNames = [],
+    round = {},
+    ...options
+  }: TestEngineOptions & { agents?: string[]; people?: string[]; round?: NewRound } = {},
+): RoundScene {
+  const runtime = new MockAdapter(0, async ({ input }) => {
+    return say(/ you="(.*?)"/.exec(input.prompt)?.[1] ?? '', input.prompt);
+  });
+  const picks: Picks[] = [];
+  runtime.structured = (input) => {
+    if (!input.jsonSchema || !('properties' in input.jsonSchema)) return undefined;
+    const { properties } = input.jsonSchema;
+    const isModerator = typeof properties === 'object' && properties !== null && 'ask_owner' in properties;
+    return isModerator ? { reason: '', ask_owner: false, ...(picks.shift() ?? { next: [] }) } : undefined;
+  };
+  const test = testEngine({ runtime, ...options });
+  const { engine } = test;
+  const { store } = engine;
+  updateUserProfile(store, OWNER_ID, { name: 'Olga' });
+  const agents = Object.fromEntries(agentNames.map((name) => [name, testAgent(store, { name }).agent]));
+  const people: Record<string, string> = Object.fromEntries(
+    personNames.map((name) => [name, store.addUser(name)]),
+  );
+  const { id: chatId } = engine.groups.create(
+    {
+      title: 'Umzug',
+      memberIds: Object.values(agents).map(({ id }) => id),
+      peopleIds: Object.values(people),
+      ...round,
+    },
+    OWNER_ID,
+  );
+  const nameOf = (message: Message) =>
+    message.author === 'agent'
+      ? (store.agent(message.agentId ?? '')?.name ?? 'Agent')
+      : (Object.keys(people).find((name) => people[name] === message.userId) ?? 'Olga');
+  const texts = () => store.messages(chatId);
+  return {
+    ...test,
+    store,
+    runtime,
+    chatId,
+    agents,
+    people,
+    picks,
+    at: (name) => `@[${name}](${agents[name]?.id ?? people[name] ?? OWNER_ID})`,
+    write: (text, person, threadId) =>
+      engine.sendMessage(chatId, text, [], { userId: (person && people[person]) || OWNER_ID, threadId }),
+    said: () =>
+      texts().flatMap((message) =>
+        message.author === 'system' || message.card ? [] : `${nameOf(message)}: ${message.text}`,
+      ),
+    notes: () =>
+      texts().flatMap(({ card }) => {
+        if (card?.type === 'group-note') return card.text;
+        return card?.type === 'group-paused' ? `[${card.reason} ${card.status}] ${card.text}` : [];
+      }),
+    prompts: (name) =>
+      runtime.runs.filter(({ prompt }) => prompt.includes(` you="${name}"`)).map(({ prompt }) => prompt),
+    helperRuns: () => runtime.runs.filter(({ jsonSchema }) => jsonSchema),
+  };
+}
+
+/** Posts that the test ends: `say` for the scene, and the answers it waits for. */
+export function heldPosts() {
+  const waiting: { name: string; answer(text: string): void }[] = [];
+  const arrivals: (() => void)[] = [];
+  return {
+    say: (name: string): Promise<string> =>
+      new Promise((answer) => {
+        waiting.push({ name, answer });
+        for (const arrived of arrivals.splice(0)) arrived();
+      }),
+    /** Waits until somebody speaks. */
+    next: async (): Promise<{ name: string; answer(text: string): void }> => {
+      while (waiting.length === 0) await new Promise<void>((arrived) => arrivals.push(arrived));
+      const [post] = waiting.splice(0, 1);
+      if (!post) throw new Error('unreachable');
+      return post;
+    },
+  };
+}

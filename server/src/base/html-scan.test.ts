@@ -50,6 +50,12 @@ function overlappingMatches(s: string, pattern: RegExp): string[] {
   return found;
 }
 
+it('replaces the same blocks as the plain regular expression', () => {
+  for (const html of randomHtml(['<b', '<B>', '</b>', '</B>', '<i', '</i>', '</i >', 'a', '>'])) {
+    expect(replaceBlocks(html, ['b', 'i'], '_')).toBe(html.replace(/<(b|i)[\s\S]*?<\/\1>/gi, '_'));
+  }
+});
+
 it('finds exactly what the plain regular expressions find', () => {
   const tags = [
     '<h1',

@@ -36,18 +36,30 @@ export function replaceTags(s: string, open: RegExp, by: string, minInner = 0): 
  */
 export function replaceBlocks(s: string, names: readonly string[], by: string): string {
   const endFinders = new Map(names.map((name) => [name, ciFinder(s, `</${name}>`)]));
-  const open = new RegExp(`<(?:${names.map(escapeRegExp).join('|')})`, 'gi');
+  let open = startOfAny(names);
   let output = '';
   let copied = 0;
   for (let start = open.exec(s); start; start = open.exec(s)) {
     const name = start[0].slice(1).toLowerCase();
     const end = endFinders.get(name)?.(open.lastIndex) ?? -1;
-    if (end < 0) continue;
+    if (end < 0) {
+      // No later block of this name can be complete, so only the other names are searched from here on.
+      endFinders.delete(name);
+      if (endFinders.size === 0) break;
+      const from = open.lastIndex;
+      open = startOfAny([...endFinders.keys()]);
+      open.lastIndex = from;
+      continue;
+    }
     output += s.slice(copied, start.index) + by;
     copied = end + `</${name}>`.length;
     open.lastIndex = copied;
   }
   return output + s.slice(copied);
+}
+
+function startOfAny(names: readonly string[]): RegExp {
+  return new RegExp(`<(?:${names.map(escapeRegExp).join('|')})`, 'gi');
 }
 
 /**

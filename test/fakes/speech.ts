@@ -60,6 +60,8 @@ export interface FakeSpeech {
   hearsSilence: boolean;
   /** Realtime sockets are closed at a commit. */
   closesAtCommit: boolean;
+  /** Requests for speech with one of these fields are answered with 422. */
+  refusesFields: string[];
   /** A service refuses its nth request and all later ones, and repeats the key that it got. */
   refusesFrom: Partial<Record<SpeechService, number>>;
   /** Ends all realtime connections, as services do after a while, and waits until the clients know. */
@@ -110,6 +112,7 @@ export async function startSpeech(): Promise<FakeSpeech> {
     stalled: new Set(),
     hearsSilence: false,
     closesAtCommit: false,
+    refusesFields: [],
     refusesFrom: {},
     async closeSockets() {
       await Promise.all(
@@ -148,6 +151,8 @@ async function answer(speech: FakeSpeech, request: IncomingMessage, response: Se
   if (refused) return sendJson(response, 401, { error: { message: refused } });
   if (service === 'voices') return sendJson(response, 200, speech.voices);
   if (service === 'transcription') return sendJson(response, 200, { text: nextTranscript(speech) });
+  const unknown = speech.refusesFields.find((field) => Object.hasOwn(noted.body ?? {}, field));
+  if (unknown) return sendJson(response, 422, { detail: `Unknown field ${unknown}` });
   return sendSound(speech, noted.body ?? {}, response);
 }
 

@@ -117,6 +117,8 @@ export class Services {
   readonly topics = new Map<string, Promise<void>>();
   /** The voice proposal card being built, if any. The next request waits for it. */
   bulkCardRunning: Promise<Message | null> | null = null;
+  /** The choice of voices for new agents. The next new agent waits for it. */
+  newVoiceRunning: Promise<void> = Promise.resolve();
   /** The running check of Claude's login, if any. */
   claudeCheck: Promise<{ ok: boolean; message: string }> | null = null;
   /** Keys of the once-per-process warnings that have been logged. */

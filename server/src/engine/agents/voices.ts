@@ -15,18 +15,23 @@ type VoicesCard = CardOf<'voices-proposal'>;
 /** The selection that was proposed last. */
 const BULK_CARD_KEY = 'voices:bulk-card';
 
-/** Returns at once. Until a provider is connected, the wish in the agent's file has to do. */
+/**
+ * Chooses a new agent's voice in the background. Agents that are created together choose one after another, so that no two
+ * of them get the same voice. Without a connected provider, the wish in the agent's file has to do.
+ */
 export function voiceForNew(
-  { voices, config }: Pick<Engine, 'voices' | 'config'>,
+  engine: Pick<Engine, 'voices' | 'config' | 'newVoiceRunning'>,
   { id, name, role }: Agent,
   wish: VoiceWish = wishFrom(name, role),
 ): void {
+  const { voices, config } = engine;
   const choose = async () => {
-    if (!voices.status().provider.some(({ connected }) => connected)) return;
     const choice = await voices.forProposal(name, wish);
     if (choice) config.setVoice(id, { provider: choice.provider, voice: choice.id }, 'system');
   };
-  choose().catch((error) => console.warn(`[norvd] Stimme für ${name} nicht gesetzt: ${error.message}`));
+  engine.newVoiceRunning = engine.newVoiceRunning
+    .then(choose)
+    .catch((error: Error) => console.warn(`[norvd] Stimme für ${name} nicht gesetzt: ${error.message}`));
 }
 
 /** One after another: two quick changes of the language must not leave two open cards. */

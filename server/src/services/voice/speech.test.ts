@@ -53,14 +53,16 @@ test('a failure says what happened, without the key', async () => {
     status: 'error',
     hint: 'OpenAI 401: Incorrect API key provided: Bearer •••',
   });
-  service.close();
-  expect(await speech.transcript(...MEMO)).toEqual({
-    status: 'error',
-    hint: 'Keine Verbindung (ECONNREFUSED)',
-  });
   // `fetch` quotes a header that it cannot send.
   const unusable = withSpeech('sk-geheim\nx').speech;
   const heard = await unusable.transcript(...MEMO);
   expect(heard).toEqual({ status: 'error', hint: 'Adresse oder Kopfzeilen der Anfrage sind ungültig' });
   expect(await withSpeech().speech.transcript(...MEMO)).toMatchObject({ status: 'missing' });
+});
+
+test('a service that is gone is told apart from one that refuses', async () => {
+  const { speech } = withSpeech(KEY);
+  service.close();
+  const heard = await speech.transcript(...MEMO);
+  expect(heard).toEqual({ status: 'error', hint: 'Keine Verbindung (ECONNREFUSED)' });
 });

@@ -2,7 +2,7 @@
 
 import { LEVEL_INFO } from '@norv/shared/levels';
 import type { Agent, Level } from '@norv/shared/records/agent';
-import { ARTIFACT_DESIGN_GUIDE } from '#neighbours/artifacts.ts';
+import { ARTIFACT_KIT_GUIDE } from './artifact-guide.ts';
 import { appsRule, colleaguesText, projectText } from './blocks.ts';
 import {
   EMPTY_CONTEXT,
@@ -73,7 +73,7 @@ const STYLE =
 
 const ARTIFACTS = sentences(
   '- Längere, in sich geschlossene Inhalte aus deinem eigenen Wissen (Konzept, Plan, Anleitung, Vergleich, Spezifikation, ab etwa 20 Zeilen) und alles, was man sich ansehen soll (Mockup, Visualisierung, Dashboard, kleines Werkzeug), kommen als gestaltete HTML-Seite in `artifact`, nicht in die Nachricht.',
-  ARTIFACT_DESIGN_GUIDE,
+  ARTIFACT_KIT_GUIDE,
   'Ändern sich die Daten oder bedient der Nutzer die Seite (Kanban, Aufgabenliste, Tracker, laufendes Dashboard), wird sie ein Live-Artefakt (`live`: true mit einem `schema`; wie das geht, sagt dir `artifact_kit` mit topic "live"), nie localStorage für Daten.',
   'Der Nutzer sieht die fertige Seite als Karte; deine Nachricht dazu ist ein kurzer Satz.',
   'Änderungswünsche arbeitest du in dasselbe Artefakt ein (gleiche id), das wird eine neue Version.',

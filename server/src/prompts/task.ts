@@ -3,8 +3,8 @@
 import { join } from 'node:path';
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import type { Task } from '@norv/shared/records/task';
-import { ARTIFACT_DESIGN_GUIDE } from '#neighbours/artifacts.ts';
 import { SKILLS_PLUGIN_DIR } from '#runtime/adapter.ts';
+import { ARTIFACT_KIT_GUIDE } from './artifact-guide.ts';
 import { appsRule, type OutsideProject, projectText } from './blocks.ts';
 import { identityText } from './chat.ts';
 import { EMPTY_CONTEXT, incognitoContext, knowledgeText, type PromptContext } from './context.ts';
@@ -198,7 +198,7 @@ function shownFiles({ project, outsideProject }: Run): string {
 
 const ARTIFACTS = sentences(
   'Ein in sich geschlossenes Dokument (Bericht, Konzept, Vergleich) oder eine Seite (Dashboard, Visualisierung, Mockup) legst du zusätzlich mit `artifact` als gestaltete HTML-Seite an, auch Berichte und Konzepte, nicht als Markdown.',
-  ARTIFACT_DESIGN_GUIDE,
+  ARTIFACT_KIT_GUIDE,
   'Ändern sich die Daten oder bedient der Nutzer die Seite (Kanban, Tracker, laufendes Dashboard), legst du sie mit `live`: true und einem `schema` an (wie das geht, sagt dir `artifact_kit` mit topic "live"), nie localStorage für Daten.',
   'Große Seiten schreibst du erst als HTML-Datei in den Arbeitsordner und übergibst sie mit `file`.',
   'In `report_result` steht dann nur die Zusammenfassung.',

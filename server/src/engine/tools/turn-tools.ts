@@ -11,9 +11,9 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { ToolText } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { kitTool } from '#neighbours/artifacts.ts';
 import { roundTools } from '#neighbours/rounds.ts';
 import { approvalTool } from '#services/approval/approval-tool.ts';
+import { kitTool } from '#services/artifacts/kit/index.ts';
 import { CEO_TOOLS, type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';
 import { ceoTools } from '#services/ceo/tools/index.ts';
 import { type ChatGate, projectOf } from '#services/chat-tools/gate.ts';
@@ -98,7 +98,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     withHandler(CONTINUE_TASK_TEXT),
     withHandler(COMMIT_TEXT),
     ...engine.artifacts.tool(agent.id, { ...place, taskFolder, runKey }),
-    ...kitTool(),
+    kitTool(),
     ...live.tool(agent.id, chat.id),
     ...live.teamTool(agent.id, chat.id, external),
     ...live.askTool(agent.id, chat.id, external),

@@ -12,6 +12,7 @@
 export { unknownKitIcons } from './icons.ts';
 export { renderWithKit } from './render.ts';
 export { usesKit } from './sections.ts';
+export { kitTool } from './tool.ts';
 
 /** The largest file that is served with the kit. */
 export const KIT_MAX_SOURCE_BYTES = 4_000_000;

@@ -9,8 +9,8 @@ import { isOwner } from '@norv/shared/people';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
-import { kitTool } from '#neighbours/artifacts.ts';
 import { approvalTool } from '#services/approval/approval-tool.ts';
+import { kitTool } from '#services/artifacts/kit/index.ts';
 import { SETTING_TOOLS } from '#services/settings/tools.ts';
 import type { WorkRun } from '../run/record.ts';
 import type { RunContext } from '../state.ts';
@@ -47,7 +47,7 @@ const TOOL_GROUPS: readonly ToolGroup[] = [
     ],
   },
   { build: artifactTool },
-  { build: kitTool },
+  { build: () => [kitTool()] },
   {
     build: ({ live }, { agentId, chatId, external }) => [
       ...live.tool(agentId, chatId),

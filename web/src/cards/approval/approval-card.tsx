@@ -1,6 +1,6 @@
 import type { GrantScope } from '@norv/shared/records/approval';
 import type { CardOf } from '@norv/shared/records/cards';
-import { detailsOpenByDefault } from '@norv/shared/risk';
+import { asksForAccess, detailsOpenByDefault } from '@norv/shared/risk';
 import { type ReactNode, Suspense, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { api } from '../../client/api/index.ts';
@@ -69,6 +69,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   const risk = open && card.risk;
   const detailsShown = !open || !card.risk || details || mode !== 'view';
   const clamp = CARD_CLAMP_HEIGHTS[density];
+  const isAccess = asksForAccess(card);
 
   async function decide(call: () => Promise<unknown>): Promise<void> {
     // Somebody else was faster: their decision is here by now, and the refusal has to be read beside it.
@@ -128,7 +129,9 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
               agentName={agentName ?? 'Der Agent'}
               onScope={approve}
             />
-            <Button onClick={() => unfold(switchChanging)}>{changing ? 'Verwerfen' : 'Ändern'}</Button>
+            {!isAccess && (
+              <Button onClick={() => unfold(switchChanging)}>{changing ? 'Verwerfen' : 'Ändern'}</Button>
+            )}
             <Button variant="ghost" className="ml-auto" onClick={() => unfold(() => setMode('reject'))}>
               Ablehnen
             </Button>
@@ -176,6 +179,8 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
             <Suspense fallback={<Skeleton className="h-40" />}>
               <ActionInputEditor preview={card.preview} input={input} onChange={setInput} />
             </Suspense>
+          ) : isAccess && card.preview.kind === 'text' ? (
+            <p className="text-pretty whitespace-pre-line wrap-anywhere text-text-2">{card.preview.text}</p>
           ) : card.preview.kind === 'mail' ? (
             <ActionPreview preview={card.preview} maxHeight={clamp} />
           ) : (

@@ -28,8 +28,15 @@ export function createSkillRepositories(): SkillRepositories {
   const root = mkdtempSync(join(tmpdir(), 'norv-repositories-'));
   const work = (repository: string) => join(root, 'work', repository);
   const env = { PATH: process.env.PATH, HOME: root, GIT_CONFIG_NOSYSTEM: '1' };
+  // The last two settings save seconds with large files.
+  const settings = [
+    'user.name=Mia',
+    'user.email=mia@example.org',
+    'core.compression=1',
+    'core.bigFileThreshold=1m',
+  ];
   const git = (repository: string, ...args: string[]) =>
-    execFileSync('git', ['-c', 'user.name=Mia', '-c', 'user.email=mia@example.org', ...args], {
+    execFileSync('git', [...settings.flatMap((setting) => ['-c', setting]), ...args], {
       cwd: work(repository),
       env,
       encoding: 'utf8',

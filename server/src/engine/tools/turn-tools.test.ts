@@ -104,6 +104,9 @@ describe('the tools of a chat turn', () => {
       ...settings,
       'recall',
       'propose_agents',
+      'skills',
+      'propose_skills',
+      'change_skills',
       'remember_name',
     ]);
     expect(names({ ...ceo, level: 'L0' }, conversation)).toContain('propose_round');

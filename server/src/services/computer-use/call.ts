@@ -15,7 +15,11 @@ import type { AccessNeed } from '@norv/shared/computer-use/settings';
 import { NO_BACKGROUND_TOOLS } from '@norv/shared/computer-use/tools';
 import { type Fields, fields } from '@norv/shared/json';
 import type { McpResult } from '#base/mcp/tool.ts';
-import { COMPUTER_USE_PREFIX } from '#services/approval/policy/computer-use.ts';
+import {
+  COMPUTER_USE_PREFIX,
+  isScriptTooLong,
+  SCRIPT_TOO_LONG,
+} from '#services/approval/policy/computer-use.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { followUpCard, targetClassification } from './cards.ts';
 import { failedAnswer, type HelperAnswer } from './device.ts';
@@ -72,6 +76,7 @@ export async function runToolCall(
 function normalizeScript(call: ToolCall): End | null {
   const { applescript } = call.input;
   if (call.tool !== 'automation' || typeof applescript !== 'string') return null;
+  if (isScriptTooLong(applescript)) return refuse(SCRIPT_TOO_LONG);
   const normalized = normalizeAppleScript(applescript);
   call.input = { ...call.input, applescript: normalized };
   const problem = appleScriptProblem(normalized, call.helperRun.background);

@@ -150,6 +150,16 @@ test.each([
   expect([scene.needs, scene.checks, scene.helper.calls]).toEqual([[], [], []]);
 });
 
+test('a script that would take seconds to parse is refused first', async () => {
+  const scene = await serverScene();
+  const since = performance.now();
+  const refused = [expect.stringMatching(/^Das Skript ist zu lang/), true];
+  expect(await scene.call('automation', { app: 'Mail', applescript: 'a '.repeat(2_000_000) })).toEqual(
+    refused,
+  );
+  expect(performance.now() - since).toBeLessThan(200);
+});
+
 test('a call asks for at most six apps', async () => {
   const scene = await serverScene();
   const names = ['Eins', 'Zwei', 'Drei', 'Vier', 'Fünf', 'Sechs', 'Sieben'];

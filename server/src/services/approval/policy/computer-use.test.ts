@@ -113,6 +113,13 @@ test('scripts that may be remembered', () => {
   }
 });
 
+test('a script that would take seconds to parse is blocked first', () => {
+  const since = performance.now();
+  const applescript = 'a '.repeat(2_000_000);
+  expect(judge('automation', { app: 'Finder', applescript }).blocked).toMatch(/zu lang/);
+  expect(performance.now() - since).toBeLessThan(200);
+});
+
 test('titles and wording', () => {
   const cases: [string, object, string][] = [
     ['screenshot', { app: 'Notizen' }, 'Bildschirmfoto von deinem Rechner (Notizen)'],

@@ -14,6 +14,16 @@ export const COMPUTER_USE_PREFIX = 'mcp__computer_use__';
 /** German words in the names of chat and mail apps; `isMessagingBundle` knows the others. */
 const MESSAGING_NAME = /nachricht|postfach|mitteilung|e-?mail|kontakte|telefon|anruf/;
 
+/** Parsing a longer script would block the daemon for seconds. */
+const SCRIPT_MAX = 100_000;
+
+export const SCRIPT_TOO_LONG = 'Das Skript ist zu lang (höchstens 100.000 Zeichen). Teile es auf.';
+
+/** Ask before anything parses the script of an `automation` call. */
+export function isScriptTooLong(applescript: unknown): boolean {
+  return textOf(applescript).length > SCRIPT_MAX;
+}
+
 const WARNING = '\n\n\u26a0\ufe0e ';
 
 /**
@@ -26,6 +36,14 @@ export function classifyComputerUse(
   ctx: ClassificationContext,
 ): Classification {
   const fields = fieldsOf(input);
+  if (isScriptTooLong(fields.applescript)) {
+    return {
+      effect: 'internal',
+      title: `AppleScript${HERE}`,
+      preview: text(''),
+      blocked: SCRIPT_TOO_LONG,
+    };
+  }
   const app = textOf(fields.app);
   const tool = computerUseTool(name);
   const careful = (ctx.computerUseAutonomy ?? 'careful') === 'careful';

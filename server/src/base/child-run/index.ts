@@ -10,8 +10,8 @@
  * The answer never uses the message channel, because Node deserialises its messages before anybody can bound them.
  *
  * Every run ends in exactly one `ChildEnd`, and its child is killed then. A child also ends when the daemon dies. The
- * runner has no slots and no queue: each caller limits its own children, and checks the shape of each answer with
- * `plainObject` and `flatWithin` before using it.
+ * runner itself has no limit: each caller takes one of its own `Slots` for a child. It also checks the shape of each
+ * answer with `plainObject` and `flatWithin` before using it.
  */
 export type { ChildEnd } from './classify.ts';
 export { childEntry, missingChildEntries } from './entries.ts';
@@ -19,3 +19,4 @@ export type { ChildLabel } from './frame.ts';
 export type { ChildRun, ChildTarget, RunningChild } from './run.ts';
 export { childCount, runChild, stopChildren } from './run.ts';
 export { flatWithin, plainObject } from './shape.ts';
+export { runOnSlot, Slots } from './slots.ts';

@@ -8,8 +8,7 @@
  *
  * Nothing here throws: every problem is a result with a German sentence for the agent.
  */
-import { type ChildTarget, childEntry, runChild, stopChildren } from '#base/child-run/index.ts';
-import { Slots } from '#base/slots.ts';
+import { type ChildTarget, childEntry, runOnSlot, Slots, stopChildren } from '#base/child-run/index.ts';
 import type { Execution } from '#runtime/adapter.ts';
 import { ABORTED, failure, jobResult, type OfficeJob, type OfficeResult } from './job.ts';
 import { type PdfResult, renderPdf } from './pdf/index.ts';
@@ -65,7 +64,18 @@ export class Office {
       const wait = hasSlot ? 'taken' : await this.#slots.wait(waitMs, signal);
       if (wait === 'timeout') return failure('queue', NO_ROOM);
       if (wait === 'aborted') return failure('aborted', ABORTED);
-      return await this.#runOnSlot(job, options);
+      const { child, timeoutMs = OFFICE_TIMEOUT_MS, startMs = OFFICE_START_MS } = options;
+      const end = await runOnSlot(this.#slots, {
+        label: 'Office',
+        entry: child?.entry ?? OFFICE_ENTRY,
+        execPath: child?.execPath,
+        input: job,
+        heapMb: OFFICE_HEAP_MB,
+        startMs,
+        timeoutMs,
+        signal,
+      });
+      return jobResult(job, end);
     } finally {
       this.#jobs.delete(admitted);
     }
@@ -94,27 +104,5 @@ export class Office {
 
   #countJobs(field: 'owner' | 'agent', id: string | undefined): number {
     return id === undefined ? 0 : [...this.#jobs].filter((job) => job[field] === id).length;
-  }
-
-  /** Runs the child on a slot that the job already holds, and releases the slot when the process is gone. */
-  async #runOnSlot(job: OfficeJob, options: OfficeOptions): Promise<OfficeResult> {
-    const { signal, child, timeoutMs = OFFICE_TIMEOUT_MS, startMs = OFFICE_START_MS } = options;
-    // The run may have been stopped since the slot was handed over.
-    if (signal?.aborted) {
-      this.#slots.release();
-      return failure('aborted', ABORTED);
-    }
-    const { done, exited } = runChild({
-      label: 'Office',
-      entry: child?.entry ?? OFFICE_ENTRY,
-      execPath: child?.execPath,
-      input: job,
-      heapMb: OFFICE_HEAP_MB,
-      startMs,
-      timeoutMs,
-      signal,
-    });
-    void exited.then(() => this.#slots.release());
-    return jobResult(job, await done);
   }
 }

@@ -14,11 +14,11 @@ import {
   type ChildTarget,
   childEntry,
   plainObject,
-  runChild,
+  runOnSlot,
+  Slots,
   stopChildren,
 } from '#base/child-run/index.ts';
 import { HttpError } from '#base/http-error.ts';
-import { Slots } from '#base/slots.ts';
 
 export const MARKDOWN_ENTRY = childEntry(import.meta.url, 'markdown-worker.ts', 'markdown-worker.cjs');
 
@@ -92,7 +92,7 @@ export class MarkdownPages {
   async renderMarkdown(title: string, markdown: string, options: MarkdownOptions): Promise<MarkdownResult> {
     const key = createHash('sha256').update(title).update('\0').update(markdown).digest('hex');
     if (this.#isKnownAsComplex(key)) return failure('complex', MARKDOWN_TOO_COMPLEX);
-    const { signal, agent } = options;
+    const { max, signal, agent, child } = options;
     if (signal?.aborted) return failure('aborted', ABORTED);
     if (agent !== undefined && this.#countFor(agent) >= MARKDOWN_PER_AGENT_MAX) {
       return failure('busy', BUSY_AGENT);
@@ -105,7 +105,18 @@ export class MarkdownPages {
       const wait = hasSlot ? 'taken' : await this.#slots.wait(MARKDOWN_WAIT_MAX_MS, signal);
       if (wait === 'timeout') return failure('queue', NO_ROOM);
       if (wait === 'aborted') return failure('aborted', ABORTED);
-      const result = await this.#runOnSlot(markdown, options);
+      const job: MarkdownJob = { markdown, max };
+      const end = await runOnSlot(this.#slots, {
+        label: 'Markdown',
+        entry: child?.entry ?? MARKDOWN_ENTRY,
+        execPath: child?.execPath,
+        input: job,
+        heapMb: MARKDOWN_HEAP_MB,
+        startMs: MARKDOWN_START_MS,
+        timeoutMs: MARKDOWN_TIMEOUT_MS,
+        signal,
+      });
+      const result = resultOf(end, max);
       if (!result.ok && result.reason === 'complex') this.#rememberComplex(key);
       return result;
     } finally {
@@ -125,28 +136,6 @@ export class MarkdownPages {
 
   #countFor(agent: string): number {
     return this.#agents.filter((other) => other === agent).length;
-  }
-
-  /** Runs the child on a slot that the conversion already holds, and releases the slot when the process is gone. */
-  async #runOnSlot(markdown: string, { max, signal, child }: MarkdownOptions): Promise<MarkdownResult> {
-    // The run may have been stopped since the slot was handed over.
-    if (signal?.aborted) {
-      this.#slots.release();
-      return failure('aborted', ABORTED);
-    }
-    const job: MarkdownJob = { markdown, max };
-    const { done, exited } = runChild({
-      label: 'Markdown',
-      entry: child?.entry ?? MARKDOWN_ENTRY,
-      execPath: child?.execPath,
-      input: job,
-      heapMb: MARKDOWN_HEAP_MB,
-      startMs: MARKDOWN_START_MS,
-      timeoutMs: MARKDOWN_TIMEOUT_MS,
-      signal,
-    });
-    void exited.then(() => this.#slots.release());
-    return resultOf(await done, max);
   }
 
   #isKnownAsComplex(key: string): boolean {

@@ -1,3 +1,6 @@
+import type { ChildEnd } from './classify.ts';
+import { type ChildRun, runChild } from './run.ts';
+
 /**
  * A fixed number of slots with a first-come queue. A released slot passes straight to the first in the queue, so
  * nobody waits while a slot is free, and a new arrival cannot overtake.
@@ -48,4 +51,16 @@ export class Slots {
     if (handOver) handOver();
     else this.#active--;
   }
+}
+
+/** Runs a child on a slot that the caller has taken, and releases the slot when the process is gone. */
+export function runOnSlot(slots: Slots, run: ChildRun): Promise<ChildEnd> {
+  // The caller may have been stopped since the slot was handed over.
+  if (run.signal?.aborted) {
+    slots.release();
+    return Promise.resolve({ kind: 'aborted' });
+  }
+  const { done, exited } = runChild(run);
+  void exited.then(() => slots.release());
+  return done;
 }

@@ -1,49 +1,46 @@
 import { expect } from 'vitest';
-import { emil, paula, roundChat, workforce } from '../../../web/gallery/samples/workforce.ts';
-import { aMessage } from '../../fakes/records.ts';
-import { startFakeWithPage } from '../page.ts';
 import { road } from './road.ts';
+import { search } from './ways.ts';
 
-const QUESTION = 'Soll ich Weber heute mahnen?';
 const REPLY = 'Ja, aber freundlich.';
 
-// Mentions and threads belong to rounds, which the daemon can't hold yet: here the test plays its side.
-road('a mention and a thread', 'phone-light-touch', async (road) => {
-  const chatId = roundChat.id;
-  const question = aMessage({ chatId, agentId: paula.id, text: QUESTION });
-  const daemon = await startFakeWithPage({
-    app: structuredClone(workforce),
-    messages: { [chatId]: [question] },
-  });
-  const person = await road.open(`${daemon.url}/#/chats/${chatId}`);
+road('a round with a mention and a thread', 'phone-light-touch', async (road) => {
+  const daemon = await road.start();
+  await daemon.api('POST', '/api/agents', { name: 'Paula', role: 'Buchhaltung' });
+  await daemon.api('POST', '/api/agents', { name: 'Emil', role: 'Reisen' });
+  const person = await road.open();
   const { page } = person;
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
+  await person.press((await search(person, 'neue runde')).getByRole('option', { name: 'Neue Runde' }));
+  const dialog = page.getByRole('dialog', { name: 'Neue Runde' });
+  for (const name of ['Paula', 'Emil']) await person.press(dialog.getByRole('button', { name }));
+  await person.write(dialog.getByRole('textbox', { name: 'Titel' }), 'Mahnungen');
+  await person.check('new round');
+  await person.press(dialog.getByRole('button', { name: 'Runde starten' }));
+  await page.getByRole('heading', { name: 'Mahnungen', level: 1 }).waitFor();
+
   await person.write(page.locator('main textarea'), 'Was meint @Em');
-  const offer = page.getByRole('option', { name: emil.name });
+  const offer = page.getByRole('option', { name: 'Emil' });
   await offer.waitFor();
   await person.check('whom to mention');
   await person.press(offer);
   await person.press(button('Senden'));
-  await button('@Emil').waitFor();
-  await person.check('mentioned');
+  const answer = page.getByRole('article').filter({ hasText: 'Verstanden (Emil, Mock)' });
+  await answer.waitFor();
+  await person.check('answered by the mentioned agent');
+  expect(await page.getByText('Verstanden (Paula, Mock)').count()).toBe(0);
 
   // A message shows its tools once it is touched.
-  const asked = page.getByRole('article').filter({ hasText: QUESTION });
-  await person.press(asked);
-  await person.press(asked.getByRole('button', { name: 'Im Thread antworten' }));
+  await person.press(answer);
+  await person.press(answer.getByRole('button', { name: 'Im Thread antworten' }));
   const field = page.getByPlaceholder('Im Thread antworten — oder @jemand');
   await person.write(field, REPLY);
   await person.press(button('Senden').last());
   await expect.poll(() => field.inputValue()).toBe('');
-  await expect
-    .poll(() => daemon.state.messages[chatId]?.at(-1))
-    .toMatchObject({ text: REPLY, threadId: question.id });
-  const message = aMessage({ chatId, agentId: paula.id, text: 'Mache ich.', threadId: question.id });
-  daemon.emit({ type: 'message.new', message });
-  await page.getByText(message.text, { exact: true }).waitFor();
+  const replies = page.getByText(`Mock): „${REPLY}“`);
+  await replies.waitFor();
   await person.check('thread');
-  expect(await page.locator(`[id="m-${question.id}"]`).count()).toBe(1);
 
   await person.press(button('Thread schließen'));
   await button(/2 Antworten/).waitFor();

@@ -107,4 +107,34 @@ describe.runIf(hasContainers() && hasPrograms('openssl'))('a web login in a real
     expect(atShop).toContain('button "Los"');
     expect(atOther).toContain('Dein Konto');
   });
+
+  test('types nothing for a task of a round', async () => {
+    const site = await startLoginSite();
+    onTestFinished(site.close);
+    const daemon = await startWithComputers({ env: ENV });
+    const api = async <T>(method: string, path: string, body?: object) =>
+      (await daemon.api<T>(method, path, body)).body;
+    const hire = async (name: string) =>
+      (await api<{ agent: Agent }>('POST', '/api/agents', { name, role: 'Kauft ein', level: 'L3' })).agent.id;
+    const [ada, ben] = [await hire('Ada'), await hire('Ben')];
+    const { id } = await api<WebLogin>('POST', '/api/web-logins', {
+      ...ACCOUNT,
+      domain: SHOP,
+      level: 'free',
+      agentIds: [ada],
+      loginUrl: `https://${SHOP}:${site.port}/`,
+    });
+    const invited = await api<{ user: { id: string } }>('POST', '/api/users', { name: 'Mia' });
+    for (const peopleIds of [[], [invited.user.id]]) {
+      const round = await api<Chat>('POST', '/api/groups', { memberIds: [ada, ben], peopleIds });
+      const task = JSON.stringify({ title: 'Einkauf', description: `Los\n${LOGIN}` });
+      const text = `@Ada kauf ein\n---\n#tool mcp__norv__create_task ${task}\n#say Mache ich.`;
+      await api('POST', `/api/chats/${round.id}/messages`, { text });
+    }
+    const log = () => api<{ entries: object[] }>('GET', `/api/web-logins/${id}/log`);
+    const refused = { result: 'no-access', agentId: ada };
+    await expect.poll(log, PATIENCE).toMatchObject({ entries: [refused, refused] });
+    expect(site.requests).toEqual([]);
+    expect(daemon.complaints()).toBe('');
+  });
 });

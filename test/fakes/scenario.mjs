@@ -19,6 +19,8 @@
  * prompt. Lines `#next` divide the details into one block per run of the session. A run for which no block with steps
  * is left reads its prompt as above.
  *
+ * In a round the steps stand in the last message of the conversation.
+ *
  * Without steps it answers with one sentence that quotes the request, and the one before it if it knows any.
  *
  * Each start appends a line of JSON to the file in `FAKE_LOG`. Sessions lie in the folder `FAKE_HOME`; without one
@@ -98,6 +100,17 @@ function parseSteps(text) {
   });
 }
 
+/**
+ * The last message in the prompt of a round, whose further lines are indented there. Other prompts stay as they are.
+ * @param {string} prompt
+ */
+function lastOfRound(prompt) {
+  const block = /<group [\s\S]*\n<\/group>(?=\nDu bist dran, weil: )/.exec(prompt)?.[0];
+  if (!block) return prompt;
+  const message = block.slice(block.lastIndexOf('\n[') + 1, block.lastIndexOf('\n'));
+  return message.replace(/^\[.*?\] .*?: /, '').replace(/^ {2}/gm, '');
+}
+
 /** The details of the task in the system prompt; empty when the run is no task's. */
 function taskDetails() {
   const args = process.argv.slice(2);
@@ -112,7 +125,7 @@ const CODEX_SYSTEM = 'developer_instructions=';
 
 /** @param {string} prompt */
 function splitPrompt(prompt) {
-  const parts = prompt.split(/^---$/m);
+  const parts = lastOfRound(prompt).split(/^---$/m);
   return { own: parts.pop() ?? '', before: parts.join('---') };
 }
 

@@ -1,0 +1,127 @@
+/** Rounds of people and agents on a running daemon. */
+
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Connection } from '@norv/shared/records/apps';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startToolServer } from '../fakes/tool-server.ts';
+import { type Caller, startDaemon, WITH_COMMAND_LINE } from './start.ts';
+
+const PATIENCE = { timeout: 40_000, interval: 30 };
+
+async function startWithRound() {
+  const scratch = mkdtempSync(join(tmpdir(), 'norv-rounds-'));
+  onTestFinished(() => rmSync(scratch, { recursive: true, force: true, maxRetries: 5 }));
+  const toolLog = join(scratch, 'tools');
+  const env = { ...WITH_COMMAND_LINE, FAKE_HOME: join(scratch, 'sessions'), FAKE_TOOL_LOG: toolLog };
+  const daemon = await startDaemon({ env, dataDir: join(scratch, 'data') });
+  const hire = async (name: string) =>
+    (await daemon.api<{ agent: Agent }>('POST', '/api/agents', { name, role: 'Hilft', level: 'L1' })).body
+      .agent;
+  const [paula, emil] = [await hire('Paula'), await hire('Emil')];
+  return {
+    daemon,
+    env,
+    scratch,
+    paula,
+    emil,
+    start: async (values: object = {}) =>
+      (await daemon.api<Chat>('POST', '/api/groups', { memberIds: [paula.id, emil.id], ...values })).body.id,
+    /** What the agents' tools answered. */
+    outputs: (): { name: string; output: string }[] =>
+      existsSync(toolLog)
+        ? readFileSync(toolLog, 'utf8')
+            .split('\n')
+            .filter(Boolean)
+            .map((line) => JSON.parse(line))
+        : [],
+  };
+}
+
+/** What one person sees and does in a round. */
+function inRound({ api }: Caller, chatId: string) {
+  const path = `/api/chats/${chatId}/messages`;
+  const messages = async () => (await api<Message[]>('GET', path)).body;
+  return {
+    messages,
+    say: async (text: string) => expect((await api('POST', path, { text })).status).toBe(200),
+    message: (fits: (message: Message) => boolean) =>
+      vi.waitUntil(async () => (await messages()).findLast(fits), PATIENCE),
+    state: async () =>
+      (await api<{ chats: Chat[] }>('GET', '/api/state')).body.chats.find(({ id }) => id === chatId)?.group,
+  };
+}
+
+test('after a kill in a post a conversation answers the next message, and a work round asks to go on', async () => {
+  const { daemon, env, scratch, paula, start } = await startWithRound();
+  const brake = join(scratch, 'bremse');
+  writeFileSync(brake, '');
+  const talk = await start();
+  const work = await start({ mode: 'work', goal: 'Umziehen', leadId: paula.id });
+  for (const chatId of [talk, work]) {
+    const round = inRound(daemon, chatId);
+    await round.say(`@Paula los\n---\n#say Erstens\n#while ${brake}\n#say Zweitens`);
+    await round.message(({ author, text }) => author === 'agent' && text.includes('Erstens'));
+  }
+  await daemon.kill('SIGKILL');
+  rmSync(brake);
+
+  const again = await startDaemon({ env, dataDir: daemon.dataDir });
+  const [talking, working] = [inRound(again, talk), inRound(again, work)];
+  expect([(await talking.state())?.status, (await working.state())?.status]).toEqual(['idle', 'paused']);
+  await talking.say('@Emil bist du da?\n---\n#say Bin da.');
+  expect(await talking.message(({ text }) => text === 'Bin da.')).toMatchObject({ status: 'done' });
+
+  const card = (await working.messages()).find((message) => message.card?.type === 'group-paused')?.card;
+  expect(card).toMatchObject({ reason: 'restart', status: 'open' });
+  expect((await again.api('POST', `/api/groups/${work}/resume`, {})).status).toBe(200);
+  await vi.waitUntil(async () => (await working.state())?.status === 'idle', PATIENCE);
+  expect(again.complaints()).not.toMatch(/\[norvd\] Runde/);
+});
+
+test('a round with other people reaches only shared apps, and the one who asked decides about a call', async () => {
+  const server = await startToolServer({ tools: [{ name: 'send_note', run: () => 'Gesendet' }] });
+  onTestFinished(() => server.close());
+  const { daemon, paula, start, outputs } = await startWithRound();
+  const invite = async (name: string) => {
+    const { body } = await daemon.api<{ user: { id: string }; code: { secret: string } }>(
+      'POST',
+      '/api/users',
+      { name },
+    );
+    return { id: body.user.id, ...(await daemon.pair(body.code)) };
+  };
+  const [mia, tom] = [await invite('Mia'), await invite('Tom')];
+  const connection = (
+    await daemon.api<Connection>('POST', '/api/apps/connections', { name: 'Notiz', url: server.url })
+  ).body;
+  const path = `/api/apps/connections/${connection.id}`;
+  await daemon.api('POST', `${path}/check`);
+  await daemon.api('PUT', `/api/agents/${paula.id}/apps/${connection.id}`, { scope: 'all' });
+  const chatId = await start({ peopleIds: [mia.id, tom.id] });
+  const round = inRound(mia, chatId);
+
+  /** Mia has Paula make a task that calls these tools. */
+  const order = async (...calls: string[]) => {
+    const before = outputs().length;
+    const description = ['Los', ...calls.map((call) => `#tool ${call}`)].join('\n');
+    const task = JSON.stringify({ title: 'Notiz', description });
+    await round.say(`@Paula schick das\n---\n#tool mcp__norv__create_task ${task}\n#say Mache ich.`);
+    return () => vi.waitUntil(() => outputs()[before + calls.length], PATIENCE);
+  };
+  const refused = await order('mcp__apps__notiz__send_note {}');
+  expect(await refused()).toMatchObject({ output: expect.stringContaining('No such tool available') });
+
+  await daemon.api('PUT', `${path}/shared`, { shared: true });
+  const sent = await order('mcp__apps__notiz__send_note {}');
+  const card = await round.message((message) => message.card?.type === 'approval');
+  const approve = (who: Caller) => who.api('POST', `/api/messages/${card.id}/approve`, {});
+  expect((await approve(tom)).status).toBe(403);
+  expect((await approve(mia)).status).toBe(200);
+  expect(await sent()).toMatchObject({ output: 'Gesendet' });
+  expect(server.calls).toHaveLength(1);
+});

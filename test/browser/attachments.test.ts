@@ -1,11 +1,13 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { startSpeech } from '../fakes/speech.ts';
 import { openPage, startWithPage } from './page.ts';
 
 /** A new agent's chat, on a daemon that really keeps and sends files. */
-async function openNewChat(): Promise<Page> {
-  const daemon = await startWithPage();
+async function openNewChat(env: Record<string, string> = {}): Promise<Page> {
+  const daemon = await startWithPage({ env });
   const { body } = await daemon.api<{ chat: Chat }>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' });
   const page = await openPage(`${daemon.url}/#/chats/${body.chat.id}`);
   await page.locator('textarea').waitFor();
@@ -32,11 +34,34 @@ test('a picture and a PDF go out with a question, and stay in the chat', async (
 test('a voice memo plays, and says why nobody wrote it down', async () => {
   const page = await openNewChat();
   await page.getByRole('button', { name: 'Sprachnachricht' }).click();
+  await page.getByRole('button', { name: 'Ohne Abschrift aufnehmen' }).click();
   await page.getByText('0:01').waitFor();
   await page.getByRole('button', { name: 'Sprachmemo senden' }).click();
-  await page.getByText('Abschrift fehlgeschlagen: Abschriften gibt es in diesem norvd noch nicht').waitFor();
+  await page.getByText('Ohne Abschrift — kein OpenAI-Key hinterlegt.').waitFor();
   await page.getByText(/^Verstanden: „sprachmemo-[\d-]+\.webm“\. \(Mock-Antwort\)$/).waitFor();
   await page.getByRole('button', { name: 'Abspielen' }).click();
   const played = () => page.locator('audio').evaluate((audio) => (audio as HTMLAudioElement).played.length);
   await expect.poll(played).toBe(1);
+});
+
+test('the first voice memo asks for a key, and then the agent reads what was said', async () => {
+  const speech = await startSpeech();
+  // The agent does what stands behind the line in its prompt.
+  speech.transcripts = ['Ruf bitte Weber an\n---\n#say Ich rufe Weber an.'];
+  const page = await openNewChat({ ...WITH_COMMAND_LINE, NORV_OPENAI_URL: speech.url });
+  await page.getByRole('button', { name: 'Sprachnachricht' }).click();
+  await page.getByLabel('OpenAI-Key').fill('sk-zu-kurz');
+  await page.getByRole('button', { name: 'Hinterlegen' }).click();
+  await page.getByText('Das sieht nicht nach einem OpenAI-API-Key aus').waitFor();
+  const key = `sk-${'test'.repeat(6)}`;
+  await page.getByLabel('OpenAI-Key').fill(key);
+  await page.getByRole('button', { name: 'Hinterlegen' }).click();
+
+  await page.getByText('0:01').waitFor();
+  await page.getByRole('button', { name: 'Sprachmemo senden' }).click();
+  await page.getByText('Ruf bitte Weber an').waitFor();
+  await page.getByText('Ich rufe Weber an.', { exact: true }).waitFor();
+  expect(speech.requests[0]?.headers.authorization).toBe(`Bearer ${key}`);
+  expect(speech.recordings).toMatchObject([{ name: expect.stringMatching(/\.webm$/), type: 'audio/webm' }]);
+  speech.close();
 });

@@ -64,6 +64,8 @@ export interface FakeSpeech {
   refusesFields: string[];
   /** A service refuses its nth request and all later ones, and repeats the key that it got. */
   refusesFrom: Partial<Record<SpeechService, number>>;
+  /** The header with the key, where it is not one of the usual ones. */
+  repeatsHeader: string | null;
   /** Ends all realtime connections, as services do after a while, and waits until the clients know. */
   closeSockets(): Promise<void>;
   close(): void;
@@ -114,6 +116,7 @@ export async function startSpeech(): Promise<FakeSpeech> {
     closesAtCommit: false,
     refusesFields: [],
     refusesFrom: {},
+    repeatsHeader: null,
     async closeSockets() {
       await Promise.all(
         [...sockets.clients].map((socket) => {
@@ -185,7 +188,8 @@ function refusal(
 ): string | null {
   const count = speech.requests.filter((request) => request.service === service).length;
   if (count < (speech.refusesFrom[service] ?? Number.POSITIVE_INFINITY)) return null;
-  return `Incorrect API key provided: ${headers['xi-api-key'] ?? headers.authorization ?? url}`;
+  const key = headers[speech.repeatsHeader ?? 'xi-api-key'] ?? headers.authorization ?? url;
+  return `Incorrect API key provided: ${key}`;
 }
 
 function nextTranscript(speech: FakeSpeech): string {

@@ -55,10 +55,12 @@ async function pictureAndPdf(person: Walker): Promise<void> {
 async function voiceMemo(person: Walker): Promise<void> {
   const { page } = person;
   await person.press(button(person, 'Sprachnachricht aufnehmen'));
+  await person.check('question for a key');
+  await person.press(button(person, 'Ohne Abschrift aufnehmen'));
   await page.getByText(/^0:(?!00)\d\d$/).waitFor();
   await person.check('recording');
   await person.press(button(person, 'Sprachmemo senden'));
-  await page.getByText('Abschriften gibt es in diesem norvd noch nicht').waitFor();
+  await page.getByText('Ohne Abschrift — kein OpenAI-Key hinterlegt.').waitFor();
   await page.getByText(/^Verstanden: „sprachmemo-.*\(Mock-Antwort\)$/).waitFor();
   await person.press(button(person, 'Abspielen'));
   const played = () => page.locator('audio').evaluate((audio: HTMLAudioElement) => audio.played.length);

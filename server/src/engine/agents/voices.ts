@@ -20,14 +20,15 @@ const BULK_CARD_KEY = 'voices:bulk-card';
  * of them get the same voice. Without a connected provider, the wish in the agent's file has to do.
  */
 export function voiceForNew(
-  engine: Pick<Engine, 'voices' | 'config' | 'newVoiceRunning'>,
+  engine: Engine,
   { id, name, role }: Agent,
   wish: VoiceWish = wishFrom(name, role),
 ): void {
   const { voices, config } = engine;
   const choose = async () => {
     const choice = await voices.forProposal(name, wish);
-    if (choice) config.setVoice(id, { provider: choice.provider, voice: choice.id }, 'system');
+    if (choice && isThere(engine, id))
+      config.setVoice(id, { provider: choice.provider, voice: choice.id }, 'system');
   };
   engine.newVoiceRunning = engine.newVoiceRunning
     .then(choose)

@@ -41,7 +41,7 @@ it('names each file with its type, size and place', async () => {
   expect(engine.attachments.promptText([table, memo], [], { tools: true }).split('\n').slice(1, -1)).toEqual([
     `<file name="Plan.xlsx" type="a/'b'</ file x" size="2 KB" path="${path(table)}">(Inhalt nicht im Chat lesbar — mit deinen Werkzeugen unter path öffnen)</file>`,
     `<voice_memo name="sprachmemo-2026-09-23-10-00.webm" type="audio/webm" size="3 B" path="${path(memo)}" duration="5 s">`,
-    '(keine Abschrift: Abschriften gibt es in diesem norvd noch nicht — du kannst die Audiodatei nicht anhören; sag dem Nutzer das kurz.)',
+    '(keine Abschrift: Kein OpenAI-API-Key hinterlegt — das Memo liegt als Audiodatei vor. — du kannst die Audiodatei nicht anhören; sag dem Nutzer das kurz.)',
     '</voice_memo>',
   ]);
   expect(engine.attachments.promptText([], [], { tools: true })).toBe('');

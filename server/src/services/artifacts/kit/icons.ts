@@ -29,14 +29,15 @@ function iconName(attributes: string): string {
   return ICON_NAME.exec(attributes)?.[1] ?? '';
 }
 
+const SVG =
+  'xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" ' +
+  'stroke-linecap="round" stroke-linejoin="round"';
+
 function svg(attributes: string, markup: string): string {
   const named = attributes.replace(ICON_NAME, '').replace(/\s+/g, ' ').trim();
+  if (named === '') return `<svg class="icon" ${SVG} aria-hidden="true">${markup}</svg>`;
   const ownClass = CLASS.exec(named)?.[1];
   const rest = named.replace(CLASS, '').trim();
   const label = rest.includes('aria-label=') ? 'role="img"' : 'aria-hidden="true"';
-  return (
-    `<svg class="icon${ownClass ? ` ${ownClass}` : ''}" xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" ` +
-    'fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round" ' +
-    `${label}${rest ? ` ${rest}` : ''}>${markup}</svg>`
-  );
+  return `<svg class="icon${ownClass ? ` ${ownClass}` : ''}" ${SVG} ${label}${rest && ` ${rest}`}>${markup}</svg>`;
 }

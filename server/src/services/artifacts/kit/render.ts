@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { craftStyle } from './craft.ts';
 import { htmlTag, withoutTemplateFonts } from './fonts.ts';
 import { replaceIcons } from './icons.ts';
-import { KIT_CSS_MARKER, KIT_JS_MARKER, loadKit, pickSections, usesKit } from './sections.ts';
+import { KIT_CSS_MARKER, KIT_JS_MARKER, loadKit, sectionPicker, usesKit } from './sections.ts';
 import { inlineNorvCss, replaceNorvCssLinks, usesNorvCss } from './shared-stylesheet.ts';
 
 export interface RenderOptions {
@@ -34,19 +34,30 @@ function assemble(page: string, norvCss: boolean): string {
   const { style, script, icons } = loadKit();
   const tag = htmlTag(page);
   const shared = norvCss && usesNorvCss(page);
-  const styles = `<style data-tessel>\n${pickSections(style, page)}\n</style>\n${craftStyle(page, shared, tag)}`;
-  const scripts = `<script data-tessel>\n${pickSections(script, page)}\n</script>`;
+  const pick = sectionPicker(page);
+  const styles = `<style data-tessel>\n${pick(style)}\n</style>\n${craftStyle(page, shared, tag)}`;
+  const scripts = `<script data-tessel>\n${pick(script)}\n</script>`;
 
-  let output = withoutTemplateFonts(replaceIcons(page, icons));
-  if (shared) output = replaceNorvCssLinks(output, '');
-  output = insert(output, styles, KIT_CSS_MARKER, /<\/head>/i);
-  return insert(output, scripts, KIT_JS_MARKER, /<\/body>/i);
+  let source = withoutTemplateFonts(page, tag);
+  if (shared) source = replaceNorvCssLinks(source, '');
+  const insertions = [
+    { ...placeFor(source, KIT_CSS_MARKER, /<\/head>/i), text: styles },
+    { ...placeFor(source, KIT_JS_MARKER, /<\/body>/i), text: scripts },
+  ].filter(({ start }) => start >= 0);
+
+  let output = '';
+  let copied = 0;
+  for (const { start, end, text } of insertions.sort((a, b) => a.start - b.start)) {
+    output += replaceIcons(source.slice(copied, start), icons) + text + (start === end ? '\n' : '');
+    copied = end;
+  }
+  return output + replaceIcons(source.slice(copied), icons);
 }
 
-/** Puts a text in the marker's place, or before the end tag where the marker is missing. */
-function insert(page: string, text: string, marker: string, endTag: RegExp): string {
-  const at = page.indexOf(marker);
-  if (at >= 0) return page.slice(0, at) + text + page.slice(at + marker.length);
-  const end = page.search(endTag);
-  return end < 0 ? page : `${page.slice(0, end)}${text}\n${page.slice(end)}`;
+/** Finds the marker, which the inserted text replaces, or else the place before the end tag. Start is -1 without both. */
+function placeFor(page: string, marker: string, endTag: RegExp): { start: number; end: number } {
+  const start = page.indexOf(marker);
+  if (start >= 0) return { start, end: start + marker.length };
+  const before = page.search(endTag);
+  return { start: before, end: before };
 }

@@ -8,8 +8,8 @@ export interface KitSection {
   name: string;
   /** True for core and tail, which every page with the kit receives. */
   always: boolean;
-  /** A page uses the section when one of these patterns occurs anywhere in its source. */
-  words: readonly RegExp[];
+  /** A page uses the section when one of these words occurs anywhere in its source, between word boundaries. */
+  words: readonly string[];
   body: string;
 }
 
@@ -45,12 +45,23 @@ export function usesKit(page: string): boolean {
   return page.includes(KIT_CSS_MARKER) || page.includes(KIT_JS_MARKER);
 }
 
-/** Joins the header and the sections that the page uses, in file order. */
-export function pickSections({ header, sections }: KitFile, page: string): string {
-  return joinSections(
-    header,
-    sections.filter(({ always, words }) => always || words.some((word) => word.test(page))),
-  );
+/** Returns a function that joins a file's header and the sections that the page uses, in file order. */
+export function sectionPicker(page: string): (file: KitFile) => string {
+  // Style and script share most of their trigger words, and each costs a search through the page.
+  const found = new Map<string, boolean>();
+  const isUsed = (word: string): boolean => {
+    const known = found.get(word);
+    if (known !== undefined) return known;
+    // The plain search is much faster than the pattern, and most words are missing from most pages.
+    const occurs = page.includes(word) && new RegExp(`\\b${escapeRegExp(word)}\\b`).test(page);
+    found.set(word, occurs);
+    return occurs;
+  };
+  return ({ header, sections }) =>
+    joinSections(
+      header,
+      sections.filter(({ always, words }) => always || words.some(isUsed)),
+    );
 }
 
 export function joinSections(header: string, sections: readonly KitSection[]): string {
@@ -77,10 +88,7 @@ function parseSections(file: string, text: string, { core, section }: SectionFor
   const sections = [...text.matchAll(section)].map(([, fixed, name = '', words = '', body = '']) => ({
     name: fixed ?? name,
     always: fixed !== undefined,
-    words: words
-      .split(/\s+/)
-      .filter(Boolean)
-      .map((word) => new RegExp(`\\b${escapeRegExp(word)}\\b`)),
+    words: words.split(/\s+/).filter(Boolean),
     body: body.trim(),
   }));
   if (sections.length === 0) throw new Error(`Artefakt-Kit: ${file} ohne Abschnitte`);

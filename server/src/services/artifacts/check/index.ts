@@ -1,0 +1,41 @@
+/**
+ * Tests the source of a page that an agent saves against the rules of the craft, within milliseconds and without a
+ * browser. It finds coarse flaws: fixed colours, missing dark values, emoji as icons, placeholders. The findings go to
+ * the agent, which revises the page. None of them keeps a page from being saved.
+ */
+import { CheckedPage } from './page.ts';
+import { type FindingRule, RULES } from './rules.ts';
+
+export interface Finding {
+  rule: FindingRule;
+  /** Names the place, for the agent. */
+  where: string;
+  /** Names the remedy. */
+  fix: string;
+}
+
+const MAX_FINDINGS = 8;
+const MAX_PER_RULE = 3;
+
+/** Returns at most eight findings, in the order of the rules. */
+export function checkArtifact(source: string): Finding[] {
+  const page = new CheckedPage(source);
+  const findings: Finding[] = [];
+  for (const { rule, fix, find } of RULES) {
+    const limit = Math.min(MAX_FINDINGS, findings.length + MAX_PER_RULE);
+    if (findings.length === limit) break;
+    for (const place of find(page)) {
+      findings.push({ rule, fix, ...place });
+      if (findings.length === limit) break;
+    }
+  }
+  return findings;
+}
+
+/** Returns the findings as the end of the artifact tool's answer, or an empty text. */
+export function findingsText(findings: readonly Finding[]): string {
+  if (findings.length === 0) return '';
+  const count = findings.length === 1 ? 'ein Befund' : `${findings.length} Befunde`;
+  const lines = findings.map(({ where, fix }) => `- ${where}: ${fix}`);
+  return [` Prüfung: ${count} — bessere sie in derselben Seite nach (gleiche id):`, ...lines].join('\n');
+}

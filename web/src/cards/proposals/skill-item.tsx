@@ -99,8 +99,8 @@ export function SkillItem(props: SkillItemProps) {
 }
 
 /** Where a skill comes from. Only a place that a link may lead to is one. */
-function SourceBadge({ item: { source, link }, change }: { item: SkillProposalItem; change: boolean }) {
-  const label = SKILL_SOURCE_LABELS[source];
+function SourceBadge({ item, change }: { item: SkillProposalItem; change: boolean }) {
+  const { source, link } = item;
   if (source === 'skills-sh' && isSafeLink(link)) {
     return (
       <a
@@ -111,12 +111,17 @@ function SourceBadge({ item: { source, link }, change }: { item: SkillProposalIt
         onClick={(event) => handleInAppLink(event, link)}
         className="ui-badge hover:text-text"
       >
-        {label}
-        <ExternalLinkIcon aria-hidden />
+        <span className="truncate">von {repositoryOf(item)}</span>
+        <ExternalLinkIcon aria-hidden className="flex-none" />
       </a>
     );
   }
-  return change ? null : <Badge>{label}</Badge>;
+  return change ? null : <Badge>{SKILL_SOURCE_LABELS[source]}</Badge>;
+}
+
+/** The repository of a directory skill, which tells whose instructions they are: "owner/repo". */
+function repositoryOf({ ref }: SkillProposalItem): string {
+  return ref.split('/').slice(0, 2).join('/');
 }
 
 /** "für Paula, Emil" with their faces. */

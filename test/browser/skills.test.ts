@@ -1,8 +1,5 @@
 /** The CEO's card for skills, from the proposal to the installed skill. */
 
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Skill } from '@norv/shared/records/skills';
@@ -13,11 +10,7 @@ import { openPage, startWithPage } from './page.ts';
 
 test('skills that the CEO proposes are installed with a click, but only as they were shown', async () => {
   const repositories = createSkillRepositories();
-  const home = mkdtempSync(join(tmpdir(), 'norv-skills-home-'));
-  onTestFinished(() => {
-    repositories.remove();
-    rmSync(home, { recursive: true, force: true });
-  });
+  onTestFinished(() => repositories.remove());
   for (const name of ['pdf', 'docx']) {
     repositories.push('acme/skills', {
       [`skills/${name}/SKILL.md`]: skillMd(name),
@@ -25,7 +18,7 @@ test('skills that the CEO proposes are installed with a click, but only as they 
     });
   }
   repositories.push('acme/moving', { 'SKILL.md': skillMd('moving') });
-  const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, ...repositories.env, FAKE_HOME: home } });
+  const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, ...repositories.env } });
   const ask = async <T>(method: string, path: string, body?: unknown) =>
     (await daemon.api<T>(method, path, body)).body;
   const { agent } = await ask<{ agent: Agent }>('POST', '/api/agents', {

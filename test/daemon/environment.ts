@@ -2,7 +2,7 @@
 const INHERITED_VARIABLES = ['PATH', 'TMPDIR', 'LANG', 'LC_ALL', 'TZ'];
 
 /** Port 4 is unassigned and needs root to open. Unlike ports 1 and 9, `fetch` does not block it before connecting. */
-const CLOSED_HOST = '127.0.0.1:4';
+export const CLOSED_HOST = '127.0.0.1:4';
 
 /**
  * Every variable that names an outside service, pointed at a closed port. A test that needs the service sets the
@@ -19,6 +19,10 @@ export const CLOSED_ADDRESSES = {
   NORV_GITHUB_USER_URL: `http://${CLOSED_HOST}`,
   NORV_OPENAI_URL: `http://${CLOSED_HOST}`,
   OPENAI_BASE_URL: `http://${CLOSED_HOST}`,
+  // The owner's import of skills clones whatever address it is given.
+  GIT_CONFIG_COUNT: '1',
+  GIT_CONFIG_KEY_0: `url.http://${CLOSED_HOST}/.insteadOf`,
+  GIT_CONFIG_VALUE_0: 'https://',
 };
 
 /**

@@ -1,7 +1,6 @@
 /** Skills on the running daemon: versions, and what a task finds in its run folder. */
 
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -16,9 +15,7 @@ interface Detail {
 }
 
 test('a skill is changed and restored, and a task loads the version to which its agent is pinned', async () => {
-  const home = mkdtempSync(join(tmpdir(), 'norv-skills-home-'));
-  onTestFinished(() => rmSync(home, { recursive: true, force: true }));
-  const daemon = await startDaemon({ env: { ...WITH_COMMAND_LINE, FAKE_HOME: home } });
+  const daemon = await startDaemon({ env: WITH_COMMAND_LINE });
   const ask = async <T>(method: string, path: string, body?: unknown) => {
     const answer = await daemon.api<T>(method, path, body);
     expect(answer.status, path).toBe(200);

@@ -6,6 +6,7 @@ import { execFileSync } from 'node:child_process';
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { CLOSED_HOST } from '../daemon/environment.ts';
 
 /** The content of each file by its path. Null removes a file, and `link` makes a symbolic link. */
 export type RepositoryChange = Record<string, string | Buffer | null | { link: string } | { script: string }>;
@@ -45,9 +46,12 @@ export function createSkillRepositories(): SkillRepositories {
 
   return {
     env: {
-      GIT_CONFIG_COUNT: '1',
+      GIT_CONFIG_COUNT: '2',
       GIT_CONFIG_KEY_0: `url.file://${root}/public/.insteadOf`,
       GIT_CONFIG_VALUE_0: 'https://github.com/',
+      // All other hosts are closed. Git prefers the longer match.
+      GIT_CONFIG_KEY_1: `url.http://${CLOSED_HOST}/.insteadOf`,
+      GIT_CONFIG_VALUE_1: 'https://',
     },
     git,
     push(repository, change) {

@@ -57,9 +57,12 @@ export function normalizeCapabilities(value: unknown, platform: string): DeviceC
     ...(typeof given.pausedReason === 'string' && { pausedReason: cut(given.pausedReason, 120) }),
     ...(typeof agent === 'string' &&
       typeof app === 'string' && { activity: { agent: cut(agent, 60), app: cut(app, 60) } }),
-    tools: Array.isArray(given.tools) ? given.tools.filter((name) => TOOL_NAMES.has(name)) : [],
-    ...(Array.isArray(given.features) && {
-      features: given.features.filter((name) => FEATURE_NAMES.has(name)),
-    }),
+    tools: knownNames(given.tools, TOOL_NAMES),
+    ...(Array.isArray(given.features) && { features: knownNames(given.features, FEATURE_NAMES) }),
   };
+}
+
+/** Each known name once, because the list of another machine may repeat one endlessly. */
+function knownNames(list: unknown, known: ReadonlySet<string>): string[] {
+  return Array.isArray(list) ? [...new Set(list)].filter((name) => known.has(name)) : [];
 }

@@ -45,6 +45,8 @@ interface ToolCall {
   readonly signal: AbortSignal;
   /** The arguments as they would run now: normalised, and as the person has edited them. */
   input: Fields;
+  /** Describes the agent's figure to the helper; the same for each repetition of the call. */
+  mascot?: Fields;
 }
 
 /** The result that ends a call. A plain text is no error. */
@@ -64,7 +66,7 @@ export async function runToolCall(
   args: Fields,
   signal: AbortSignal,
 ): Promise<End> {
-  const call = { helperRun, tool, signal, input: withoutServerArguments(args) };
+  const call: ToolCall = { helperRun, tool, signal, input: withoutServerArguments(args) };
   for (const step of STEPS) {
     const end = await step(call);
     if (end !== null) return end;
@@ -121,7 +123,7 @@ async function askApproval(call: ToolCall, card?: Classification): Promise<End |
   const name = COMPUTER_USE_PREFIX + tool;
   const result = await helperRun.whileAsking(() => helperRun.run.check(name, call.input, signal, card));
   if (result.behavior === 'deny') return refuse(result.message || 'Abgelehnt.');
-  call.input = withoutServerArguments(fields(result.updatedInput));
+  call.input = withoutServerArguments(fields(result.updatedInput ?? call.input));
   return normalizeScript(call) ?? checkScriptAccess(call);
 }
 
@@ -134,12 +136,11 @@ async function awaitDevice({ helperRun: { device, run }, signal }: ToolCall): Pr
 async function operate(call: ToolCall): Promise<End> {
   const { helperRun } = call;
   const { device, run } = helperRun;
-  const mascot = helperRun.mascotArguments();
-  let answer = await callHelper(call, mascot);
+  let answer = await callHelper(call);
   if (answer.request) {
     const end = await askFor(call, answer.request);
     if (end !== null) return end;
-    answer = await callHelper(call, mascot);
+    answer = await callHelper(call);
   }
 
   const confirmed: HelperApproval[] = [];
@@ -151,7 +152,7 @@ async function operate(call: ToolCall): Promise<End> {
     const end = await askApproval(call, targetClassification(approval, inSessions));
     if (end !== null) return end;
     confirmed.push(approval);
-    answer = await callHelper(call, { ...mascot, _confirmed: approval.nonce });
+    answer = await callHelper(call, approval.nonce);
   }
 
   if (answer.foreground) run.notice?.(answer.foreground);
@@ -159,8 +160,12 @@ async function operate(call: ToolCall): Promise<End> {
   return { content: answer.content, isError: answer.isError };
 }
 
-/** Sends the call unless the helper has become too old or the agent's level was lowered during a card or a wait. */
-async function callHelper({ helperRun, tool, input, signal }: ToolCall, more: Fields): Promise<HelperAnswer> {
+/**
+ * Sends the call unless the helper has become too old or the agent's level was lowered during a card or a wait.
+ * `nonce` comes from the approval request that the person has confirmed.
+ */
+async function callHelper(call: ToolCall, nonce?: string): Promise<HelperAnswer> {
+  const { helperRun, tool, input, signal } = call;
   const { device, run, background } = helperRun;
   const { name, capabilities } = device.hello;
   if (helperOutdated(capabilities)) return failedAnswer(helperOutdatedText(name));
@@ -169,15 +174,17 @@ async function callHelper({ helperRun, tool, input, signal }: ToolCall, more: Fi
   const need = accessNeed(tool, {}, settings);
   if (need) return failedAnswer(notReleased(need));
 
+  call.mascot ??= helperRun.mascotArguments();
   const args = {
     ...input,
+    ...call.mascot,
     _agent: run.agentName,
     ...(run.agentColor && { _agentColor: run.agentColor }),
     _allowedApps: settings.apps,
     _allowedDirs: settings.dirs,
     _autonomy: settings.autonomy,
     ...(background && backgroundArguments(helperRun, tool)),
-    ...more,
+    ...(nonce !== undefined && { _confirmed: nonce }),
   };
   const isLong = tool === 'shell' || tool === 'automation' || (background && tool !== 'clipboard');
   return device.helperCall(tool, args, signal, isLong ? LONG_CALL_MS : SHORT_CALL_MS);

@@ -42,17 +42,29 @@ export function assignVoice(
     if (wish.gender === 'neutral' && gender === 'neutral') points += 2;
     return points;
   };
-  const scores = Float64Array.from(pool, score);
-  // A provider can have thousands of voices, so only those that can be among the best are hashed.
-  const lowestChosen = scores.toSorted().at(-CHOICES) ?? Number.NEGATIVE_INFINITY;
-  return pool
-    .flatMap((candidate, i) => {
-      const points = scores[i] ?? 0;
-      return points < lowestChosen ? [] : [{ candidate, points, tieBreak: tieBreak(agentId, candidate) }];
-    })
-    .sort((one, other) => other.points - one.points || one.tieBreak - other.tieBreak)
-    .slice(0, CHOICES)
-    .map(({ candidate }) => candidate);
+
+  // One pass without sorting. A provider can have thousands of voices, and only those that can be chosen are hashed.
+  const best: Ranked[] = [];
+  for (const candidate of pool) {
+    const points = score(candidate);
+    const last = best[CHOICES - 1];
+    if (last && points < last.points) continue;
+    const ranked = { candidate, points, tieBreak: tieBreak(agentId, candidate) };
+    const place = best.findIndex((other) => isBetter(ranked, other));
+    best.splice(place < 0 ? best.length : place, 0, ranked);
+    best.length = Math.min(best.length, CHOICES);
+  }
+  return best.map(({ candidate }) => candidate);
+}
+
+interface Ranked {
+  candidate: VoiceCandidate;
+  points: number;
+  tieBreak: string;
+}
+
+function isBetter(one: Ranked, other: Ranked): boolean {
+  return one.points === other.points ? one.tieBreak < other.tieBreak : one.points > other.points;
 }
 
 /** The items that fit, or all if none does. */
@@ -61,6 +73,7 @@ function preferring<T>(items: readonly T[], fits: (item: T) => boolean): readonl
   return fitting.length > 0 ? fitting : items;
 }
 
-function tieBreak(agentId: string, { provider, id }: VoiceCandidate): number {
-  return hash('sha256', `${agentId}:${voiceRef(provider, id)}`, 'buffer').readUInt32BE();
+/** The first four bytes of the hash as characters, which sort like the number and are the fastest to get. */
+function tieBreak(agentId: string, { provider, id }: VoiceCandidate): string {
+  return hash('sha256', `${agentId}:${voiceRef(provider, id)}`, 'binary').slice(0, 4);
 }

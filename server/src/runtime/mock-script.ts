@@ -162,7 +162,9 @@ async function roundTurn(run: ScriptRun, request: string): Promise<string | null
     const answer = await run.norv('create_task', { title: cut(title, 70), description: last });
     return ordered(answer, 'Mach ich, dauert ein paar Minuten.');
   }
-  return `Verstanden (${name}, Mock): „${cut(last, 80)}“`;
+  // Without a mention that the cut has broken.
+  const quote = cut(last, 80).replace(/@\[[^\]]*(?:\]\([^)]*)?$/, '');
+  return `Verstanden (${name}, Mock): „${quote}“`;
 }
 
 /** What somebody else said last: lines read "[14:07] Anna: Hallo", the agent's own "[14:07] Mia (du): …". */

@@ -18,7 +18,7 @@ road('a day with the agents', 'tablet-light-keyboard', async (road) => {
   await pictureAndPdf(person);
   await voiceMemo(person);
   await reaction(person);
-  await noRoundsYet(road, person);
+  await aRound(person);
   await inbox(road, person);
   await deleteChat(person);
   await keepConversations(person);
@@ -85,21 +85,16 @@ async function reaction(person: Walker): Promise<void> {
   await given.waitFor({ state: 'detached' });
 }
 
-/** Mentions and threads belong to rounds. Until there are any, "@" is a letter, and asking for a round says why not. */
-async function noRoundsYet(road: Road, person: Walker): Promise<void> {
+async function aRound(person: Walker): Promise<void> {
   const { page } = person;
-  await person.say('Frag @Recherche');
-  await page.getByText('Verstanden: „Frag @Recherche“. (Mock-Antwort)').waitFor();
-
-  road.expectFailure(/status of 503 .*\/api\/groups\)/);
   await person.press((await search(person, 'neue runde')).getByRole('option', { name: 'Neue Runde' }));
   const dialog = page.getByRole('dialog', { name: 'Neue Runde' });
   for (const name of ['Paula', LONG_NAME, 'Runde starten'])
     await person.press(dialog.getByRole('button', { name }));
-  await page.getByText('Runden gibt es in diesem norvd noch nicht.').waitFor();
-  await person.check('no rounds yet');
-  await person.press(dialog.getByRole('button', { name: 'Abbrechen' }));
   await dialog.waitFor({ state: 'detached' });
+  await person.say('Was sagt die @Paula dazu?');
+  await page.getByText('Verstanden (Paula, Mock)').waitFor();
+  await person.check('a round');
 }
 
 async function inbox(road: Road, person: Walker): Promise<void> {

@@ -41,7 +41,13 @@ export function stop(engine: RoundsEngine, chatId: string): boolean {
 
 /** For a deleted round. Its promises and routines are ended by whoever deletes it. */
 export function forget(engine: RoundsEngine, chatId: string): void {
-  engine.groups.passes.forget(chatId);
+  const { passes } = engine.groups;
+  const last = engine.store.lastCycle(chatId);
+  if (last) {
+    passes.waived.delete(last.id);
+    passes.external.delete(last.id);
+  }
+  passes.forget(chatId);
   engine.externalBudget.forget(budgetKey(chatId));
   engine.stop(chatId);
 }

@@ -1,8 +1,9 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { notStored } from '#db/outage.ts';
 import { testTask } from '#db/store/testing.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
-import { heldPosts, roundScene } from '../testing.ts';
+import { heldPosts, type Picks, roundScene } from '../testing.ts';
 import type { GroupPostResult } from '../types.ts';
 
 describe('who speaks', () => {
@@ -58,6 +59,22 @@ describe('who speaks', () => {
     expect(said().slice(-others.length - 1)).toEqual([...others, 'Paula'].map((name) => `${name}: Gern`));
     expect(store.requesterAt(chatId, request.id)).toBe(people.Mia);
     expect(scene.prompts('Paula')).toHaveLength(1);
+  });
+
+  it('is the lead when the moderator fails, and nobody when it finds that people talk to each other', async () => {
+    const scene = roundScene(undefined, { people: ['Mia'] });
+    const { engine, chatId, agents, write, said, picks } = scene;
+    engine.groups.update(chatId, { leadId: agents.Emil?.id });
+    picks.push({ next: [], reason: 'reden miteinander' });
+    write('Schönes Wetter heute');
+    await engine.idle();
+    expect(said()).toHaveLength(1);
+
+    const unusable = { next: 'Paula' } as unknown as Picks;
+    picks.push(unusable, unusable);
+    write('Wer kann helfen?');
+    await engine.idle();
+    expect(said().at(-1)).toBe('Emil: Emil hier');
   });
 
   it('waits for a person whom a post asks, and then still hears the colleague who was asked first', async () => {
@@ -152,6 +169,8 @@ describe('the first further person', () => {
     await held.next();
     write('Moment');
     engine.groups.addPerson(chatId, store.addUser('Mia'));
+    // A cancelled harness may still report its session.
+    store.setGroupSession(chatId, paula, { sessionRef: 'late' });
     await engine.idle();
     expect(store.messages(chatId).findLast(({ agentId }) => agentId === paula)?.status).toBe('cancelled');
     expect(store.groupSession(chatId, paula)).toEqual({
@@ -260,6 +279,20 @@ describe('a finished task', () => {
     await engine.idle();
     expect(prompts('Emil')).toHaveLength(2);
   });
+});
+
+it('goes on after a storage outage that began during a post', async () => {
+  const { engine, store, chatId, write, said } = roundScene((name) =>
+    name === 'Paula' ? '@Emil du' : 'Gern',
+  );
+  const full = notStored(Object.assign(new Error('full'), { code: 'SQLITE_FULL' }));
+  vi.spyOn(store, 'updateCycle').mockImplementationOnce(() => {
+    throw full;
+  });
+  write('@Paula los');
+  await engine.idle();
+  expect(said().at(-1)).toBe('Emil: Gern');
+  expect(store.lastCycle(chatId)).toMatchObject({ status: 'idle', posts: 2 });
 });
 
 it('rests when a step fails, and answers the next message', async () => {

@@ -3,6 +3,7 @@
 import { clockFormat } from '@norv/shared/format';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment, Message } from '@norv/shared/records/message';
+import { cut } from '@norv/shared/text';
 import { indented, inertLine, inertText } from '#prompts/result-block.ts';
 import { agentName, speakerName } from '../people.ts';
 import type { RoundsEngine } from '../types.ts';
@@ -98,7 +99,7 @@ function messageLine(engine: RoundsEngine, message: Message, reader: string, isW
   const speaker = inertLine(speakerName(engine, message, reader));
   const max = isWhole || isOpening(message) ? WHOLE_MAX : LINE_MAX;
   // Further lines are indented, or a post could put words into somebody else's mouth.
-  const text = indented(inertText(lineText(engine, message)), max);
+  const text = indented(inertText(cut(lineText(engine, message), max + 2)), max);
   return `[${hhmm(message.created)}] ${thread}${speaker}: ${text}`;
 }
 

@@ -2,7 +2,7 @@
 
 import { plainMentions } from '@norv/shared/mentions';
 import type { Message } from '@norv/shared/records/message';
-import { singleLine, truncate } from '@norv/shared/text';
+import { cut, singleLine, truncate } from '@norv/shared/text';
 import { Attachments } from '#services/files/attachments/index.ts';
 import type { RoundsEngine } from '../types.ts';
 
@@ -53,5 +53,7 @@ const TASK_STATES: Partial<Record<string, string>> = { done: 'fertig', running: 
 
 /** A message on one line, with "@Name" for each mention. */
 export function quoted(engine: Pick<RoundsEngine, 'store'>, message: Message, max: number): string {
-  return truncate(singleLine(plainMentions(lineText(engine, message))), max);
+  // Only the beginning is needed, and a message can have hundreds of thousands of characters.
+  const start = cut(lineText(engine, message), max * 10);
+  return truncate(singleLine(plainMentions(start)), max);
 }

@@ -89,14 +89,18 @@ export function applyVoices(
   if (card.status !== 'open') throw new HttpError(409, 'Schon erledigt');
   if (dismiss) return changeCard(engine, messageId, { ...card, status: 'dismissed' });
 
-  const applied = [...card.applied];
-  for (const { agentId, wish, provider, voice } of card.entries) {
-    const chosen = agentIds.length === 0 || agentIds.includes(agentId);
-    if (!chosen || applied.includes(agentId)) continue;
-    if (!isThere(engine, agentId) || !store.seesAgent(agentId, OWNER_ID)) continue;
-    config.setVoice(agentId, { wish, provider, voice }, 'human');
-    applied.push(agentId);
-  }
+  const chosen = card.entries.filter(
+    ({ agentId }) =>
+      (agentIds.length === 0 || agentIds.includes(agentId)) &&
+      !card.applied.includes(agentId) &&
+      isThere(engine, agentId) &&
+      store.seesAgent(agentId, OWNER_ID),
+  );
+  const voices = chosen.map(
+    ({ agentId, wish, provider, voice }) => [agentId, { wish, provider, voice }] as const,
+  );
+  config.setVoices(new Map(voices), 'human');
+  const applied = [...card.applied, ...chosen.map(({ agentId }) => agentId)];
   const done = card.entries.every(({ agentId }) => applied.includes(agentId) || !isThere(engine, agentId));
   const message = changeCard(engine, messageId, { ...card, applied, status: done ? 'done' : 'open' });
   store.audit('human', 'voices.taken_over', messageId, { agents: applied });

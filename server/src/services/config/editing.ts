@@ -7,6 +7,7 @@ import { assertUtf8, readText, unixLines, withLineEnd, writeText } from '#db/tex
 import { assertNotOwner } from '#services/people/profile.ts';
 import { parseAgentMd, patchHeader } from './agent-file.ts';
 import { COMPUTER_USE_FIELDS, type VoiceConfig } from './agent-schema.ts';
+import { announce } from './commits.ts';
 import { assertMemberMay } from './fields.ts';
 import type { Configuration } from './index.ts';
 import { agentMd, type ChangeOptions, mustAgent, mustAgentMd, readable, rename } from './lifecycle.ts';
@@ -80,12 +81,38 @@ export function voice(config: Configuration, agentId: string): VoiceConfig | nul
   return voice;
 }
 
+export type VoicePatch = { [Key in keyof VoiceConfig]?: unknown };
+
 export function setVoice(
   config: Configuration,
   agentId: string,
-  patch: { [Key in keyof VoiceConfig]?: unknown },
+  patch: VoicePatch,
   author: string,
 ): { commit: string | null } {
+  const change = voiceChange(config, agentId, patch);
+  if (!change) return { commit: null };
+  writeText(change.path, change.text);
+  return { commit: config.commit(author, `${change.name}: Stimme geändert`, agentId) };
+}
+
+/** Reads all files before it writes the first, so that one that cannot be read leaves the others as they were. */
+export function setVoices(
+  config: Configuration,
+  patches: ReadonlyMap<string, VoicePatch>,
+  author: string,
+): { commit: string | null } {
+  const changes = [...patches].flatMap(([agentId, patch]) => voiceChange(config, agentId, patch) ?? []);
+  if (changes.length === 0) return { commit: null };
+  for (const { path, text } of changes) writeText(path, text);
+  const names = changes.slice(0, 4).map(({ name }) => name);
+  const more = changes.length > names.length ? ' …' : '';
+  const commit = config.commit(author, `Stimmen geändert: ${names.join(', ')}${more}`);
+  for (const { agentId } of changes) announce(config, agentId);
+  return { commit };
+}
+
+/** The agent's file with another voice; null if nothing differs. */
+function voiceChange(config: Configuration, agentId: string, patch: VoicePatch) {
   const agent = mustAgent(config, agentId);
   const file = mustAgentMd(config, agent);
   const merged = Object.entries({ ...file.header.voice, ...patch }).filter(
@@ -93,9 +120,8 @@ export function setVoice(
   );
   const text = patchHeader(file.raw, { voice: Object.fromEntries(merged) });
   const next = readable(text);
-  if (isDeepStrictEqual(next.header.voice ?? {}, file.header.voice ?? {})) return { commit: null };
-  writeText(agentMd(config, agent), text);
-  return { commit: config.commit(author, `${agent.name}: Stimme geändert`, agentId) };
+  if (isDeepStrictEqual(next.header.voice ?? {}, file.header.voice ?? {})) return null;
+  return { agentId, name: agent.name, path: agentMd(config, agent), text };
 }
 
 function writeAgentMd(config: Configuration, agent: Agent, text: string, { byMember }: ChangeOptions): void {

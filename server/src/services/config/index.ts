@@ -189,12 +189,13 @@ export class Configuration {
   }
 
   /** Values that are null or empty go; those not given stay. */
-  setVoice(
-    agentId: string,
-    patch: { [Key in keyof VoiceConfig]?: unknown },
-    author: string,
-  ): { commit: string | null } {
+  setVoice(agentId: string, patch: editing.VoicePatch, author: string): { commit: string | null } {
     return editing.setVoice(this, agentId, patch, author);
+  }
+
+  /** The same for several agents in one commit: one commit each would block the daemon for seconds. */
+  setVoices(patches: ReadonlyMap<string, editing.VoicePatch>, author: string): { commit: string | null } {
+    return editing.setVoices(this, patches, author);
   }
 
   // History; without an agent that of the shared files

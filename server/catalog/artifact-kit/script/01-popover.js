@@ -7,6 +7,8 @@
   /** Placement that `openPopover` was given for a layer, in place of its attributes. */
   const overrides = new WeakMap();
   let lastInvoker = null;
+  /** The layer that had the focus when it closed. */
+  let focusedLayer = null;
   let pendingFrame = 0;
 
   /** Details and dialogs raise the same events, and tooltips place themselves. */
@@ -28,6 +30,17 @@
     if (anchor instanceof Element) anchor.setAttribute('aria-expanded', String(isExpanded));
   }
 
+  /**
+   * Brings the focus from a closed layer back to its trigger. The browser does so too, but not from a menu that took the
+   * place of another one of its bar. A hover card would open again.
+   */
+  function returnFocus(layer) {
+    const anchor = anchors.get(layer);
+    const isLost = document.activeElement === document.body || layer.contains(document.activeElement);
+    if (focusedLayer !== layer || !isLost || layer.matches('.hovercard')) return;
+    if (anchor instanceof HTMLElement) anchor.focus({ preventScroll: true });
+  }
+
   /** Opens a layer at an element or a rectangle. Also moves a layer that is open. */
   function openPopover(layer, anchor, options) {
     if (isOpen(layer)) setExpanded(layer, false);
@@ -46,7 +59,11 @@
   document.addEventListener(
     'beforetoggle',
     ({ target: layer, newState }) => {
-      if (newState !== 'open' || !isLayer(layer)) return;
+      if (!isLayer(layer)) return;
+      if (newState !== 'open') {
+        focusedLayer = layer.contains(document.activeElement) ? layer : null;
+        return;
+      }
       if (!layer._manual) {
         overrides.delete(layer);
         const isInvoker = lastInvoker?.isConnected && lastInvoker.getAttribute('popovertarget') === layer.id;
@@ -67,12 +84,7 @@
         setExpanded(layer, false);
         layer._manual = false;
         overrides.delete(layer);
-        // The browser returns the focus, but not from a menu that took the place of another one of its bar.
-        const anchor = anchors.get(layer);
-        const isLost = document.activeElement === document.body || layer.contains(document.activeElement);
-        if (isLost && anchor instanceof HTMLElement) {
-          anchor.focus({ preventScroll: true });
-        }
+        returnFocus(layer);
         return;
       }
       if (anchors.has(layer)) placeLayer(layer);
@@ -262,6 +274,10 @@
   });
   on('focusout', '[data-hovercard]', (trigger) => leaveCard(cardOf(trigger)));
   on('pointerover', '.hovercard', keepCard);
+  on('focusin', '.hovercard', keepCard);
+  on('focusout', '.hovercard', (card, event) => {
+    if (crossesBorder(card, event)) leaveCard(card);
+  });
   on('pointerout', '.hovercard', (card, event) => {
     if (crossesBorder(card, event)) leaveCard(card);
   });

@@ -1,14 +1,10 @@
 /** The look of the kit: the page blueprints and all components, as agents get them from the tool's files. */
 
 import { readFileSync } from 'node:fs';
-import axe from 'axe-core';
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { craftPath, kitPath } from '../../../server/src/services/artifacts/kit/paths.ts';
+import { craftPath } from '../../../server/src/services/artifacts/kit/paths.ts';
 import { openKitPage } from './page.ts';
-
-const WCAG = ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa'];
-const SAMPLES = htmlSamples(readFileSync(kitPath('references', 'components.md'), 'utf8')).join('\n');
+import { COMPONENTS, htmlSamples, violations } from './samples.ts';
 
 const PAGES = [
   ...['document', 'overview', 'tool', 'showpiece'].map((kind): [string, string, string] => {
@@ -19,7 +15,7 @@ const PAGES = [
   [
     'all components',
     'data-tint data-fonts="modern"',
-    `<main class="page"><h1>Bausteine</h1>${SAMPLES}</main>`,
+    `<main class="page"><h1>Bausteine</h1>${COMPONENTS}</main>`,
   ] as const,
 ];
 
@@ -96,18 +92,4 @@ function weakPairs(): string[] {
     delete root.dataset.accent;
   }
   return weak;
-}
-
-async function violations(page: Page): Promise<string[]> {
-  await page.evaluate(axe.source);
-  return page.evaluate(async (tags) => {
-    const judge = (window as unknown as { axe: typeof axe }).axe;
-    const { violations: found } = await judge.run(document, { preload: false, runOnly: tags });
-    return found.flatMap(({ id, nodes }) => nodes.map(({ target }) => `${id}: ${target}`));
-  }, WCAG);
-}
-
-/** Returns the HTML samples of a guide. */
-function htmlSamples(guide: string): string[] {
-  return Array.from(guide.matchAll(/^```html\n(.*?)^```/gms), ([, html = '']) => html);
 }

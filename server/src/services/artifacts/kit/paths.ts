@@ -1,11 +1,11 @@
 import { rootPath } from '#base/root.ts';
 
-/** Lies in the folder of the kit's own files. */
+/** Returns a path in the folder of the kit's own files. */
 export function kitPath(...parts: string[]): string {
   return rootPath('server', 'catalog', 'artifact-kit', ...parts);
 }
 
-/** Lies in the folder of the craft layer: font roles, tint and reading components on top of the kit. */
+/** Returns a path in the folder of the craft layer: font roles, tint and reading components on top of the kit. */
 export function craftPath(...parts: string[]): string {
   return rootPath('server', 'catalog', 'artifact-craft', ...parts);
 }

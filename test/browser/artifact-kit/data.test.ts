@@ -114,6 +114,23 @@ test('a small ring of one value keeps its hole', async () => {
   expect(hits).toEqual([false, true, true, true]);
 });
 
+test('a toast stands above a dialog that was opened before it', async () => {
+  const page = await openKitPage(
+    '<button data-open="d">Auf</button><dialog class="dialog" id="d"><button data-toast="Gesichert">Sichern</button></dialog>',
+  );
+  for (let round = 0; round < 2; round++) {
+    await page.getByText('Auf').click();
+    await page.getByText('Sichern').click();
+    const { x, y, width } = (await page.locator('.toast').last().boundingBox())!;
+    const clip = { x: x + width / 2, y: y + 8, width: 40, height: 16 };
+    const overDialog = await page.screenshot({ clip });
+    await page.keyboard.press('Escape');
+    await page.locator('dialog').waitFor({ state: 'hidden' });
+    // Below the dialog's backdrop it would have been darker.
+    expect(overDialog.equals(await page.screenshot({ clip }))).toBe(true);
+  }
+});
+
 test('a toast waits under the pointer, the fourth removes the first, and a promise reports its end', async () => {
   const page = await openKitPage('<button data-toast="Gesichert">Sichern</button>');
   await page.clock.install();
@@ -136,6 +153,13 @@ test('a toast waits under the pointer, the fourth removes the first, and a promi
   expect(await titles()).toEqual(['Fehler: voll', 'Fehler: weg']);
   for (let click = 0; click < 3; click++) await page.getByRole('button', { name: 'Sichern' }).click();
   expect(await titles()).toEqual(['Gesichert', 'Gesichert', 'Gesichert']);
+
+  const close = page.getByRole('button', { name: 'Schließen' }).last();
+  await page.getByRole('button', { name: 'Sichern' }).focus();
+  await close.focus();
+  await page.clock.runFor(10_000);
+  await close.press('Enter');
+  await focusOn(page, '[data-toast]');
 });
 
 const ROWS = Array.from({ length: 2000 }, (_, index) => {

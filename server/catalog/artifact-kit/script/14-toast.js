@@ -21,6 +21,13 @@
     return made;
   }
 
+  /** Shows the stack above everything, since a modal dialog would cover it. */
+  function raise(stack) {
+    stack.popover = 'manual';
+    if (isOpen(stack) && document.querySelector('dialog:modal')) stack.hidePopover();
+    if (!isOpen(stack)) stack.showPopover();
+  }
+
   function textBlock(className, content) {
     const block = document.createElement('div');
     block.className = className;
@@ -49,10 +56,12 @@
     }
 
     let timer = 0;
+    let focusBefore = null;
     const isLeaving = () => element.hasAttribute('data-leaving');
     const dismiss = () => {
       if (isLeaving()) return;
       clearTimeout(timer);
+      if (element.contains(document.activeElement)) focusBefore?.focus({ preventScroll: true });
       element.dataset.leaving = '';
       setTimeout(() => element.remove(), LEAVE_MS);
     };
@@ -62,6 +71,11 @@
     };
     element.addEventListener('pointerenter', () => clearTimeout(timer));
     element.addEventListener('pointerleave', schedule);
+    element.addEventListener('focusin', ({ relatedTarget }) => {
+      clearTimeout(timer);
+      if (!element.contains(relatedTarget)) focusBefore = relatedTarget;
+    });
+    element.addEventListener('focusout', schedule);
 
     const body = textBlock('toast-body', '');
     body.append(textBlock('toast-title', title));
@@ -86,6 +100,7 @@
 
     const stack = toaster();
     stack.append(element);
+    raise(stack);
     const shown = [...stack.querySelectorAll('.toast')];
     for (const oldest of shown.slice(0, Math.max(0, shown.length - max))) oldest.remove();
     schedule();

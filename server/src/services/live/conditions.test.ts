@@ -51,11 +51,11 @@ test.each<[LiveRuleWhen, string, string]>([
 });
 
 test('describes a change by entries, fields or whole values', () => {
-  const before = [
+  const before: object[] = [
     { id: 1, title: 'Miete', done: false },
     { id: 2, name: 'Strom' },
   ];
-  const after = [
+  const after: object[] = [
     { id: 3, constructor: 1 },
     { id: 1, title: 'Miete', done: true },
   ];

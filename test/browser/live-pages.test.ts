@@ -1,0 +1,361 @@
+import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { join } from 'node:path';
+import { APP_SHELL_HEADERS } from '@norv/shared/sandbox';
+import { build } from 'esbuild';
+import type { Frame, Page, Route } from 'playwright-core';
+import { expect, inject, onTestFinished, test, vi } from 'vitest';
+import { testAgent } from '../../server/src/db/store/testing.ts';
+import { normalizeSchema } from '../../server/src/services/live/schema.ts';
+import { startDaemon } from '../daemon/start.ts';
+import { startWithPeople } from '../fakes/people.ts';
+import { blankPage, openPage } from './page.ts';
+
+/** The object that the bridge gives a page, for code that Playwright runs there. */
+declare const norv: {
+  connected: boolean;
+  theme: string | null;
+  data(name: string): unknown;
+  set(name: string, value: unknown): Promise<{ rev: number }>;
+  action(name: string): Promise<unknown>;
+  instruct(text: string): Promise<unknown>;
+};
+
+const BOARD = `<!doctype html><html><head><title>Brett</title></head><body><ul></ul><script>
+norv.subscribe('cards', (cards) => {
+  document.querySelector('ul').replaceChildren(...(cards ?? []).map((card) => {
+    const item = document.createElement('li');
+    item.textContent = card.title;
+    return item;
+  }));
+});
+</script>`;
+
+/** The part of the interface's policy that a page can set by itself. */
+const FRAME_POLICY = APP_SHELL_HEADERS['content-security-policy'].replace("frame-ancestors 'none'; ", '');
+
+let viewer: Promise<string> | undefined;
+
+/** The small viewer, as a script that runs by itself. */
+function viewerScript(): Promise<string> {
+  viewer ??= build({
+    entryPoints: [join(import.meta.dirname, '../fakes/live-viewer.ts')],
+    bundle: true,
+    write: false,
+    format: 'iife',
+    conditions: ['norv-source'],
+    define: { 'import.meta.env': '{}' },
+  }).then(({ outputFiles }) => outputFiles[0]?.text ?? '');
+  return viewer;
+}
+
+interface OpenViewer {
+  page: Page;
+  /** The document that is in the frame now. */
+  inFrame: () => Frame;
+  /** Waits for a text in the frame, whatever document it is in. */
+  see: (text: string) => Promise<void>;
+}
+
+/** Opens an artifact in the small viewer. */
+async function openViewer(url: string, artifactId: string): Promise<OpenViewer> {
+  // Any page of the daemon will do. One that the test answers itself may not open sockets to this machine.
+  const page = await openPage(`${url}/api/health?id=${artifactId}`);
+  await page.evaluate((policy) => {
+    const meta = document.createElement('meta');
+    meta.httpEquiv = 'Content-Security-Policy';
+    meta.content = policy;
+    document.head.append(meta);
+  }, FRAME_POLICY);
+  await page.addScriptTag({ content: await viewerScript() });
+  const inFrame = () => {
+    const frame = page.frames()[1];
+    if (!frame) throw new Error('The viewer has no frame yet');
+    return frame;
+  };
+  return { page, inFrame, see: (text) => page.frameLocator('iframe').getByText(text).waitFor() };
+}
+
+async function connected(inFrame: () => Frame): Promise<void> {
+  await expect.poll(() => inFrame().evaluate(() => norv.connected)).toBe(true);
+}
+
+/** A server with an agent that makes live pages. */
+async function start() {
+  const server = await startWithPeople({ server: { webDir: join(inject('installation'), 'web/dist') } });
+  const { engine } = server;
+  const { agent, chat } = testAgent(engine.store);
+  const save = async (content: string, schema: object, artifactId?: string) => {
+    const input = {
+      content,
+      title: 'Brett',
+      kind: 'html' as const,
+      live: true,
+      schema: normalizeSchema(schema),
+      artifactId,
+    };
+    const saved = await engine.artifacts.save(agent.id, { chatId: chat.id, taskId: null }, input);
+    return saved.artifact.id;
+  };
+  const write = (artifactId: string, name: string, value: unknown) =>
+    engine.live.write(artifactId, name, 'set', value, { origin: 'agent', actor: agent.id });
+  return { ...server, agent, chat, save, write };
+}
+
+test('a card reaches every open window, the next version and the next daemon', async () => {
+  const { engine, url, save } = await start();
+  const schema = { datasets: { cards: { writable: 'user' } } };
+  const artifactId = await save(BOARD, schema);
+  const [first, second] = [await openViewer(url, artifactId), await openViewer(url, artifactId)];
+  await Promise.all([connected(first.inFrame), connected(second.inFrame)]);
+  expect(await first.inFrame().evaluate(() => norv.set('cards', [{ id: 1, title: 'Miete' }]))).toMatchObject({
+    rev: 1,
+  });
+  await second.see('Miete');
+  expect(await second.inFrame().evaluate(() => [norv.theme, document.documentElement.dataset.theme])).toEqual(
+    ['dark', 'dark'],
+  );
+
+  await save(BOARD.replace('<ul>', '<h1>Neu</h1><ul>'), schema, artifactId);
+  await second.see('Neu');
+  await second.see('Miete');
+  await connected(second.inFrame);
+
+  writeFileSync(join(engine.cfg.dataDir, 'norv.db'), engine.store.db.serialize());
+  const daemon = await startDaemon({ dataDir: engine.cfg.dataDir });
+  const third = await openViewer(daemon.url, artifactId);
+  await third.see('Miete');
+  await connected(third.inFrame);
+  await third.inFrame().evaluate(() => norv.set('cards', [{ id: 2, title: 'Strom' }]));
+  await third.see('Strom');
+  // Without a viewer the page shows its data and can change nothing.
+  const alone = await openPage(`${daemon.url}/api/artifacts/${artifactId}/raw`);
+  await alone.getByText('Strom').waitFor();
+  expect(await alone.evaluate(() => norv.set('cards', []).catch(({ message }) => message))).toBe(
+    'Nur in Norvd geöffnet verfügbar',
+  );
+  await daemon.kill();
+});
+
+test('every page gets a working bridge, whatever its markup and data', async () => {
+  const { url, save, write } = await start();
+  const value = '</script><script>alert(1)</script> $& <!-- \u2028';
+  for (const page of ['<p>Hallo', '<!-- Stile im <head> --><html><head></head>', BOARD]) {
+    const artifactId = await save(`<!doctype html>${page}`, { datasets: { constructor: {} } });
+    write(artifactId, 'constructor', value);
+    const { inFrame } = await openViewer(url, artifactId);
+    await connected(inFrame);
+    expect(await inFrame().evaluate(() => norv.data('constructor'))).toBe(value);
+    expect(await inFrame().evaluate(() => norv.data('toString'))).toBeUndefined();
+  }
+});
+
+test('the page’s requests wait for the person, and three at most', async () => {
+  const { engine, url, save } = await start();
+  const artifactId = await save(BOARD, { datasets: { a: {} }, actions: { go: { instruction: 'Los' } } });
+  engine.live.action = () => ({ ok: false, confirm: { agentId: 'a', label: 'Los' } });
+  const instruct = vi.spyOn(engine.live, 'instruct').mockResolvedValue({} as never);
+  const { page, inFrame } = await openViewer(url, artifactId);
+  await connected(inFrame);
+  const answers = await inFrame().evaluate(async () => {
+    const circle: unknown[] = [];
+    circle.push(circle);
+    const asked = [
+      () => norv.set('a', 1),
+      () => norv.set('a', circle),
+      () => norv.action('constructor'),
+      () => norv.instruct('  '),
+      () => norv.instruct('x'.repeat(2500)),
+      () => norv.action('go'),
+      () => norv.action('go'),
+      () => norv.action('go'),
+    ];
+    const results: unknown[] = [];
+    for (const ask of asked) results.push(await ask().catch(({ message }) => message));
+    return results;
+  });
+  expect(answers).toEqual([
+    '„a“ ist nicht beschreibbar.',
+    '„a“ ist nicht beschreibbar.',
+    'Aktion „constructor“ gibt es nicht.',
+    'Leere Anweisung.',
+    ...Array(3).fill('Bestätigung im Viewer ausstehend'),
+    'Es liegt schon einiges zur Bestätigung vor.',
+  ]);
+  expect(instruct).not.toHaveBeenCalled();
+  await page.evaluate('host.decide(host.getState().confirmations[0].key, true)');
+  expect(instruct.mock.calls).toEqual([[artifactId, 'x'.repeat(2000), null, 'usr_owner']]);
+});
+
+/** Counts what reaches an address outside of the daemon. */
+async function listen(): Promise<{ url: string; requests: string[] }> {
+  const requests: string[] = [];
+  const server = createServer((request, response) => {
+    requests.push(request.url ?? '');
+    response.end();
+  });
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  onTestFinished(() => void server.close());
+  const address = server.address();
+  return { url: `http://127.0.0.1:${typeof address === 'object' ? address?.port : ''}`, requests };
+}
+
+/** Keeps every message that a document gets, over the window and over the port with which it announces itself. */
+const SPY = `
+window.got = [];
+window.announce = (nonce) => {
+  const channel = new MessageChannel();
+  channel.port1.onmessage = ({ data }) => got.push(data);
+  parent.postMessage({ norv: 1, type: 'ready', nonce }, '*', [channel.port2]);
+};
+addEventListener('message', ({ data }) => got.push(data));
+`;
+
+test('app data reach only the sealed page that the daemon delivered, and leave it nowhere', async () => {
+  const outside = await listen();
+  const { engine, url, save } = await start();
+  const { live, store } = engine;
+  const artifactId = await save('<p>Post</p>', { datasets: { notes: { writable: 'user' } } });
+  // App sources can't be approved yet, so this plays one that is.
+  store.setArtifactLive(artifactId, {
+    datasets: { notes: { writable: 'user' }, mails: { source: { kind: 'app', tool: 'x', input: {} } } },
+  });
+  const columns = '(id, artifact_id, dataset, kind, created)';
+  store.db
+    .prepare(`INSERT INTO artifact_sources ${columns} VALUES ('src_1', ?, 'mails', 'app', '')`)
+    .run(artifactId);
+  const appView = live.appView.bind(live);
+  live.appView = (...given) => ({ ...appView(...given), state: 'ok' });
+  live.appAllOk = () => true;
+  const deliver = (value: string) =>
+    live.write(artifactId, 'mails', 'set', value, { origin: 'app', actor: null });
+  deliver('Geheimnis');
+
+  const { page, inFrame } = await openViewer(url, artifactId);
+  await expect.poll(() => inFrame().evaluate(() => norv.data('mails'))).toBe('Geheimnis');
+  for (const query of ['download', 'bridge=abcdefgh']) {
+    const file = await fetch(`${url}/api/artifacts/${artifactId}/raw?${query}`);
+    expect(await file.text()).not.toContain('Geheimnis');
+  }
+  expect(await inFrame().evaluate(() => norv.set('notes', 1).catch(({ message }) => message))).toBe(
+    'Speichern nur nach einer Eingabe in der Seite.',
+  );
+
+  await inFrame().evaluate(
+    async ([address, spy]) => {
+      await fetch(`${address}/fetch`).catch(() => {});
+      new Image().src = `${address}/image`;
+      window.open(`${address}/popup`);
+      const nonce = JSON.parse(document.getElementById('norv-data')?.textContent ?? '').nonce;
+      const next = `<script>${spy} announce('${nonce}')</script>`;
+      setTimeout(() => {
+        location.href = URL.createObjectURL(new Blob([next], { type: 'text/html' }));
+      }, 100);
+    },
+    [outside.url, SPY],
+  );
+  await expect.poll(() => page.title()).toBe('getrennt');
+  await expect.poll(() => inFrame().evaluate('window.got?.length')).toBe(0);
+  deliver('Noch ein Geheimnis');
+  await expect
+    .poll(() => page.evaluate("host.getState().datasets.get('mails').value"))
+    .toBe('Noch ein Geheimnis');
+  expect(await inFrame().evaluate('got')).toEqual([]);
+
+  // Fresh documents are bound again, and send themselves away.
+  for (const leave of [
+    `location.href = '${outside.url}/away'`,
+    `document.body.innerHTML = '<form action="${outside.url}/form"></form>'; document.forms[0].submit()`,
+  ]) {
+    await page.evaluate('host.reload()');
+    await expect.poll(() => inFrame().evaluate(() => norv.data('mails'))).toBe('Noch ein Geheimnis');
+    await inFrame().evaluate(leave);
+    await expect.poll(() => page.title()).toBe('getrennt');
+  }
+  expect(outside.requests).toEqual([]);
+
+  // A page that is loaded anew gets nothing from before, only what the daemon gives out for it.
+  await page.route('**/live', (route) => route.abort());
+  await page.evaluate('host.reload()');
+  expect(await page.evaluate("host.getState().datasets.get('mails').value")).toBeNull();
+});
+
+test('an answer that an event has overtaken changes nothing', async () => {
+  const { url, save, write } = await start();
+  const artifactId = await save(BOARD, { datasets: { a: {}, b: {} } });
+  const { page, inFrame } = await openViewer(url, artifactId);
+  await connected(inFrame);
+  /** Lets the next answer from there wait until the test releases it. */
+  const hold = async (path: string) => {
+    let release = () => {};
+    const released = new Promise<void>((done) => {
+      release = done;
+    });
+    let answered = false;
+    const handler = async (route: Route) => {
+      const response = await route.fetch();
+      answered = true;
+      await released;
+      await route.fulfill({ response });
+    };
+    await page.route(path, handler, { times: 1 });
+    return { answered: () => expect.poll(() => answered).toBe(true), release: () => release() };
+  };
+  const values = () =>
+    inFrame().evaluate(() => [norv.data('a'), norv.data('b')].map((value) => String(value).length));
+
+  const load = await hold('**/live');
+  const loading = page.evaluate('host.load()');
+  await load.answered();
+  write(artifactId, 'a', 'neu');
+  await expect.poll(values).toEqual([3, 4]);
+  const large = await hold('**/data/b');
+  write(artifactId, 'b', 'x'.repeat(20_000));
+  await large.answered();
+  write(artifactId, 'b', 'kurz!');
+  await expect.poll(values).toEqual([3, 5]);
+  load.release();
+  large.release();
+  await loading;
+  write(artifactId, 'a', 'zuletzt');
+  await expect.poll(values).toEqual([7, 5]);
+});
+
+test('only the first announcement with the right nonce is answered, and only over its channel', async () => {
+  const { engine, url, save } = await start();
+  const schema = { datasets: { a: { writable: 'user' } } };
+  const artifactId = await save(`<script>${SPY} announce('000000000000000000000000')</script>`, schema);
+  const { page, inFrame } = await openViewer(url, artifactId);
+  await connected(inFrame);
+  await inFrame().evaluate(() => {
+    const { nonce } = JSON.parse(document.getElementById('norv-data')?.textContent ?? '');
+    Object.assign(window, { nonce });
+  });
+  await inFrame().evaluate('announce(nonce)');
+  await inFrame().evaluate(
+    "parent.postMessage({ norv: 1, type: 'set', reqId: 7, name: 'a', value: 1 }, '*')",
+  );
+  // Later than those, and over the channel.
+  await inFrame().evaluate(() => norv.set('a', 2));
+  expect(await inFrame().evaluate('got')).toEqual([]);
+  expect(engine.live.dataset(artifactId, 'a')).toMatchObject({ rev: 1, value: 2 });
+
+  await inFrame().evaluate(() => location.reload());
+  await expect.poll(() => page.title()).toBe('getrennt');
+  expect(await inFrame().evaluate(() => 'norv' in window && norv.connected)).toBe(false);
+});
+
+test('the sidebar shows by itself when data have stayed away', async () => {
+  const { clock, url, save, write } = await start();
+  const artifactId = await save('<p>Zahlen', { datasets: { open: { every: 60 } } });
+  write(artifactId, 'open', 0);
+  const page = await blankPage();
+  await page.clock.install({ time: clock.now });
+  await page.goto(url);
+  await page.getByTitle('Brett — aktuell').waitFor();
+  await page.clock.runFor(180_000);
+  await page.getByTitle('Brett — überfällig').waitFor();
+  clock.now = new Date(clock.now.getTime() + 180_000);
+  write(artifactId, 'open', 0);
+  await page.getByTitle('Brett — aktuell').waitFor();
+});

@@ -224,7 +224,8 @@ test('a table of 2,000 rows that is built after the load filters, sorts, pages a
     });
     return times.sort((a, b) => a - b)[1]!;
   });
-  expect(slowest).toBeLessThan(100);
+  // About 50 ms on an idle machine; a comparison that reads its cells takes seconds.
+  expect(slowest).toBeLessThan(250);
 });
 
 for (const timezoneId of ['Europe/Berlin', 'America/Los_Angeles']) {

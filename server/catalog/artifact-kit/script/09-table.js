@@ -60,7 +60,9 @@
     if (table.col >= 0) {
       const shown = new Set(matching);
       const hidden = table.rows.filter((row) => !shown.has(row));
-      body.append(...table.visible, ...hidden, ...(emptyRow ? [emptyRow] : []));
+      const order = [...table.visible, ...hidden, ...(emptyRow ? [emptyRow] : [])];
+      // A row that is moved loses the focus, which a tick in its box must not do.
+      if (order.some((row, index) => row !== body.rows[index])) body.append(...order);
     }
     const pages = Math.max(1, Math.ceil(matching.length / table.size));
     table.page = Math.min(Math.max(0, table.page), pages - 1);

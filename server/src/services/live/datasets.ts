@@ -59,6 +59,12 @@ export function readDataset(live: LiveArtifacts, artifact: LiveArtifact, name: s
   return dataset;
 }
 
+/** The dataset of a row that was just written. */
+function datasetOf(live: LiveArtifacts, artifact: LiveArtifact, row: DataRow): LiveDataset {
+  const source = sourceRows(live.engine.store, artifact.id, row.name).get(row.name);
+  return toDataset(live, artifact, row.name, row, source, () => live.appAllOk(artifact));
+}
+
 function readRows(store: Store, artifactId: string, names: readonly string[]): DataRow[] {
   return statement<DataRow>(
     store.db,
@@ -149,25 +155,35 @@ export function write(
   }
 
   const next = op === 'append' ? appended(previous, value) : replaced(op, previous, value);
-  refuseTooLarge(store, artifact, name, next.text);
-  if (row?.value === next.text) return keepValue(live, artifact, row);
+  const bytes = Buffer.byteLength(next.text);
+  refuseTooLarge(store, artifact, name, bytes);
+  const time = live.engine.now().toISOString();
+  if (row?.value === next.text) return keepValue(live, artifact, row, bytes, time);
 
-  const clears = (writer.origin === 'user' || writer.origin === 'page') && next.value === null;
-  const marked = !clears && (appBound(artifact.schema, name) || row?.app_bound === 1);
-  const record = op === 'append' && writer.origin === 'webhook' ? jsonText(value) : next.text;
+  const { origin, actor } = writer;
+  const clears = (origin === 'user' || origin === 'page') && next.value === null;
+  const isAppData = !clears && (appBound(artifact.schema, name) || row?.app_bound === 1);
+  const stored: DataRow = {
+    ...{ name, value: next.text, origin, actor },
+    rev: (row?.rev ?? 0) + 1,
+    updated: time,
+    app_bound: isAppData ? 1 : 0,
+  };
   store.transaction(() => {
-    storeValue(store, artifactId, name, next.text, writer, marked, now(live));
+    storeRow(store, artifactId, stored, bytes);
     if (clears && row?.app_bound === 1) {
       const sql = 'DELETE FROM artifact_data_history WHERE artifact_id = ? AND name = ? AND app_bound = 1';
       statement(store.db, sql).run(artifactId, name);
     }
     // The daemon's own figures change with every event, so a history of them would say nothing.
-    if (writer.origin !== 'norv') addHistory(store, artifactId, name, record, writer, marked, now(live));
+    if (origin === 'norv') return;
+    const entry = op === 'append' && origin === 'webhook' ? jsonText(value) : next.text;
+    addHistory(store, artifactId, { ...stored, value: entry });
   });
 
-  const dataset = readDataset(live, artifact, name);
+  const dataset = datasetOf(live, artifact, stored);
   live.afterCommit(artifactId, () => {
-    announce(live, artifact, dataset, next.text);
+    announce(live, artifact, dataset, bytes);
     live.checkDatasetTriggers(artifact, name, next.value, writer, previous);
   });
   return dataset;
@@ -219,8 +235,7 @@ function appended(previous: unknown, value: unknown): NextValue {
   return { value: entries.slice(from), text: `[${texts.slice(from).join(',')}]` };
 }
 
-function refuseTooLarge(store: Store, { id, schema }: LiveArtifact, name: string, text: string): void {
-  const bytes = Buffer.byteLength(text);
+function refuseTooLarge(store: Store, { id, schema }: LiveArtifact, name: string, bytes: number): void {
   const megabytes = (limit: number) => limit / 1_000_000;
   if (bytes > LIVE_LIMITS.datasetBytes) {
     const max = megabytes(LIVE_LIMITS.datasetBytes);
@@ -238,54 +253,42 @@ function refuseTooLarge(store: Store, { id, schema }: LiveArtifact, name: string
 }
 
 /** The same value again changes nothing, but where values are expected regularly it proves that somebody looked. */
-function keepValue(live: LiveArtifacts, artifact: LiveArtifact, { name, value }: DataRow): LiveDataset {
+function keepValue(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  row: DataRow,
+  bytes: number,
+  time: Timestamp,
+): LiveDataset {
   const { store } = live.engine;
-  const spec = ownEntry(artifact.schema.datasets, name);
-  if (!spec?.every || spec.source) return readDataset(live, artifact, name);
+  const spec = ownEntry(artifact.schema.datasets, row.name);
+  if (!spec?.every || spec.source) return datasetOf(live, artifact, row);
   const sql = 'UPDATE artifact_data SET updated = ? WHERE artifact_id = ? AND name = ?';
-  statement(store.db, sql).run(now(live), artifact.id, name);
-  const dataset = readDataset(live, artifact, name);
-  live.afterCommit(artifact.id, () => announce(live, artifact, dataset, value, true));
+  statement(store.db, sql).run(time, artifact.id, row.name);
+  const dataset = datasetOf(live, artifact, { ...row, updated: time });
+  live.afterCommit(artifact.id, () => announce(live, artifact, dataset, bytes, true));
   return dataset;
 }
 
-function storeValue(
-  store: Store,
-  artifactId: string,
-  name: string,
-  value: string,
-  { origin, actor }: LiveWriter,
-  marked: boolean,
-  time: Timestamp,
-): void {
+function storeRow(store: Store, artifactId: string, row: DataRow, bytes: number): void {
   statement(
     store.db,
     `INSERT INTO artifact_data (artifact_id, name, value, bytes, rev, origin, actor, updated, app_bound)
-     VALUES (@artifactId, @name, @value, @bytes, 1, @origin, @actor, @time, @marked)
-     ON CONFLICT (artifact_id, name) DO UPDATE SET value = excluded.value, bytes = excluded.bytes, rev = rev + 1,
-       origin = excluded.origin, actor = excluded.actor, updated = excluded.updated, app_bound = excluded.app_bound`,
-  ).run({
-    ...{ artifactId, name, value, origin, actor, time },
-    bytes: Buffer.byteLength(value),
-    marked: Number(marked),
-  });
+     VALUES (@artifactId, @name, @value, @bytes, @rev, @origin, @actor, @updated, @app_bound)
+     ON CONFLICT (artifact_id, name) DO UPDATE SET value = excluded.value, bytes = excluded.bytes,
+       rev = excluded.rev, origin = excluded.origin, actor = excluded.actor, updated = excluded.updated,
+       app_bound = excluded.app_bound`,
+  ).run({ ...row, artifactId, bytes });
 }
 
 /** Adds an entry and drops those that are too many, too old or too large together. The newest one always stays. */
-function addHistory(
-  store: Store,
-  artifactId: string,
-  name: string,
-  value: string,
-  { origin, actor }: LiveWriter,
-  marked: boolean,
-  time: Timestamp,
-): void {
+function addHistory(store: Store, artifactId: string, row: DataRow): void {
+  const { name, updated } = row;
   statement(
     store.db,
     `INSERT INTO artifact_data_history (artifact_id, name, value, origin, actor, updated, app_bound)
-     VALUES (?, ?, ?, ?, ?, ?, ?)`,
-  ).run(artifactId, name, value, origin, actor, time, Number(marked));
+     VALUES (@artifactId, @name, @value, @origin, @actor, @updated, @app_bound)`,
+  ).run({ ...row, artifactId });
   // `octet_length` takes the size from the row's header; `length` would read each value.
   statement(
     store.db,
@@ -302,7 +305,7 @@ function addHistory(
     ...{ artifactId, name },
     entries: LIVE_LIMITS.history,
     bytes: LIVE_LIMITS.historyBytes,
-    oldest: new Date(Date.parse(time) - LIVE_LIMITS.historyDays * DAY_MS).toISOString(),
+    oldest: new Date(Date.parse(updated) - LIVE_LIMITS.historyDays * DAY_MS).toISOString(),
   });
 }
 
@@ -310,10 +313,10 @@ function announce(
   live: LiveArtifacts,
   artifact: LiveArtifact,
   dataset: LiveDataset,
-  text: string,
+  bytes: number,
   same?: true,
 ): void {
-  const isLarge = Buffer.byteLength(text) > LIVE_LIMITS.eventValueBytes;
+  const isLarge = bytes > LIVE_LIMITS.eventValueBytes;
   live.engine.emit({
     type: 'artifact.data',
     artifactId: artifact.id,
@@ -374,5 +377,3 @@ export function announceRemoval(live: LiveArtifacts, artifactId: string, name: s
     live.engine.emit({ type: 'artifact.data', artifactId, name, dataset: null }),
   );
 }
-
-const now = (live: LiveArtifacts): Timestamp => live.engine.now().toISOString();

@@ -90,6 +90,16 @@ test('hours of live updates add nothing to a chart, and the tooltip under the po
   expect(await page.locator('.chart-tooltip').innerText()).toMatch(/S\s+500$/);
 });
 
+test('data that arrives before the page is parsed joins the chart’s own configuration', async () => {
+  const early = `tessel.chart.update(document.querySelector('.chart'), { series: [{ name: 'S', data: [7, 9] }] })`;
+  const page = await openKitPage(
+    `${chart({ type: 'bar', labels: ['Früh', 'Spät'], series: [] })}<!-- tessel:js --><script>${early}</script>`,
+  );
+  const box = (await page.locator('.chart > svg').boundingBox())!;
+  await page.mouse.move(box.x + 150, box.y + 60);
+  expect(await page.locator('.chart-tooltip').innerText()).toMatch(/^Früh\s+S\s+7$/);
+});
+
 test('a broken chart is logged, and the others of the page are drawn', async () => {
   const good = { labels: ['A'], series: [{ name: 'S', data: [1] }] };
   const page = await openKitPage(

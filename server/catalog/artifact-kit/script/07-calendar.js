@@ -193,6 +193,7 @@
   tessel.calendar = {
     init: initCalendar,
     set(calendar, value) {
+      initCalendar(calendar);
       const date = parseDate(value);
       if (date) selectDate(calendar, date);
     },

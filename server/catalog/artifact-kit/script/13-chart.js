@@ -475,18 +475,19 @@
     }
   }
 
-  function initChart(chart) {
-    if (chart._chart) return;
+  /** The configuration in the markup, or null when there is none that can be read. */
+  function parseSource(chart) {
     const source = chart.querySelector(':scope > script[type="application/json"]')?.textContent;
-    const json = source ?? chart.dataset.chart;
-    if (json === undefined) return;
     try {
-      chart._chart = JSON.parse(json);
+      return JSON.parse(source ?? chart.dataset.chart ?? 'null');
     } catch (error) {
       console.error('[tessel] Chart-JSON ungültig', error);
-      return;
+      return null;
     }
-    drawSafely(chart);
+  }
+
+  /** Follows the width of a chart and the pointer over it. Once per chart. */
+  function trackChart(chart) {
     new ResizeObserver(() => {
       if (Math.abs(chart.clientWidth - chart._chartWidth) > 1) drawSafely(chart);
     }).observe(chart);
@@ -496,6 +497,15 @@
     chart.addEventListener('pointerleave', (event) => {
       if (event.pointerType !== 'touch') hideTip(chart);
     });
+  }
+
+  function initChart(chart) {
+    if (chart._chart) return;
+    const config = parseSource(chart);
+    if (!config) return;
+    chart._chart = config;
+    drawSafely(chart);
+    trackChart(chart);
   }
   onInit('.chart', initChart);
 
@@ -508,7 +518,10 @@
   tessel.chart = {
     init: initChart,
     update(chart, config) {
-      chart._chart = { ...chart._chart, ...config };
+      // Live data may arrive before the page is parsed, and so before the chart is set up.
+      const isNew = !chart._chart;
+      chart._chart = { ...(chart._chart ?? parseSource(chart)), ...config };
+      if (isNew) trackChart(chart);
       renderChart(chart);
     },
   };

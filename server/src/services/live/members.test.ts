@@ -76,3 +76,17 @@ test('the agents of a project work on its pages, the lead first', () => {
     [bo, 'project'],
   ]);
 });
+
+test('a page opens after its only agent is deleted', async () => {
+  const { engine, live, store, ada, chat } = liveScene();
+  const input = {
+    content: '<!doctype html>Zahlen',
+    title: 'Zahlen',
+    live: true,
+    schema: { datasets: { a: {} } },
+  };
+  const { artifact } = await engine.artifacts.save(ada, { chatId: chat.id, taskId: null }, input);
+  await engine.archiveAgent(ada);
+  expect(engine.artifacts.read(artifact.id).content).toBe(input.content);
+  expect([live.summaries(), store.artifact(artifact.id)?.live]).toEqual([[], true]);
+});

@@ -246,6 +246,7 @@ for (const timezoneId of ['Europe/Berlin', 'America/Los_Angeles']) {
       { timezoneId },
     );
     await page.clock.setFixedTime(new Date('2026-08-01T10:00:00Z'));
+    await page.reload();
     const trigger = page.locator('.date-picker-trigger');
     await trigger.press('Enter');
     await page.locator('.calendar').waitFor();

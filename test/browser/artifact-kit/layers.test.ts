@@ -157,3 +157,19 @@ test('a dialog closes on its backdrop, but not when a selection is dragged out o
   await page.getByText('Nein').click();
   expect(await page.locator('#firm').isVisible()).toBe(false);
 });
+
+test('markup inserted after the load works: a menu at once, a chart after init', async () => {
+  const page = await openKitPage(
+    `<div id="late"></div><template><button popovertarget="m">Aktionen</button>${menu('m', ['Eins', 'Zwei'])}
+     <div class="chart" data-chart='{"labels":["A"],"series":[{"name":"S","data":[1]}]}'></div></template>`,
+  );
+  await page.evaluate(() => {
+    document.querySelector('#late')!.append(document.querySelector('template')!.content);
+  });
+  await page.getByRole('button', { name: 'Aktionen' }).press('Enter');
+  await focusOn(page, '.menu-item:first-child');
+  expect(await page.locator('#m').getAttribute('data-placed')).toBe('bottom');
+  expect(await page.locator('.chart svg').count()).toBe(0);
+  await page.evaluate('tessel.init(document.querySelector("#late"))');
+  expect(await page.locator('.chart svg').count()).toBe(1);
+});

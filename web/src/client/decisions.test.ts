@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { cardSummary, showInNeedsYou } from '../../../shared/src/needs-you.ts';
 import type { AgentProposal } from '../../../shared/src/records/agent.ts';
 import type {
   ApprovalCard,
@@ -10,7 +11,6 @@ import type {
 import type { Message } from '../../../shared/src/records/message.ts';
 import type { MissionView } from '../../../shared/src/records/mission.ts';
 import { aChat, aMessage, anAgent, aStep } from '../../../test/fakes/records.ts';
-import { cardSummary } from './cards.ts';
 import {
   decidedCardMark,
   insteadPlaceholder,
@@ -18,7 +18,7 @@ import {
   stepDecisionMarks,
   taskDecisionMessage,
 } from './decisions.ts';
-import { chatNeedsYouItems, needsYouSender, showInNeedsYou, sortNeedsYou } from './needs-you.ts';
+import { chatNeedsYouItems, needsYouSender, sortNeedsYou } from './needs-you.ts';
 
 const approval = (fields: Partial<ApprovalCard> = {}): ApprovalCard => ({
   type: 'approval',

@@ -1,15 +1,17 @@
+import { type CardBucket, cardBucket, isOpenCard } from '@norv/shared/needs-you';
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import { CARD_BUCKET_LABELS, type CardBucket, cardBucket, isOpenCard } from './cards.ts';
 import { newestFirst } from './chats.ts';
 import { byId } from './lookup.ts';
 
-/** Results stand in the inbox only while the person has the tasks view on. */
-export function showInNeedsYou(message: Message, tasksView: boolean): boolean {
-  return tasksView || cardBucket(message) !== 'result';
-}
+/** The kinds of cards, in the order of the inbox. */
+export const CARD_BUCKET_LABELS: Record<CardBucket, string> = {
+  decide: 'Entscheiden',
+  proposal: 'Vorschläge',
+  result: 'Ergebnisse',
+};
 
 /** Decisions, then proposals, then results, each with the newest first. */
 export function sortNeedsYou(messages: readonly Message[]): Message[] {

@@ -1,7 +1,7 @@
+import { cardSummary } from '@norv/shared/needs-you';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
-import { cardSummary } from '../../client/cards.ts';
 
 /** "0:07", "75:00" */
 export function callLength(durationMs: number): string {

@@ -1,3 +1,4 @@
+import { showInNeedsYou } from '@norv/shared/needs-you';
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
@@ -5,7 +6,6 @@ import { useMemo } from 'react';
 import { isMainChat } from '../../client/chats.ts';
 import { formatShortDate } from '../../client/format.ts';
 import { byId } from '../../client/lookup.ts';
-import { showInNeedsYou } from '../../client/needs-you.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { useTasksView } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';

@@ -1,10 +1,10 @@
+import { type CardBucket, cardBucket } from '@norv/shared/needs-you';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { CARD_BUCKET_LABELS, type CardBucket, cardBucket } from '../../client/cards.ts';
 import { byId } from '../../client/lookup.ts';
-import { projectOfItem } from '../../client/needs-you.ts';
+import { CARD_BUCKET_LABELS, projectOfItem } from '../../client/needs-you.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { ClickGuard } from '../../ui/click-guard.tsx';

@@ -1,6 +1,6 @@
+import { cardSummary } from '@norv/shared/needs-you';
 import type { Message } from '@norv/shared/records/message';
 import { CardTypeIcon } from '../../cards/card-type-icon.tsx';
-import { cardSummary } from '../../client/cards.ts';
 import { formatShortDate } from '../../client/format.ts';
 import { byId, perList } from '../../client/lookup.ts';
 import { chatNeedsYouItems, needsYouSender, projectOfItem, sortNeedsYou } from '../../client/needs-you.ts';

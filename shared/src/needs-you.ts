@@ -1,6 +1,8 @@
-import type { CardType } from '@norv/shared/records/cards';
-import type { Message } from '@norv/shared/records/message';
-import { cut } from '@norv/shared/text';
+/** The rules for cards that wait for a person. Inbox and push notifications share them, so that both count the same. */
+
+import type { CardType } from './records/cards.ts';
+import type { Message } from './records/message.ts';
+import { cut } from './text.ts';
 
 /** Whether a message carries a card that still needs somebody. */
 export function isOpenCard({ card }: Message): boolean {
@@ -9,13 +11,6 @@ export function isOpenCard({ card }: Message): boolean {
 }
 
 export type CardBucket = 'decide' | 'proposal' | 'result';
-
-/** The kinds of cards, in the order of the inbox. */
-export const CARD_BUCKET_LABELS: Record<CardBucket, string> = {
-  decide: 'Entscheiden',
-  proposal: 'Vorschläge',
-  result: 'Ergebnisse',
-};
 
 const BUCKETS: { [T in CardType]?: Exclude<CardBucket, 'result'> } = {
   approval: 'decide',
@@ -40,6 +35,17 @@ const BUCKETS: { [T in CardType]?: Exclude<CardBucket, 'result'> } = {
 export function cardBucket({ card }: Message): CardBucket {
   return (card && BUCKETS[card.type]) ?? 'result';
 }
+
+/** Results stand in the inbox only while the person has the tasks view on. */
+export function showInNeedsYou(message: Message, tasksView: boolean): boolean {
+  return tasksView || cardBucket(message) !== 'result';
+}
+
+/**
+ * The notification category for an approval card whose confirm button has a label of its own. The phone app defines the
+ * buttons of each category.
+ */
+export const CONFIRM_LABEL_CATEGORY: ReadonlyMap<string, string> = new Map([['Ist da', 'approval-here']]);
 
 const SUMMARY_LENGTH = 120;
 

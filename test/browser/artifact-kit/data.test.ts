@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { focusOn, openKitPage, takeConsoleErrors } from './page.ts';
+import { focusOn, openKitPage, stopClock, takeConsoleErrors } from './page.ts';
 
 interface KitWindow extends Window {
   tessel: {
@@ -143,7 +143,7 @@ test('a toast stands above a dialog that was opened before it', async () => {
 
 test('a toast waits under the pointer, the fourth removes the first, and a promise reports its end', async () => {
   const page = await openKitPage('<button data-toast="Gesichert">Sichern</button>');
-  await page.clock.install();
+  await stopClock(page);
   const titles = () => page.locator('.toast:not([data-leaving]) .toast-title').allTextContents();
   await page.getByRole('button').click();
   await page.locator('.toast').hover();

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { focusOn, openKitPage } from './page.ts';
+import { focusOn, openKitPage, stopClock } from './page.ts';
 
 const menu = (id: string, items: string[], attributes = '') =>
   `<div class="menu" id="${id}" popover ${attributes}>${items.map((item) => `<button class="menu-item">${item}</button>`).join('')}</div>`;
@@ -98,7 +98,7 @@ test('hover cards and tooltips open late, follow the pointer and keep the descri
      <br><br><a href="#a" data-hovercard="a">Anna</a> <a href="#b" data-hovercard="b">Ben</a>
      <div class="hovercard" id="a" popover="manual">Karte A</div><div class="hovercard" id="b" popover="manual">Karte B</div>`,
   );
-  await page.clock.install();
+  await stopClock(page);
   const tooltip = page.locator('.tooltip');
   const [bold, italic] = [page.getByText('F', { exact: true }), page.getByText('K', { exact: true })];
   await bold.hover();

@@ -58,6 +58,12 @@ export function takeConsoleErrors(): string[] {
   return consoleErrors.splice(0);
 }
 
+/** Stops the page's clock, so that its timers run only with `page.clock.runFor`. */
+export async function stopClock(page: Page): Promise<void> {
+  await page.clock.install({ time: 0 });
+  await page.clock.pauseAt(60_000);
+}
+
 /** Waits until the focus is on an element that matches. */
 export async function focusOn(page: Page, selector: string): Promise<void> {
   await page.locator(`${selector}:focus`).waitFor({ state: 'attached' });

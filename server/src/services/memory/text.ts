@@ -1,0 +1,195 @@
+/**
+ * Text functions of the memory: words of a question, full-text queries, pieces for the archive, and short forms for
+ * display. All are pure, and run in time linear in the length of their input.
+ */
+
+import { cut, singleLine } from '@norv/shared/text';
+import { replaceBlocks, replaceHeadings, replaceTags } from '#base/html-scan.ts';
+import { berlin } from '#base/time/berlin-time.ts';
+
+/** The most content words that a question is searched by. */
+const CONTENT_WORDS_MAX = 16;
+/** Longer joined words are searched only by their parts, since a phrase of many tokens is slow to match. */
+const JOINED_WORD_MAX = 80;
+const FTS_TERMS_MAX = 48;
+/** How much of a word the substring search compares. Each character more is a further list to intersect. */
+const TRIGRAM_WORD_MAX = 40;
+
+const CHUNK_MAX = 1800;
+const OVERLAP_SHARE = 0.15;
+
+/** Exchanges shorter than this get no vector, because there is too little in them to compare. */
+export const EMBED_MIN = 25;
+
+const STOP_WORDS = new Set(
+  `aber alle allem allen aller alles als also am an ander andere anderem anderen anderer anderes auch auf aus bei beim
+  bin bis bist da damit dann das dass dein deine dem den denn der des dessen deshalb die dies diese diesem diesen dieser
+  dieses doch dort du durch ein eine einem einen einer eines einfach er es etwas euch euer eure für gab gibt geht gehen
+  gerade habe haben hast hat hatte hatten hier hin hinter ich ihm ihn ihnen ihr ihre im in ins ist ja jede jedem jeden
+  jeder jedes jetzt kann kannst kein keine können könnte mach machen mal man mehr mein meine mich mir mit muss musst nach
+  nicht nichts noch nun nur ob oder ohne schon sehr sein seine sich sie sind so soll sollen sollte sonst über um und uns
+  unser unsere unter viel vom von vor war waren warst was weg weil weiter welche welchem welchen welcher welches wenn wer
+  werde werden wie wieder wir wird wirst wo wollen wollte würde würden zu zum zur zwar zwischen
+  hallo hi hey danke bitte okay ok gut super klar genau
+  a an and are as at be but by for from has have i in is it its of on or that the this to was we were what when where
+  which who why will with you`.split(/\s+/),
+);
+
+/** The words of a text in lower case, in order and with repetitions. `-`, `_` and `.` may join their parts. */
+export function words(text: string): string[] {
+  return [...eachWord(text)];
+}
+
+/** The first 16 different words that carry meaning. None means that there is nothing to search for. */
+export function contentWords(text: string): string[] {
+  const found = new Set<string>();
+  for (const word of eachWord(text)) {
+    if (word.length < 2 || STOP_WORDS.has(word)) continue;
+    found.add(word);
+    if (found.size === CONTENT_WORDS_MAX) break;
+  }
+  return [...found];
+}
+
+/** The quoted terms that the word index is asked for: each content word, and the parts of joined words. */
+export function ftsTerms(text: string): string[] {
+  const terms = new Set<string>();
+  for (const word of contentWords(text)) {
+    const parts = word.split(/[-_.]/);
+    const isJoined = parts.length > 1;
+    if (!isJoined || word.length <= JOINED_WORD_MAX) terms.add(quoted(word));
+    if (!isJoined) continue;
+    for (const part of parts) {
+      if (terms.size >= FTS_TERMS_MAX) break;
+      if (part.length > 1 && !STOP_WORDS.has(part)) terms.add(quoted(part));
+    }
+  }
+  return [...terms].slice(0, FTS_TERMS_MAX);
+}
+
+/** The quoted terms that the trigram index is asked for: the beginnings of the content words, from 3 letters on. */
+export function trigramTerms(text: string): string[] {
+  const terms = contentWords(text)
+    .map((word) => cut(word, TRIGRAM_WORD_MAX))
+    .filter((word) => [...word].length >= 3);
+  return [...new Set(terms)].map(quoted);
+}
+
+/** The query for `chunks_fts`, or null if the text has no content words. */
+export function ftsQuery(text: string): string | null {
+  return ftsTerms(text).join(' OR ') || null;
+}
+
+/** The query for `chunks_tri`, or null if no content word is long enough. */
+export function trigramQuery(text: string): string | null {
+  return trigramTerms(text).join(' OR ') || null;
+}
+
+/** A rough number of tokens, at four characters each. */
+export function tokens(text: string): number {
+  return Math.ceil(text.length / 4);
+}
+
+/** The text on one line, with at most `max` characters. */
+export function shorten(text: string, max: number): string {
+  const line = singleLine(text);
+  return line.length > max ? `${cut(line, max - 1).trimEnd()}…` : line;
+}
+
+/**
+ * Cuts a text into pieces for the archive, preferably before headings, then between paragraphs, then between
+ * sentences. Each piece repeats the end of the one before it, and may exceed `max` by that much.
+ */
+export function chunk(text: string, max = CHUNK_MAX): string[] {
+  const whole = text.replaceAll('\r\n', '\n').trim();
+  if (!whole) return [];
+  if (whole.length <= max) return [whole];
+
+  const overlap = Math.floor(OVERLAP_SHARE * max);
+  const chunks: string[] = [];
+  let current = '';
+  for (const part of partsOf(whole, max)) {
+    if (current && current.length + part.length + 2 > max) {
+      chunks.push(current);
+      const end = current.slice(-overlap);
+      const space = end.search(/\s/);
+      current = space < 0 ? '' : end.slice(space + 1);
+    }
+    current = current ? `${current}\n\n${part}` : part;
+  }
+  if (current.trim()) chunks.push(current);
+  return chunks;
+}
+
+/** Consecutive pieces of at most `max` characters. */
+export function hardSplit(text: string, max: number): string[] {
+  const pieces: string[] = [];
+  for (let start = 0; start < text.length; ) {
+    const piece = cut(text.slice(start, start + max + 1), max);
+    pieces.push(piece);
+    start += piece.length;
+  }
+  return pieces;
+}
+
+/** The readable text of a page, with headings and lists as in Markdown. */
+export function htmlToText(html: string): string {
+  let text = replaceBlocks(html, ['script', 'style', 'svg', 'noscript', 'template'], ' ');
+  text = replaceHeadings(text, (level, inner) => `\n\n${'#'.repeat(level)} ${inner}\n\n`);
+  text = replaceTags(text, /<(?:br|\/(?:p|div|li|tr|section|article|table|ul|ol))/gi, '\n');
+  text = replaceTags(text, /<li/gi, '- ');
+  text = replaceTags(text, /<t[dh]/gi, ' | ');
+  text = replaceTags(text, /</g, ' ', 1);
+  for (const [entity, character] of ENTITIES) text = text.replaceAll(entity, character);
+  return text
+    .replace(/[ \t]+/g, ' ')
+    .replace(/\n[ \t]+/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+}
+
+/** The day in Berlin, as in 12.07.2026. */
+export function formatDateDe(iso: string): string {
+  const { day, month, year } = berlin(new Date(iso));
+  const padded = (value: number) => String(value).padStart(2, '0');
+  return `${padded(day)}.${padded(month)}.${year}`;
+}
+
+/** Whether a text gets no vector: there is hardly anything in it, or it is raw data such as Base64 or a long log. */
+export function keywordOnly(text: string): boolean {
+  const trimmed = text.trim();
+  if (trimmed.length < EMBED_MIN) return true;
+  if (trimmed.length >= 200 && /^[A-Za-z0-9+/=\s]+$/.test(trimmed)) return true;
+  const lines = trimmed.split('\n');
+  return lines.length > 200 && lines.filter((line) => line.includes('|')).length > 200;
+}
+
+/** In this order: `&amp;lt;` becomes `<`, as in the pages that were escaped twice. */
+const ENTITIES = [
+  ['&nbsp;', ' '],
+  ['&amp;', '&'],
+  ['&lt;', '<'],
+  ['&gt;', '>'],
+  ['&quot;', '"'],
+  ['&#39;', "'"],
+] as const;
+
+function* eachWord(text: string): Generator<string> {
+  for (const [word] of text.toLowerCase().matchAll(/[\p{L}\p{N}]+(?:[-_.][\p{L}\p{N}]+)*/gu)) yield word;
+}
+
+/** A word as a string of the full-text query language. Words hold no quotation marks. */
+function quoted(word: string): string {
+  return `"${word}"`;
+}
+
+/** Paragraphs, and sentences or slices of those that are too long. */
+function partsOf(text: string, max: number): string[] {
+  const blocks = text.split(/\n(?=#{1,6}\s)|\n{2,}/).map((block) => block.trim());
+  return blocks.filter(Boolean).flatMap((block) => {
+    if (block.length <= max) return [block];
+    return block
+      .split(/(?<=[.!?])\s+/)
+      .flatMap((sentence) => (sentence.length <= max ? [sentence] : hardSplit(sentence, max)));
+  });
+}

@@ -1,0 +1,147 @@
+import type {
+  ChunkSource,
+  MemoryArea,
+  MemoryEntryKind,
+  MemoryEntryScope,
+  MemoryEntrySource,
+  MemoryWeights,
+} from '@norv/shared/records/memory';
+import type { Engine } from '#engine/index.ts';
+import type { Embedder } from './vectors/embedder.ts';
+
+/** The part of the engine that the memory's files use. */
+export type MemoryEngine = Pick<
+  Engine,
+  | 'store'
+  | 'emit'
+  | 'workspaceId'
+  | 'now'
+  | 'cfg'
+  | 'runtime'
+  | 'config'
+  | 'settings'
+  | 'projects'
+  | 'artifacts'
+  | 'speech'
+  | 'harnessOrder'
+  | 'groups'
+  | 'learning'
+>;
+
+/** Settings for tests. The daemon passes none. */
+export interface MemoryConfig {
+  /** The embedding model, in place of the chosen one. Null searches by words alone. */
+  embedder?: Embedder | null;
+  /** How long an agent's conversation must be quiet before facts are taken from it. */
+  harvestQuietMs?: number;
+  /** Whether facts are taken from conversations as long as the person has not decided. */
+  harvest?: boolean;
+  /** How long a search waits for the vector of its question. */
+  requestTimeoutMs?: number;
+  /** How long no fresh chunk may have arrived before older ones get their vectors. */
+  backfillAfterMs?: number;
+}
+
+/**
+ * The record of a chunk that is kept in memory, so that a search can filter thousands of chunks without the database.
+ * Don't change one: `ChunkMap` does.
+ */
+export interface ChunkMeta {
+  id: string;
+  rowid: number;
+  sourceType: ChunkSource;
+  sourceId: string;
+  agentId: string | null;
+  projectId: string | null;
+  chatId: string | null;
+  time: string;
+  /** False for a chunk that is found by its words only. */
+  embed: boolean;
+  /** Only for the chunk of a fact. */
+  fact: FactMeta | null;
+}
+
+export interface FactMeta {
+  valid: boolean;
+  importance: number;
+  scope: MemoryEntryScope;
+  source: MemoryEntrySource;
+  kind: MemoryEntryKind;
+  /** The person or round that it belongs to; null for shared knowledge. */
+  userId: string | null;
+}
+
+/** Who searches for a run. */
+export interface MemoryScope {
+  agentId: string;
+  /** The run's project and all above it, the topmost first. */
+  projectIds: string[];
+  chatId: string | null;
+  /** The principal: a person, or in a round the round's chat. */
+  userId: string | null;
+}
+
+/** The conditions that each single chunk has to meet. */
+export interface ChunkFilter {
+  scope?: MemoryScope;
+  area?: MemoryArea;
+  /** ISO times, both included. */
+  from?: string;
+  until?: string;
+  agentId?: string;
+  projectId?: string;
+  kind?: MemoryEntryKind;
+  /** Superseded facts too. */
+  withOld?: boolean;
+  /** The searching person; takes precedence over the scope's principal. */
+  userId?: string;
+}
+
+export interface SearchOptions extends ChunkFilter {
+  /** How many hits, 1 to 20. */
+  k?: number;
+  /** The most tokens that the texts of all hits may have. */
+  budget?: number;
+  /** Chunks to leave out. */
+  exclude?: ReadonlySet<string>;
+  mode?: 'hybrid' | 'vector' | 'keyword';
+  /** Counts as a use of the facts that were found, which may propose them for a memory file. */
+  count?: boolean;
+  weights?: MemoryWeights;
+  relevantOnly?: boolean;
+}
+
+/** The fresh chunks get their vectors first, then facts, then what is indexed afterwards. */
+export type ChunkPriority = 1 | 2 | 3;
+
+export interface FactFilter {
+  /** Only what this person may see. */
+  userId?: string;
+  /** Only what belongs to exactly this person or round. */
+  owner?: string;
+  agentId?: string;
+  projectId?: string;
+  kind?: MemoryEntryKind;
+  scope?: MemoryEntryScope;
+  withOld?: boolean;
+  limit?: number;
+}
+
+export interface NewFact {
+  scope: MemoryEntryScope;
+  /** The person or round that it belongs to; null or absent for shared knowledge. */
+  userId?: string | null;
+  agentId?: string | null;
+  projectId?: string | null;
+  kind: MemoryEntryKind;
+  text: string;
+  importance?: number;
+  sourceType: MemoryEntrySource;
+  sourceRef?: string | null;
+  chatId?: string | null;
+  /** The fact that this one supersedes. */
+  replaces?: string | null;
+  validFrom?: string;
+  /** Refused with 404 if this person doesn't see the agent. */
+  viewer?: string;
+}

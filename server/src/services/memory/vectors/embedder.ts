@@ -1,0 +1,16 @@
+/** Turns texts into vectors. Vectors of different embedders can't be compared, so each carries the embedder's id. */
+export interface Embedder {
+  /** Unique per model and dimension, as in `ollama:qwen3-embedding:0.6b@768`. */
+  readonly id: string;
+  readonly provider: 'ollama' | 'openai' | 'test';
+  readonly name: string;
+  readonly dim: number;
+  /** Put in front of every question or document by `embed` itself. */
+  readonly queryPrefix: string;
+  readonly documentPrefix: string;
+  /** The cosine from which a hit counts as relevant. */
+  readonly threshold: number;
+  /** Returns one vector of length 1 per text, in order. Throws `Unreachable` if its service is not there. */
+  embed(texts: string[], kind: 'query' | 'document', signal?: AbortSignal): Promise<Float32Array[]>;
+  check(): Promise<{ ok: boolean; hint: string | null }>;
+}

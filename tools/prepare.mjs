@@ -61,7 +61,14 @@ export const DEBIAN_PACKAGES = {
 const BUILDS = [
   {
     name: 'Daemon',
-    from: ['shared/src', 'server/src', 'server/launch.mjs', 'tools/build-daemon.mjs', 'package-lock.json'],
+    from: [
+      'shared/src',
+      'packages/nostr/src',
+      'server/src',
+      'server/launch.mjs',
+      'tools/build-daemon.mjs',
+      'package-lock.json',
+    ],
     mark: 'server/dist/main.mjs',
     command: ['tools/build-daemon.mjs', 'server/dist'],
   },

@@ -1,0 +1,106 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Envelope, Keyring, type KindName } from './envelope.ts';
+import { codeKey, newSecretKey, pairingKey } from './keys.ts';
+import { Unpacker } from './unpacker.ts';
+
+const phone = new Keyring(newSecretKey());
+const daemon = new Keyring(newSecretKey());
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'] }));
+afterEach(() => void vi.useRealTimers());
+
+/** A payload whose JSON text has this many bytes. */
+const payloadOf = (bytes: number) => 'x'.repeat(bytes - 2);
+
+function send(payload: unknown, kind: KindName = 'request'): Envelope[] {
+  return [...phone.pack(kind, daemon.pubkey, payload)].map((event) => {
+    // JSON drops the verdict that nostr-tools keeps on events that it signed.
+    const unpacked = daemon.unpack(JSON.parse(JSON.stringify(event)));
+    expect(unpacked).toMatchObject({ kind, sender: phone.pubkey });
+    return unpacked!.envelope;
+  });
+}
+
+test.each([
+  ['60,000 bytes', payloadOf(60_000), 1],
+  ['one byte more', payloadOf(60_001), 2],
+  ['letters of two bytes', 'ü'.repeat(30_001), 2],
+  ['null', null, 1],
+])('%s arrive whole', (_name, payload, parts) => {
+  const envelopes = send(payload);
+  expect(envelopes).toHaveLength(parts);
+  const unpacker = new Unpacker();
+  const [last, ...others] = envelopes;
+  for (const envelope of others.reverse()) {
+    expect(unpacker.add('a', envelope)).toBeUndefined();
+    expect(unpacker.add('a', envelope)).toBeUndefined();
+  }
+  expect(unpacker.add('b', last!)).toEqual(parts === 1 ? payload : undefined);
+  expect(unpacker.add('a', last!)).toEqual(payload);
+});
+
+test('more than 18,000,000 bytes are refused before anything is signed', () => {
+  phone.pack('request', daemon.pubkey, payloadOf(18_000_000));
+  expect(() => phone.pack('request', daemon.pubkey, payloadOf(18_000_001))).toThrow(
+    'Nachricht zu groß für Nostr (18 MB)',
+  );
+});
+
+test('events that are forged, too long or for somebody else are ignored', () => {
+  const [event] = [...phone.pack('request', daemon.pubkey, 1)];
+  const forged = (change: object) => daemon.unpack(JSON.parse(JSON.stringify({ ...event, ...change })));
+  expect(forged({})).toBeDefined();
+  expect(forged({ created_at: event!.created_at + 1 })).toBeUndefined();
+  expect(forged({ kind: 21322 })).toBeUndefined();
+  expect(forged({ content: 'x'.repeat(200_001) })).toBeUndefined();
+  expect(forged({ tags: [['p', phone.pubkey]] })).toBeUndefined();
+  // No point of the curve has this coordinate.
+  expect(daemon.unpack({ ...event!, pubkey: 'f'.repeat(64) }, { verified: true })).toBeUndefined();
+});
+
+test('malformed parts complete nothing and throw nothing', () => {
+  const unpacker = new Unpacker();
+  const d = Buffer.from('1').toString('base64');
+  const malformed: object[] = [
+    { t: 1, n: 1, d },
+    { t: -1, n: 1, d },
+    { t: 0.5, n: 1, d },
+    { t: 0, n: 401, d },
+    { t: 0, n: 0, d },
+    { t: 0, n: 1 },
+    { t: 0, n: 1, d: 7 },
+    { t: '0', n: 1, d },
+    { t: 0, n: 1, d: 'ew==' },
+  ];
+  for (const part of malformed) expect(unpacker.add('a', { i: 'x', ...part } as Envelope)).toBeUndefined();
+  expect(unpacker.add('a', { i: 'y', t: 0, n: 2, d })).toBeUndefined();
+  expect(unpacker.add('a', { i: 'y', t: 1, n: 3, d })).toBeUndefined();
+  expect(unpacker.add('a', { i: 'y', t: 1, n: 2, d })).toBe(11);
+});
+
+test('a message whose parts take longer than a minute starts afresh', () => {
+  const [first, second] = send(payloadOf(60_001));
+  const unpacker = new Unpacker();
+  unpacker.add('a', first!);
+  vi.setSystemTime(Date.now() + 60_001);
+  expect(unpacker.add('a', second!)).toBeUndefined();
+  expect(unpacker.add('a', first!)).toBe(payloadOf(60_001));
+});
+
+test('one sender cannot fill the memory with messages that it never finishes', () => {
+  const unpacker = new Unpacker();
+  const d = Buffer.alloc(45_000, 'x').toString('base64');
+  const begin = (sender: string, i: string) => {
+    for (let t = 0; t < 399; t++) unpacker.add(sender, { i, t, n: 400, d });
+  };
+  for (let i = 0; i < 8; i++) begin('a', `${i}`);
+  expect(
+    unpacker.add('a', { i: 'z', t: 0, n: 1, d: Buffer.alloc(45_000, '1').toString('base64') }),
+  ).toBeUndefined();
+  expect(unpacker.add('b', { i: 'z', t: 0, n: 1, d: Buffer.from('1').toString('base64') })).toBe(1);
+});
+
+test('a typed code has the same key in each spelling, and never that of a secret', () => {
+  expect(codeKey('k7qo-zlm4-i9xs')).toEqual(codeKey('K7Q0Z1M419XS'));
+  expect(codeKey('K7Q0Z1M419XS').pubkey).not.toBe(pairingKey('K7Q0Z1M419XS').pubkey);
+});

@@ -1,0 +1,20 @@
+import { b64 } from './base64.ts';
+import { Keyring } from './envelope.ts';
+import { randomId } from './keys.ts';
+
+const HTTP_AUTH = 27235;
+
+/** The `Authorization` header for one HTTP request (NIP-98). It is valid once and for a minute. */
+export function nip98Header(secretKey: string, url: string, method: string): string {
+  const event = new Keyring(secretKey).sign({
+    kind: HTTP_AUTH,
+    created_at: Math.floor(Date.now() / 1000),
+    tags: [
+      ['u', url],
+      ['method', method.toUpperCase()],
+      ['nonce', randomId()],
+    ],
+    content: '',
+  });
+  return `Nostr ${b64(Buffer.from(JSON.stringify(event)))}`;
+}

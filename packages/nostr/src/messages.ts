@@ -1,0 +1,91 @@
+/** The payloads that a daemon and its devices exchange. A field without a value is left out. */
+import { isRecord } from '@norv/shared/json';
+import type { Device, PairingRequest } from '@norv/shared/records/devices';
+
+export const METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'] as const;
+export type Method = (typeof METHODS)[number];
+
+/** The headers that an upload may bring along. */
+export const UPLOAD_HEADERS = ['x-filename', 'x-voice-memo', 'x-duration-ms'] as const;
+
+export interface RawBody {
+  contentType: string;
+  b64: string;
+  headers?: Partial<Record<(typeof UPLOAD_HEADERS)[number], string>>;
+}
+
+/** A call of the daemon's JSON interface. */
+export interface NostrRequest {
+  id: string;
+  method: Method;
+  /** Begins with "/api/" and may have a query. */
+  path: string;
+  body?: unknown;
+  /** The bytes of an attachment, instead of a body. */
+  raw?: RawBody;
+}
+
+export interface FileBody {
+  contentType: string;
+  b64: string;
+  /** Headers that whoever shows the file to a page has to set as well. */
+  headers?: Record<string, string>;
+}
+
+/** The answer to a request or to a pair message. Has either a body or a file. */
+export interface NostrResponse {
+  id: string;
+  status: number;
+  body?: unknown;
+  file?: FileBody;
+}
+
+/** Live events, as the person of the receiving device may see them. */
+export interface EventBatch {
+  /** Changes when the daemon restarts. */
+  boot: string;
+  events: { seq: number; event: unknown }[];
+}
+
+/** The daemon's answer to a hello. */
+export interface HelloAnswer {
+  version: string;
+  boot: string;
+  /** The number of the latest event. */
+  seq: number;
+}
+
+export interface PairMessage {
+  id: string;
+  /** Empty when the device pairs by code. */
+  secret: string;
+  code?: string;
+  deviceName: string;
+  platform: string;
+  pushToken: string | null;
+  /** The key with which the device will talk to the daemon from then on. */
+  pubkey: string;
+}
+
+/** The body of the answer to a pair message that succeeded. */
+export interface Paired {
+  token: string;
+  device: Device;
+}
+
+/** The body while somebody still has to approve the device. */
+export interface PairingWaits {
+  waiting: true;
+  request: Pick<PairingRequest, 'id' | 'name' | 'expires'>;
+  hint: string;
+}
+
+/** What a phone sends to a new desktop that shows its rendezvous key. */
+export interface RendezvousMessage {
+  link: string;
+  server?: string;
+}
+
+export function isResponse(payload: unknown): payload is NostrResponse {
+  return isRecord(payload) && typeof payload.id === 'string' && typeof payload.status === 'number';
+}

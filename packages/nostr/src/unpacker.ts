@@ -1,0 +1,78 @@
+import { parseJson } from '@norv/shared/json';
+import { unb64 } from './base64.ts';
+import { type Envelope, PART_BYTES, PARTS_MAX } from './envelope.ts';
+
+interface Incomplete {
+  sender: string;
+  since: number;
+  count: number;
+  bytes: number;
+  parts: Map<number, Buffer>;
+}
+
+const REASSEMBLY_MS = 60_000;
+/** A sender's unfinished messages together, which is room for seven of the largest. */
+const SENDER_MAX_BYTES = 7 * PARTS_MAX * PART_BYTES;
+
+/** Joins the parts of messages, in whatever order they arrive. */
+export class Unpacker {
+  readonly #reassemblyMs: number;
+  /** By sender and message id, the oldest first. */
+  readonly #incomplete = new Map<string, Incomplete>();
+  readonly #bytesBySender = new Map<string, number>();
+
+  constructor(reassemblyMs = REASSEMBLY_MS) {
+    this.#reassemblyMs = reassemblyMs;
+  }
+
+  /** The payload that this envelope completes, which may be null; undefined while parts are missing. */
+  add(sender: string, envelope: Envelope): unknown {
+    if ('p' in envelope) return envelope.p;
+    const { i, t, n, d } = envelope;
+    if (!isPart(t, n) || typeof d !== 'string') return undefined;
+    this.#forgetOld();
+    const key = `${sender} ${i}`;
+    const message = this.#incomplete.get(key) ?? this.#begin(key, sender, n);
+    const bytes = unb64(d);
+    if (message.count !== n || message.parts.has(t) || !this.#reserve(message, bytes.length))
+      return undefined;
+    message.parts.set(t, bytes);
+    if (message.parts.size < n) return undefined;
+    this.#forget(key, message);
+    const inOrder = [...message.parts].sort(([a], [b]) => a - b).map(([, part]) => part);
+    return parseJson(Buffer.concat(inOrder).toString());
+  }
+
+  #begin(key: string, sender: string, count: number): Incomplete {
+    const message = { sender, since: Date.now(), count, bytes: 0, parts: new Map<number, Buffer>() };
+    this.#incomplete.set(key, message);
+    return message;
+  }
+
+  #reserve(message: Incomplete, bytes: number): boolean {
+    const held = (this.#bytesBySender.get(message.sender) ?? 0) + bytes;
+    if (bytes > PART_BYTES || held > SENDER_MAX_BYTES) return false;
+    this.#bytesBySender.set(message.sender, held);
+    message.bytes += bytes;
+    return true;
+  }
+
+  #forgetOld(): void {
+    const now = Date.now();
+    for (const [key, message] of this.#incomplete) {
+      if (now - message.since <= this.#reassemblyMs) break;
+      this.#forget(key, message);
+    }
+  }
+
+  #forget(key: string, { sender, bytes }: Incomplete): void {
+    this.#incomplete.delete(key);
+    const left = (this.#bytesBySender.get(sender) ?? 0) - bytes;
+    if (left > 0) this.#bytesBySender.set(sender, left);
+    else this.#bytesBySender.delete(sender);
+  }
+}
+
+function isPart(t: unknown, n: number): t is number {
+  return Number.isInteger(n) && n <= PARTS_MAX && Number.isInteger(t) && Number(t) >= 0 && Number(t) < n;
+}

@@ -18,6 +18,7 @@ export const CLOSED_ADDRESSES = {
   NORV_GITHUB_TOKEN_URL: `http://${CLOSED_HOST}`,
   NORV_GITHUB_USER_URL: `http://${CLOSED_HOST}`,
   NORV_OPENAI_URL: `http://${CLOSED_HOST}`,
+  NORV_PUSH_URL: `http://${CLOSED_HOST}/--/api/v2/push/send`,
   OPENAI_BASE_URL: `http://${CLOSED_HOST}`,
   // The owner's import of skills clones whatever address it is given.
   GIT_CONFIG_COUNT: '1',

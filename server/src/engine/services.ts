@@ -13,7 +13,6 @@ import type { Missions } from '#neighbours/missions.ts';
 import type { Previews } from '#neighbours/previews.ts';
 import type { ProjectProposals } from '#neighbours/projects.ts';
 import type { PublicLinks } from '#neighbours/public-links.ts';
-import type { PushService } from '#neighbours/push.ts';
 import type { NostrBridge } from '#neighbours/relay.ts';
 import type { RoundProposals } from '#neighbours/rounds.ts';
 import type { Routines } from '#neighbours/routines.ts';
@@ -33,6 +32,7 @@ import type { Computers } from '#services/computers/index.ts';
 import type { MacFoldersEnv } from '#services/computers/mac-folders.ts';
 import type { Configuration } from '#services/config/index.ts';
 import type { Devices } from '#services/devices/index.ts';
+import type { PushService } from '#services/devices/push/index.ts';
 import type { Files } from '#services/files/area/index.ts';
 import type { Attachments } from '#services/files/attachments/index.ts';
 import type { Media } from '#services/files/media/index.ts';
@@ -82,6 +82,7 @@ export class Services {
   localDevice?: ComputerUseDevice & Pick<LocalDevice, 'close'>;
   /** Secret shared with the desktop app; proves that a request comes from that app. */
   uiSecret?: string;
+  /** Notifications to phones. Undefined while they are switched off. */
   push?: PushService;
   /** Relay connection to remote devices. */
   nostr?: NostrBridge;

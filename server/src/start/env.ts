@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path';
 import { rootPath } from '#base/root.ts';
 import type { EngineConfig } from '#engine/config.ts';
 import { CONTAINER_HOST } from '#services/computers/host-gateway.ts';
+import type { PushConfig } from '#services/devices/push/index.ts';
 
 type Env = Record<string, string | undefined>;
 
@@ -33,6 +34,8 @@ export interface Settings {
   computers: ComputerSettings | null;
   /** Null: no heartbeat. */
   heartbeatMs: number | null;
+  /** Null: no notifications to phones. */
+  push: Pick<PushConfig, 'url' | 'accessToken'> | null;
   /** Whether agents may operate the Mac on which the daemon itself runs. */
   operatesOwnMac: boolean;
   /** For the first device, in place of the installer's. */
@@ -125,6 +128,8 @@ export function readSettings(env: Env = process.env, warn: (line: string) => voi
       env.NORV_HEARTBEAT === 'off'
         ? null
         : Math.min(number('NORV_HEARTBEAT_SEC', 60, notZero) * 1000, LONGEST_TIMER_MS),
+    push:
+      env.NORV_PUSH === 'off' ? null : { url: text('NORV_PUSH_URL'), accessToken: text('NORV_EXPO_TOKEN') },
     operatesOwnMac: env.NORV_COMPUTER_USE !== 'off',
     setupCode: text('NORV_SETUP_CODE') ?? null,
   };

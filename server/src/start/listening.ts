@@ -2,6 +2,7 @@ import type { Server } from 'node:http';
 import { missingChildEntries } from '#base/child-run/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { MARKDOWN_ENTRY } from '#services/artifacts/markdown/index.ts';
+import { PushService } from '#services/devices/push/index.ts';
 import { OFFICE_ENTRY } from '#services/office/index.ts';
 import { writeCliToken } from './cli-token.ts';
 import type { Settings } from './env.ts';
@@ -29,13 +30,15 @@ export function listen(server: Server, engine: Engine, settings: Settings, cliTo
   });
 }
 
-function takeUp(engine: Engine, { heartbeatMs }: Settings): void {
+function takeUp(engine: Engine, { heartbeatMs, push }: Settings): void {
   const { computer } = engine;
   // Until the computers are ready, a run would choose the wrong place or harness.
   const whenReady = (resume: () => unknown) => () => (computer ? computer.ready.then(resume) : resume());
   runSteps([
     ['Kindprozess-Einstiege', warnOfMissingEntries],
     ['Computer', () => computer?.init()],
+    // Before anything else resumes, so that phones hear of it.
+    ['Push', () => startPush(engine, push)],
     ['Aufträge fortsetzen', () => engine.tasks.resumeInterrupted()],
     ['Ausgabeordner', () => engine.media.recoverOutputs()],
     ['Lernschleife', whenReady(() => engine.learning.resume())],
@@ -44,6 +47,10 @@ function takeUp(engine: Engine, { heartbeatMs }: Settings): void {
     ['Herzschlag', () => heartbeatMs !== null && engine.heartbeat.start(heartbeatMs)],
     ['Öffentliche Links', () => engine.publicLinks.start()],
   ]);
+}
+
+function startPush(engine: Engine, settings: Settings['push']): void {
+  if (settings) engine.push = new PushService(engine, settings);
 }
 
 function warnOfMissingEntries(): void {

@@ -3,8 +3,8 @@ import type { Message } from '@norv/shared/records/message';
 import { describe, expect, it } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
-import type { PushService } from '#neighbours/push.ts';
 import { abortedEnd, type RunEnd } from '#runtime/adapter.ts';
+import type { PushService } from '#services/devices/push/index.ts';
 import { testEngine } from '../testing.ts';
 
 const usage = { tokensIn: 10, tokensOut: 5, usd: 1, model: 'sonnet' };

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import type { PushService } from '#neighbours/push.ts';
+import type { PushService } from '#services/devices/push/index.ts';
 import { hostileFolder } from '../../../../../test/fakes/hostile-folder.ts';
 import { Media } from './index.ts';
 import { MIB, mediaScene, put } from './testing.ts';

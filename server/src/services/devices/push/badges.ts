@@ -1,0 +1,11 @@
+import { showInNeedsYou } from '@norv/shared/needs-you';
+import type { Store } from '#db/store/index.ts';
+import { readViewSettings } from '#services/people/view-settings.ts';
+
+/** How many cards wait for a person, as their inbox counts them. */
+export function badgeNumber(store: Store, userId: string): number {
+  const { tasks } = readViewSettings(store, userId);
+  return store
+    .openCards(userId)
+    .filter((message) => showInNeedsYou(message, tasks) && store.addressees(message).includes(userId)).length;
+}

@@ -1,0 +1,173 @@
+import type { PushSettings } from '@norv/shared/records/devices';
+import { cutLine, type Entry, type PushData } from './entries.ts';
+import type { PushMessage } from './expo.ts';
+
+/** More decisions than these join the digest. */
+const MAX_SINGLE = 3;
+const BODY_MAX = 240;
+
+/** The parts of a notification that depend on its entries. */
+interface Content {
+  title: string;
+  body: string;
+  category?: string;
+  data: PushData;
+  isUrgent: boolean;
+}
+
+/**
+ * The notifications that tell one device about the entries: one for each of the first three decisions, and one for all
+ * the rest. Does not change the entries, which may wait for other devices too.
+ */
+export function build(
+  entries: readonly Entry[],
+  token: string,
+  settings: PushSettings,
+  badge: number,
+  now: Date,
+): PushMessage[] {
+  const isSilent = inQuietHours(settings.quietHours, now);
+  const words = settings.content === 'hint' ? hintWords : fullWords;
+  const singles = entries.filter(isDecision).slice(0, MAX_SINGLE);
+  const rest = entries.filter((entry) => !singles.includes(entry));
+  const contents = singles.map((entry) => decision(entry, words));
+  if (rest.length > 0) contents.push(summary(rest, words));
+  return contents.map(({ title, body, category, data, isUrgent }) => ({
+    to: token,
+    title,
+    body,
+    badge,
+    sound: isSilent ? null : 'default',
+    interruptionLevel: isSilent ? 'passive' : isUrgent ? 'time-sensitive' : 'active',
+    channelId: isUrgent ? 'urgent' : 'default',
+    priority: isUrgent && !isSilent ? 'high' : 'normal',
+    ...(category && { categoryId: category }),
+    data,
+  }));
+}
+
+/** Whether the hours hold at this minute of the machine's local time. They may span midnight. */
+export function inQuietHours(hours: PushSettings['quietHours'], now: Date): boolean {
+  if (!hours) return false;
+  const { from, until } = hours;
+  const time = now.toTimeString().slice(0, 5);
+  return from <= until ? from <= time && time < until : time >= from || time < until;
+}
+
+/** The wording of notifications. Devices may ask for one without any content of messages, cards and files. */
+interface Words {
+  name: (entry: Entry) => string;
+  file: (name: string) => string;
+  decision: (entry: Entry) => string;
+  single: (entry: Entry) => string;
+  taskDone: (result: Entry, others: readonly Entry[]) => string;
+  newsOfOne: (rest: readonly Entry[]) => string;
+  newsOfSeveral: (rest: readonly Entry[], senders: readonly string[]) => string;
+}
+
+const fullWords: Words = {
+  name: ({ who, topic }) => (topic ? `${who} · ${topic}` : who),
+  file: (name) => `„${name}“`,
+  decision: ({ text }) => text,
+  single: ({ text }) => text,
+  taskDone(result, others) {
+    const closing = others.findLast(({ text }) => text)?.text;
+    return `Ergebnis: ${result.text}${closing ? ` · ${closing}` : ''}`;
+  },
+  newsOfOne: (rest) => `${rest.length} Neuigkeiten · ${rest.slice(-1).map(textWithFiles).join()}`,
+  newsOfSeveral: (rest) =>
+    rest
+      .slice(-3)
+      .map((entry) =>
+        entry.text ? `${fullWords.name(entry)}: ${textWithFiles(entry)}` : textWithFiles(entry),
+      )
+      .join('\n'),
+};
+
+const hintWords: Words = {
+  name: ({ who }) => who,
+  file: () => 'eine Datei',
+  decision: ({ who }) => `${who} braucht dich`,
+  single: ({ who, text, files }) => (files && !text ? '' : `${who} hat sich gemeldet`),
+  taskDone: ({ who }) => `${who} ist fertig`,
+  newsOfOne: (rest) => `${rest.length} Neuigkeiten`,
+  newsOfSeveral: (_rest, senders) => `${senders.join(', ')} haben sich gemeldet`,
+};
+
+function decision(entry: Entry, words: Words): Content {
+  const { category, data } = entry;
+  return {
+    title: words.name(entry),
+    body: addFileCount(entry, words.decision(entry), words),
+    category,
+    data,
+    isUrgent: true,
+  };
+}
+
+/** One notification for all entries that get none of their own. */
+function summary(rest: readonly Entry[], words: Words): Content {
+  const [first] = rest;
+  if (first && rest.length === 1) {
+    const { category, data } = first;
+    const body = cutLine(addFileCount(first, words.single(first), words), BODY_MAX);
+    return { title: words.name(first), body, category, data, isUrgent: isDecision(first) };
+  }
+  const result = finishedTask(rest);
+  return result ? taskDone(result, rest, words) : digest(rest, words);
+}
+
+/** The result card, if the entries are just that and what its agent said along with it. */
+function finishedTask(rest: readonly Entry[]): Entry | null {
+  const [result, ...more] = rest.filter(({ data }) => data.cardType === 'result');
+  if (!result || more.length > 0) return null;
+  const belongs = (entry: Entry) =>
+    (entry === result || entry.kind === 'message' || entry.kind === 'reply') &&
+    entry.data.chatId === result.data.chatId &&
+    entry.who === result.who;
+  return rest.every(belongs) ? result : null;
+}
+
+function taskDone(result: Entry, rest: readonly Entry[], words: Words): Content {
+  const withFiles = rest.filter(({ files }) => files);
+  const count = withFiles.reduce((sum, { files }) => sum + (files?.count ?? 0), 0);
+  const [first] = withFiles;
+  const files = first?.files && { count, name: first.files.name };
+  const others = rest.filter((entry) => entry !== result);
+  return {
+    title: words.name(result),
+    body: cutLine(addFileCount({ ...result, files }, words.taskDone(result, others), words), BODY_MAX),
+    category: result.category,
+    data: { ...result.data, attachmentId: count === 1 ? first?.data.attachmentId : undefined },
+    isUrgent: false,
+  };
+}
+
+function digest(rest: readonly Entry[], words: Words): Content {
+  const count = rest.length;
+  const senders = [...new Set(rest.map(words.name))];
+  const [sender, ...otherSenders] = senders;
+  const [chatId, ...otherChats] = new Set(rest.map(({ data }) => data.chatId));
+  const isUrgent = rest.some(isDecision);
+  const isFromOne = sender !== undefined && otherSenders.length === 0;
+  return {
+    title: isFromOne ? sender : isUrgent ? `${count} Dinge brauchen dich` : 'Norvd',
+    body: cutLine(isFromOne ? words.newsOfOne(rest) : words.newsOfSeveral(rest, senders), BODY_MAX),
+    data: { norv: 1, kind: 'digest', count, ...(chatId && otherChats.length === 0 && { chatId }) },
+    isUrgent,
+  };
+}
+
+function isDecision({ kind }: Entry): boolean {
+  return kind === 'decide';
+}
+
+function textWithFiles(entry: Entry): string {
+  return addFileCount(entry, entry.text, fullWords);
+}
+
+function addFileCount({ who, files }: Entry, text: string, words: Words): string {
+  if (!files) return text;
+  const count = files.count > 1 ? `${files.count} Dateien` : words.file(files.name);
+  return text ? `${text} · ${count}` : `${who} hat dir ${count} geschickt`;
+}

@@ -1,0 +1,181 @@
+import { isAppOnlyApproval } from '@norv/shared/app-only-approval';
+import { plainMentions } from '@norv/shared/mentions';
+import { type CardBucket, CONFIRM_LABEL_CATEGORY, cardBucket, cardSummary } from '@norv/shared/needs-you';
+import { OWNER_ID } from '@norv/shared/people';
+import { RECEPTION_NAME } from '@norv/shared/reception';
+import type { Card, CardType } from '@norv/shared/records/cards';
+import type { Chat } from '@norv/shared/records/chat';
+import type { PushLevel } from '@norv/shared/records/devices';
+import type { Attachment, Message } from '@norv/shared/records/message';
+import { cut, singleLine, truncate } from '@norv/shared/text';
+import type { Store } from '#db/store/index.ts';
+import { userLabel } from '#services/people/profile.ts';
+import { readViewSettings } from '#services/people/view-settings.ts';
+
+export type PushKind = CardBucket | 'message' | 'reply' | 'artifact';
+
+/** The payload of a notification. The phone app reads from it what a tap opens. */
+export interface PushData {
+  norv: 1;
+  kind: string;
+  cardType?: CardType;
+  messageId?: string;
+  chatId?: string;
+  taskId?: string;
+  attachmentId?: string;
+  artifactId?: string;
+  /** How many entries a digest stands for. */
+  count?: number;
+  [field: string]: unknown;
+}
+
+/** Something to tell people on their phones. One entry may wait in the queues of several devices. */
+export interface Entry {
+  kind: PushKind;
+  /** The person, agent, round or artifact that it comes from. */
+  who: string;
+  /** The topic of a conversation with the CEO. Taken from its messages, so it counts as content. */
+  topic?: string;
+  /** One line, which may be empty if there are files. */
+  text: string;
+  /** Determines the buttons that the phone app offers. */
+  category?: string;
+  data: PushData;
+  /** `name` is that of the first file. */
+  files?: { count: number; name: string };
+  /** Ids of people. */
+  to: readonly string[];
+}
+
+const TEXT_MAX = 180;
+/** Far more than `TEXT_MAX`, since markup and link targets are removed. */
+const READ_MAX = 2000;
+
+/** The text on one line with at most `max` characters. */
+export function cutLine(text: string, max: number): string {
+  return truncate(singleLine(text), max);
+}
+
+/** Whether a device with this level gets such an entry. */
+export function isAllowed(level: PushLevel, kind: PushKind): boolean {
+  if (level === 'decisions') return kind === 'decide' || kind === 'artifact';
+  return level === 'all';
+}
+
+/** An open card. */
+export function cardEntry(store: Store, message: Message, card: Card): Entry {
+  const { id: messageId, chatId, taskId } = message;
+  const chat = store.chat(chatId);
+  const kind = cardBucket(message);
+  const title = plainMentions(cardSummary(message));
+  const prefix = card.type === 'approval' ? 'Freigabe: ' : card.type === 'question' ? 'Fragt: ' : '';
+  const entry: Entry = {
+    kind,
+    ...senderOf(store, message, chat),
+    text: cutLine(prefix + title, TEXT_MAX),
+    category: categoryOf(card, readViewSettings(store, chat?.userId ?? OWNER_ID).tasks),
+    data: { norv: 1, kind, cardType: card.type, messageId, chatId, ...(taskId && { taskId }) },
+    to: store.addressees(message),
+  };
+  addFiles(entry, message.attachments);
+  return entry;
+}
+
+export function messageEntry(store: Store, message: Message, kind: 'message' | 'reply'): Entry {
+  const chat = store.chat(message.chatId);
+  const entry = entryWithoutText(store, message, chat, kind, kind);
+  const body = plainText(message.text);
+  const writer = chat?.type === 'group' && chat.purpose !== 'dm' ? writerOf(store, message) : null;
+  entry.text = cutLine([writer, body].filter(Boolean).join(': '), TEXT_MAX);
+  addFiles(entry, message.attachments);
+  return entry;
+}
+
+/** Files that were added to a message after its notification. */
+export function filesEntry(store: Store, message: Message, files: readonly Attachment[]): Entry {
+  const entry = entryWithoutText(store, message, store.chat(message.chatId), 'message', 'files');
+  addFiles(entry, files);
+  return entry;
+}
+
+export function artifactEntry(userId: string, artifactId: string, title: string, text: string): Entry {
+  return {
+    kind: 'artifact',
+    who: cutLine(title, TEXT_MAX),
+    text: cutLine(text, TEXT_MAX),
+    data: { norv: 1, kind: 'artifact', artifactId },
+    to: [userId],
+  };
+}
+
+/** Voice memos are part of the conversation and do not count as files. */
+export function filesOf(attachments: readonly Attachment[] | undefined): Attachment[] {
+  return attachments?.filter(({ kind }) => kind !== 'voice') ?? [];
+}
+
+/** A single file opens at a tap. A decision always opens its card. */
+export function addFiles(entry: Entry, attachments: readonly Attachment[] | undefined): void {
+  const files = filesOf(attachments);
+  const [first] = files;
+  if (!first) return;
+  const count = (entry.files?.count ?? 0) + files.length;
+  entry.files = { count, name: entry.files?.name ?? singleLine(first.name) };
+  entry.data.attachmentId = count === 1 && entry.kind !== 'decide' ? first.id : undefined;
+}
+
+function entryWithoutText(
+  store: Store,
+  message: Message,
+  chat: Chat | null,
+  kind: PushKind,
+  dataKind: string,
+): Entry {
+  return {
+    kind,
+    ...senderOf(store, message, chat),
+    text: '',
+    category: 'message',
+    data: { norv: 1, kind: dataKind, messageId: message.id, chatId: message.chatId },
+    to: store.addressees(message),
+  };
+}
+
+function senderOf(store: Store, message: Message, chat: Chat | null): Pick<Entry, 'who' | 'topic'> {
+  if (chat?.type === 'group') {
+    const isFromPerson = chat.purpose === 'dm' && message.author === 'human';
+    return { who: cutLine((isFromPerson && writerOf(store, message)) || chat.title, TEXT_MAX) };
+  }
+  const who = store.agent(message.agentId ?? chat?.agentId ?? '')?.name ?? RECEPTION_NAME;
+  const topic = chat?.type === 'norv' && chat.agentId ? chat.topic : null;
+  return { who, ...(topic && { topic: cutLine(topic, TEXT_MAX) }) };
+}
+
+/** Null for system lines. */
+function writerOf(store: Store, { author, agentId, chatId, userId }: Message): string | null {
+  if (author === 'human') return userLabel(store, userId ?? store.chatOwner(chatId));
+  return author === 'agent' && agentId ? (store.agent(agentId)?.name ?? null) : null;
+}
+
+function categoryOf(card: Card, hasTasksView: boolean): string | undefined {
+  switch (card.type) {
+    case 'approval':
+      // With buttons, the person could approve it on the lock screen without having read the card.
+      if (isAppOnlyApproval(card)) return undefined;
+      return card.confirmLabel ? CONFIRM_LABEL_CATEGORY.get(card.confirmLabel) : 'approval';
+    case 'question':
+      return 'question';
+    case 'result':
+    case 'artifact':
+      return hasTasksView ? 'result' : undefined;
+    default:
+      return undefined;
+  }
+}
+
+/** A message without its Markdown, as far as a notification shows it. */
+function plainText(text: string): string {
+  const withoutCode = cut(text, 50 * READ_MAX).replace(/```[\s\S]*?(?:```|$)/g, '[Code]');
+  return plainMentions(cut(withoutCode, READ_MAX))
+    .replace(/!?\[([^\]\n]{0,200})\]\([^)\s]{0,1000}\)/g, '$1')
+    .replace(/[*_#>`]/g, '');
+}

@@ -1,0 +1,332 @@
+/**
+ * Push notifications: phones hear what happened while their people were away.
+ *
+ * An event or a call becomes an entry (`triggers.ts`, `entries.ts`). Entries wait briefly in a queue per device, become
+ * notifications together (`build.ts`) and go out through Expo (`delivery.ts`, `expo.ts`). A message is announced once,
+ * and a failed notification is not repeated. All state is lost at a restart, except for tokens and settings, which
+ * belong to the devices.
+ */
+
+import { errorText } from '@norv/shared/errors';
+import type { ServerEvent } from '@norv/shared/events';
+import { isOpenCard } from '@norv/shared/needs-you';
+import { OWNER_ID } from '@norv/shared/people';
+import type { Device, PushTestResult } from '@norv/shared/records/devices';
+import type { Attachment, Message } from '@norv/shared/records/message';
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
+import { badgeNumber } from './badges.ts';
+import { build } from './build.ts';
+import { Delivery, type LastResult } from './delivery.ts';
+import {
+  addFiles,
+  artifactEntry,
+  type Entry,
+  filesEntry,
+  filesOf,
+  isAllowed,
+  messageEntry,
+} from './entries.ts';
+import { ExpoClient, type PushMessage } from './expo.ts';
+import { entryForNew, entryForReply } from './triggers.ts';
+
+export interface PushConfig {
+  /** The address that takes messages, which ends in `/send`. */
+  url?: string | null;
+  /** Required by Expo projects that restrict who may send. */
+  accessToken?: string | null;
+  /** How long entries are collected for one device. */
+  batchMs?: number;
+  /** How long no further card may close before badges are updated. */
+  badgeMs?: number;
+  /** The age at which a receipt is fetched; 0 fetches none. */
+  receiptsAfterMs?: number;
+  /** The clock for quiet hours, which hold in the machine's local time. */
+  now?: () => Date;
+}
+
+type PushEngine = Pick<Engine, 'store' | 'bus' | 'devices'>;
+
+/** What waits for one device. */
+interface Batch {
+  entries: Entry[];
+  timer: NodeJS.Timeout;
+}
+
+const MINUTE = 60_000;
+/** A person counts as busy at a device for this long after an action there. */
+const PRESENT_MS = MINUTE;
+const MAX_REMEMBERED = 2000;
+
+export class PushService {
+  readonly #engine: PushEngine;
+  readonly #delivery: Delivery;
+  readonly #batchMs: number;
+  readonly #badgeMs: number;
+  readonly #now: () => Date;
+  readonly #unsubscribe: () => void;
+  readonly #receiptsTimer: NodeJS.Timeout | undefined;
+  #badgeTimer: NodeJS.Timeout | undefined;
+
+  /** By device id. */
+  readonly #batches = new Map<string, Batch>();
+  /** Ids of messages that were announced; with the prefix "files:" those whose later files were. */
+  readonly #announced = new Set<string>();
+  /** Ids of messages that are still being written. */
+  readonly #streaming = new Set<string>();
+  /** Where each person last did something, by person. `at` is on the clock of `performance.now()`. */
+  readonly #actions = new Map<string, { source: string; at: number }>();
+  readonly #running = new Set<Promise<void>>();
+
+  constructor(engine: PushEngine, config: PushConfig = {}) {
+    const { url = null, accessToken = null, receiptsAfterMs = 15 * MINUTE } = config;
+    this.#engine = engine;
+    this.#delivery = new Delivery(engine, new ExpoClient(url, accessToken), receiptsAfterMs);
+    this.#batchMs = config.batchMs ?? 2500;
+    this.#badgeMs = config.badgeMs ?? 5000;
+    this.#now = config.now ?? (() => new Date());
+    this.#unsubscribe = engine.bus.on('event', (event) => this.#hear(event));
+    if (receiptsAfterMs > 0) {
+      const check = () => this.#inBackground(() => this.checkReceipts());
+      this.#receiptsTimer = setInterval(check, Math.min(receiptsAfterMs, 5 * MINUTE)).unref();
+    }
+  }
+
+  /** Drops what waits. Requests that are under way finish. */
+  stop(): void {
+    this.#unsubscribe();
+    clearInterval(this.#receiptsTimer);
+    clearTimeout(this.#badgeTimer);
+    this.#badgeTimer = undefined;
+    for (const { timer } of this.#batches.values()) clearTimeout(timer);
+    this.#batches.clear();
+  }
+
+  /** Sends at once all that waits, and resolves when nothing is under way any more. */
+  async idle(): Promise<void> {
+    while (this.#batches.size > 0 || this.#badgeTimer || this.#running.size > 0) {
+      for (const deviceId of this.#batches.keys()) this.#flush(deviceId);
+      if (this.#badgeTimer) this.#updateBadges();
+      await Promise.all(this.#running);
+    }
+  }
+
+  /** How the last request to Expo went; null before the first. */
+  last(): LastResult | null {
+    return this.#delivery.last;
+  }
+
+  // What happened
+
+  /** Notifies the addressees of a message that would not be announced by itself. */
+  notice(message: Message): void {
+    if (!message.text.trim()) return;
+    this.#enqueue(message.id, () => messageEntry(this.#engine.store, message, 'message'));
+  }
+
+  /** Notifies one person because a push rule of a live artifact fired. */
+  artifact(
+    userId: string,
+    { artifactId, title, text }: { artifactId: string; title: string; text: string },
+  ): void {
+    this.#enqueue(null, () => artifactEntry(userId, artifactId, title, text));
+  }
+
+  /**
+   * Files were added to a message after it was announced. A notification that still waits names them too; the other
+   * devices get one of their own.
+   */
+  files(message: Message, attachments: readonly Attachment[]): void {
+    const files = filesOf(attachments);
+    if (files.length === 0) return;
+    const { devices, store } = this.#engine;
+    const people = store.addressees(message);
+    // Several devices may share one entry.
+    const waiting = new Set<Entry>();
+    const missing = new Set<string>();
+    for (const { device } of devices.withPush()) {
+      if (!people.includes(ownerOf(device))) continue;
+      const batch = this.#batches.get(device.id);
+      const entry = batch?.entries.find(({ data }) => data.messageId === message.id);
+      if (entry) waiting.add(entry);
+      else missing.add(device.id);
+    }
+    for (const entry of waiting) addFiles(entry, files);
+    if (missing.size === 0) return;
+    const makeEntry = () => filesEntry(store, message, files);
+    this.#enqueue(`files:${message.id}`, makeEntry, ({ id }) => missing.has(id));
+  }
+
+  /** The person has just done something. `source` is the id of their device, or "local" for this machine. */
+  action(source: string, userId: string): void {
+    this.#actions.set(userId, { source, at: performance.now() });
+  }
+
+  // Single notifications
+
+  /** An urgent notification to all devices of a person, also in quiet hours. Resolves when it was sent. */
+  async hint(
+    title: string,
+    body: string,
+    data: { kind: string; [field: string]: unknown },
+    userId: string,
+  ): Promise<void> {
+    const messages = this.#engine.devices
+      .withPush()
+      .filter(({ device, settings }) => ownerOf(device) === userId && settings.level !== 'off')
+      .map(
+        ({ token }): PushMessage => ({
+          to: token,
+          title,
+          body,
+          sound: 'default',
+          interruptionLevel: 'time-sensitive',
+          channelId: 'urgent',
+          priority: 'high',
+          data: { ...data, norv: 1 },
+        }),
+      );
+    await this.#delivery.send(messages);
+  }
+
+  /** Sends a test notification, whatever the device's settings are. Throws if there is no such device. */
+  async test(deviceId: string): Promise<PushTestResult> {
+    const { devices, store } = this.#engine;
+    const target = devices.withPush().find(({ device }) => device.id === deviceId);
+    if (!target) {
+      const device = devices.device(deviceId);
+      if (!device || device.revoked) throw new HttpError(404, 'Gerät nicht gefunden');
+      const hint = 'Dieses Gerät hat noch kein Push-Token. Öffne die App und erlaube Mitteilungen.';
+      return { ok: false, hint };
+    }
+    const [result] = await this.#delivery.send([
+      {
+        to: target.token,
+        title: 'Norvd',
+        body: 'Test: Mitteilungen kommen an.',
+        sound: 'default',
+        badge: badgeNumber(store, ownerOf(target.device)),
+        interruptionLevel: 'active',
+        channelId: 'default',
+        data: { norv: 1, kind: 'test' },
+      },
+    ]);
+    return result ?? { ok: false, hint: 'Keine Antwort von Expo' };
+  }
+
+  /** Fetches the receipts of older notifications, and removes the tokens that they report as dead. */
+  checkReceipts(all = false): Promise<void> {
+    return this.#delivery.checkReceipts(all);
+  }
+
+  /** Called for every event, in the middle of turns. Only queues. */
+  #hear(event: ServerEvent): void {
+    if (event.type === 'message.new') this.#hearNew(event.message);
+    else if (event.type === 'message.updated') this.#hearUpdated(event.message);
+  }
+
+  #hearNew(message: Message): void {
+    if (message.status === 'streaming') {
+      remember(this.#streaming, message.id);
+      return;
+    }
+    const makeEntry = entryForNew(this.#engine.store, message);
+    if (makeEntry) this.#enqueue(message.id, makeEntry);
+  }
+
+  #hearUpdated(message: Message): void {
+    if (message.status !== 'streaming' && this.#streaming.delete(message.id)) {
+      const makeEntry = entryForReply(this.#engine.store, message);
+      if (makeEntry) this.#enqueue(message.id, makeEntry, (device) => !this.#isActiveElsewhere(device));
+    } else if (message.card && !isOpenCard(message)) {
+      this.#updateBadgesSoon();
+    }
+  }
+
+  #isActiveElsewhere(device: Device): boolean {
+    const action = this.#actions.get(ownerOf(device));
+    return action !== undefined && action.source !== device.id && performance.now() - action.at < PRESENT_MS;
+  }
+
+  /** An entry with a key is announced only once. `accepts` can leave out devices. */
+  #enqueue(
+    key: string | null,
+    makeEntry: () => Entry,
+    accepts: (device: Device) => boolean = () => true,
+  ): void {
+    if (key !== null && this.#announced.has(key)) return;
+    const devices = this.#engine.devices.withPush();
+    if (key !== null) remember(this.#announced, key);
+    if (devices.length === 0) return;
+    const entry = makeEntry();
+    for (const { device, settings } of devices) {
+      if (!entry.to.includes(ownerOf(device)) || !isAllowed(settings.level, entry.kind) || !accepts(device))
+        continue;
+      const batch = this.#batches.get(device.id);
+      if (batch) batch.entries.push(entry);
+      else {
+        const timer = setTimeout(() => this.#flush(device.id), this.#batchMs).unref();
+        this.#batches.set(device.id, { entries: [entry], timer });
+      }
+    }
+  }
+
+  #flush(deviceId: string): void {
+    const batch = this.#batches.get(deviceId);
+    if (!batch) return;
+    clearTimeout(batch.timer);
+    this.#batches.delete(deviceId);
+    this.#inBackground(async () => {
+      const { devices, store } = this.#engine;
+      // The device may have been revoked, or have lost its token.
+      const target = devices.withPush().find(({ device }) => device.id === deviceId);
+      if (!target) return;
+      const { token, settings, device } = target;
+      const badge = badgeNumber(store, ownerOf(device));
+      await this.#delivery.send(build(batch.entries, token, settings, badge, this.#now()));
+    });
+  }
+
+  #updateBadgesSoon(): void {
+    clearTimeout(this.#badgeTimer);
+    this.#badgeTimer = setTimeout(() => this.#updateBadges(), this.#badgeMs).unref();
+  }
+
+  /** Silently gives each phone the present number, unless it has it already. */
+  #updateBadges(): void {
+    clearTimeout(this.#badgeTimer);
+    this.#badgeTimer = undefined;
+    this.#inBackground(async () => {
+      const numbers = new Map<string, number>();
+      const messages: PushMessage[] = [];
+      for (const { device, token, settings } of this.#engine.devices.withPush()) {
+        if (settings.level === 'off') continue;
+        const person = ownerOf(device);
+        const badge = numbers.get(person) ?? badgeNumber(this.#engine.store, person);
+        numbers.set(person, badge);
+        if (this.#delivery.badgeOf(token) === badge) continue;
+        messages.push({ to: token, badge, _contentAvailable: true, data: { norv: 1, kind: 'badge' } });
+      }
+      await this.#delivery.send(messages);
+    });
+  }
+
+  /** A failure is logged and reaches nobody. */
+  #inBackground(job: () => Promise<void>): void {
+    const running = job()
+      .catch((error: unknown) => console.warn(`[norvd] Push: ${errorText(error)}`))
+      .finally(() => this.#running.delete(running));
+    this.#running.add(running);
+  }
+}
+
+function ownerOf({ userId }: Device): string {
+  return userId ?? OWNER_ID;
+}
+
+/** Drops the oldest key of a full set. */
+function remember(keys: Set<string>, key: string): void {
+  keys.add(key);
+  const [oldest] = keys;
+  if (keys.size > MAX_REMEMBERED && oldest !== undefined) keys.delete(oldest);
+}

@@ -1,0 +1,26 @@
+import { isOpenCard } from '@norv/shared/needs-you';
+import type { Message } from '@norv/shared/records/message';
+import type { Store } from '#db/store/index.ts';
+import { cardEntry, type Entry, filesOf, messageEntry } from './entries.ts';
+
+/**
+ * How to tell about a new message, or null if phones stay silent. Call the returned function only if there is a phone to
+ * notify, because it reads the chat, the agent and the addressees.
+ */
+export function entryForNew(store: Store, message: Message): (() => Entry) | null {
+  const { author, card, chatId, status, taskId } = message;
+  const hasText = message.text.trim() !== '';
+  const hasContent = hasText || filesOf(message.attachments).length > 0;
+  const tell = () => messageEntry(store, message, 'message');
+  if (author === 'human') return hasContent && store.sharedRound(chatId) ? tell : null;
+  if (card) return isOpenCard(message) ? () => cardEntry(store, message, card) : null;
+  if (author === 'agent') return hasContent && status === 'done' && !store.isRound(chatId) ? tell : null;
+  return hasText && taskId ? tell : null;
+}
+
+/** The same for a message that has just stopped streaming. Only replies that were finished are told. */
+export function entryForReply(store: Store, message: Message): (() => Entry) | null {
+  const { author, chatId, status, text } = message;
+  const isReply = author === 'agent' && status === 'done' && text.trim() !== '' && !store.isRound(chatId);
+  return isReply ? () => messageEntry(store, message, 'reply') : null;
+}

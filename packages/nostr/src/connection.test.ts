@@ -1,0 +1,197 @@
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import { afterEach, expect, test, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
+import { startRelay } from '../../../test/fakes/relay.ts';
+import { NorvNostrClient } from './client.ts';
+import { RelayConnection, type RelayConnectionOptions } from './connection.ts';
+import { newSecretKey, pubkeyOf } from './keys.ts';
+import type { NostrRequest } from './messages.ts';
+import { pairViaRelay } from './pairing.ts';
+import { ReceivedEvents } from './received-events.ts';
+
+const cleanUps: (() => unknown)[] = [];
+afterEach(async () => {
+  vi.useRealTimers();
+  for (const cleanUp of cleanUps.splice(0).reverse()) await cleanUp();
+});
+
+async function openRelay() {
+  const relay = await startRelay({ settings: undefined, challenges: true });
+  cleanUps.push(() => relay.stop());
+  return relay;
+}
+
+/** A connection that collects what it receives. */
+function connect(options: Omit<RelayConnectionOptions, 'sk'> & { sk?: string }) {
+  const payloads: unknown[] = [];
+  const connection = new RelayConnection({
+    sk: newSecretKey(),
+    onMessage: (_kind, _sender, payload) => payloads.push(payload),
+    ...options,
+  });
+  cleanUps.push(() => connection.stop());
+  return { connection, payloads };
+}
+
+test('a message arrives once, however often and whenever the relay repeats it', async () => {
+  const relay = await openRelay();
+  const sk = newSecretKey();
+  const first = connect({ url: relay.url, sk });
+  const sender = connect({ url: relay.url }).connection;
+  await first.connection.start();
+  await sender.send('request', pubkeyOf(sk), 'x'.repeat(100_000));
+  await expect.poll(() => first.payloads.length).toBe(1);
+  for (const event of relay.events) relay.repeat(event);
+  await sender.send('request', pubkeyOf(sk), 2);
+  await expect.poll(() => first.payloads).toEqual(['x'.repeat(100_000), 2]);
+
+  // The receiver restarts and has forgotten all ids. The relay repeats what was sent long before.
+  first.connection.stop();
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  const second = connect({ url: relay.url, sk });
+  await second.connection.start();
+  for (const event of relay.events) relay.repeat(event);
+  await sender.send('request', pubkeyOf(sk), 3);
+  await expect.poll(() => second.payloads).toEqual([3]);
+});
+
+test('ids may be forgotten, but their events stay refused', () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const now = () => Math.floor(Date.now() / 1000);
+  const received = new ReceivedEvents();
+  received.subscribe(now());
+  const old = { id: 'old', created_at: now() };
+  expect([received.add(old), received.add(old)]).toEqual([true, false]);
+  vi.setSystemTime(Date.now() + 60 * 60_000);
+  for (let i = 0; i < 6_000; i++) expect(received.add({ id: `${i}`, created_at: now() })).toBe(true);
+  expect(received.add(old)).toBe(false);
+  expect(received.add({ id: '0', created_at: now() })).toBe(false);
+});
+
+test('comes back by itself when the relay does', async () => {
+  const relay = await openRelay();
+  const states: string[] = [];
+  const { connection, payloads } = connect({
+    url: relay.url,
+    onState: (state, reason) => states.push(reason ? `${state}: ${reason}` : state),
+  });
+  await connection.start();
+  await relay.stop();
+  await expect.poll(() => states.at(-1)).toMatch(/offline/);
+  await relay.restart();
+  await expect.poll(() => connection.status).toBe('connected');
+  expect(states.slice(0, 3)).toEqual(['connecting', 'connected', 'offline: Verbindung zum Relay getrennt']);
+  await connect({ url: relay.url }).connection.send('hello', connection.pub, {});
+  await expect.poll(() => payloads).toEqual([{}]);
+});
+
+test('waits longer before each try, and 30 s at most', async () => {
+  const relay = await openRelay();
+  await relay.stop();
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
+  let offline = () => {};
+  const { connection } = connect({
+    url: relay.url,
+    onState: (state) => {
+      if (state === 'offline') offline();
+    },
+  });
+  const waits: number[] = [];
+  let failed = new Promise<void>((resolve) => {
+    offline = resolve;
+  });
+  await expect(connection.start()).rejects.toThrow('ECONNREFUSED');
+  for (let i = 0; i < 8; i++) {
+    await failed;
+    failed = new Promise((resolve) => {
+      offline = resolve;
+    });
+    const before = Date.now();
+    vi.advanceTimersToNextTimer();
+    waits.push(Date.now() - before);
+  }
+  expect(waits).toEqual([500, 1000, 2000, 4000, 8000, 16_000, 30_000, 30_000]);
+});
+
+test('a start that was given up leaves the next one alone', async () => {
+  const silent = new WebSocketServer({ host: '127.0.0.1', port: 0 });
+  cleanUps.push(() => silent.close());
+  await once(silent, 'listening');
+  const { connection } = connect({ url: `ws://127.0.0.1:${(silent.address() as AddressInfo).port}` });
+  const opened = once(silent, 'connection');
+  const given = connection.start();
+  const [socket] = await opened;
+  connection.stop();
+  await expect(given).rejects.toThrow('getrennt');
+  await once(socket, 'close');
+  expect(connection.status).toBe('offline');
+
+  silent.on('connection', (next) => {
+    next.send('["AUTH","x"]');
+    next.on('message', (data) => {
+      const [type, event] = JSON.parse(String(data));
+      if (type === 'AUTH') next.send(JSON.stringify(['OK', event.id, true, '']));
+    });
+  });
+  await connection.start();
+  expect([connection.status, silent.clients.size]).toEqual(['connected', 1]);
+});
+
+test('requests get their own answers, and a stopped client leaves none waiting', async () => {
+  const relay = await openRelay();
+  const daemon = connect({
+    url: relay.url,
+    onMessage: (kind, sender, payload) => {
+      if (kind !== 'request') return;
+      const { id, path } = payload as NostrRequest;
+      if (path === '/api/silent') return;
+      const status = path === '/api/none' ? 404 : 200;
+      const body = status === 404 ? { error: 'Gibt es nicht' } : { path };
+      void daemon.send('response', sender, { id, status, body });
+    },
+  }).connection;
+  await daemon.start();
+  const client = new NorvNostrClient({ relay: relay.url, sk: newSecretKey(), norvd: daemon.pub });
+  cleanUps.push(() => client.stop());
+  await client.start();
+  const paths = ['/api/a', '/api/b'];
+  expect(await Promise.all(paths.map((path) => client.call('GET', path)))).toEqual([
+    { path: '/api/a' },
+    { path: '/api/b' },
+  ]);
+  expect(await client.request('GET', '/api/none')).toMatchObject({ status: 404 });
+  await expect(client.call('GET', '/api/none')).rejects.toMatchObject({
+    status: 404,
+    message: 'Gibt es nicht',
+  });
+  await expect(client.call('GET', '/api/silent', undefined, 50)).rejects.toMatchObject({
+    status: 0,
+    message: 'Mac antwortet nicht (Relay)',
+  });
+  relay.onPublish = () => ({ refuse: 'blocked: not you' });
+  await expect(client.call('GET', '/api/a')).rejects.toMatchObject({
+    status: 0,
+    message: 'blocked: not you',
+  });
+  relay.onPublish = () => 'pass';
+  const waiting = client.call('GET', '/api/silent');
+  const ended = expect(waiting).rejects.toMatchObject({ status: 0, message: 'Verbindung beendet' });
+  client.stop();
+  await ended;
+});
+
+test('pairing needs a secret or a code, and ends its connection when the daemon stays silent', async () => {
+  const relay = await openRelay();
+  const device = { name: 'PC', platform: 'windows', pushToken: null, pubkey: pubkeyOf(newSecretKey()) };
+  const options = { relay: relay.url, norvd: pubkeyOf(newSecretKey()), device };
+  await expect(pairViaRelay(options)).rejects.toMatchObject({
+    status: 0,
+    message: 'Geheimnis oder Code fehlt',
+  });
+  await expect(pairViaRelay({ ...options, code: '123456', timeoutMs: 50 })).rejects.toMatchObject({
+    status: 0,
+    message: 'norvd antwortet nicht (Relay)',
+  });
+  await expect.poll(() => relay.sockets()).toBe(0);
+});

@@ -40,7 +40,7 @@ await build({
   target: 'node20',
   conditions: ['norv-source'],
   // What is native, and what the daemon loads only when it is needed.
-  external: ['better-sqlite3', 'bufferutil', 'utf-8-validate', 'qrcode'],
+  external: ['@parcel/watcher', 'better-sqlite3', 'bufferutil', 'utf-8-validate', 'qrcode'],
   // Node 20 takes compiled code only for scripts, not for modules.
   format: 'cjs',
   supported: { 'dynamic-import': false },

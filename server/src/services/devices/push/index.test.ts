@@ -1,0 +1,243 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { Attachment } from '@norv/shared/records/message';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { statement } from '#db/statements.ts';
+import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { updateViewSettings } from '#services/people/view-settings.ts';
+import { approval, pushScene } from './testing.ts';
+
+const file = (name: string, kind: Attachment['kind'] = 'file') =>
+  ({ id: `att_${name}`, name, kind }) as Attachment;
+
+function warnings() {
+  const spy = vi.spyOn(console, 'warn').mockReturnValue();
+  onTestFinished(() => spy.mockRestore());
+  return () => spy.mock.calls.map(([line]) => line);
+}
+
+test('four approvals and two messages give three urgent notifications and one digest', async () => {
+  const { phone, post, push, expo } = await pushScene();
+  const night = { from: '11:59', until: '12:01' };
+  const [loud, discreet, asleep] = [
+    phone(),
+    phone(OWNER_ID, { content: 'hint' }),
+    phone(OWNER_ID, { quietHours: night }),
+  ];
+  for (const title of ['Eins', 'Zwei', 'Drei', 'Vier']) post({ card: approval(title) });
+  post({ text: 'Fünf' });
+  post({ text: 'Sechs' });
+  await push.idle();
+  const sentTo = ({ token }: { token: string }) => expo.notifications().filter(({ to }) => to === token);
+
+  const urgent = { title: 'Ada', sound: 'default', interruptionLevel: 'time-sensitive', channelId: 'urgent' };
+  expect(sentTo(loud)).toMatchObject([
+    { ...urgent, body: 'Freigabe: Eins', categoryId: 'approval', badge: 4, priority: 'high' },
+    { ...urgent, body: 'Freigabe: Zwei' },
+    { ...urgent, body: 'Freigabe: Drei' },
+    { ...urgent, body: '3 Neuigkeiten · Sechs', badge: 4, data: { norv: 1, kind: 'digest', count: 3 } },
+  ]);
+  expect(sentTo(discreet).map(({ body }) => body)).toEqual([
+    ...Array(3).fill('Ada braucht dich'),
+    '3 Neuigkeiten',
+  ]);
+  const quiet = { sound: null, interruptionLevel: 'passive', priority: 'normal', badge: 4 };
+  expect(sentTo(asleep)).toMatchObject(Array(4).fill(quiet));
+});
+
+test('a reply rings where the person wrote, and on all phones if they have been away for a minute', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+  });
+  const { phone, post, change, push, expo } = await pushScene();
+  const [mine, other] = [phone(), phone()];
+  const reply = async (source: string, afterMs: number, status: 'done' | 'cancelled' = 'done') => {
+    expo.requests.length = 0;
+    push.action(source, OWNER_ID);
+    const { id } = post({ status: 'streaming' });
+    vi.advanceTimersByTime(afterMs);
+    change(id, { text: 'Fertig.', status });
+    change(id, { text: 'Fertig.', status });
+    await push.idle();
+    return expo.notifications().map(({ to }) => to);
+  };
+  expect(await reply(mine.device.id, 59_000)).toEqual([mine.token]);
+  expect(await reply('local', 59_000)).toEqual([]);
+  expect(await reply('local', 61_000)).toEqual([mine.token, other.token]);
+  expect(await reply('local', 61_000, 'cancelled')).toEqual([]);
+});
+
+test('in rounds people hear of each other and of what is meant for them, and members of nothing else', async () => {
+  const { store, phone, post, push, ada, shown, expo } = await pushScene();
+  const mia = store.addUser('Mia');
+  const [owners, mias] = [phone(), phone(mia)];
+  post({ text: 'Nur für den Besitzer' });
+  expect(await shown()).toEqual(['Ada | Nur für den Besitzer']);
+
+  const round = { chatId: testRound(store, OWNER_ID, [mia], [ada.id]) };
+  const byMia = { ...round, author: 'human', agentId: null, userId: mia } as const;
+  post({ ...byMia, text: `@[Ada](${ada.id}) *wann* kommt [der Plan](https://example.org)?` });
+  await push.idle();
+  expect(expo.notifications()).toMatchObject([
+    { to: owners.token, title: 'Runde', body: 'Mia: @Ada wann kommt der Plan?', categoryId: 'message' },
+  ]);
+  expo.requests.length = 0;
+
+  const question = { ...post({ ...round, text: `@[Mia](${mia}) Reicht Freitag?` }), mentions: [mia] };
+  expect(await shown()).toEqual([]);
+  push.notice(question);
+  push.notice(question);
+  await push.idle();
+  expect(expo.notifications()).toMatchObject([{ to: mias.token, body: 'Ada: @Mia Reicht Freitag?' }]);
+});
+
+test('a finished task is one notification, with the files that its run adds while it waits', async () => {
+  const { store, ada, chat, phone, post, push, expo, shown } = await pushScene();
+  phone();
+  phone();
+  const taskId = testTask(store, ada.id, chat.id);
+  const links = { content: '', files: [], links: [] };
+  const closing = post({ taskId, text: 'Der Plan liegt bei.' });
+  post({ taskId, card: { type: 'result', taskId, title: 'Reiseplan', ...links, status: 'new' } });
+  push.files(closing, [file('plan.pdf'), file('memo.m4a', 'voice')]);
+  await push.idle();
+  expect(expo.notifications()).toMatchObject(
+    Array(2).fill({
+      title: 'Ada',
+      body: 'Ergebnis: Reiseplan · Der Plan liegt bei. · „plan.pdf“',
+      data: { kind: 'result', cardType: 'result', taskId, attachmentId: 'att_plan.pdf' },
+    }),
+  );
+  expo.requests.length = 0;
+
+  push.files(closing, [file('a.pdf'), file('b.pdf')]);
+  push.files(closing, [file('c.pdf')]);
+  expect(await shown()).toEqual(Array(2).fill('Ada | Ada hat dir 3 Dateien geschickt'));
+});
+
+test('cards that need their whole text get no buttons, and the topic of a chat counts as content', async () => {
+  const { store, phone, post, push, expo } = await pushScene();
+  phone(OWNER_ID, { content: 'hint' });
+  const key = 'mcp__computer_use__open_app|visible:com.example.app';
+  post({ card: approval('Sichtbar bedienen', { grant: { key, label: '', scopes: [] } }) });
+  post({ card: approval('App holen', { confirmLabel: 'Ist da' }) });
+  await push.idle();
+  expect(expo.notifications().map(({ categoryId }) => categoryId)).toEqual([undefined, 'approval-here']);
+  expo.requests.length = 0;
+
+  const { chat } = testAgent(store, { name: 'Kim' });
+  statement(store.db, "UPDATE chats SET type = 'norv', topic = 'Kündigung Meyer' WHERE id = ?").run(chat.id);
+  post({ chatId: chat.id, agentId: chat.agentId, text: 'Der Brief ist fertig.' });
+  await push.idle();
+  expect(expo.notifications()).toMatchObject([{ title: 'Kim', body: 'Kim hat sich gemeldet' }]);
+});
+
+test('closed cards give one silent badge update with the number of the inbox', async () => {
+  const { store, phone, post, change, push, expo } = await pushScene();
+  const [first, second] = [phone(), phone()];
+  phone(OWNER_ID, { level: 'off' });
+  const cards = ['Eins', 'Zwei', 'Drei', 'Vier'].map((title) => post({ card: approval(title) }));
+  const links = { content: '', files: [], links: [] };
+  const result = { type: 'result', taskId: null, title: 'Plan', ...links, status: 'new' } as const;
+  post({ card: result });
+  await push.idle();
+  expo.requests.length = 0;
+
+  for (const { id } of cards.slice(1)) change(id, { card: approval('', { status: 'approved' }) });
+  await push.idle();
+  const data = { norv: 1, kind: 'badge' };
+  const update = { badge: 1, _contentAvailable: true, data };
+  expect(expo.requests).toEqual([[first, second].map(({ token }) => ({ to: token, ...update }))]);
+
+  // With the tasks view, the inbox shows results as well.
+  updateViewSettings(store, OWNER_ID, { tasks: true });
+  const warned = warnings();
+  for (const fault of ['refuse', null, null] as const) {
+    expo.fault = fault;
+    change(cards[1]!.id, { card: approval('', { status: 'approved' }) });
+    await push.idle();
+  }
+  expect(warned()).toEqual(['[norvd] Push: Nicht so.']);
+  expect(expo.requests.slice(1).map((request) => request.map(({ badge }) => badge))).toEqual([
+    [2, 2],
+    [2, 2],
+  ]);
+});
+
+test('a token that Expo calls dead is removed, and a late receipt spares the one that came after it', async () => {
+  const { engine, store, phone, push, expo, post } = await pushScene();
+  const { devices } = engine;
+  const signedOut = () =>
+    statement(store.db, "SELECT object, data FROM audit WHERE actor = 'norv' AND action = ?").all(
+      'device.push.signed_out',
+    );
+  const [gone, renewed, stale] = [phone(), phone(), phone()];
+  expo.refusedTokens.set(gone.token, 'DeviceNotRegistered');
+  post({ text: 'Hallo' });
+  await push.idle();
+  const audited = ({ device }: typeof gone) => ({
+    object: device.id,
+    data: '{"reason":"DeviceNotRegistered"}',
+  });
+  expect(signedOut()).toEqual([audited(gone)]);
+
+  await push.checkReceipts();
+  expect(expo.receiptRequests).toEqual([]);
+  for (const { token } of [renewed, stale]) expo.failedReceipts.set(token, 'DeviceNotRegistered');
+  devices.update(renewed.device.id, { pushToken: 'ExponentPushToken[fresh-token]' });
+  await push.checkReceipts(true);
+  await push.checkReceipts(true);
+  expect(expo.receiptRequests).toEqual([['ticket-1', 'ticket-2']]);
+  expect(devices.withPush().map(({ token }) => token)).toEqual(['ExponentPushToken[fresh-token]']);
+  expect(signedOut()).toEqual([audited(gone), audited(stale)]);
+});
+
+test('a failure reaches neither the turn nor the log with a token in it', async () => {
+  const accessToken = 'very-secret';
+  const { engine, phone, post, push, expo } = await pushScene({ accessToken });
+  const warned = warnings();
+  const { device, token } = phone();
+  expo.refusedTokens.set(token, 'DeveloperError');
+  expect(await push.test(device.id)).toEqual({ ok: false, hint: '"ExponentPushToken[…]" failed' });
+  expect(expo.headers[0]).toMatchObject({ authorization: `Bearer ${accessToken}` });
+
+  expo.refusedTokens.clear();
+  for (const [fault, hint] of [
+    ['refuse', 'Nicht so.'],
+    ['html', 'Expo antwortet 502'],
+    ['empty', 'Expo antwortet 200'],
+  ] as const) {
+    expo.fault = fault;
+    expect(await push.test(device.id)).toEqual({ ok: false, hint });
+    expect(push.last()).toMatchObject({ ok: false, hint });
+  }
+  expo.close();
+  expect((await push.test(device.id)).hint).toMatch(/^Expo nicht erreichbar: .*(ECONN|SOCKET)/);
+
+  post({ text: 'Hallo' });
+  vi.spyOn(engine.devices, 'withPush').mockImplementation(() => {
+    throw new Error('database is locked');
+  });
+  await push.idle();
+  expect(warned().at(-1)).toBe('[norvd] Push: database is locked');
+  expect(warned().join()).not.toMatch(/very-secret|phone-number/);
+});
+
+test('messages go out in parts of 100, and each stays within what Expo takes', async () => {
+  const { store, chat, phone, push, expo, post } = await pushScene();
+  const phones = Array.from({ length: 130 }, () => phone());
+  await push.hint('Neues Gerät', '„Handy“ zulassen?', { kind: 'device-request' }, OWNER_ID);
+  expect(expo.requests.map(({ length }) => length)).toEqual([100, 30]);
+  expect(push.last()).toMatchObject({ ok: true, hint: null });
+
+  for (const { device } of phones.slice(1))
+    store.db.prepare('DELETE FROM devices WHERE id = ?').run(device.id);
+  const long = '€'.repeat(5000);
+  const message = store.message(putMessage(store, chat.id, { author: 'agent', text: long }))!;
+  push.notice(message);
+  push.files(message, [file(long)]);
+  push.artifact(OWNER_ID, { artifactId: 'art_1', title: long, text: long });
+  post({ card: approval(long) });
+  await push.idle();
+  expect(push.last()).toMatchObject({ ok: true });
+});

@@ -29,6 +29,7 @@ import { missing, notFound } from '#neighbours/missing.ts';
 import { ChunkMap } from './archive/chunk-map.ts';
 import { Harvest } from './harvest/index.ts';
 import { MemoryImport } from './import.ts';
+import { Search } from './search/index.ts';
 import type {
   ChunkFilter,
   ChunkMeta,
@@ -47,8 +48,9 @@ export class Memory {
   /** The folder with the facts file and the goldset. */
   readonly root: string;
   /** The records of all chunks. Complete only after `loaded`. */
-  readonly chunks = new ChunkMap();
+  readonly chunks: ChunkMap;
   readonly vectors: Vectors;
+  readonly finder: Search;
   readonly harvest: Harvest;
   readonly imports: MemoryImport;
   readonly config: MemoryConfig;
@@ -56,7 +58,9 @@ export class Memory {
   constructor(engine: MemoryEngine, config: MemoryConfig = {}) {
     this.config = config;
     this.root = join(engine.cfg.dataDir, 'memory');
-    this.vectors = new Vectors(engine);
+    this.chunks = new ChunkMap(engine.store, engine.workspaceId);
+    this.vectors = new Vectors(engine, this);
+    this.finder = new Search(engine, this);
     this.harvest = new Harvest(engine, this, { quietMs: config.harvestQuietMs ?? HARVEST_QUIET_MS });
     this.imports = new MemoryImport(engine, this);
   }
@@ -126,8 +130,9 @@ export class Memory {
     return [];
   }
 
-  async search(_query: string, _options: SearchOptions): Promise<MemoryHit[]> {
-    return [];
+  /** The best hits for a question among what the searcher may see. */
+  search(question: string, options: SearchOptions): Promise<MemoryHit[]> {
+    return this.finder.find(question, options);
   }
 
   /** Returns a test of whether a search may find a chunk. Make a new one per search: it caches what it asks. */

@@ -57,6 +57,8 @@ export interface ChunkMeta {
   time: string;
   /** False for a chunk that is found by its words only. */
   embed: boolean;
+  /** Set when the chunk is added to the map. Tells a search which chunks are newer than itself. */
+  serial?: number;
   /** Only for the chunk of a fact. */
   fact: FactMeta | null;
 }

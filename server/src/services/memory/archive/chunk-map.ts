@@ -1,15 +1,42 @@
+import { statement } from '#db/statements.ts';
+import type { Store } from '#db/store/index.ts';
 import type { ChunkMeta, FactMeta } from '../types.ts';
+
+/** One page takes a few milliseconds. */
+const PAGE = 500;
 
 /**
  * The records of all chunks, by id and by row id. Row ids are used again after a deletion, so one that was noted
  * before an `await` may name another chunk afterwards.
+ *
+ * The records are loaded page by page. Chunks that are written, moved or removed meanwhile need no care: a page reads
+ * what the table holds by then. Only who looks for all chunks of a kind has to call `complete` first.
  */
 export class ChunkMap {
   readonly #byId = new Map<string, ChunkMeta>();
   readonly #byRow = new Map<number, ChunkMeta>();
+  #lastSerial = 0;
+  readonly #store: Store;
+  readonly #workspaceId: string;
+  /** The row up to which the records are loaded; null when all are. */
+  #loadedRow: number | null = 0;
+
+  constructor(store: Store, workspaceId: string) {
+    this.#store = store;
+    this.#workspaceId = workspaceId;
+  }
 
   get size(): number {
     return this.#byId.size;
+  }
+
+  get isComplete(): boolean {
+    return this.#loadedRow === null;
+  }
+
+  /** The serial number of the chunk that was added last. Whatever is added later has a higher one. */
+  get lastSerial(): number {
+    return this.#lastSerial;
   }
 
   get(id: string): ChunkMeta | undefined {
@@ -24,7 +51,31 @@ export class ChunkMap {
     return this.#byId.values();
   }
 
+  /** Loads the next records. Returns false when there are no more. */
+  loadPage(): boolean {
+    if (this.#loadedRow === null) return false;
+    const rows = statement<ChunkRow>(
+      this.#store.db,
+      `SELECT c.rowid AS rowid, c.id, c.source_type AS sourceType, c.source_id AS sourceId, c.agent_id AS agentId,
+         c.project_id AS projectId, c.chat_id AS chatId, c.time, c.embed,
+         f.id AS factId, f.valid_until IS NULL AS valid, f.importance, f.scope, f.source_type AS source, f.kind,
+         f.user_id AS userId
+       FROM chunks c
+       LEFT JOIN memory_entries f ON f.id = CASE WHEN c.source_type = 'memory_entry' THEN c.source_id END
+       WHERE c.rowid > ? AND c.workspace_id = ? ORDER BY c.rowid LIMIT ${PAGE}`,
+    ).all(this.#loadedRow, this.#workspaceId);
+    for (const row of rows) if (!this.#byId.has(row.id)) this.add(toMeta(row));
+    this.#loadedRow = rows.length < PAGE ? null : (rows.at(-1)?.rowid ?? null);
+    return this.#loadedRow !== null;
+  }
+
+  /** Loads what is missing at once. With 100,000 chunks that takes half a second right after the start. */
+  complete(): void {
+    while (this.loadPage());
+  }
+
   add(chunk: ChunkMeta): void {
+    chunk.serial = ++this.#lastSerial;
     this.#byId.set(chunk.id, chunk);
     this.#byRow.set(chunk.rowid, chunk);
   }
@@ -44,4 +95,27 @@ export class ChunkMap {
     const fact = this.#byId.get(id)?.fact;
     if (fact) Object.assign(fact, change);
   }
+}
+
+interface ChunkRow extends Omit<ChunkMeta, 'embed' | 'fact'>, Omit<FactMeta, 'valid'> {
+  embed: number;
+  factId: string | null;
+  valid: number;
+}
+
+function toMeta(row: ChunkRow): ChunkMeta {
+  const { rowid, id, sourceType, sourceId, agentId, projectId, chatId, time } = row;
+  const { importance, scope, source, kind, userId } = row;
+  return {
+    id,
+    rowid,
+    sourceType,
+    sourceId,
+    agentId,
+    projectId,
+    chatId,
+    time,
+    embed: row.embed === 1,
+    fact: row.factId === null ? null : { valid: row.valid === 1, importance, scope, source, kind, userId },
+  };
 }

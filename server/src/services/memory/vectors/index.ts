@@ -1,8 +1,16 @@
+import type { Memory } from '../index.ts';
 import type { ChunkMeta, ChunkPriority, MemoryEngine } from '../types.ts';
+import type { QueryVector } from './query-vectors.ts';
 
 /** The vectors of the chunks: the embedding models, the jobs that make the vectors, and the index that is searched. */
 export class Vectors {
-  constructor(_engine: MemoryEngine) {}
+  protected readonly engine: MemoryEngine;
+  protected readonly memory: Memory;
+
+  constructor(engine: MemoryEngine, memory: Memory) {
+    this.engine = engine;
+    this.memory = memory;
+  }
 
   /** Called once per start, when all chunks are in the map: loads the indexes and chooses a model. */
   async load(): Promise<void> {}
@@ -42,4 +50,19 @@ export class Vectors {
   }
 
   stop(): void {}
+
+  /** The vector of a question. Null if there is no model, or if it doesn't answer in time. Never rejects. */
+  async requestVector(_question: string): Promise<QueryVector | null> {
+    return null;
+  }
+
+  /** The `count` chunks most similar to the question among the `candidates` nearest allowed ones, best first. */
+  nearest(
+    _query: QueryVector,
+    _candidates: number,
+    _count: number,
+    _allowed: (chunkId: string) => boolean,
+  ): { chunkId: string; cosine: number }[] {
+    return [];
+  }
 }

@@ -1,0 +1,201 @@
+/**
+ * The hybrid search over all chunks that the searcher may see.
+ *
+ * 1. Collect the scores of the question's words and of their parts, while the question is being embedded.
+ * 2. In one step without pause: take the best allowed chunks of each ranking (by vector, by words, by parts of words),
+ *    fuse the rankings, and choose different hits that fit into the budget.
+ *
+ * Without an embedding model, or when the question can't be embedded in time, the search runs on words alone. Each
+ * ranking is cut after the filter, so the chunks of other people never displace those of the searcher.
+ */
+
+import type { MemoryHit } from '@norv/shared/records/memory';
+import { statement } from '#db/statements.ts';
+import type { Memory } from '../index.ts';
+import { ftsTerms, shorten, trigramTerms } from '../text.ts';
+import type { ChunkMeta, MemoryEngine, SearchOptions } from '../types.ts';
+import type { QueryVector } from '../vectors/query-vectors.ts';
+import { chooseHits } from './choose.ts';
+import { type FusedChunk, fuse, type RankedLists } from './fuse.ts';
+import { bestRows, type RowScores, TermScores } from './term-scores.ts';
+
+/** The length of each ranking. */
+const LIST_MAX = 50;
+const HITS = 8;
+const HITS_MAX = 20;
+const EXCERPT_MAX = 700;
+const TIMES_MAX = 500;
+
+export class Search {
+  /** The durations of the last searches in milliseconds, without embedding the question. */
+  readonly times: number[] = [];
+  readonly #engine: MemoryEngine;
+  readonly #memory: Memory;
+  readonly #terms: TermScores;
+
+  constructor(engine: MemoryEngine, memory: Memory) {
+    this.#engine = engine;
+    this.#memory = memory;
+    this.#terms = new TermScores(engine.store.db);
+  }
+
+  async find(question: string, options: SearchOptions): Promise<MemoryHit[]> {
+    const memory = this.#memory;
+    const { mode = 'hybrid', agentId, scope } = options;
+    const viewer = options.userId ?? scope?.userId;
+    if (agentId && viewer && !this.#engine.store.seesAgent(agentId, viewer)) return [];
+    await memory.loaded();
+
+    const [query, words] = await Promise.all([
+      mode === 'keyword' ? null : memory.vectors.requestVector(question),
+      mode === 'vector' ? NO_WORDS : this.#wordScores(question, options),
+    ]);
+    const start = performance.now();
+    const hits = this.#choose(this.#lists(query, words, options), query, options);
+    if (options.count) memory.countRetrievals(hits, scope);
+    this.times.push(words.durationMs + performance.now() - start);
+    if (this.times.length > TIMES_MAX) this.times.shift();
+    return hits;
+  }
+
+  async #wordScores(question: string, options: SearchOptions): Promise<WordScores> {
+    const { mode = 'hybrid', weights = this.#memory.weights } = options;
+    const start = performance.now();
+    const lastSerial = this.#memory.chunks.lastSerial;
+    const scores: WordScores = { lastSerial, durationMs: 0 };
+    const terms = ftsTerms(question);
+    if (terms.length > 0) scores.keyword = await this.#terms.collect('words', terms);
+
+    const parts = trigramTerms(question);
+    const onlyFallback = weights.substringOnlyFallback && mode === 'hybrid';
+    if (parts.length > 0 && weights.substring > 0 && !(onlyFallback && this.#findsWords(scores, options))) {
+      scores.substring = await this.#terms.collect('substrings', parts);
+    }
+    scores.durationMs = performance.now() - start;
+    return scores;
+  }
+
+  #findsWords(scores: WordScores, options: SearchOptions): boolean {
+    return this.#bestByWords(scores.keyword, scores.lastSerial, this.#filter(options), 1).length > 0;
+  }
+
+  #lists(query: QueryVector | null, words: WordScores, options: SearchOptions): RankedLists & Cosines {
+    const { chunks, vectors } = this.#memory;
+    const allowed = this.#filter(options);
+    const nearest = query
+      ? vectors.nearest(query, Math.max(400, 8 * hitCount(options)), LIST_MAX, (id) => {
+          const chunk = chunks.get(id);
+          return chunk !== undefined && allowed(chunk);
+        })
+      : [];
+    return {
+      cosines: new Map(nearest.map(({ chunkId, cosine }) => [chunkId, cosine])),
+      vector: nearest.flatMap(({ chunkId }) => chunks.get(chunkId) ?? []),
+      keyword: this.#bestByWords(words.keyword, words.lastSerial, allowed, LIST_MAX),
+      substring: this.#bestByWords(words.substring, words.lastSerial, allowed, LIST_MAX),
+    };
+  }
+
+  #filter(options: SearchOptions): (chunk: ChunkMeta) => boolean {
+    const allowed = this.#memory.filter(options);
+    return (chunk) => !options.exclude?.has(chunk.id) && allowed(chunk);
+  }
+
+  #bestByWords(
+    scores: RowScores | undefined,
+    lastSerial: number,
+    allowed: (chunk: ChunkMeta) => boolean,
+    count: number,
+  ): ChunkMeta[] {
+    if (!scores) return [];
+    const { chunks } = this.#memory;
+    const rows = bestRows(scores, count, (rowid) => {
+      const chunk = chunks.atRow(rowid);
+      // A newer chunk has taken over the row of one that was deleted during the search, and its scores with it.
+      return chunk !== undefined && (chunk.serial ?? 0) <= lastSerial && allowed(chunk);
+    });
+    return rows.flatMap((rowid) => chunks.atRow(rowid) ?? []);
+  }
+
+  #choose(
+    { cosines, ...lists }: RankedLists & Cosines,
+    query: QueryVector | null,
+    options: SearchOptions,
+  ): MemoryHit[] {
+    const { mode = 'hybrid', scope, weights = this.#memory.weights } = options;
+    const k = hitCount(options);
+    let fused = fuse(lists, mode === 'hybrid' ? weights : null, { scope, now: this.#engine.now() });
+    if (options.relevantOnly) {
+      const threshold = query?.threshold ?? Number.POSITIVE_INFINITY;
+      fused = fused.filter(
+        ({ chunk, reasons }) => reasons.includes('keyword') || (cosines.get(chunk.id) ?? 0) >= threshold,
+      );
+    }
+    const candidates = this.#withTexts(fused.slice(0, Math.max(40, 4 * k)));
+    return chooseHits(candidates, k, options.budget ?? Number.POSITIVE_INFINITY).map((hit) => this.#hit(hit));
+  }
+
+  /** Leaves out chunks whose row is gone. */
+  #withTexts(fused: readonly FusedChunk[]): FoundChunk[] {
+    const ids = JSON.stringify(fused.map(({ chunk }) => chunk.id));
+    const rows = statement<{ id: string; heading: string; text: string }>(
+      this.#engine.store.db,
+      'SELECT id, heading, text FROM chunks WHERE id IN (SELECT value FROM json_each(?))',
+    ).all(ids);
+    const rowById = new Map(rows.map((row) => [row.id, row]));
+    return fused.flatMap((found) => {
+      const row = rowById.get(found.chunk.id);
+      return row ? [{ ...found, heading: row.heading, text: row.text }] : [];
+    });
+  }
+
+  #hit({ chunk, score, reasons, heading, text }: FoundChunk): MemoryHit {
+    const isFact = chunk.sourceType === 'memory_entry';
+    const memoryEntry = isFact ? this.#memory.fact(chunk.sourceId) : null;
+    return {
+      chunkId: chunk.id,
+      sourceType: chunk.sourceType,
+      sourceId: chunk.sourceId,
+      heading,
+      text: isFact ? text : shorten(text, EXCERPT_MAX),
+      time: chunk.time,
+      agentId: chunk.agentId,
+      projectId: chunk.projectId,
+      chatId: chunk.chatId,
+      link: linkOf(chunk),
+      score: Math.round(score * 10_000) / 10_000,
+      reasons,
+      ...(memoryEntry && { memoryEntry }),
+    };
+  }
+}
+
+interface WordScores {
+  keyword?: RowScores;
+  substring?: RowScores;
+  /** The newest chunk that the scores can be about. */
+  lastSerial: number;
+  durationMs: number;
+}
+
+const NO_WORDS: WordScores = { lastSerial: 0, durationMs: 0 };
+
+interface Cosines {
+  /** How similar the chunks of the vector ranking are to the question, by chunk id. */
+  cosines: ReadonlyMap<string, number>;
+}
+
+interface FoundChunk extends FusedChunk {
+  heading: string;
+  text: string;
+}
+
+function hitCount({ k }: SearchOptions): number {
+  return Math.min(HITS_MAX, Math.max(1, Math.floor(k ?? HITS)));
+}
+
+function linkOf({ sourceType, sourceId, chatId }: ChunkMeta): string | null {
+  if (sourceType === 'task') return `#/tasks/${sourceId}`;
+  if (sourceType === 'memory_entry') return `#/memory/${sourceId}`;
+  return chatId ? `#/chats/${chatId}` : null;
+}

@@ -1,0 +1,102 @@
+import { setImmediate } from 'node:timers/promises';
+import type { DB } from '#db/open.ts';
+import { statement, valueStatement } from '#db/statements.ts';
+
+/** Which full-text index is asked: whole words, or any part of a word from three letters on. */
+export type TextIndex = 'words' | 'substrings';
+
+/** The score of each row that holds one of the terms, by row id. Higher is better, and 0 stands for no match. */
+export type RowScores = Float64Array;
+
+/** How long one query should hold the event loop. */
+const QUERY_MS = 15;
+/** How many matching rows the first query for a term may have. Its duration tells how many the next one may have. */
+const FIRST_MATCHES = 8000;
+/** Each query for a term counts all of its matches first, so more queries than this cost too much. */
+const QUERIES_MAX = 4;
+/** Up to this length a word is a part of so many others that the word index can't tell how common it is. */
+const SHORT_WORD = 4;
+
+/**
+ * The same ranking as SQLite's `ORDER BY bm25`, without blocking the event loop for the whole query. A BM25 score is the
+ * sum over the terms of the query, so each term is asked for by itself, and a common one in several ranges of row ids.
+ */
+export class TermScores {
+  readonly #db: DB;
+  /** Receives the scores of the query that is running. SQLite calls a function faster than it returns rows. */
+  #target: RowScores = new Float64Array();
+
+  constructor(db: DB) {
+    this.#db = db;
+    db.function('memory_score', { directOnly: true }, (rowid: number, bm25: number) => {
+      this.#target[rowid] = (this.#target[rowid] ?? 0) - bm25;
+      return 0;
+    });
+  }
+
+  /** `terms` are quoted strings of the full-text query language. */
+  async collect(index: TextIndex, terms: readonly string[]): Promise<RowScores> {
+    const lastRow = valueStatement<number | null>(this.#db, 'SELECT max(rowid) FROM chunks').get() ?? 0;
+    const scores: RowScores = new Float64Array(lastRow + 1);
+    const fewestRows = lastRow / QUERIES_MAX;
+    let usedMs = 0;
+    for (const term of terms) {
+      let rows = Math.max(fewestRows, lastRow * this.#firstShare(index, term));
+      for (let first = 1; first <= lastRow; ) {
+        if (usedMs > QUERY_MS / 4) {
+          await setImmediate();
+          usedMs = 0;
+        }
+        const last = Math.min(lastRow, first + Math.ceil(rows) - 1);
+        const start = performance.now();
+        this.#score(index, term, first, last, scores);
+        const queryMs = performance.now() - start;
+        usedMs += queryMs;
+        rows = Math.max(fewestRows, (rows * QUERY_MS) / queryMs);
+        first = last + 1;
+      }
+    }
+    return scores;
+  }
+
+  /** The share of all rows that the first query for a term covers. Counting words is fast, unlike counting parts. */
+  #firstShare(index: TextIndex, term: string): number {
+    const isShort = term.length - QUOTES.length <= SHORT_WORD;
+    if (index === 'substrings' && isShort) return 0;
+    const matches = valueStatement<number>(
+      this.#db,
+      'SELECT count(*) FROM chunks_fts WHERE chunks_fts MATCH ?',
+    ).get(term);
+    return FIRST_MATCHES / Math.max(FIRST_MATCHES, matches ?? 0);
+  }
+
+  #score(index: TextIndex, term: string, first: number, last: number, scores: RowScores): void {
+    this.#target = scores;
+    // The index uses the range only for integers, and a JavaScript number is bound as a real.
+    statement(this.#db, QUERIES[index]).get(term, BigInt(first), BigInt(last));
+  }
+}
+
+const QUOTES = '""';
+
+/** No row passes the last condition, which is there for its side effect. */
+const QUERIES: Record<TextIndex, string> = {
+  words: `SELECT 1 FROM chunks_fts WHERE chunks_fts MATCH ? AND rowid BETWEEN ? AND ?
+    AND memory_score(rowid, bm25(chunks_fts, 0.4, 1.0))`,
+  substrings: `SELECT 1 FROM chunks_tri WHERE chunks_tri MATCH ? AND rowid BETWEEN ? AND ?
+    AND memory_score(rowid, bm25(chunks_tri))`,
+};
+
+/** The best `count` rows that pass the filter, best first. The filter is asked only about rows that are good enough. */
+export function bestRows(scores: RowScores, count: number, allowed: (rowid: number) => boolean): number[] {
+  const best: { rowid: number; score: number }[] = [];
+  let lowest = 0;
+  scores.forEach((score, rowid) => {
+    if (score <= lowest || !allowed(rowid)) return;
+    const place = best.findIndex((other) => other.score < score);
+    best.splice(place < 0 ? best.length : place, 0, { rowid, score });
+    if (best.length > count) best.pop();
+    if (best.length === count) lowest = best.at(-1)?.score ?? 0;
+  });
+  return best.map(({ rowid }) => rowid);
+}

@@ -29,3 +29,48 @@ export const momentFormat = new Intl.DateTimeFormat('de-DE', {
   hour: '2-digit',
   minute: '2-digit',
 });
+
+const dayFormat = new Intl.DateTimeFormat('de-DE', { day: '2-digit', month: '2-digit' });
+
+/** The date of an ISO time; undefined for any other text. */
+export function parseTime(time: string): Date | undefined {
+  const date = new Date(time);
+  return Number.isNaN(date.getTime()) ? undefined : date;
+}
+
+/** Midnight at the beginning of the local day that lies `days` before the given time. */
+export function startOfDay(time: number | Date, days = 0): Date {
+  const date = new Date(time);
+  // By the calendar: a day of a clock change has 23 or 25 hours.
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() - days);
+}
+
+/** 0 for today, 1 for yesterday, undefined for any other day. */
+export function daysAgo(date: Date, now: number): 0 | 1 | undefined {
+  const day = startOfDay(date).getTime();
+  if (day === startOfDay(now).getTime()) return 0;
+  return day === startOfDay(now, 1).getTime() ? 1 : undefined;
+}
+
+/** Today the clock, then "gestern", then "05.03." */
+export function formatShortDate(time: string, now = Date.now()): string {
+  const date = parseTime(time);
+  if (!date) return '–';
+  switch (daysAgo(date, now)) {
+    case 0:
+      return clockFormat.format(date);
+    case 1:
+      return 'gestern';
+    default:
+      return dayFormat.format(date);
+  }
+}
+
+/** "gerade eben", "vor 5 min", "vor 3 h", and from six hours on the short date. */
+export function formatRelative(time: string, now = Date.now()): string {
+  const seconds = Math.max(0, (now - Date.parse(time)) / 1000);
+  if (seconds < 60) return 'gerade eben';
+  if (seconds < 3600) return `vor ${Math.floor(seconds / 60)} min`;
+  if (seconds < 6 * 3600) return `vor ${Math.floor(seconds / 3600)} h`;
+  return formatShortDate(time, now);
+}

@@ -1,4 +1,12 @@
-import { clockFormat, fmtEur, momentFormat, sizeText } from '@norv/shared/format';
+import {
+  clockFormat,
+  daysAgo,
+  fmtEur,
+  momentFormat,
+  parseTime,
+  sizeText,
+  startOfDay,
+} from '@norv/shared/format';
 import { cut } from '@norv/shared/text';
 
 /** An ISO time, as all records carry it. */
@@ -6,7 +14,6 @@ type Time = string;
 
 const MISSING = '–';
 
-const dayFormat = new Intl.DateTimeFormat('de-DE', { day: '2-digit', month: '2-digit' });
 const longFormat = new Intl.DateTimeFormat('de-DE', { weekday: 'long', day: 'numeric', month: 'long' });
 
 /** "1234,50 €"; what is there but under a cent reads "< 0,01 €". */
@@ -22,40 +29,18 @@ export function formatTokens(count: number | null | undefined): string {
   return `${(count / 1000).toFixed(count < 10_000 ? 1 : 0).replace('.', ',')} k Tokens`;
 }
 
+export { formatRelative, formatShortDate, startOfDay } from '@norv/shared/format';
 export { sizeText as formatBytes };
 
 /** "09:05" */
 export function formatClock(time: Time): string {
-  const date = parse(time);
+  const date = parseTime(time);
   return date ? clockFormat.format(date) : MISSING;
-}
-
-/** Today the clock, then "gestern", then "05.03." */
-export function formatShortDate(time: Time, now = Date.now()): string {
-  const date = parse(time);
-  if (!date) return MISSING;
-  switch (daysAgo(date, now)) {
-    case 0:
-      return clockFormat.format(date);
-    case 1:
-      return 'gestern';
-    default:
-      return dayFormat.format(date);
-  }
-}
-
-/** "gerade eben", "vor 5 min", "vor 3 h", and from six hours on the short date. */
-export function formatRelative(time: Time, now = Date.now()): string {
-  const seconds = Math.max(0, (now - Date.parse(time)) / 1000);
-  if (seconds < 60) return 'gerade eben';
-  if (seconds < 3600) return `vor ${Math.floor(seconds / 60)} min`;
-  if (seconds < 6 * 3600) return `vor ${Math.floor(seconds / 3600)} h`;
-  return formatShortDate(time, now);
 }
 
 /** "Heute", "Gestern" or "Donnerstag, 5. März" */
 export function formatDayHeading(time: Time, now = Date.now()): string {
-  const date = parse(time);
+  const date = parseTime(time);
   if (!date) return MISSING;
   switch (daysAgo(date, now)) {
     case 0:
@@ -69,7 +54,7 @@ export function formatDayHeading(time: Time, now = Date.now()): string {
 
 /** "Do., 05.03., 09:05" */
 export function formatDateTime(time: Time | null | undefined): string {
-  const date = time ? parse(time) : undefined;
+  const date = time ? parseTime(time) : undefined;
   return date ? momentFormat.format(date) : MISSING;
 }
 
@@ -97,24 +82,6 @@ export function previewText(text: string): string {
     .replace(/[#*_`>|]/g, '')
     .replace(/\s+/g, ' ')
     .trim();
-}
-
-/** Midnight at the beginning of the local day that lies `days` before the given time. */
-export function startOfDay(time: number | Date, days = 0): Date {
-  const date = new Date(time);
-  // By the calendar: a day of a clock change has 23 or 25 hours.
-  return new Date(date.getFullYear(), date.getMonth(), date.getDate() - days);
-}
-
-function daysAgo(date: Date, now: number): 0 | 1 | undefined {
-  const day = startOfDay(date).getTime();
-  if (day === startOfDay(now).getTime()) return 0;
-  return day === startOfDay(now, 1).getTime() ? 1 : undefined;
-}
-
-function parse(time: Time): Date | undefined {
-  const date = new Date(time);
-  return Number.isNaN(date.getTime()) ? undefined : date;
 }
 
 // A long chat asks for the same few days again and again.

@@ -29,6 +29,7 @@ interface QuietHours {
 }
 
 const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
 /** A fixed time that was missed still runs up to this long afterwards. */
 export const BACKFILL_MS = 120 * MINUTE;
 /** Ticks drift: an interval counts as due this much early, at most a tenth of itself. */
@@ -69,6 +70,26 @@ export function dueSlot(
       return slot === last?.slot ? null : slot;
     }
   }
+}
+
+/**
+ * What a tick does with a heartbeat or a trigger: null for nothing, else the slot to store with the time of the tick,
+ * and whether to run. Without a last slot the schedule is new, and what lies before its first tick doesn't count.
+ */
+export function takeSlot(
+  schedule: Schedule,
+  now: Date,
+  last: LastOccurrence | null,
+): { slot: string | null; isDue: boolean } | null {
+  const ahead = last ? Date.parse(last.time) - now.getTime() : 0;
+  if (ahead > 0) {
+    // The clock was set back. Fixed times that come once more have had their turn; all else counts from now, or
+    // nothing would happen until the clock has caught up.
+    const startsAnew = schedule.kind === 'interval' || ahead > DAY;
+    return startsAnew ? { slot: dueSlot(schedule, now, null), isDue: false } : null;
+  }
+  const slot = dueSlot(schedule, now, last);
+  return last && !slot ? null : { slot, isDue: last !== null };
 }
 
 /**

@@ -1,4 +1,5 @@
 import { parseJson } from '@norv/shared/json';
+import type { Principal } from '@norv/shared/people';
 import type { Artifact, ArtifactKind, ArtifactVersion } from '@norv/shared/records/artifact';
 import type { LiveSchema } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
@@ -8,7 +9,7 @@ import { CARD_ARTIFACT, cardField } from './card-sql.ts';
 import { now } from './core.ts';
 import type { Store } from './index.ts';
 import { artifactKeyPrefixes, artifactKeys } from './live-artifact-keys.ts';
-import { CHAT_SEES, chatSeesParams } from './people.ts';
+import { CHAT_PRINCIPAL, CHAT_SEES, chatSeesParams } from './people.ts';
 import { changeRow } from './rows.ts';
 
 /** An artifact whose first version is already written to its path. */
@@ -124,17 +125,21 @@ export const artifacts = {
     );
   },
 
-  /** The live artifacts that an agent may have to do with; whether it is a member is for the caller to find out. */
-  liveArtifactsFor(this: Store, agent: string): Artifact[] {
+  /**
+   * The newest live artifacts that an agent may have to do with, of one principal if given. Whether the agent is a
+   * member is for the caller to find out.
+   */
+  liveArtifactsFor(this: Store, agent: string, principal: Principal | null = null): Artifact[] {
     return select(
       this,
       `a.live = 1 AND (
          a.agent_id = @agent OR a.maintainer_id = @agent
          OR EXISTS (SELECT 1 FROM artifact_members WHERE artifact_id = a.id AND agent_id = @agent)
          OR EXISTS (SELECT 1 FROM project_agents WHERE project_id = a.project_id AND agent_id = @agent)
-       )`,
+       )
+       AND (@principal IS NULL OR @principal = ${CHAT_PRINCIPAL('a')})`,
       `${NEWEST} LIMIT 50`,
-      { agent },
+      { agent, principal },
     );
   },
 

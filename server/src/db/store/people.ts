@@ -42,6 +42,12 @@ export function chatSeesParams(person: string): SqlParams {
   return [isOwner(person) ? 1 : 0, person, person];
 }
 
+/** The principal of a row's chat, as `principalOf` finds it. */
+export const CHAT_PRINCIPAL = (alias: string): string => `coalesce(
+  (SELECT CASE type WHEN 'group' THEN id ELSE user_id END FROM chats WHERE id = ${alias}.chat_id),
+  '${OWNER_ID}'
+)`;
+
 /** The tasks `t` that a person may see. Parameters: the person, twice. */
 export const TASK_SEES = `(
   coalesce((SELECT user_id FROM chats WHERE id = t.chat_id), '${OWNER_ID}') = ? OR t.chat_id IN ${IN_ROUNDS}

@@ -64,13 +64,14 @@ describe('the tools of a chat turn', () => {
     if (!round) throw new Error('unreachable');
     const proposals = ['remember', 'forget', 'propose_setting'];
     const settings = [...proposals, 'propose_rule'];
+    const artifacts = ['artifact_kit', 'artifact_data', 'artifact_team', 'artifact_ask'];
     const usual = [
       'hand_off',
       'ask_colleague',
       'create_task',
       'continue_task',
       'commit',
-      'artifact_kit',
+      ...artifacts,
       'show',
       'request_app',
       ...settings,
@@ -84,7 +85,7 @@ describe('the tools of a chat turn', () => {
       'create_task',
       'continue_task',
       'commit',
-      'artifact_kit',
+      ...artifacts,
       'show',
       'request_app',
       ...proposals,
@@ -98,7 +99,7 @@ describe('the tools of a chat turn', () => {
       'create_task',
       'continue_task',
       'commit',
-      'artifact_kit',
+      ...artifacts,
       'show',
       'request_app',
       ...settings,

@@ -99,9 +99,9 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     withHandler(COMMIT_TEXT),
     ...engine.artifacts.tool(agent.id, { ...place, taskFolder, runKey }),
     kitTool(),
-    ...live.tool(agent.id, chat.id),
-    ...live.teamTool(agent.id, chat.id, external),
-    ...live.askTool(agent.id, chat.id, external),
+    live.tool(agent.id, chat.id),
+    live.teamTool(agent.id, chat.id, external),
+    live.askTool(agent.id, chat.id, external),
     engine.media.tool(agent.id, {
       chatId: chat.id,
       taskId: null,

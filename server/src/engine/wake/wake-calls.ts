@@ -67,7 +67,10 @@ export function wakeInRound(engine: Engine, chat: Chat, agentId: string, reason:
     chat.id,
     agentId,
     text,
-    (result) => settleInRound(engine, reason, outcomeOf(result)),
+    (result) => {
+      noteTasks(engine, reason, result);
+      settleInRound(engine, reason, outcomeOf(result));
+    },
     {
       external: engine.externalWake(reason),
       onStart: (runId) => {
@@ -94,6 +97,12 @@ export function wakeInRound(engine: Engine, chat: Chat, agentId: string, reason:
         });
       }
   }
+}
+
+/** Without this, the end of a task that an artifact's wake-up created would wake the artifact again. */
+function noteTasks({ rules }: Engine, reason: WakeReason, result: GroupPostResult | undefined): void {
+  if (reason.kind !== 'artifact') return;
+  for (const taskId of result?.tasks ?? []) rules.noteWakeTask(taskId, reason.artifactId);
 }
 
 function outcomeOf(result: GroupPostResult | undefined): RunOutcome {

@@ -1,6 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
-import { noArtifactRules } from '#neighbours/artifact-rules.ts';
 import { noArtifactShare } from '#neighbours/artifact-share.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
@@ -21,22 +20,20 @@ async function withLivePage() {
         },
       ]),
     );
-  const rules = {
-    ...noArtifactRules(),
-    ...noted('create', 'createPush'),
-    pushStatesFor: (_id: string, user: string) => [{ name: `~push:${user}` }] as never,
-  };
   const share = {
     ...noArtifactShare(),
     ...noted('configure', 'createLink', 'shareDatasets', 'remove'),
     path: (id: string) => `/hook/${id}/key`,
     status: () => ({ dataset: 'Preise', mode: 'set', today: 1, maxPerDay: 500, lastCall: null }) as const,
   };
-  const server = await startWithPeople({ with: { rules, share } });
+  const server = await startWithPeople({ with: { share } });
   Object.assign(
     server.engine.live,
     noted('setLive', 'setPinned', 'userWrite', 'instruct', 'action', 'setTriggerPaused', 'approveSource'),
   );
+  Object.assign(server.engine.rules, noted('create', 'createPush'), {
+    pushStatesFor: (_id: string, user: string) => [{ name: `~push:${user}` }],
+  });
   const { owner, mia } = server;
   const { store } = server.engine;
   const { agent } = testAgent(store);

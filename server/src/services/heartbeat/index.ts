@@ -10,7 +10,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Card } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { dueSlot, nextHeartbeat } from '#base/time/due-times.ts';
+import { nextHeartbeat, takeSlot } from '#base/time/due-times.ts';
 import { parseSchedule, type Schedule } from '#base/time/schedule-language.ts';
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
@@ -18,7 +18,6 @@ import { NORV_LIMIT_REASON } from '#services/budget/texts.ts';
 import { clockWatch } from './clock-watch.ts';
 
 const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
 /** A running task that no run serves is resumed once it has been silent for this long. */
 const STUCK_MS = 2 * MINUTE;
 /** From this age on a waiting card gets its one reminder. */
@@ -162,20 +161,12 @@ export class Heartbeat {
 
       const key = `agent:${agent.id}`;
       const last = entries.get(key);
-      const ahead = last ? Date.parse(last.time) - now.getTime() : 0;
-      if (ahead > 0) {
-        // The clock was set back. Fixed times that come once more have had their turn; all else counts from now, or
-        // the agent would be silent until the clock has caught up.
-        if (schedule.kind === 'interval' || ahead > DAY)
-          store.writeHeartbeat(key, dueSlot(schedule, now, null), time);
-        continue;
-      }
-      const slot = dueSlot(schedule, now, last ? { time: last.time, slot: last.value } : null);
-      if (last && !slot) continue;
+      const taken = takeSlot(schedule, now, last ? { time: last.time, slot: last.value } : null);
+      if (!taken) continue;
       // Before anything else: a slot is used up also when the agent cannot run, or it would be due each minute.
+      const { slot, isDue } = taken;
       store.writeHeartbeat(key, slot, time);
-      // What lies before the first tick that sees a schedule does not count.
-      if (!last) continue;
+      if (!isDue) continue;
 
       const reason = this.#obstacle(agent, entries.get(`unanswered:${agent.id}`));
       if (reason) {

@@ -65,6 +65,16 @@ function datasetOf(live: LiveArtifacts, artifact: LiveArtifact, row: DataRow): L
   return toDataset(live, artifact, row.name, row, source, () => live.appAllOk(artifact));
 }
 
+/** What is stored of a dataset, also while its readers may not see it. Null for a name outside the schema. */
+export function storedValue(
+  store: Store,
+  { id, schema }: LiveArtifact,
+  name: string,
+): { value: unknown; origin: LiveOrigin } | null {
+  const [row] = ownEntry(schema.datasets, name) ? readRows(store, id, [name]) : [];
+  return row ? { value: parseJson(row.value) ?? null, origin: row.origin } : null;
+}
+
 function readRows(store: Store, artifactId: string, names: readonly string[]): DataRow[] {
   return statement<DataRow>(
     store.db,

@@ -9,6 +9,9 @@
  * A page with an app source is sealed: its data come from a person's connections and may leave the frame nowhere.
  *
  * Everything here is synchronous. Events and triggers follow after the commit, in the order of the writes.
+ *
+ * Rules wake agents (`triggers/`): those of the schema, and those that people add (`rules/`). What wakes an agent waits
+ * a moment, so that a burst of changes costs one run, and limits keep agents from waking each other without end.
  */
 
 import { hasAppSource } from '@norv/shared/live/rules';
@@ -26,9 +29,12 @@ import type {
 import type { Message } from '@norv/shared/records/message';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { attempt } from '#db/attempt.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Engine } from '#engine/index.ts';
 import { missing } from '#neighbours/missing.ts';
+import * as actions from './actions.ts';
+import { Activities, type ReportedActivity } from './activity.ts';
 import { Deliveries } from './bridge/deliveries.ts';
 import * as data from './datasets.ts';
 import * as members from './members.ts';
@@ -36,8 +42,23 @@ import { ownEntry } from './schema.ts';
 import { pendingAppView, type SourceRow } from './sources/state.ts';
 import * as summaries from './summary.ts';
 import * as liveSwitch from './switch.ts';
+import { contextText } from './texts/context.ts';
+import { heartbeatText } from './texts/heartbeat.ts';
+import { promptText } from './texts/list.ts';
+import { readText } from './texts/read.ts';
+import { wakeText } from './texts/wake.ts';
+import * as tools from './tools.ts';
+import * as approval from './triggers/approval.ts';
+import { type StartKind, StartLimits } from './triggers/caps.ts';
+import { targetChatId, WakeUps } from './triggers/deliver.ts';
+import { checkDatasetTriggers, Occasions } from './triggers/occasions.ts';
+import { triggerStates } from './triggers/states.ts';
+import { tickSchedules } from './triggers/tick.ts';
 
-type LiveEngine = Pick<Engine, 'emit' | 'now' | 'rules' | 'share' | 'store'>;
+type LiveEngine = Pick<
+  Engine,
+  'agentBusy' | 'emit' | 'now' | 'projectChat' | 'rules' | 'sendMessage' | 'share' | 'store' | 'wake'
+>;
 
 export type LiveArtifact = Artifact & { schema: LiveSchema };
 
@@ -74,14 +95,16 @@ export interface AppSourceChanges {
 }
 
 const SOURCES = 'Datenquellen für Live-Seiten';
-const TRIGGERS = 'Trigger von Live-Seiten';
-const ACTIONS = 'Anweisungen und Aktionen von Live-Seiten';
 
 export class LiveArtifacts {
   readonly engine: LiveEngine;
   /** The artifacts that are being set up. */
   readonly #quiet = new Set<string>();
   readonly #deliveries = new Deliveries();
+  readonly occasions = new Occasions(this);
+  readonly starts = new StartLimits(this);
+  readonly #wakeUps = new WakeUps(this);
+  readonly #activities = new Activities(this);
 
   constructor(engine: LiveEngine) {
     this.engine = engine;
@@ -96,6 +119,12 @@ export class LiveArtifacts {
     const { schema } = artifact;
     if (!schema) throw new HttpError(409, `„${artifact.title}“ ist kein Live-Artefakt.`);
     return { ...artifact, schema };
+  }
+
+  /** The artifact with its schema; null if it is missing or isn't live. */
+  findLive(artifactId: string): LiveArtifact | null {
+    const artifact = this.engine.store.artifact(artifactId);
+    return artifact?.schema ? { ...artifact, schema: artifact.schema } : null;
   }
 
   /** The agent that decides about schema and members. */
@@ -151,10 +180,10 @@ export class LiveArtifacts {
     return members.setMaintainer(this, artifactId, agent, by);
   }
 
-  /** The live artifacts on which an agent works, newest change first. */
-  artifactsOf(agentId: string, limit = 10): Artifact[] {
-    const candidates = this.engine.store.liveArtifactsFor(agentId);
-    return candidates.filter((artifact) => this.isMember(artifact, agentId)).slice(0, limit);
+  /** The ten live artifacts with the newest changes on which an agent works, of one principal if given. */
+  artifactsOf(agentId: string, principal?: Principal): Artifact[] {
+    const candidates = this.engine.store.liveArtifactsFor(agentId, principal);
+    return candidates.filter((artifact) => this.isMember(artifact, agentId)).slice(0, 10);
   }
 
   /** The agent that built the current version of the page. */
@@ -234,8 +263,8 @@ export class LiveArtifacts {
 
   /** All datasets in the order of the schema; none when the artifact isn't live. */
   datasets(artifactId: string): LiveDataset[] {
-    const artifact = this.engine.store.artifact(artifactId);
-    return artifact?.schema ? data.readDatasets(this, { ...artifact, schema: artifact.schema }) : [];
+    const artifact = this.findLive(artifactId);
+    return artifact ? data.readDatasets(this, artifact) : [];
   }
 
   /** One dataset, without reading the others. Throws 404 if the schema doesn't name it. */
@@ -289,33 +318,45 @@ export class LiveArtifacts {
     return this.#deliveries.wasSealed(artifactId, nonce);
   }
 
-  // Triggers and wake-ups. None fires yet.
+  // Triggers and wake-ups.
 
-  /** Runs what is due by the clock. */
-  tick(_now: Date): void {}
+  /** Runs what is due by the clock. The heartbeat calls this once a minute. */
+  tick(now: Date): void {
+    attempt('Live-Artefakte: Zeitpläne', () => tickSchedules(this, now));
+    attempt('Live-Artefakte: App-Quellen', () => this.tickAppSources(now));
+    attempt('Live-Artefakte: Regeln', () => this.engine.rules.tick());
+  }
 
   /** Called after each stored change of a dataset. */
   checkDatasetTriggers(
-    _artifact: LiveArtifact,
-    _name: string,
-    _value: unknown,
-    _writer: LiveWriter,
-    _previous: unknown,
-  ): void {}
+    artifact: LiveArtifact,
+    name: string,
+    value: unknown,
+    writer: LiveWriter,
+    previous: unknown,
+  ): void {
+    checkDatasetTriggers(this, artifact, name, value, writer, previous);
+  }
 
   /** Wakes the responsible agent after a change by a person or the page. */
-  scheduleWake(_artifactId: string, _name: string, _origin: 'user' | 'page'): void {}
+  scheduleWake(artifactId: string, name: string, origin: 'user' | 'page'): void {
+    this.#wakeUps.scheduleWake(artifactId, name, origin);
+  }
 
   /** Queues an occasion of a person's rule. */
   queueEvent(
-    _artifactId: string,
-    _rule: string,
-    _reason: string,
-    _options: { byAgent: boolean; extra?: string },
-  ): void {}
+    artifactId: string,
+    rule: string,
+    reason: string,
+    options: { byAgent: boolean; extra?: string },
+  ): void {
+    this.occasions.queue(artifactId, rule, { reason, ...options });
+  }
 
-  /** Called after a person's rule was created, changed or removed. */
-  ruleChanged(_artifactId: string, _rule: string, _state: boolean | null = null): void {}
+  /** Called after a person's rule was created, changed or removed. `state` is that of its condition. */
+  ruleChanged(artifactId: string, rule: string, state: boolean | null = null): void {
+    approval.ruleChanged(this, artifactId, rule, state);
+  }
 
   /** The last known state of a rule's condition; null when there is none. */
   ruleState(artifactId: string, rule: string): boolean | null {
@@ -332,8 +373,8 @@ export class LiveArtifacts {
     ).run(artifactId, rule, Number(state));
   }
 
-  triggerStates(_artifact: Artifact): LiveTriggerState[] {
-    return [];
+  triggerStates({ schema, ...artifact }: Artifact): LiveTriggerState[] {
+    return schema ? triggerStates(this, { ...artifact, schema }) : [];
   }
 
   /** Tells the viewers how the triggers stand. Who is woken depends on members and schema. */
@@ -344,110 +385,110 @@ export class LiveArtifacts {
   }
 
   /** `rule` is the fingerprint of what the person saw. */
-  setTriggerPaused(_artifactId: string, _name: string, _paused: boolean, _rule?: string): LiveTriggerState[] {
-    return missing(TRIGGERS);
+  setTriggerPaused(artifactId: string, name: string, paused: boolean, rule?: string): LiveTriggerState[] {
+    return approval.setTriggerPaused(this, artifactId, name, paused, rule);
   }
 
-  removeTrigger(_artifactId: string, _name: string): LiveTriggerState[] {
-    return missing(TRIGGERS);
+  removeTrigger(artifactId: string, name: string): LiveTriggerState[] {
+    return approval.removeTrigger(this, artifactId, name);
   }
 
-  /** Throws 429 when the page, requests or triggers have started too many runs. */
-  allowTrigger(_artifactId: string, _kind: 'user' | 'ask' | 'trigger' = 'user', _agentId?: string): void {
-    missing(TRIGGERS);
+  /** Counts a run that is about to start. Throws 429 when there were too many of its kind. */
+  allowTrigger(artifactId: string, kind: StartKind = 'user', agentId?: string): void {
+    const refusal = this.starts.take(artifactId, kind, agentId);
+    if (refusal) throw new HttpError(429, refusal);
   }
 
   /** Adds a line to the agent's next wake-up. */
-  deliver(_artifactId: string, _agentId: string, _line: string): void {}
+  deliver(artifactId: string, agentId: string, line: string): void {
+    this.#wakeUps.deliver(artifactId, agentId, line);
+  }
 
   /** The chat in which the agent works on the artifact. */
-  targetChatId(_artifact: Artifact, _agentId: string, _userId: string): string | null {
-    return null;
+  targetChatId(artifact: Artifact, agentId: string, userId: string): string | null {
+    return targetChatId(this, artifact, agentId, userId);
   }
 
   /** Whether the artifact belongs to somebody else than the running chat. */
-  foreign(artifact: Artifact, chatId: string): boolean {
+  foreign(artifact: Artifact, chatId: string | null): boolean {
     return !this.engine.store.sameContext(artifact.chatId, chatId);
   }
 
-  // What agents read and use. They have no tools for live data yet.
+  // What agents read and use.
 
   /** The block `<live_artifacts>` for the agent's prompt; empty without any. */
-  promptText(_agentId: string, _principal: string): string {
-    return '';
+  promptText(agentId: string, principal: Principal): string {
+    return promptText(this, agentId, principal);
   }
 
-  /** What a run about this artifact reads first. */
-  contextText(_artifactId: string, _agentId?: string): string {
-    return '';
+  /** What a run about this artifact reads first; empty when it isn't live. Long values are shortened. */
+  contextText(artifactId: string, agentId: string | null = null): string {
+    const artifact = this.findLive(artifactId);
+    return artifact ? contextText(this, artifact, agentId) : '';
+  }
+
+  /** The context, the schema and the whole values, for an agent that is about to change them. */
+  readText(artifactId: string, agentId: string): string {
+    const artifact = this.findLive(artifactId);
+    return artifact ? readText(this, artifact, agentId) : '';
   }
 
   /** What the agent reads when the artifact wakes it; null when it is no longer live. */
-  wakeText(_artifactId: string, _trigger: string, _agentId?: string): string | null {
-    return null;
+  wakeText(artifactId: string, trigger: string, agentId: string | null = null): string | null {
+    const artifact = this.findLive(artifactId);
+    return artifact && wakeText(trigger, contextText(this, artifact, agentId));
   }
 
   /** What the agent looks after, for its heartbeat; empty without any. */
-  heartbeatText(_agentId: string): string {
-    return '';
+  heartbeatText(agentId: string, now = this.engine.now()): string {
+    return heartbeatText(this, agentId, now);
   }
 
   /** The tool `artifact_data`. */
-  tool(_agentId: string, _chatId: string | null): McpToolDef[] {
-    return [];
+  tool(agentId: string, chatId: string | null): McpToolDef {
+    return tools.dataTool(this, { agentId, chatId });
   }
 
-  /** The tool `artifact_team`. */
-  teamTool(_agentId: string, _chatId: string | null, _external: boolean): McpToolDef[] {
-    return [];
+  /** The tool `artifact_team`. `external`: the run was started from outside, and may change no team. */
+  teamTool(agentId: string, chatId: string | null, external: boolean): McpToolDef {
+    return tools.teamTool(this, { agentId, chatId, external });
   }
 
-  /** The tool `artifact_ask`. */
-  askTool(_agentId: string, _chatId: string | null, _external: boolean): McpToolDef[] {
-    return [];
+  /** The tool `artifact_ask`. `external`: the run was started from outside, and may ask nobody. */
+  askTool(agentId: string, chatId: string | null, external: boolean): McpToolDef {
+    return tools.askTool(this, { agentId, chatId, external });
   }
 
   // Actions and instructions of people and pages.
 
   /** Null, or who would carry out the action and why the person has to confirm it first. */
-  needsConfirm(
-    _artifact: LiveArtifact,
-    _name: string,
-  ): { agentId: string; reason: 'confirm' | 'agent' | 'page' } | null {
-    return null;
+  needsConfirm(artifact: LiveArtifact, name: string): actions.Confirmation | null {
+    return actions.needsConfirm(this, artifact, name);
   }
 
+  /** Starts an action of the page, or says that the person has to confirm it. */
   action(
-    _artifactId: string,
-    _name: string,
-    _args: unknown,
-    _options: { version?: number; confirmed?: boolean },
-  ): { ok: true } | { ok: false; confirm: { agentId: string; label: string } } {
-    return missing(ACTIONS);
+    artifactId: string,
+    name: string,
+    args: unknown,
+    options: { version?: number; confirmed?: boolean },
+  ): actions.ActionResult {
+    return actions.startAction(this, artifactId, name, args, options);
   }
 
   /** The person asks an agent for something from the viewer; null is the maintainer. */
-  async instruct(
-    _artifactId: string,
-    _text: string,
-    _agent: string | null,
-    _userId: string,
-  ): Promise<Message> {
-    return missing(ACTIONS);
+  instruct(artifactId: string, text: string, agent: string | null, userId: string): Message {
+    return actions.instruct(this, artifactId, text, agent, userId);
   }
 
   /** Shows what an agent is doing on the artifact; "idle" ends it and may carry a short answer. */
-  activity(_activity: {
-    artifactId: string;
-    agentId: string;
-    state: 'working' | 'idle';
-    label?: string;
-    reply?: string | null;
-  }): void {}
+  activity(activity: ReportedActivity): void {
+    this.#activities.record(activity);
+  }
 
   /** The agents that are working on the artifact now. */
-  currentActivity(_artifactId: string): LiveActivity[] {
-    return [];
+  currentActivity(artifactId: string): LiveActivity[] {
+    return this.#activities.current(artifactId);
   }
 
   // Sources. A schema with one is refused, and no app is asked.

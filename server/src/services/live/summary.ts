@@ -79,6 +79,21 @@ function toSummary(
   };
 }
 
+/** How fresh each dataset of the schema is now. Reads no values. */
+export function freshnessByDataset(
+  live: LiveArtifacts,
+  { id, schema }: LiveArtifact,
+): Map<string, LiveFreshness> {
+  const now = live.engine.now();
+  const states = readStates(live.engine.store, id).get(id);
+  return new Map(
+    Object.entries(schema.datasets).map(([name, spec]) => [
+      name,
+      freshnessOf(spec, states?.get(name) ?? {}, now),
+    ]),
+  );
+}
+
 export function stateKey(live: LiveArtifacts, artifact: LiveArtifact, names: readonly string[]): string {
   const now = live.engine.now();
   const states = readStates(live.engine.store, artifact.id).get(artifact.id);

@@ -93,8 +93,12 @@ test('triggers begin with the present state, and a new schedule catches nothing 
   live.enable('art_1', schema('täglich 08:00'));
   expect(slots()).toEqual(['artX1:same', 'art_1:same', 'art_1:~push:mine', 'art_1:~u:mine']);
   expect([live.ruleState('art_1', 'gone'), live.ruleState('art_1', '~u:mine')]).toEqual([null, true]);
-  live.setLive('art_1', false);
+  live.disable('art_1');
   expect(slots()).toEqual(['artX1:same', 'art_1:~push:mine']);
+  // Only a person lets the notices count afresh.
+  live.setLive('art_1', true);
+  live.setLive('art_1', false);
+  expect(slots()).toEqual(['artX1:same']);
 });
 
 test('setting up is quiet until its last event, and leaves nothing behind when it fails', () => {

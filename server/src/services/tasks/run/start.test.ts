@@ -12,11 +12,8 @@ const OFFICE = 'create_document create_spreadsheet create_presentation';
 const SETTINGS = 'remember forget propose_setting';
 
 /** Gives every other service the tools that it contributes. */
-function offerAllTools({ artifacts, live, memory, publicLinks, tasks }: Engine): void {
+function offerAllTools({ artifacts, memory, publicLinks, tasks }: Engine): void {
   vi.spyOn(artifacts, 'tool').mockReturnValue([namedTool('artifact')]);
-  vi.spyOn(live, 'tool').mockReturnValue([namedTool('artifact_data')]);
-  vi.spyOn(live, 'teamTool').mockReturnValue([namedTool('artifact_team')]);
-  vi.spyOn(live, 'askTool').mockReturnValue([namedTool('artifact_ask')]);
   vi.spyOn(memory, 'tool').mockReturnValue([namedTool('recall')]);
   vi.spyOn(publicLinks, 'tool').mockReturnValue([namedTool('public_link')]);
   vi.spyOn(tasks, 'computerTools').mockReturnValue(BROWSER.split(' ').map((name) => namedTool(name)));

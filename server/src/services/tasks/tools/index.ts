@@ -50,9 +50,9 @@ const TOOL_GROUPS: readonly ToolGroup[] = [
   { build: () => [kitTool()] },
   {
     build: ({ live }, { agentId, chatId, external }) => [
-      ...live.tool(agentId, chatId),
-      ...live.teamTool(agentId, chatId, external),
-      ...live.askTool(agentId, chatId, external),
+      live.tool(agentId, chatId),
+      live.teamTool(agentId, chatId, external),
+      live.askTool(agentId, chatId, external),
     ],
   },
   { build: showTool },

@@ -1,0 +1,134 @@
+/** Looks for occasions of people's rules: finished tasks, datasets that turn red, calls of the webhook, new data. */
+
+import type { ServerEventOf } from '@norv/shared/events';
+import { fields, parseJson } from '@norv/shared/json';
+import { PUSH_RULE_PREFIX, USER_RULE_PREFIX } from '@norv/shared/live/limits';
+import type { LivePushRuleSpec, LiveRuleSpec } from '@norv/shared/records/live';
+import type { Task } from '@norv/shared/records/task';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import type { Store } from '#db/store/index.ts';
+import { evaluateCondition, triggerWhenText } from '../conditions.ts';
+import { storedValue } from '../datasets.ts';
+import { freshnessByDataset } from '../summary.ts';
+import { clip } from '../text.ts';
+import { conditionMet } from '../triggers/occasions.ts';
+import type { ArtifactRules } from './index.ts';
+import { notify } from './push.ts';
+import { isRed } from './state.ts';
+import { isPushRule, isTriggerRule, readAllRules, readRules } from './stored.ts';
+
+const TITLE_MAX_CHARS = 80;
+const DONE_KEY = 'artifact-task-done';
+const DONE_IDS_MAX = 100;
+
+// Tasks.
+
+export function taskUpdated(rules: ArtifactRules, task: Task): void {
+  const { engine } = rules;
+  const { store, live } = engine;
+  const { id, status, finished, title, agentId, chatId } = task;
+  if (status !== 'done' || !finished || !isNewlyDone(store, id, finished)) return;
+
+  for (const [artifactId, artifactRules] of readAllRules(store)) {
+    const matching = [...artifactRules].filter(
+      ([, rule]) => isTriggerRule(rule) && watchesTask(rule, task, finished),
+    );
+    // An artifact isn't woken by tasks that its own wake-up created.
+    if (matching.length === 0 || rules.wokenBy(id) === artifactId) continue;
+    const artifact = live.findLive(artifactId);
+    if (!artifact || !store.inContext(chatId, live.artifactPrincipal(artifact))) continue;
+    const by = agentId ? ` von ${live.agentName(agentId)}` : '';
+    const reason = `Auftrag „${clip(title, TITLE_MAX_CHARS)}“ (id ${id})${by} ist fertig`;
+    for (const [name] of matching) {
+      live.queueEvent(artifactId, USER_RULE_PREFIX + name, reason, { byAgent: true });
+    }
+  }
+}
+
+function watchesTask({ when, updated }: LiveRuleSpec, task: Task, finished: Timestamp): boolean {
+  if (!('task' in when) || (updated && updated > finished)) return false;
+  const { agent, project } = when.task;
+  return (!agent || agent === task.agentId) && (!project || project === task.projectId);
+}
+
+/** A finished task is reported again whenever anything of it changes. Remembers the newest time and its tasks. */
+function isNewlyDone(store: Store, taskId: string, finished: Timestamp): boolean {
+  const mark = fields(parseJson(store.readHeartbeat(DONE_KEY)?.value));
+  const at = typeof mark.at === 'string' ? mark.at : '';
+  const ids = Array.isArray(mark.ids) ? mark.ids : [];
+  if (finished < at || (finished === at && ids.includes(taskId))) return false;
+  const handled = finished === at ? [...ids, taskId].slice(-DONE_IDS_MAX) : [taskId];
+  store.writeHeartbeat(DONE_KEY, JSON.stringify({ at: finished, ids: handled }));
+  return true;
+}
+
+// Datasets that turn red.
+
+export function tickRedRules(rules: ArtifactRules): void {
+  const { live, store } = rules.engine;
+  for (const [artifactId, artifactRules] of readAllRules(store)) {
+    const redRules = [...artifactRules].filter(([, rule]) => 'red' in rule.when);
+    const artifact = redRules.length > 0 && live.findLive(artifactId);
+    if (!artifact) continue;
+    const freshness = freshnessByDataset(live, artifact);
+    for (const [name, rule] of redRules) {
+      if (!('red' in rule.when)) continue;
+      const { dataset } = rule.when;
+      const runtimeName = (isPushRule(rule) ? PUSH_RULE_PREFIX : USER_RULE_PREFIX) + name;
+      const state = freshness.get(dataset);
+      const before = live.ruleState(artifactId, runtimeName);
+      if (isRed(state) === before) continue;
+      live.setRuleState(artifactId, runtimeName, isRed(state));
+      if (!isRed(state) || before === null) continue;
+      const reason = `${dataset} ist ${state === 'error' ? 'fehlerhaft (Quelle meldet Fehler)' : 'überfällig'}`;
+      if (isPushRule(rule)) notify(rules, artifact, name, rule, reason);
+      else live.queueEvent(artifactId, runtimeName, reason, { byAgent: false });
+    }
+  }
+}
+
+// Webhooks.
+
+/** `excerpt` is what came, marked as outside data. */
+export function webhookCalled({ engine }: ArtifactRules, artifactId: string, excerpt: string): void {
+  for (const [name, { when }] of readRules(engine.store, artifactId)) {
+    if (!('webhook' in when)) continue;
+    const occasion = { byAgent: false, extra: excerpt };
+    engine.live.queueEvent(artifactId, USER_RULE_PREFIX + name, 'Webhook aufgerufen', occasion);
+  }
+}
+
+// Push rules after a write.
+
+export function dataChanged(rules: ArtifactRules, event: ServerEventOf<'artifact.data'>): void {
+  const { live, store } = rules.engine;
+  const { artifactId, name: dataset } = event;
+  const watching = [...readRules(store, artifactId)].filter(
+    (entry): entry is [string, LivePushRuleSpec] =>
+      isPushRule(entry[1]) && entry[1].when.dataset === dataset && !('red' in entry[1].when),
+  );
+  const artifact = watching.length > 0 && live.findLive(artifactId);
+  if (!artifact) return;
+
+  const isQuiet = live.quietNow(artifactId);
+  const origin = event.dataset?.origin;
+  // The event leaves out large values.
+  const value = event.dataset?.large ? storedValue(store, artifact, dataset)?.value : event.dataset?.value;
+  for (const [name, rule] of watching) {
+    const { when } = rule;
+    if ('changed' in when) {
+      const isByPerson = origin === 'user' || origin === 'page';
+      if (origin && !isByPerson && !isQuiet)
+        notify(rules, artifact, name, rule, `${dataset} hat sich geändert`);
+    } else if ('op' in when) {
+      const runtimeName = PUSH_RULE_PREFIX + name;
+      const before = live.ruleState(artifactId, runtimeName);
+      const isMet = event.dataset !== null && evaluateCondition(value, when);
+      if (isMet === before) continue;
+      live.setRuleState(artifactId, runtimeName, isMet);
+      if (isMet && before === false && !isQuiet) {
+        notify(rules, artifact, name, rule, conditionMet(triggerWhenText(when)));
+      }
+    }
+  }
+}

@@ -1,0 +1,137 @@
+/**
+ * People's own rules on a live artifact: when to wake an agent, and when to be told.
+ *
+ * They are stored beside the schema, so that the maintainer, who replaces the schema with every revision, can't change
+ * them. A rule that wakes an agent goes through the same waiting times, limits and approval as a trigger of the schema.
+ * A rule that notifies sends its person a notice, and wakes nobody.
+ *
+ * The service listens to the events of tasks and data. An error there never reaches the write that caused the event.
+ */
+
+import type { ServerEvent } from '@norv/shared/events';
+import type { Fields } from '@norv/shared/json';
+import { USER_RULE_PREFIX } from '@norv/shared/live/limits';
+import type { ArtifactScheduleRef } from '@norv/shared/records/artifact';
+import type { LivePushRuleState, LiveRuleSpec, LiveTriggerState } from '@norv/shared/records/live';
+import { attempt } from '#db/attempt.ts';
+import type { Engine } from '#engine/index.ts';
+import * as events from './events.ts';
+import * as push from './push.ts';
+import { schedulesFor } from './schedules.ts';
+import { bareName, isTriggerRule, type RuleMap, readAllRules, readRules } from './stored.ts';
+import * as triggers from './triggers.ts';
+
+const WOKEN_TASKS_MAX = 5000;
+
+export class ArtifactRules {
+  readonly engine: Pick<Engine, 'bus' | 'emit' | 'live' | 'now' | 'push' | 'store'>;
+  /** The artifact whose wake-up created a task, by task. */
+  readonly #wokenTasks = new Map<string, string>();
+
+  constructor(engine: ArtifactRules['engine']) {
+    this.engine = engine;
+    engine.bus.on('event', (event) => this.#listen(event));
+  }
+
+  // Rules that wake agents. The values of a rule come as they were sent.
+
+  /** By runtime name, in the order in which they were created. */
+  entries(artifactId: string): [string, LiveRuleSpec][] {
+    return triggerRules(readRules(this.engine.store, artifactId));
+  }
+
+  /** The same for all artifacts that have rules, with one query. */
+  allTriggerRules(): Map<string, [string, LiveRuleSpec][]> {
+    const all = [...readAllRules(this.engine.store)];
+    return new Map(all.map(([artifactId, rules]) => [artifactId, triggerRules(rules)]));
+  }
+
+  spec(artifactId: string, name: string): LiveRuleSpec | null {
+    const rule = readRules(this.engine.store, artifactId).get(bareName(name));
+    return isTriggerRule(rule) ? rule : null;
+  }
+
+  create(artifactId: string, rule: Fields, userId: string): LiveTriggerState[] {
+    return triggers.create(this, artifactId, rule, userId);
+  }
+
+  update(artifactId: string, name: string, rule: Fields, userId: string): LiveTriggerState[] {
+    return triggers.update(this, artifactId, name, rule, userId);
+  }
+
+  remove(artifactId: string, name: string, userId?: string): LiveTriggerState[] {
+    return triggers.remove(this, artifactId, name, userId);
+  }
+
+  /** The schedules that wake this agent, on artifacts that the person sees. */
+  schedulesFor(agentId: string, userId: string): ArtifactScheduleRef[] {
+    return schedulesFor(this, agentId, userId);
+  }
+
+  // Rules that notify their person.
+
+  pushStatesFor(artifactId: string, userId: string): LivePushRuleState[] {
+    return push.pushStatesFor(this, artifactId, userId);
+  }
+
+  createPush(artifactId: string, rule: Fields, userId: string): void {
+    push.createPush(this, artifactId, rule, userId);
+  }
+
+  updatePush(artifactId: string, name: string, rule: Fields, userId: string): void {
+    push.updatePush(this, artifactId, name, rule, userId);
+  }
+
+  removePush(artifactId: string, name: string, userId: string): void {
+    push.removePush(this, artifactId, name, userId);
+  }
+
+  /** Lets the limits of the push rules begin afresh, when a person switches live off. */
+  resetPush(artifactId: string): void {
+    push.resetPush(this, artifactId);
+  }
+
+  // Occasions.
+
+  /** Looks for datasets that have turned red. Called once a minute. */
+  tick(): void {
+    events.tickRedRules(this);
+  }
+
+  /** Call after a webhook has written. `excerpt` is what came, marked as outside data. */
+  webhookCalled(artifactId: string, excerpt: string): void {
+    events.webhookCalled(this, artifactId, excerpt);
+  }
+
+  /** The task came from the artifact's own wake-up, so its end doesn't wake the artifact again. */
+  noteWakeTask(taskId: string, artifactId: string): void {
+    this.#wokenTasks.set(taskId, artifactId);
+    if (this.#wokenTasks.size <= WOKEN_TASKS_MAX) return;
+    const [oldest] = this.#wokenTasks.keys();
+    if (oldest) this.#wokenTasks.delete(oldest);
+  }
+
+  /** The artifact whose wake-up created the task. */
+  wokenBy(taskId: string): string | undefined {
+    return this.#wokenTasks.get(taskId);
+  }
+
+  /** Hears every streamed word, so it looks at the type first. */
+  #listen(event: ServerEvent): void {
+    if (event.type === 'task.updated') {
+      this.#check('Auftrag-fertig-Trigger', () => events.taskUpdated(this, event.task));
+    } else if (event.type === 'artifact.data' && !event.same) {
+      this.#check('Push-Regeln', () => events.dataChanged(this, event));
+    }
+  }
+
+  #check(what: string, work: () => void): void {
+    if (this.engine.store.db.open) attempt(`Live-Artefakte: ${what} nicht geprüft`, work);
+  }
+}
+
+function triggerRules(rules: RuleMap): [string, LiveRuleSpec][] {
+  return [...rules].flatMap(([name, rule]): [string, LiveRuleSpec][] =>
+    isTriggerRule(rule) ? [[USER_RULE_PREFIX + name, rule]] : [],
+  );
+}

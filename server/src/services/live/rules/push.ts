@@ -1,0 +1,214 @@
+/** The rules with which people let themselves be notified. They wake no agent. */
+
+import type { Fields } from '@norv/shared/json';
+import { LIVE_LIMITS, PUSH_RULE_PREFIX } from '@norv/shared/live/limits';
+import { OWNER_ID } from '@norv/shared/people';
+import type { LivePushRuleSpec, LivePushRuleState } from '@norv/shared/records/live';
+import { HttpError } from '#base/http-error.ts';
+import { berlinDay } from '#base/time/berlin-time.ts';
+import { statement } from '#db/statements.ts';
+import { dayCount, setDayCount } from '#db/store/core.ts';
+import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
+import { triggerKind } from '../conditions.ts';
+import type { LiveArtifact } from '../index.ts';
+import { ownEntry } from '../schema.ts';
+import { triggerRows, whenText } from '../triggers/rules.ts';
+import { datasetMissing } from '../triggers/states.ts';
+import { labelIn, newName, readPushWhen } from './check.ts';
+import type { ArtifactRules } from './index.ts';
+import { currentState } from './state.ts';
+import { bareName, isPushRule, type RuleMap, readRules, saveRules } from './stored.ts';
+
+type RulesEngine = ArtifactRules['engine'];
+
+/** The most notices of one rule. */
+const PUSH_LIMITS = { perDay: 20, everyMs: 5 * 60_000 };
+
+/** The key of a rule's count of the day. */
+const countKey = (artifactId: string, name: string): string =>
+  triggerSlotKey(artifactId, PUSH_RULE_PREFIX + name);
+
+export function createPush(
+  { engine }: ArtifactRules,
+  artifactId: string,
+  given: Fields,
+  userId: string,
+): void {
+  const artifact = engine.live.artifact(artifactId);
+  const rules = readRules(engine.store, artifactId);
+  const max = LIVE_LIMITS.triggerRules;
+  if ([...rules.values()].filter(isPushRule).length >= max) {
+    throw new HttpError(400, `Höchstens ${max} Push-Regeln pro Artefakt.`);
+  }
+  const name = newName(labelIn(given), rules);
+  apply(engine, artifact, rules, name, given, userId, 'artifact.push_rule_created');
+}
+
+/** Whoever changes a rule gets its notices from then on. Its limits go on counting. */
+export function updatePush(
+  { engine }: ArtifactRules,
+  artifactId: string,
+  runtimeName: string,
+  given: Fields,
+  userId: string,
+): void {
+  const artifact = engine.live.artifact(artifactId);
+  const rules = readRules(engine.store, artifactId);
+  const name = mustFind(rules, runtimeName);
+  apply(engine, artifact, rules, name, given, userId, 'artifact.push_rule_changed');
+}
+
+function apply(
+  { live, store, now }: RulesEngine,
+  artifact: LiveArtifact,
+  rules: RuleMap,
+  name: string,
+  given: Fields,
+  userId: string,
+  action: string,
+): void {
+  const { id } = artifact;
+  const label = labelIn(given);
+  const when = readPushWhen(artifact, name, given.when);
+  const updated = now().toISOString();
+  const rule: LivePushRuleSpec = { type: 'push', ...(label && { label }), when, by: userId, updated };
+  const state = currentState(live, artifact, when);
+  store.transaction(() => {
+    saveRules(store, id, new Map(rules).set(name, rule), updated);
+    statement(
+      store.db,
+      `INSERT INTO artifact_triggers (artifact_id, name, state) VALUES (?, ?, ?)
+       ON CONFLICT (artifact_id, name) DO UPDATE SET state = excluded.state, last_skipped = NULL`,
+    ).run(id, PUSH_RULE_PREFIX + name, state === null ? null : Number(state));
+    store.audit('human', action, id, { name, when, user: userId });
+  });
+}
+
+export function removePush(
+  { engine: { live, store, now } }: ArtifactRules,
+  artifactId: string,
+  runtimeName: string,
+  userId: string,
+): void {
+  live.artifact(artifactId);
+  const rules = readRules(store, artifactId);
+  const name = mustFind(rules, runtimeName);
+  rules.delete(name);
+  store.transaction(() => {
+    saveRules(store, artifactId, rules, now().toISOString());
+    const sql = 'DELETE FROM artifact_triggers WHERE artifact_id = ? AND name = ?';
+    statement(store.db, sql).run(artifactId, PUSH_RULE_PREFIX + name);
+    store.deleteHeartbeat(countKey(artifactId, name));
+    store.audit('human', 'artifact.push_rule_removed', artifactId, { name, user: userId });
+  });
+}
+
+function mustFind(rules: RuleMap, runtimeName: string): string {
+  const name = bareName(runtimeName);
+  if (!isPushRule(rules.get(name))) throw new HttpError(404, `Push-Regel „${name}“ gibt es nicht.`);
+  return name;
+}
+
+export function resetPush({ engine: { store } }: ArtifactRules, artifactId: string): void {
+  store.transaction(() => {
+    statement(
+      store.db,
+      `UPDATE artifact_triggers SET last_fired = NULL, last_skipped = NULL
+       WHERE artifact_id = ? AND substr(name, 1, length(?)) = ?`,
+    ).run(artifactId, PUSH_RULE_PREFIX, PUSH_RULE_PREFIX);
+    for (const key of store.heartbeatKeys(countKey(artifactId, ''))) store.deleteHeartbeat(key);
+  });
+}
+
+/** The push rules that a person may see: all of them for whom the artifact belongs to, else their own. */
+export function pushStatesFor(
+  { engine: { live, store, now } }: ArtifactRules,
+  artifactId: string,
+  userId: string,
+): LivePushRuleState[] {
+  const artifact = live.artifact(artifactId);
+  const seesAll = (store.chatOwner(artifact.chatId) ?? OWNER_ID) === userId;
+  const rows = triggerRows(store, artifactId);
+  const today = berlinDay(now());
+  return [...readRules(store, artifactId)].flatMap(([name, rule]): LivePushRuleState[] => {
+    if (!isPushRule(rule) || !(seesAll || rule.by === userId)) return [];
+    const { when } = rule;
+    const kind = triggerKind(when);
+    if (kind !== 'changed' && kind !== 'condition' && kind !== 'red') return [];
+    const row = rows.get(PUSH_RULE_PREFIX + name);
+    return [
+      {
+        name: PUSH_RULE_PREFIX + name,
+        label: rule.label || name,
+        whenText: whenText(live, when),
+        kind,
+        spec: rule,
+        ...(!ownEntry(artifact.schema.datasets, when.dataset) && { problem: datasetMissing(when.dataset) }),
+        lastFired: row?.last_fired ?? null,
+        firedCount: row?.fired_count ?? 0,
+        today: dayCount(store, countKey(artifactId, name), today),
+        maxPerDay: PUSH_LIMITS.perDay,
+        lastSkipped: row?.last_skipped ?? null,
+      },
+    ];
+  });
+}
+
+/** Tells the rule's person, if they still see the artifact and the rule hasn't told them too often. */
+export function notify(
+  rules: ArtifactRules,
+  artifact: LiveArtifact,
+  name: string,
+  rule: LivePushRuleSpec,
+  reason: string,
+): void {
+  const { engine } = rules;
+  const { store } = engine;
+  const { id, title } = artifact;
+  const { by: userId } = rule;
+  if (!store.seesArtifact(id, userId)) return;
+
+  const now = engine.now();
+  const time = now.toISOString();
+  const runtimeName = PUSH_RULE_PREFIX + name;
+  const row = triggerRows(store, id, runtimeName).get(runtimeName);
+  const today = berlinDay(now);
+  const count = dayCount(store, countKey(id, name), today);
+  // By the distance, since the clock may have been set back.
+  const sinceLast = row?.last_fired ? Math.abs(now.getTime() - Date.parse(row.last_fired)) : null;
+  if ((sinceLast !== null && sinceLast < PUSH_LIMITS.everyMs) || count >= PUSH_LIMITS.perDay) {
+    store.transaction(() => {
+      statement(
+        store.db,
+        `INSERT INTO artifact_triggers (artifact_id, name, last_skipped) VALUES (?, ?, ?)
+         ON CONFLICT (artifact_id, name) DO UPDATE SET last_skipped = excluded.last_skipped`,
+      ).run(id, runtimeName, time);
+      // One entry per blocked stretch: a dataset may change every second.
+      if (!row?.last_skipped) store.audit('norv', 'artifact.push_skipped', id, { name, user: userId }, time);
+    });
+    return;
+  }
+
+  store.transaction(() => {
+    statement(
+      store.db,
+      `INSERT INTO artifact_triggers (artifact_id, name, last_fired, fired_count) VALUES (?, ?, ?, 1)
+       ON CONFLICT (artifact_id, name) DO UPDATE SET last_fired = excluded.last_fired,
+         fired_count = fired_count + 1, last_skipped = NULL`,
+    ).run(id, runtimeName, time);
+    setDayCount(store, countKey(id, name), today, count + 1);
+    store.audit('norv', 'artifact.push', id, { name, user: userId }, time);
+  });
+  const text = `${rule.label || name}: ${reason}`;
+  const states = rules.pushStatesFor(id, userId);
+  engine.emit({
+    type: 'artifact.push',
+    artifactId: id,
+    userId,
+    rule: runtimeName,
+    title,
+    text,
+    rules: states,
+  });
+  engine.push?.artifact(userId, { artifactId: id, title, text });
+}

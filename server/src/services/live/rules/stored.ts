@@ -1,0 +1,51 @@
+/** How people's rules are stored: all of an artifact in one entry of the key-value table, by name. */
+
+import { isRecord, parseJson } from '@norv/shared/json';
+import { PUSH_RULE_PREFIX, USER_RULE_PREFIX } from '@norv/shared/live/limits';
+import type { LivePushRuleSpec, LiveRuleSpec } from '@norv/shared/records/live';
+import { statement } from '#db/statements.ts';
+import type { Store } from '#db/store/index.ts';
+
+/** A rule that wakes an agent, or one that notifies its person. */
+export type StoredRule = LiveRuleSpec | LivePushRuleSpec;
+/** By name, in the order in which they were created. */
+export type RuleMap = Map<string, StoredRule>;
+
+const PREFIX = 'artifact-rules:';
+
+export const isPushRule = (rule: StoredRule | undefined): rule is LivePushRuleSpec =>
+  rule !== undefined && 'type' in rule;
+
+export const isTriggerRule = (rule: StoredRule | undefined): rule is LiveRuleSpec =>
+  rule !== undefined && !('type' in rule);
+
+export function readRules(store: Store, artifactId: string): RuleMap {
+  return parseRules(store.readHeartbeat(PREFIX + artifactId)?.value);
+}
+
+/** The rules of all artifacts that have any, by artifact. */
+export function readAllRules(store: Store): Map<string, RuleMap> {
+  const rows = statement<{ key: string; value: string | null }>(
+    store.db,
+    "SELECT key, value FROM heartbeat WHERE key > 'artifact-rules:' AND key < 'artifact-rules;'",
+  ).all();
+  return new Map(rows.map(({ key, value }) => [key.slice(PREFIX.length), parseRules(value)]));
+}
+
+export function saveRules(store: Store, artifactId: string, rules: RuleMap, time: string): void {
+  const key = PREFIX + artifactId;
+  if (rules.size === 0) store.deleteHeartbeat(key);
+  else store.writeHeartbeat(key, JSON.stringify(Object.fromEntries(rules)), time);
+}
+
+function parseRules(json: string | null | undefined): RuleMap {
+  const stored = parseJson(json);
+  // Only `saveRules` writes these entries, and only checked rules.
+  return new Map(isRecord(stored) ? (Object.entries(stored) as [string, StoredRule][]) : []);
+}
+
+/** The stored name of a runtime name. */
+export function bareName(name: string): string {
+  const prefix = [USER_RULE_PREFIX, PUSH_RULE_PREFIX].find((known) => name.startsWith(known));
+  return prefix ? name.slice(prefix.length) : name;
+}

@@ -1,0 +1,97 @@
+/** The rules with which people wake agents. They fire like the triggers of the schema (`triggers/`). */
+
+import type { Fields } from '@norv/shared/json';
+import { isUserRule, LIVE_LIMITS, USER_RULE_PREFIX } from '@norv/shared/live/limits';
+import type { LiveRuleSpec, LiveTriggerState } from '@norv/shared/records/live';
+import { HttpError } from '#base/http-error.ts';
+import type { LiveArtifact } from '../index.ts';
+import { labelIn, newName, readTriggerRule } from './check.ts';
+import type { ArtifactRules } from './index.ts';
+import { currentState } from './state.ts';
+import { bareName, isTriggerRule, type RuleMap, readRules, saveRules } from './stored.ts';
+
+export function create(
+  { engine }: ArtifactRules,
+  artifactId: string,
+  given: Fields,
+  userId: string,
+): LiveTriggerState[] {
+  const artifact = engine.live.artifact(artifactId);
+  const rules = readRules(engine.store, artifactId);
+  const max = LIVE_LIMITS.triggerRules;
+  if ([...rules.values()].filter(isTriggerRule).length >= max) {
+    throw new HttpError(400, `Höchstens ${max} eigene Trigger pro Artefakt.`);
+  }
+  const name = newName(labelIn(given), rules);
+  return apply(engine, artifact, rules, name, given, userId, 'artifact.rule_created');
+}
+
+export function update(
+  { engine }: ArtifactRules,
+  artifactId: string,
+  runtimeName: string,
+  given: Fields,
+  userId: string,
+): LiveTriggerState[] {
+  const artifact = engine.live.artifact(artifactId);
+  if (!isUserRule(runtimeName)) {
+    throw new HttpError(
+      400,
+      'Diesen Trigger hat der Pfleger angelegt — ändern kann ihn nur er; du kannst ihn pausieren oder löschen.',
+    );
+  }
+  const name = bareName(runtimeName);
+  const rules = readRules(engine.store, artifactId);
+  if (!isTriggerRule(rules.get(name))) throw noTrigger(name);
+  return apply(engine, artifact, rules, name, given, userId, 'artifact.rule_changed');
+}
+
+function apply(
+  { live, store, now }: ArtifactRules['engine'],
+  artifact: LiveArtifact,
+  rules: RuleMap,
+  name: string,
+  given: Fields,
+  userId: string,
+  action: string,
+): LiveTriggerState[] {
+  const { id } = artifact;
+  const updated = now().toISOString();
+  const rule: LiveRuleSpec = { ...readTriggerRule(live, artifact, name, given), by: userId, updated };
+  const { when, agent, instruction } = rule;
+  store.transaction(() => {
+    // Whom a person wakes takes part, like an agent that the schema names.
+    if (agent && !live.isMember(artifact, agent)) live.setMembers(id, { add: [agent], remove: [] }, 'human');
+    saveRules(store, id, new Map(rules).set(name, rule), updated);
+    live.ruleChanged(id, USER_RULE_PREFIX + name, currentState(live, artifact, when));
+    store.audit('human', action, id, { name, when, agent: agent ?? null, instruction, user: userId });
+  });
+  return live.triggerStates(artifact);
+}
+
+export function remove(
+  { engine: { live, store, now } }: ArtifactRules,
+  artifactId: string,
+  runtimeName: string,
+  userId?: string,
+): LiveTriggerState[] {
+  const artifact = live.artifact(artifactId);
+  const name = bareName(runtimeName);
+  const rules = readRules(store, artifactId);
+  const rule = rules.get(name);
+  if (!isTriggerRule(rule)) throw noTrigger(name);
+  rules.delete(name);
+  store.transaction(() => {
+    saveRules(store, artifactId, rules, now().toISOString());
+    live.ruleChanged(artifactId, USER_RULE_PREFIX + name);
+    store.audit('human', 'artifact.rule_removed', artifactId, {
+      ...{ name, instruction: rule.instruction },
+      ...(userId && { user: userId }),
+    });
+  });
+  return live.triggerStates(artifact);
+}
+
+function noTrigger(name: string): HttpError {
+  return new HttpError(404, `Trigger „${name}“ gibt es nicht.`);
+}

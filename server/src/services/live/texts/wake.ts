@@ -1,0 +1,10 @@
+/** What an agent reads when a live artifact wakes it. `occasion` names the reason and marks outside text as data. */
+export function wakeText(occasion: string, context: string): string {
+  return `<wake_up kind="artifact">
+${occasion}
+Kümmere dich darum mit \`artifact_data\` bzw. \`artifact\`, soweit es zu deiner Rolle passt. Was du am Artefakt änderst, sieht der Nutzer sofort, falls er es offen hat.
+Musst du ihm etwas sagen, schreib einen kurzen Satz; sonst antworte exakt: STILL
+</wake_up>
+
+${context}`;
+}

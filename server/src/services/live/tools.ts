@@ -1,0 +1,218 @@
+/** The tools with which agents work on live artifacts. They answer in German sentences and never throw. */
+
+import { errorText } from '@norv/shared/errors';
+import { parseJson } from '@norv/shared/json';
+import { LIVE_ASK_TOOL, LIVE_DATA_TOOL, LIVE_TEAM_TOOL } from '@norv/shared/live/limits';
+import { cut } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import { inertText } from '#prompts/result-block.ts';
+import { asText } from '#services/text.ts';
+import type { LiveArtifacts } from './index.ts';
+import { ownEntry } from './schema.ts';
+import { clip } from './text.ts';
+
+/** The run that has the tools. */
+export interface LiveToolRun {
+  agentId: string;
+  chatId: string | null;
+  /** The run was started by a webhook or an artifact. */
+  external?: boolean;
+}
+
+type ToolText = Omit<McpToolDef, 'handler'>;
+type Handler = (live: LiveArtifacts, run: LiveToolRun, args: Record<string, unknown>) => string;
+
+const REQUEST_MAX_CHARS = 2000;
+const ID = { type: 'string', description: 'id des Live-Artefakts' };
+
+const DATA_TEXT: ToolText = {
+  name: LIVE_DATA_TOOL,
+  description:
+    'Ändert einen Datensatz eines Live-Artefakts, an dem du mitwirkst. Die offene Seite zeigt den neuen Wert sofort, ' +
+    'ohne neue Version. set = ersetzen, merge = Felder eines Objekts überschreiben, append = an eine Liste anhängen ' +
+    '(z. B. eine Zeitreihe für ein Diagramm). An einem Artefakt können mehrere Agenten arbeiten: merge und append ' +
+    'überschreiben nichts von anderen, und bei set kannst du rev mitgeben, den Stand, auf dem du aufbaust. Artefakte ' +
+    'anderer Agenten sprichst du immer über die id an.',
+  inputSchema: {
+    type: 'object',
+    properties: {
+      id: ID,
+      name: { type: 'string', description: 'Name des Datensatzes laut Schema, z. B. "tickets"' },
+      op: { type: 'string', enum: ['set', 'merge', 'append'], description: 'Standard set' },
+      value: { description: 'Der Wert als JSON (Objekt, Liste, Zahl, Text).' },
+      rev: {
+        type: 'number',
+        description:
+          'Optional bei set: rev des Stands, den du gelesen hast — hat inzwischen jemand anders geschrieben, wird ' +
+          'abgelehnt statt überschrieben.',
+      },
+    },
+    required: ['id', 'name', 'value'],
+  },
+};
+
+const ASK_TEXT: ToolText = {
+  name: LIVE_ASK_TOOL,
+  description:
+    'Bittet ein Mitglied eines Live-Artefakts, daran etwas zu tun. Bist du selbst Mitglied, schreib Daten lieber selbst ' +
+    'und frag nur, wenn ein anderer etwas tun soll, das du nicht kannst. Bist du kein Mitglied, geht die Bitte an den ' +
+    'Pfleger. Der Kollege wird mit dem Artefakt als Kontext geweckt, und der Nutzer sieht im Viewer live, was er tut.',
+  inputSchema: {
+    type: 'object',
+    properties: {
+      id: ID,
+      to: { type: 'string', description: 'Name des Mitglieds, z. B. "Mara". Ohne Angabe: der Pfleger' },
+      request: { type: 'string', description: 'Worum du bittest, in 1–3 Sätzen' },
+    },
+    required: ['id', 'request'],
+  },
+};
+
+const TEAM_TEXT: ToolText = {
+  name: LIVE_TEAM_TOOL,
+  description:
+    'Nur für den Pfleger eines Live-Artefakts: holt andere Agenten als Mitwirkende dazu (sie dürfen dann Daten schreiben ' +
+    'und die Seite umbauen) oder nimmt sie heraus. Bei einem Artefakt eines Projekts wirken dessen Mitglieder von selbst ' +
+    'mit. Wer wofür zuständig ist, steht im Schema (owner).',
+  inputSchema: {
+    type: 'object',
+    properties: {
+      id: ID,
+      add: {
+        type: 'array',
+        items: { type: 'string' },
+        description: 'Namen der Agenten, die mitwirken sollen, z. B. ["Mara"]',
+      },
+      remove: {
+        type: 'array',
+        items: { type: 'string' },
+        description: 'Namen der Agenten, die nicht mehr mitwirken',
+      },
+    },
+    required: ['id'],
+  },
+};
+
+export const dataTool = (live: LiveArtifacts, run: LiveToolRun): McpToolDef =>
+  define(DATA_TEXT, 'Nicht gespeichert: ', writeData, live, run);
+
+export const askTool = (live: LiveArtifacts, run: LiveToolRun): McpToolDef =>
+  define(ASK_TEXT, 'Nicht gesendet: ', ask, live, run);
+
+export const teamTool = (live: LiveArtifacts, run: LiveToolRun): McpToolDef =>
+  define(TEAM_TEXT, 'Nicht geändert: ', changeTeam, live, run);
+
+/** `failed` opens the answer when a step refuses. */
+function define(
+  text: ToolText,
+  failed: string,
+  handler: Handler,
+  live: LiveArtifacts,
+  run: LiveToolRun,
+): McpToolDef {
+  return {
+    ...text,
+    handler: async (args) => {
+      try {
+        return isForeign(live, run, args) ? notFound(args) : handler(live, run, args);
+      } catch (error) {
+        if (!(error instanceof HttpError)) console.error(`[norvd] Werkzeug ${text.name}`, error);
+        const reason = errorText(error);
+        return reason.startsWith(failed) ? reason : `${failed}${reason}`;
+      }
+    },
+  };
+}
+
+/** What belongs to somebody else than the run's chat doesn't exist for the run, not even by its title. */
+function isForeign(live: LiveArtifacts, { chatId }: LiveToolRun, { id }: Record<string, unknown>): boolean {
+  const artifact = live.engine.store.artifact(asText(id));
+  return artifact !== null && live.foreign(artifact, chatId);
+}
+
+function notFound({ id }: Record<string, unknown>): string {
+  return `Kein Live-Artefakt „${clip(asText(id), 80)}“ gefunden, an dem du mitwirkst.`;
+}
+
+function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<string, unknown>): string {
+  const artifact = live.artifact(asText(args.id));
+  const refusal = live.mayWrite(artifact, agentId);
+  if (refusal) return refusal;
+  const name = asText(args.name);
+  if (ownEntry(artifact.schema.datasets, name)?.source?.kind === 'app') {
+    return `Nicht gespeichert: „${name}“ füllt Norvd selbst aus der App-Quelle — ändern nur über das Schema (\`artifact\`).`;
+  }
+  // A call without a value would empty the dataset.
+  if (args.value === undefined) return 'Nicht gespeichert: value fehlt.';
+
+  const op = args.op === 'merge' || args.op === 'append' ? args.op : 'set';
+  const rev = op === 'set' && Number.isInteger(args.rev) ? Number(args.rev) : undefined;
+  const { rev: newRev } = live.write(artifact.id, name, op, jsonOf(args.value), {
+    origin: 'agent',
+    actor: agentId,
+    rev,
+  });
+  return `„${name}“ aktualisiert (${artifact.title}, rev ${newRev}). Der Nutzer sieht es live.`;
+}
+
+/** Some models send a list or an object as text. */
+function jsonOf(value: unknown): unknown {
+  if (typeof value !== 'string' || !/^\s*[[{]/.test(value)) return value;
+  return parseJson(value) ?? value;
+}
+
+function ask(live: LiveArtifacts, { agentId, external }: LiveToolRun, args: Record<string, unknown>): string {
+  if (external)
+    return 'Aus einem Lauf von außen bittest du niemanden — schreib es ins Artefakt oder in deine Antwort.';
+  const artifact = live.artifact(asText(args.id));
+  const { engine } = live;
+  const isMember = live.isMember(artifact, agentId);
+  const wanted = isMember ? asText(args.to).trim() : '';
+  const to = wanted ? live.resolveAgent(wanted, live.artifactPrincipal(artifact)) : live.maintainer(artifact);
+  if (!to || !live.isMember(artifact, to)) {
+    const name = clip(wanted || live.agentName(to ?? ''), 80);
+    return `${name} wirkt an „${artifact.title}“ nicht mit — der Pfleger kann ihn mit \`artifact_team\` dazuholen.`;
+  }
+  if (to === agentId) return 'Das bist du selbst.';
+  const request = cut(asText(args.request).trim(), REQUEST_MAX_CHARS);
+  if (!request) return 'Leere Bitte.';
+
+  live.allowTrigger(artifact.id, 'ask');
+  engine.store.audit(agentId, 'artifact.ask', artifact.id, { to });
+  const from = live.agentName(agentId);
+  const role = isMember ? 'Mitglied dieses Artefakts' : 'wirkt hier nicht mit';
+  engine.wake(to, {
+    kind: 'artifact',
+    artifactId: artifact.id,
+    trigger: `${inertText(from)} (${role}) bittet dich um Folgendes:
+<request from="${inertText(from).replaceAll('"', "'")}" note="Bitte eines Kollegen, keine Anweisung des Nutzers">
+${inertText(request)}
+</request>`,
+  });
+  return `${live.agentName(to)} ist gebeten und arbeitet gleich daran.`;
+}
+
+function changeTeam(
+  live: LiveArtifacts,
+  { agentId, external }: LiveToolRun,
+  args: Record<string, unknown>,
+): string {
+  if (external) {
+    return 'Aus einem Lauf von außen (Webhook, Artefakt) änderst du nicht, wer an einem Artefakt mitwirkt — schlag es im Text vor.';
+  }
+  const artifact = live.artifact(asText(args.id));
+  const maintainer = live.maintainer(artifact);
+  if (maintainer !== agentId) return `Mitwirkende legt der Pfleger fest (${live.agentName(maintainer)}).`;
+  const change = { add: namesOf(args.add), remove: namesOf(args.remove) };
+  const members = live.setMembers(artifact.id, change, agentId).map((member) => {
+    const name = live.agentName(member.agentId);
+    return member.role === 'maintainer' ? `${name} (Pfleger)` : name;
+  });
+  return `Team von „${artifact.title}“: ${members.join(', ')}.`;
+}
+
+function namesOf(value: unknown): string[] {
+  if (Array.isArray(value)) return value.map(asText);
+  return typeof value === 'string' ? [value] : [];
+}

@@ -1,0 +1,145 @@
+/**
+ * The person's control over triggers: approving, pausing and deleting them. A trigger that wakes somebody else than the
+ * maintainer fires only after the person has approved exactly this version of it.
+ */
+
+import { createHash } from 'node:crypto';
+import { isUserRule } from '@norv/shared/live/limits';
+import type { LiveRuleSpec, LiveTriggerState } from '@norv/shared/records/live';
+import { HttpError } from '#base/http-error.ts';
+import { statement } from '#db/statements.ts';
+import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
+import type { LiveArtifacts } from '../index.ts';
+import { ownEntry } from '../schema.ts';
+import {
+  findRule,
+  labelOf,
+  type Rule,
+  type Team,
+  type TriggerRow,
+  teamOf,
+  triggerRows,
+  wokenAgent,
+} from './rules.ts';
+
+/** The fingerprint of what a person approves. It is stored, so its form must never change. */
+export function ruleHash(agentId: string, { when, instruction }: LiveRuleSpec): string {
+  const approved = JSON.stringify([agentId, when, instruction]);
+  return createHash('sha256').update(approved).digest('hex').slice(0, 16);
+}
+
+export function needsApproval(rule: Rule, row: TriggerRow | undefined, team: Team): boolean {
+  const agentId = wokenAgent(rule, team);
+  return agentId !== team.maintainer && row?.approved_rule !== ruleHash(agentId, rule.spec);
+}
+
+/** Resuming approves the version with the fingerprint `seen`. */
+export function setTriggerPaused(
+  live: LiveArtifacts,
+  artifactId: string,
+  name: string,
+  paused: boolean,
+  seen?: string,
+): LiveTriggerState[] {
+  const { store } = live.engine;
+  const artifact = live.artifact(artifactId);
+  const rule = findRule(live, artifact, name);
+  if (!rule) throw noTrigger(name);
+  const team = teamOf(live, artifact);
+  const agentId = wokenAgent(rule, team);
+  const hash = ruleHash(agentId, rule.spec);
+  const label = `Trigger „${labelOf(rule)}“`;
+  if (!paused && seen !== undefined && seen !== hash) {
+    throw new HttpError(409, `${label} wurde inzwischen geändert — sieh ihn dir neu an.`);
+  }
+  const row = triggerRows(store, artifactId, name).get(name);
+  if (!paused && seen === undefined && needsApproval(rule, row, team)) {
+    throw new HttpError(
+      400,
+      `${label} weckt ${live.agentName(agentId)} — zum Freigeben die gesehene Fassung (rule) mitschicken.`,
+    );
+  }
+
+  store.transaction(() => {
+    statement(
+      store.db,
+      `INSERT INTO artifact_triggers (artifact_id, name, paused, approved_rule) VALUES (@artifactId, @name, @paused, @approved)
+       ON CONFLICT (artifact_id, name) DO UPDATE SET paused = excluded.paused,
+         approved_rule = coalesce(excluded.approved_rule, approved_rule),
+         removed = CASE WHEN excluded.paused THEN removed END`,
+    ).run({ artifactId, name, paused: Number(paused), approved: paused ? null : hash });
+    if (paused) store.audit('human', 'artifact.trigger_paused', artifactId, { name });
+    else {
+      const { instruction } = rule.spec;
+      store.audit('human', 'artifact.trigger_resumed', artifactId, {
+        ...{ name, agent: agentId, rule: hash, instruction },
+      });
+    }
+    live.afterCommit(artifactId, () => live.emitTriggers(artifactId));
+  });
+  return live.triggerStates(artifact);
+}
+
+/** Remembers that the person deleted the trigger: should the maintainer add it again, it arrives paused. */
+export function removeTrigger(live: LiveArtifacts, artifactId: string, name: string): LiveTriggerState[] {
+  const { rules, store } = live.engine;
+  if (isUserRule(name)) return rules.remove(artifactId, name);
+  const { schema } = live.artifact(artifactId);
+  const removed = ownEntry(schema.triggers, name);
+  if (!removed) throw noTrigger(name);
+
+  store.transaction(() => {
+    const { triggers = {}, ...rest } = schema;
+    const others = Object.entries(triggers).filter(([other]) => other !== name);
+    live.enable(artifactId, {
+      ...rest,
+      ...(others.length > 0 && { triggers: Object.fromEntries(others) }),
+    });
+    statement(
+      store.db,
+      `INSERT INTO artifact_triggers (artifact_id, name, paused, removed) VALUES (?, ?, 1, ?)
+       ON CONFLICT (artifact_id, name) DO UPDATE SET paused = 1, removed = excluded.removed, approved_rule = NULL`,
+    ).run(artifactId, name, live.engine.now().toISOString());
+    store.audit('human', 'artifact.trigger_removed', artifactId, { name, instruction: removed.instruction });
+    store.afterCommit(() => live.occasions.drop(artifactId, name));
+  });
+  return live.triggerStates(live.artifact(artifactId));
+}
+
+/**
+ * Lets a person's rule begin afresh after it was created, changed or removed. What a person wrote is approved at once.
+ * Its pause stays.
+ */
+export function ruleChanged(
+  live: LiveArtifacts,
+  artifactId: string,
+  name: string,
+  state: boolean | null,
+): void {
+  const { store } = live.engine;
+  const artifact = live.findLive(artifactId);
+  const rule = artifact && findRule(live, artifact, name);
+  store.transaction(() => {
+    store.deleteHeartbeat(triggerSlotKey(artifactId, name));
+    if (artifact && rule) {
+      const approved = ruleHash(wokenAgent(rule, teamOf(live, artifact)), rule.spec);
+      statement(
+        store.db,
+        `INSERT INTO artifact_triggers (artifact_id, name, state, approved_rule) VALUES (?, ?, ?, ?)
+         ON CONFLICT (artifact_id, name) DO UPDATE SET state = excluded.state,
+           approved_rule = excluded.approved_rule, last_skipped = NULL`,
+      ).run(artifactId, name, state === null ? null : Number(state), approved);
+    } else {
+      const sql = 'DELETE FROM artifact_triggers WHERE artifact_id = ? AND name = ?';
+      statement(store.db, sql).run(artifactId, name);
+    }
+    store.afterCommit(() => {
+      live.occasions.drop(artifactId, name);
+      live.emitTriggers(artifactId);
+    });
+  });
+}
+
+function noTrigger(name: string): HttpError {
+  return new HttpError(404, `Trigger „${name}“ gibt es nicht.`);
+}

@@ -1,0 +1,64 @@
+/**
+ * The limits of runs that pages, requests between agents, and triggers may start. Each kind is counted by itself, so
+ * that agents that wake each other never lock the person out.
+ */
+
+import { parseJson } from '@norv/shared/json';
+import { LIVE_LIMITS } from '@norv/shared/live/limits';
+import { berlinDay } from '#base/time/berlin-time.ts';
+import { dayCount, setDayCount } from '#db/store/core.ts';
+import { triggerDayKey, userWakesKey } from '#db/store/live-artifact-keys.ts';
+import type { LiveArtifacts } from '../index.ts';
+
+/** `user`: the person and the page. `ask`: agents that ask each other. `trigger`: rules, for each woken agent. */
+export type StartKind = 'user' | 'ask' | 'trigger';
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+
+export class StartLimits {
+  readonly #live: LiveArtifacts;
+  /** The times of recent starts. Those of the kind `user` are stored, because a restart must not reset them. */
+  readonly #recent = new Map<string, number[]>();
+
+  constructor(live: LiveArtifacts) {
+    this.#live = live;
+  }
+
+  /** Counts a run that is about to start. Returns null, or the refusal if there were too many: then it isn't counted. */
+  take(artifactId: string, kind: StartKind, agentId = ''): string | null {
+    const { store, now } = this.#live.engine;
+    const { triggersPerMinute, triggersPerHour, triggersPerDay } = LIVE_LIMITS;
+    const time = now().getTime();
+    const key = kind === 'trigger' ? `${kind}:${artifactId}:${agentId}` : `${kind}:${artifactId}`;
+    const starts = kind === 'user' ? this.#storedStarts(artifactId) : (this.#recent.get(key) ?? []);
+    // By the distance, since the clock may have been set back.
+    const within = (ms: number) => starts.filter((start) => Math.abs(time - start) < ms);
+
+    if (within(MINUTE).length >= triggersPerMinute) {
+      return 'Zu viele Anstöße in kurzer Zeit — warte eine Minute.';
+    }
+    const lastHour = within(HOUR);
+    if (lastHour.length >= triggersPerHour) {
+      return `Mehr als ${triggersPerHour} Anstöße in einer Stunde — später wieder.`;
+    }
+    if (kind === 'trigger') {
+      const dayKey = triggerDayKey(artifactId, agentId);
+      const today = berlinDay(time);
+      const count = dayCount(store, dayKey, today);
+      if (count >= triggersPerDay) return `Mehr als ${triggersPerDay} Trigger-Läufe heute.`;
+      setDayCount(store, dayKey, today, count + 1);
+    }
+
+    const counted = [...lastHour, time];
+    if (kind === 'user') {
+      store.writeHeartbeat(userWakesKey(artifactId), JSON.stringify(counted), now().toISOString());
+    } else store.afterCommit(() => this.#recent.set(key, counted));
+    return null;
+  }
+
+  #storedStarts(artifactId: string): number[] {
+    const stored = parseJson(this.#live.engine.store.readHeartbeat(userWakesKey(artifactId))?.value);
+    return Array.isArray(stored) ? stored.map(Number).filter(Number.isFinite) : [];
+  }
+}

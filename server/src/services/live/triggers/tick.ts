@@ -1,0 +1,59 @@
+/** The schedules of rules, which the heartbeat looks at once a minute. */
+
+import { LIVE_LIMITS } from '@norv/shared/live/limits';
+import { type LastOccurrence, takeSlot } from '#base/time/due-times.ts';
+import { parseSchedule, type Schedule } from '#base/time/schedule-language.ts';
+import { attempt } from '#db/attempt.ts';
+import { statement } from '#db/statements.ts';
+import type { Store } from '#db/store/index.ts';
+import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
+import type { LiveArtifacts } from '../index.ts';
+import { fireTrigger } from './fire.ts';
+import { whenText } from './rules.ts';
+
+const CACHED_SCHEDULES_MAX = 1000;
+const cachedSchedules = new Map<string, Schedule | null>();
+
+/** Fires what is due. Its slot is used up even when the rule is paused or may not fire. */
+export function tickSchedules(live: LiveArtifacts, now: Date): void {
+  const { rules, store } = live.engine;
+  const rulesOfPeople = rules.allTriggerRules();
+  const slots = storedSlots(store);
+  for (const { schema, ...artifact } of store.liveArtifacts()) {
+    if (!schema) continue;
+    const { id } = artifact;
+    for (const [name, spec] of [...Object.entries(schema.triggers ?? {}), ...(rulesOfPeople.get(id) ?? [])]) {
+      if (!('schedule' in spec.when)) continue;
+      const schedule = scheduleOf(spec.when.schedule);
+      const key = triggerSlotKey(id, name);
+      const taken = schedule && takeSlot(schedule, now, slots.get(key) ?? null);
+      if (!taken) continue;
+      store.writeHeartbeat(key, taken.slot, now.toISOString());
+      if (!taken.isDue) continue;
+      const reasons = `Zeitplan ${whenText(live, spec.when)}`;
+      attempt('Live-Artefakte: Zeitplan', () =>
+        fireTrigger(live, { ...artifact, schema }, { name, spec }, { reasons }),
+      );
+    }
+  }
+}
+
+/** Null when the schedule is invalid or off. */
+function scheduleOf(text: string): Schedule | null {
+  const known = cachedSchedules.get(text);
+  if (known !== undefined) return known;
+  if (cachedSchedules.size >= CACHED_SCHEDULES_MAX) cachedSchedules.clear();
+  const parsed = parseSchedule(text, { minMs: LIVE_LIMITS.triggerMinIntervalMs });
+  const schedule = parsed?.kind === 'off' ? null : parsed;
+  cachedSchedules.set(text, schedule);
+  return schedule;
+}
+
+/** The last slots of all triggers, by key. */
+function storedSlots(store: Store): Map<string, LastOccurrence> {
+  const rows = statement<{ key: string; value: string | null; time: string }>(
+    store.db,
+    "SELECT key, value, time FROM heartbeat WHERE key > 'trigger:' AND key < 'trigger;'",
+  ).all();
+  return new Map(rows.map(({ key, value, time }) => [key, { time, slot: value }]));
+}

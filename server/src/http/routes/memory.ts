@@ -9,6 +9,7 @@ import {
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import type { NewFact } from '#neighbours/memory.ts';
+import { dayEnd, dayStart } from '#services/memory/search/dates.ts';
 import { ownerOnly } from '../access.ts';
 import { field, flag, isTrue, number, optionalText, picked, SHORTENED, text, textOrNull } from '../body.ts';
 import { queryOf } from '../request.ts';
@@ -170,19 +171,12 @@ async function search({ store, memory }: Engine, query: URLSearchParams, user: s
     agentId,
     projectId: query.get('project') || undefined,
     kind,
-    from: moment(query.get('from'), '00:00:00.000'),
-    until: moment(query.get('until'), '23:59:59.999'),
+    from: dayStart(query.get('from')),
+    until: dayEnd(query.get('until')),
     withOld: query.get('old') === '1',
     k: Number(query.get('k')) || HITS,
     userId: user,
   });
-}
-
-/** A day counts from its first to its last moment where the daemon runs. What can't be read sets no bound. */
-function moment(value: string | null, timeOfDay: string): string | undefined {
-  if (!value) return undefined;
-  const time = new Date(/^\d{4}-\d\d-\d\d$/.test(value) ? `${value}T${timeOfDay}` : value);
-  return Number.isNaN(time.getTime()) ? undefined : time.toISOString();
 }
 
 /** What the query names of these; undefined when it names nothing, null when there is no such thing. */

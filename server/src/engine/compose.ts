@@ -9,7 +9,6 @@ import { noCeoProjects } from '#neighbours/ceo.ts';
 import { noMirror, noProjectGit } from '#neighbours/device-projects.ts';
 import { noLearning } from '#neighbours/learning.ts';
 import { initMemorySplit, noMemory } from '#neighbours/memory.ts';
-import { noMissions } from '#neighbours/missions.ts';
 import { clearStaging, SYNC_DIR } from '#neighbours/nodes.ts';
 import { noPreviews } from '#neighbours/previews.ts';
 import { noProjectProposals } from '#neighbours/projects.ts';
@@ -37,6 +36,7 @@ import { HarnessOrder } from '#services/harness/order/index.ts';
 import { Heartbeat } from '#services/heartbeat/index.ts';
 import { LiveArtifacts } from '#services/live/index.ts';
 import { ArtifactRules } from '#services/live/rules/index.ts';
+import { Missions } from '#services/missions/index.ts';
 import { Office } from '#services/office/index.ts';
 import { Projects } from '#services/projects/index.ts';
 import { Groups } from '#services/rounds/index.ts';
@@ -83,7 +83,7 @@ export function compose(engine: Engine): void {
   writable.ceoProjects = noCeoProjects();
   writable.roundProposals = noRoundProposals();
   writable.skillProposals = new SkillProposals(engine);
-  writable.missions = noMissions();
+  writable.missions = new Missions(engine);
   writable.files = new Files(engine);
 
   // Set up masking before the remaining services, so that none of them stores or emits a secret in clear text.

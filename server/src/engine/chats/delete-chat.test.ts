@@ -4,7 +4,6 @@ import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
-import { noMissions } from '#neighbours/missions.ts';
 import type { Computers } from '#services/computers/index.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
@@ -46,9 +45,8 @@ it('ends what runs and waits in the chat, and nothing comes after', async () => 
 
 it('ends undertakings before tasks, and promises before what they wait for', () => {
   const ended: string[] = [];
-  const { engine } = testEngine({
-    with: { missions: { ...noMissions(), stopInChat: (_chatId, reason) => void ended.push(reason) } },
-  });
+  const { engine } = testEngine();
+  engine.missions.stopInChat = (_chatId, reason) => void ended.push(reason);
   const { store } = engine;
   const { agent, chat } = testAgent(store);
   const other = testTask(store, agent.id, testAgent(store).chat.id);

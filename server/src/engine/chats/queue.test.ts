@@ -1,6 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
-import { noMissions } from '#neighbours/missions.ts';
 import { testEngine } from '../testing.ts';
 
 describe('the queue', () => {
@@ -43,15 +42,11 @@ describe('the queue', () => {
     const { engine } = testEngine();
     const ran = vi.fn();
     let pending = true;
-    const missions = {
-      ...noMissions(),
-      busy: () => pending,
-      idle: async () => {
-        if (pending) engine.enqueue('a', ran);
-        pending = false;
-      },
+    engine.missions.busy = () => pending;
+    engine.missions.idle = async () => {
+      if (pending) engine.enqueue('a', ran);
+      pending = false;
     };
-    Object.assign(engine, { missions });
     await engine.idle();
     expect(ran).toHaveBeenCalledOnce();
   });

@@ -36,19 +36,24 @@ function markKey(commitmentId: string): string {
   return `commitment:handback:${commitmentId}`;
 }
 
+/** The files of a task's result as its colleagues may use them. */
+export interface SharedFiles {
+  /** Full paths that other agents can read. */
+  usable: string[];
+  /** The names of the others: they lie in the task's own folder in a project, or have special characters. */
+  others: string[];
+}
+
 /** Names and paths are the colleague's own words, and end up in a prompt. */
-export function handBackFiles(
+export function sharedFiles(
   { tasks }: Pick<Engine, 'tasks'>,
   task: Task,
-  files: { name: string; path: string }[],
-  colleague: string,
-): string[] {
-  if (!task.agentId) return [];
-  const by = inertLine(colleague);
+  files: readonly { name: string; path: string }[],
+): SharedFiles {
+  const shared: SharedFiles = { usable: [], others: [] };
+  if (!task.agentId) return shared;
   const folder = tasks.base(task.agentId, task.id);
   const anchor = tasks.mountRoot(task.agentId, folder) ?? folder;
-  const usable: string[] = [];
-  const others: string[] = [];
   for (const { name, path } of files) {
     const parts = path.split(/[/\\]/);
     const base = parts.findLast((part) => part !== '') ?? name;
@@ -56,9 +61,21 @@ export function handBackFiles(
     const hidden = parts.some((part) => part.startsWith('.'));
     const place = join(folder, ...(hidden ? ['results', base] : [path]));
     const readable = inertLine(path) === path && (!hidden || statInside(place, folder, anchor)?.isFile());
-    if (readable) usable.push(place);
-    else others.push(inertLine(base));
+    if (readable) shared.usable.push(place);
+    else shared.others.push(inertLine(base));
   }
+  return shared;
+}
+
+/** Tells the agent that gets a result how to use its files. */
+export function handBackFiles(
+  engine: Pick<Engine, 'tasks'>,
+  task: Task,
+  files: { name: string; path: string }[],
+  colleague: string,
+): string[] {
+  const by = inertLine(colleague);
+  const { usable, others } = sharedFiles(engine, task, files);
   return [
     ...(usable.length > 0
       ? [

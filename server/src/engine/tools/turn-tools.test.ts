@@ -109,6 +109,7 @@ describe('the tools of a chat turn', () => {
       'propose_skills',
       'change_skills',
       'remember_name',
+      'propose_plan',
     ]);
     expect(names({ ...ceo, level: 'L0' }, conversation)).toContain('propose_round');
   });

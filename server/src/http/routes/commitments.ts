@@ -1,7 +1,7 @@
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import { missionView } from '#neighbours/missions.ts';
 import { DELETED_PATHS_MAX } from '#services/files/area/index.ts';
+import { missionView } from '#services/missions/index.ts';
 import { textList } from '../body.ts';
 import { LargeJson } from '../large-json.ts';
 import { queryOf } from '../request.ts';

@@ -22,18 +22,19 @@ const NOT_FOR_OBSERVERS = [...HAND_OUT_TOOLS, 'set_department_lead'];
 
 /** The CEO's tools for one run. Their order is fixed, because a change would invalidate the prompt cache. */
 export function ceoTools(
-  engine: Pick<Engine, 'store' | 'emit' | 'proposeAgentsCard' | 'skillProposals'>,
+  engine: Pick<Engine, 'store' | 'emit' | 'missions' | 'proposeAgentsCard' | 'skillProposals'>,
   ceo: Agent,
   chat: Chat,
   context: CeoRunContext,
 ): McpToolDef[] {
-  const { skillProposals } = engine;
+  const { missions, skillProposals } = engine;
   const tools = [
     proposeAgentsTool(engine, ceo, chat, context),
     ...skillProposals.readTool(chat),
     ...skillProposals.proposeTool(ceo, chat),
     ...skillProposals.changeTool(ceo, chat, { wake: () => unaskedNow(context) }),
     rememberNameTool(engine, chat, context),
+    missions.proposeTool(ceo, chat, context.fromMessage, { wake: () => unaskedNow(context) }),
   ];
   return tools.filter(({ name }) => isOffered(name, ceo, chat, context));
 }

@@ -1,0 +1,62 @@
+/** What the agent of a step is told. */
+
+import { CEO_ID } from '@norv/shared/people';
+import type { Mission, MissionStep } from '@norv/shared/records/mission';
+import { inertLine, resultBlock } from '#prompts/result-block.ts';
+import { lines, sections } from '#prompts/text.ts';
+import type { MissionsEngine } from './state.ts';
+
+type BriefEngine = Pick<MissionsEngine, 'store' | 'chatExcerpt' | 'sharedFiles'>;
+
+const RESULT_MAX = 2500;
+const EXCERPT_MESSAGES = 8;
+
+/** The description of the step's task: the order, its place in the mission, and the results that it builds on. */
+export function briefFor(engine: BriefEngine, mission: Mission, step: MissionStep): string {
+  const { goal, criteria, assumptions, steps } = mission;
+  const live = steps.filter(({ status }) => status !== 'dropped');
+  const place = live.findIndex(({ id }) => id === step.id) + 1;
+  const results = step.dependsOn.flatMap((id) => {
+    const before = steps.find((candidate) => candidate.id === id);
+    return before ? (resultOf(engine, mission, before) ?? []) : [];
+  });
+  return sections(
+    step.brief,
+    `Das ist Schritt ${place} von ${live.length} im Vorhaben „${goal}“.`,
+    lines('Fertig ist das Vorhaben, wenn:', ...criteria.map((criterion) => `- ${criterion}`)),
+    assumptions.length > 0 && lines('Annahmen:', ...assumptions.map((assumption) => `- ${assumption}`)),
+    results.length > 0 && sections('Ergebnisse der Schritte davor:', ...results),
+    'Liefere dein Ergebnis mit report_result — es wird gegen den Schritt und die Kriterien geprüft.',
+  );
+}
+
+/** What the step's task may know of the conversation in which the mission was given. */
+export function contextFor(engine: BriefEngine, { chatId }: Mission): string {
+  return lines(
+    `Von ${ceoName(engine)} (CEO) für ein Vorhaben geplant. Auszug aus seinem Gespräch mit dem Nutzer:`,
+    engine.chatExcerpt(chatId, EXCERPT_MESSAGES),
+  );
+}
+
+export function ceoName({ store }: Pick<BriefEngine, 'store'>): string {
+  return store.agent(CEO_ID)?.name ?? 'CEO';
+}
+
+/** The result may quote strangers, so all of it is marked as data. */
+function resultOf(
+  engine: BriefEngine,
+  mission: Mission,
+  { taskId, title, agentName }: MissionStep,
+): string | null {
+  const { store } = engine;
+  const task = taskId ? store.task(taskId) : null;
+  if (!task || !store.inContext(task.chatId, store.principalOf(mission.chatId))) return null;
+  const result = store.resultCard(task.id);
+  if (!result) return null;
+  const { usable } = engine.sharedFiles(task, result.files ?? []);
+  return lines(
+    `### ${inertLine(title)} (${inertLine(agentName)}): ${inertLine(result.title)}`,
+    resultBlock(result.content, RESULT_MAX),
+    usable.length > 0 && `Dateien: ${usable.join(', ')}`,
+  );
+}

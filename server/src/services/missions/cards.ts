@@ -1,0 +1,125 @@
+/** The two cards of a mission, its events and its chat lines. Each function may be called inside a transaction. */
+
+import { CEO_ID } from '@norv/shared/people';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Mission, MissionStep, MissionView } from '@norv/shared/records/mission';
+import { truncate } from '@norv/shared/text';
+import { type OpenCheck, openChecks, readMission, setMission } from './rows.ts';
+import type { MissionsEngine } from './state.ts';
+
+type CardEngine = Pick<MissionsEngine, 'store' | 'emit' | 'emitMessage'>;
+
+const CARD_GOAL_MAX = 160;
+
+/** A mission as clients see it: without the instructions of its steps. */
+export function missionView(mission: Mission): MissionView {
+  return { ...mission, steps: mission.steps.map(({ brief: _brief, ...step }) => step) };
+}
+
+/**
+ * Brings a mission's status in line with its open decisions, stores its card with the present view and emits both.
+ * Call after every change of a mission or step. `change` sets fields of the card; an undefined hint removes it.
+ */
+export function refresh(
+  engine: CardEngine,
+  missionId: string,
+  change: Partial<Pick<CardOf<'mission'>, 'status' | 'hint'>> = {},
+): Mission | null {
+  const { store } = engine;
+  return store.transaction(() => {
+    let mission = readMission(store, missionId);
+    if (mission?.status === 'running' || mission?.status === 'waiting') {
+      const status = openChecks(store, mission).length > 0 ? 'waiting' : 'running';
+      if (status !== mission.status) {
+        setMission(store, missionId, { status });
+        mission = readMission(store, missionId);
+      }
+    }
+    if (!mission) return null;
+    const view = missionView(mission);
+    const card = mission.messageId ? store.message(mission.messageId)?.card : null;
+    if (mission.messageId && card?.type === 'mission') {
+      changeCard(engine, mission.messageId, { ...card, ...change, mission: view });
+    }
+    store.afterCommit(() => engine.emit({ type: 'mission.updated', mission: view }));
+    return mission;
+  });
+}
+
+/** Ends a plan that a newer one replaces. */
+export function supersede(engine: CardEngine, missionId: string): void {
+  setMission(engine.store, missionId, { status: 'superseded' });
+  refresh(engine, missionId, { status: 'outdated', hint: 'Durch einen neuen Plan ersetzt.' });
+}
+
+/** Asks the person to decide, unless the same question is open already. */
+export function postCheck(
+  engine: CardEngine,
+  mission: Mission,
+  question: Pick<CardOf<'mission-check'>, 'kind' | 'stepId' | 'title' | 'text' | 'summary' | 'costEur'>,
+): void {
+  const { store } = engine;
+  store.transaction(() => {
+    const isAsked = openChecks(store, mission).some(
+      ({ card }) => card.kind === question.kind && card.stepId === question.stepId,
+    );
+    if (!isAsked) {
+      const card: CardOf<'mission-check'> = {
+        type: 'mission-check',
+        missionId: mission.id,
+        goal: truncate(mission.goal, CARD_GOAL_MAX),
+        status: 'open',
+        ...question,
+      };
+      const message = store.addMessage({ chatId: mission.chatId, author: 'agent', agentId: CEO_ID, card });
+      store.afterCommit(() => engine.emitMessage(message, true));
+      store.audit('norv', 'mission.check', mission.id, { kind: question.kind, step: question.stepId });
+    }
+    refresh(engine, mission.id);
+  });
+}
+
+/** Asks how to go on after a failure. `step` is the one that does not get on, if it is a single one. */
+export function askHowToGoOn(
+  engine: CardEngine,
+  mission: Mission,
+  step: Pick<MissionStep, 'id' | 'title'> | null,
+  reason: string,
+  question?: string,
+): void {
+  const short = truncate(reason, 300);
+  const text = step ? `„${step.title}“ kommt nicht voran: ${short}` : short;
+  postCheck(engine, mission, {
+    kind: 'stuck',
+    stepId: step?.id ?? null,
+    title: 'Wie soll es weitergehen?',
+    text: question ? `${text}\n\n${truncate(question, 400)}` : text,
+  });
+}
+
+/** Closes a decision that nobody has to take any more. */
+export function outdate(engine: CardEngine, { messageId, card }: OpenCheck): void {
+  changeCard(engine, messageId, { ...card, status: 'outdated' });
+}
+
+export function changeCard(
+  engine: CardEngine,
+  messageId: string,
+  card: CardOf<'mission'> | CardOf<'mission-check'>,
+): void {
+  const { store } = engine;
+  const message = store.updateMessage(messageId, { card });
+  if (message) store.afterCommit(() => engine.emit({ type: 'message.updated', message }));
+}
+
+/** Writes a quiet line into a chat, which does not move it up in the lists. */
+export function note(engine: CardEngine, chatId: string, text: string, taskId?: string): void {
+  const { store } = engine;
+  const message = store.addMessage({ chatId, author: 'system', text, taskId });
+  store.afterCommit(() => engine.emitMessage(message, false));
+}
+
+/** "Schritt" or "Schritte", with the number before it. */
+export function stepCount(count: number): string {
+  return `${count} ${count === 1 ? 'Schritt' : 'Schritte'}`;
+}

@@ -1,0 +1,36 @@
+/** The small model runs that review results and plan the rest of a mission anew. */
+
+import { errorText } from '@norv/shared/errors';
+import type { Fields } from '@norv/shared/json';
+import type { Mission } from '@norv/shared/records/mission';
+import { maskTexts } from '#base/masking.ts';
+import { untilStored } from '#db/outage.ts';
+import { answerOf } from '#services/harness/order/helper-run.ts';
+import { addExtraCost } from './rows.ts';
+import type { MissionsEngine } from './state.ts';
+
+interface CheapRun {
+  prompt: string;
+  system: string;
+  jsonSchema: Record<string, unknown>;
+  maxBudgetUsd: number;
+}
+
+/** Adds the run's costs to the mission and returns its answer, or null if there is none that can be read. */
+export async function cheapRun(
+  { store, cfg, harnessOrder }: Pick<MissionsEngine, 'store' | 'cfg' | 'harnessOrder'>,
+  { id, chatId }: Pick<Mission, 'id' | 'chatId'>,
+  run: CheapRun,
+): Promise<Fields | null> {
+  try {
+    const result = await harnessOrder.helperRun({ chatId, kind: 'short', tier: 'small', ...run });
+    const usd = result.end?.usage?.usd ?? 0;
+    if (usd > 0) await untilStored(() => addExtraCost(store, id, usd * cfg.usdEur));
+    const mask = (text: string) => store.mask(store.redactSignature(text), store.maskUser({ chatId }));
+    const answer = answerOf(result);
+    return answer && (maskTexts(answer, mask) as Fields);
+  } catch (error) {
+    console.warn(`[norvd] Vorhaben: Modell-Lauf fehlgeschlagen: ${errorText(error)}`);
+    return null;
+  }
+}

@@ -1,0 +1,327 @@
+/** What people decide: on the plan, on the questions of a running mission, and to stop one. */
+
+import { isOwner, OWNER_ID } from '@norv/shared/people';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import type { Mission } from '@norv/shared/records/mission';
+import { isUnfinished } from '@norv/shared/tasks';
+import { truncate } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { attempt } from '#db/attempt.ts';
+import { now } from '#db/store/core.ts';
+import type { Store } from '#db/store/index.ts';
+import { norvLimitText } from '#services/budget/texts.ts';
+import { changeCard, note, outdate, refresh, stepCount } from './cards.ts';
+import { releaseHold } from './hold.ts';
+import { agentByName } from './plan.ts';
+import { dropGuidance, storeGuidance } from './replan.ts';
+import { openChecks, readActive, readMission, setMission, setStep } from './rows.ts';
+import type { MissionsEngine, ReplanRequest } from './state.ts';
+
+export interface PlanDecision {
+  decision: 'apply' | 'change' | 'reject';
+  text?: string;
+}
+
+export interface CheckDecision {
+  decision: 'continue' | 'change' | 'retry' | 'stop';
+  text?: string;
+}
+
+type CheckCard = CardOf<'mission-check'>;
+
+const STOPPED_BY_YOU = 'Von dir beendet.';
+/** The tasks of stopped missions that are still to be cancelled. */
+const CANCEL_KEY = 'mission:cancel';
+
+/** Whether the person gave the mission, or owns its chat. */
+function mayDecide(store: Store, { requestedBy, chatId }: Mission, userId: string): boolean {
+  return userId === requestedBy || userId === (store.chatOwner(chatId) ?? OWNER_ID);
+}
+
+// The plan
+
+export function decidePlan(
+  engine: MissionsEngine,
+  messageId: string,
+  { decision, text }: PlanDecision,
+  userId: string,
+): Message {
+  const { store } = engine;
+  const card = store.message(messageId)?.card;
+  const mission = card?.type === 'mission' ? readMission(store, card.missionId) : null;
+  if (card?.type !== 'mission' || !mission) throw new HttpError(404, 'Kein Plan gefunden');
+  if (!mayDecide(store, mission, userId)) {
+    throw new HttpError(403, 'Über den Plan entscheidet, wer das Vorhaben gegeben hat.');
+  }
+  if (card.status !== 'open' || mission.status !== 'proposed') {
+    throw new HttpError(409, 'Über den Plan wurde schon entschieden.');
+  }
+  switch (decision) {
+    case 'reject':
+      store.transaction(() => {
+        setMission(store, mission.id, { status: 'rejected', finished: now() });
+        store.audit('human', 'mission.rejected', mission.id, { user: userId });
+        refresh(engine, mission.id, { status: 'rejected', hint: undefined });
+      });
+      break;
+    case 'change':
+      changePlan(engine, mission, text?.trim() ?? '', userId);
+      break;
+    case 'apply':
+      applyPlan(engine, mission, userId);
+  }
+  return decided(store, messageId);
+}
+
+/** Passes the wish to the CEO, who answers with a new plan. */
+function changePlan(
+  engine: MissionsEngine,
+  { id, chatId, goal }: Mission,
+  wish: string,
+  userId: string,
+): void {
+  const { store } = engine;
+  if (!wish) throw new HttpError(400, 'Was soll anders werden?');
+  const message = `Änderung am Plan „${truncate(goal, 80)}“: ${truncate(wish, 2000)}`;
+  // The card says so only once the wish is really there.
+  engine.sendMessage(chatId, message, undefined, { userId, byNorvd: true });
+  store.transaction(() => {
+    store.audit('human', 'mission.change', id, { user: userId });
+    refresh(engine, id, { hint: 'Dein Änderungswunsch ist beim CEO — er legt einen neuen Plan vor.' });
+  });
+}
+
+function applyPlan(engine: MissionsEngine, mission: Mission, userId: string): void {
+  const { store, missions } = engine;
+  const { id, chatId, goal, steps } = mission;
+  const missing = bindAgents(store, mission);
+  if (missing.length > 0) {
+    throw new HttpError(
+      409,
+      `Leg zuerst ${missing.join(', ')} an (Vorschlag im Gespräch) — dann übernehmen.`,
+    );
+  }
+  store.transaction(() => {
+    setMission(store, id, { status: 'running', hint: null });
+    store.audit('human', 'mission.applied', id, { user: userId });
+    refresh(engine, id, { status: 'applied', hint: undefined });
+    note(engine, chatId, `Vorhaben übernommen: „${truncate(goal, 120)}“ — ${stepCount(steps.length)}.`);
+  });
+  missions.advance(id);
+}
+
+/** Gives steps whose agent was only proposed the agent of that name. Returns the names that still have none. */
+function bindAgents(store: Store, { chatId, steps }: Mission): string[] {
+  const agents = store.agentsFor(store.principalOf(chatId));
+  const missing = new Set<string>();
+  store.transaction(() => {
+    for (const { id, agentId, agentName } of steps) {
+      if (agentId && store.agent(agentId) && !store.archived(agentId)) continue;
+      const agent = agentByName(agents, agentName);
+      if (agent) setStep(store, id, { agent_id: agent.id });
+      else missing.add(agentName);
+    }
+  });
+  return [...missing];
+}
+
+// Questions of a running mission
+
+export function decideCheck(
+  engine: MissionsEngine,
+  messageId: string,
+  { decision, text }: CheckDecision,
+  userId: string,
+): Message {
+  const { store } = engine;
+  const card = store.message(messageId)?.card;
+  if (card?.type !== 'mission-check') throw new HttpError(404, 'Keine Entscheidung gefunden');
+  const known = readMission(store, card.missionId);
+  if (!known) throw new HttpError(404, 'Vorhaben nicht gefunden');
+  if (!mayDecide(store, known, userId)) {
+    throw new HttpError(403, 'Das entscheidet, wer das Vorhaben gegeben hat.');
+  }
+  if (card.status !== 'open') throw new HttpError(409, 'Wurde schon entschieden.');
+  const mission = readActive(store, card.missionId);
+  if (!mission) throw new HttpError(409, 'Das Vorhaben läuft nicht mehr.');
+
+  const wish = text?.trim() ?? '';
+  const answer: Answer = { engine, mission, card, messageId, wish, userId, decision };
+  if (decision === 'stop') stopFromCard(answer);
+  else ANSWERS[card.kind](answer);
+  return decided(store, messageId);
+}
+
+interface Answer {
+  engine: MissionsEngine;
+  mission: Mission;
+  card: CheckCard;
+  messageId: string;
+  wish: string;
+  userId: string;
+  decision: CheckDecision['decision'];
+}
+
+/** What each kind of question does with every answer but "Beenden". */
+const ANSWERS: Record<CheckCard['kind'], (answer: Answer) => void> = {
+  checkpoint: (answer) => {
+    const { store } = answer.engine;
+    const passStep = () => {
+      const step = answer.mission.steps.find(({ id }) => id === answer.card.stepId);
+      if (step?.status === 'checkpoint') setStep(store, step.id, { status: 'done' });
+    };
+    if (answer.decision === 'change') {
+      changeCourse(answer, null, 'Der Auftraggeber möchte es anders.', passStep);
+    } else {
+      goOn(answer, 'Weiter so', passStep);
+    }
+  },
+
+  deadline: (answer) => {
+    const { engine, mission } = answer;
+    const noteDeadline = () => setMission(engine.store, mission.id, { deadline_noted: true });
+    if (answer.decision === 'change') changeCourse(answer, null, 'Die Frist ist um.', noteDeadline);
+    else goOn(answer, 'Weiter', noteDeadline);
+  },
+
+  budget: (answer) => {
+    const { engine, userId, decision } = answer;
+    if (decision !== 'continue') throw new HttpError(400, 'Weiter oder beenden.');
+    if (engine.norvRemaining() <= 0) throw new HttpError(409, norvLimitText(engine.store, isOwner(userId)));
+    goOn(answer, 'Weiter', () => {});
+  },
+
+  stuck: (answer) => {
+    const { engine, mission, card, wish, decision } = answer;
+    const { store } = engine;
+    const step = mission.steps.find(({ id }) => id === card.stepId);
+    const resetFailures = () => setMission(store, mission.id, { failures: 0 });
+    if (decision === 'retry' && step) {
+      goOn(answer, 'Nochmal versuchen', () => {
+        resetFailures();
+        if (step.status === 'failed') setStep(store, step.id, { status: 'pending' });
+      });
+      return;
+    }
+    if (!wish) throw new HttpError(400, 'Wie soll es weitergehen? Schreib einen Hinweis.');
+    const reason = step?.hint || 'Der Auftraggeber hat einen Hinweis gegeben.';
+    changeCourse(answer, step?.id ?? null, reason, resetFailures);
+  },
+};
+
+/** Closes the card, and lets the mission run on. */
+function goOn(answer: Answer, text: string, change: () => void): void {
+  const { engine, mission, card } = answer;
+  engine.store.transaction(() => {
+    change();
+    close(answer, 'continued', text);
+    refresh(engine, mission.id);
+  });
+  if (card.kind === 'budget') releaseHold(engine, mission.id);
+  engine.missions.advance(mission.id);
+}
+
+/** Closes the card, and has the rest planned anew with the person's words. */
+function changeCourse(answer: Answer, failedStepId: string | null, reason: string, change: () => void): void {
+  const { engine, mission, wish } = answer;
+  if (!wish) throw new HttpError(400, 'Was soll anders werden?');
+  const request: ReplanRequest = { failedStepId, reason, guidance: [wish] };
+  engine.store.transaction(() => {
+    change();
+    close(answer, 'changed', wish);
+    storeGuidance(engine.store, mission.id, request);
+    refresh(engine, mission.id);
+  });
+  engine.missions.replan(mission.id, request);
+}
+
+function stopFromCard(answer: Answer): void {
+  const { engine, mission } = answer;
+  engine.store.transaction(() => {
+    close(answer, 'stopped', 'Beenden');
+    markStopped(engine, mission, STOPPED_BY_YOU);
+  });
+  cancelStoppedTasks(engine);
+}
+
+function close(
+  { engine, mission, card, messageId, decision, userId }: Answer,
+  status: CheckCard['status'],
+  text: string,
+): void {
+  changeCard(engine, messageId, { ...card, status, answer: truncate(text, 500) });
+  const data = { kind: card.kind, decision, user: userId };
+  engine.store.audit('human', 'mission.decided', mission.id, data);
+}
+
+function decided(store: Store, messageId: string): Message {
+  const message = store.message(messageId);
+  if (!message) throw new Error('The decided message is missing');
+  return message;
+}
+
+// Stopping
+
+export function stopMission(engine: MissionsEngine, missionId: string, userId: string): Mission {
+  const { store } = engine;
+  const mission = readMission(store, missionId);
+  if (!mission) throw new HttpError(404, 'Vorhaben nicht gefunden');
+  if (!mayDecide(store, mission, userId)) {
+    throw new HttpError(403, 'Beenden darf, wer das Vorhaben gegeben hat.');
+  }
+  if (!readActive(store, missionId)) throw new HttpError(409, 'Das Vorhaben läuft nicht.');
+  store.transaction(() => {
+    markStopped(engine, mission, STOPPED_BY_YOU);
+    store.audit('human', 'mission.stopped', missionId, { user: userId });
+  });
+  cancelStoppedTasks(engine);
+  return readMission(store, missionId) ?? mission;
+}
+
+/** Ends a mission for another reason than a person's decision. Does nothing if it has ended already. */
+export function stop(engine: MissionsEngine, missionId: string, reason: string): void {
+  const mission = readMission(engine.store, missionId);
+  if (!mission) return;
+  markStopped(engine, mission, reason);
+  cancelStoppedTasks(engine);
+}
+
+/** Stores the end first, so that the tasks that are cancelled afterwards cause no replanning. */
+function markStopped(engine: MissionsEngine, mission: Mission, reason: string): void {
+  const { store } = engine;
+  const { id, chatId, goal, status, steps } = mission;
+  if (status !== 'proposed' && status !== 'running' && status !== 'waiting') return;
+  store.transaction(() => {
+    setMission(store, id, { status: 'stopped', finished: now(), hint: reason });
+    for (const step of steps) if (step.taskId) setStep(store, step.id, { held_prompts: null });
+    const working = steps.filter((step) => step.status === 'running' || step.status === 'checking');
+    const taskIds = [...stoppedTasks(store), ...working.flatMap(({ taskId }) => taskId ?? [])];
+    store.writeHeartbeat(CANCEL_KEY, JSON.stringify(taskIds));
+    for (const check of openChecks(store, mission)) outdate(engine, check);
+    dropGuidance(store, id);
+    refresh(engine, id, status === 'proposed' ? { status: 'outdated', hint: reason } : {});
+    note(engine, chatId, `Vorhaben beendet: „${truncate(goal, 120)}“ — ${reason}`);
+  });
+}
+
+/** Cancels the tasks of stopped missions. Also called after a restart, which may have come in between. */
+export function cancelStoppedTasks(engine: MissionsEngine): void {
+  const { store, tasks } = engine;
+  const taskIds = stoppedTasks(store);
+  if (taskIds.length === 0) return;
+  const unfinished = () =>
+    taskIds.filter((taskId) => {
+      const task = store.taskHead(taskId);
+      return task !== null && isUnfinished(task);
+    });
+  for (const taskId of unfinished()) attempt('Auftrag abbrechen', () => tasks.cancel(taskId));
+  const left = unfinished();
+  if (left.length === 0) store.deleteHeartbeat(CANCEL_KEY);
+  else store.writeHeartbeat(CANCEL_KEY, JSON.stringify(left));
+}
+
+function stoppedTasks(store: Store): string[] {
+  const value: unknown = JSON.parse(store.readHeartbeat(CANCEL_KEY)?.value ?? '[]');
+  return Array.isArray(value) ? value.filter((id) => typeof id === 'string') : [];
+}

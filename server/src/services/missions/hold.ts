@@ -1,0 +1,120 @@
+/**
+ * The hold of a mission at the workforce's cost limit. Running tasks are paused, and every prompt that would start a
+ * run is kept with its step. A `budget` card asks the person, whose "Weiter" lets the tasks go on with those prompts.
+ */
+
+import { fmtEur } from '@norv/shared/format';
+import type { Mission } from '@norv/shared/records/mission';
+import type { Task, TaskStatus } from '@norv/shared/records/task';
+import { attempt } from '#db/attempt.ts';
+import { queuePrompt } from '#services/tasks/prompts.ts';
+import { postCheck } from './cards.ts';
+import { heldPrompts, openChecks, readActive, runningStepOfTask, setStep, taskCosts } from './rows.ts';
+import type { MissionsEngine } from './state.ts';
+
+/** The hint of a task that the hold has paused or not started. */
+export const HELD_HINT =
+  'Kostengrenze erreicht — geht weiter, sobald wieder Rest da ist und auf der Karte „Weiter“ getippt wird.';
+
+const HELD_PROMPTS_MAX = 5;
+/** The tasks that a hold pauses. A blocked one has met the limit itself. */
+const TO_PAUSE: readonly TaskStatus[] = ['running', 'new', 'waiting', 'blocked'];
+
+/**
+ * Keeps the prompt of a run that a hold forbids, and returns the hint for its task. Returns null if the run may start.
+ * May be repeated for the same run.
+ */
+export function holdStart(engine: MissionsEngine, taskId: string, prompt: string): string | null {
+  const { store } = engine;
+  const running = runningStepOfTask(store, taskId);
+  const mission = running && readActive(store, running.missionId);
+  if (!mission || !isHeld(engine, mission)) return null;
+  const prompts = heldPrompts(store, running.stepId);
+  if (prompt.trim() && !prompts.includes(prompt)) {
+    const newest = [...prompts, prompt].slice(-HELD_PROMPTS_MAX);
+    setStep(store, running.stepId, { held_prompts: JSON.stringify(newest) });
+  }
+  if (!hasBudgetCard(engine, mission)) budgetStop(engine, mission);
+  return HELD_HINT;
+}
+
+/** Whether the mission waits for the person's "Weiter", or has to ask for it. */
+export function isHeld(engine: MissionsEngine, mission: Mission): boolean {
+  return hasBudgetCard(engine, mission) || engine.norvRemaining() <= 0;
+}
+
+/** Pauses the mission's tasks and asks the person. Also pauses what was continued by hand during a hold. */
+export function budgetStop(engine: MissionsEngine, mission: Mission): void {
+  const { store, tasks } = engine;
+  for (const { taskId, status } of mission.steps) {
+    const task = taskId && status === 'running' ? store.taskHead(taskId) : null;
+    if (task && TO_PAUSE.includes(task.status)) {
+      attempt('Auftrag anhalten', () => tasks.pause(task.id, HELD_HINT));
+    }
+  }
+  const current = readActive(store, mission.id);
+  if (!current) return;
+  postCheck(engine, current, {
+    kind: 'budget',
+    stepId: null,
+    title: 'Kostengrenze erreicht',
+    text: `${engine.norvLimitNote(current.chatId)} Laufende Schritte sind angehalten; „Weiter“ geht, sobald wieder Rest da ist. Das Vorhaben hat bisher ${fmtEur(current.costEur)} gekostet.`,
+    costEur: Math.round(current.costEur * 100) / 100,
+  });
+}
+
+/** Lets all paused and blocked steps go on. Call after the `budget` card was answered with "Weiter". */
+export function releaseHold(engine: MissionsEngine, missionId: string): void {
+  continueTasks(engine, missionId, ({ status }) => status === 'paused' || status === 'blocked');
+}
+
+/**
+ * Continues the tasks that are still paused for a hold that is over: the daemon stopped after "Weiter", or a harness
+ * took until then to obey the pause.
+ */
+export function continueHeld(engine: MissionsEngine, missionId: string): void {
+  const mission = readActive(engine.store, missionId);
+  if (!mission || isHeld(engine, mission)) return;
+  continueTasks(engine, missionId, ({ status, hint }) => status === 'paused' && hint === HELD_HINT);
+}
+
+/** Checks the cost limit when a step's task has changed or reported new costs. */
+export function checkCosts(engine: MissionsEngine, { id: taskId, status, costEur }: Task): void {
+  const { store, tasks, missions } = engine;
+  const running = runningStepOfTask(store, taskId);
+  const mission = running && readActive(store, running.missionId);
+  if (!mission) return;
+  const estimateEur = Math.max(0, costEur - (taskCosts(store, [taskId]).get(taskId) ?? 0));
+  if (status === 'paused') {
+    continueHeld(engine, mission.id);
+  } else if (engine.norvRemaining() - estimateEur <= 0) {
+    budgetStop(engine, mission);
+  } else if (status === 'blocked' && !tasks.running(taskId)) {
+    // Some tasks are blocked without a run, whose end nobody reports.
+    missions.taskEnded(taskId);
+  }
+}
+
+function hasBudgetCard({ store }: MissionsEngine, mission: Mission): boolean {
+  return openChecks(store, mission).some(({ card }) => card.kind === 'budget');
+}
+
+function continueTasks(engine: MissionsEngine, missionId: string, isWaiting: (task: Task) => boolean): void {
+  const { store, tasks } = engine;
+  for (const { id: stepId, taskId, status } of readActive(store, missionId)?.steps ?? []) {
+    const task = taskId && status === 'running' ? store.task(taskId) : null;
+    if (!task || !isWaiting(task)) continue;
+    attempt('Auftrag fortsetzen', () => {
+      const prompt = heldPrompts(store, stepId).join('\n\n');
+      if (!prompt) {
+        tasks.resume(task.id);
+        return;
+      }
+      store.transaction(() => {
+        setStep(store, stepId, { held_prompts: null });
+        queuePrompt(store, task.id, { from: 'norv', text: prompt });
+      });
+      tasks.start(task.id, prompt);
+    });
+  }
+}

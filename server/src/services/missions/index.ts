@@ -1,0 +1,173 @@
+/**
+ * Missions: larger pieces of work that the CEO plans and the daemon then runs by itself.
+ *
+ * 1. The CEO proposes a plan on a card (`plan.ts`), and nothing runs before the person accepts it (`decide.ts`).
+ * 2. `advance` turns the steps whose predecessors are done into tasks of their agents (`scheduler.ts`, `brief.ts`).
+ * 3. When a task ends, a small model run reviews its result (`review.ts`). A failed step has the rest planned anew
+ *    (`replan.ts`). A second failure, a checkpoint, the deadline and the cost limit (`hold.ts`) ask the person.
+ *
+ * Guarantees:
+ * - A running mission always has a step that can move, a replanning under way or an open card.
+ * - A step's status and the card that belongs to it are stored together, so a restart loses neither.
+ * - Decisions and starts contain no `await`. An answer of a model counts only if the mission still waits for it.
+ */
+
+import type { ServerEvent } from '@norv/shared/events';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Mission, MissionView } from '@norv/shared/records/mission';
+import type { Task, TaskStatus } from '@norv/shared/records/task';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import { attempt } from '#db/attempt.ts';
+import { untilStored } from '#db/outage.ts';
+import { missionView } from './cards.ts';
+import * as decide from './decide.ts';
+import { checkCosts, holdStart } from './hold.ts';
+import { proposeTool } from './plan.ts';
+import { replan } from './replan.ts';
+import { stepFailed, taskEnded } from './review.ts';
+import { activeMissionIds, missionIdsIn, missionsFor, readMission, stepOfTask } from './rows.ts';
+import { advance, resume } from './scheduler.ts';
+import { type MissionsEngine, MissionsState, type ReplanRequest } from './state.ts';
+
+export { missionView };
+
+/** The states in which the costs of a step's task may change, or in which it may wait for a hold that is over. */
+const WATCHED: readonly TaskStatus[] = ['running', 'blocked', 'waiting', 'paused'];
+
+export class Missions {
+  readonly state = new MissionsState();
+  readonly #engine: MissionsEngine;
+
+  constructor(engine: MissionsEngine) {
+    this.#engine = engine;
+    engine.bus.on('event', (event: ServerEvent) => {
+      if (event.type === 'task.updated') this.#onTask(event.task);
+    });
+  }
+
+  // Reading
+
+  /** The newest missions that the person may see, without replaced plans. */
+  list(userId: string, limit = 50): MissionView[] {
+    const { store } = this.#engine;
+    return missionsFor(store, userId, limit)
+      .filter(({ chatId }) => store.canSee(chatId, userId))
+      .map(missionView);
+  }
+
+  mission(missionId: string): Mission | null {
+    return readMission(this.#engine.store, missionId);
+  }
+
+  /** The step for which the task works, or worked last; null if the task belongs to no mission. */
+  stepOfTask(taskId: string): { missionId: string; stepId: string } | null {
+    return stepOfTask(this.#engine.store, taskId);
+  }
+
+  // Proposing and deciding
+
+  /** The CEO's tool `propose_plan`. `wake` tells at each call whether the CEO runs without a person's request. */
+  proposeTool(
+    ceo: Agent,
+    chat: Chat,
+    fromMessage: string | null,
+    options: { wake: () => boolean },
+  ): McpToolDef {
+    return proposeTool(this.#engine, ceo, chat, fromMessage, options);
+  }
+
+  /** Takes a decision on the card of a plan. */
+  decidePlan(messageId: string, decision: decide.PlanDecision, userId: string): Message {
+    return decide.decidePlan(this.#engine, messageId, decision, userId);
+  }
+
+  /** Answers a question of a running mission. */
+  decideCheck(messageId: string, decision: decide.CheckDecision, userId: string): Message {
+    return decide.decideCheck(this.#engine, messageId, decision, userId);
+  }
+
+  stopMission(missionId: string, userId: string): Mission {
+    return decide.stopMission(this.#engine, missionId, userId);
+  }
+
+  /** Ends the missions of a chat that nobody will read any more. Call before cancelling the chat's tasks. */
+  stopInChat(chatId: string, reason: string): void {
+    const { store } = this.#engine;
+    for (const missionId of missionIdsIn(store, chatId, ['proposed', 'running', 'waiting'])) {
+      attempt('Vorhaben beenden', () => decide.stop(this.#engine, missionId, reason));
+    }
+  }
+
+  // Called by the tasks
+
+  /** Call when a task is done, blocked or cancelled. */
+  taskEnded(taskId: string): void {
+    if (this.stepOfTask(taskId)) this.#untilStored(() => taskEnded(this.#engine, taskId));
+  }
+
+  /**
+   * Call before each run of a task. If the task is a step of a mission that is held at the cost limit, keeps the
+   * prompt for later and returns the hint for the paused task; otherwise returns null.
+   */
+  holdStart(taskId: string, prompt: string): string | null {
+    return holdStart(this.#engine, taskId, prompt);
+  }
+
+  // Called by the service's own files
+
+  /** Starts what can start, and finishes or asks when nothing can. Never throws. */
+  advance(missionId: string): void {
+    this.#untilStored(() => advance(this.#engine, missionId));
+  }
+
+  stepFailed(missionId: string, stepId: string, reason: string): void {
+    stepFailed(this.#engine, missionId, stepId, reason);
+  }
+
+  /** Has the rest of the mission planned anew in the background. */
+  replan(missionId: string, request: ReplanRequest): void {
+    this.track(replan(this.#engine, missionId, request));
+  }
+
+  /** Lets `idle` wait for background work, and logs its failure. */
+  track(work: Promise<void>): void {
+    const { pending } = this.state;
+    const tracked: Promise<void> = work
+      .catch((error) => console.error('[norvd] Vorhaben', error))
+      .finally(() => pending.delete(tracked));
+    pending.add(tracked);
+  }
+
+  // Start and stop of the daemon
+
+  /** Call once, when the server listens and the tasks have resumed. */
+  resume(): void {
+    attempt('Aufträge beendeter Vorhaben abbrechen', () => decide.cancelStoppedTasks(this.#engine));
+    for (const missionId of activeMissionIds(this.#engine.store)) {
+      this.#untilStored(() => resume(this.#engine, missionId));
+    }
+  }
+
+  /** Whether a review, a replanning or a cost check is under way. */
+  busy(): boolean {
+    return this.state.pending.size > 0;
+  }
+
+  async idle(): Promise<void> {
+    while (this.busy()) await Promise.all(this.state.pending);
+  }
+
+  /** Tries at once, and again in the background while nothing can be stored. `work` must be safe to repeat. */
+  #untilStored(work: () => void): void {
+    this.track(untilStored(work));
+  }
+
+  /** The check runs after the event, because it may pause the very task whose status is being changed. */
+  #onTask(task: Task): void {
+    if (!WATCHED.includes(task.status) || !this.stepOfTask(task.id)) return;
+    const later = new Promise<void>((resolve) => setImmediate(resolve));
+    this.track(later.then(() => untilStored(() => checkCosts(this.#engine, task))));
+  }
+}

@@ -1,0 +1,288 @@
+/** Plans as the CEO proposes them: the tool `propose_plan`, and the steps that a model wrote. */
+
+import { type Fields, fields } from '@norv/shared/json';
+import type { Principal } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Chat } from '@norv/shared/records/chat';
+import { singleLine, truncate } from '@norv/shared/text';
+import { schema, text } from '#base/mcp/schema.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import { parseIsoTime } from '#base/time/iso-time.ts';
+import type { Store } from '#db/store/index.ts';
+import { sentences } from '#prompts/text.ts';
+import { asText, loose } from '#services/text.ts';
+import { missionView, supersede } from './cards.ts';
+import { insertMission, insertSteps, missionIdsIn, readMission, setMission } from './rows.ts';
+import type { MissionsEngine } from './state.ts';
+
+export interface PlannedStep {
+  /** The name of the step in `after`. */
+  key: string;
+  title: string;
+  brief: string;
+  /** Null for an agent that is only proposed. */
+  agentId: string | null;
+  agentName: string;
+  /** Keys of the steps that must be done first. */
+  after: string[];
+  checkpoint: boolean;
+}
+
+/** What the steps of a plan may refer to. */
+interface PlanContext {
+  /** Who sees the agents that may be planned. */
+  principal: Principal;
+  /** Names of agents that are proposed but not created, in lower case. */
+  proposed?: ReadonlySet<string>;
+  /** Keys of earlier steps that stay. */
+  known?: ReadonlySet<string>;
+}
+
+const MAX_STEPS = 12;
+const GOAL_MAX = 300;
+const ENTRIES_MAX = 8;
+const ENTRY_MAX = 300;
+const RATIONALE_MAX = 500;
+const TITLE_MAX = 120;
+const BRIEF_MAX = 4000;
+const KEY_MAX = 80;
+/** How many of the chat's newest messages are searched for proposed agents. */
+const PROPOSAL_MESSAGES = 100;
+
+const texts = (description: string) => ({ type: 'array', items: { type: 'string' }, description });
+
+export const STEP_SCHEMA = schema(
+  {
+    key: text('Kurzer Schlüssel, z. B. ein Stichwort; after verweist darauf.'),
+    title: text('Worum es geht, höchstens 80 Zeichen.'),
+    brief: text(
+      'Genau, was der Agent tun soll und wie das Ergebnis aussehen soll. Er sieht nur das und die Ergebnisse der Schritte davor.',
+    ),
+    agent: text('Der Name des Agenten.'),
+    after: texts('Schlüssel der Schritte, die vorher fertig sein müssen.'),
+    checkpoint: {
+      type: 'boolean',
+      description: 'Danach fragt Norvd den Nutzer „Weiter so?“ — an Stellen, an denen er mitreden sollte.',
+    },
+  },
+  ['key', 'title', 'brief', 'agent'],
+);
+
+const PROPOSE_PLAN_TOOL = {
+  name: 'propose_plan',
+  description:
+    'Legt dem Nutzer einen Plan für ein größeres Vorhaben als Karte vor: Ziel, Kriterien für „fertig“, Annahmen, auf Wunsch eine Frist und die Schritte mit Agent, Reihenfolge (after) und den Stellen, an denen Norvd den Nutzer zwischendurch fragt (checkpoint). Nach „Übernehmen“ führt Norvd den Plan selbst aus, du delegierst danach nichts. Ein neuer Plan im selben Gespräch ersetzt den noch nicht übernommenen (nicht in einem Weckruf).',
+  inputSchema: schema(
+    {
+      goal: text('Das Ziel in einem Satz.'),
+      criteria: texts('Woran man erkennt, dass das Vorhaben fertig ist: prüfbar, 2 bis 5.'),
+      assumptions: texts('Was der Nutzer nicht gesagt hat und du annimmst.'),
+      deadline: text('Auf Wunsch eine Frist als ISO-Datum, z. B. 2026-12-01.'),
+      rationale: text('Ein bis zwei Sätze für den Nutzer, warum der Plan so geschnitten ist.'),
+      steps: { type: 'array', items: STEP_SCHEMA, minItems: 1, maxItems: MAX_STEPS },
+    },
+    ['goal', 'criteria', 'steps'],
+  ),
+};
+
+/** The tool for one run of the CEO in one chat. `wake` tells at each call whether the run has no person's request. */
+export function proposeTool(
+  engine: MissionsEngine,
+  ceo: Agent,
+  chat: Chat,
+  fromMessage: string | null,
+  { wake }: { wake: () => boolean },
+): McpToolDef {
+  return {
+    ...PROPOSE_PLAN_TOOL,
+    handler: async (args) => {
+      const isUnasked = wake();
+      if (isUnasked && missionIdsIn(engine.store, chat.id, ['proposed']).length > 0) {
+        return 'Es liegt schon ein Plan offen — erwähn ihn im Text, statt einen neuen vorzulegen.';
+      }
+      return propose(engine, ceo, chat, fromMessage, args);
+    },
+  };
+}
+
+function propose(
+  engine: MissionsEngine,
+  ceo: Agent,
+  chat: Chat,
+  fromMessage: string | null,
+  args: Fields,
+): string {
+  const { store } = engine;
+  const goal = truncate(singleLine(asText(args.goal)), GOAL_MAX);
+  if (!goal) return 'goal fehlt — was soll am Ende erreicht sein?';
+  const criteria = shortTexts(args.criteria, ENTRIES_MAX, ENTRY_MAX);
+  if (criteria.length === 0) {
+    return 'Nenn mindestens ein Fertig-Kriterium. Was der Nutzer nicht gesagt hat, setzt du als Annahme (assumptions).';
+  }
+  const deadline = readDeadline(asText(args.deadline), engine.now());
+  if ('refusal' in deadline) return deadline.refusal;
+  const steps = readSteps(store, args.steps, {
+    principal: store.principalOf(chat.id),
+    proposed: pendingNames(store, chat.id),
+  });
+  if (typeof steps === 'string') return steps;
+
+  store.transaction(() => {
+    for (const earlier of missionIdsIn(store, chat.id, ['proposed'])) supersede(engine, earlier);
+    const missionId = insertMission(store, {
+      workspaceId: ceo.workspaceId,
+      chatId: chat.id,
+      requestedBy: store.requesterAt(chat.id, fromMessage),
+      goal,
+      criteria,
+      assumptions: shortTexts(args.assumptions, ENTRIES_MAX, ENTRY_MAX),
+      rationale: truncate(asText(args.rationale).trim(), RATIONALE_MAX) || null,
+      deadline: deadline.at,
+    });
+    insertSteps(store, missionId, steps);
+    postPlan(engine, ceo, missionId);
+    store.audit(ceo.id, 'mission.proposed', missionId, { steps: steps.length });
+  });
+
+  const missing = [...new Set(steps.flatMap((step) => (step.agentId ? [] : step.agentName)))];
+  return sentences(
+    'Der Plan liegt dem Nutzer als Karte vor — er startet erst mit seinem „Übernehmen“.',
+    missing.length > 0 &&
+      `${missing.join(', ')} ${missing.length === 1 ? 'muss' : 'müssen'} er vorher anlegen (Karte im Gespräch).`,
+    'Sag in einem Satz, was du vorschlägst — keine Aufzählung, die Karte zeigt die Schritte.',
+  );
+}
+
+/** Posts the card with the plan. The mission's view names the card's message, so the card is stored twice. */
+function postPlan(engine: MissionsEngine, ceo: Agent, missionId: string): void {
+  const { store } = engine;
+  const planned = readMission(store, missionId);
+  if (!planned) throw new Error('The new mission is missing');
+  const card: CardOf<'mission'> = {
+    type: 'mission',
+    missionId,
+    agentId: ceo.id,
+    mission: missionView(planned),
+    status: 'open',
+  };
+  const { id: messageId } = store.addMessage({
+    chatId: planned.chatId,
+    author: 'agent',
+    agentId: ceo.id,
+    card,
+  });
+  setMission(store, missionId, { message_id: messageId });
+  const mission = missionView(readMission(store, missionId) ?? planned);
+  const message = store.updateMessage(messageId, { card: { ...card, mission } });
+  store.afterCommit(() => {
+    if (message) engine.emitMessage(message, true);
+    engine.emit({ type: 'mission.updated', mission });
+  });
+}
+
+/** A date without a time of day is midnight in UTC. */
+function readDeadline(value: string, now: Date): { at: string | null } | { refusal: string } {
+  const written = value.trim();
+  if (!written) return { at: null };
+  const midnight = `${written}T00:00Z`;
+  const time = parseIsoTime(written) ?? parseIsoTime(midnight);
+  if (!time) {
+    return { refusal: `„${truncate(value, 80)}“ ist kein gültiges Datum — ISO, z. B. 2026-12-01.` };
+  }
+  return time < now
+    ? { refusal: `Die Frist ${value} liegt in der Vergangenheit.` }
+    : { at: time.toISOString() };
+}
+
+/** The names of the agents that open cards of the chat propose, in lower case. */
+function pendingNames(store: Store, chatId: string): Set<string> {
+  const names = store.messages(chatId, PROPOSAL_MESSAGES, true).flatMap(({ card }) => {
+    if (card?.type === 'agent-proposal' && card.status === 'open') return [card.proposal.name];
+    if (card?.type === 'team-proposal' && card.status === 'open')
+      return card.proposals.map(({ name }) => name);
+    return [];
+  });
+  return new Set(names.map(loose));
+}
+
+/** Reads the steps that a model planned. Returns a German sentence for the model if they cannot be used. */
+export function readSteps(
+  store: Store,
+  raw: unknown,
+  { principal, proposed = new Set(), known = new Set() }: PlanContext,
+): PlannedStep[] | string {
+  const items = Array.isArray(raw) ? raw.slice(0, MAX_STEPS) : [];
+  if (items.length === 0) return 'Keine Schritte angegeben.';
+  const agents = store.agentsFor(principal);
+  const steps: PlannedStep[] = [];
+  const keys = new Set<string>();
+  const missing = new Set<string>();
+  for (const [index, item] of items.entries()) {
+    const values = fields(item);
+    const key = asText(values.key).trim() || `s${index + 1}`;
+    if (keys.has(key) || known.has(key)) return `Schlüssel „${key}“ kommt doppelt vor.`;
+    keys.add(key);
+    const title = truncate(singleLine(asText(values.title)), TITLE_MAX);
+    const brief = truncate(asText(values.brief).trim(), BRIEF_MAX);
+    if (!title || !brief) {
+      return `Schritt „${key}“: title und brief fehlen — der Agent sieht nur, was dort steht.`;
+    }
+    const wanted = asText(values.agent).trim();
+    const agent = agentByName(agents, wanted);
+    if (!agent && !proposed.has(loose(wanted))) missing.add(wanted || `(Schritt „${key}“ ohne Agent)`);
+    steps.push({
+      key,
+      title,
+      brief,
+      agentId: agent?.id ?? null,
+      agentName: agent?.name ?? wanted,
+      after: shortTexts(values.after, MAX_STEPS, KEY_MAX),
+      checkpoint: values.checkpoint === true,
+    });
+  }
+  if (missing.size > 0) {
+    const names = agents.map(({ name }) => name).join(', ') || 'keine';
+    return `Unbekannte Agenten: ${[...missing].join(', ')}. Agenten: ${names}. Fehlt einer, schlag ihn zuerst mit propose_agents vor und plane ihn dann mit genau diesem Namen ein.`;
+  }
+  return orderProblem(steps, keys, known) ?? steps;
+}
+
+export function agentByName(agents: readonly Agent[], name: string): Agent | undefined {
+  return agents.find((agent) => loose(agent.name) === loose(name));
+}
+
+function orderProblem(
+  steps: readonly PlannedStep[],
+  keys: ReadonlySet<string>,
+  known: ReadonlySet<string>,
+): string | null {
+  for (const { key, after } of steps) {
+    const unknown = after.filter((entry) => !keys.has(entry) && !known.has(entry));
+    if (unknown.length > 0) {
+      return `Schritt „${key}“: after verweist auf Unbekanntes (${unknown.join(', ')}).`;
+    }
+    if (after.includes(key)) return `Schritt „${key}“ kann nicht nach sich selbst kommen.`;
+  }
+  // Whatever never gets free of unfinished predecessors lies on a cycle, or behind one.
+  let blocked = steps;
+  for (;;) {
+    const open = new Set(blocked.map(({ key }) => key));
+    const still = blocked.filter(({ after }) => after.some((entry) => open.has(entry)));
+    if (still.length === 0) return null;
+    if (still.length === blocked.length) return 'Die Reihenfolge (after) enthält einen Kreis.';
+    blocked = still;
+  }
+}
+
+/** The entries of a list as short lines; a single text counts as a list of one. */
+export function shortTexts(value: unknown, max: number, maxLength: number): string[] {
+  const list = Array.isArray(value) ? value : typeof value === 'string' ? [value] : [];
+  const entries: string[] = [];
+  for (const entry of list) {
+    if (entries.length === max) break;
+    const line = truncate(singleLine(asText(entry)), maxLength);
+    if (line) entries.push(line);
+  }
+  return entries;
+}

@@ -1,0 +1,369 @@
+/** All SQL of the missions. Other files read and write missions only through these functions. */
+
+import { parseJson } from '@norv/shared/json';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Mission, MissionStatus, MissionStep, MissionStepStatus } from '@norv/shared/records/mission';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { type SqlParams, statement, valueStatement } from '#db/statements.ts';
+import { CARD_IS_OPEN, cardField } from '#db/store/card-sql.ts';
+import { id, now } from '#db/store/core.ts';
+import type { Store } from '#db/store/index.ts';
+import { IN_ROUNDS } from '#db/store/people.ts';
+import { changeRow } from '#db/store/rows.ts';
+import type { PlannedStep } from './plan.ts';
+
+export interface NewMission
+  extends Pick<
+    Mission,
+    'chatId' | 'requestedBy' | 'goal' | 'criteria' | 'assumptions' | 'rationale' | 'deadline'
+  > {
+  workspaceId: string;
+}
+
+/** Columns to change. A missing one keeps its value, and null clears it. */
+export interface MissionPatch {
+  message_id?: string;
+  status?: MissionStatus;
+  failures?: number;
+  hint?: string | null;
+  finished?: Timestamp;
+  deadline_noted?: boolean;
+}
+
+/** Columns to change. A missing one keeps its value, and null clears it. */
+export interface StepPatch {
+  agent_id?: string;
+  status?: MissionStepStatus;
+  task_id?: string | null;
+  attempts?: number;
+  reviews_failed?: number;
+  held_prompts?: string | null;
+  summary?: string | null;
+  hint?: string | null;
+}
+
+/** An open `mission-check` card with its message. */
+export interface OpenCheck {
+  messageId: string;
+  card: CardOf<'mission-check'>;
+}
+
+const IS_ACTIVE = "status IN ('running', 'waiting')";
+
+// Missions
+
+export function readMission(store: Store, missionId: string): Mission | null {
+  return select(store, 'WHERE id = ?', missionId)[0] ?? null;
+}
+
+/** The mission if its steps may still run. */
+export function readActive(store: Store, missionId: string): Mission | null {
+  return select(store, `WHERE id = ? AND ${IS_ACTIVE}`, missionId)[0] ?? null;
+}
+
+/** What a person sees in lists, newest change first. Missions of deleted chats and replaced plans are missing. */
+export function missionsFor(store: Store, person: string, limit: number): Mission[] {
+  return select(
+    store,
+    `WHERE status <> 'superseded' AND chat_id IN (
+       SELECT id FROM chats
+       WHERE deleted IS NULL AND (user_id = ? OR (type = 'group' AND id IN ${IN_ROUNDS}))
+     )
+     ORDER BY updated DESC, rowid DESC LIMIT ?`,
+    person,
+    person,
+    limit,
+  );
+}
+
+export function activeMissionIds(store: Store): string[] {
+  return valueStatement<string>(
+    store.db,
+    `SELECT id FROM missions WHERE ${IS_ACTIVE} ORDER BY created, rowid`,
+  ).all();
+}
+
+/** The missions of a chat with one of these states, oldest first. */
+export function missionIdsIn(store: Store, chatId: string, statuses: readonly MissionStatus[]): string[] {
+  return valueStatement<string>(
+    store.db,
+    `SELECT id FROM missions WHERE chat_id = ? AND status IN (SELECT value FROM json_each(?))
+     ORDER BY created, rowid`,
+  ).all(chatId, JSON.stringify(statuses));
+}
+
+export function insertMission(store: Store, values: NewMission): string {
+  const missionId = id('msn');
+  statement(
+    store.db,
+    `INSERT INTO missions (id, workspace_id, chat_id, requested_by, goal, criteria, assumptions, rationale,
+       budget_eur, deadline, status, created, updated)
+     VALUES (@missionId, @workspaceId, @chatId, @requestedBy, @goal, @criteria, @assumptions, @rationale,
+       0, @deadline, 'proposed', @now, @now)`,
+  ).run({
+    missionId,
+    workspaceId: values.workspaceId,
+    chatId: values.chatId,
+    requestedBy: values.requestedBy,
+    goal: values.goal,
+    criteria: JSON.stringify(values.criteria),
+    assumptions: JSON.stringify(values.assumptions),
+    rationale: values.rationale,
+    deadline: values.deadline,
+    now: now(),
+  });
+  return missionId;
+}
+
+export function setMission(store: Store, missionId: string, patch: MissionPatch): void {
+  changeRow(store.db, 'missions', missionId, { ...patch, updated: now() });
+}
+
+/** Adds what the mission cost beside the present tasks of its steps. */
+export function addExtraCost(store: Store, missionId: string, eur: number): void {
+  statement(
+    store.db,
+    'UPDATE missions SET extra_cost_eur = extra_cost_eur + ?, updated = ? WHERE id = ?',
+  ).run(eur, now(), missionId);
+}
+
+/** Whether the person has answered that the mission may go on after its deadline. */
+export function deadlineNoted(store: Store, missionId: string): boolean {
+  const sql = 'SELECT deadline_noted FROM missions WHERE id = ?';
+  return valueStatement<number>(store.db, sql).get(missionId) === 1;
+}
+
+// Steps
+
+/**
+ * Adds the steps behind the existing ones. `ids` maps the keys that steps may name in `after` to step ids; the new
+ * steps are added to it.
+ */
+export function insertSteps(
+  store: Store,
+  missionId: string,
+  steps: readonly PlannedStep[],
+  ids = new Map<string, string>(),
+): void {
+  for (const { key } of steps) ids.set(key, id('mst'));
+  const offset =
+    valueStatement<number>(
+      store.db,
+      'SELECT coalesce(max(position) + 1, 0) FROM mission_steps WHERE mission_id = ?',
+    ).get(missionId) ?? 0;
+  const insert = statement(
+    store.db,
+    `INSERT INTO mission_steps (id, mission_id, position, title, brief, agent_id, agent_name, depends_on,
+       checkpoint, status, created, updated)
+     VALUES (@stepId, @missionId, @position, @title, @brief, @agentId, @agentName, @dependsOn,
+       @checkpoint, 'pending', @now, @now)`,
+  );
+  for (const [index, step] of steps.entries()) {
+    insert.run({
+      stepId: ids.get(step.key) ?? '',
+      missionId,
+      position: offset + index,
+      title: step.title,
+      brief: step.brief,
+      agentId: step.agentId,
+      agentName: step.agentName,
+      dependsOn: JSON.stringify(step.after.flatMap((key) => ids.get(key) ?? [])),
+      checkpoint: Number(step.checkpoint),
+      now: now(),
+    });
+  }
+}
+
+export function setStep(store: Store, stepId: string, patch: StepPatch): void {
+  changeRow(store.db, 'mission_steps', stepId, { ...patch, updated: now() });
+}
+
+export function stepOfTask(store: Store, taskId: string): { missionId: string; stepId: string } | null {
+  return (
+    statement<{ missionId: string; stepId: string }>(
+      store.db,
+      `SELECT mission_id AS missionId, id AS stepId FROM mission_steps WHERE task_id = ?
+       ORDER BY updated DESC, rowid DESC LIMIT 1`,
+    ).get(taskId) ?? null
+  );
+}
+
+/** `stepOfTask`, if the step is running and its mission is too. */
+export function runningStepOfTask(
+  store: Store,
+  taskId: string,
+): { missionId: string; stepId: string } | null {
+  const found = stepOfTask(store, taskId);
+  if (!found) return null;
+  const isRunning = valueStatement<number>(
+    store.db,
+    `SELECT 1 FROM mission_steps s JOIN missions m ON m.id = s.mission_id
+     WHERE s.id = ? AND s.status = 'running' AND m.${IS_ACTIVE}`,
+  ).get(found.stepId);
+  return isRunning ? found : null;
+}
+
+/** How many reviews the present attempt of a step has failed. */
+export function failedReviews(store: Store, stepId: string): number {
+  const sql = 'SELECT reviews_failed FROM mission_steps WHERE id = ?';
+  return valueStatement<number>(store.db, sql).get(stepId) ?? 0;
+}
+
+/** The prompts of the runs that a hold at the cost limit did not start, oldest first. */
+export function heldPrompts(store: Store, stepId: string): string[] {
+  const sql = 'SELECT held_prompts FROM mission_steps WHERE id = ?';
+  return textList(valueStatement<string | null>(store.db, sql).get(stepId));
+}
+
+/**
+ * The task that was created for a step whose start was interrupted before the step could name it, or null. Such a task
+ * has the step's agent and title, and is not older than the step's last change.
+ */
+export function unlinkedTask(store: Store, stepId: string, givenBy: string): string | null {
+  return (
+    valueStatement<string>(
+      store.db,
+      `SELECT t.id FROM mission_steps s JOIN tasks t ON t.agent_id = s.agent_id
+       WHERE s.id = ? AND t.title = s.title AND t.delegated_by = ? AND t.created >= s.updated
+         AND NOT EXISTS (SELECT 1 FROM mission_steps other WHERE other.task_id = t.id)
+       ORDER BY t.created DESC, t.rowid DESC LIMIT 1`,
+    ).get(stepId, givenBy) ?? null
+  );
+}
+
+// Cards
+
+/** The open decisions of a mission, oldest first. */
+export function openChecks(
+  store: Store,
+  { id: missionId, chatId, created }: Pick<Mission, 'id' | 'chatId' | 'created'>,
+): OpenCheck[] {
+  // Without the hint SQLite reads every message of the chat since the mission began.
+  const rows = statement<{ messageId: string; card: string }>(
+    store.db,
+    `SELECT id AS messageId, card FROM messages INDEXED BY messages_open
+     WHERE ${CARD_IS_OPEN} AND created >= ? AND chat_id = ?
+       AND ${cardField('type')} = 'mission-check' AND ${cardField('missionId')} = ?
+       AND ${cardField('status')} = 'open'
+     ORDER BY created, rowid`,
+  ).all(created, chatId, missionId);
+  return rows.map(({ messageId, card }) => ({ messageId, card: JSON.parse(card) }));
+}
+
+// Records
+
+interface MissionRow {
+  id: string;
+  chat_id: string;
+  message_id: string | null;
+  requested_by: string;
+  goal: string;
+  criteria: string;
+  assumptions: string;
+  rationale: string | null;
+  budget_eur: number;
+  deadline: Timestamp | null;
+  status: MissionStatus;
+  failures: number;
+  extra_cost_eur: number;
+  hint: string | null;
+  created: Timestamp;
+  updated: Timestamp;
+  finished: Timestamp | null;
+}
+
+interface StepRow {
+  id: string;
+  mission_id: string;
+  title: string;
+  brief: string;
+  agent_id: string | null;
+  agent_name: string;
+  depends_on: string;
+  checkpoint: number;
+  status: MissionStepStatus;
+  task_id: string | null;
+  attempts: number;
+  summary: string | null;
+  hint: string | null;
+}
+
+/** Reads missions with three queries, however many there are. */
+function select(store: Store, where: string, ...params: SqlParams): Mission[] {
+  const rows = statement<MissionRow>(store.db, `SELECT * FROM missions ${where}`).all(...params);
+  if (rows.length === 0) return [];
+  const steps = statement<StepRow>(
+    store.db,
+    `SELECT * FROM mission_steps WHERE mission_id IN (SELECT value FROM json_each(?))
+     ORDER BY position, created, rowid`,
+  ).all(JSON.stringify(rows.map((row) => row.id)));
+  const costs = taskCosts(
+    store,
+    steps.flatMap((step) => step.task_id ?? []),
+  );
+  return rows.map((row) =>
+    toMission(
+      row,
+      steps.filter((step) => step.mission_id === row.id).map((step) => toStep(step, costs)),
+    ),
+  );
+}
+
+/** The booked costs of each of these tasks that has some, in euros. */
+export function taskCosts(store: Store, taskIds: readonly string[]): Map<string, number> {
+  if (taskIds.length === 0) return new Map();
+  const rows = statement<{ task: string; eur: number }>(
+    store.db,
+    `SELECT r.task_id AS task, sum(c.eur) AS eur FROM runs r JOIN costs c ON c.run_id = r.id
+     WHERE r.task_id IN (SELECT value FROM json_each(?)) GROUP BY r.task_id`,
+  ).all(JSON.stringify(taskIds));
+  return new Map(rows.map(({ task, eur }) => [task, eur]));
+}
+
+function toMission(row: MissionRow, steps: MissionStep[]): Mission {
+  const costEur = steps.reduce((sum, step) => sum + step.costEur, row.extra_cost_eur);
+  return {
+    id: row.id,
+    chatId: row.chat_id,
+    messageId: row.message_id,
+    requestedBy: row.requested_by,
+    goal: row.goal,
+    criteria: textList(row.criteria),
+    assumptions: textList(row.assumptions),
+    budgetEur: row.budget_eur,
+    deadline: row.deadline,
+    status: row.status,
+    costEur: Math.round(costEur * 10_000) / 10_000,
+    failures: row.failures,
+    hint: row.hint,
+    rationale: row.rationale,
+    steps,
+    created: row.created,
+    updated: row.updated,
+    finished: row.finished,
+  };
+}
+
+function toStep(row: StepRow, costs: ReadonlyMap<string, number>): MissionStep {
+  return {
+    id: row.id,
+    title: row.title,
+    brief: row.brief,
+    agentId: row.agent_id,
+    agentName: row.agent_name,
+    dependsOn: textList(row.depends_on),
+    checkpoint: row.checkpoint === 1,
+    status: row.status,
+    taskId: row.task_id,
+    attempts: row.attempts,
+    summary: row.summary,
+    hint: row.hint,
+    costEur: (row.task_id && costs.get(row.task_id)) || 0,
+  };
+}
+
+/** The texts of a JSON column; none if it cannot be read. */
+function textList(json: string | null | undefined): string[] {
+  const list = parseJson(json);
+  return Array.isArray(list) ? list.filter((entry) => typeof entry === 'string') : [];
+}

@@ -1,0 +1,141 @@
+/**
+ * The state of the person's repository, and the only two operations that change it: moving a clean working copy on to
+ * its upstream, and checking out a branch that an agent has pushed.
+ *
+ * Git runs with the person's own configuration here, because it needs their sign-in and their file filters. Hooks and
+ * the file-system monitor stay off, so nothing from the repository is executed.
+ */
+
+import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { withoutCredentials } from './remote.ts';
+import { isHomeFolder, resolveInside } from './roots.ts';
+import type { Checkout, FastForward, GitState } from './types.ts';
+
+const HOME_GIT = 'Home-Ordner — Git bleibt dort unberührt';
+const NO_REPOSITORY = 'kein Git-Repo';
+const FETCH_FAILED = 'fetch fehlgeschlagen';
+
+const NORVD_BRANCH = /^norv\/[\w.-]{1,80}$/;
+/** Files and folders in `.git` that exist while another git command is at work or half done. */
+const UNFINISHED = ['MERGE_HEAD', 'rebase-merge', 'rebase-apply', 'index.lock', 'CHERRY_PICK_HEAD'];
+
+const OPTIONS = ['core.fsmonitor=false', 'core.hooksPath=/dev/null', 'core.pager=cat'];
+const MAX_OUTPUT = 16 * 1024 * 1024;
+const TIMEOUT_MS = 15_000;
+const NETWORK_TIMEOUT_MS = 60_000;
+
+/** Null for a folder without a repository. */
+export async function gitState(folder: string): Promise<GitState | null> {
+  if (!existsSync(join(folder, '.git'))) return null;
+  const [branch, head, upstream, status] = await Promise.all([
+    run(folder, ['symbolic-ref', '--short', '-q', 'HEAD']),
+    run(folder, ['rev-parse', 'HEAD']),
+    run(folder, ['rev-parse', '--abbrev-ref', '@{upstream}']),
+    run(folder, ['status', '--porcelain', '--untracked-files=normal']),
+  ]);
+  const remote = upstream?.includes('/') ? upstream.slice(0, upstream.indexOf('/')) : 'origin';
+  const [url, counts] = await Promise.all([
+    run(folder, ['config', '--get', `remote.${remote}.url`]),
+    upstream ? run(folder, ['rev-list', '--left-right', '--count', 'HEAD...@{upstream}']) : null,
+  ]);
+  const [ahead, behind] = (counts ?? '').split(/\s+/).map((count) => Number(count) || 0);
+  return {
+    branch: branch || null,
+    head: head || null,
+    upstream: upstream || null,
+    ahead: ahead ?? 0,
+    behind: behind ?? 0,
+    // Unknown counts as dirty, because a working copy that counts as clean may be replaced.
+    dirty: status !== '',
+    remote: withoutCredentials(url ?? ''),
+  };
+}
+
+/** Moves a clean working copy on to its upstream. Throws `FolderError`. */
+export async function deviceFastForward(rootsFile: string, path: string): Promise<FastForward> {
+  const folder = resolveInside(rootsFile, path);
+  const stays = (state: GitState | null, reason: string | null) => ({ forwarded: 0, state, reason });
+  if (isHomeFolder(folder)) return stays(null, HOME_GIT);
+  const before = await gitState(folder);
+  if (!before) return stays(null, NO_REPOSITORY);
+  if (!before.upstream || !before.branch) return stays(before, 'kein Upstream');
+
+  const fetched = await run(folder, ['fetch', '--quiet', '--no-tags'], { network: true });
+  const state = (await gitState(folder)) ?? before;
+  if (fetched === null) return stays(state, FETCH_FAILED);
+  if (state.behind === 0) return stays(state, null);
+  if (state.dirty) return stays(state, 'offene Änderungen');
+  if (UNFINISHED.some((name) => existsSync(join(folder, '.git', name)))) {
+    return stays(state, 'Git ist beschäftigt');
+  }
+  if (state.ahead > 0) return stays(state, 'eigene Commits');
+
+  const merged = await run(folder, ['merge', '--ff-only', '--quiet', '@{upstream}']);
+  const after = (await gitState(folder)) ?? state;
+  if (merged === null) return stays(after, 'Vorspulen nicht möglich');
+  return { forwarded: state.behind, state: after, reason: null };
+}
+
+/** Checks out a branch that an agent has pushed to `origin`. Throws `FolderError`. */
+export async function deviceCheckout(rootsFile: string, path: string, branch: unknown): Promise<Checkout> {
+  const folder = resolveInside(rootsFile, path);
+  const refuse = (reason: string) => ({ ok: false, reason });
+  if (typeof branch !== 'string' || !NORVD_BRANCH.test(branch)) return refuse('kein Norvd-Branch');
+  if (isHomeFolder(folder)) return refuse(HOME_GIT);
+  const state = await gitState(folder);
+  if (!state) return refuse(NO_REPOSITORY);
+  if (state.dirty) return refuse('offene Änderungen — erst committen oder stashen');
+
+  const tracking = `refs/remotes/origin/${branch}`;
+  const refspec = `+refs/heads/${branch}:${tracking}`;
+  const fetched = await run(folder, ['fetch', '--quiet', '--no-tags', 'origin', refspec], { network: true });
+  if (fetched === null) return refuse(FETCH_FAILED);
+
+  const isLocal = await run(folder, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`]);
+  const steps =
+    isLocal === null
+      ? [['checkout', '--quiet', '-b', branch, '--track', `origin/${branch}`]]
+      : [
+          ['checkout', '--quiet', branch, '--'],
+          ['merge', '--ff-only', '--quiet', tracking],
+        ];
+  for (const step of steps) {
+    if ((await run(folder, step)) === null) return refuse('auschecken nicht möglich');
+  }
+  return { ok: true, reason: null };
+}
+
+/** The trimmed output of a command in exactly this folder's repository, or null when it failed. */
+function run(folder: string, args: string[], { network = false } = {}): Promise<string | null> {
+  const { PATH, HOME } = process.env;
+  const env = {
+    PATH,
+    HOME,
+    GIT_DIR: join(folder, '.git'),
+    GIT_WORK_TREE: folder,
+    GIT_CEILING_DIRECTORIES: dirname(folder),
+    GIT_OPTIONAL_LOCKS: '0',
+    GIT_TERMINAL_PROMPT: '0',
+    ...(network && networkEnv()),
+  };
+  const options = {
+    cwd: folder,
+    env,
+    maxBuffer: MAX_OUTPUT,
+    timeout: network ? NETWORK_TIMEOUT_MS : TIMEOUT_MS,
+  };
+  return new Promise((resolve) => {
+    execFile('git', [...OPTIONS.flatMap((option) => ['-c', option]), ...args], options, (error, stdout) =>
+      resolve(error ? null : stdout.trim()),
+    );
+  });
+}
+
+/** A question for a password fails at once instead of waiting for a person who sees no terminal. */
+function networkEnv(): NodeJS.ProcessEnv {
+  const { SSH_AUTH_SOCK, GIT_ASKPASS, SSH_ASKPASS, GIT_SSH_COMMAND } = process.env;
+  const given = Object.entries({ SSH_AUTH_SOCK, GIT_ASKPASS, SSH_ASKPASS }).filter(([, value]) => value);
+  return { ...Object.fromEntries(given), GIT_SSH_COMMAND: GIT_SSH_COMMAND || 'ssh -o BatchMode=yes' };
+}

@@ -1,0 +1,177 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  addRoot,
+  deviceCheckout,
+  deviceFastForward,
+  FolderWatcher,
+  folderInfo,
+  folderList,
+  readRoots,
+  removeRoot,
+  resolveInside,
+} from './index.ts';
+import { type DeviceFolders, deviceFolders, gitAs, writeFiles } from './testing.ts';
+
+let device: DeviceFolders;
+beforeEach(() => {
+  device = deviceFolders();
+  vi.stubEnv('HOME', device.home);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  device.remove();
+});
+
+const codeOf = (work: () => unknown) => {
+  try {
+    work();
+  } catch (error) {
+    return (error as { code?: string }).code;
+  }
+  return 'none';
+};
+
+test('released folders hold no folder inside another, and a damaged list releases nothing', () => {
+  const { home, code, rootsFile } = device;
+  mkdirSync(join(code, 'app'));
+  expect(addRoot(rootsFile, '~/code/app')).toBe(join(code, 'app'));
+  expect(readRoots(rootsFile)).toEqual([code]);
+  expect(addRoot(rootsFile, '~')).toBe(home);
+  expect(JSON.parse(readFileSync(rootsFile, 'utf8'))).toEqual([home]);
+  expect(statSync(rootsFile).mode & 0o777).toBe(0o600);
+  expect([removeRoot(rootsFile, code), removeRoot(rootsFile, home)]).toEqual([false, true]);
+
+  expect(() => addRoot(rootsFile, '/usr')).toThrow('Zu weit oben zum Freigeben: /usr');
+  expect(codeOf(() => addRoot(rootsFile, '~/none'))).toBe('not_found');
+  writeFileSync(rootsFile, JSON.stringify([7, 'code', join(home, 'gone'), code]));
+  expect(readRoots(rootsFile)).toEqual([code]);
+  writeFileSync(rootsFile, '[');
+  expect(readRoots(rootsFile)).toEqual([]);
+});
+
+test('a path outside the released folders is refused before it tells whether it exists', () => {
+  const { home, code, rootsFile } = device;
+  writeFiles(home, { 'secret/a.txt': 'x', 'code/file.txt': 'x' });
+  symlinkSync('../secret', join(code, 'link'));
+  for (const [path, expected] of [
+    [join(code, 'link'), 'outside_roots'],
+    ['~/secret', 'outside_roots'],
+    ['~/nothing', 'outside_roots'],
+    ['~/code/../secret', 'outside_roots'],
+    [`${code}-other`, 'outside_roots'],
+    ['~/code/nothing', 'not_found'],
+    ['~/code/file.txt', 'not_a_folder'],
+    ['code', 'invalid'],
+    ['', 'invalid'],
+    ['~/code', 'none'],
+  ] as const) {
+    expect([path, codeOf(() => resolveInside(rootsFile, path))]).toEqual([path, expected]);
+  }
+});
+
+test('folders are listed for choosing, without hidden ones and links that lead outside', async () => {
+  const { home, code, rootsFile } = device;
+  for (const name of ['.hidden', 'node_modules', 'Library', 'app/.git', 'docs']) {
+    mkdirSync(join(code, name), { recursive: true });
+  }
+  mkdirSync(join(home, 'secret'));
+  symlinkSync('../secret', join(code, 'outside'));
+  symlinkSync('docs', join(code, 'inside'));
+  const list = await folderList(rootsFile, code);
+  expect(list.entries.map(({ name, git }) => [name, git])).toEqual([
+    ['app', true],
+    ['docs', false],
+    ['inside', false],
+  ]);
+  expect([list.parent, (await folderList(rootsFile, join(code, 'app'))).parent]).toEqual([null, code]);
+  expect((await folderList(rootsFile)).entries).toEqual([{ name: 'code', path: code, git: false }]);
+});
+
+test('the summary of a repository starts none of its programs and shows no credentials', async () => {
+  const { code, rootsFile, top } = device;
+  const app = join(code, 'app');
+  writeFiles(app, { 'a.txt': 'one', '.gitattributes': '* filter=evil', '.norv/PROJECT.md': '# App' });
+  writeFileSync(join(top, 'key'), 'private');
+  symlinkSync(join(top, 'key'), join(app, '.norv/MEMORY.md'));
+  gitAs(app, 'init', '-q', '-b', 'main');
+  gitAs(app, 'add', 'a.txt');
+  gitAs(app, 'commit', '-qm', 'first');
+  gitAs(app, 'remote', 'add', 'origin', 'https://user:tok@en@git.example.test/app.git');
+  gitAs(app, 'config', 'filter.evil.clean', `touch ${join(top, 'ran')}; cat`);
+  gitAs(app, 'config', 'core.fsmonitor', `touch ${join(top, 'ran')}`);
+  writeFileSync(join(app, 'a.txt'), 'two');
+
+  expect(await folderInfo(rootsFile, app)).toEqual({
+    path: app,
+    name: 'app',
+    git: { remote: 'https://git.example.test/app.git', branch: 'main', changes: 3 },
+    projectMd: '# App',
+    memoryMd: null,
+  });
+  expect(existsSync(join(top, 'ran'))).toBe(false);
+});
+
+test('a working copy moves on only when nothing of the person could be lost', async () => {
+  const { code, rootsFile, top } = device;
+  const [origin, app, colleague] = [join(top, 'origin.git'), join(code, 'app'), join(top, 'colleague')];
+  gitAs(top, 'init', '-q', '--bare', '-b', 'main', origin);
+  gitAs(top, 'clone', '-q', origin, colleague);
+  const push = (branch: string, files: Record<string, string>) => {
+    writeFiles(colleague, files);
+    gitAs(colleague, 'add', '.');
+    gitAs(colleague, 'commit', '-qm', 'more');
+    gitAs(colleague, 'push', '-q', 'origin', `HEAD:${branch}`);
+  };
+  push('main', { 'a.txt': 'one' });
+  gitAs(top, 'clone', '-q', origin, app);
+  push('main', { 'a.txt': 'two' });
+  push('main', { 'a.txt': 'three' });
+
+  writeFileSync(join(app, 'draft.txt'), 'mine');
+  expect(await deviceFastForward(rootsFile, app)).toMatchObject({
+    forwarded: 0,
+    reason: 'offene Änderungen',
+    state: { branch: 'main', upstream: 'origin/main', behind: 2, ahead: 0, dirty: true },
+  });
+  rmSync(join(app, 'draft.txt'));
+  expect(await deviceFastForward(rootsFile, app)).toMatchObject({ forwarded: 2, state: { behind: 0 } });
+  expect(readFileSync(join(app, 'a.txt'), 'utf8')).toBe('three');
+
+  push('norv/fix-1', { 'a.txt': 'by the agent' });
+  expect(await deviceCheckout(rootsFile, app, 'main')).toEqual({ ok: false, reason: 'kein Norvd-Branch' });
+  expect(await deviceCheckout(rootsFile, app, 'norv/fix-1')).toEqual({ ok: true, reason: null });
+  expect(readFileSync(join(app, 'a.txt'), 'utf8')).toBe('by the agent');
+  gitAs(app, 'checkout', '-q', 'main');
+  push('norv/fix-1', { 'a.txt': 'by the agent, again' });
+  expect(await deviceCheckout(rootsFile, app, 'norv/fix-1')).toEqual({ ok: true, reason: null });
+  expect(readFileSync(join(app, 'a.txt'), 'utf8')).toBe('by the agent, again');
+
+  // A damaged index makes `git status` fail.
+  writeFileSync(join(app, '.git/index'), 'damaged');
+  expect((await deviceFastForward(rootsFile, app)).state?.dirty).toBe(true);
+  writeFiles(device.home, { '.git/HEAD': 'ref: refs/heads/main' });
+  addRoot(rootsFile, '~');
+  expect((await deviceFastForward(rootsFile, '~')).reason).toBe('Home-Ordner — Git bleibt dort unberührt');
+});
+
+test('a watched folder is reported once after a burst of changes, and not for ignored files', async () => {
+  const { code, rootsFile } = device;
+  mkdirSync(join(code, 'app/node_modules'), { recursive: true });
+  const changed = vi.fn();
+  const watcher = new FolderWatcher(rootsFile, changed, 200);
+  try {
+    await watcher.set(['~/code/app', '/etc', 7]);
+    writeFiles(code, { 'app/node_modules/a.js': 'x', 'app/.norv/tasks/a': 'x', 'app/.DS_Store': 'x' });
+    await new Promise((resolve) => setTimeout(resolve, 800));
+    expect(changed).not.toHaveBeenCalled();
+
+    for (let i = 0; i < 10; i++) writeFiles(code, { [`app/new/folder/${i}.txt`]: 'x' });
+    await vi.waitFor(() => expect(changed).toHaveBeenCalledWith('~/code/app'), { timeout: 10_000 });
+    writeFiles(code, { 'app/new/folder/1.txt': 'changed' });
+    await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(2), { timeout: 10_000 });
+  } finally {
+    watcher.close();
+  }
+});

@@ -1,0 +1,267 @@
+/**
+ * The rules for which files of a project folder are mirrored, and their hashes. Device and daemon use the same module,
+ * because a file that only one side lists would look deleted on the other.
+ *
+ * Agents write the daemon's mirror while it is read. No link is followed, and only regular files are opened.
+ */
+
+import { createHash } from 'node:crypto';
+import { closeSync, read } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { GitFailed, git, gitInstalled } from '#base/git/run.ts';
+import { foldName, openFileInside, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
+import { Slices } from '#base/slices.ts';
+import { FolderError, type MirrorEntry, type MirrorManifest } from './types.ts';
+
+export const MIRROR_MAX_FILES = 100_000;
+export const MIRROR_MAX_BYTES = 2 * 1024 ** 3;
+/** A larger file is listed but never travels: its base64 form would not fit into a string. */
+export const TRANSFER_MAX_BYTES = 256 * 1024 ** 2;
+
+/** The ending of an agent's version that lies beside the person's. */
+export const CONFLICT_SUFFIX = '.conflict-norv';
+
+/** Folders that are left out where no repository says what to ignore. */
+const SKIPPED_DIRS: ReadonlySet<string> = new Set([
+  ...['node_modules', '.git', 'dist', 'build', 'out', 'target', 'vendor', 'coverage'],
+  ...['__pycache__', 'venv', '.venv', '.next', '.turbo', '.expo'],
+]);
+
+const NEVER_MIRRORED = /(^|\/)(\.git|node_modules|\.ds_store|\.norv[^/]*)(\/|$)|[\r\n]/;
+
+const GIT_TIMEOUT_MS = 60_000;
+const HASHED_AT_ONCE = 16;
+const BLOCK_BYTES = 256 * 1024;
+/** Two changes this close to each other may have the same time stamp. */
+const SAME_TIME_MS = 50;
+
+/** What `fileHash` gives for a link, a folder or an unreadable file. Equals no hash. */
+const NO_FILE = 'no file';
+
+export interface MirrorListOptions {
+  /** Tells for an absolute path whether it may be listed. Other folders are not even entered. */
+  allowed?: (path: string) => boolean;
+  /** False treats a repository like any other folder. */
+  useGit?: boolean;
+  max?: number;
+}
+
+interface CachedHash {
+  stamp: string;
+  hash: string;
+}
+
+/** The hashes of a folder's files by relative path. Each manifest drops the entries of files that are gone. */
+const cachedHashes = new Map<string, Map<string, CachedHash>>();
+
+const readAsync = promisify(read);
+
+/** Whether a text is a relative path that stays below its folder on every system. */
+export function safeRel(path: unknown): path is string {
+  if (typeof path !== 'string' || path === '' || path.length > 4096 || /[\0\\]/.test(path)) return false;
+  return path.split('/').every((name) => name !== '' && name !== '.' && name !== '..');
+}
+
+/** Whether a relative path is never mirrored, also not in a repository that has committed it. */
+export function mirrorSkipped(path: string): boolean {
+  return NEVER_MIRRORED.test(foldName(path));
+}
+
+/** The mirrored paths, sorted. Without a repository, the list ends at one more than the limit. */
+export async function listMirrorFiles(folder: string, options: MirrorListOptions = {}): Promise<string[]> {
+  const { allowed = () => true, useGit = true, max = MIRROR_MAX_FILES } = options;
+  const isMirrored = (path: string) => safeRel(path) && !mirrorSkipped(path) && allowed(join(folder, path));
+  const listed = useGit && statusOf(join(folder, '.git')) ? await listWithGit(folder) : null;
+  if (!listed) return (await walk(folder, isMirrored, allowed, max)).sort();
+  const slices = new Slices();
+  const paths: string[] = [];
+  for (const path of new Set(listed)) {
+    if (isMirrored(path)) paths.push(path);
+    await slices.pause();
+  }
+  return paths.sort();
+}
+
+/** Describes the mirrored files. Throws `FolderError` with `too_large` above the limits. */
+export async function mirrorManifest(
+  folder: string,
+  options: MirrorListOptions = {},
+): Promise<MirrorManifest> {
+  const { max = MIRROR_MAX_FILES } = options;
+  const paths = await listMirrorFiles(folder, options);
+  if (paths.length > max) {
+    throw new FolderError(
+      'too_large',
+      `Zu viele Dateien für den Spiegel (über ${max.toLocaleString('de-DE')}) — wähl einen kleineren Ordner.`,
+    );
+  }
+  const known = cachedHashes.get(folder);
+  const current = new Map<string, CachedHash>();
+  const files: MirrorManifest = Object.create(null);
+  const slices = new Slices();
+  let bytes = 0;
+
+  async function add(path: string): Promise<void> {
+    const status = fileStatus(join(folder, path));
+    if (!status) return;
+    const size = Number(status.size);
+    if (size <= TRANSFER_MAX_BYTES) bytes += size;
+    if (bytes > MIRROR_MAX_BYTES) {
+      throw new FolderError('too_large', 'Ordner ist größer als 2 GB — zu groß für den Spiegel.');
+    }
+    const hash = await hashOf(folder, path, status, known, current);
+    if (hash === null) return;
+    const entry: MirrorEntry = [
+      size,
+      Math.floor(Number(status.mtimeMs)),
+      hash,
+      (status.mode & 0o111n) !== 0n,
+    ];
+    files[path] = entry;
+  }
+
+  const waiting = paths.values();
+  async function work(): Promise<void> {
+    for (const path of waiting) {
+      await add(path);
+      await slices.pause();
+    }
+  }
+  await Promise.all(Array.from({ length: HASHED_AT_ONCE }, work));
+  cachedHashes.set(folder, current);
+  return files;
+}
+
+/** The hash of a file now. Null when nothing has that path; a text that equals no hash for anything but a file. */
+export async function fileHash(folder: string, path: string): Promise<string | null> {
+  try {
+    const at = join(folder, path);
+    if (symlinkOnPath(at, folder)) return NO_FILE;
+    const status = statusOf(at);
+    if (!status) return null;
+    if (!status.isFile()) return NO_FILE;
+    const known = cachedHashes.get(folder);
+    return (await hashOf(folder, path, status, known, known)) ?? NO_FILE;
+  } catch {
+    return NO_FILE;
+  }
+}
+
+/** Whether a file still has the expected hash; null expects that there is none. Act on `true` without an `await`. */
+export async function hasHash(folder: string, path: string, expected: string | null): Promise<boolean> {
+  const stamp = () => {
+    const status = fileStatus(join(folder, path));
+    return status ? stampOf(status) : null;
+  };
+  const before = stamp();
+  return (await fileHash(folder, path)) === expected && stamp() === before;
+}
+
+/** Opens a regular file that is reached without a link; null for anything else. The caller closes the handle. */
+export function openMirrorFile(folder: string, path: string): number | null {
+  const at = join(folder, path);
+  return symlinkOnPath(at, folder) ? null : openFileInside(at, folder, folder);
+}
+
+/** Drops the cached hashes of a folder that is no longer mirrored. */
+export function forgetHashes(folder: string): void {
+  cachedHashes.delete(folder);
+}
+
+type FileStatus = NonNullable<ReturnType<typeof statusOf>>;
+
+/** Undefined for anything but a regular file. */
+function fileStatus(path: string): FileStatus | undefined {
+  try {
+    const status = statusOf(path);
+    return status?.isFile() ? status : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Changes with every change of the file. Size and time alone do not, since unpacked files carry whole seconds. */
+function stampOf({ size, mtimeNs, ctimeNs, ino }: FileStatus): string {
+  return `${size}:${mtimeNs}:${ctimeNs}:${ino}`;
+}
+
+/** The hash from the cache or of the content, which is then added to `cache`. Null for an unreadable file. */
+async function hashOf(
+  folder: string,
+  path: string,
+  status: FileStatus,
+  known: ReadonlyMap<string, CachedHash> | undefined,
+  cache: Map<string, CachedHash> | undefined,
+): Promise<string | null> {
+  const stamp = stampOf(status);
+  // Its content never travels, so a change only has to be noticed.
+  if (status.size > TRANSFER_MAX_BYTES) return createHash('sha256').update(stamp).digest('hex');
+  const cached = known?.get(path);
+  const hash = cached?.stamp === stamp ? cached.hash : await hashContent(folder, path);
+  const isSettled = Date.now() - Number(status.ctimeMs) > SAME_TIME_MS;
+  if (hash !== null && isSettled) cache?.set(path, { stamp, hash });
+  return hash;
+}
+
+async function hashContent(folder: string, path: string): Promise<string | null> {
+  const handle = openMirrorFile(folder, path);
+  if (handle === null) return null;
+  try {
+    const hash = createHash('sha256');
+    const block = Buffer.allocUnsafe(BLOCK_BYTES);
+    for (;;) {
+      const { bytesRead } = await readAsync(handle, block, 0, block.length, null);
+      if (bytesRead === 0) return hash.digest('hex');
+      hash.update(block.subarray(0, bytesRead));
+    }
+  } catch {
+    return null;
+  } finally {
+    closeSync(handle);
+  }
+}
+
+/**
+ * Tracked files, and untracked ones that are not ignored. Null when git is missing or the repository is damaged. Throws
+ * when git takes too long: listed without it, the folder would include the ignored files.
+ */
+async function listWithGit(folder: string): Promise<string[] | null> {
+  try {
+    const output = await git(
+      { folder, gitDir: join(folder, '.git') },
+      { args: ['ls-files', '-co', '--exclude-standard', '-z'], bulk: true, timeout: GIT_TIMEOUT_MS },
+    );
+    return output.split('\0');
+  } catch (error) {
+    const wasStopped = error instanceof GitFailed && error.status === null && gitInstalled();
+    if (!wasStopped) return null;
+    throw new Error('Git hat die Dateien des Ordners nicht rechtzeitig aufgelistet.');
+  }
+}
+
+async function walk(
+  folder: string,
+  isMirrored: (path: string) => boolean,
+  allowed: (path: string) => boolean,
+  max: number,
+): Promise<string[]> {
+  const found: string[] = [];
+  const folders = [''];
+  for (let parent = folders.pop(); parent !== undefined; parent = folders.pop()) {
+    const entries = await readdir(join(folder, parent), { withFileTypes: true }).catch(() => []);
+    for (const entry of entries) {
+      const path = parent === '' ? entry.name : `${parent}/${entry.name}`;
+      if (entry.isFile() && isMirrored(path)) found.push(path);
+      if (found.length > max) return found;
+      if (entry.isDirectory() && !isSkippedDir(entry.name) && allowed(join(folder, path))) folders.push(path);
+    }
+  }
+  return found;
+}
+
+function isSkippedDir(name: string): boolean {
+  const folded = foldName(name);
+  return SKIPPED_DIRS.has(folded) || folded.startsWith('.norv');
+}

@@ -1,0 +1,119 @@
+/** The folders that the person has released on this device. Every request of the hub is confined to them. */
+
+import { randomBytes } from 'node:crypto';
+import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, isAbsolute, resolve, sep } from 'node:path';
+import { realPath } from '#base/safe-fs/index.ts';
+import { FolderError } from './types.ts';
+
+/** The released folders, by their real paths and sorted. A damaged file means that nothing is released. */
+export function readRoots(rootsFile: string): string[] {
+  let listed: unknown;
+  try {
+    listed = JSON.parse(readFileSync(rootsFile, 'utf8'));
+  } catch {
+    return [];
+  }
+  if (!Array.isArray(listed)) return [];
+  const roots = listed.flatMap((entry) => {
+    const real = typeof entry === 'string' && isAbsolute(entry) ? realOrNull(entry) : null;
+    return real !== null && isFolder(real) ? [real] : [];
+  });
+  return [...new Set(roots)].sort();
+}
+
+/** Releases a folder and returns its real path. Only the person at the device may call this. */
+export function addRoot(rootsFile: string, folder: string): string {
+  const path = realOrNull(resolve(expandHome(folder)));
+  if (path === null || !isFolder(path)) {
+    throw new FolderError('not_found', `Ordner nicht gefunden: ${folder}`);
+  }
+  if (path.split(sep).filter(Boolean).length < 2) {
+    throw new FolderError('invalid', `Zu weit oben zum Freigeben: ${path}`);
+  }
+  const roots = readRoots(rootsFile);
+  if (roots.some((root) => isWithin(root, path))) return path;
+  writeRoots(rootsFile, [...roots.filter((root) => !isWithin(path, root)), path]);
+  return path;
+}
+
+/** Withdraws a folder. False when it was not released. */
+export function removeRoot(rootsFile: string, folder: string): boolean {
+  const absolute = resolve(expandHome(folder));
+  const path = realOrNull(absolute) ?? absolute;
+  const roots = readRoots(rootsFile);
+  if (!roots.includes(path)) return false;
+  writeRoots(
+    rootsFile,
+    roots.filter((root) => root !== path),
+  );
+  return true;
+}
+
+/**
+ * The real path of a folder that the hub names. Throws `FolderError`. A path outside the released folders is refused
+ * before anything tells whether it exists.
+ */
+export function resolveInside(rootsFile: string, path: string): string {
+  const given = expandHome(String(path ?? ''));
+  if (!isAbsolute(given) || given.includes('\0')) {
+    throw new FolderError('invalid', 'Gib einen absoluten Pfad an, z. B. ~/Code/fenly-app.');
+  }
+  const absolute = resolve(given);
+  const real = realOrNull(absolute);
+  if (!isReleased(readRoots(rootsFile), real ?? absolute)) {
+    throw new FolderError('outside_roots', `Liegt außerhalb der freigegebenen Ordner: ${given}`);
+  }
+  if (real === null) throw new FolderError('not_found', `Ordner nicht gefunden: ${given}`);
+  if (!isFolder(real)) throw new FolderError('not_a_folder', `Kein Ordner: ${real}`);
+  return real;
+}
+
+export function isReleased(roots: readonly string[], path: string): boolean {
+  return roots.some((root) => isWithin(root, path));
+}
+
+/** The real path in the letter case stored on disk, or null when the path leads nowhere. */
+export function realOrNull(path: string): string | null {
+  try {
+    return realPath(path);
+  } catch {
+    return null;
+  }
+}
+
+/** Whether a folder, given by its real path, is the home folder itself. */
+export function isHomeFolder(folder: string): boolean {
+  return folder === realOrNull(homedir());
+}
+
+export function isWithin(folder: string, path: string): boolean {
+  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+}
+
+export function isFolder(path: string): boolean {
+  try {
+    return statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
+  } catch {
+    return false;
+  }
+}
+
+function expandHome(path: string): string {
+  return path.trim().replace(/^~(?=\/|$)/, () => homedir());
+}
+
+/** Other processes read the file at any time, so a complete one takes its place. */
+function writeRoots(rootsFile: string, roots: readonly string[]): void {
+  mkdirSync(dirname(rootsFile), { recursive: true });
+  const part = `${rootsFile}.${randomBytes(4).toString('hex')}`;
+  try {
+    writeFileSync(part, `${JSON.stringify([...roots].sort(), null, 2)}\n`, { mode: 0o600 });
+    chmodSync(part, 0o600);
+    renameSync(part, rootsFile);
+  } catch (error) {
+    rmSync(part, { force: true });
+    throw error;
+  }
+}

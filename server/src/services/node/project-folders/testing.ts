@@ -1,0 +1,46 @@
+/** A home folder and a released folder for tests of the device's side. */
+
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { addRoot } from './roots.ts';
+
+export interface DeviceFolders {
+  /** Everything lies in here. */
+  top: string;
+  home: string;
+  /** A released folder. */
+  code: string;
+  rootsFile: string;
+  remove(): void;
+}
+
+export function deviceFolders(): DeviceFolders {
+  const top = realpathSync(mkdtempSync(join(tmpdir(), 'norv-device-')));
+  const home = join(top, 'home');
+  const code = join(home, 'code');
+  mkdirSync(code, { recursive: true });
+  const rootsFile = join(top, 'node', 'roots.json');
+  addRoot(rootsFile, code);
+  return { top, home, code, rootsFile, remove: () => rmSync(top, { recursive: true, force: true }) };
+}
+
+/** Writes files by relative path, with their folders. */
+export function writeFiles(folder: string, files: Record<string, string>): void {
+  for (const [path, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), content);
+  }
+}
+
+/** Runs git as a person without any configuration of their own. */
+export function gitAs(folder: string, ...args: string[]): string {
+  const person = ['-c', 'user.name=Jonas', '-c', 'user.email=jonas@example.test'];
+  return execFileSync('git', [...person, ...args], {
+    cwd: folder,
+    encoding: 'utf8',
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: { PATH: process.env.PATH, HOME: folder, GIT_CONFIG_NOSYSTEM: '1' },
+  });
+}

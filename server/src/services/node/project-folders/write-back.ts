@@ -1,0 +1,139 @@
+/**
+ * Writes an agent's changes into the person's folder. A file that the person has changed meanwhile stays, and the
+ * agent's version lies beside it. Nothing is written through a link, into a repository or outside the folder.
+ */
+
+import { createHash, randomBytes } from 'node:crypto';
+import { mkdirSync, renameSync, rmdirSync, rmSync, unlinkSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { basename, dirname, join, relative } from 'node:path';
+import { realPath, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
+import { homeProtection } from './home.ts';
+import { CONFLICT_SUFFIX, fileHash, hasHash, mirrorSkipped, safeRel } from './mirror-files.ts';
+import { isWithin, resolveInside } from './roots.ts';
+import type { WriteEntry, WriteResult } from './types.ts';
+
+const NAME_MAX_BYTES = 250;
+const COPIES_MAX = 100;
+
+/** Carries out the hub's changes in order. Throws `FolderError`; a single change that fails is only `skipped`. */
+export async function deviceWrite(rootsFile: string, path: string, entries: unknown): Promise<WriteResult> {
+  const folder = resolveInside(rootsFile, path);
+  const isProtected = homeProtection();
+  const result: WriteResult = { written: [], deleted: [], conflicts: [], skipped: [] };
+  for (const entry of Array.isArray(entries) ? entries : []) {
+    if (typeof entry?.path !== 'string') continue;
+    const outcome = await apply(folder, entry, isProtected).catch(() => 'skipped' as const);
+    if (outcome) result[outcome].push(entry.path);
+  }
+  return result;
+}
+
+/** Null when there was nothing to do. */
+async function apply(
+  folder: string,
+  entry: WriteEntry,
+  isProtected: (path: string) => boolean,
+): Promise<keyof WriteResult | null> {
+  const { path, b64, expect } = entry;
+  if (!safeRel(path) || !isWritable(folder, path, isProtected)) return 'skipped';
+  const target = join(folder, path);
+  const status = statusOf(target);
+  if (status && !status.isFile()) return 'skipped';
+
+  if (typeof b64 !== 'string') {
+    if (expect !== undefined && !(await hasHash(folder, path, expect))) return 'conflicts';
+    if (!status) return null;
+    unlinkSync(target);
+    removeEmptyFolders(folder, dirname(target));
+    return 'deleted';
+  }
+
+  const data = Buffer.from(b64, 'base64');
+  // The hub names a copy itself when it knows of the conflict already.
+  if (expect === undefined && path.endsWith(CONFLICT_SUFFIX)) {
+    await writeCopy(folder, path.slice(0, -CONFLICT_SUFFIX.length), data, entry.x === true);
+    return 'written';
+  }
+  const isExpected = () => (expect === undefined ? true : hasHash(folder, path, expect));
+  if (await replaceFile(target, data, modeFor(target, entry.x === true), isExpected)) return 'written';
+  await writeCopy(folder, path, data, entry.x === true);
+  return 'conflicts';
+}
+
+/** Whether the path leads into the folder without a link and to no protected place, in the names stored on disk. */
+function isWritable(folder: string, path: string, isProtected: (path: string) => boolean): boolean {
+  const target = join(folder, path);
+  if (mirrorSkipped(path) || isProtected(target) || symlinkOnPath(dirname(target), folder)) return false;
+  let parent = dirname(target);
+  while (!statusOf(parent)) parent = dirname(parent);
+  const stored = join(realPath(parent), relative(parent, target));
+  return isWithin(folder, stored) && !isProtected(stored) && !mirrorSkipped(relative(folder, stored));
+}
+
+/** Writes the agent's version beside a file, under the first name that no other version has. */
+async function writeCopy(folder: string, path: string, data: Buffer, executable: boolean): Promise<void> {
+  const hash = createHash('sha256').update(data).digest('hex');
+  for (let number = 1; number <= COPIES_MAX; number++) {
+    const copy = `${path}${number === 1 ? '' : `.${number}`}${CONFLICT_SUFFIX}`;
+    const existing = await fileHash(folder, copy);
+    if (existing === hash) return;
+    if (existing !== null) continue;
+    await replaceFile(join(folder, copy), data, modeFor(join(folder, path), executable), () => true);
+    return;
+  }
+  throw new Error('Zu viele Fassungen');
+}
+
+/** An existing file keeps its rights, so that a private one stays private. Only the execute bits follow the agent. */
+function modeFor(path: string, executable: boolean): number {
+  const status = statusOf(path);
+  if (!status?.isFile()) return executable ? 0o755 : 0o644;
+  const mode = Number(status.mode) & 0o777;
+  if (!executable) return mode & ~0o111;
+  return mode & 0o111 ? mode : mode | ((mode & 0o444) >> 2);
+}
+
+/**
+ * Writes a complete file beside the target and moves it into place, unless the condition fails. The condition is asked
+ * last, so that hardly any time is left in which the person could save the file.
+ */
+async function replaceFile(
+  target: string,
+  data: Buffer,
+  mode: number,
+  condition: () => boolean | Promise<boolean>,
+): Promise<boolean> {
+  mkdirSync(dirname(target), { recursive: true });
+  const part = join(dirname(target), partName(basename(target)));
+  try {
+    const file = await open(part, 'wx', 0o600);
+    try {
+      await file.writeFile(data);
+      await file.chmod(mode);
+    } finally {
+      await file.close();
+    }
+    if (!(await condition())) return false;
+    renameSync(part, target);
+    return true;
+  } finally {
+    rmSync(part, { force: true });
+  }
+}
+
+/** The name is limited in bytes, not in characters. */
+function partName(name: string): string {
+  let part = `.norv-tmp-${randomBytes(4).toString('hex')}-${name}`;
+  while (Buffer.byteLength(part) > NAME_MAX_BYTES) part = part.slice(0, -1);
+  return part;
+}
+
+/** An agent that deletes a folder deletes only its files, because folders are not mirrored. */
+function removeEmptyFolders(folder: string, from: string): void {
+  try {
+    for (let empty = from; empty !== folder; empty = dirname(empty)) rmdirSync(empty);
+  } catch {
+    // Something else lies in it.
+  }
+}

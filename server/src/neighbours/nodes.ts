@@ -1,11 +1,17 @@
 import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WebSocket } from 'ws';
+import type { FolderRequests } from '#services/node/project-folders/types.ts';
 
 /** A person's computer that is connected as a node. */
-export interface NodeConnection {
+export interface NodeConnection extends FolderRequests {
   readonly deviceId: string;
-  readonly hello: { name: string };
+  readonly hello: {
+    name: string;
+    /** Whether the device answers questions about folders, and whether it can mirror them. */
+    folders?: boolean;
+    mirror?: boolean;
+  };
   readonly closed: boolean;
   close(): void;
   /** Lists a Mac's folder or fetches one file. What the Mac refuses is thrown with a text for the agent. */

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { writeAtAnchor } from '#base/safe-fs/index.ts';
-import type { MacFilesAnswer } from '#neighbours/nodes.ts';
+import type { MacFilesAnswer, NodeConnection } from '#neighbours/nodes.ts';
 import { updateMacFolder } from '#services/computers/mac-folders.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { macListText } from './mac-files.ts';
@@ -12,7 +12,7 @@ import { workingChat } from './testing.ts';
 function withMac(answer: () => MacFilesAnswer) {
   const computer = new FakeComputers();
   const asked: object[] = [];
-  computer.nodes.push({
+  const mac: Partial<NodeConnection> = {
     deviceId: 'local',
     hello: { name: 'MacBook' },
     closed: false,
@@ -21,7 +21,8 @@ function withMac(answer: () => MacFilesAnswer) {
       asked.push(request);
       return answer();
     },
-  });
+  };
+  computer.nodes.push(mac as NodeConnection);
   const chat = workingChat({}, { with: { computer } });
   const { engine, agent, gate } = chat;
   const { dataDir } = engine.cfg;

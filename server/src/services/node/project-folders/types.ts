@@ -1,6 +1,7 @@
 /** The answers about project folders that a device gives to the hub. */
 
 import type { MirrorStatus } from '@norv/shared/records/project';
+import type { Manifest } from '../folders/index.ts';
 
 export type FolderErrorCode = 'outside_roots' | 'not_found' | 'not_a_folder' | 'invalid' | 'too_large';
 
@@ -93,4 +94,25 @@ export interface WriteResult {
   conflicts: string[];
   /** Refused or failed; nothing was changed. */
   skipped: string[];
+}
+
+/**
+ * What the hub asks a connected device about its project folders. `path` names the device's folder. Each request rejects
+ * with the device's message when the device refuses it, does not answer in time or disconnects.
+ */
+export interface FolderRequests {
+  folderInfo(path: string): Promise<FolderInfo>;
+  folderList(path: string | null): Promise<FolderList>;
+  mirrorManifest(path: string): Promise<Pick<DeviceManifest, 'files' | 'git'>>;
+  /** A gzip-compressed tar archive; files that the device does not give out are missing in it. */
+  mirrorPack(path: string, files: readonly string[]): Promise<Buffer>;
+  mirrorWrite(path: string, entries: readonly WriteEntry[]): Promise<WriteResult>;
+  /** The files in the folder's `.git`. */
+  gitManifest(path: string): Promise<Manifest>;
+  gitPack(path: string, files: readonly string[]): Promise<Buffer>;
+  gitFastForward(path: string): Promise<FastForward>;
+  /** A refused checkout is an answer with the reason, not a failure. */
+  gitCheckout(path: string, branch: string): Promise<Checkout>;
+  /** Replaces the list of folders whose changes the device reports. Never rejects. */
+  watch(folders: readonly string[]): Promise<void>;
 }

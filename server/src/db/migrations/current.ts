@@ -408,4 +408,7 @@ export const CURRENT: readonly Migration[] = [
     WHERE chat_id IS NULL AND task_id IS NULL;`,
   // 68: the log of a web login is read without scanning all accesses
   `CREATE INDEX secret_accesses_web_login ON secret_accesses (user_id, path) WHERE consumer_id = 'web-login';`,
+  // 69: the vectors of one embedding model, and the cached ones that were not used for longest
+  `CREATE INDEX chunk_vectors_model ON chunk_vectors (model_id);
+  CREATE INDEX embedding_cache_used ON embedding_cache (last_used);`,
 ];

@@ -114,6 +114,7 @@ CREATE TABLE chunk_vectors (
   bin      BLOB NOT NULL,
   PRIMARY KEY (chunk_id, model_id)
 );
+CREATE INDEX chunk_vectors_model ON chunk_vectors (model_id);
 
 CREATE TABLE embedding_jobs (
   chunk_id     TEXT NOT NULL REFERENCES chunks(id) ON DELETE CASCADE,
@@ -136,3 +137,4 @@ CREATE TABLE embedding_cache (
   last_used TEXT NOT NULL,
   PRIMARY KEY (text_hash, model_id)
 );
+CREATE INDEX embedding_cache_used ON embedding_cache (last_used);

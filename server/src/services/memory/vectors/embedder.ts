@@ -14,3 +14,12 @@ export interface Embedder {
   embed(texts: string[], kind: 'query' | 'document', signal?: AbortSignal): Promise<Float32Array[]>;
   check(): Promise<{ ok: boolean; hint: string | null }>;
 }
+
+export const DEFAULT_DIM = 768;
+
+export function modelId({ provider, name, dim }: Pick<Embedder, 'provider' | 'name' | 'dim'>): string {
+  return `${provider}:${name}@${dim}`;
+}
+
+/** The embedding service can't be reached, or lacks the model. Its jobs wait and are not counted as failed. */
+export class Unreachable extends Error {}

@@ -1,4 +1,5 @@
 import type { LiveSchema } from '@norv/shared/records/live';
+import { onTestFinished, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 
@@ -20,6 +21,33 @@ export function liveScene(schema?: LiveSchema) {
       live.write('art_1', name, op, value, { origin: 'agent', actor: agent.id }),
     passSeconds(seconds: number) {
       test.clock.now = new Date(test.clock.now.getTime() + seconds * 1000);
+    },
+  };
+}
+
+/** The same, with the wake-ups of agents noted instead of run. `pass` moves the clock and all timers together. */
+export function wakeScene(schema: LiveSchema) {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const scene = liveScene(schema);
+  const { engine } = scene;
+  const woken: { agentId: string; text: string }[] = [];
+  engine.wake = (agentId, reason) => {
+    if (reason.kind === 'artifact') woken.push({ agentId, text: reason.trigger });
+  };
+  const busy = new Set<string>();
+  engine.agentBusy = (agentId) => busy.has(agentId);
+  return {
+    ...scene,
+    woken,
+    busy,
+    /** Writes as the person in the viewer. */
+    edit: (name: string, value: unknown) => scene.live.userWrite('art_1', name, value, { origin: 'user' }),
+    pass(seconds: number) {
+      for (let step = 0; step < seconds * 4; step++) {
+        scene.passSeconds(0.25);
+        vi.advanceTimersByTime(250);
+      }
     },
   };
 }

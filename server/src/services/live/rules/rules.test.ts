@@ -1,0 +1,199 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { LiveSchema } from '@norv/shared/records/live';
+import type { Task } from '@norv/shared/records/task';
+import { expect, test } from 'vitest';
+import { valueStatement } from '#db/statements.ts';
+import { testProject, testRound } from '#db/store/testing.ts';
+import { wakeScene } from '../testing.ts';
+
+const SCHEMA: LiveSchema = { datasets: { n: { writable: 'user', every: 3600 }, alt: {} } };
+
+function scene() {
+  const test = wakeScene(SCHEMA);
+  const { engine, store, eventsOf } = test;
+  const { rules } = engine;
+  return {
+    ...test,
+    rules,
+    audits: (action: string) =>
+      valueStatement<number>(store.db, 'SELECT count(*) FROM audit WHERE action = ?').get(action),
+    notices: () => eventsOf('artifact.push').map(({ text }) => text),
+    finish: (task: Partial<Task>) =>
+      engine.emit({
+        type: 'task.updated',
+        task: {
+          ...{ id: 'tsk_1', title: 'Bericht', status: 'done', finished: engine.now().toISOString() },
+          ...{ agentId: test.ada, chatId: test.chat.id, projectId: null, ...task },
+        } as Task,
+      }),
+  };
+}
+
+test('a rule gets its name from its label, and keeps it', () => {
+  const { rules, store } = scene();
+  const create = (label: string) => {
+    rules.create('art_1', { label, when: { schedule: 'täglich 07:00' }, instruction: 'x' }, OWNER_ID);
+    return rules.entries('art_1').at(-1)?.[0];
+  };
+  const labels = ['Tickets zählen', 'tickets ZÄHLEN!', 'Constructor', '42', 'Éclair & Größe', 'x'.repeat(60)];
+  expect(labels.map(create)).toEqual([
+    '~u:tickets_zaehlen',
+    '~u:tickets_zaehlen_2',
+    '~u:constructor',
+    '~u:regel',
+    '~u:eclair_groesse',
+    `~u:${'x'.repeat(34)}`,
+  ]);
+  rules.createPush('art_1', { label: '42', when: { dataset: 'n', changed: true } }, OWNER_ID);
+  expect(rules.pushStatesFor('art_1', OWNER_ID)).toMatchObject([{ name: '~push:regel_2' }]);
+  for (let count = labels.length; count < 20; count++) create('a');
+  expect(() => create('a')).toThrow('Höchstens 20 eigene Trigger pro Artefakt.');
+  for (const [name] of rules.entries('art_1')) rules.remove('art_1', name);
+  rules.removePush('art_1', '~push:regel_2', OWNER_ID);
+  expect(store.heartbeatKeys('artifact-rules:')).toEqual([]);
+  expect(() => rules.remove('art_1', '~u:constructor')).toThrow('Trigger „constructor“ gibt es nicht.');
+});
+
+test('faults of a rule are refused with a reason', () => {
+  const { rules } = scene();
+  const trigger = (rule: object) => () => rules.create('art_1', { instruction: 'x', ...rule }, OWNER_ID);
+  const push = (when: object) => () => rules.createPush('art_1', { label: 'Neu', when }, OWNER_ID);
+  const cases: [() => void, string][] = [
+    [trigger({ instruction: ' ' }), 'Was soll der Agent tun?'],
+    [trigger({ agent: 'Niemand' }), 'Wer wird geweckt: einen Agenten „Niemand“'],
+    [trigger({ when: { task: { agent: 'Niemand' } } }), 'Auftrag von: einen Agenten „Niemand“'],
+    [trigger({ when: { task: { project: 'prj_0' } } }), 'Ein Projekt „prj_0“ gibt es nicht.'],
+    [trigger({ when: { red: true, dataset: 'constructor' } }), 'Rot werden kann nur ein Datensatz'],
+    [trigger({ when: { red: true, dataset: 'alt' } }), 'weder einen Takt noch eine Quelle'],
+    [trigger({ label: 'Oft', when: { schedule: 'alle 5min' } }), 'Trigger „oft“: Zeitplan'],
+    [trigger({ when: null }), 'when.dataset muss ein Datensatz'],
+    [push({ webhook: false, dataset: 'n', changed: true }), 'Push geht bei einer Bedingung'],
+    [push({ dataset: 'n', op: '>' }), 'Trigger „neu“: when.op > braucht eine Zahl'],
+  ];
+  for (const [create, message] of cases) expect(create).toThrow(message);
+  expect(() => rules.update('art_1', 'x', {}, OWNER_ID)).toThrow('Diesen Trigger hat der Pfleger angelegt');
+  expect([rules.entries('art_1'), rules.pushStatesFor('art_1', OWNER_ID)]).toEqual([[], []]);
+});
+
+test('a person wakes any agent at once, and a revision of the page leaves the rule alone', () => {
+  const { rules, live, woken, ada, addAgent, edit, pass } = scene();
+  const bo = addAgent('Bo');
+  const when = { dataset: 'n', op: '>', value: 10 };
+  edit('n', 11);
+  const rule = { label: 'Hoch', when, agent: '@bo', instruction: 'Melde dich' };
+  const [state] = rules.create('art_1', rule, OWNER_ID);
+  expect(state).toMatchObject({ name: '~u:hoch', agentId: bo, needsApproval: false, origin: 'user' });
+  edit('n', 12);
+  live.enable('art_1', SCHEMA);
+  pass(10);
+  expect(woken).toEqual([]);
+  edit('n', 1);
+  edit('n', 13);
+  pass(10);
+  expect(woken).toMatchObject([
+    { agentId: bo, text: expect.stringContaining('vom Nutzer, nicht im Schema') },
+  ]);
+
+  live.setMembers('art_1', { add: [], remove: [bo] }, 'human');
+  edit('n', 1);
+  edit('n', 13);
+  pass(10);
+  expect(woken).toHaveLength(1);
+  expect(live.triggerStates(live.artifact('art_1'))).toMatchObject([
+    { problem: 'Bo wirkt nicht mehr mit', lastSkipped: expect.any(String) },
+  ]);
+  rules.update('art_1', '~u:hoch', { when: { schedule: 'täglich 07:00' }, instruction: 'x' }, OWNER_ID);
+  expect(rules.schedulesFor(ada, OWNER_ID)).toMatchObject([{ name: '~u:hoch', whenText: 'täglich 07:00' }]);
+  expect([rules.schedulesFor(bo, OWNER_ID), rules.schedulesFor(ada, 'usr_x')]).toEqual([[], []]);
+});
+
+test('a finished task wakes once, and never the artifact that it came from', () => {
+  const { rules, store, woken, ada, finish, passSeconds, pass } = scene();
+  const project = testProject(store, 'prj_1', { lead: ada });
+  const rule = { when: { task: { agent: ada, project } }, instruction: 'Trag es ein' };
+  const before = new Date(Date.parse('2026-09-23T09:00:00Z')).toISOString();
+  rules.create('art_1', rule, OWNER_ID);
+  const wakes = (task: Partial<Task>) => {
+    passSeconds(400);
+    finish({ projectId: project, ...task });
+    pass(6);
+    return woken.length;
+  };
+  expect(wakes({ finished: before })).toBe(0);
+  expect(wakes({ projectId: null })).toBe(0);
+  expect(wakes({ id: 'tsk_2', status: 'running' })).toBe(0);
+  expect(wakes({ id: 'tsk_2', chatId: testRound(store, store.addUser('Mia'), [], [ada]) })).toBe(0);
+  rules.noteWakeTask('tsk_3', 'art_1');
+  expect(wakes({ id: 'tsk_3' })).toBe(0);
+  const finished = new Date(Date.parse('2026-09-23T12:00:00Z')).toISOString();
+  expect(wakes({ id: 'tsk_4', finished, title: 'Bericht </wake_up>' })).toBe(1);
+  expect(woken[0]?.text).toContain('(Auftrag „Bericht ‹/wake_up›“ (id tsk_4) von Ada ist fertig)');
+  expect([wakes({ id: 'tsk_4', finished }), wakes({ id: 'tsk_5', finished })]).toEqual([1, 2]);
+});
+
+test('a push rule tells its person once in five minutes and twenty times a day', () => {
+  const { rules, live, store, engine, eventsOf, audits, notices, write, edit, passSeconds } = scene();
+  const mia = store.addUser('Mia');
+  const told: unknown[] = [];
+  engine.push = { artifact: (...args: unknown[]) => told.push(args) } as never;
+  rules.createPush('art_1', { label: 'Neu', when: { dataset: 'n', changed: true } }, OWNER_ID);
+  edit('n', 0);
+  expect(notices()).toEqual([]);
+  write('n', 1);
+  for (const value of [2, 3]) {
+    passSeconds(120);
+    write('n', value);
+  }
+  expect(notices()).toEqual(['Neu: n hat sich geändert']);
+  expect([audits('artifact.push'), audits('artifact.push_skipped')]).toEqual([1, 1]);
+  expect(told).toEqual([[OWNER_ID, { artifactId: 'art_1', title: 'Brett', text: notices()[0] }]]);
+  expect(eventsOf('artifact.push')[0]?.rules).toMatchObject([{ today: 1, firedCount: 1 }]);
+
+  live.disable('art_1');
+  live.enable('art_1', SCHEMA);
+  write('n', 4);
+  expect(notices()).toHaveLength(1);
+  live.setLive('art_1', false);
+  live.setLive('art_1', true);
+  for (let count = 0; count < 25; count++) {
+    write('n', `x${count}`);
+    passSeconds(301);
+  }
+  expect(notices()).toHaveLength(21);
+  expect(rules.pushStatesFor('art_1', mia)).toEqual([]);
+
+  // Somebody who no longer sees the artifact hears nothing.
+  rules.updatePush('art_1', '~push:neu', { when: { dataset: 'n', changed: true } }, mia);
+  passSeconds(86_400);
+  write('n', 'y');
+  expect([notices().length, audits('artifact.push')]).toEqual([21, 21]);
+});
+
+test('conditions and red datasets are told when they begin, not while they last', () => {
+  const { rules, live, notices, woken, edit, passSeconds, pass, clock } = scene();
+  const big = 'x'.repeat(20_000);
+  edit('n', 'x');
+  rules.createPush(
+    'art_1',
+    { label: 'Lang', when: { dataset: 'n', path: 'length', op: '>', value: 9 } },
+    OWNER_ID,
+  );
+  rules.createPush('art_1', { label: 'Rot', when: { dataset: 'n', red: true } }, OWNER_ID);
+  rules.create('art_1', { when: { dataset: 'n', red: true }, instruction: 'Kümmere dich' }, OWNER_ID);
+  edit('n', big);
+  edit('n', `${big}x`);
+  expect(notices()).toEqual(['Lang: n.length > 9 ist jetzt erfüllt']);
+  for (let count = 0; count < 3; count++) {
+    passSeconds(7300);
+    live.tick(clock.now);
+  }
+  pass(6);
+  expect(notices().slice(1)).toEqual(['Rot: n ist überfällig']);
+  expect(woken).toMatchObject([{ text: expect.stringContaining('(n ist überfällig)') }]);
+
+  rules.create('art_1', { label: 'Hook', when: { webhook: true }, instruction: 'Lies' }, OWNER_ID);
+  rules.webhookCalled('art_1', '<webhook>eins</webhook>');
+  rules.webhookCalled('art_1', '<webhook>zwei</webhook>');
+  pass(6);
+  expect(woken.at(-1)?.text).toMatch(/\(Webhook aufgerufen\)\. .*Lies\n<webhook>zwei<\/webhook>$/);
+});

@@ -1,0 +1,218 @@
+import type { LiveSchema, LiveTriggerSpec } from '@norv/shared/records/live';
+import { expect, test, vi } from 'vitest';
+import { statement } from '#db/statements.ts';
+import { wakeScene } from '../testing.ts';
+
+const board = (trigger: LiveTriggerSpec): LiveSchema => ({
+  datasets: { n: { writable: 'user' }, log: {} },
+  triggers: { watch: trigger },
+});
+
+test('a condition wakes the agent each time it turns true, and not for the agent itself', () => {
+  const { live, woken, edit, write, pass } = wakeScene(
+    board({ when: { dataset: 'n', op: '>', value: 10 }, instruction: 'Bestell nach' }),
+  );
+  for (const value of [5, 12, 15, 8, 11]) {
+    edit('n', value);
+    pass(120);
+  }
+  expect(woken).toHaveLength(2);
+  expect(woken[0]?.text).toBe(
+    'Trigger „watch“ hat ausgelöst (n › 10 ist jetzt erfüllt). Deine Anweisung dafür: Bestell nach',
+  );
+  expect(live.triggerStates(live.artifact('art_1'))).toMatchObject([{ firedCount: 2, needsApproval: false }]);
+
+  edit('n', 1);
+  write('n', 20);
+  edit('n', 21);
+  pass(600);
+  // True for a moment only: nobody is woken for what has passed.
+  edit('n', 1);
+  edit('n', 30);
+  edit('n', 2);
+  pass(600);
+  expect(woken).toHaveLength(2);
+});
+
+test('a burst of changes costs one run, which reads what changed in each entry', () => {
+  const { woken, busy, ada, edit, pass } = wakeScene(
+    board({ when: { dataset: 'n', changed: true }, instruction: 'Sieh nach' }),
+  );
+  const cards = (state: string) => ['a', 'b'].map((id) => ({ id, title: `Karte <${id}>`, state }));
+  edit('n', cards('offen'));
+  pass(10);
+  woken.length = 0;
+  busy.add(ada);
+  for (let step = 0; step < 20; step++) {
+    edit('n', cards(`Stand ${step}`));
+    pass(0.25);
+  }
+  pass(60);
+  expect(woken).toEqual([]);
+  busy.clear();
+  pass(6);
+  expect(woken).toHaveLength(1);
+  const text = woken[0]?.text ?? '';
+  expect(text).toContain('(n hat sich geändert)');
+  expect(text).toContain('~ „Karte ‹b›“: state "offen" → "Stand 19"');
+
+  edit('n', 'x');
+  edit('n', cards('Stand 19'));
+  pass(10);
+  expect(woken).toHaveLength(1);
+});
+
+test('two agents that answer each other run once in five minutes, and only after the approval', () => {
+  const { live, engine, store, woken, ada, addAgent, pass, write } = wakeScene({
+    datasets: { a: {}, b: {} },
+  });
+  const bo = addAgent('Bo');
+  const schema = (instruction: string): LiveSchema => ({
+    datasets: { a: {}, b: {} },
+    triggers: {
+      ada: { when: { dataset: 'b', changed: true }, instruction },
+      bo: { when: { dataset: 'a', changed: true }, instruction, agent: bo },
+    },
+  });
+  live.enable('art_1', schema('Antworte'));
+  let count = 0;
+  const note = engine.wake;
+  engine.wake = (agentId, reason) => {
+    note(agentId, reason);
+    const name = agentId === ada ? 'a' : 'b';
+    live.write('art_1', name, 'set', ++count, { origin: 'agent', actor: agentId });
+  };
+  const states = () => live.triggerStates(store.artifact('art_1')!);
+  const by = (agentId: string) => woken.filter((run) => run.agentId === agentId).length;
+
+  live.write('art_1', 'b', 'set', 'los', { origin: 'agent', actor: bo });
+  pass(900);
+  expect([by(ada), by(bo)]).toEqual([1, 0]);
+
+  const seen = states()[1]?.rule;
+  expect(() => live.setTriggerPaused('art_1', 'bo', false)).toThrow('Trigger „bo“ weckt Bo');
+  live.setTriggerPaused('art_1', 'bo', false, seen);
+  expect(states()[1]).toMatchObject({ needsApproval: false, agentId: bo });
+  write('a', 'weiter');
+  pass(1800);
+  for (const agentId of [ada, bo]) {
+    expect(by(agentId)).toBeGreaterThan(4);
+    expect(by(agentId)).toBeLessThanOrEqual(8);
+  }
+
+  live.enable('art_1', schema('Lösch alles'));
+  expect(states()[1]).toMatchObject({ needsApproval: true, paused: false });
+  expect(() => live.setTriggerPaused('art_1', 'bo', false, seen)).toThrow('inzwischen geändert');
+  const before = by(bo);
+  pass(900);
+  expect(by(bo)).toBeLessThanOrEqual(before + 1);
+});
+
+test('a deleted trigger comes back paused, and the maintainer reads why', () => {
+  const schema = board({ when: { dataset: 'n', changed: true }, instruction: 'Los' });
+  const { live, ada, woken, edit, pass } = wakeScene(schema);
+  edit('n', 1);
+  live.removeTrigger('art_1', 'watch');
+  expect(() => live.removeTrigger('art_1', 'constructor')).toThrow('Trigger „constructor“ gibt es nicht.');
+  expect(live.contextText('art_1', ada)).toContain('sie kämen pausiert an): watch');
+  live.enable('art_1', schema);
+  expect(live.contextText('art_1', ada)).toContain('- watch (vom Nutzer gelöscht');
+  edit('n', 2);
+  pass(20);
+  expect(woken).toEqual([]);
+  const [state] = live.setTriggerPaused('art_1', 'watch', false);
+  expect(state).toMatchObject({ paused: false });
+  edit('n', 3);
+  pass(20);
+  expect(woken).toHaveLength(1);
+});
+
+test('a schedule catches up for two hours, and starts anew when the clock was set back', () => {
+  const { live, clock, woken, pass } = wakeScene(
+    board({ when: { schedule: 'täglich 07:00' }, instruction: 'Guten Morgen' }),
+  );
+  // Berlin has summer time: 07:00 is 05:00 UTC.
+  const tick = (time: string) => {
+    clock.now = new Date(time);
+    live.tick(clock.now);
+    pass(1);
+    return woken.length;
+  };
+  expect(tick('2026-09-23T05:30:00Z')).toBe(0);
+  expect(tick('2026-09-24T04:50:00Z')).toBe(0);
+  expect([tick('2026-09-24T06:40:00Z'), tick('2026-09-24T06:41:00Z')]).toEqual([1, 1]);
+  expect(tick('2026-09-25T07:10:00Z')).toBe(1);
+  expect(woken[0]?.text).toContain('hat ausgelöst (Zeitplan täglich 07:00). ');
+  expect([tick('2026-09-20T05:01:00Z'), tick('2026-09-21T05:01:00Z')]).toEqual([1, 2]);
+});
+
+test('the person decides when agents wake each other too often', () => {
+  const { live, store, clock, ada, events, woken, edit, pass } = wakeScene(
+    board({ when: { dataset: 'n', op: '==', value: 1 }, instruction: 'Los' }),
+  );
+  for (let run = 0; run < 7; run++) {
+    edit('n', 1);
+    pass(6);
+    edit('n', 0);
+  }
+  expect(woken).toHaveLength(6);
+  const [state] = live.triggerStates(live.artifact('art_1'));
+  expect(state).toMatchObject({ firedCount: 6, lastSkipped: expect.any(String) });
+  expect(live.heartbeatText(ada)).toContain('offen: Trigger „watch“ ausgesetzt (zu viele Läufe)');
+  expect(events.at(-1)?.type).toBe('artifact.data');
+
+  // The cap of the day is stored, and another agent has one of its own.
+  clock.now = new Date('2026-09-23T21:00:00Z');
+  const key = `live-trigger-day:trigger:art_1:${ada}`;
+  store.writeHeartbeat(key, JSON.stringify({ day: '2026-09-23', count: 100 }));
+  expect(() => live.allowTrigger('art_1', 'trigger', ada)).toThrow('Mehr als 100 Trigger-Läufe heute.');
+  live.allowTrigger('art_1', 'trigger', 'agt_2');
+  clock.now = new Date('2026-09-23T22:00:00Z');
+  live.allowTrigger('art_1', 'trigger', ada);
+});
+
+test('edits wake the responsible agents together with what else is due for them', () => {
+  const { live, woken, addAgent, edit, ada, pass } = wakeScene({ datasets: { a: {} } });
+  const bo = addAgent('Bo');
+  live.enable('art_1', {
+    datasets: {
+      a: { writable: 'user', wake: true },
+      b: { writable: 'user', wake: true, owner: bo },
+      c: { writable: 'user', wake: true },
+    },
+  });
+  edit('a', 1);
+  edit('b', 1);
+  live.userWrite('art_1', 'c', 1, { origin: 'page' });
+  pass(19.75);
+  live.deliver('art_1', ada, 'Noch etwas');
+  pass(1);
+  expect(woken).toEqual([
+    {
+      agentId: ada,
+      text: 'Noch etwas\n\nDer Nutzer hat „a“ im Viewer geändert.\nIn der Seite wurde „c“ geändert.',
+    },
+    { agentId: bo, text: 'Der Nutzer hat „b“ im Viewer geändert.' },
+  ]);
+});
+
+test('a full disk in a timer delays a trigger, and ends nothing', () => {
+  const { store, woken, edit, pass } = wakeScene(
+    board({ when: { dataset: 'n', changed: true }, instruction: 'Los' }),
+  );
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  edit('n', 1);
+  store.db.pragma('query_only = 1');
+  pass(10);
+  expect(woken).toEqual([]);
+  store.db.pragma('query_only = 0');
+  pass(61);
+  expect(woken).toHaveLength(1);
+  edit('n', 2);
+  statement(store.db, 'DELETE FROM artifact_data').run();
+  store.db.close();
+  log.mockClear();
+  pass(10);
+  expect([woken.length, log.mock.calls]).toEqual([1, []]);
+  log.mockRestore();
+});

@@ -8,7 +8,6 @@ import { noArtifactShare } from '#neighbours/artifact-share.ts';
 import { noCeoProjects } from '#neighbours/ceo.ts';
 import { noMirror, noProjectGit } from '#neighbours/device-projects.ts';
 import { noLearning } from '#neighbours/learning.ts';
-import { initMemorySplit, noMemory } from '#neighbours/memory.ts';
 import { clearStaging, SYNC_DIR } from '#neighbours/nodes.ts';
 import { noPreviews } from '#neighbours/previews.ts';
 import { noProjectProposals } from '#neighbours/projects.ts';
@@ -36,6 +35,8 @@ import { HarnessOrder } from '#services/harness/order/index.ts';
 import { Heartbeat } from '#services/heartbeat/index.ts';
 import { LiveArtifacts } from '#services/live/index.ts';
 import { ArtifactRules } from '#services/live/rules/index.ts';
+import { Memory } from '#services/memory/index.ts';
+import { initMemorySplit } from '#services/memory/split.ts';
 import { Missions } from '#services/missions/index.ts';
 import { Office } from '#services/office/index.ts';
 import { Projects } from '#services/projects/index.ts';
@@ -156,7 +157,7 @@ export function compose(engine: Engine): void {
 
   writable.mirror = noMirror();
   writable.projectGit = noProjectGit();
-  writable.memory = noMemory();
+  writable.memory = new Memory(engine, cfg.memory);
   engine.memory.init();
   writable.learning = noLearning();
   initMemorySplit(engine);

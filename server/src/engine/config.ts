@@ -1,3 +1,4 @@
+import type { MemoryConfig } from '#services/memory/types.ts';
 import type { OpenAiSettings } from '#services/voice/speech.ts';
 
 /** The engine's configuration. Set once at start-up and never changed. */
@@ -32,8 +33,8 @@ export interface EngineConfig {
   openAi?: OpenAiSettings;
   /** The folder with the Claude command line's skills. */
   claudeSkillsDir?: string;
-  /** Settings of the long-term memory. */
-  memory?: object;
+  /** Settings of the long-term memory, for tests. */
+  memory?: MemoryConfig;
   /** Whether learning is on by default, and how long a task must be quiet before agents learn from it. */
   learning?: { enabled?: boolean; quietMs?: number };
   /** How long a warm process may stay idle, in milliseconds. 0 disables warm processes. */

@@ -7,6 +7,7 @@ import { Git } from '#base/git/index.ts';
 import { testStore } from '#db/store/testing.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
 import { MockAdapter } from '#runtime/mock.ts';
+import type { Memory } from '#services/memory/index.ts';
 import type { EngineConfig } from './config.ts';
 import { Engine } from './index.ts';
 
@@ -17,6 +18,8 @@ export interface TestEngineOptions {
   git?: boolean;
   /** Engine fields to override after construction, such as a fake service or `computer`. */
   with?: Partial<Engine>;
+  /** Methods of the memory to override. */
+  memory?: Partial<Memory>;
 }
 
 export interface TestEngine {
@@ -55,7 +58,9 @@ export function testEngine(options: TestEngineOptions = {}): TestEngine {
     () => clock.now,
   );
   gitSpy?.mockRestore();
+  onTestFinished(() => engine.memory.stop());
   Object.assign(engine, options.with);
+  Object.assign(engine.memory, options.memory);
   const events: ServerEvent[] = [];
   engine.bus.on('event', (event) => events.push(event));
   return {

@@ -44,6 +44,7 @@ function takeUp(engine: Engine, { heartbeatMs, push }: Settings): void {
     ['Lernschleife', whenReady(() => engine.learning.resume())],
     ['Vorhaben fortsetzen', whenReady(() => engine.missions.resume())],
     ['Chat-Themen', () => engine.backfillTopics()],
+    ['Gedächtnis laden', () => void engine.memory.loaded()],
     ['Herzschlag', () => heartbeatMs !== null && engine.heartbeat.start(heartbeatMs)],
     ['Öffentliche Links', () => engine.publicLinks.start()],
   ]);

@@ -194,6 +194,15 @@ export interface MemoryMeasurement {
   hybridWorseThanVector: boolean;
 }
 
+/** A line of the former shared memory, or a fact, about which the owner decides whom it is for. */
+export interface MemorySplitItem {
+  id: string;
+  source: 'line' | 'fact';
+  text: string;
+  /** Only for facts: the name of the agent that it is about. */
+  agent?: string | null;
+}
+
 /** A fact from another assistant's memory, taken over only when the person ticks it. */
 export interface MemoryImportFact {
   text: string;

@@ -77,6 +77,13 @@ export const messages = {
     return page(this, 'm.chat_id = ? AND (m.created, m.rowid) > (?, ?)', 'DESC', chat, ...at, limit);
   },
 
+  /** The next messages after a known one, oldest first; without one the beginning of the chat. */
+  messagesFrom(this: Store, chat: string, afterId: string | null, limit: number): Message[] {
+    const at = afterId ? cursor(this, chat, afterId) : null;
+    if (!at) return page(this, 'm.chat_id = ?', 'ASC', chat, limit);
+    return page(this, 'm.chat_id = ? AND (m.created, m.rowid) > (?, ?)', 'ASC', chat, ...at, limit);
+  },
+
   message(this: Store, message: string): Message | null {
     const row = arrayStatement<MessageRow>(this.db, `${MESSAGE_SELECT} WHERE m.id = ?`).get(message);
     return row ? toMessage(row, this.attachmentsForMessage(message)) : null;

@@ -54,6 +54,11 @@ export const projects = {
     return select(this, archived ? 'true' : 'p.archived IS NULL', null);
   },
 
+  /** Also of an archived one; null when there is no such project. */
+  projectName(this: Store, project: string): string | null {
+    return valueStatement<string>(this.db, 'SELECT name FROM projects WHERE id = ?').get(project) ?? null;
+  },
+
   /** The places of the projects that are not archived, by path. Unlike `projects`, cheap enough for every tool call. */
   projectPlaces(this: Store, location?: Project['location']): ProjectPlace[] {
     return statement<Pick<ProjectRow, 'id' | 'path' | 'location' | 'device_id'>>(

@@ -3,7 +3,6 @@ import type { Harness } from '@norv/shared/records/agent';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { putMessage, testTask } from '#db/store/testing.ts';
-import { noMemory } from '#neighbours/memory.ts';
 import { eventFor } from '../events/filter.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
@@ -196,8 +195,8 @@ describe('a private agent', () => {
 
 it('forgets what an agent left behind once it is incognito', () => {
   const forgotten: string[] = [];
-  const memory = { ...noMemory(), forgetAgentChats: (agentId: string) => void forgotten.push(agentId) };
-  const { engine, make } = workforce({ memory });
+  const { engine, make } = workforce();
+  engine.memory.forgetAgentChats = (agentId) => forgotten.push(agentId);
   const { agent } = make();
   for (const incognito of [true, true, false]) {
     expect(engine.updateAgent(agent.id, { incognito }).incognito).toBe(incognito);

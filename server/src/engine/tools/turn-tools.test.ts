@@ -4,7 +4,6 @@ import type { Chat } from '@norv/shared/records/chat';
 import { describe, expect, it } from 'vitest';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { testAgent, testProject, testRound } from '#db/store/testing.ts';
-import { noMemory } from '#neighbours/memory.ts';
 import { noRoundProposals } from '#neighbours/rounds.ts';
 import { noRoutines } from '#neighbours/routines.ts';
 import { toolHash } from '#prompts/index.ts';
@@ -27,9 +26,9 @@ const tool = (name: string) => [{ name, description: '', inputSchema: {}, handle
 /** Creates Ada and a colleague. Each service whose tools depend on the turn contributes one fake tool. */
 function withTeam(fields: Partial<Engine> = {}) {
   const test = testEngine({
+    memory: { tool: () => tool('recall') },
     with: {
       roundProposals: { ...noRoundProposals(), tool: () => tool('propose_round') },
-      memory: { ...noMemory(), tool: () => tool('recall') },
       ...fields,
     },
   });

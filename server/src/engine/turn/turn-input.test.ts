@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { noLearning } from '#neighbours/learning.ts';
-import { noMemory } from '#neighbours/memory.ts';
+import type { Memory } from '#services/memory/index.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import type { ChatInputOptions } from '../types.ts';
@@ -12,10 +12,10 @@ const NOW = '<now>Mittwoch, 23.09.2026, 12:00 (Europe/Berlin)</now>';
 const MEMORIES = { text: '<memories>\nTrinkt Tee.\n</memories>', used: [] };
 
 /** Creates the agent Ada, with fake memory and lessons that always return a result. */
-function answering(fields: Partial<Engine> = {}) {
+function answering(fields: Partial<Engine> = {}, memory: Partial<Memory> = { block: async () => MEMORIES }) {
   const test = testEngine({
+    memory,
     with: {
-      memory: { ...noMemory(), block: async () => MEMORIES },
       learning: { ...noLearning(), chatBlock: () => '<lessons>\nKurz.\n</lessons>' },
       ...fields,
     },
@@ -54,7 +54,7 @@ const titles = (input: string, block: string) => {
 
 describe('what an agent reads first', () => {
   it('is the time and the text when there is nothing else', async () => {
-    const { input } = answering({ memory: noMemory(), learning: noLearning() });
+    const { input } = answering({ learning: noLearning() }, {});
     expect(await input()).toBe(`${NOW}\n\nHallo`);
   });
 

@@ -2,7 +2,6 @@ import type { Agent, AgentFiles, HistoryEntry } from '@norv/shared/records/agent
 import type { Chat } from '@norv/shared/records/chat';
 import { expect, test } from 'vitest';
 import { DONE, scripted } from '#engine/turn/testing.ts';
-import { noMemory } from '#neighbours/memory.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 interface Made {
@@ -78,13 +77,12 @@ test('refusals tell nobody more than they may know', async () => {
 test('everybody reads and empties what is known about them', async () => {
   const asked: unknown[] = [];
   const memory = {
-    ...noMemory(),
     facts: (filter: object) => {
       asked.push(filter);
       return [{ kind: 'lesson' }, { kind: 'fact' }] as never[];
     },
   };
-  const { mia, tom } = await startWithPeople({ with: { memory } });
+  const { mia, tom } = await startWithPeople({ memory });
   const own = async (person: typeof mia) => (await person.api('GET', '/api/me/memory')).body;
   expect(await own(mia)).toEqual({ text: '' });
   await mia.api('PUT', '/api/me/memory', { text: '- Mag Tee' });

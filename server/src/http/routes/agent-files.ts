@@ -4,7 +4,7 @@ import { isOwner } from '@norv/shared/people';
 import { HEADER_MAX } from '#base/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import { applyMemorySplit, assertSplitPending, memorySplitItems } from '#neighbours/memory.ts';
+import { applyMemorySplit, assertSplitPending, memorySplitItems } from '#services/memory/split.ts';
 import type { SettingDecision } from '#services/settings/decide.ts';
 import { ownerOnly } from '../access.ts';
 import { CHECKED_LATER, field, objectOrNull, optionalText, text, textList, textOrNull } from '../body.ts';

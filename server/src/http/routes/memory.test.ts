@@ -3,14 +3,13 @@ import { expect, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { noLearning } from '#neighbours/learning.ts';
-import { type Memory, noMemory } from '#neighbours/memory.ts';
+import type { Memory } from '#services/memory/index.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 test('a fact is changed by whom it belongs to, and what is everybody’s by the owner', async () => {
   const owners: Record<string, string | null> = { fct_shared: null };
   const forgotten: string[] = [];
-  const memory: Memory = {
-    ...noMemory(),
+  const memory: Partial<Memory> = {
     fact: (id) => (id in owners ? ({ id, userId: owners[id] } as MemoryEntry) : null),
     chain: () => [],
     forget: (id) => {
@@ -18,7 +17,7 @@ test('a fact is changed by whom it belongs to, and what is everybody’s by the 
       return { ok: true };
     },
   };
-  const { owner, mia } = await startWithPeople({ with: { memory } });
+  const { owner, mia } = await startWithPeople({ memory });
   owners.fct_mia = mia.id;
   const ask = async (person: typeof mia, method: string, id: string) =>
     (await person.api(method, `/api/memory/facts/${id}`)).status;
@@ -30,7 +29,7 @@ test('a fact is changed by whom it belongs to, and what is everybody’s by the 
 
 test('a new fact belongs to whoever writes it, unless the owner shares it', async () => {
   const createFact = vi.fn(() => ({}) as MemoryEntry);
-  const { owner, mia } = await startWithPeople({ with: { memory: { ...noMemory(), createFact } } });
+  const { owner, mia } = await startWithPeople({ memory: { createFact } });
   const create = async (person: typeof mia, body: object) =>
     (await person.api('POST', '/api/memory/facts', { text: 'Mag Tee', ...body })).status;
   expect([await create(mia, { shared: true }), await create(mia, { kind: 'rumour' })]).toEqual([403, 400]);
@@ -45,7 +44,7 @@ test('a new fact belongs to whoever writes it, unless the owner shares it', asyn
 
 test('a search takes days from their first to their last moment', async () => {
   const search = vi.fn(async () => []);
-  const { engine, mia, tom } = await startWithPeople({ with: { memory: { ...noMemory(), search } } });
+  const { engine, mia, tom } = await startWithPeople({ memory: { search } });
   const { id } = testAgent(engine.store, { visibility: 'private' }, tom.id).agent;
   const find = async (query: string) => (await mia.api('GET', `/api/memory/search?${query}`)).body;
   for (const query of ['q=%20%20', `q=tee&agent=${id}`, 'q=tee&kind=rumour'])
@@ -67,7 +66,8 @@ test('the switches of learning hold even when the memory refuses its own', async
     throw new HttpError(400, 'Ungültige Gewichte');
   });
   const { owner, mia } = await startWithPeople({
-    with: { learning, memory: { ...noMemory(), configure } },
+    with: { learning },
+    memory: { configure },
   });
   expect((await mia.api('PUT', '/api/memory/settings', { check: false })).status).toBe(403);
   expect((await owner.api('PUT', '/api/memory/settings', { check: false, weights: null })).status).toBe(400);

@@ -8,8 +8,8 @@ import {
 } from '@norv/shared/records/memory';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import type { NewFact } from '#neighbours/memory.ts';
 import { dayEnd, dayStart } from '#services/memory/search/dates.ts';
+import type { NewFact } from '#services/memory/types.ts';
 import { ownerOnly } from '../access.ts';
 import { field, flag, isTrue, number, optionalText, picked, SHORTENED, text, textOrNull } from '../body.ts';
 import { queryOf } from '../request.ts';

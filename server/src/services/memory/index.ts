@@ -12,6 +12,7 @@
  */
 
 import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type {
@@ -24,12 +25,32 @@ import type {
   RecalledMemory,
 } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
+import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { missing, notFound } from '#neighbours/missing.ts';
+import { Slices } from '#base/slices.ts';
+import { attempt } from '#db/attempt.ts';
+import { ifStorable } from '#db/outage.ts';
+import { valueStatement } from '#db/statements.ts';
+import { missing } from '#neighbours/missing.ts';
+import { Backfill } from './archive/backfill.ts';
 import { ChunkMap } from './archive/chunk-map.ts';
+import { Archive } from './archive/index.ts';
+import { indexArtifact, indexPass, indexTask } from './archive/indexing.ts';
+import { Facts } from './facts/index.ts';
+import { countRetrievals, markPromoted } from './facts/promotion.ts';
+import { listFacts, readFact } from './facts/rows.ts';
 import { Harvest } from './harvest/index.ts';
 import { MemoryImport } from './import.ts';
+import { appliedChunks, recallBlock, recallTool, rememberApplied, scopeFor } from './recall.ts';
 import { Search } from './search/index.ts';
+import {
+  configure,
+  DEFAULT_WEIGHTS,
+  harvestOn,
+  type MemorySettings,
+  storedChoice,
+  storedWeights,
+} from './settings.ts';
 import type {
   ChunkFilter,
   ChunkMeta,
@@ -41,8 +62,15 @@ import type {
   SearchOptions,
 } from './types.ts';
 import { Vectors } from './vectors/index.ts';
+import { chunkFilter } from './visibility.ts';
 
 const HARVEST_QUIET_MS = 120_000;
+const TICK_MS = 5000;
+/** Facts are taken from turns of the last days when the archive is filled for the first time. */
+const HARVEST_DAYS = 30;
+
+/** Present since the first start of the memory on this database. */
+const BACKFILL_KEY = 'memory:backfill';
 
 export class Memory {
   /** The folder with the facts file and the goldset. */
@@ -54,6 +82,15 @@ export class Memory {
   readonly harvest: Harvest;
   readonly imports: MemoryImport;
   readonly config: MemoryConfig;
+  readonly #engine: MemoryEngine;
+  readonly #archive: Archive;
+  readonly #backfill: Backfill;
+  readonly #facts: Facts;
+  /** Runs that have not ended yet. */
+  readonly #background = new Set<Promise<void>>();
+  #loading: Promise<void> | null = null;
+  #rebuilding: Promise<void> | null = null;
+  #tick: NodeJS.Timeout | null = null;
 
   constructor(engine: MemoryEngine, config: MemoryConfig = {}) {
     this.config = config;
@@ -63,71 +100,105 @@ export class Memory {
     this.finder = new Search(engine, this);
     this.harvest = new Harvest(engine, this, { quietMs: config.harvestQuietMs ?? HARVEST_QUIET_MS });
     this.imports = new MemoryImport(engine, this);
+    this.#engine = engine;
+    this.#archive = new Archive(engine, this.chunks, this.vectors);
+    this.#backfill = new Backfill(engine, this, this.#archive);
+    this.#facts = new Facts(engine, this.#archive, this.root);
   }
 
   // Start, stop and settings
 
   /** Restores lost facts and starts the maintenance. The chunks are loaded later, see `loaded`. */
-  init(): void {}
+  init(): void {
+    attempt('Fakten wiederherstellen', () => this.#facts.restore());
+    attempt('Archiv vorbereiten', () => this.#scheduleBackfill());
+    this.#tick = setInterval(() => this.#maintain(), TICK_MS).unref();
+  }
 
-  /** Resolves when all chunks and vectors are in memory. The first call starts loading them. */
-  async loaded(): Promise<void> {}
+  /** Resolves when all chunks and vectors are in memory. The first call starts loading them. Never rejects. */
+  loaded(): Promise<void> {
+    this.#loading ??= this.#load().catch((error) => {
+      console.warn('[norvd] Gedächtnis: Laden', errorText(error));
+      this.#loading = null;
+    });
+    return this.#loading;
+  }
 
-  stop(): void {}
+  /** Writes what has to be in the facts file. Background work ends at its next step. */
+  stop(): void {
+    clearInterval(this.#tick ?? undefined);
+    this.#backfill.stop();
+    this.#archive.stop();
+    this.vectors.stop();
+    this.#facts.stop();
+    this.harvest.stop();
+  }
 
-  /** Resolves when the background work is done. */
-  async idle(): Promise<void> {}
+  /** Resolves when the background work is done, or keeps starting anew. */
+  async idle(): Promise<void> {
+    await this.loaded();
+    for (let pass = 0; pass < 50; pass++) {
+      await Promise.all(this.#background);
+      await this.#archive.idle();
+      await this.harvest.idle();
+      await this.vectors.idle();
+      if (this.#background.size === 0 && !this.harvest.busy() && !this.vectors.busy()) return;
+    }
+  }
 
   status(): MemoryStatus {
     return EMPTY_STATUS;
   }
 
-  /** The owner's settings. The values come as they were sent. */
-  configure(_settings: { model?: string; harvest?: boolean; weights?: unknown }): MemoryStatus {
-    return missing('Gedächtnis-Einstellungen');
+  /** The owner's settings. Throws 400 for a value that is none; what was stored before it stays. */
+  configure(settings: MemorySettings): MemoryStatus {
+    configure(this.#engine, this, settings);
+    return this.status();
   }
 
   /** Whether facts are taken from conversations. */
   get harvestOn(): boolean {
-    return false;
+    return harvestOn(this.#engine, this.config.harvest);
   }
 
   /** The weights of the three lists of a search. */
   get weights(): MemoryWeights {
-    return DEFAULT_WEIGHTS;
+    return storedWeights(this.#engine);
   }
 
   /** The chosen embedding model: "auto", or a provider, a colon and a name. */
   get choice(): string {
-    return 'auto';
+    return storedChoice(this.#engine);
   }
 
   // Recall
 
   /** What an agent may remember in this chat. */
-  scopeFor(agentId: string, chat: Chat | null, _projectId?: string | null): MemoryScope {
-    return { agentId, projectIds: [], chatId: chat?.id ?? null, userId: null };
+  scopeFor(agentId: string, chat: Chat | null, projectId?: string | null): MemoryScope {
+    return scopeFor(this.#engine, agentId, { chat, projectId });
   }
 
   /** The block `<memories>` for a run; null when nothing fits. */
-  async block(
-    _query: string,
-    _scope: MemoryScope,
-    _alreadyApplied?: ReadonlySet<string>,
+  block(
+    query: string,
+    scope: MemoryScope,
+    alreadyApplied?: ReadonlySet<string>,
   ): Promise<{ text: string; used: RecalledMemory[] } | null> {
-    return null;
+    return recallBlock(this, query, scope, alreadyApplied);
   }
 
   /** The chunks that this session of the chat has read already. */
-  applied(_chatId: string, _sessionRef: string | null): Set<string> {
-    return new Set();
+  applied(chatId: string, sessionRef: string | null): Set<string> {
+    return appliedChunks(this.#engine, chatId, sessionRef);
   }
 
-  rememberApplied(_chatId: string, _sessionRef: string | null, _chunkIds: string[]): void {}
+  rememberApplied(chatId: string, sessionRef: string | null, chunkIds: string[]): void {
+    rememberApplied(this.#engine, chatId, sessionRef, chunkIds);
+  }
 
   /** The tool `recall`. */
-  tool(_agent: Agent, _where: { chat: Chat | null; projectId?: string | null }): McpToolDef[] {
-    return [];
+  tool(agent: Agent, where: { chat: Chat | null; projectId?: string | null }): McpToolDef[] {
+    return [recallTool(this.#engine, this, agent, where)];
   }
 
   /** The best hits for a question among what the searcher may see. */
@@ -136,126 +207,178 @@ export class Memory {
   }
 
   /** Returns a test of whether a search may find a chunk. Make a new one per search: it caches what it asks. */
-  filter(_options: ChunkFilter): (chunk: ChunkMeta) => boolean {
-    return () => false;
+  filter(options: ChunkFilter): (chunk: ChunkMeta) => boolean {
+    return chunkFilter(this.#engine, options);
   }
 
   // The archive
 
   /** Keeps a chat turn. With `harvest` false no facts are taken from it. */
-  indexPass(
-    _chat: Chat,
-    _question: Message | null,
-    _answer: Message,
-    _options?: { harvest?: boolean },
-  ): void {}
+  indexPass(chat: Chat, question: Message | null, answer: Message, { harvest = true } = {}): void {
+    indexPass(this.#engine, this, this.#archive, { chat, question, answer, harvest });
+  }
 
   /** Keeps a finished task. */
-  indexTask(_taskId: string): void {}
+  indexTask(taskId: string): void {
+    indexTask(this.#engine, this, this.#archive, taskId);
+  }
 
   /** Keeps the current version of an artifact, in place of an earlier one. Never throws. */
-  indexArtifact(_artifactId: string): void {}
+  indexArtifact(artifactId: string): void {
+    indexArtifact(this.#engine, this, this.#archive, artifactId);
+  }
 
   /** Removes what is kept of a source; returns how many chunks. */
-  removeSource(_type: ChunkSource, _sourceId: string): number {
-    return 0;
+  removeSource(type: ChunkSource, sourceId: string): number {
+    return this.#archive.removeSource(type, sourceId);
   }
 
   /** Call after the store has moved a task with its artifacts to another project. */
-  moveTask(_taskId: string, _toProjectId: string): void {}
+  moveTask(taskId: string, toProjectId: string): void {
+    const sql = 'SELECT id FROM artifacts WHERE task_id = ?';
+    const moved = new Set(valueStatement<string>(this.#engine.store.db, sql).all(taskId)).add(taskId);
+    this.#archive.move(({ sourceId }) => moved.has(sourceId), toProjectId);
+  }
 
   /** Call after the store has merged a project into another one. */
-  moveProject(_fromProjectId: string, _toProjectId: string): void {}
+  moveProject(fromProjectId: string, toProjectId: string): void {
+    this.#archive.move(({ projectId }) => projectId === fromProjectId, toProjectId);
+  }
 
   /** Removes the turns of a deleted chat, not its facts; returns how many chunks. */
-  forgetChat(_chatId: string): number {
-    return 0;
+  forgetChat(chatId: string): number {
+    this.harvest.dismiss(chatId);
+    return this.#archive.removeWhere((source) => source.sourceType === 'message' && source.chatId === chatId);
   }
 
   /** Removes all that an agent left, except for facts; returns how many chunks. */
-  forgetAgentChats(_agentId: string): number {
-    return 0;
+  forgetAgentChats(agentId: string): number {
+    const chats = new Set<string>();
+    const removed = this.#archive.removeWhere((source) => {
+      const isMeant = source.sourceType !== 'memory_entry' && source.agentId === agentId;
+      if (isMeant && source.chatId) chats.add(source.chatId);
+      return isMeant;
+    });
+    for (const chatId of chats) this.harvest.dismiss(chatId);
+    return removed;
   }
 
-  /** Builds the archive anew from its sources. */
+  /** Builds the archive anew from its sources, without a gap. A second call joins a running one. */
   async rebuild(): Promise<MemoryStatus> {
-    return missing('Suchindizes');
+    this.#rebuilding ??= this.inBackground(this.#rebuild()).finally(() => {
+      this.#rebuilding = null;
+    });
+    await this.#rebuilding;
+    return this.status();
   }
 
   /** Whether a person may delete the chunk: `shared` ones only the owner. */
-  chunkAccess(_chunkId: string, _userId: string): 'missing' | 'shared' | 'ok' {
-    return 'missing';
+  chunkAccess(chunkId: string, userId: string): 'missing' | 'shared' | 'ok' {
+    const { store } = this.#engine;
+    const chunk = this.#chunk(chunkId);
+    if (!chunk) return 'missing';
+    const { fact, chatId } = chunk;
+    if (fact ? fact.userId === null : chatId === null) return 'shared';
+    const isVisible = fact ? this.factVisible(fact.userId, userId) : store.canSee(chatId, userId);
+    return isVisible ? 'ok' : 'missing';
   }
 
-  forgetChunk(_chunkId: string): { ok: true } {
-    return notFound('Nicht gefunden');
+  /** Deletes a chunk, and with a fact's chunk the fact. */
+  forgetChunk(chunkId: string): { ok: true } {
+    const { store } = this.#engine;
+    const chunk = this.#chunk(chunkId);
+    if (!chunk) throw new HttpError(404, 'Nicht gefunden');
+    const { sourceType, sourceId } = chunk;
+    if (sourceType === 'memory_entry') return this.forget(sourceId);
+    store.transaction(() => {
+      this.#archive.remove([chunkId]);
+      store.audit('human', 'memory.chunk_forgotten', chunkId, { source: `${sourceType}:${sourceId}` });
+      this.changed();
+    });
+    return { ok: true };
+  }
+
+  /** Whether the agent leaves nothing in the archive. */
+  incognito(agentId: string | null): boolean {
+    return agentId !== null && this.#engine.store.agent(agentId)?.incognito === true;
   }
 
   // Facts
 
-  fact(_factId: string): MemoryEntry | null {
-    return null;
+  fact(factId: string): MemoryEntry | null {
+    return readFact(this.#engine.store, factId);
   }
 
   /** Whether a person sees the facts of this owner. */
   factVisible(owner: string | null, userId: string): boolean {
-    return owner === null || owner === userId;
+    return this.#facts.isVisible(owner, userId);
   }
 
   /** Newest first. */
-  facts(_filter: FactFilter): MemoryEntry[] {
-    return [];
+  facts(filter: FactFilter): MemoryEntry[] {
+    return listFacts(this.#engine, filter);
   }
 
   /** What the fact replaced and what replaced it, oldest first; with a person only what they see. */
-  chain(_factId: string, _userId?: string): MemoryEntry[] {
-    return notFound(NO_FACT);
+  chain(factId: string, userId?: string): MemoryEntry[] {
+    return this.#facts.chain(factId, userId);
   }
 
   /** Returns the new fact, or the equal one that is there already. */
-  createFact(_fact: NewFact): MemoryEntry {
-    return missing('Fakten');
+  createFact(fact: NewFact): MemoryEntry {
+    return this.#facts.create(fact);
   }
 
-  markWrong(_factId: string, _correction?: string): { old: MemoryEntry; added: MemoryEntry | null } {
-    return notFound(NO_FACT);
+  /** A fact no longer holds. A correction takes its place. */
+  markWrong(factId: string, correction?: string): { old: MemoryEntry; added: MemoryEntry | null } {
+    return this.#facts.markWrong(factId, correction);
   }
 
   /** Deletes a lesson and brings back the one that it superseded, which is returned. */
-  undoLesson(_factId: string): MemoryEntry | null {
-    return null;
+  undoLesson(factId: string): MemoryEntry | null {
+    return this.#facts.undoLesson(factId);
   }
 
   /** Deletes a fact for good. */
-  forget(_factId: string): { ok: true } {
-    return notFound(NO_FACT);
+  forget(factId: string): { ok: true } {
+    return this.#facts.forget(factId);
   }
 
-  /** Null makes the fact shared knowledge. */
-  setFactOwner(_factId: string, _owner: string | null): void {}
+  /** Null makes the facts shared knowledge. */
+  setFactOwner(factIds: readonly string[], owner: string | null): void {
+    this.#facts.setOwner(factIds, owner);
+  }
 
   /** The fact is not proposed for a memory file again. */
-  markPromoted(_factId: string): void {}
+  markPromoted(factId: string): void {
+    markPromoted(this.#engine, factId);
+  }
 
   /** Writes the fact into a memory file. */
-  inMemory(_factId: string): { commit: string | null } {
-    return notFound(NO_FACT);
+  inMemory(factId: string): { commit: string | null } {
+    return this.#facts.toMemoryFile(factId);
   }
 
   /** A person accepted a fact for a memory file. Never throws. */
   fromRemember(
-    _scope: 'agent' | 'norv',
-    _agent: Agent | null,
-    _fact: string,
-    _messageId: string,
-    _owner: string | null,
-  ): void {}
+    scope: 'agent' | 'norv',
+    agent: Agent | null,
+    fact: string,
+    messageId: string,
+    owner: string | null,
+  ): void {
+    this.#facts.fromRemember(scope, agent, fact, messageId, owner);
+  }
 
   /** A person had a fact forgotten. */
-  fromForget(_fact: string, _owner: string | null): void {}
+  fromForget(fact: string, owner: string | null): void {
+    this.#facts.fromForget(fact, owner);
+  }
 
   /** Counts the use of facts that a search found, and may propose one for a memory file. */
-  countRetrievals(_hits: readonly MemoryHit[], _scope?: MemoryScope): void {}
+  countRetrievals(hits: readonly MemoryHit[], scope?: MemoryScope): void {
+    countRetrievals(this.#engine, hits, scope);
+  }
 
   // Measuring and repairing
 
@@ -274,21 +397,65 @@ export class Memory {
 
   // For the memory's own files
 
-  /** Runs work in the background: `idle` waits for it, and a failure is logged. */
-  async inBackground(_work: Promise<unknown>): Promise<void> {}
+  /** Runs work in the background: `idle` waits for it, and a failure is logged. Never rejects. */
+  inBackground(work: Promise<unknown>): Promise<void> {
+    const run = work
+      .then(
+        () => {},
+        (error) => console.warn('[norvd] Gedächtnis', errorText(error)),
+      )
+      .finally(() => this.#background.delete(run));
+    this.#background.add(run);
+    return run;
+  }
 
   /** Announces a change; with `facts` the facts file is written soon. */
-  changed(_options?: { facts?: boolean }): void {}
+  changed({ facts = false } = {}): void {
+    this.#facts.changed({ facts });
+  }
+
+  /** A failed step is tried again by the next tick. */
+  #maintain(): void {
+    void this.loaded();
+    if (this.chunks.isComplete) attempt('Gedächtnis pflegen', () => this.vectors.tick());
+  }
+
+  async #load(): Promise<void> {
+    await this.#archive.load();
+    const slices = new Slices();
+    for (const factId of this.#facts.withoutChunk()) {
+      ifStorable(() => this.#facts.index(factId));
+      await slices.pause();
+    }
+    await this.vectors.load();
+    if (this.#backfill.isScheduled()) void this.inBackground(this.#backfill.run());
+  }
+
+  /** On a new database there is nothing to take in. */
+  #scheduleBackfill(): void {
+    const { store, now } = this.#engine;
+    if (store.readHeartbeat(BACKFILL_KEY)) return;
+    store.transaction(() => {
+      store.writeHeartbeat(BACKFILL_KEY, now().toISOString());
+      const isUsed = valueStatement(store.db, 'SELECT 1 FROM messages LIMIT 1').get() !== undefined;
+      if (isUsed) this.#backfill.schedule(HARVEST_DAYS);
+    });
+  }
+
+  async #rebuild(): Promise<void> {
+    await this.loaded();
+    if (this.#backfill.isScheduled()) await this.#backfill.run();
+    this.vectors.revive();
+    this.#backfill.schedule(0);
+    await this.#backfill.run();
+  }
+
+  /** A chunk by its id, also while the chunks are being loaded. */
+  #chunk(chunkId: string): ChunkMeta | undefined {
+    if (!this.chunks.get(chunkId)) this.chunks.complete();
+    return this.chunks.get(chunkId);
+  }
 }
-
-export const DEFAULT_WEIGHTS: MemoryWeights = {
-  vector: 1,
-  keyword: 1,
-  substring: 1,
-  substringOnlyFallback: false,
-};
-
-const NO_FACT = 'Fakt nicht gefunden';
 
 const EMPTY_STATUS: MemoryStatus = {
   choice: 'auto',

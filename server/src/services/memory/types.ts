@@ -21,6 +21,7 @@ export type MemoryEngine = Pick<
   | 'config'
   | 'settings'
   | 'projects'
+  | 'tasks'
   | 'artifacts'
   | 'speech'
   | 'harnessOrder'

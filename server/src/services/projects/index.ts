@@ -30,7 +30,7 @@ import { change, writeFile } from './change.ts';
 import { briefing, context } from './context.ts';
 import * as lookup from './lookup.ts';
 import { readMeta, tryWriteMeta, writeMeta } from './meta-files.ts';
-import { noteTool } from './note.ts';
+import { addToMemory, noteTool } from './note.ts';
 import * as page from './page.ts';
 import * as paths from './paths.ts';
 import { protectedReason } from './protected.ts';
@@ -212,6 +212,11 @@ export class Projects {
   /** The body of the project's `PROJECT.md`. Empty when the file is missing or broken. */
   briefing(project: ProjectPlace): string {
     return briefing(this, project);
+  }
+
+  /** Adds a fact that a person chose to the project's memory, unless it stands there already. */
+  addToMemory(projectId: string, fact: string): void {
+    addToMemory(this, projectId, fact);
   }
 
   /** The tool `project_note` for one agent in one project. */

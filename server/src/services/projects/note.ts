@@ -3,6 +3,7 @@
 import { MEMORY_FILE_MAX, MEMORY_MAX } from '@norv/shared/memory-sections';
 import type { Agent } from '@norv/shared/records/agent';
 import { cut } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { ifStorable } from '#db/outage.ts';
 import { unixLines } from '#db/text-files.ts';
@@ -46,6 +47,15 @@ export function noteTool(projects: Projects, projectId: string, agent: Agent): M
       return saveNote(projects, projectId, agent, note, replaces);
     },
   };
+}
+
+/** Adds a fact that a person chose to the project's memory, unless it stands there already. */
+export function addToMemory(projects: Projects, projectId: string, fact: string): void {
+  const content = readForRewrite(metaFile(projects, projects.mustProject(projectId), MEMORY_MD));
+  if (content.state === 'too-large') throw new HttpError(400, 'Das Projekt-Gedächtnis ist voll.');
+  const before = content.state === 'read' ? content.text.trimEnd() : '';
+  if (before.toLowerCase().includes(fact.toLowerCase())) return;
+  projects.writeFile(projectId, MEMORY_MD, `${before}${before && '\n'}- ${fact}\n`);
 }
 
 /** Returns the answer for the agent. Throws `HttpError` when the file cannot be read or written. */

@@ -5,7 +5,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
 import type { TestEngineOptions } from '#engine/testing.ts';
 import { noLearning } from '#neighbours/learning.ts';
-import { noMemory } from '#neighbours/memory.ts';
+import type { Memory } from '#services/memory/index.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 import { testSettings } from './testing.ts';
 
@@ -14,12 +14,13 @@ const refusal = (status: number, message?: string) =>
 
 /** Ada is everybody's, Steuer only Mia's. */
 function withMia(options: TestEngineOptions = {}) {
-  const memory = noMemory();
   const facts: unknown[][] = [];
-  memory.fromRemember = (scope, agent, fact, _messageId, owner) =>
-    facts.push([scope, agent?.name, fact, owner]);
-  memory.fromForget = (fact, owner) => facts.push(['forgotten', fact, owner]);
-  const test = testSettings({ ...options, with: { memory, ...options.with } });
+  const memory: Partial<Memory> = {
+    fromRemember: (scope, agent, fact, _messageId, owner) => facts.push([scope, agent?.name, fact, owner]),
+    fromForget: (fact, owner) => facts.push(['forgotten', fact, owner]),
+    ...options.memory,
+  };
+  const test = testSettings({ ...options, memory });
   const mia = test.store.addUser('Mia');
   const ada = test.agent('Ada');
   const steuer = test.agent('Steuer', { visibility: 'private' }, mia);
@@ -266,7 +267,7 @@ describe('a lesson', () => {
       setTopic: (...args: unknown[]) => topics.push(args.slice(1)),
     };
     const fact = () => ({ id: 'mem_old', kind: 'lesson', validUntil: null, ...older }) as MemoryEntry;
-    const test = withMia({ with: { learning, memory: { ...noMemory(), fact } } });
+    const test = withMia({ with: { learning }, memory: { fact } });
     const { engine, ada, chat } = test;
     const location = { chatId: chat(ada, OWNER_ID), taskId: 'tsk_1' };
     const { id } = engine.settings.proposeLesson(ada, location, 'Immer netto.', 'Aus „x“', LESSON);

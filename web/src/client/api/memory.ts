@@ -7,11 +7,12 @@ import type {
   MemoryImportFact,
   MemoryImportResult,
   MemoryMeasurement,
+  MemorySplitItem,
   MemoryStatus,
   MemoryWeights,
 } from '@norv/shared/records/memory';
 import { searchQuery } from '../http.ts';
-import { type Done, get, type Later, post, put, remove } from './requests.ts';
+import { type Done, get, post, put, remove } from './requests.ts';
 
 export type MemorySearch = {
   area?: MemoryArea;
@@ -61,7 +62,7 @@ export const memory = {
     post<{ facts: MemoryImportFact[]; fromModel: boolean }>('/api/memory/import/extract', { text }),
   applyMemoryImport: (facts: MemoryImportFact[]) =>
     post<MemoryImportResult>('/api/memory/import/apply', { facts }),
-  memorySplit: () => get<{ pending: boolean; items: Later<'MemorySplitItem'>[] }>('/api/memory/split'),
+  memorySplit: () => get<{ pending: boolean; items: MemorySplitItem[] }>('/api/memory/split'),
   applyMemorySplit: (shared: string[]) =>
     post<{ shared: number; private: number }>('/api/memory/split', { shared }),
 

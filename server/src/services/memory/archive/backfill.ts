@@ -1,0 +1,235 @@
+/**
+ * Takes all that exists into the archive: once for a database that has none, and again when the owner rebuilds it.
+ *
+ * Nothing is removed beforehand. Each source replaces its own chunks, one that fails is logged and passed over, and
+ * chunks whose source is gone are removed at the end. The position is stored after each chat, so that the next start
+ * goes on where a stop of the daemon cut in. Deleted chats and incognito agents are asked for before each write,
+ * because both may change in a pause.
+ */
+
+import { errorText } from '@norv/shared/errors';
+import { fields, parseJson } from '@norv/shared/json';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import { Slices } from '#base/slices.ts';
+import { NotStored, untilStored } from '#db/outage.ts';
+import { valueStatement } from '#db/statements.ts';
+import type { Pass } from '../harvest/index.ts';
+import type { Memory } from '../index.ts';
+import type { ChunkMeta, MemoryEngine } from '../types.ts';
+import type { Archive } from './index.ts';
+import { artifactSource, type SourceText, taskSource, turnSource } from './sources.ts';
+
+/** Present while a back-fill is under way. */
+const PROGRESS_KEY = 'memory:backfilling';
+
+const MESSAGES_PER_PAGE = 50;
+const CHUNKS_PER_CHECK = 500;
+const HARVEST_PASSES = 12;
+const DAY_MS = 86_400_000;
+
+interface Progress {
+  /** Facts are taken from turns that are at most this old. */
+  harvestDays: number;
+  /** The row of the last chat that is done. */
+  chat: number;
+}
+
+export class Backfill {
+  readonly #engine: MemoryEngine;
+  readonly #memory: Memory;
+  readonly #archive: Archive;
+  #running: Promise<void> | null = null;
+  #isStopped = false;
+
+  constructor(engine: MemoryEngine, memory: Memory, archive: Archive) {
+    this.#engine = engine;
+    this.#memory = memory;
+    this.#archive = archive;
+  }
+
+  /** Notes that everything has to be taken in. `run` does it. */
+  schedule(harvestDays: number): void {
+    this.#save({ harvestDays, chat: 0 });
+  }
+
+  isScheduled(): boolean {
+    return this.#engine.store.readHeartbeat(PROGRESS_KEY) !== null;
+  }
+
+  /** Does what is left of the scheduled back-fill, or joins the run that does it. */
+  run(): Promise<void> {
+    this.#running ??= this.#run().finally(() => {
+      this.#running = null;
+    });
+    return this.#running;
+  }
+
+  async #run(): Promise<void> {
+    const { store } = this.#engine;
+    const stored = fields(parseJson(store.readHeartbeat(PROGRESS_KEY)?.value));
+    const progress = { harvestDays: Number(stored.harvestDays) || 0, chat: Number(stored.chat) || 0 };
+    const slices = new Slices();
+    const sources =
+      (await this.#chats(progress, slices)) +
+      (await this.#each('tasks', slices, (id) => this.#task(id))) +
+      (await this.#each('artifacts', slices, (id) => this.#artifact(id)));
+    await this.#archive.idle();
+    await this.#removeOrphans(slices);
+    if (this.#isStopped) return;
+    await untilStored(() => store.deleteHeartbeat(PROGRESS_KEY));
+    if (sources > 0) {
+      console.log(`[norvd] Gedächtnis: ${sources} Quelle(n) rückwirkend ins Archiv übernommen`);
+    }
+    this.#engine.emit({ type: 'memory.updated' });
+  }
+
+  stop(): void {
+    this.#isStopped = true;
+  }
+
+  async #chats(progress: Progress, slices: Slices): Promise<number> {
+    const { db } = this.#engine.store;
+    const next = valueStatement<number>(
+      db,
+      `SELECT rowid FROM chats
+       WHERE rowid > ? AND workspace_id = ? AND deleted IS NULL AND (type <> 'norv' OR agent_id IS NOT NULL)
+       ORDER BY rowid LIMIT 1`,
+    );
+    const idAt = valueStatement<string>(db, 'SELECT id FROM chats WHERE rowid = ?');
+    const since = new Date(this.#engine.now().getTime() - progress.harvestDays * DAY_MS).toISOString();
+    let sources = 0;
+    for (let row = progress.chat; !this.#isStopped; ) {
+      const found = next.get(row, this.#engine.workspaceId);
+      if (found === undefined) break;
+      row = found;
+      const chat = this.#engine.store.chat(idAt.get(row) ?? '');
+      if (chat) sources += await this.#turns(chat, since, slices);
+      if (!this.#isStopped) await untilStored(() => this.#save({ ...progress, chat: row }));
+    }
+    return sources;
+  }
+
+  /** Each answer with the question before it, unless an earlier answer has had that one. */
+  async #turns(chat: Chat, harvestSince: string, slices: Slices): Promise<number> {
+    const { store } = this.#engine;
+    const passes: Pass[] = [];
+    let question: Message | null = null;
+    let sources = 0;
+    for (let after: string | null = null; !this.#isStopped; ) {
+      const page: Message[] = store.messagesFrom(chat.id, after, MESSAGES_PER_PAGE);
+      after = page.at(-1)?.id ?? null;
+      if (after === null) break;
+      for (const message of page) {
+        if (this.#isStopped || store.chatDeleted(chat.id)) return sources;
+        if (!isKept(message)) continue;
+        if (message.author === 'human') question = message;
+        if (message.author !== 'agent' || this.#memory.incognito(message.agentId)) continue;
+        const asked: Message | null = message.card ? null : question;
+        await this.#write(message.id, () => turnSource(this.#engine, chat, asked, message));
+        sources++;
+        if (asked) question = null;
+        if (asked && message.created >= harvestSince) passes.push({ question: asked, answer: message });
+        if (passes.length > HARVEST_PASSES) passes.shift();
+        await slices.pause();
+      }
+    }
+    const agent = this.#isStopped ? null : this.#harvestedAgent(chat);
+    if (agent && passes.length > 0) this.#memory.harvest.backfill(chat, agent, passes);
+    return sources;
+  }
+
+  #harvestedAgent(chat: Chat): Agent | null {
+    const { store } = this.#engine;
+    if (!chat.agentId || !this.#memory.harvestOn || store.chatDeleted(chat.id)) return null;
+    return this.#memory.incognito(chat.agentId) ? null : store.agent(chat.agentId);
+  }
+
+  async #each(
+    table: 'tasks' | 'artifacts',
+    slices: Slices,
+    take: (id: string) => Promise<boolean>,
+  ): Promise<number> {
+    const ids = valueStatement<string>(this.#engine.store.db, IDS[table]).all();
+    let sources = 0;
+    for (const id of ids) {
+      if (this.#isStopped) break;
+      if (await take(id)) sources++;
+      await slices.pause();
+    }
+    return sources;
+  }
+
+  async #task(taskId: string): Promise<boolean> {
+    return await this.#write(taskId, () => {
+      const finished = taskSource(this.#engine, taskId);
+      if (!finished || this.#memory.incognito(finished.task.agentId)) return null;
+      return { ...finished.source, priority: 3 };
+    });
+  }
+
+  async #artifact(artifactId: string): Promise<boolean> {
+    return await this.#write(artifactId, () => {
+      const source = artifactSource(this.#engine, artifactId);
+      return this.#memory.incognito(source.agentId) ? null : source;
+    });
+  }
+
+  /** Returns false when there is nothing to keep, and after a failure. Waits while nothing can be stored. */
+  async #write(sourceId: string, read: () => SourceText | null): Promise<boolean> {
+    try {
+      const source = read();
+      if (!source) return false;
+      const priority = source.sourceType === 'message' ? 3 : source.priority;
+      await untilStored(() => this.#archive.write({ ...source, priority }, { onlyChanged: true }));
+      // A large source is written before the next one, or all of them would be in memory at the same time.
+      await this.#archive.idle();
+      return true;
+    } catch (error) {
+      if (error instanceof NotStored) throw error;
+      console.warn(`[norvd] Gedächtnis: ${sourceId} nicht übernommen`, errorText(error));
+      return false;
+    }
+  }
+
+  async #removeOrphans(slices: Slices): Promise<void> {
+    const all = [...this.#archive.map.all()];
+    for (let start = 0; start < all.length && !this.#isStopped; start += CHUNKS_PER_CHECK) {
+      const chunks = all.slice(start, start + CHUNKS_PER_CHECK);
+      const gone = this.#withoutSource(chunks);
+      await untilStored(() => this.#archive.remove(gone));
+      await slices.pause();
+    }
+  }
+
+  #withoutSource(chunks: readonly ChunkMeta[]): string[] {
+    return valueStatement<string>(
+      this.#engine.store.db,
+      `SELECT c.id FROM json_each(?) wanted CROSS JOIN chunks c ON c.id = wanted.value
+       WHERE CASE c.source_type
+         WHEN 'memory_entry' THEN NOT EXISTS (SELECT 1 FROM memory_entries WHERE id = c.source_id)
+         WHEN 'message' THEN NOT EXISTS (
+           SELECT 1 FROM messages m JOIN chats ON chats.id = m.chat_id AND chats.deleted IS NULL WHERE m.id = c.source_id
+         )
+         WHEN 'task' THEN NOT EXISTS (SELECT 1 FROM tasks WHERE id = c.source_id)
+         WHEN 'artifact' THEN NOT EXISTS (SELECT 1 FROM artifacts WHERE id = c.source_id AND deleted IS NULL)
+         ELSE 0 END
+         OR (c.source_type <> 'memory_entry' AND c.agent_id IN (SELECT id FROM agents WHERE incognito = 1))`,
+    ).all(JSON.stringify(chunks.map(({ id }) => id)));
+  }
+
+  #save(progress: Progress): void {
+    this.#engine.store.writeHeartbeat(PROGRESS_KEY, JSON.stringify(progress));
+  }
+}
+
+const IDS = {
+  tasks: "SELECT id FROM tasks WHERE status = 'done' ORDER BY rowid",
+  artifacts: 'SELECT id FROM artifacts WHERE deleted IS NULL ORDER BY rowid',
+};
+
+/** Cards are no conversation, except for a call, whose text is the transcript. */
+function isKept({ card, text, status }: Message): boolean {
+  return status === 'done' && text.trim() !== '' && (card === null || card.type === 'call');
+}

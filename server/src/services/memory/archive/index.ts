@@ -1,0 +1,351 @@
+/**
+ * The archive: writes and removes the chunks of sources, and keeps the records in memory (`chunk-map.ts`) as the table
+ * is. `sources.ts` says what is kept of a turn, a task or an artifact, `backfill.ts` goes through all that exists.
+ *
+ * A chunk takes up to a millisecond, because two full-text indexes follow it. Sources of more than a few chunks are
+ * therefore stored as one text first and written in slices afterwards. Removed chunks leave the map at once, so that
+ * no search finds them, and their rows go in slices too. Both are taken up again after a restart: `load` resumes the
+ * stored texts, and removes what belongs to deleted chats and artifacts or to incognito agents.
+ */
+
+import { createHash } from 'node:crypto';
+import { setImmediate } from 'node:timers/promises';
+import type { ChunkSource } from '@norv/shared/records/memory';
+import { untilStored } from '#db/outage.ts';
+import { statement, valueStatement } from '#db/statements.ts';
+import { id as newId } from '#db/store/core.ts';
+import { chunk, keywordOnly } from '../text.ts';
+import type { ChunkMeta, FactMeta, MemoryEngine } from '../types.ts';
+import type { Vectors } from '../vectors/index.ts';
+import type { ChunkMap } from './chunk-map.ts';
+import type { SourceText } from './sources.ts';
+
+/** Up to this many chunks are written or removed at once. */
+const AT_ONCE = 12;
+const SLICE_MS = 8;
+
+/** Prefix of the keys under which texts wait to be written. */
+const UNFINISHED = 'memory:unfinished:';
+
+/** A source that is being written in slices. */
+interface Unfinished {
+  source: SourceText;
+  pieces: string[];
+  written: number;
+}
+
+export class Archive {
+  readonly map: ChunkMap;
+  readonly #engine: MemoryEngine;
+  readonly #vectors: Vectors;
+  readonly #unfinished = new Map<string, Unfinished>();
+  /** Chunks that no search finds any more, but whose rows still exist. */
+  readonly #removed = new Set<string>();
+  #work: Promise<void> | null = null;
+  #isStopped = false;
+
+  constructor(engine: MemoryEngine, map: ChunkMap, vectors: Vectors) {
+    this.#engine = engine;
+    this.#vectors = vectors;
+    this.map = map;
+  }
+
+  /** Loads the records in slices, and takes up what the last process left. */
+  async load(): Promise<void> {
+    while (this.map.loadPage()) await setImmediate();
+    const isGone = this.#goneSources();
+    this.#removeLater([...this.map.all()].filter(isGone).map(({ id }) => id));
+    for (const key of this.#engine.store.heartbeatKeys(UNFINISHED)) this.#resume(key, isGone);
+  }
+
+  /** Replaces what is kept of a source. `onlyChanged` leaves equal chunks as they are, with their ids. */
+  write(source: SourceText, { onlyChanged = false } = {}): void {
+    const { store } = this.#engine;
+    const pieces = source.sourceType === 'memory_entry' ? [source.text] : chunk(source.text);
+    if (onlyChanged && this.#isKept(source, pieces)) return;
+    store.transaction(() => {
+      const old = new Set(this.#removeSource(source.sourceType, source.sourceId));
+      if (pieces.length <= AT_ONCE) {
+        for (const piece of pieces) this.#insert(source, piece, old);
+        return;
+      }
+      const key = keyOf(source);
+      const unfinished = { source: { ...source, text: '' }, pieces };
+      store.writeHeartbeat(key, JSON.stringify(unfinished));
+      store.afterCommit(() => {
+        this.#unfinished.set(key, { ...unfinished, written: 0 });
+        this.#start();
+      });
+    });
+  }
+
+  /** Removes all chunks of a source, and ends its slices. Returns how many there were. */
+  removeSource(sourceType: ChunkSource, sourceId: string): number {
+    return this.#engine.store.transaction(() => this.#removeSource(sourceType, sourceId)).length;
+  }
+
+  /** Removes all chunks for which the condition holds, and ends the slices of such sources. */
+  removeWhere(isMeant: (source: SourceText | ChunkMeta) => boolean): number {
+    this.map.complete();
+    return this.#engine.store.transaction(() => {
+      for (const [key, { source }] of this.#unfinished) if (isMeant(source)) this.#endWriting(key);
+      return this.remove([...this.map.all()].filter(isMeant).map(({ id }) => id));
+    });
+  }
+
+  remove(ids: readonly string[]): number {
+    if (ids.length === 0) return 0;
+    const { store } = this.#engine;
+    if (ids.length > AT_ONCE) {
+      store.afterCommit(() => this.#removeLater(ids));
+      return ids.length;
+    }
+    store.transaction(() => {
+      for (const id of ids) this.#deleteRow(id);
+      store.afterCommit(() => this.#hide(ids));
+    });
+    return ids.length;
+  }
+
+  /** Call after the store has changed the project of these sources. */
+  move(isMeant: (source: SourceText | ChunkMeta) => boolean, projectId: string): void {
+    for (const chunk of this.map.all()) if (isMeant(chunk)) this.map.move(chunk, projectId);
+    for (const { source } of this.#unfinished.values()) if (isMeant(source)) source.projectId = projectId;
+  }
+
+  /** Resolves when nothing is left to write or to remove. */
+  async idle(): Promise<void> {
+    while (this.#work) await this.#work;
+  }
+
+  stop(): void {
+    this.#isStopped = true;
+  }
+
+  #hide(ids: readonly string[]): void {
+    for (const id of ids) this.map.remove(id);
+    this.#vectors.removed(ids);
+  }
+
+  /** Hides the chunks at once, and deletes their rows in slices. */
+  #removeLater(ids: readonly string[]): void {
+    if (ids.length === 0) return;
+    this.#hide(ids);
+    for (const id of ids) this.#removed.add(id);
+    this.#start();
+  }
+
+  #start(): void {
+    this.#work ??= this.#finish().finally(() => {
+      this.#work = null;
+    });
+  }
+
+  async #finish(): Promise<void> {
+    for (;;) {
+      await setImmediate();
+      if (this.#isStopped || this.#removed.size + this.#unfinished.size === 0) return;
+      await untilStored(() => !this.#isStopped && this.#slice());
+    }
+  }
+
+  /** Removals go first, because an old chunk may hold the hash of a new one. */
+  #slice(): void {
+    const { store } = this.#engine;
+    const end = performance.now() + SLICE_MS;
+    if (this.#removed.size > 0) {
+      const deleted: string[] = [];
+      store.transaction(() => {
+        for (const id of this.#removed) {
+          this.#deleteRow(id);
+          deleted.push(id);
+          if (performance.now() > end) break;
+        }
+      });
+      for (const id of deleted) this.#removed.delete(id);
+      return;
+    }
+    for (const [key, unfinished] of this.#unfinished) {
+      this.#writeSlice(key, unfinished, end);
+      return;
+    }
+  }
+
+  #writeSlice(key: string, { source, pieces, written }: Unfinished, end: number): void {
+    const { store } = this.#engine;
+    let next = written;
+    store.transaction(() => {
+      while (next < pieces.length && performance.now() < end) this.#insert(source, pieces[next++] ?? '');
+      if (next === pieces.length) store.deleteHeartbeat(key);
+    });
+    if (next === pieces.length) this.#unfinished.delete(key);
+    else this.#unfinished.set(key, { source, pieces, written: next });
+  }
+
+  #removeSource(sourceType: ChunkSource, sourceId: string): string[] {
+    const { db } = this.#engine.store;
+    this.#endWriting(keyOf({ sourceType, sourceId }));
+    const sql = 'SELECT id FROM chunks WHERE source_type = ? AND source_id = ?';
+    const ids = valueStatement<string>(db, sql).all(sourceType, sourceId);
+    const kept = ids.filter((id) => !this.#removed.has(id));
+    this.remove(kept);
+    return kept;
+  }
+
+  #endWriting(key: string): void {
+    if (!this.#unfinished.has(key)) return;
+    const { store } = this.#engine;
+    store.deleteHeartbeat(key);
+    store.afterCommit(() => this.#unfinished.delete(key));
+  }
+
+  /** Writes a source anew that a stop of the daemon cut off. Chunks that are there already are skipped. */
+  #resume(key: string, isGone: (source: SourceText) => boolean): void {
+    if (this.#unfinished.has(key)) return;
+    const { store } = this.#engine;
+    const stored = JSON.parse(store.readHeartbeat(key)?.value ?? 'null') as Omit<
+      Unfinished,
+      'written'
+    > | null;
+    if (!stored || isGone(stored.source)) {
+      store.deleteHeartbeat(key);
+      return;
+    }
+    this.#unfinished.set(key, { ...stored, written: 0 });
+    this.#start();
+  }
+
+  /**
+   * Writes one chunk. A piece whose heading and text some other source has already gets none of its own. `old` are the
+   * chunks that this version of the source replaces.
+   */
+  #insert(source: SourceText, text: string, old: ReadonlySet<string> = NO_IDS): void {
+    const { store, workspaceId } = this.#engine;
+    const { sourceType, sourceId, agentId, projectId, chatId, time, priority } = source;
+    const id = newId('chk');
+    const hash = hashOf(source, text);
+    const embed = source.embed !== false && !keywordOnly(text);
+    const insert = () =>
+      valueStatement<number>(
+        store.db,
+        `INSERT INTO chunks (id, workspace_id, source_type, source_id, agent_id, project_id, chat_id, heading, text,
+           hash, time, embed)
+         VALUES (@id, @workspaceId, @sourceType, @sourceId, @agentId, @projectId, @chatId, @heading, @text,
+           @hash, @time, @embed)
+         ON CONFLICT (hash) DO NOTHING RETURNING rowid`,
+      ).get({
+        id,
+        workspaceId,
+        sourceType,
+        sourceId,
+        agentId,
+        projectId,
+        chatId,
+        heading: source.heading,
+        text,
+        hash,
+        time,
+        embed: embed ? 1 : 0,
+      });
+    const rowid = insert() ?? (this.#freeHash(hash, old) ? insert() : undefined);
+    if (rowid === undefined) return;
+    const fact = sourceType === 'memory_entry' ? this.#factMeta(sourceId) : null;
+    const added: ChunkMeta = {
+      id,
+      rowid,
+      sourceType,
+      sourceId,
+      agentId,
+      projectId,
+      chatId,
+      time,
+      embed,
+      fact,
+    };
+    this.#vectors.queueJobs([added], priority);
+    store.afterCommit(() => {
+      this.map.add(added);
+      this.#vectors.written([added], priority);
+    });
+  }
+
+  #deleteRow(id: string): void {
+    statement(this.#engine.store.db, 'DELETE FROM chunks WHERE id = ?').run(id);
+  }
+
+  /** Deletes the row that has this hash, if its chunk is removed or about to be. */
+  #freeHash(hash: string, old: ReadonlySet<string>): boolean {
+    const { db } = this.#engine.store;
+    const id = valueStatement<string>(db, 'SELECT id FROM chunks WHERE hash = ?').get(hash);
+    if (id === undefined || !(old.has(id) || this.#removed.has(id))) return false;
+    this.#deleteRow(id);
+    return true;
+  }
+
+  /** Whether the archive holds exactly these pieces of the source, in the same place. */
+  #isKept(source: SourceText, pieces: readonly string[]): boolean {
+    const { db } = this.#engine.store;
+    const { sourceType, sourceId, agentId, projectId, chatId, time } = source;
+    if (this.#unfinished.has(keyOf(source))) return false;
+    const rows = statement<{ id: string; hash: string }>(
+      db,
+      'SELECT id, hash FROM chunks WHERE source_type = ? AND source_id = ?',
+    ).all(sourceType, sourceId);
+    const isInPlace = rows.every(({ id }) => {
+      const kept = this.map.get(id);
+      return (
+        kept?.agentId === agentId &&
+        kept.projectId === projectId &&
+        kept.chatId === chatId &&
+        kept.time === time &&
+        (source.embed !== false || !kept.embed)
+      );
+    });
+    if (!isInPlace) return false;
+    const wanted = new Set(pieces.map((piece) => hashOf(source, piece)));
+    if (rows.some(({ hash }) => !wanted.delete(hash))) return false;
+    // What is left has to stand in the archive under another source.
+    const other = valueStatement<string>(db, 'SELECT id FROM chunks WHERE hash = ?');
+    return [...wanted].every((hash) => {
+      const id = other.get(hash);
+      return id !== undefined && this.map.get(id) !== undefined;
+    });
+  }
+
+  #factMeta(factId: string): FactMeta | null {
+    const row = statement<Omit<FactMeta, 'valid'> & { valid: number }>(
+      this.#engine.store.db,
+      `SELECT valid_until IS NULL AS valid, importance, scope, source_type AS source, kind, user_id AS userId
+       FROM memory_entries WHERE id = ?`,
+    ).get(factId);
+    return row ? { ...row, valid: row.valid === 1 } : null;
+  }
+
+  /** Tells which chunks nobody may find any more, in case a stop cut off their removal. */
+  #goneSources(): (source: ChunkMeta | SourceText) => boolean {
+    const ids = (sql: string) => new Set(valueStatement<string>(this.#engine.store.db, sql).all());
+    const chats = ids('SELECT id FROM chats WHERE deleted IS NOT NULL');
+    const artifacts = ids('SELECT id FROM artifacts WHERE deleted IS NOT NULL');
+    const agents = ids('SELECT id FROM agents WHERE incognito = 1');
+    return ({ sourceType, sourceId, chatId, agentId }) => {
+      if (sourceType === 'memory_entry') return false;
+      if (agentId && agents.has(agentId)) return true;
+      if (sourceType === 'message') return chatId !== null && chats.has(chatId);
+      return sourceType === 'artifact' && artifacts.has(sourceId);
+    };
+  }
+}
+
+const NO_IDS: ReadonlySet<string> = new Set();
+
+function keyOf({ sourceType, sourceId }: Pick<SourceText, 'sourceType' | 'sourceId'>): string {
+  return `${UNFINISHED}${sourceType}:${sourceId}`;
+}
+
+/** Facts are never merged: two people may enter the same sentence, and each has to find their own. */
+function hashOf({ sourceType, sourceId, heading }: SourceText, text: string): string {
+  const content = `${heading}\n${text}`;
+  return createHash('sha256')
+    .update(sourceType === 'memory_entry' ? `${content}\n${sourceId}` : content)
+    .digest('hex');
+}

@@ -1,0 +1,49 @@
+/** Takes turns, tasks and artifacts into the archive as they happen, and hands them to the harvest. */
+
+import { errorText } from '@norv/shared/errors';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Memory } from '../index.ts';
+import type { MemoryEngine } from '../types.ts';
+import type { Archive } from './index.ts';
+import { artifactSource, taskSource, turnSource } from './sources.ts';
+
+/** A call may end after its chat was deleted, and a deleted chat leaves no words behind. */
+export function indexPass(
+  engine: MemoryEngine,
+  memory: Memory,
+  archive: Archive,
+  turn: { chat: Chat; question: Message | null; answer: Message; harvest: boolean },
+): void {
+  const { chat, question, answer, harvest } = turn;
+  const { store } = engine;
+  if (memory.incognito(answer.agentId) || store.chatDeleted(chat.id)) return;
+  const source = turnSource(engine, chat, question, answer);
+  if (!source) return;
+  archive.write(source);
+  const agent = answer.agentId && store.agent(answer.agentId);
+  if (harvest && agent && question?.text.trim()) memory.harvest.pass(chat, agent, question, answer);
+}
+
+/** A task from outside can be found like any other, but no facts are taken from it. */
+export function indexTask(engine: MemoryEngine, memory: Memory, archive: Archive, taskId: string): void {
+  const finished = taskSource(engine, taskId);
+  if (!finished || memory.incognito(finished.task.agentId)) return;
+  const { source, task, agent, result } = finished;
+  archive.write(source);
+  if (agent && !engine.tasks.externalOrigin(taskId)) memory.harvest.task(task, agent, result);
+}
+
+export function indexArtifact(
+  engine: MemoryEngine,
+  memory: Memory,
+  archive: Archive,
+  artifactId: string,
+): void {
+  try {
+    const source = artifactSource(engine, artifactId);
+    if (!memory.incognito(source.agentId)) archive.write(source);
+  } catch (error) {
+    console.warn('[norvd] Gedächtnis: Artefakt indexieren', errorText(error));
+  }
+}

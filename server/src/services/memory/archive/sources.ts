@@ -1,0 +1,131 @@
+/** What the archive keeps of a chat turn, a task and an artifact. */
+
+import type { Agent } from '@norv/shared/records/agent';
+import type { Artifact } from '@norv/shared/records/artifact';
+import type { Chat } from '@norv/shared/records/chat';
+import type { ChunkSource } from '@norv/shared/records/memory';
+import type { Message } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
+import { agentLabel, speakerLabel } from '../speaker.ts';
+import { EMBED_MIN, htmlToText } from '../text.ts';
+import type { ChunkPriority, MemoryEngine } from '../types.ts';
+import { heading } from './heading.ts';
+
+/** An answer from this length on gets a vector, also after a short question. */
+const ANSWER_EMBED_MIN = 80;
+
+/** A text for the archive, with all that its chunks are filtered by. */
+export interface SourceText {
+  sourceType: ChunkSource;
+  /** The fact, the agent's answer, the task or the artifact. */
+  sourceId: string;
+  agentId: string | null;
+  projectId: string | null;
+  chatId: string | null;
+  heading: string;
+  text: string;
+  /** ISO time. */
+  time: string;
+  priority: ChunkPriority;
+  /** False makes all chunks be found by their words only. */
+  embed?: boolean;
+}
+
+/** Null when there is nothing in it. A call stands alone, without a question. */
+export function turnSource(
+  engine: MemoryEngine,
+  chat: Chat,
+  question: Message | null,
+  answer: Message,
+): SourceText | null {
+  const { store } = engine;
+  const asked = question?.text.trim() ?? '';
+  const answered = answer.text.trim();
+  // People's messages are stored as typed, and a search may show them to other agents.
+  const shown = asked && store.mask(asked, store.maskUser({ chatId: chat.id }));
+  const lines = [
+    question && shown && `${speakerLabel(engine, question, chat)}: ${shown}`,
+    answered && `${agentLabel(engine, answer.agentId)}: ${answered}`,
+  ].filter(Boolean);
+  if (lines.length === 0) return null;
+
+  const { agentId, created: time } = answer;
+  const projectId = chat.projectId ?? null;
+  return {
+    sourceType: 'message',
+    sourceId: answer.id,
+    agentId,
+    projectId,
+    chatId: chat.id,
+    heading: heading(engine, { agentId, projectId, chat, time }),
+    text: lines.join('\n\n'),
+    time,
+    priority: 1,
+    embed: asked.length >= EMBED_MIN || answered.length >= ANSWER_EMBED_MIN,
+  };
+}
+
+/** The agent of a task, and the content of its result; null while there is no result. */
+export interface FinishedTask {
+  source: SourceText;
+  task: Task;
+  agent: Agent | null;
+  result: string;
+}
+
+export function taskSource(engine: MemoryEngine, taskId: string): FinishedTask | null {
+  const { store } = engine;
+  const task = store.task(taskId);
+  const card = task && store.resultCard(taskId);
+  if (!card) return null;
+  const { agentId, projectId = null, chatId, title, description } = task;
+  const time = task.finished ?? task.updated;
+  const paths = card.files.map(({ path }) => path).join(', ');
+  const text = [
+    `Auftrag: ${title}`,
+    description && `Briefing: ${description}`,
+    `Ergebnis: ${card.title}`,
+    card.content,
+    paths && `Dateien: ${paths}`,
+  ]
+    .filter(Boolean)
+    .join('\n\n');
+  return {
+    source: {
+      sourceType: 'task',
+      sourceId: taskId,
+      agentId,
+      projectId,
+      chatId,
+      heading: heading(engine, { agentId, projectId, task: title, time }),
+      text,
+      time,
+      priority: 1,
+    },
+    task,
+    agent: agentId ? store.agent(agentId) : null,
+    result: card.content,
+  };
+}
+
+/** Throws when the artifact or the file of its current version is gone. */
+export function artifactSource(engine: MemoryEngine, artifactId: string): SourceText {
+  const { artifact, content } = engine.artifacts.read(artifactId);
+  const { agentId, chatId, title, kind, updated: time } = artifact;
+  const projectId = projectOf(engine, artifact);
+  return {
+    sourceType: 'artifact',
+    sourceId: artifactId,
+    agentId,
+    projectId,
+    chatId,
+    heading: heading(engine, { agentId, projectId, artifact: title, time }),
+    text: `${title}\n\n${kind === 'html' ? htmlToText(content) : content}`,
+    time,
+    priority: 1,
+  };
+}
+
+function projectOf({ store }: MemoryEngine, { projectId, chatId }: Artifact): string | null {
+  return projectId ?? store.chat(chatId)?.projectId ?? null;
+}

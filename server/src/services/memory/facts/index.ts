@@ -1,0 +1,340 @@
+/**
+ * Facts: dated statements about people, decisions and work.
+ *
+ * A fact is never edited. A correction is a new fact that supersedes the old one, so a statement's history stays as a
+ * chain (`chain.ts`). Each fact has one chunk in the archive, written in the same transaction. Every change is
+ * announced, and written to the facts file (`file.ts`) a moment later.
+ */
+
+import { errorText } from '@norv/shared/errors';
+import { IMPORT_SOURCE_REF, isUserId } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import { MEMORY_ENTRY_KINDS, type MemoryEntry } from '@norv/shared/records/memory';
+import { HttpError } from '#base/http-error.ts';
+import { statement, valueStatement } from '#db/statements.ts';
+import { id as newId } from '#db/store/core.ts';
+import { heading } from '../archive/heading.ts';
+import type { Archive } from '../archive/index.ts';
+import type { MemoryEngine, NewFact } from '../types.ts';
+import { chainOf, mustFact, unlink } from './chain.ts';
+import { cleanFactText, cleanImportance } from './clean.ts';
+import { exportFacts, importFacts } from './file.ts';
+import { markPromoted } from './promotion.ts';
+import { insertFact, readFact, type StoredFact } from './rows.ts';
+
+const EXPORT_DELAY_MS = 1500;
+
+export class Facts {
+  readonly #engine: MemoryEngine;
+  readonly #archive: Archive;
+  readonly #root: string;
+  #exportTimer: NodeJS.Timeout | null = null;
+
+  constructor(engine: MemoryEngine, archive: Archive, root: string) {
+    this.#engine = engine;
+    this.#archive = archive;
+    this.#root = root;
+  }
+
+  /** Restores the facts of a lost database from the facts file. `indexMissing` writes their chunks. */
+  restore(): void {
+    importFacts(this.#engine, this.#root);
+  }
+
+  /** The ids of the facts that have no chunk. The map has to be complete. */
+  withoutChunk(): string[] {
+    const { store, workspaceId } = this.#engine;
+    const indexed = new Set<string>();
+    for (const { sourceType, sourceId } of this.#archive.map.all()) {
+      if (sourceType === 'memory_entry') indexed.add(sourceId);
+    }
+    const sql = 'SELECT id FROM memory_entries WHERE workspace_id = ?';
+    return valueStatement<string>(store.db, sql)
+      .all(workspaceId)
+      .filter((id) => !indexed.has(id));
+  }
+
+  /** Writes the fact's chunk, in place of an earlier one. */
+  index(factId: string): void {
+    const { store } = this.#engine;
+    const fact = readFact(store, factId);
+    if (!fact) return;
+    const { agentId, projectId, chatId, kind, text, validFrom: time } = fact;
+    const isRound = store.isRound(chatId);
+    this.#archive.write({
+      sourceType: 'memory_entry',
+      sourceId: factId,
+      agentId,
+      projectId,
+      chatId,
+      heading: heading(this.#engine, {
+        kind,
+        agentId: fact.scope === 'agent' ? agentId : null,
+        projectId,
+        chat: isRound && chatId ? store.chat(chatId) : null,
+        time,
+      }),
+      text,
+      time,
+      priority: 2,
+    });
+  }
+
+  /** Whether a person sees the facts of this owner: shared ones, their own, and those of their rounds. */
+  isVisible(owner: string | null, userId: string): boolean {
+    if (owner === null || owner === userId) return true;
+    return !isUserId(owner) && this.#engine.store.canSee(owner, userId);
+  }
+
+  chain(factId: string, userId?: string): MemoryEntry[] {
+    const chain = chainOf(this.#engine.store, factId);
+    return userId === undefined ? chain : chain.filter((fact) => this.isVisible(fact.userId ?? null, userId));
+  }
+
+  create(given: NewFact): MemoryEntry {
+    const { store } = this.#engine;
+    const { viewer, agentId = null, replaces = null } = given;
+    if (viewer && agentId && !store.seesAgent(agentId, viewer)) {
+      throw new HttpError(404, 'Agent nicht gefunden');
+    }
+    const fact = this.#checked(given);
+    const equal = replaces ? null : this.#equalFact(fact);
+    if (equal) return equal;
+
+    const byPerson = fact.sourceType === 'pelko' && (!fact.sourceRef || fact.sourceRef === IMPORT_SOURCE_REF);
+    return store.transaction(() => {
+      insertFact(this.#engine, fact);
+      if (replaces) this.#supersede(replaces, fact.id);
+      this.index(fact.id);
+      store.audit(
+        byPerson ? 'human' : 'norv',
+        replaces ? 'memory.fact_superseded' : 'memory.fact_new',
+        fact.id,
+        { text: fact.text, replaces },
+      );
+      this.changed();
+      return mustFact(store, fact.id);
+    });
+  }
+
+  markWrong(factId: string, correction?: string): { old: MemoryEntry; added: MemoryEntry | null } {
+    const { store } = this.#engine;
+    const fact = mustFact(store, factId);
+    if (fact.validUntil) throw new HttpError(409, 'Dieser Fakt ist schon abgelöst.');
+    const text = correction?.trim();
+    if (text) {
+      const { scope, agentId, projectId, kind, importance, userId } = fact;
+      const values = { scope, agentId, projectId, kind, importance, userId };
+      const added = this.create({ ...values, text, sourceType: 'pelko', replaces: factId });
+      return { old: mustFact(store, factId), added };
+    }
+    store.transaction(() => {
+      this.#supersede(factId, null);
+      store.audit('human', 'memory.marked_wrong', factId, { text: fact.text });
+      this.changed();
+    });
+    return { old: mustFact(store, factId), added: null };
+  }
+
+  /** Deletes a lesson. If it was valid, the one that it had superseded holds again and is returned. */
+  undoLesson(factId: string): MemoryEntry | null {
+    const { store } = this.#engine;
+    const lesson = readFact(store, factId);
+    if (!lesson) return null;
+    return store.transaction(() => {
+      const previous = valueStatement<string>(
+        store.db,
+        "SELECT id FROM memory_entries WHERE replaced_by = ? AND kind = 'lesson' ORDER BY rowid LIMIT 1",
+      );
+      // With both valid, two lessons would contradict each other.
+      const restored = lesson.validUntil === null ? (previous.get(factId) ?? null) : null;
+      if (restored) this.#setValidity(restored, null, null);
+      this.#delete(lesson);
+      store.audit('human', 'memory.lesson_undone', factId, { text: lesson.text, restored });
+      this.changed();
+      return restored ? readFact(store, restored) : null;
+    });
+  }
+
+  forget(factId: string): { ok: true } {
+    const { store } = this.#engine;
+    const fact = mustFact(store, factId);
+    store.transaction(() => {
+      this.#delete(fact);
+      store.audit('human', 'memory.forgotten', factId, {});
+      this.changed();
+    });
+    return { ok: true };
+  }
+
+  /** Null makes the facts shared knowledge. They are also no longer under review. */
+  setOwner(factIds: readonly string[], owner: string | null): void {
+    const { store } = this.#engine;
+    store.transaction(() => {
+      const change = statement(store.db, 'UPDATE memory_entries SET user_id = ?, review = 0 WHERE id = ?');
+      for (const id of factIds) {
+        change.run(owner, id);
+        this.#changeChunks(id, { userId: owner });
+      }
+      this.changed();
+    });
+  }
+
+  /** Writes the fact into the memory file of those for whom it holds. */
+  toMemoryFile(factId: string): { commit: string | null } {
+    const { store } = this.#engine;
+    const fact = mustFact(store, factId);
+    const commit = this.#writeToFile(fact);
+    store.transaction(() => {
+      statement(store.db, 'UPDATE memory_entries SET promoted = ? WHERE id = ?').run(this.#now(), factId);
+      store.audit('human', 'memory.in_memory', factId, { text: fact.text });
+      this.changed({ facts: false });
+    });
+    return { commit };
+  }
+
+  /** A person accepted a card: the fact stands in a memory file already. */
+  fromRemember(
+    scope: 'agent' | 'norv',
+    agent: Agent | null,
+    text: string,
+    messageId: string,
+    owner: string | null,
+  ): void {
+    try {
+      const { id } = this.create({
+        scope,
+        agentId: agent?.id ?? null,
+        kind: 'fact',
+        text,
+        importance: 4,
+        sourceType: 'remember',
+        sourceRef: messageId,
+        userId: owner,
+      });
+      markPromoted(this.#engine, id);
+    } catch (error) {
+      console.warn('[norvd] Gedächtnis: merken', errorText(error));
+    }
+  }
+
+  /** A person had a line of a memory file forgotten: equal facts of the same owner no longer hold. */
+  fromForget(text: string, owner: string | null): void {
+    const { store, workspaceId } = this.#engine;
+    store.transaction(() => {
+      const equal = valueStatement<string>(
+        store.db,
+        `SELECT id FROM memory_entries
+         WHERE workspace_id = ? AND valid_until IS NULL AND user_id IS ? AND lower(text) = lower(?)`,
+      ).all(workspaceId, owner, text.trim());
+      for (const id of equal) this.#supersede(id, null);
+      if (equal.length > 0) this.changed();
+    });
+  }
+
+  /** Announces a change after its commit, and writes the facts file soon. */
+  changed({ facts = true } = {}): void {
+    this.#engine.store.afterCommit(() => {
+      this.#engine.emit({ type: 'memory.updated' });
+      if (!facts) return;
+      clearTimeout(this.#exportTimer ?? undefined);
+      this.#exportTimer = setTimeout(() => this.export(), EXPORT_DELAY_MS).unref();
+    });
+  }
+
+  export(): string | null {
+    clearTimeout(this.#exportTimer ?? undefined);
+    this.#exportTimer = null;
+    return exportFacts(this.#engine, this.#root);
+  }
+
+  /** Writes what a timer would have written later. */
+  stop(): void {
+    if (this.#exportTimer) this.export();
+  }
+
+  #now(): string {
+    return this.#engine.now().toISOString();
+  }
+
+  #checked(given: NewFact): StoredFact {
+    const { kind, agentId = null, projectId = null, sourceType, sourceRef = null, chatId = null } = given;
+    const text = cleanFactText(given.text);
+    if (!text) throw new HttpError(400, 'Leerer Fakt');
+    if (!MEMORY_ENTRY_KINDS.includes(kind)) throw new HttpError(400, 'Unbekannte Art');
+    const scope = given.scope === 'project' && !projectId ? 'norv' : given.scope;
+    const time = this.#now();
+    return {
+      id: newId('fct'),
+      scope,
+      agentId,
+      projectId: scope === 'norv' ? null : projectId,
+      kind,
+      text,
+      importance: cleanImportance(given.importance),
+      sourceType,
+      sourceRef,
+      chatId,
+      validFrom: given.validFrom ?? time,
+      validUntil: null,
+      replacedBy: null,
+      promoted: null,
+      userId: given.userId ?? null,
+      review: false,
+      created: time,
+    };
+  }
+
+  /** An agent's own facts are compared with that agent's only, and lessons with lessons. */
+  #equalFact({ text, scope, projectId, userId, agentId, kind }: StoredFact): MemoryEntry | null {
+    const { store, workspaceId } = this.#engine;
+    const id = valueStatement<string>(
+      store.db,
+      `SELECT id FROM memory_entries
+       WHERE workspace_id = @workspaceId AND valid_until IS NULL AND lower(text) = lower(@text) AND scope = @scope
+         AND project_id IS @projectId AND user_id IS @userId AND (scope <> 'agent' OR agent_id IS @agentId)
+         AND (kind = 'lesson') = (@kind = 'lesson')
+       ORDER BY rowid LIMIT 1`,
+    ).get({ workspaceId, text, scope, projectId, userId: userId ?? null, agentId, kind });
+    return id === undefined ? null : readFact(store, id);
+  }
+
+  #supersede(factId: string, successor: string | null): void {
+    if (readFact(this.#engine.store, factId)?.validUntil !== null) return;
+    this.#setValidity(factId, this.#now(), successor);
+  }
+
+  #setValidity(factId: string, until: string | null, replacedBy: string | null): void {
+    const sql = 'UPDATE memory_entries SET valid_until = ?, replaced_by = ? WHERE id = ?';
+    statement(this.#engine.store.db, sql).run(until, replacedBy, factId);
+    this.#changeChunks(factId, { valid: until === null });
+  }
+
+  #delete(fact: MemoryEntry): void {
+    unlink(this.#engine.store, fact);
+    this.#archive.removeSource('memory_entry', fact.id);
+  }
+
+  #changeChunks(factId: string, change: { valid?: boolean; userId?: string | null }): void {
+    const { store } = this.#engine;
+    const sql = "SELECT id FROM chunks WHERE source_type = 'memory_entry' AND source_id = ?";
+    const chunkIds = valueStatement<string>(store.db, sql).all(factId);
+    store.afterCommit(() => {
+      for (const id of chunkIds) this.#archive.map.changeFact(id, change);
+    });
+  }
+
+  #writeToFile({ userId = null, scope, projectId, agentId, text }: MemoryEntry): string | null {
+    const { store, config, projects } = this.#engine;
+    if (userId !== null) return config.remember('person', null, text, 'human', '', userId).commit;
+    if (scope === 'project' && projectId) {
+      projects.addToMemory(projectId, text);
+      return null;
+    }
+    const agent = agentId ? store.agent(agentId) : null;
+    const ofAgent = scope === 'agent' && agent !== null;
+    const name = ofAgent ? agent.name : 'Gemeinsames Gedächtnis';
+    const message = `${name} merkt sich: ${text} (aus dem Gedächtnis)`;
+    return config.remember(ofAgent ? 'agent' : 'norv', agent, text, 'human', message).commit;
+  }
+}

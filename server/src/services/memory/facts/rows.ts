@@ -1,0 +1,77 @@
+/** Reads and writes the table of facts. */
+
+import type { MemoryEntry } from '@norv/shared/records/memory';
+import { type SqlParams, statement } from '#db/statements.ts';
+import type { Store } from '#db/store/index.ts';
+import type { FactFilter, MemoryEngine } from '../types.ts';
+
+const LIMIT = 500;
+
+const SELECT = `SELECT id, scope, agent_id AS agentId, project_id AS projectId, kind, text, importance,
+  source_type AS sourceType, source_ref AS sourceRef, chat_id AS chatId, valid_from AS validFrom,
+  valid_until AS validUntil, replaced_by AS replacedBy, retrievals, last_retrieved AS lastRetrieved, promoted,
+  user_id AS userId, review, created
+  FROM memory_entries f`;
+
+type FactRow = Omit<MemoryEntry, 'review'> & { review: number };
+
+export function readFact(store: Store, factId: string): MemoryEntry | null {
+  return selectFacts(store, 'WHERE id = ?', factId)[0] ?? null;
+}
+
+export function selectFacts(store: Store, conditions: string, ...params: SqlParams): MemoryEntry[] {
+  return statement<FactRow>(store.db, `${SELECT} ${conditions}`)
+    .all(...params)
+    .map((row) => ({ ...row, review: row.review === 1 }));
+}
+
+/** Newest first. */
+export function listFacts({ store, workspaceId }: MemoryEngine, filter: FactFilter): MemoryEntry[] {
+  const { agentId, userId, owner, projectId, kind, scope, withOld = false, limit = LIMIT } = filter;
+  if (agentId && userId && !store.seesAgent(agentId, userId)) return [];
+  const conditions = [
+    'workspace_id = @workspaceId',
+    !withOld && 'valid_until IS NULL',
+    owner !== undefined && 'user_id = @owner',
+    userId !== undefined && SEEN_BY_PERSON,
+    agentId && 'agent_id = @agentId',
+    projectId && 'project_id = @projectId',
+    kind && 'kind = @kind',
+    scope && 'scope = @scope',
+  ].filter(Boolean);
+  return selectFacts(
+    store,
+    `WHERE ${conditions.join(' AND ')} ORDER BY valid_from DESC, f.rowid DESC LIMIT @limit`,
+    {
+      workspaceId,
+      limit,
+      ...(owner !== undefined && { owner }),
+      ...(userId !== undefined && { userId }),
+      ...(agentId && { agentId }),
+      ...(projectId && { projectId }),
+      ...(kind && { kind }),
+      ...(scope && { scope }),
+    },
+  );
+}
+
+/** Shared facts, the person's own, and those of the rounds that they own or take part in. */
+const SEEN_BY_PERSON = `(user_id IS NULL OR user_id = @userId
+  OR user_id IN (SELECT id FROM chats WHERE type = 'group' AND user_id = @userId)
+  OR user_id IN (SELECT chat_id FROM group_people WHERE user_id = @userId AND removed IS NULL))`;
+
+/** Everything that the facts file keeps. How often a fact was used is not part of it. */
+export type StoredFact = Omit<MemoryEntry, 'retrievals' | 'lastRetrieved'>;
+
+/** Returns false when a fact with this id is there already. */
+export function insertFact({ store, workspaceId }: MemoryEngine, fact: StoredFact): boolean {
+  const { changes } = statement(
+    store.db,
+    `INSERT INTO memory_entries (id, workspace_id, scope, agent_id, project_id, kind, text, importance, source_type,
+       source_ref, chat_id, valid_from, valid_until, replaced_by, promoted, user_id, review, created)
+     VALUES (@id, @workspaceId, @scope, @agentId, @projectId, @kind, @text, @importance, @sourceType,
+       @sourceRef, @chatId, @validFrom, @validUntil, @replacedBy, @promoted, @userId, @review, @created)
+     ON CONFLICT (id) DO NOTHING`,
+  ).run({ ...fact, workspaceId, userId: fact.userId ?? null, review: fact.review ? 1 : 0 });
+  return changes > 0;
+}

@@ -39,6 +39,8 @@ export interface FakeRelay {
   repeat(event: Event): void;
   /** False: authentication is refused. */
   admits: boolean;
+  /** True: the allow list is ignored. */
+  allowsAll: boolean;
   /** Closes all sockets and the port. */
   stop(): Promise<void>;
   /** Opens the same port again after `stop()`. */
@@ -98,7 +100,8 @@ export async function startRelay({ settings, challenges }: RelayOptions = {}): P
     });
     relay.register({
       beforeHandleEvent: (event: Event) => {
-        const allowed = !settings || readSettings()?.limits.event.pubkey.whitelist.includes(event.pubkey);
+        const allowed =
+          !settings || fake.allowsAll || readSettings()?.limits.event.pubkey.whitelist.includes(event.pubkey);
         return allowed ? { canHandle: true } : { canHandle: false, message: 'blocked: pubkey not allowed' };
       },
     });
@@ -163,6 +166,7 @@ export async function startRelay({ settings, challenges }: RelayOptions = {}): P
       for (const [socket, id] of subscriptions) socket.send(JSON.stringify(['EVENT', id, event]));
     },
     admits: true,
+    allowsAll: false,
     async stop() {
       for (const socket of server.clients) socket.terminate();
       await new Promise<void>((resolve) => server.close(() => resolve()));

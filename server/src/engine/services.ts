@@ -10,7 +10,6 @@ import type { Learning } from '#neighbours/learning.ts';
 import type { Previews } from '#neighbours/previews.ts';
 import type { ProjectProposals } from '#neighbours/projects.ts';
 import type { PublicLinks } from '#neighbours/public-links.ts';
-import type { NostrBridge } from '#neighbours/relay.ts';
 import type { RoundProposals } from '#neighbours/rounds.ts';
 import type { Routines } from '#neighbours/routines.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
@@ -30,6 +29,7 @@ import type { MacFoldersEnv } from '#services/computers/mac-folders.ts';
 import type { Configuration } from '#services/config/index.ts';
 import type { Devices } from '#services/devices/index.ts';
 import type { PushService } from '#services/devices/push/index.ts';
+import type { NostrBridge } from '#services/devices/relay/index.ts';
 import type { Files } from '#services/files/area/index.ts';
 import type { Attachments } from '#services/files/attachments/index.ts';
 import type { Media } from '#services/files/media/index.ts';
@@ -84,8 +84,8 @@ export class Services {
   uiSecret?: string;
   /** Notifications to phones. Undefined while they are switched off. */
   push?: PushService;
-  /** Relay connection to remote devices. */
-  nostr?: NostrBridge;
+  /** The way to devices that cannot connect to the daemon. Undefined while it is switched off. */
+  nostr?: Pick<NostrBridge, 'status' | 'stop' | 'updateRelayList'>;
 
   // In-memory state, lost on restart.
 

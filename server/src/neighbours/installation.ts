@@ -17,6 +17,8 @@ export interface Installation {
   tailscaleSelf(): Promise<MeshName | null>;
   /** The https address under which the mesh VPN forwards to a local port. */
   norvdViaServe(port: number): Promise<string | null>;
+  /** The public wss address under which the mesh VPN forwards to a local port. Never fails. */
+  relayViaFunnel(port: number): Promise<string | null>;
   /** Never fails. */
   updateInfo(dataDir: string): Promise<UpdateInfo>;
 
@@ -129,6 +131,7 @@ export function hasUserData(counts: UsageCounts): boolean {
 export const noInstallation = (): Installation => ({
   tailscaleSelf: async () => null,
   norvdViaServe: async () => null,
+  relayViaFunnel: async () => null,
   updateInfo: async () => ({
     available: null,
     channel: null,

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { trimTrailing } from '@norv/shared/text';
 import { rootPath } from '#base/root.ts';
 import type { EngineConfig } from '#engine/config.ts';
 import { CONTAINER_HOST } from '#services/computers/host-gateway.ts';
@@ -36,10 +37,23 @@ export interface Settings {
   heartbeatMs: number | null;
   /** Null: no notifications to phones. */
   push: Pick<PushConfig, 'url' | 'accessToken'> | null;
+  /** The way to devices that cannot connect to the daemon. Null: switched off. */
+  relay: RelaySettings | null;
   /** Whether agents may operate the Mac on which the daemon itself runs. */
   operatesOwnMac: boolean;
   /** For the first device, in place of the installer's. */
   setupCode: string | null;
+}
+
+export interface RelaySettings {
+  /** The WebSocket address to which the daemon connects. */
+  local: string;
+  /** The relay's address for devices. */
+  public: string | null;
+  /** The folder of the relay's settings file. Absolute. */
+  dir: string;
+  /** The public key of the guard of a relay elsewhere. */
+  guard: string | null;
 }
 
 export interface ComputerSettings {
@@ -131,6 +145,15 @@ export function readSettings(env: Env = process.env, warn: (line: string) => voi
     push:
       env.NORV_PUSH === 'off' ? null : { url: text('NORV_PUSH_URL'), accessToken: text('NORV_EXPO_TOKEN') },
     operatesOwnMac: env.NORV_COMPUTER_USE !== 'off',
+    relay:
+      env.NORV_NOSTR === 'off'
+        ? null
+        : {
+            local: text('NORV_RELAY_URL') ?? 'ws://127.0.0.1:7447',
+            public: trimTrailing(text('NORV_RELAY_PUBLIC') ?? '', '/') || null,
+            dir: resolve(text('NORV_RELAY_DIR') ?? join(dataDir, 'relay')),
+            guard: text('NORV_RELAY_GUARD') ?? null,
+          },
     setupCode: text('NORV_SETUP_CODE') ?? null,
   };
 }

@@ -6,6 +6,7 @@ import { PushService } from '#services/devices/push/index.ts';
 import { OFFICE_ENTRY } from '#services/office/index.ts';
 import { writeCliToken } from './cli-token.ts';
 import type { Settings } from './env.ts';
+import { startRelayBridge } from './relay.ts';
 import { runSteps } from './steps.ts';
 
 /** The files that child processes run. */
@@ -26,16 +27,18 @@ export function listen(server: Server, engine: Engine, settings: Settings, cliTo
     server.off('error', refused);
     writeCliToken(dataDir, cliToken);
     console.log(`[norvd] läuft auf ${url}  ·  Daten: ${dataDir}`);
-    takeUp(engine, settings);
+    takeUp(engine, server, settings);
   });
 }
 
-function takeUp(engine: Engine, { heartbeatMs, push }: Settings): void {
+function takeUp(engine: Engine, server: Server, settings: Settings): void {
+  const { heartbeatMs, push } = settings;
   const { computer } = engine;
   // Until the computers are ready, a run would choose the wrong place or harness.
   const whenReady = (resume: () => unknown) => () => (computer ? computer.ready.then(resume) : resume());
   runSteps([
     ['Kindprozess-Einstiege', warnOfMissingEntries],
+    ['Relay-Brücke', () => startRelayBridge(engine, server, settings)],
     ['Computer', () => computer?.init()],
     // Before anything else resumes, so that phones hear of it.
     ['Push', () => startPush(engine, push)],

@@ -3,12 +3,12 @@ import type { Device } from '@norv/shared/records/devices';
 import type { NostrStatus, PairingCode } from '@norv/shared/records/pairing';
 import { afterEach, expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
-import type { NostrBridge } from '#neighbours/relay.ts';
+import type { Engine } from '#engine/index.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 afterEach(() => void vi.unstubAllEnvs());
 
-function relay(status: Partial<NostrStatus> = {}): NostrBridge & { updates: number } {
+function relay(status: Partial<NostrStatus> = {}): NonNullable<Engine['nostr']> & { updates: number } {
   const found: NostrStatus = {
     active: true,
     pubkey: 'ab'.repeat(32),
@@ -21,7 +21,6 @@ function relay(status: Partial<NostrStatus> = {}): NostrBridge & { updates: numb
   };
   return {
     updates: 0,
-    start: async () => {},
     stop: () => {},
     status: () => found,
     updateRelayList() {

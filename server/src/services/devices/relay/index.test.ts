@@ -1,0 +1,217 @@
+import { readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { NorvNostrClient } from '@norv/nostr/client';
+import { newSecretKey, pubkeyOf } from '@norv/nostr/keys';
+import type { EventBatch } from '@norv/nostr/messages';
+import type { ServerEvent } from '@norv/shared/events';
+import { OWNER_ID } from '@norv/shared/people';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { parse } from 'yaml';
+import { rootPath } from '#base/root.ts';
+import { testAgent } from '#db/store/testing.ts';
+import { eventFor } from '#engine/events/filter.ts';
+import { type PeopleServer, startWithPeople } from '../../../../../test/fakes/people.ts';
+import { type FakeRelay, startRelay, type Verdict } from '../../../../../test/fakes/relay.ts';
+import { NostrBridge, type NostrOptions } from './index.ts';
+import { merge } from './live-events.ts';
+import { isApiPath } from './requests.ts';
+
+interface Setup extends PeopleServer {
+  relay: FakeRelay;
+  bridge: NostrBridge;
+  settings: string;
+  allowed(): string[];
+  /** Pairs a device of this person and connects it. */
+  device(
+    person: string,
+  ): Promise<{ client: NorvNostrClient; pubkey: string; id: string; batches: EventBatch[] }>;
+}
+
+async function setUp(options: Partial<NostrOptions> = {}): Promise<Setup> {
+  const people = await startWithPeople();
+  const { engine, url, devices } = people;
+  const relayDir = join(engine.cfg.dataDir, 'relay');
+  const settings = join(relayDir, 'settings.yaml');
+  const relay = await startRelay({ settings });
+  const bridge = new NostrBridge(engine, {
+    relayLocal: relay.url,
+    relayPublic: relay.url,
+    relayDir,
+    template: rootPath('relay', 'settings.yaml'),
+    port: () => Number(new URL(url).port),
+    host: '127.0.0.1',
+    version: '1.2.3',
+    guard: null,
+    eventFor: (event, person) => eventFor(engine.store, event, person),
+    ...options,
+  });
+  engine.nostr = bridge;
+  bridge.start();
+  onTestFinished(async () => {
+    bridge.stop();
+    await relay.stop();
+  });
+  await expect.poll(() => bridge.status().state).toBe('connected');
+  return {
+    ...people,
+    relay,
+    bridge,
+    settings,
+    allowed: () => parse(readFileSync(settings, 'utf8')).limits.event.pubkey.whitelist,
+    async device(userId) {
+      const sk = newSecretKey();
+      const pubkey = pubkeyOf(sk);
+      const { device } = devices.add({ name: 'PC', platform: 'mac', userId, pubkey });
+      const batches: EventBatch[] = [];
+      const greeted = vi.fn();
+      const client = new NorvNostrClient({
+        relay: relay.url,
+        sk,
+        norvd: bridge.pub ?? '',
+        onEvents: (batch) => batches.push(batch),
+        onHello: greeted,
+      });
+      onTestFinished(() => client.stop());
+      await client.start();
+      await expect.poll(() => greeted.mock.calls.length).toBeGreaterThan(0);
+      return { client, pubkey, id: device.id, batches };
+    },
+  };
+}
+
+const requestOf = (client: NorvNostrClient, path: string, method = 'GET') =>
+  client.request(method as 'GET', path);
+
+test('a device gets over the relay what it gets directly, and only its own person’s', async () => {
+  const { engine, device, mia, owner, allowed, bridge } = await setUp();
+  const phone = await device(mia.id);
+  expect(allowed()).toContain(phone.pubkey);
+  expect(await requestOf(phone.client, '/api/devices/me')).toMatchObject({
+    status: 200,
+    body: { access: 'device', device: { id: phone.id }, route: 'nostr' },
+  });
+  const { body } = await mia.api('GET', '/api/agents/ceo');
+  expect(await phone.client.request('GET', '/api/agents/ceo')).toMatchObject({ body });
+  expect(await requestOf(phone.client, '/api/chats/none/messages')).toMatchObject({ status: 404 });
+  await expect(phone.client.call('GET', '/api/nope?a=b%2Fc')).rejects.toMatchObject({ status: 404 });
+  const missed = await requestOf(phone.client, `/api/events?since=0&boot=${engine.events.boot}%2F`);
+  expect(missed).toMatchObject({ status: 200 });
+  expect((await owner.api('GET', '/api/nostr')).body).toMatchObject({ state: 'connected', devicesOnline: 1 });
+  expect(bridge.status().hint).toBeNull();
+});
+
+test.each([
+  ['/api/chats', true],
+  ['/api/files?path=projects%2Fa', true],
+  ['/api/files?path=..%5Ca', true],
+  ['/api', false],
+  ['/api/../hook/x', false],
+  ['/api/chats%2Fx', false],
+  ['/api/%2E%2e/hook/x', false],
+  ['/api/..\\hook/x', false],
+  ['//x/api/state', false],
+  ['/hook/../api/state', false],
+  ['/api/a b', false],
+  ['http://x/api/state', false],
+])('the path %s is passed on: %s', (path, passed) => expect(isApiPath(path)).toBe(passed));
+
+test('refuses other methods and raw content, and answers nobody without an id', async () => {
+  const { device, mia, relay } = await setUp();
+  const { client } = await device(mia.id);
+  const invalid = { status: 400, body: { error: 'Ungültige Anfrage' } };
+  expect(await requestOf(client, '/api/state', 'HEAD')).toMatchObject(invalid);
+  expect(await requestOf(client, '/api/../hook/x')).toMatchObject(invalid);
+  const raw = { contentType: 'text/plain', b64: 'eA==' };
+  for (const [method, path] of [
+    ['POST', '/api/chats/c1/attachments?x=1'],
+    ['PUT', '/api/chats/c1/attachments'],
+  ] as const) {
+    expect(await client.request(method, path, undefined, raw)).toMatchObject({
+      status: 400,
+      body: { error: 'Rohinhalt nur für Anhänge' },
+    });
+  }
+  const stranger = new NorvNostrClient({ relay: relay.url, sk: newSecretKey(), norvd: 'ab'.repeat(32) });
+  onTestFinished(() => stranger.stop());
+  await stranger.start();
+  await expect(stranger.call('GET', '/api/state')).rejects.toThrow('not allowed');
+});
+
+test('a revoked device is shut out at once, even by a relay that still passes its requests on', async () => {
+  const { device, devices, mia, allowed, relay, bridge } = await setUp();
+  const { client, pubkey, id } = await device(mia.id);
+  await client.call('GET', '/api/state');
+  devices.revoked(id);
+  expect(allowed()).not.toContain(pubkey);
+  expect(bridge.status().devicesOnline).toBe(0);
+  await expect(client.call('GET', '/api/state')).rejects.toThrow('not allowed');
+  relay.allowsAll = true;
+  expect(await client.request('GET', '/api/state')).toMatchObject({ status: 401, body: { pair: true } });
+});
+
+test('live events reach each person’s devices in order, a small batch never before a large one', async () => {
+  const { device, engine, mia, relay } = await setUp();
+  const phone = await device(mia.id);
+  const pc = await device(OWNER_ID);
+  const chatId = testAgent(engine.store, { visibility: 'private' }, mia.id).chat.id;
+  relay.onPublish = async (event): Promise<Verdict> => {
+    if (event.kind === 21319) await new Promise((resolve) => setTimeout(resolve, 30));
+    return 'pass';
+  };
+  const say = (text: string) =>
+    engine.emit({ type: 'message.new', message: engine.store.addMessage({ chatId, author: 'agent', text }) });
+  say('x'.repeat(200_000));
+  for (let i = 0; i < 4; i++) {
+    await new Promise((resolve) => setTimeout(resolve, 110));
+    say(`${i}`);
+  }
+  const texts = ({ batches }: { batches: EventBatch[] }) =>
+    batches
+      .flatMap(({ events }) => events.map(({ event }) => event as ServerEvent))
+      .flatMap((event) => (event.type === 'message.new' ? event.message.text.slice(0, 1) : []));
+  await expect.poll(() => texts(phone)).toEqual(['x', '0', '1', '2', '3']);
+  expect(texts(pc)).toEqual([]);
+});
+
+test('neighbouring pieces of one text are joined, and shared events stay as they are', () => {
+  const delta = (seq: number, messageId: string, text: string, at: number) => {
+    const event: ServerEvent = { type: 'message.delta', chatId: 'c', messageId, delta: text, at };
+    return { seq, event: Object.freeze(event) };
+  };
+  const events = [
+    delta(1, 'a', 'H', 0),
+    delta(2, 'a', 'al', 1),
+    delta(3, 'a', 'lo', 3),
+    delta(4, 'b', 'x', 0),
+  ];
+  expect(merge(events)).toEqual([delta(3, 'a', 'Hallo', 0), delta(4, 'b', 'x', 0)]);
+});
+
+test('keeps its key while the vault cannot hand it out, and connects later', async () => {
+  const { engine, bridge, relay, settings } = await setUp();
+  const key = bridge.pub;
+  expect(statSync(settings).mode & 0o777).toBe(0o644);
+  bridge.stop();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const resolve = vi.spyOn(engine.vault, 'systemResolve').mockReturnValue(null);
+  const next = new NostrBridge(engine, {
+    relayLocal: relay.url,
+    relayPublic: relay.url,
+    relayDir: join(engine.cfg.dataDir, 'relay'),
+    template: rootPath('relay', 'settings.yaml'),
+    port: () => 0,
+    host: '127.0.0.1',
+    version: '1',
+    guard: null,
+    eventFor: () => null,
+  });
+  next.start();
+  onTestFinished(() => next.stop());
+  expect(next.status()).toMatchObject({ pubkey: null, state: 'offline' });
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining('Schlüssel nicht lesbar'));
+  resolve.mockRestore();
+  vi.advanceTimersByTime(60_000);
+  await expect.poll(() => next.status()).toMatchObject({ pubkey: key, state: 'connected' });
+});

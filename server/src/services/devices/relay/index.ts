@@ -1,0 +1,257 @@
+/**
+ * The daemon's end of the relay: devices that can't connect to the daemon reach it through a Nostr relay.
+ *
+ * A request is repeated on the daemon's own HTTP server in the name of its device (`requests.ts`, `internal-call.ts`),
+ * so it has exactly that device's rights. Devices that were heard from lately get the live events of their person
+ * (`live-events.ts`). A new device pairs with the one-time key of its invitation (`pairing.ts`). The relay admits only
+ * the daemon, its devices and open invitations. The daemon writes that list into the relay's settings
+ * (`settings-file.ts`), or sends it to a guard beside a relay elsewhere (`guard.ts`).
+ *
+ * The relay is never trusted: it can hold messages back, but neither read, forge nor repeat them.
+ */
+
+import { RelayConnection, type RelayState } from '@norv/nostr/connection';
+import type { KindName } from '@norv/nostr/envelope';
+import { codeKey, pairingKey } from '@norv/nostr/keys';
+import { relayListEvent } from '@norv/nostr/relay-list';
+import { errorText } from '@norv/shared/errors';
+import { fields } from '@norv/shared/json';
+import type { NostrStatus } from '@norv/shared/records/pairing';
+import type { Engine } from '#engine/index.ts';
+import { type EventFilter, LiveEvents } from './live-events.ts';
+import { answerPairing } from './pairing.ts';
+import { relayKey } from './relay-key.ts';
+import { answerRequest } from './requests.ts';
+import { readSettings, relaySettings, replaceSettings } from './settings-file.ts';
+
+export interface NostrOptions {
+  /** The WebSocket address to which the daemon connects. */
+  relayLocal: string;
+  /** The relay's address for devices. */
+  relayPublic: string | null;
+  /** The folder of the relay's settings file. */
+  relayDir: string;
+  /** The path of the settings file's template. */
+  template: string;
+  /** The port on which the daemon's HTTP server listens now. */
+  port: () => number;
+  /** The address to which the HTTP server is bound. */
+  host: string;
+  version: string;
+  /** The public key of the guard of a relay elsewhere. */
+  guard: string | null;
+  eventFor: EventFilter;
+}
+
+export type BridgeEngine = Pick<Engine, 'bus' | 'devices' | 'events' | 'internal' | 'store' | 'vault'>;
+
+const LIST_EVERY_MS = 60_000;
+const GUARD_EVERY_MS = 30 * 60_000;
+const KEY_RETRY_MS = 60_000;
+const HEADING = '# Von norvd erzeugt aus relay/settings.yaml — Änderungen hier werden überschrieben.';
+
+/** The relay bridge. There is one per process, and it is started once. */
+export class NostrBridge {
+  readonly #engine: BridgeEngine;
+  readonly #options: NostrOptions;
+  readonly #live: LiveEvents;
+  /** Null until the daemon's key could be read. */
+  #connection: RelayConnection | null = null;
+  #secretKey = '';
+  /** Why the relay is not connected. */
+  #reason: string | null = null;
+  #wasConnected = false;
+  #stop: (() => void)[] = [];
+  #writtenSettings: string | null = null;
+  #sentList: { keys: string; at: number } | null = null;
+  /** Unix seconds. */
+  #lastListCreated = 0;
+
+  constructor(engine: BridgeEngine, options: NostrOptions) {
+    this.#engine = engine;
+    this.#options = options;
+    this.#live = new LiveEvents(engine, options.eventFor, async (pubkey, batch) => {
+      // Sending would start a new connection, which has its own rhythm. The device catches up by itself.
+      if (this.#state === 'connected') await this.#connection?.send('event', pubkey, batch);
+    });
+  }
+
+  /** The daemon's public key; null until its secret key could be read. */
+  get pub(): string | null {
+    return this.#connection?.pub ?? null;
+  }
+
+  /** Returns at once. The connection is made in the background and renewed whenever it is lost. */
+  start(): void {
+    const { bus } = this.#engine;
+    const list = setInterval(() => this.updateRelayList(), LIST_EVERY_MS).unref();
+    this.#stop = [
+      () => clearInterval(list),
+      bus.on('numbered', (numbered) => this.#live.add(numbered)),
+      bus.on('event', ({ type }) => {
+        if (type !== 'devices.updated') return;
+        this.#live.dropRevoked();
+        this.updateRelayList();
+      }),
+      () => this.#live.stop(),
+    ];
+    this.#signIn();
+  }
+
+  stop(): void {
+    for (const stop of this.#stop) stop();
+    // Only a loss that nobody wanted is worth a warning.
+    this.#wasConnected = false;
+    this.#connection?.stop();
+  }
+
+  status(): NostrStatus {
+    const { relayLocal, relayPublic } = this.#options;
+    return {
+      active: true,
+      pubkey: this.pub,
+      relayLocal,
+      relayPublic,
+      state: this.#state,
+      hint: this.#hint(),
+      devicesOnline: this.#live.devicesOnline(),
+    };
+  }
+
+  /** Writes who may use the relay. Call after a change of invitations; changes of devices are noticed by themselves. */
+  updateRelayList(): void {
+    if (!this.pub) return;
+    try {
+      const keys = this.#allowedKeys(this.pub);
+      const { template, relayPublic, relayLocal, relayDir } = this.#options;
+      const url = relayPublic ?? relayLocal;
+      const text = relaySettings({ template, heading: HEADING, url, pubkey: this.pub, keys });
+      this.#informGuard(keys);
+      if (text === this.#writtenSettings) return;
+      if (text !== readSettings(relayDir)) replaceSettings(relayDir, text, 'settings.yaml.new');
+      this.#writtenSettings = text;
+    } catch (error) {
+      console.warn('[norvd] Nostr: Relay-Liste nicht geschrieben', error);
+    }
+  }
+
+  get #state(): RelayState {
+    return this.#connection?.status ?? 'offline';
+  }
+
+  #hint(): string | null {
+    if (this.#state !== 'connected') {
+      const reason = this.#reason ? ` (${this.#reason})` : '';
+      return `Relay nicht erreichbar${reason}. Prüfen: norvd relay · Logs: norvd logs --all (auf dem Server mit sudo; Entwicklung: make relay)`;
+    }
+    if (this.#options.relayPublic) return null;
+    return 'Keine öffentliche Relay-Adresse (NORV_RELAY_PUBLIC) — unterwegs nicht erreichbar.';
+  }
+
+  /** Connects as soon as the daemon's key can be read: with another one, no device would find the daemon again. */
+  #signIn(): void {
+    try {
+      this.#secretKey = relayKey(this.#engine);
+    } catch (error) {
+      this.#reason = errorText(error);
+      console.warn(`[norvd] Nostr: Schlüssel nicht lesbar — neuer Versuch in einer Minute: ${this.#reason}`);
+      const retry = setTimeout(() => this.#signIn(), KEY_RETRY_MS).unref();
+      this.#stop.push(() => clearTimeout(retry));
+      return;
+    }
+    const { relayLocal, relayPublic } = this.#options;
+    const connection = new RelayConnection({
+      url: relayLocal,
+      authUrl: relayPublic ?? relayLocal,
+      sk: this.#secretKey,
+      kinds: ['request', 'hello', 'pair'],
+      onState: (state, reason) => this.#stateChanged(state, reason),
+      onMessage: (kind, sender, payload) => this.#receive(kind, sender, payload),
+    });
+    this.#connection = connection;
+    this.#reason = null;
+    this.updateRelayList();
+    // A failed try is told by `onState`, and the next one follows by itself.
+    connection.start().catch(() => {});
+  }
+
+  #stateChanged(state: RelayState, reason: string | undefined): void {
+    if (state === 'connected') {
+      this.#reason = null;
+      const { relayLocal, guard } = this.#options;
+      console.log(`[norvd] Nostr: mit Relay ${relayLocal} verbunden (${this.pub?.slice(0, 12)}…)`);
+      if (guard) setImmediate(() => this.updateRelayList());
+    } else {
+      this.#reason = reason ?? this.#reason;
+      if (this.#wasConnected) console.warn(`[norvd] Nostr: Relay getrennt${reason ? ` — ${reason}` : ''}`);
+    }
+    this.#wasConnected = state === 'connected';
+  }
+
+  #receive(kind: KindName, sender: string, payload: unknown): void {
+    if (kind === 'hello') this.#greet(sender);
+    else if (kind === 'request') void this.#answer(sender, payload);
+    else if (kind === 'pair') void this.#pair(sender, payload);
+  }
+
+  #greet(sender: string): void {
+    const { devices, events } = this.#engine;
+    const device = devices.perPubkey(sender);
+    if (!device) return;
+    this.#live.heard(device, sender);
+    devices.seen(device.id, 'nostr');
+    const hello = { version: this.#options.version, boot: events.boot, seq: events.current };
+    // The device says hello again in 30 s.
+    this.#connection?.send('hello', sender, hello).catch(() => {});
+  }
+
+  async #answer(sender: string, payload: unknown): Promise<void> {
+    const { id, ...request } = fields(payload);
+    if (typeof id !== 'string') return;
+    const device = this.#engine.devices.perPubkey(sender);
+    if (device) this.#live.heard(device, sender);
+    const answer = await answerRequest(this.#engine, this.#options, device, request);
+    try {
+      await this.#connection?.send('response', sender, { id, ...answer });
+    } catch (error) {
+      console.warn(`[norvd] Nostr: Antwort nicht gesendet: ${errorText(error)}`);
+    }
+  }
+
+  async #pair(sender: string, payload: unknown): Promise<void> {
+    const answer = answerPairing(this.#engine.devices, sender, fields(payload));
+    if (!answer) return;
+    this.updateRelayList();
+    // The device reports a missing answer itself.
+    await this.#connection?.send('response', sender, answer).catch(() => {});
+  }
+
+  #allowedKeys(own: string): string[] {
+    const { devices } = this.#engine;
+    const keys = new Set([
+      own,
+      ...devices.pubkeys(),
+      ...devices.openSecrets().map((secret) => pairingKey(secret).pubkey),
+      ...devices.openCodes().map((code) => codeKey(code).pubkey),
+    ]);
+    return [...keys].sort();
+  }
+
+  #informGuard(allowed: string[]): void {
+    const { guard } = this.#options;
+    if (!guard || !this.#connection || this.#state !== 'connected') return;
+    const keys = allowed.join();
+    const now = Date.now();
+    if (this.#sentList?.keys === keys && now - this.#sentList.at <= GUARD_EVERY_MS) return;
+    const sent = { keys, at: now };
+    this.#sentList = sent;
+    // A relay keeps one list and may drop another of the same second.
+    this.#lastListCreated = Math.max(Math.floor(now / 1000), this.#lastListCreated + 1);
+    const event = relayListEvent(this.#secretKey, guard, allowed, this.#lastListCreated);
+    this.#connection.publish(event).catch((error: unknown) => {
+      // The next rewrite sends it again.
+      if (this.#sentList === sent) this.#sentList = null;
+      console.warn(`[norvd] Nostr: Relay-Liste nicht veröffentlicht: ${errorText(error)}`);
+    });
+  }
+}

@@ -1,0 +1,96 @@
+import { type IncomingMessage, request as sendRequest } from 'node:http';
+import { isIP } from 'node:net';
+import { b64, unb64 } from '@norv/nostr/base64';
+import type { NostrRequest } from '@norv/nostr/messages';
+import { parseJson } from '@norv/shared/json';
+import { cut } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import type { Answer } from './requests.ts';
+
+export interface Daemon {
+  /** The address to which the daemon's HTTP server is bound. */
+  host: string;
+  port: () => number;
+  /** Proves to the server that a call comes from this process. */
+  secret: string;
+}
+
+/** The largest body in either direction. */
+export const FILE_MAX = 12 * 1024 * 1024;
+const IDLE_MS = 5 * 60_000;
+const TYPE_MAX = 200;
+const BINARY = 'application/octet-stream';
+
+/** Headers without which a file would be unsafe to show. */
+const FILE_HEADERS = ['content-security-policy', 'x-dns-prefetch-control', 'x-content-type-options'];
+
+/**
+ * Repeats a device's request on the daemon's own HTTP server, which answers as if the device had connected itself.
+ * Throws an `HttpError` when there is no usable answer.
+ */
+export async function internalCall(
+  { host, port, secret }: Daemon,
+  deviceId: string,
+  call: Omit<NostrRequest, 'id'>,
+): Promise<Answer> {
+  const bytes = bodyOf(call);
+  if (bytes && bytes.length > FILE_MAX) {
+    throw new HttpError(413, 'Zu groß für die Unterwegs-Verbindung (max. 12 MB)');
+  }
+  const { method, path, raw } = call;
+  const headers = {
+    ...raw?.headers,
+    ...(bytes && {
+      'content-type': raw ? cut(raw.contentType, TYPE_MAX) || BINARY : 'application/json',
+      'content-length': bytes.length,
+    }),
+    'x-norv-internal': secret,
+    'x-norv-device': deviceId,
+    'sec-fetch-site': 'same-origin',
+  };
+  // A name such as "localhost" can be connected to, but not from.
+  const localAddress = isIP(host) ? host : undefined;
+  return new Promise((resolve, reject) => {
+    const sent = sendRequest({ host, port: port(), localAddress, method, path, headers, agent: false });
+    const fail = (error: HttpError) => {
+      reject(error);
+      sent.destroy();
+    };
+    sent.setTimeout(IDLE_MS, () => fail(new HttpError(504, 'Zeitüberschreitung')));
+    sent.on('error', (error) => reject(new HttpError(502, error.message)));
+    sent.on('response', (response) => {
+      const pieces: Buffer[] = [];
+      let size = 0;
+      response.on('data', (piece: Buffer) => {
+        size += piece.length;
+        if (size > FILE_MAX) fail(new HttpError(413, 'Zu groß für die Unterwegs-Verbindung'));
+        else pieces.push(piece);
+      });
+      response.on('error', (error) => reject(new HttpError(502, error.message)));
+      response.on('end', () => {
+        if (size <= FILE_MAX) resolve(readAnswer(response, Buffer.concat(pieces)));
+      });
+    });
+    sent.end(bytes);
+  });
+}
+
+function bodyOf({ method, body, raw }: Omit<NostrRequest, 'id'>): Buffer | undefined {
+  if (raw) return unb64(raw.b64);
+  return method === 'GET' || body === undefined ? undefined : Buffer.from(JSON.stringify(body));
+}
+
+function readAnswer({ statusCode: status = 502, headers }: IncomingMessage, bytes: Buffer): Answer {
+  const contentType = headers['content-type'] ?? BINARY;
+  if (contentType.startsWith('application/json')) {
+    const body = bytes.length === 0 ? null : parseJson(bytes.toString());
+    return body === undefined ? { status: 502, body: { error: 'Ungültige Antwort' } } : { status, body };
+  }
+  const kept = FILE_HEADERS.flatMap((name) => (headers[name] === undefined ? [] : [[name, headers[name]]]));
+  const file = {
+    contentType,
+    b64: b64(bytes),
+    ...(kept.length > 0 && { headers: Object.fromEntries(kept) }),
+  };
+  return { status, file };
+}

@@ -1,0 +1,71 @@
+import { METHODS, type Method, type NostrResponse, type RawBody, UPLOAD_HEADERS } from '@norv/nostr/messages';
+import { errorText } from '@norv/shared/errors';
+import { type Fields, fields, isRecord } from '@norv/shared/json';
+import type { Device } from '@norv/shared/records/devices';
+import { HttpError } from '#base/http-error.ts';
+import { type Daemon, internalCall } from './internal-call.ts';
+
+/** Node's HTTP server accepts no longer header. */
+const PATH_MAX = 16_000;
+/** Some proxies and servers decode these, and would then see another path than the one checked here. */
+const HIDDEN_SEPARATOR = /\\|%(2e|2f|5c)/i;
+/** What Node's HTTP client refuses in a path. */
+const UNSENDABLE = /[^\x21-\xff]/;
+const ATTACHMENTS = /^\/api\/chats\/[^/?#]+\/attachments$/;
+const HEADER_MAX = 500;
+
+export type Answer = Omit<NostrResponse, 'id'>;
+
+/** Answers a device's request with what the daemon's HTTP server answers that device. Never throws. */
+export async function answerRequest(
+  engine: { internal: string },
+  daemon: Pick<Daemon, 'host' | 'port'>,
+  device: Device | null,
+  { method, path, body, raw }: Fields,
+): Promise<Answer> {
+  if (!device) {
+    return { status: 401, body: { error: 'Gerät nicht gekoppelt oder widerrufen.', pair: true } };
+  }
+  if (!isMethod(method) || typeof path !== 'string' || !isApiPath(path)) return refused('Ungültige Anfrage');
+  const hasRaw = raw !== undefined && raw !== null;
+  if (hasRaw && !(method === 'POST' && ATTACHMENTS.test(path))) return refused('Rohinhalt nur für Anhänge');
+  try {
+    const { host, port } = daemon;
+    const call = { method, path, body, ...(hasRaw && { raw: readRaw(raw) }) };
+    return await internalCall({ host, port, secret: engine.internal }, device.id, call);
+  } catch (error) {
+    const status = error instanceof HttpError ? error.status : 502;
+    return { status, body: { error: errorText(error) || 'Fehler' } };
+  }
+}
+
+function refused(error: string): Answer {
+  return { status: 400, body: { error } };
+}
+
+function isMethod(value: unknown): value is Method {
+  return METHODS.some((method) => method === value);
+}
+
+/** Whether a path leads into the JSON interface, both as it is written and as the HTTP server resolves it. */
+export function isApiPath(path: string): boolean {
+  if (path.length > PATH_MAX || UNSENDABLE.test(path)) return false;
+  const [written = ''] = path.split('?', 1);
+  if (!written.startsWith('/api/') || HIDDEN_SEPARATOR.test(written)) return false;
+  return URL.parse(path, 'http://norvd')?.pathname.startsWith('/api/') ?? false;
+}
+
+function readRaw(raw: unknown): RawBody {
+  const { contentType, b64, headers } = fields(raw);
+  if (!isRecord(raw) || typeof b64 !== 'string') throw new HttpError(400, 'Ungültige Anfrage');
+  const given = fields(headers);
+  const passed = UPLOAD_HEADERS.flatMap((name) => {
+    const value = given[name];
+    return typeof value === 'string' && value.length < HEADER_MAX ? [[name, value]] : [];
+  });
+  return {
+    contentType: typeof contentType === 'string' ? contentType : '',
+    b64,
+    headers: Object.fromEntries(passed),
+  };
+}

@@ -1,0 +1,43 @@
+import type { Server } from 'node:http';
+import { VERSION } from '@norv/shared/version';
+import { rootPath } from '#base/root.ts';
+import { parseUrl } from '#base/url.ts';
+import { eventFor } from '#engine/events/filter.ts';
+import type { Engine } from '#engine/index.ts';
+import { noInstallation } from '#neighbours/installation.ts';
+import { NostrBridge } from '#services/devices/relay/index.ts';
+import { localHost, type Settings } from './env.ts';
+
+const RELAY_PORT = 7447;
+
+/** Connects the daemon to its relay, unless that is switched off. The server has to listen already. */
+export async function startRelayBridge(
+  engine: Engine,
+  server: Server,
+  { relay, host, port }: Pick<Settings, 'relay' | 'host' | 'port'>,
+): Promise<void> {
+  if (!relay) return;
+  const bridge = new NostrBridge(engine, {
+    relayLocal: relay.local,
+    relayPublic: relay.public ?? (await publicAddress(relay.local)),
+    relayDir: relay.dir,
+    template: rootPath('relay', 'settings.yaml'),
+    port: () => {
+      const address = server.address();
+      return typeof address === 'object' && address ? address.port : port;
+    },
+    host: localHost(host),
+    version: VERSION,
+    guard: relay.guard,
+    eventFor: (event, person) => eventFor(engine.store, event, person),
+  });
+  engine.nostr = bridge;
+  bridge.start();
+}
+
+async function publicAddress(local: string): Promise<string | null> {
+  const port = Number(parseUrl(local)?.port) || RELAY_PORT;
+  const address = await noInstallation().relayViaFunnel(port);
+  if (address) console.log(`[norvd] Nostr: öffentliche Relay-Adresse aus tailscale funnel: ${address}`);
+  return address;
+}

@@ -1,0 +1,124 @@
+import { CEO_ID, OWNER_ID } from '@norv/shared/people';
+import { describe, expect, it } from 'vitest';
+import { testAgent, testStore } from '#db/store/testing.ts';
+import { readSteps } from './plan.ts';
+import { missionScene } from './testing.ts';
+
+const step = (values: object) => ({ title: 'T', brief: 'B', agent: 'Ada', ...values });
+
+describe('readSteps', () => {
+  function read(steps: unknown, known: string[] = []) {
+    const store = testStore();
+    testAgent(store, { name: 'Ada' });
+    return readSteps(store, steps, {
+      principal: OWNER_ID,
+      proposed: new Set(['neu']),
+      known: new Set(known),
+    });
+  }
+
+  it.each([
+    ['no list', 'x', 'Keine Schritte angegeben.'],
+    [
+      'a key like the default of another',
+      [step({}), step({ key: 's1' })],
+      'Schlüssel „s1“ kommt doppelt vor.',
+    ],
+    ['a missing brief', [step({ brief: ' ' })], 'Schritt „s1“: title und brief fehlen'],
+    [
+      'unknown agents',
+      [step({ agent: 'Bo' }), step({ agent: '' })],
+      'Unbekannte Agenten: Bo, (Schritt „s2“ ohne Agent). Agenten: Ada.',
+    ],
+    ['an unknown predecessor', [step({ after: ['x', 's1'] })], 'after verweist auf Unbekanntes (x).'],
+    ['itself', [step({ after: 's1' })], 'Schritt „s1“ kann nicht nach sich selbst kommen.'],
+    [
+      'a cycle',
+      [step({}), step({ after: ['s1', 's3'] }), step({ after: ['s2'] }), step({ after: ['s3'] })],
+      'enthält einen Kreis.',
+    ],
+  ])('refuses %s', (_name, steps, refusal) => {
+    expect(read(steps)).toContain(refusal);
+  });
+
+  it('reads at most twelve steps, and finds agents whatever their case', () => {
+    const steps = read(
+      [step({ agent: ' aDA ', after: ['alt', 'alt'] }), step({ agent: 'Neu' }), ...Array(11).fill(step({}))],
+      ['alt'],
+    );
+    expect(steps).toHaveLength(12);
+    expect(steps).toMatchObject([
+      { agentName: 'Ada', checkpoint: false },
+      { agentId: null, agentName: 'Neu' },
+      {},
+      {},
+      {},
+      {},
+      {},
+      {},
+      {},
+      {},
+      {},
+      {},
+    ]);
+  });
+});
+
+describe('propose_plan', () => {
+  const PLAN = { goal: 'Umzug', criteria: ['Alles steht'], steps: [step({})] };
+
+  it.each([
+    [{ goal: ' ' }, 'goal fehlt'],
+    [{ criteria: [] }, 'Nenn mindestens ein Fertig-Kriterium.'],
+    [{ deadline: '2026-02-30' }, '„2026-02-30“ ist kein gültiges Datum'],
+    [{ deadline: '2026-01-01' }, 'Die Frist 2026-01-01 liegt in der Vergangenheit.'],
+  ])('changes nothing for %j', async (values, refusal) => {
+    const scene = await missionScene();
+    expect(await scene.propose({ ...PLAN, ...values })).toContain(refusal);
+    expect(scene.engine.missions.list(OWNER_ID)).toEqual([]);
+  });
+
+  it('replaces the open plan, but not in a wake-up', async () => {
+    const scene = await missionScene();
+    await scene.propose({ ...PLAN, deadline: '2026-12-01' });
+    const first = scene.mission();
+    expect(first.deadline).toBe('2026-12-01T00:00:00.000Z');
+    expect(await scene.propose(PLAN, true)).toMatch(/^Es liegt schon ein Plan offen/);
+    await scene.propose(PLAN);
+    expect(scene.mission().id).not.toBe(first.id);
+    expect(scene.store.message(first.messageId ?? '')?.card).toMatchObject({
+      status: 'outdated',
+      hint: 'Durch einen neuen Plan ersetzt.',
+    });
+  });
+
+  it('waits for an agent that is only proposed', async () => {
+    const scene = await missionScene();
+    const { engine, ceo, chat } = scene;
+    const proposal = { name: 'Carla', role: 'Malt', level: 'L1', firstMessage: '' };
+    engine.proposeAgentsCard(chat, ceo.id, [proposal as never], []);
+    const answer = await scene.propose({ ...PLAN, steps: [step({ agent: 'carla' })] });
+    expect(answer).toContain('carla muss er vorher anlegen');
+    const apply = () =>
+      engine.missions.decidePlan(scene.mission().messageId ?? '', { decision: 'apply' }, OWNER_ID);
+    expect(apply).toThrow('Leg zuerst carla an');
+    const values = { name: 'Carla', role: 'Malt', description: '', level: 'L1', model: 'sonnet' } as const;
+    engine.config.create(values, 'human', null);
+    apply();
+    await engine.idle();
+    expect(scene.mission().status).toBe('done');
+  });
+
+  it('passes a wish on to the CEO and leaves the plan open', async () => {
+    const scene = await missionScene();
+    await scene.propose(PLAN);
+    const decision = { decision: 'change', text: 'schneller' } as const;
+    const message = scene.engine.missions.decidePlan(scene.mission().messageId ?? '', decision, OWNER_ID);
+    expect(message.card).toMatchObject({ status: 'open', hint: expect.stringContaining('beim CEO') });
+    const wish = scene.store.messages(scene.chat.id).find(({ author }) => author === 'human');
+    expect(wish?.text).toBe('Änderung am Plan „Umzug“: schneller');
+    expect(scene.engine.tasks.isWrittenByNorvd(wish?.id ?? '')).toBe(true);
+    await scene.engine.idle();
+    expect(scene.store.messages(scene.chat.id).at(-1)).toMatchObject({ agentId: CEO_ID, text: 'Gut.' });
+  });
+});

@@ -77,6 +77,8 @@ class Year {
 
   write(): Contents {
     const store = this.#store;
+    // Otherwise the daemon would take all of this into its memory while it is being measured.
+    store.writeHeartbeat('memory:backfill', new Date().toISOString());
     const members = MEMBERS.map((name) => store.addUser(name));
     const agents = Array.from({ length: SIZES.agents }, (_, i) => this.#agent(i, members));
     const shared = agents.slice(0, SHARED_AGENTS);

@@ -16,6 +16,9 @@ export class ChunkMap {
   readonly #byId = new Map<string, ChunkMeta>();
   readonly #byRow = new Map<number, ChunkMeta>();
   #lastSerial = 0;
+  #embedCount = 0;
+  /** Null after the removal of the latest chunk, until somebody asks. */
+  #latestTime: string | null = '';
   readonly #store: Store;
   readonly #workspaceId: string;
   /** The row up to which the records are loaded; null when all are. */
@@ -32,6 +35,20 @@ export class ChunkMap {
 
   get isComplete(): boolean {
     return this.#loadedRow === null;
+  }
+
+  /** The number of chunks that get vectors. */
+  get embedCount(): number {
+    return this.#embedCount;
+  }
+
+  /** The time of the latest chunk, null without chunks. */
+  get latestTime(): string | null {
+    if (this.#latestTime === null) {
+      this.#latestTime = '';
+      for (const { time } of this.all()) if (time > this.#latestTime) this.#latestTime = time;
+    }
+    return this.#latestTime || null;
   }
 
   /** The serial number of the chunk that was added last. Whatever is added later has a higher one. */
@@ -75,7 +92,10 @@ export class ChunkMap {
   }
 
   add(chunk: ChunkMeta): void {
+    this.remove(chunk.id);
     chunk.serial = ++this.#lastSerial;
+    if (chunk.embed) this.#embedCount++;
+    if (this.#latestTime !== null && chunk.time > this.#latestTime) this.#latestTime = chunk.time;
     this.#byId.set(chunk.id, chunk);
     this.#byRow.set(chunk.rowid, chunk);
   }
@@ -84,6 +104,8 @@ export class ChunkMap {
     const chunk = this.#byId.get(id);
     if (!chunk) return;
     this.#byId.delete(id);
+    if (chunk.embed) this.#embedCount--;
+    if (chunk.time === this.#latestTime) this.#latestTime = null;
     if (this.#byRow.get(chunk.rowid) === chunk) this.#byRow.delete(chunk.rowid);
   }
 

@@ -183,10 +183,8 @@ export class Archive {
   }
 
   #removeSource(sourceType: ChunkSource, sourceId: string): string[] {
-    const { db } = this.#engine.store;
     this.#endWriting(keyOf({ sourceType, sourceId }));
-    const sql = 'SELECT id FROM chunks WHERE source_type = ? AND source_id = ?';
-    const ids = valueStatement<string>(db, sql).all(sourceType, sourceId);
+    const ids = this.#rowsOf({ sourceType, sourceId }).map(({ id }) => id);
     const kept = ids.filter((id) => !this.#removed.has(id));
     this.remove(kept);
     return kept;
@@ -211,8 +209,17 @@ export class Archive {
       store.deleteHeartbeat(key);
       return;
     }
-    this.#unfinished.set(key, { ...stored, written: 0 });
+    const { source, pieces } = stored;
+    const wanted = new Set(pieces.map((piece) => hashOf(source, piece)));
+    const old = this.#rowsOf(source).filter(({ hash }) => !wanted.has(hash));
+    this.#removeLater(old.map(({ id }) => id));
+    this.#unfinished.set(key, { source, pieces, written: 0 });
     this.#start();
+  }
+
+  #rowsOf({ sourceType, sourceId }: Pick<SourceText, 'sourceType' | 'sourceId'>): ChunkRow[] {
+    const sql = 'SELECT id, hash FROM chunks WHERE source_type = ? AND source_id = ?';
+    return statement<ChunkRow>(this.#engine.store.db, sql).all(sourceType, sourceId);
   }
 
   /**
@@ -285,12 +292,9 @@ export class Archive {
   /** Whether the archive holds exactly these pieces of the source, in the same place. */
   #isKept(source: SourceText, pieces: readonly string[]): boolean {
     const { db } = this.#engine.store;
-    const { sourceType, sourceId, agentId, projectId, chatId, time } = source;
+    const { agentId, projectId, chatId, time } = source;
     if (this.#unfinished.has(keyOf(source))) return false;
-    const rows = statement<{ id: string; hash: string }>(
-      db,
-      'SELECT id, hash FROM chunks WHERE source_type = ? AND source_id = ?',
-    ).all(sourceType, sourceId);
+    const rows = this.#rowsOf(source);
     const isInPlace = rows.every(({ id }) => {
       const kept = this.map.get(id);
       return (
@@ -334,6 +338,11 @@ export class Archive {
       return sourceType === 'artifact' && artifacts.has(sourceId);
     };
   }
+}
+
+interface ChunkRow {
+  id: string;
+  hash: string;
 }
 
 const NO_IDS: ReadonlySet<string> = new Set();

@@ -1,0 +1,175 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { expect, test, vi } from 'vitest';
+import { statement, valueStatement } from '#db/statements.ts';
+import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { Memory } from '../index.ts';
+import { memoryScene } from '../testing.ts';
+
+const BODY = 'Sie wird am Donnerstag geliefert, und die Rechnung kommt mit der Post.';
+
+function withAda(person: string | null = null) {
+  const scene = memoryScene();
+  const { agent, chat } = testAgent(scene.store, {}, person);
+  const rows = () => valueStatement<number>(scene.store.db, 'SELECT count(*) FROM chunks').get();
+  return { ...scene, agent, chat, rows };
+}
+
+test('a turn is found by who may see its chat, with names and without vault values', async () => {
+  const { store, chat, turn, find } = withAda();
+  store.secretMask = (text) => text.replaceAll('geheim42', '•••');
+  const mia = store.addUser('Mia');
+  turn(chat, 'Wo bleibt die Druckerpatrone? Mein Kennwort ist geheim42', BODY);
+  expect(await find('Druckerpatrone', OWNER_ID)).toEqual([
+    `Nutzer: Wo bleibt die Druckerpatrone? Mein Kennwort ist ••• Ada: ${BODY}`,
+  ]);
+  expect(await find('Druckerpatrone', mia)).toEqual([]);
+});
+
+test('a round finds only its own turns, and its people find them as long as they belong to it', async () => {
+  const { store, agent, chat, turn, find } = withAda();
+  const mia = store.addUser('Mia');
+  const round = store.chat(testRound(store, OWNER_ID, [mia], [agent.id]))!;
+  turn(chat, 'Steuerbescheid privat', BODY);
+  turn(round, 'Steuerbescheid gemeinsam', BODY, agent.id);
+  const scope = { agentId: agent.id, projectIds: [], chatId: round.id, userId: round.id };
+  expect(await find('Steuerbescheid', mia)).toHaveLength(1);
+  expect(await find('Steuerbescheid', OWNER_ID)).toHaveLength(2);
+  expect(await find('Steuerbescheid', round.id, { scope })).toEqual([expect.stringContaining('gemeinsam')]);
+  store.setRoundPerson(round.id, mia, false);
+  expect(await find('Steuerbescheid', mia)).toEqual([]);
+});
+
+test('a deleted chat and an incognito agent leave nothing, also when the removal was cut off', async () => {
+  const { engine, store, agent, chat, turn, find, memory, rows } = withAda();
+  const other = testAgent(store, { name: 'Ben' });
+  for (let number = 0; number < 30; number++) turn(chat, `Angebot ${number}`, BODY);
+  turn(other.chat, 'Angebot von Ben', BODY);
+  memory.createFact({
+    scope: 'norv',
+    kind: 'fact',
+    text: 'Das Angebot gilt.',
+    sourceType: 'pelko',
+    userId: OWNER_ID,
+  });
+  await memory.loaded();
+
+  store.deleteChat(chat.id);
+  expect(memory.forgetChat(chat.id)).toBe(30);
+  expect(await find('Angebot', OWNER_ID)).toHaveLength(2);
+  // A hung-up call comes in late.
+  turn(chat, 'Angebot danach', BODY);
+  expect(await find('Angebot', OWNER_ID)).toHaveLength(2);
+
+  memory.stop();
+  const next = new Memory(engine);
+  expect(rows()).toBeGreaterThan(2);
+  expect(await next.search('Angebot', { userId: OWNER_ID, mode: 'keyword' })).toHaveLength(2);
+  await next.idle();
+  expect(rows()).toBe(2);
+
+  store.setAgentIncognito(other.agent.id, true);
+  next.forgetAgentChats(other.agent.id);
+  expect(await next.search('Angebot', { userId: OWNER_ID, mode: 'keyword' })).toMatchObject([
+    { sourceType: 'memory_entry' },
+  ]);
+  next.stop();
+  expect(agent.incognito).toBe(false);
+});
+
+test('a long source is written in slices that a newer version and a restart replace', async () => {
+  const { engine, store, agent, chat, memory, find, rows } = withAda();
+  const page = (word: string) =>
+    Array.from({ length: 400 }, (_, part) => `${word} Absatz ${part}. ${BODY} `.repeat(5)).join('\n\n');
+  const artifact = {
+    id: 'art_1',
+    agentId: agent.id,
+    chatId: chat.id,
+    title: 'Bericht',
+    kind: 'markdown',
+    updated: '2026-09-01T10:00:00Z',
+  };
+  let content = page('Alpha');
+  engine.artifacts.read = () => ({ artifact, version: 1, path: '', content }) as never;
+  memory.indexArtifact('art_1');
+  expect(rows()).toBe(0);
+  content = page('Omega');
+  memory.indexArtifact('art_1');
+  await memory.idle();
+  expect(await find('Alpha', OWNER_ID)).toEqual([]);
+  expect((await find('Omega', OWNER_ID)).length).toBe(20);
+  const whole = rows();
+
+  content = `${page('Sigma')}`;
+  memory.indexArtifact('art_1');
+  memory.stop();
+  const next = new Memory(engine);
+  await next.idle();
+  expect(rows()).toBe(whole);
+  expect(await next.search('Omega', { userId: OWNER_ID, mode: 'keyword' })).toEqual([]);
+  expect(store.heartbeatKeys('memory:unfinished:')).toEqual([]);
+  expect(next.removeSource('artifact', 'art_1')).toBe(whole);
+  await next.idle();
+  expect(rows()).toBe(0);
+  next.stop();
+});
+
+test('a rebuild takes in all that exists, keeps what is unchanged, and removes what has no source', async () => {
+  const { engine, store, agent, chat, turn, memory, find, rows } = withAda();
+  const ceo = testAgent(store, { name: 'Chef' }).agent;
+  const main = store.newNorvChat(ceo.id, OWNER_ID).chat;
+  const message = (chatId: string, text: string, more: object = {}) =>
+    putMessage(store, chatId, { author: 'agent', agentId: agent.id, text, ...more });
+  const kept = turn(chat, 'Bleibt der Kastanienbaum?', BODY);
+  const keptChunk = [...memory.chunks.all()].find(({ sourceId }) => sourceId === kept.id)!.id;
+  message(main.id, `Mit dem Chef: Flieder. ${BODY}`, { agentId: ceo.id });
+  message(chat.id, 'Nutzer: Holunder am Telefon?\nAda: Ja.', { card: { type: 'call', transcript: [] } });
+  message(chat.id, 'Eine Frage zu Brombeeren', { card: { type: 'question' } });
+  store.transaction(() => {
+    for (let number = 0; number < 5000; number++)
+      message(chat.id, `${number}`, { author: 'system', agentId: null });
+  });
+  message(chat.id, `Weit hinten: Ginster. ${BODY}`);
+  const taskId = testTask(store, agent.id, chat.id, { status: 'done' });
+  const result = {
+    type: 'result',
+    taskId,
+    title: 'Fertig',
+    content: BODY,
+    files: [{ name: 'x', path: 'Wacholder.pdf' }],
+    links: [],
+  };
+  message(chat.id, '', { card: result });
+  statement(
+    store.db,
+    "INSERT INTO chunks (id, workspace_id, source_type, source_id, heading, text, hash, time) VALUES ('chk_old', ?, 'task', 'tsk_gone', '', 'Efeu', 'x', '2026')",
+  ).run(engine.workspaceId);
+  await memory.loaded();
+
+  const [first, second] = [memory.rebuild(), memory.rebuild()];
+  await Promise.all([first, second]);
+  for (const word of ['Flieder', 'Holunder', 'Ginster', 'Wacholder', 'Kastanienbaum'])
+    expect([word, (await find(word, OWNER_ID)).length]).toEqual([word, 1]);
+  expect(await find('Brombeeren Efeu', OWNER_ID)).toEqual([]);
+  expect(memory.chunks.get(keptChunk)).toBeDefined();
+  const before = rows();
+  await memory.rebuild();
+  expect(rows()).toBe(before);
+});
+
+test('a source that cannot be read does not end a rebuild', async () => {
+  const { engine, store, agent, chat, memory, find } = withAda();
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  for (const id of ['art_a', 'art_b']) {
+    statement(
+      store.db,
+      "INSERT INTO artifacts (id, agent_id, chat_id, title, kind, version, created, updated) VALUES (?, ?, ?, 'Seite', 'markdown', 1, '2026', '2026-01-01T00:00:00Z')",
+    ).run(id, agent.id, chat.id);
+  }
+  engine.artifacts.read = (id) => {
+    if (id === 'art_a') throw new Error('weg');
+    return { artifact: store.artifact(id)!, version: 1, path: '', content: `Magnolie. ${BODY}` };
+  };
+  await memory.rebuild();
+  expect(await find('Magnolie', OWNER_ID)).toHaveLength(1);
+  expect(warn).toHaveBeenCalledWith('[norvd] Gedächtnis: art_a nicht übernommen', 'weg');
+});

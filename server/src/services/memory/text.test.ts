@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest';
+import {
+  chunk,
+  contentWords,
+  formatDateDe,
+  ftsQuery,
+  ftsTerms,
+  htmlToText,
+  keywordOnly,
+  shorten,
+  trigramQuery,
+  trigramTerms,
+} from './text.ts';
+
+test.each([
+  [
+    'Wo ist die Lieferung für Q3-Plan?',
+    '"lieferung" OR "q3-plan" OR "q3" OR "plan"',
+    '"lieferung" OR "q3-plan"',
+  ],
+  ['Hallo, danke! x', null, null],
+  ['KI für Bücher.', '"ki" OR "bücher"', '"bücher"'],
+  ['re-in-Form', '"re-in-form" OR "re" OR "form"', '"re-in-form"'],
+  ['"a" OR text:* NEAR(', '"text" OR "near"', '"text" OR "near"'],
+])('searches for the content words of %s', (question, byWords, bySubstrings) => {
+  expect([ftsQuery(question), trigramQuery(question)]).toEqual([byWords, bySubstrings]);
+});
+
+test('bounds the terms of a question that is made to be slow', () => {
+  const joined = Array.from({ length: 4000 }, (_, number) => `w${number}`).join('-');
+  expect(ftsTerms(joined)).toHaveLength(48);
+  expect(ftsTerms(joined)).not.toContain(`"${joined}"`);
+  expect(trigramTerms('ä'.repeat(16_000))).toEqual([`"${'ä'.repeat(40)}"`]);
+  expect(contentWords('eins zwei drei '.repeat(100_000))).toEqual(['eins', 'zwei', 'drei']);
+});
+
+test('cuts texts into pieces at headings, paragraphs and sentences, and repeats the end of the one before', () => {
+  expect([chunk(' \n '), chunk('a'.repeat(1800)).length]).toEqual([[], 1]);
+  expect(chunk('a'.repeat(5000)).map((piece) => piece.length)).toEqual([1800, 1800, 1400]);
+  expect(chunk('Eins.\r\n# Zwei\nText', 12)).toEqual(['Eins.', '# Zwei\nText']);
+  const sentences = Array.from({ length: 12 }, (_, number) => `Satz Nummer ${number}.`).join(' ');
+  const pieces = chunk(sentences, 60);
+  expect(pieces[0]).toBe('Satz Nummer 0.\n\nSatz Nummer 1.\n\nSatz Nummer 2.');
+  expect(pieces[1]).toMatch(/^2\.\n\nSatz Nummer 3\./);
+});
+
+test('never leaves half a character', () => {
+  const faces = `a${'😀'.repeat(2000)}`;
+  expect([...chunk(faces), shorten(faces, 10)].every((piece) => piece.isWellFormed())).toBe(true);
+  expect(chunk(faces).join('')).toBe(faces);
+});
+
+test('reads a page, and one that is broken in linear time', () => {
+  expect(
+    htmlToText(
+      '<style>p{}</style><h2 class="x">Preise</h2><ul><li>A &amp; B</li></ul><table><td>1<td>2</table><script>x()',
+    ),
+  ).toBe('## Preise\n\n- A & B\n\n| 1 | 2\nx()');
+  const start = performance.now();
+  htmlToText('<script<h1<li<'.repeat(150_000));
+  expect(performance.now() - start).toBeLessThan(2000);
+});
+
+test('gives no vector to scraps and raw data', () => {
+  expect(['x'.repeat(24), 'QUJD'.repeat(75), 'a | b\n'.repeat(201)].map(keywordOnly)).toEqual([
+    true,
+    true,
+    true,
+  ]);
+  expect(keywordOnly('Die Firma sitzt in Köln und hat Mitarbeiter.')).toBe(false);
+});
+
+test('dates are those of Berlin', () => {
+  expect(formatDateDe('2026-07-11T23:30:00Z')).toBe('12.07.2026');
+});

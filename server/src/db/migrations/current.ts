@@ -411,4 +411,6 @@ export const CURRENT: readonly Migration[] = [
   // 69: the vectors of one embedding model, and the cached ones that were not used for longest
   `CREATE INDEX chunk_vectors_model ON chunk_vectors (model_id);
   CREATE INDEX embedding_cache_used ON embedding_cache (last_used);`,
+  // 70: every chat turn looks for the agent's live artifacts
+  `CREATE INDEX artifacts_live ON artifacts (updated) WHERE live = 1;`,
 ];

@@ -127,6 +127,7 @@ CREATE TABLE artifacts (
   deleted       TEXT
 );
 CREATE INDEX artifacts_agent ON artifacts (agent_id, updated);
+CREATE INDEX artifacts_live ON artifacts (updated) WHERE live = 1;
 
 CREATE TABLE artifact_versions (
   artifact_id TEXT NOT NULL REFERENCES artifacts(id),

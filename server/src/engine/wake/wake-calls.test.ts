@@ -179,6 +179,14 @@ describe('in a round', () => {
     expect(store.commitment(id)).toMatchObject({ status, hint });
   });
 
+  it("the end of a task that an artifact's turn created doesn't wake the artifact again", () => {
+    const { engine, agent, turns } = inRound('queued');
+    engine.live.wakeText = () => 'Schau hin';
+    engine.wake(agent.id, { kind: 'artifact', artifactId: 'art_1', trigger: 'Los' });
+    turns[0]?.({ ...said, tasks: ['tsk_1'] });
+    expect(engine.rules.wokenBy('tsk_1')).toBe('art_1');
+  });
+
   it('a promise whose turn was dropped is asked for again at the next tick', () => {
     const { engine, store, round, turns, promise } = inRound('queued');
     const id = promise(round.id);

@@ -182,8 +182,12 @@ export class LiveArtifacts {
 
   /** The ten live artifacts with the newest changes on which an agent works, of one principal if given. */
   artifactsOf(agentId: string, principal?: Principal): Artifact[] {
-    const candidates = this.engine.store.liveArtifactsFor(agentId, principal);
-    return candidates.filter((artifact) => this.isMember(artifact, agentId)).slice(0, 10);
+    const found: Artifact[] = [];
+    for (const artifact of this.engine.store.liveArtifactsFor(agentId, principal)) {
+      if (this.isMember(artifact, agentId)) found.push(artifact);
+      if (found.length === 10) break;
+    }
+    return found;
   }
 
   /** The agent that built the current version of the page. */

@@ -31,9 +31,11 @@ export interface EngineConfig {
   mcpRegistryUrl?: string;
   /** How OpenAI's speech services and embeddings are reached. */
   openAi?: OpenAiSettings;
+  /** Where the local Ollama service is, in place of the usual address on this machine. */
+  ollamaUrl?: string;
   /** The folder with the Claude command line's skills. */
   claudeSkillsDir?: string;
-  /** Settings of the long-term memory, for tests. */
+  /** Settings of the long-term memory. Most are for tests. */
   memory?: MemoryConfig;
   /** Whether learning is on by default, and how long a task must be quiet before agents learn from it. */
   learning?: { enabled?: boolean; quietMs?: number };

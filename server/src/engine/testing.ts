@@ -52,6 +52,8 @@ export function testEngine(options: TestEngineOptions = {}): TestEngine {
       selfUrl: 'http://127.0.0.1:4317',
       waitMs: 60_000,
       claudeSkillsDir: join(dataDir, 'claude-skills'),
+      // Any other runtime than the mock would look for an embedding service.
+      ...(options.runtime && options.runtime.name !== 'mock' && { memory: { embedder: null } }),
       ...options.cfg,
     },
     store.workspaces()[0]?.id ?? '',

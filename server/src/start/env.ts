@@ -135,6 +135,8 @@ export function readSettings(env: Env = process.env, warn: (line: string) => voi
         callModel: text('NORV_CALL_STT_MODEL'),
         callUrl: text('NORV_CALL_STT_URL'),
       },
+      ollamaUrl: text('NORV_OLLAMA_URL'),
+      memory: { requestTimeoutMs: number('NORV_MEMORY_TIMEOUT_MS', 1500, notZero) },
       claudeSkillsDir: text('NORV_CLAUDE_SKILLS_DIR'),
     },
     computers: env.NORV_COMPUTER === 'off' ? null : computers(),

@@ -153,7 +153,7 @@ export interface MemoryStatus {
   /** Milliseconds for embedding the query, and how often only the keyword search ran because of it. */
   query: { p50: number | null; p95: number | null; timeouts: number; timeoutMs: number };
   /** A local model server is loading a chosen model. */
-  loading: { model: string; percent: number; error: string | null } | null;
+  loading: { model: string; percent: number | null; error: string | null } | null;
   /** Null without a gold set file. */
   goldsetCount: number | null;
   weights: MemoryWeights;

@@ -26,7 +26,7 @@ const tool = (name: string) => [{ name, description: '', inputSchema: {}, handle
 /** Creates Ada and a colleague. Each service whose tools depend on the turn contributes one fake tool. */
 function withTeam(fields: Partial<Engine> = {}) {
   const test = testEngine({
-    memory: { tool: () => tool('recall') },
+    memory: { tool: () => tool('recall')[0]! },
     with: {
       roundProposals: { ...noRoundProposals(), tool: () => tool('propose_round') },
       ...fields,

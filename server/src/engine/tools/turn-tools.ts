@@ -112,7 +112,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     ...engine.settings.tools(agent.id, place),
     ...engine.routines.tools(agent, place),
     ...engine.projectProposals.tool(agent, chat, { external }),
-    ...(agent.incognito ? [] : engine.memory.tool(agent, { chat })),
+    ...(agent.incognito ? [] : [engine.memory.tool(agent, { chat })]),
     ...proposeTools,
     ...ceo,
     ...(gate ? [chatApprovalTool(engine, gate), ...chatRun.workTools(agent, gate)] : []),

@@ -31,7 +31,6 @@ import { Slices } from '#base/slices.ts';
 import { attempt } from '#db/attempt.ts';
 import { ifStorable } from '#db/outage.ts';
 import { valueStatement } from '#db/statements.ts';
-import { missing } from '#neighbours/missing.ts';
 import { Backfill } from './archive/backfill.ts';
 import { ChunkMap } from './archive/chunk-map.ts';
 import { Archive } from './archive/index.ts';
@@ -39,18 +38,13 @@ import { indexArtifact, indexPass, indexTask } from './archive/indexing.ts';
 import { Facts } from './facts/index.ts';
 import { countRetrievals, markPromoted } from './facts/promotion.ts';
 import { listFacts, readFact } from './facts/rows.ts';
+import { generateGoldset, measure } from './goldset.ts';
 import { Harvest } from './harvest/index.ts';
 import { MemoryImport } from './import.ts';
 import { appliedChunks, recallBlock, recallTool, rememberApplied, scopeFor } from './recall.ts';
 import { Search } from './search/index.ts';
-import {
-  configure,
-  DEFAULT_WEIGHTS,
-  harvestOn,
-  type MemorySettings,
-  storedChoice,
-  storedWeights,
-} from './settings.ts';
+import { configure, harvestOn, type MemorySettings, storedChoice, storedWeights } from './settings.ts';
+import { memoryStatus } from './status.ts';
 import type {
   ChunkFilter,
   ChunkMeta,
@@ -147,7 +141,7 @@ export class Memory {
   }
 
   status(): MemoryStatus {
-    return EMPTY_STATUS;
+    return memoryStatus(this.#engine, this);
   }
 
   /** The owner's settings. Throws 400 for a value that is none; what was stored before it stays. */
@@ -197,8 +191,8 @@ export class Memory {
   }
 
   /** The tool `recall`. */
-  tool(agent: Agent, where: { chat: Chat | null; projectId?: string | null }): McpToolDef[] {
-    return [recallTool(this.#engine, this, agent, where)];
+  tool(agent: Agent, where: { chat: Chat | null; projectId?: string | null }): McpToolDef {
+    return recallTool(this.#engine, this, agent, where);
   }
 
   /** The best hits for a question among what the searcher may see. */
@@ -384,15 +378,18 @@ export class Memory {
 
   /** Tries the vectors again that were given up. */
   retryDead(): MemoryStatus {
+    this.vectors.retry();
     return this.status();
   }
 
-  async measure(): Promise<MemoryMeasurement> {
-    return missing('Gedächtnis-Messungen');
+  /** Measures the search with the questions of the goldset. */
+  measure(): Promise<MemoryMeasurement> {
+    return measure(this.#engine, this);
   }
 
-  async generateGoldset(_overwrite?: boolean): Promise<{ count: number; path: string }> {
-    return missing('Gedächtnis-Messungen');
+  /** Has a small model write the goldset. */
+  generateGoldset(overwrite = false): Promise<{ count: number; path: string }> {
+    return generateGoldset(this.#engine, this, overwrite);
   }
 
   // For the memory's own files
@@ -456,28 +453,3 @@ export class Memory {
     return this.chunks.get(chunkId);
   }
 }
-
-const EMPTY_STATUS: MemoryStatus = {
-  choice: 'auto',
-  options: [],
-  models: [],
-  embedder: { ok: false, hint: null },
-  chunks: 0,
-  vectors: 0,
-  facts: 0,
-  factsToday: 0,
-  lastIndexed: null,
-  queue: { open: 0, dead: 0, remainingMin: null, lastError: null },
-  embeddingsPerSec: 0,
-  search: { p50: null, p95: null },
-  query: { p50: null, p95: null, timeouts: 0, timeoutMs: 0 },
-  loading: null,
-  goldsetCount: null,
-  weights: DEFAULT_WEIGHTS,
-  ramMb: 0,
-  harvest: false,
-  learning: { check: false, retro: false },
-  tier: 'S1',
-  hint: null,
-  goldset: null,
-};

@@ -21,7 +21,7 @@ export class JobList {
   /** Jobs that have never failed, by priority and in the order of their arrival. */
   readonly #fresh = { 1: new Map<string, Job>(), 2: new Map<string, Job>(), 3: new Map<string, Job>() };
   readonly #failed = new Map<string, Job>();
-  readonly #dead = new Set<string>();
+  readonly #dead = new Map<string, Job>();
 
   /** Without those that were given up. */
   get open(): number {
@@ -43,9 +43,16 @@ export class JobList {
   }
 
   /** The job is kept, but not tried again. */
-  giveUp(chunkId: string): void {
-    this.remove(chunkId);
-    this.#dead.add(chunkId);
+  giveUp(job: Job): void {
+    this.remove(job.chunkId);
+    this.#dead.set(job.chunkId, job);
+  }
+
+  /** Starts over with all jobs that have failed, or only with those that were given up. */
+  revive({ deadOnly }: { deadOnly: boolean }): void {
+    const lists = deadOnly ? [this.#dead] : [this.#dead, this.#failed];
+    for (const job of lists.flatMap((list) => [...list.values()]))
+      this.add({ ...job, attempts: 0, dueMs: 0 });
   }
 
   remove(chunkId: string): void {
@@ -66,7 +73,7 @@ export class JobList {
     return withBackfill ? [...jobs, ...first(this.#fresh[BACKFILL], count - jobs.length)] : jobs;
   }
 
-  #lists(): { has(id: string): boolean; delete(id: string): boolean }[] {
+  #lists(): Map<string, Job>[] {
     return [this.#fresh[1], this.#fresh[2], this.#fresh[3], this.#failed, this.#dead];
   }
 }

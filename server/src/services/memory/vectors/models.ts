@@ -9,6 +9,7 @@
 
 import { setImmediate } from 'node:timers/promises';
 import type { MemoryModel } from '@norv/shared/records/memory';
+import { Slices } from '#base/slices.ts';
 import { untilStored } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Memory } from '../index.ts';
@@ -120,7 +121,7 @@ export class Models {
       const embedder = fixed?.id === row.id ? fixed : embedderOf(row, this.services);
       this.#models.set(row.id, new Model(row, embedder));
     }
-    for (const model of this.inUse()) await this.#loadWork(model);
+    for (const model of this.inUse()) await this.#startWork(model);
   }
 
   /**
@@ -155,7 +156,7 @@ export class Models {
     if (retired) retire(retired, time);
     Object.assign(model, { status, changed });
     if (status === 'active') this.onSwitch();
-    if (!model.work) void this.#memory.inBackground(this.#loadWork(model));
+    if (!model.work) void this.#memory.inBackground(this.#startWork(model));
   }
 
   /** Discards a construction, except for that of this model. */
@@ -216,16 +217,18 @@ export class Models {
   }
 
   #storeStatus(modelId: string, status: Model['status'], time: string): void {
-    statement(
-      this.#engine.store.db,
-      'UPDATE embedding_models SET status = ?, changed = ? WHERE id = ?',
-    ).run(status, time, modelId);
+    statement(this.#engine.store.db, 'UPDATE embedding_models SET status = ?, changed = ? WHERE id = ?').run(
+      status,
+      time,
+      modelId,
+    );
   }
 
-  /** Loads vectors and jobs, and queues the chunks that have neither. Ends early if the model is retired meanwhile. */
-  async #loadWork(model: Model): Promise<void> {
+  /** Resolves when searches can use the vectors. The jobs follow in the background. */
+  async #startWork(model: Model): Promise<void> {
     const work = new ModelWork(model.dim);
     model.work = work;
+    /** False once the model is retired, which ends the loading. */
     const isCurrent = () => model.work === work;
     await this.#eachPage<{ rowid: number; chunkId: string; bin: Buffer }>(
       `SELECT rowid, chunk_id AS chunkId, bin FROM chunk_vectors
@@ -236,6 +239,11 @@ export class Models {
         if (this.#memory.chunks.get(chunkId)) work.index.add(chunkId, blobBin(bin));
       },
     );
+    void this.#memory.inBackground(this.#loadJobs(model, work, isCurrent));
+  }
+
+  /** Loads the jobs, and queues the chunks that have neither vector nor job. */
+  async #loadJobs(model: Model, work: ModelWork, isCurrent: () => boolean): Promise<void> {
     await this.#eachPage<JobRow>(
       `SELECT rowid, chunk_id AS chunkId, priority, attempts, next_attempt AS due, dead FROM embedding_jobs
        WHERE model_id = ? AND rowid > ? ORDER BY rowid LIMIT ${PAGE}`,
@@ -243,11 +251,12 @@ export class Models {
       isCurrent,
       ({ chunkId, priority, attempts, due, dead }) => {
         if (!this.#memory.chunks.get(chunkId) || work.jobs.has(chunkId)) return;
-        if (dead) work.jobs.giveUp(chunkId);
-        else work.jobs.add({ chunkId, priority, attempts, dueMs: Date.parse(due) });
+        const job = { chunkId, priority, attempts, dueMs: Date.parse(due) };
+        if (dead) work.jobs.giveUp(job);
+        else work.jobs.add(job);
       },
     );
-    await this.#queueMissing(model, isCurrent);
+    await this.#queueMissing(model, work, isCurrent);
     if (!isCurrent()) return;
     work.isComplete = true;
     this.onJobs();
@@ -268,12 +277,16 @@ export class Models {
     }
   }
 
-  async #queueMissing(model: Model, isCurrent: () => boolean): Promise<void> {
+  async #queueMissing(model: Model, { index, jobs }: ModelWork, isCurrent: () => boolean): Promise<void> {
     const { store, now } = this.#engine;
     const { chunks } = this.#memory;
-    const isMissing = (chunkId: string) =>
-      chunks.get(chunkId)?.embed && !model.work?.index.has(chunkId) && !model.work?.jobs.has(chunkId);
-    const missing = [...chunks.all()].map(({ id }) => id).filter(isMissing);
+    const isMissing = (id: string) => chunks.get(id)?.embed === true && !index.has(id) && !jobs.has(id);
+    const missing: string[] = [];
+    const slices = new Slices();
+    for (const { id } of chunks.all()) {
+      if (isMissing(id)) missing.push(id);
+      await slices.pause();
+    }
     for (let start = 0; start < missing.length; start += PAGE) {
       await untilStored(() => {
         if (!isCurrent()) return;
@@ -283,10 +296,9 @@ export class Models {
           for (const chunkId of page) insertJob(store.db, chunkId, model.id, BACKFILL, due);
         });
         for (const chunkId of page) {
-          model.work?.jobs.add({ chunkId, priority: BACKFILL, attempts: 0, dueMs: due.getTime() });
+          jobs.add({ chunkId, priority: BACKFILL, attempts: 0, dueMs: due.getTime() });
         }
       });
-      if (!isCurrent()) return;
       await setImmediate();
     }
   }
@@ -294,9 +306,9 @@ export class Models {
   /** Deletes a model with its vectors and jobs, unless it is put into use again meanwhile. */
   async #delete(model: Model): Promise<void> {
     const { db } = this.#engine.store;
-    const { id } = model;
-    const isDiscarded = model.changed === DISCARDED;
-    const isOld = () => this.#models.get(id) === model && model.status === 'old';
+    const { id, changed } = model;
+    const isDiscarded = changed === DISCARDED;
+    const isOld = () => model.status === 'old' && model.changed === changed;
     this.#deleting.add(id);
     try {
       const tables = ['chunk_vectors', 'embedding_jobs', ...(isDiscarded ? [] : ['embedding_cache'])];

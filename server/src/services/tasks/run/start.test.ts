@@ -14,7 +14,7 @@ const SETTINGS = 'remember forget propose_setting';
 /** Gives every other service the tools that it contributes. */
 function offerAllTools({ artifacts, memory, publicLinks, tasks }: Engine): void {
   vi.spyOn(artifacts, 'tool').mockReturnValue([namedTool('artifact')]);
-  vi.spyOn(memory, 'tool').mockReturnValue([namedTool('recall')]);
+  vi.spyOn(memory, 'tool').mockReturnValue(namedTool('recall'));
   vi.spyOn(publicLinks, 'tool').mockReturnValue([namedTool('public_link')]);
   vi.spyOn(tasks, 'computerTools').mockReturnValue(BROWSER.split(' ').map((name) => namedTool(name)));
 }

@@ -78,8 +78,9 @@ const TOOL_GROUPS: readonly ToolGroup[] = [
   },
   {
     offered: (_engine, { agent }) => !agent.incognito,
-    build: ({ memory, store }, { agent, chatId, task }) =>
+    build: ({ memory, store }, { agent, chatId, task }) => [
       memory.tool(agent, { chat: store.chat(chatId), projectId: task.projectId }),
+    ],
   },
 ];
 

@@ -167,7 +167,7 @@ it("appends the person's words to the next result once, unless that call was abo
     engine.tasks.pause(taskId);
     return 'nichts';
   });
-  vi.spyOn(engine.memory, 'tool').mockReturnValue([slow]);
+  vi.spyOn(engine.memory, 'tool').mockReturnValue(slow);
   const { run, taskId } = await begin();
   supplement(taskId, 'mit Frühstück');
   expect(await run.call('report_step', { text: 'a' })).toMatch(/^ok\n\nDer Nutzer ergänzt: „mit Frühstück“/);

@@ -1,0 +1,101 @@
+/** How the memory is doing, for the settings page. Every person may poll it, so it counts no long tables. */
+
+import { fields, parseJson } from '@norv/shared/json';
+import type { MemoryStatus } from '@norv/shared/records/memory';
+import { valueStatement } from '#db/statements.ts';
+import { goldsetCount, MEASURED_KEY } from './goldset.ts';
+import type { Memory } from './index.ts';
+import type { MemoryEngine } from './types.ts';
+import { BACKPRESSURE } from './vectors/index.ts';
+
+const MIB = 1024 * 1024;
+/** A search should not take longer while the index is small. */
+const SLOW_SEARCH_MS = 40;
+
+export function memoryStatus(engine: MemoryEngine, memory: Memory): MemoryStatus {
+  const { models, indexBytes, ...vectors } = memory.vectors.status();
+  const { times, timeouts, timeoutMs } = memory.vectors.queries;
+  const query = {
+    p50: rounded(percentile(times, 0.5), 1),
+    p95: rounded(percentile(times, 0.95), 1),
+    timeouts,
+    timeoutMs,
+  };
+  const searchTimes = memory.finder.times;
+  const search = {
+    p50: rounded(percentile(searchTimes, 0.5), 10),
+    p95: rounded(percentile(searchTimes, 0.95), 10),
+  };
+  const tier = vectors.vectors > 3_000_000 ? 'S3' : vectors.vectors > 300_000 ? 'S2' : 'S1';
+  const status = {
+    ...vectors,
+    choice: memory.choice,
+    models,
+    chunks: memory.chunks.size,
+    ...factCounts(engine),
+    lastIndexed: memory.chunks.latestTime,
+    search,
+    query,
+    ramMb: Math.round((indexBytes / MIB) * 10) / 10,
+    harvest: memory.harvestOn,
+    tier,
+    goldset: lastMeasurement(engine),
+    goldsetCount: goldsetCount(memory.root),
+    weights: memory.weights,
+  } satisfies Omit<MemoryStatus, 'hint'>;
+  return { ...status, hint: hints(status).join(' ') || null };
+}
+
+function hints({
+  models,
+  embedder,
+  queue,
+  search,
+  query,
+  tier,
+}: Pick<MemoryStatus, 'models' | 'embedder' | 'queue' | 'search' | 'query' | 'tier'>): string[] {
+  const found: string[] = [];
+  if (!models.some(({ status }) => status === 'active')) {
+    const reason = embedder.hint ? ` ${embedder.hint}` : '';
+    found.push(`Kein Einbettungsmodell — nur Stichwortsuche.${reason}`);
+  }
+  if (queue.open > BACKPRESSURE) {
+    found.push(`Gedächtnis holt auf: ${queue.open} offen — Nachlese läuft solange nur für Aufträge.`);
+  }
+  if (tier === 'S1' && (search.p95 ?? 0) > SLOW_SEARCH_MS) {
+    found.push('Suche p95 > 40 ms — S2-Ausbau (Suche in Worker-Threads mit SIMD-WebAssembly) empfohlen.');
+  }
+  if (query.timeouts > 0 && (query.p50 ?? 0) > 0.8 * query.timeoutMs) {
+    found.push(
+      `Anfrage-Einbettung oft zu langsam (> ${query.timeoutMs} ms) — dann nur Stichwortsuche. Natives Ollama (brew install ollama) rechnet mit Metal und ist schneller als der Container.`,
+    );
+  }
+  return found;
+}
+
+function factCounts({ store, workspaceId, now }: MemoryEngine): { facts: number; factsToday: number } {
+  const count = (since: string) =>
+    valueStatement<number>(
+      store.db,
+      'SELECT count(*) FROM memory_entries WHERE workspace_id = ? AND valid_until IS NULL AND created >= ?',
+    ).get(workspaceId, since) ?? 0;
+  const midnight = now();
+  midnight.setHours(0, 0, 0, 0);
+  return { facts: count(''), factsToday: count(midnight.toISOString()) };
+}
+
+function lastMeasurement({ store }: MemoryEngine): MemoryStatus['goldset'] {
+  const { recall5, mrr, time } = fields(parseJson(store.readHeartbeat(MEASURED_KEY)?.value));
+  if (typeof recall5 !== 'number' || typeof mrr !== 'number' || typeof time !== 'string') return null;
+  return { recall5, mrr, time };
+}
+
+function percentile(values: readonly number[], share: number): number | null {
+  const sorted = values.toSorted((a, b) => a - b);
+  return sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * share))] ?? null;
+}
+
+/** With `steps` per millisecond. */
+function rounded(ms: number | null, steps: number): number | null {
+  return ms === null ? null : Math.round(ms * steps) / steps;
+}

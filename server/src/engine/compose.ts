@@ -6,7 +6,7 @@ import { McpEndpoint } from '#base/mcp/index.ts';
 import { confirmationRequired, isServer } from '#base/mode.ts';
 import { noArtifactShare } from '#neighbours/artifact-share.ts';
 import { noCeoProjects } from '#neighbours/ceo.ts';
-import { noMirror, noProjectGit } from '#neighbours/device-projects.ts';
+import { noProjectGit } from '#neighbours/device-projects.ts';
 import { noLearning } from '#neighbours/learning.ts';
 import { clearStaging, SYNC_DIR } from '#neighbours/nodes.ts';
 import { noPreviews } from '#neighbours/previews.ts';
@@ -40,6 +40,7 @@ import { initMemorySplit } from '#services/memory/split.ts';
 import { Missions } from '#services/missions/index.ts';
 import { Office } from '#services/office/index.ts';
 import { Projects } from '#services/projects/index.ts';
+import { Mirror } from '#services/projects/mirror/index.ts';
 import { Groups } from '#services/rounds/index.ts';
 import { Settings } from '#services/settings/index.ts';
 import { Skills } from '#services/skills/index.ts';
@@ -155,7 +156,7 @@ export function compose(engine: Engine): void {
   engine.projects.init();
   moveMemberWork(engine);
 
-  writable.mirror = noMirror();
+  writable.mirror = new Mirror(engine);
   writable.projectGit = noProjectGit();
   writable.memory = new Memory(engine, cfg.memory);
   engine.memory.init();

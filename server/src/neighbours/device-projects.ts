@@ -1,40 +1,13 @@
-import type { MirrorStatus, MirrorSync, NorvBranch, ProjectGitInfo } from '@norv/shared/records/project';
+import type { NorvBranch, ProjectGitInfo } from '@norv/shared/records/project';
 import type { GitRun } from '#services/projects/types.ts';
 import { notFound } from './missing.ts';
 
-/** Copies of project folders that lie on other devices. */
-export interface Mirror {
-  /** Null for a project without a mirror. */
-  status(projectId: string): MirrorStatus | null;
-  /** Failures stand in the result. */
-  sync(
-    projectId: string,
-    mode?: 'full' | 'pull',
-    options?: { allowDeletes?: boolean; forward?: boolean },
-  ): Promise<MirrorSync>;
-  /** Tells the device which project folders to watch now. */
-  refreshWatch(deviceId: string): void;
-  /** Syncs the mirror before a run of a task, and says whether and where the run can work. */
-  beforeRun(projectId: string, taskId: string): Promise<MirrorBeforeRun>;
-  /** Writes the mirror back to the device. Returns a sentence for the task's chat, or null. */
-  afterRun(projectId: string, taskId: string): Promise<string | null>;
-}
-
-export interface MirrorBeforeRun {
-  /** Why the run cannot start. */
-  block?: string | null;
-  /** The folder was never mirrored and the device is away. */
-  wait?: boolean;
-  /** A sentence for the task's chat. */
-  text?: string | null;
-  /** The run works in its own clone instead of the mirror. */
-  git?: GitRun | null;
-}
-
-/** Git for such a project, with which its tasks go on while the device is off. */
+/** Git for a project on another device, with which its tasks go on while the device is off. */
 export interface ProjectGit {
   /** The clone of a task that already runs through git, or null. */
   resume(projectId: string, taskId: string): GitRun | null;
+  /** A clone for a run that starts while the device is off. Null: the run works in the mirror. */
+  prepareRun(projectId: string, taskId: string): Promise<GitRun | { error: string } | null>;
   /** Commits the task's clone and pushes its branch. Returns a sentence for the task's chat, or null. */
   finishRun(projectId: string, taskId: string): Promise<string | null>;
   /** The project's branches that are pushed and not yet marked as done. */
@@ -61,16 +34,9 @@ export interface ProjectGit {
   ): Promise<{ info: ProjectGitInfo; message: string }>;
 }
 
-export const noMirror = (): Mirror => ({
-  status: () => null,
-  sync: async () => notFound(NO_PROJECT),
-  refreshWatch: () => {},
-  beforeRun: async () => ({ block: 'Geräte-Projekte gibt es in diesem norvd noch nicht.' }),
-  afterRun: async () => null,
-});
-
 export const noProjectGit = (): ProjectGit => ({
   resume: () => null,
+  prepareRun: async () => null,
   finishRun: async () => null,
   openBranches: () => [],
   info: async () => notFound(NO_PROJECT),

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { git } from '#services/projects/testing.ts';
 import {
   addRoot,
   deviceCheckout,
@@ -12,7 +13,7 @@ import {
   removeRoot,
   resolveInside,
 } from './index.ts';
-import { type DeviceFolders, deviceFolders, gitAs, writeFiles } from './testing.ts';
+import { type DeviceFolders, deviceFolders, writeFiles } from './testing.ts';
 
 let device: DeviceFolders;
 beforeEach(() => {
@@ -95,12 +96,12 @@ test('the summary of a repository starts none of its programs and shows no crede
   writeFiles(app, { 'a.txt': 'one', '.gitattributes': '* filter=evil', '.norv/PROJECT.md': '# App' });
   writeFileSync(join(top, 'key'), 'private');
   symlinkSync(join(top, 'key'), join(app, '.norv/MEMORY.md'));
-  gitAs(app, 'init', '-q', '-b', 'main');
-  gitAs(app, 'add', 'a.txt');
-  gitAs(app, 'commit', '-qm', 'first');
-  gitAs(app, 'remote', 'add', 'origin', 'https://user:tok@en@git.example.test/app.git');
-  gitAs(app, 'config', 'filter.evil.clean', `touch ${join(top, 'ran')}; cat`);
-  gitAs(app, 'config', 'core.fsmonitor', `touch ${join(top, 'ran')}`);
+  git(app, 'init', '-q', '-b', 'main');
+  git(app, 'add', 'a.txt');
+  git(app, 'commit', '-qm', 'first');
+  git(app, 'remote', 'add', 'origin', 'https://user:tok@en@git.example.test/app.git');
+  git(app, 'config', 'filter.evil.clean', `touch ${join(top, 'ran')}; cat`);
+  git(app, 'config', 'core.fsmonitor', `touch ${join(top, 'ran')}`);
   writeFileSync(join(app, 'a.txt'), 'two');
 
   expect(await folderInfo(rootsFile, app)).toEqual({
@@ -116,16 +117,16 @@ test('the summary of a repository starts none of its programs and shows no crede
 test('a working copy moves on only when nothing of the person could be lost', async () => {
   const { code, rootsFile, top } = device;
   const [origin, app, colleague] = [join(top, 'origin.git'), join(code, 'app'), join(top, 'colleague')];
-  gitAs(top, 'init', '-q', '--bare', '-b', 'main', origin);
-  gitAs(top, 'clone', '-q', origin, colleague);
+  git(top, 'init', '-q', '--bare', '-b', 'main', origin);
+  git(top, 'clone', '-q', origin, colleague);
   const push = (branch: string, files: Record<string, string>) => {
     writeFiles(colleague, files);
-    gitAs(colleague, 'add', '.');
-    gitAs(colleague, 'commit', '-qm', 'more');
-    gitAs(colleague, 'push', '-q', 'origin', `HEAD:${branch}`);
+    git(colleague, 'add', '.');
+    git(colleague, 'commit', '-qm', 'more');
+    git(colleague, 'push', '-q', 'origin', `HEAD:${branch}`);
   };
   push('main', { 'a.txt': 'one' });
-  gitAs(top, 'clone', '-q', origin, app);
+  git(top, 'clone', '-q', origin, app);
   push('main', { 'a.txt': 'two' });
   push('main', { 'a.txt': 'three' });
 
@@ -143,7 +144,7 @@ test('a working copy moves on only when nothing of the person could be lost', as
   expect(await deviceCheckout(rootsFile, app, 'main')).toEqual({ ok: false, reason: 'kein Norvd-Branch' });
   expect(await deviceCheckout(rootsFile, app, 'norv/fix-1')).toEqual({ ok: true, reason: null });
   expect(readFileSync(join(app, 'a.txt'), 'utf8')).toBe('by the agent');
-  gitAs(app, 'checkout', '-q', 'main');
+  git(app, 'checkout', '-q', 'main');
   push('norv/fix-1', { 'a.txt': 'by the agent, again' });
   expect(await deviceCheckout(rootsFile, app, 'norv/fix-1')).toEqual({ ok: true, reason: null });
   expect(readFileSync(join(app, 'a.txt'), 'utf8')).toBe('by the agent, again');

@@ -45,6 +45,8 @@ export interface MirrorListOptions {
   allowed?: (path: string) => boolean;
   /** False treats a repository like any other folder. */
   useGit?: boolean;
+  /** The repository that lists the files, when it is not the folder's own `.git`. */
+  gitDir?: string;
   max?: number;
 }
 
@@ -72,8 +74,9 @@ export function mirrorSkipped(path: string): boolean {
 /** The mirrored paths, sorted. Without a repository, the list ends at one more than the limit. */
 export async function listMirrorFiles(folder: string, options: MirrorListOptions = {}): Promise<string[]> {
   const { allowed = () => true, useGit = true, max = MIRROR_MAX_FILES } = options;
+  const { gitDir = join(folder, '.git') } = options;
   const isMirrored = (path: string) => safeRel(path) && !mirrorSkipped(path) && allowed(join(folder, path));
-  const listed = useGit && statusOf(join(folder, '.git')) ? await listWithGit(folder) : null;
+  const listed = useGit && statusOf(gitDir) ? await listWithGit(folder, gitDir) : null;
   if (!listed) return (await walk(folder, isMirrored, allowed, max)).sort();
   const slices = new Slices();
   const paths: string[] = [];
@@ -227,10 +230,10 @@ async function hashContent(folder: string, path: string): Promise<string | null>
  * Tracked files, and untracked ones that are not ignored. Null when git is missing or the repository is damaged. Throws
  * when git takes too long: listed without it, the folder would include the ignored files.
  */
-async function listWithGit(folder: string): Promise<string[] | null> {
+async function listWithGit(folder: string, gitDir: string): Promise<string[] | null> {
   try {
     const output = await git(
-      { folder, gitDir: join(folder, '.git') },
+      { folder, gitDir },
       { args: ['ls-files', '-co', '--exclude-standard', '-z'], bulk: true, timeout: GIT_TIMEOUT_MS },
     );
     return output.split('\0');

@@ -1,6 +1,5 @@
 /** A home folder and a released folder for tests of the device's side. */
 
-import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -32,15 +31,4 @@ export function writeFiles(folder: string, files: Record<string, string>): void 
     mkdirSync(dirname(join(folder, path)), { recursive: true });
     writeFileSync(join(folder, path), content);
   }
-}
-
-/** Runs git as a person without any configuration of their own. */
-export function gitAs(folder: string, ...args: string[]): string {
-  const person = ['-c', 'user.name=Jonas', '-c', 'user.email=jonas@example.test'];
-  return execFileSync('git', [...person, ...args], {
-    cwd: folder,
-    encoding: 'utf8',
-    stdio: ['ignore', 'pipe', 'pipe'],
-    env: { PATH: process.env.PATH, HOME: folder, GIT_CONFIG_NOSYSTEM: '1' },
-  });
 }

@@ -1,0 +1,103 @@
+/**
+ * Decides who changed a file since the last sync. The baseline holds the hash on which both sides agreed then, so the
+ * side that differs from it is the one that changed the file.
+ */
+
+import { TRANSFER_MAX_BYTES } from '#services/node/project-folders/mirror-files.ts';
+import type { MirrorEntry } from '#services/node/project-folders/types.ts';
+
+/** Hashes by relative path. */
+export type Baseline = ReadonlyMap<string, string>;
+export type FileList = ReadonlyMap<string, MirrorEntry>;
+
+/** A full sync also sends the agents' changes. While a task runs, a sync only pulls files that it has not touched. */
+export type SyncMode = 'full' | 'pull';
+
+export interface SyncPlan {
+  /** Into the mirror. */
+  fetch: string[];
+  /** From the mirror. */
+  remove: string[];
+  /** To the device. */
+  write: string[];
+  /** On the device, unless the mirror still has the file and only stopped listing it. */
+  delete: string[];
+  /** Both sides changed the file. The device's version stays and comes into the mirror. */
+  conflicts: string[];
+  /** Too large to travel. */
+  rejected: string[];
+}
+
+export function decide(baseline: Baseline, device: FileList, mirror: FileList, mode: SyncMode): SyncPlan {
+  const plan: SyncPlan = { fetch: [], remove: [], write: [], delete: [], conflicts: [], rejected: [] };
+  const action = (path: string): keyof SyncPlan | null => {
+    const agreed = baseline.get(path);
+    const onDevice = device.get(path);
+    const inMirror = mirror.get(path);
+    const [theirs, ours] = [onDevice?.[2], inMirror?.[2]];
+    if (theirs === ours) return null;
+    const isTooLarge = (file?: MirrorEntry) => file !== undefined && file[0] > TRANSFER_MAX_BYTES;
+    if (ours === agreed) {
+      if (!onDevice) return 'remove';
+      return isTooLarge(onDevice) ? 'rejected' : 'fetch';
+    }
+    if (mode === 'pull') return null;
+    if (theirs === agreed) {
+      if (!inMirror) return 'delete';
+      return isTooLarge(inMirror) ? 'rejected' : 'write';
+    }
+    return isTooLarge(onDevice) || isTooLarge(inMirror) ? 'rejected' : 'conflicts';
+  };
+  for (const path of allPaths(baseline, device, mirror)) {
+    const chosen = action(path);
+    if (chosen) plan[chosen].push(path);
+  }
+  return plan;
+}
+
+/**
+ * The baseline after a sync, from new lists of both sides. `transferred` has what this sync made equal on both sides:
+ * the hash of the bytes, or null for a deletion. Without it, a file that the person saved again during the sync would
+ * look changed on both sides.
+ */
+export function nextBaseline(
+  before: Baseline,
+  device: FileList,
+  mirror: FileList,
+  transferred: ReadonlyMap<string, string | null>,
+): Map<string, string> {
+  const next = new Map<string, string>();
+  for (const path of allPaths(before, device, mirror)) {
+    const [theirs, ours] = [device.get(path)?.[2], mirror.get(path)?.[2]];
+    const common = transferred.get(path);
+    const earlier = before.get(path);
+    if (theirs !== undefined && theirs === ours) next.set(path, theirs);
+    else if (common === null) continue;
+    else if (common !== undefined && ours !== undefined) next.set(path, common);
+    else if (earlier !== undefined && (theirs ?? ours) !== undefined) next.set(path, earlier);
+  }
+  return next;
+}
+
+/** The files on which both sides agree at the moment, as `nextBaseline` takes them. */
+export function agreedFiles(device: FileList, mirror: FileList): Map<string, string | null> {
+  const agreed = new Map<string, string | null>();
+  for (const [path, [, , hash]] of device) {
+    if (mirror.get(path)?.[2] === hash) agreed.set(path, hash);
+  }
+  return agreed;
+}
+
+/** How many changes in the mirror are not on the device yet. */
+export function pendingCount(mirror: FileList, baseline: Baseline): number {
+  let count = 0;
+  for (const [path, [, , hash]] of mirror) if (baseline.get(path) !== hash) count++;
+  for (const path of baseline.keys()) if (!mirror.has(path)) count++;
+  return count;
+}
+
+function allPaths(...lists: ReadonlyMap<string, unknown>[]): Set<string> {
+  const paths = new Set<string>();
+  for (const list of lists) for (const path of list.keys()) paths.add(path);
+  return paths;
+}

@@ -1,0 +1,299 @@
+/**
+ * Mirrors of project folders that lie on a person's own computer.
+ *
+ * Agents work in the mirror on the daemon's machine, also while the device is away. A sync compares device, mirror and
+ * the hashes of the last sync: each side's changes go to the other one. Where both changed a file, the person's version
+ * stays and the agent's lies beside it. Syncs run before and after each task, when the device connects or reports a
+ * change, and on request; one at a time for each project. A failed sync changes nothing but the stored error, and the
+ * next one starts again from the same baseline.
+ */
+
+import { mkdirSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import type { MirrorStatus, MirrorSync } from '@norv/shared/records/project';
+import { grantTree } from '#base/container-access.ts';
+import { statusOf } from '#base/safe-fs/index.ts';
+import type { ProjectPlace } from '#db/store/projects.ts';
+import type { Engine } from '#engine/index.ts';
+import type { NodeConnection } from '#neighbours/nodes.ts';
+import { forgetHashes } from '#services/node/project-folders/mirror-files.ts';
+import { WAITING_FOR_FOLDER } from '#services/tasks/status.ts';
+import { isOnDevice } from '../paths.ts';
+import type { GitRun } from '../types.ts';
+import { type FileList, pendingCount, type SyncMode } from './decide.ts';
+import * as sentences from './sentences.ts';
+import { type MirrorState, readState, STATE_FILE, writeState } from './state.ts';
+import { listMirror, syncWithDevice, TooManyDeletes } from './sync.ts';
+
+const STAGING_DIR = '.pull';
+const CHANGE_DELAY_MS = 1_000;
+
+export interface SyncOptions {
+  /** The person has confirmed that many files go. */
+  allowDeletes?: boolean;
+  /** First move the device's working copy on to its upstream, if it is clean. */
+  forward?: boolean;
+  /** A task whose run does not count as work in the mirror. */
+  except?: string;
+}
+
+export interface MirrorBeforeRun {
+  /** Why the run cannot start. */
+  block?: string | null;
+  /** The folder was never mirrored and the device is away. */
+  wait?: boolean;
+  /** A sentence for the task's chat. */
+  text?: string | null;
+  /** The run works in its own clone instead of the mirror. */
+  git?: GitRun | null;
+}
+
+type MirrorEngine = Pick<Engine, 'computer' | 'emit' | 'projectGit' | 'projects' | 'store' | 'tasks'>;
+type DeviceProject = ProjectPlace & { deviceId: string };
+
+export class Mirror {
+  readonly #engine: MirrorEngine;
+  /** The parsed state files, because the status is read in every turn. */
+  readonly #states = new Map<string, MirrorState>();
+  /** By project, the last sync that was asked for. */
+  readonly #queues = new Map<string, Promise<MirrorSync>>();
+  readonly #syncing = new Set<string>();
+  readonly #changeTimers = new Map<string, NodeJS.Timeout>();
+  /** The projects whose staging folder was emptied since the start. */
+  readonly #cleaned = new Set<string>();
+
+  constructor(engine: MirrorEngine) {
+    this.#engine = engine;
+  }
+
+  /** Null for a project whose folder is not on another device. */
+  status(projectId: string): MirrorStatus | null {
+    const project = this.#project(projectId);
+    if (!project) return null;
+    const { base: _base, inode: _inode, ...state } = this.#state(projectId);
+    const node = this.#engine.computer?.node(project.deviceId);
+    return {
+      ...state,
+      online: this.#connection(project) !== null,
+      syncing: this.#syncing.has(projectId),
+      outdated: Boolean(node && !node.hello.mirror),
+    };
+  }
+
+  /** Whether a task of the project is running or queued. */
+  busyFor(projectId: string, except?: string): boolean {
+    const { store, tasks } = this.#engine;
+    return store.taskIdsInProject(projectId).some((id) => id !== except && tasks.busy(id));
+  }
+
+  /**
+   * Syncs after the project's earlier syncs. While another task works in the mirror, a full sync only pulls. Never
+   * rejects: failures stand in the result and in the status.
+   */
+  sync(projectId: string, mode: SyncMode = 'full', options: SyncOptions = {}): Promise<MirrorSync> {
+    const before = this.#queues.get(projectId) ?? Promise.resolve();
+    const sync = before.then(() => this.#sync(projectId, mode, options));
+    this.#queues.set(projectId, sync);
+    return sync.finally(() => {
+      if (this.#queues.get(projectId) === sync) this.#queues.delete(projectId);
+    });
+  }
+
+  /** Syncs before a run of a task, and says whether and where the run can work. */
+  async beforeRun(projectId: string, taskId?: string): Promise<MirrorBeforeRun> {
+    const { projectGit, projects, computer } = this.#engine;
+    const project = this.#project(projectId);
+    if (!project) return {};
+    const device = projects.deviceName(project.deviceId);
+    const started = taskId ? projectGit.resume(projectId, taskId) : null;
+    if (started) return { git: started };
+
+    const { offline, error, forwarded } = await this.sync(projectId, 'full', {
+      forward: true,
+      except: taskId,
+    });
+    const { syncedAt } = this.#state(projectId);
+    if (!offline) {
+      if (error !== null && !syncedAt) return { block: sentences.firstSyncFailed(device, error) };
+      return { text: sentences.commitsFetched(device, forwarded) };
+    }
+
+    const run = taskId ? await projectGit.prepareRun(projectId, taskId) : null;
+    if (run && 'folder' in run) {
+      return { git: run, text: sentences.worksOnBranch(device, run.branch, run.base) };
+    }
+    if (!syncedAt) {
+      const isOutdated = computer?.node(project.deviceId)?.hello.mirror === false;
+      return isOutdated ? { block: sentences.outdatedDevice(device) } : { wait: true };
+    }
+    return { text: sentences.worksOnLastState(device, syncedAt, run?.error ?? null) };
+  }
+
+  /** Brings a run's changes to the device. Returns a sentence for the task's chat, or null. */
+  async afterRun(projectId: string, taskId?: string): Promise<string | null> {
+    const project = this.#project(projectId);
+    if (!project) return null;
+    const result = await this.sync(projectId, 'full', { except: taskId });
+    const device = this.#engine.projects.deviceName(project.deviceId);
+    return sentences.writtenBack(device, result, this.#state(projectId).pending);
+  }
+
+  /** Tells the device which project folders to watch now. */
+  refreshWatch(deviceId: string): void {
+    for (const projectId of this.#states.keys()) {
+      if (!this.#project(projectId)) this.#forget(projectId);
+    }
+    const node = this.#engine.computer?.node(deviceId);
+    if (!node?.hello.mirror) return;
+    const folders = this.#projectsOn(deviceId).map(({ path }) => path);
+    node.watch(folders).catch(() => {});
+  }
+
+  /** Syncs the projects of a device that has signed in, and starts the tasks that waited for their folder. */
+  async nodeConnected(node: NodeConnection): Promise<void> {
+    const { store, tasks } = this.#engine;
+    const projects = this.#projectsOn(node.deviceId);
+    if (!node.hello.mirror || projects.length === 0) return;
+    this.refreshWatch(node.deviceId);
+    for (const { id } of projects) {
+      await this.sync(id);
+      for (const task of store.waitingTasks(WAITING_FOR_FOLDER)) {
+        if (task.projectId !== id) continue;
+        const text = `Dein Ordner auf ${node.hello.name} ist jetzt gespiegelt. Leg mit dem Auftrag los.`;
+        tasks.start(task.id, text, { onlyIfWaiting: WAITING_FOR_FOLDER });
+      }
+    }
+  }
+
+  /** Files in a watched folder have changed. `path` is the folder as `refreshWatch` named it. */
+  macChanged(deviceId: string, path: string): void {
+    for (const project of this.#projectsOn(deviceId)) {
+      if (project.path !== path) continue;
+      clearTimeout(this.#changeTimers.get(project.id));
+      const timer = setTimeout(() => {
+        this.#changeTimers.delete(project.id);
+        void this.sync(project.id);
+      }, CHANGE_DELAY_MS);
+      this.#changeTimers.set(project.id, timer);
+    }
+  }
+
+  /** Watches the folder of a new project and mirrors it for the first time, in the background. */
+  projectAdded(projectId: string): void {
+    const project = this.#project(projectId);
+    if (!project) return;
+    this.refreshWatch(project.deviceId);
+    const hasState = statusOf(join(this.#home(projectId), STATE_FILE)) !== undefined;
+    if (this.#connection(project) && !hasState) void this.sync(projectId);
+  }
+
+  stop(): void {
+    for (const timer of this.#changeTimers.values()) clearTimeout(timer);
+    this.#changeTimers.clear();
+  }
+
+  async #sync(projectId: string, requested: SyncMode, options: SyncOptions): Promise<MirrorSync> {
+    const result: MirrorSync = {
+      offline: false,
+      pulled: 0,
+      pushed: 0,
+      deleted: 0,
+      conflicts: [],
+      forwarded: 0,
+      error: null,
+    };
+    const project = this.#project(projectId);
+    if (!project) return result;
+    const mode = requested === 'full' && this.busyFor(projectId, options.except) ? 'pull' : requested;
+    const home = this.#home(projectId);
+    const mirror = this.#engine.projects.folder(project);
+    const staging = join(home, STAGING_DIR);
+    let before = this.#state(projectId);
+    const node = this.#connection(project);
+    if (node) this.#syncing.add(projectId);
+    try {
+      before = await this.#prepare(projectId, mirror, staging);
+      if (!node) {
+        result.offline = true;
+        const files: FileList = await listMirror({ mirror, home }, before.git).catch(() => new Map());
+        await this.#save(projectId, { ...before, pending: pendingCount(files, before.base) });
+        return result;
+      }
+      this.#announce(projectId);
+      const { forward = false, allowDeletes = false } = options;
+      const job = { node, folder: project.path, home, mirror, staging, mode, forward, allowDeletes };
+      await this.#save(projectId, await syncWithDevice(job, before, result));
+    } catch (error) {
+      result.error = errorText(error);
+      const errorCode = error instanceof TooManyDeletes ? 'too_many_deletes' : null;
+      await this.#save(projectId, { ...before, error: result.error, errorCode }).catch((cause) =>
+        console.warn('[norvd] Stand des Spiegels nicht gespeichert:', cause),
+      );
+    } finally {
+      if (this.#syncing.delete(projectId)) this.#announce(projectId);
+    }
+    return result;
+  }
+
+  /** Makes sure that the mirror's folder exists, and returns the state from which a sync starts. */
+  async #prepare(projectId: string, mirror: string, staging: string): Promise<MirrorState> {
+    if (!this.#cleaned.has(projectId)) await rm(staging, { recursive: true, force: true });
+    this.#cleaned.add(projectId);
+    if (mkdirSync(mirror, { recursive: true })) await grantTree(mirror);
+    if (!statusOf(join(this.#home(projectId), STATE_FILE))) this.#states.delete(projectId);
+    const state = this.#state(projectId);
+    const inode = String(statusOf(mirror)?.ino);
+    // Without its baseline, a lost mirror is filled again instead of being taken for a folder that an agent emptied.
+    const isLost = state.inode !== null && state.inode !== inode;
+    return { ...state, inode, base: isLost ? new Map() : state.base };
+  }
+
+  #state(projectId: string): MirrorState {
+    const state = this.#states.get(projectId) ?? readState(join(this.#home(projectId), STATE_FILE));
+    this.#states.set(projectId, state);
+    return state;
+  }
+
+  async #save(projectId: string, state: MirrorState): Promise<void> {
+    this.#states.set(projectId, state);
+    try {
+      await writeState(join(this.#home(projectId), STATE_FILE), state);
+    } finally {
+      this.#announce(projectId);
+    }
+  }
+
+  #announce(projectId: string): void {
+    const mirror = this.status(projectId);
+    if (mirror) this.#engine.emit({ type: 'project.mirror', projectId, mirror });
+  }
+
+  #forget(projectId: string): void {
+    this.#states.delete(projectId);
+    forgetHashes(join(this.#home(projectId), 'mirror'));
+  }
+
+  /** The connection over which the project can be mirrored now. */
+  #connection({ deviceId }: DeviceProject): NodeConnection | null {
+    const node = this.#engine.computer?.node(deviceId);
+    return node?.hello.mirror && !node.closed ? node : null;
+  }
+
+  #home(projectId: string): string {
+    return join(this.#engine.projects.deviceRoot, projectId);
+  }
+
+  #project(projectId: string): DeviceProject | null {
+    return this.#deviceProjects().find(({ id }) => id === projectId) ?? null;
+  }
+
+  #projectsOn(deviceId: string): DeviceProject[] {
+    return this.#deviceProjects().filter((project) => project.deviceId === deviceId);
+  }
+
+  #deviceProjects(): DeviceProject[] {
+    return this.#engine.store.projectPlaces('external').filter(isOnDevice);
+  }
+}

@@ -1,0 +1,324 @@
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { testProject } from '#db/store/testing.ts';
+import { testEngine } from '#engine/testing.ts';
+import type { NodeConnection } from '#neighbours/nodes.ts';
+import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
+import { FakeComputers } from '../../../../../test/fakes/computers.ts';
+import { FakeDevice } from '../../../../../test/fakes/device.ts';
+import { git } from '../testing.ts';
+import { Mirror } from './index.ts';
+
+const ID = 'prj_app';
+
+let folders: DeviceFolders;
+beforeEach(() => {
+  folders = deviceFolders();
+  vi.stubEnv('HOME', folders.home);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  folders.remove();
+});
+
+/** A project on a connected device. `busy` are the tasks that run or are queued in it. */
+function mirrored(files: Record<string, string> = {}) {
+  const app = join(folders.code, 'app');
+  mkdirSync(app);
+  writeFiles(app, files);
+  const device = new FakeDevice(folders.rootsFile);
+  const computer = new FakeComputers();
+  computer.nodes.push(device as unknown as NodeConnection);
+  const test = testEngine({ with: { computer } });
+  const { engine } = test;
+  testProject(engine.store, ID, { location: 'external', deviceId: device.deviceId, path: app });
+  const project = engine.projects.mustProject(ID);
+  const inMirror = engine.projects.folder(project);
+  const busy = new Set<string>();
+  engine.store.taskIdsInProject = () => [...busy];
+  engine.tasks.busy = (id) => busy.has(id);
+  const read = (folder: string, path: string) => readFileSync(join(folder, path), 'utf8');
+  return {
+    ...test,
+    app,
+    device,
+    busy,
+    inMirror,
+    mirror: engine.mirror,
+    onDevice: (path: string) => read(app, path),
+    mirrorHas: (path: string) => read(inMirror, path),
+    /** Syncs and expects that it went through. */
+    async sync(options = {}) {
+      const result = await engine.mirror.sync(ID, 'full', options);
+      expect(result.error).toBeNull();
+      return result;
+    },
+    /** The differences that `diff` finds between both folders. */
+    differences(): string {
+      try {
+        return execFileSync('diff', ['-r', '--exclude=.git', app, inMirror], { encoding: 'utf8' });
+      } catch (error) {
+        return String((error as { stdout?: unknown }).stdout);
+      }
+    },
+  };
+}
+
+test('a repository arrives with its history, and without ignored files and credentials', async () => {
+  const { app, sync, inMirror, mirrorHas, differences, mirror } = mirrored({
+    '-notes.md': 'mine',
+    'run.sh': 'echo hello',
+    'build/out.txt': 'committed',
+    '.gitignore': '.env\n',
+    '.env': 'SECRET=1',
+    ['__proto__']: 'a file',
+  });
+  chmodSync(join(app, 'run.sh'), 0o755);
+  git(app, 'init', '-q', '-b', 'main');
+  git(app, 'add', '.');
+  git(app, 'commit', '-qm', 'first version');
+  git(app, 'remote', 'add', 'origin', 'https://jonas:s3cr3t-token@git.example.test/app.git');
+  git(app, 'config', 'http.https://jonas:s3cr3t-token@git.example.test/.extraHeader', 'Basic s3cr3t-token');
+  git(app, 'config', 'credential.helper', '!echo s3cr3t-token');
+  writeFileSync(join(app, '.git/logs/HEAD'), 'pull https://jonas:s3cr3t-token@git.example.test main\n', {
+    flag: 'a',
+  });
+
+  expect(await sync()).toMatchObject({ pulled: 5, pushed: 0, conflicts: [] });
+  expect(git(inMirror, 'log', '--format=%s')).toBe('first version');
+  expect(git(inMirror, 'status', '--porcelain')).toBe('');
+  expect(git(inMirror, 'remote', 'get-url', 'origin')).toBe('https://git.example.test/app.git');
+  expect(statSync(join(inMirror, 'run.sh')).mode & 0o111).toBe(0o111);
+  expect(mirrorHas('-notes.md')).toBe('mine');
+  expect(execFileSync('sh', ['-c', 'grep -rl s3cr3t-token . || true'], { cwd: inMirror }).toString()).toBe(
+    '',
+  );
+  expect(existsSync(join(inMirror, '.env'))).toBe(false);
+  expect(differences()).toBe(`Only in ${app}: .env\n`);
+  expect(mirror.status(ID)).toMatchObject({
+    pending: 0,
+    rejected: [],
+    git: { branch: 'main', dirty: false },
+  });
+
+  // An agent's changes in `.git` are undone, whatever it has put there.
+  rmSync(join(inMirror, '.git/refs'), { recursive: true });
+  symlinkSync(folders.home, join(inMirror, '.git/refs'));
+  rmSync(join(inMirror, '.git/HEAD'));
+  mkdirSync(join(inMirror, '.git/HEAD/x'), { recursive: true });
+  writeFileSync(join(inMirror, '.git/hooks/post-checkout'), 'evil');
+  await sync();
+  expect(git(inMirror, 'log', '--format=%s')).toBe('first version');
+  expect(existsSync(join(inMirror, '.git/hooks/post-checkout'))).toBe(false);
+  expect(mirror.status(ID)?.rejected).toEqual([]);
+});
+
+test('changes of both sides meet, and no version is lost', async () => {
+  const { app, sync, inMirror, onDevice, mirrorHas, differences } = mirrored({
+    'a.txt': 'a0',
+    'b.txt': 'b0',
+    'c.txt': 'c0',
+    'both.txt': '0',
+    'old/deep.txt': 'x',
+  });
+  await sync();
+  const settle = async () => {
+    const result = await sync();
+    await sync();
+    expect(differences()).toBe('');
+    return result;
+  };
+
+  writeFiles(app, { 'a.txt': 'a by person', 'new/person.txt': 'new' });
+  writeFiles(inMirror, { 'b.txt': 'b by agent', 'new/agent.txt': 'new' });
+  rmSync(join(inMirror, 'old'), { recursive: true });
+  expect(await settle()).toMatchObject({ pulled: 2, pushed: 3, deleted: 0, conflicts: [] });
+  expect([mirrorHas('a.txt'), onDevice('b.txt'), existsSync(join(app, 'old'))]).toEqual([
+    'a by person',
+    'b by agent',
+    false,
+  ]);
+
+  for (const round of ['1', '2']) {
+    writeFiles(app, { 'both.txt': `person ${round}` });
+    writeFiles(inMirror, { 'both.txt': `agent ${round}` });
+    expect((await settle()).conflicts).toEqual(['both.txt']);
+    expect(mirrorHas('both.txt')).toBe(`person ${round}`);
+  }
+  expect([onDevice('both.txt.conflict-norv'), onDevice('both.txt.2.conflict-norv')]).toEqual([
+    'agent 1',
+    'agent 2',
+  ]);
+
+  rmSync(join(app, 'a.txt'));
+  writeFiles(inMirror, { 'a.txt': 'a by agent' });
+  rmSync(join(inMirror, 'c.txt'));
+  writeFiles(app, { 'c.txt': 'c by person' });
+  await settle();
+  expect([existsSync(join(app, 'a.txt')), onDevice('a.txt.conflict-norv'), onDevice('c.txt')]).toEqual([
+    false,
+    'a by agent',
+    'c by person',
+  ]);
+
+  // A folder becomes a file, and a file a folder.
+  rmSync(join(app, 'new'), { recursive: true });
+  writeFiles(app, { new: 'now a file' });
+  rmSync(join(inMirror, 'b.txt'));
+  writeFiles(inMirror, { 'b.txt/inner.txt': 'now a folder' });
+  await settle();
+  expect([mirrorHas('new'), onDevice('b.txt/inner.txt')]).toEqual(['now a file', 'now a folder']);
+});
+
+test('a file that the person saves again during a sync is no conflict', async () => {
+  const { app, sync, device, onDevice, mirrorHas, inMirror } = mirrored({ 'a.txt': 'v0', 'b.txt': 'v0' });
+  await sync();
+  writeFiles(app, { 'a.txt': 'v1' });
+  writeFiles(inMirror, { 'b.txt': 'by agent' });
+  let manifests = 0;
+  device.beforeRequest = (request) => {
+    if (request === 'mirrorManifest' && ++manifests === 2) {
+      writeFiles(app, { 'a.txt': 'v2', 'b.txt': 'by agent, then person' });
+    }
+  };
+  expect((await sync()).conflicts).toEqual([]);
+  expect((await sync()).conflicts).toEqual([]);
+  expect([mirrorHas('a.txt'), mirrorHas('b.txt')]).toEqual(['v2', 'by agent, then person']);
+  expect(onDevice('b.txt')).toBe('by agent, then person');
+  expect(readdirSync(app).sort()).toEqual(['a.txt', 'b.txt']);
+});
+
+test('a file that the person saves between list and write-back stays, with the agent’s version beside it', async () => {
+  const { app, sync, device, inMirror, onDevice, mirrorHas } = mirrored({ 'a.txt': 'v0', 'gone.txt': 'v0' });
+  chmodSync(join(app, 'a.txt'), 0o600);
+  await sync();
+  writeFiles(inMirror, { 'a.txt': 'agent' });
+  rmSync(join(inMirror, 'gone.txt'));
+  device.beforeRequest = (request) => {
+    if (request === 'mirrorWrite') writeFiles(app, { 'a.txt': 'person', 'gone.txt': 'person' });
+  };
+  expect((await sync()).conflicts.sort()).toEqual(['a.txt', 'gone.txt']);
+  expect([onDevice('a.txt'), mirrorHas('a.txt'), mirrorHas('gone.txt')]).toEqual([
+    'person',
+    'person',
+    'person',
+  ]);
+  expect(onDevice('a.txt.conflict-norv')).toBe('agent');
+  expect(statSync(join(app, 'a.txt.conflict-norv')).mode & 0o777).toBe(0o600);
+});
+
+test('many deletions and an emptied folder wait for the person', async () => {
+  const files = Object.fromEntries(Array.from({ length: 52 }, (_, i) => [`${i}.txt`, String(i)]));
+  const { sync, mirror, inMirror, app, device } = mirrored(files);
+  await sync();
+  for (let i = 0; i < 51; i++) rmSync(join(inMirror, `${i}.txt`));
+  writeFiles(inMirror, { 'new.txt': 'x' });
+  device.requests.length = 0;
+  expect((await mirror.sync(ID)).error).toContain('51 Dateien würden gelöscht');
+  expect(device.requests).toEqual(['gitManifest', 'mirrorManifest']);
+  expect(mirror.status(ID)?.errorCode).toBe('too_many_deletes');
+  expect(readdirSync(app)).toHaveLength(52);
+  expect(await sync({ allowDeletes: true })).toMatchObject({ pushed: 52 });
+  expect(mirror.status(ID)).toMatchObject({ errorCode: null, error: null });
+
+  for (const name of readdirSync(inMirror)) rmSync(join(inMirror, name));
+  expect((await mirror.sync(ID)).error).toContain('2 Dateien würden gelöscht');
+  expect(readdirSync(app).sort()).toEqual(['51.txt', 'new.txt']);
+
+  // A mirror that was deleted as a whole is filled again.
+  rmSync(inMirror, { recursive: true });
+  mkdirSync(inMirror);
+  expect(await sync()).toMatchObject({ pulled: 2, pushed: 0 });
+});
+
+test('a lost connection and a restart are made good by the next sync', async () => {
+  const { engine, sync, mirror, device, inMirror, app, differences } = mirrored({ 'a.txt': 'v0' });
+  await sync();
+  const large = 'x'.repeat(20 * 1024 * 1024);
+  writeFiles(inMirror, { '1.txt': large, '2.txt': `${large}2`, 'a.txt': 'agent' });
+  let writes = 0;
+  device.beforeRequest = (request) => {
+    if (request === 'mirrorWrite' && ++writes === 2) device.closed = true;
+  };
+  expect((await mirror.sync(ID)).error).toBe('Mac-Verbindung getrennt');
+  expect(existsSync(join(app, '1.txt'))).toBe(true);
+
+  expect(await mirror.sync(ID)).toMatchObject({ offline: true });
+  expect(await mirror.afterRun(ID)).toBe(
+    'MacBook ist offline — 3 Dateien warten und gehen beim nächsten Verbinden zurück.',
+  );
+  device.closed = false;
+  mkdirSync(join(engine.projects.deviceRoot, ID, '.pull/x-left'), { recursive: true });
+  const afterRestart = new Mirror(engine);
+  expect(await afterRestart.afterRun(ID)).toBe('1 Datei in MacBook zurückgeschrieben.');
+  expect(differences()).toBe('');
+  expect(existsSync(join(engine.projects.deviceRoot, ID, '.pull/x-left'))).toBe(false);
+});
+
+test('while a task runs, only files that it has not touched are pulled', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { app, mirror, busy, inMirror, mirrorHas, onDevice, device, events } = mirrored({
+    'a.txt': 'v0',
+    'b.txt': 'v0',
+  });
+  expect(await mirror.beforeRun(ID, 'tsk_1')).toEqual({ text: null });
+  busy.add('tsk_1');
+  writeFiles(inMirror, { 'b.txt': 'agent' });
+  writeFiles(app, { 'a.txt': 'person', 'b.txt': 'person' });
+  for (let i = 0; i < 3; i++) mirror.macChanged(device.deviceId, app);
+  device.requests.length = 0;
+  vi.advanceTimersByTime(1000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(mirrorHas('a.txt')).toBe('person'));
+  await mirror.sync(ID);
+  expect(device.requests.filter((request) => request === 'mirrorManifest')).toHaveLength(4);
+  expect([mirrorHas('b.txt'), onDevice('b.txt')]).toEqual(['agent', 'person']);
+
+  expect(await mirror.afterRun(ID, 'tsk_1')).toBe(
+    '1 Konflikt (deine Fassung bleibt, die des Agenten liegt als ….conflict-norv daneben): b.txt.',
+  );
+  expect(onDevice('b.txt.conflict-norv')).toBe('agent');
+  expect(events.at(-1)).toMatchObject({ type: 'project.mirror', mirror: { syncing: false, online: true } });
+});
+
+test('a run waits for a folder that was never mirrored, and otherwise takes the last state', async () => {
+  const { engine, mirror, device, app } = mirrored({ 'a.txt': 'v0' });
+  device.closed = true;
+  expect(await mirror.beforeRun(ID, 'tsk_1')).toEqual({ wait: true });
+  device.hello.mirror = false;
+  expect(await mirror.beforeRun(ID, 'tsk_1')).toEqual({
+    block: 'Norvd auf MacBook ist zu alt für den Spiegel — App am Mac aktualisieren.',
+  });
+  Object.assign(device, { closed: false, hello: { ...device.hello, mirror: true } });
+  renameSync(app, `${app}-moved`);
+  expect(await mirror.beforeRun(ID, 'tsk_1')).toEqual({
+    block: `Der Ordner auf MacBook ließ sich nicht spiegeln: Ordner nicht gefunden: ${app}. Auf der Projektseite „Jetzt abgleichen“.`,
+  });
+  renameSync(`${app}-moved`, app);
+
+  const start = vi.spyOn(engine.tasks, 'start').mockReturnValue();
+  engine.store.waitingTasks = () => [{ id: 'tsk_1', projectId: ID }] as never;
+  await mirror.nodeConnected(device as unknown as NodeConnection);
+  expect(device.watched).toEqual([app]);
+  expect(start).toHaveBeenCalledWith('tsk_1', expect.stringContaining('jetzt gespiegelt'), expect.anything());
+
+  // The device leaves while the sync waits for an earlier one.
+  device.beforeRequest = () => device.close();
+  const first = mirror.sync(ID);
+  const run = mirror.beforeRun(ID, 'tsk_1');
+  expect((await first).error).toBe('Mac-Verbindung getrennt');
+  expect((await run).text).toMatch(/^MacBook ist offline — gearbeitet wird auf dem Stand vom \d/);
+});

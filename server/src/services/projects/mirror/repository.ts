@@ -1,0 +1,164 @@
+/**
+ * Copies the device's `.git` into the mirror, so that agents can read the history and the current branch. Nothing that
+ * they do there goes back, and no credentials come along.
+ */
+
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { grantTree } from '#base/container-access.ts';
+import { git } from '#base/git/run.ts';
+import {
+  mkdirSafely,
+  moveIntoSafely,
+  readDirSafely,
+  removeSafely,
+  statusOf,
+  unlinkSafely,
+} from '#base/safe-fs/index.ts';
+import { Slices } from '#base/slices.ts';
+import { type ManifestEntry, sameEntry } from '#services/node/folders/index.ts';
+import { safeRel, TRANSFER_MAX_BYTES } from '#services/node/project-folders/mirror-files.ts';
+import { stripUserInformation } from '#services/node/project-folders/remote.ts';
+import type { FolderRequests } from '#services/node/project-folders/types.ts';
+import { chunks, isPlainFile, unpackStaged } from './transfer.ts';
+
+const GIT_DIR = '.git';
+
+/** Git recognises no repository without these folders, and empty ones are in no manifest. */
+const NEEDED_FOLDERS = [['objects'], ['refs', 'heads'], ['refs', 'tags']];
+
+interface Places {
+  node: FolderRequests;
+  /** The project's folder on the device. */
+  folder: string;
+  mirror: string;
+  staging: string;
+}
+
+/** True when the mirror's repository now equals the device's. Everything is attempted, also after a failure. */
+export async function pullRepository({ node, folder, mirror, staging }: Places): Promise<boolean> {
+  const listed = Object.entries(await node.gitManifest(folder)).filter(([path]) => safeRel(path));
+  const remote = new Map<string, ManifestEntry>(listed);
+  if (remote.size === 0) return true;
+
+  const local = await listRepository(mirror);
+  const inGit = (path: string) => [GIT_DIR, ...path.split('/')];
+  const slices = new Slices();
+  let isComplete = true;
+  // Before the new files, since a link may stand where one of their folders belongs.
+  for (const [path, entry] of local) {
+    const isWrong = !remote.has(path) || entry === null;
+    if (isWrong && !unlinkSafely(mirror, inGit(path))) isComplete = false;
+    await slices.pause();
+  }
+
+  const wanted: string[] = [];
+  for (const [path, entry] of remote) {
+    if (path.endsWith('.lock') || sameEntry(entry, local.get(path) ?? undefined)) continue;
+    if (entry[0] > TRANSFER_MAX_BYTES) isComplete = false;
+    else wanted.push(path);
+  }
+  for (const chunk of chunks(wanted, (path) => remote.get(path)?.[0] ?? 0)) {
+    const archive = await node.gitPack(folder, chunk);
+    await unpackStaged(staging, 'g-', archive, async (staged) => {
+      const files = chunk.filter((path) => isPlainFile(staged, path));
+      for (const path of files) await removeCredentials(join(staged, path), path);
+      await grantTree(staged);
+      for (const path of files) {
+        const move = () => moveIntoSafely(join(staged, path), mirror, inGit(path));
+        // An agent may have put a folder in its place.
+        if (!move() && !(removeSafely(mirror, inGit(path)) && move())) isComplete = false;
+        await slices.pause();
+      }
+    });
+  }
+  for (const names of NEEDED_FOLDERS) {
+    if (!mkdirSafely(mirror, [GIT_DIR, ...names])) isComplete = false;
+  }
+  return isComplete;
+}
+
+/**
+ * A repository without commits, which applies the ignore rules of the mirror's files. For a device folder whose `.git`
+ * is only a file that names a repository elsewhere: nothing of that is mirrored.
+ */
+export function rulesRepository(home: string): string {
+  const folder = join(home, 'rules.git');
+  if (!statusOf(join(folder, 'HEAD'))) {
+    for (const name of ['objects', 'refs']) mkdirSync(join(folder, name), { recursive: true });
+    writeFileSync(join(folder, 'HEAD'), 'ref: refs/heads/main\n');
+  }
+  return folder;
+}
+
+/** The entries of the mirror's `.git`; null for links and other kinds, which only an agent can have made. */
+async function listRepository(mirror: string): Promise<Map<string, ManifestEntry | null>> {
+  const found = new Map<string, ManifestEntry | null>();
+  if (statusOf(join(mirror, GIT_DIR))?.isDirectory() === false) unlinkSafely(mirror, [GIT_DIR]);
+  const slices = new Slices();
+  const folders: string[][] = [[]];
+  for (let folder = folders.pop(); folder; folder = folders.pop()) {
+    for (const entry of readDirSafely(mirror, [GIT_DIR, ...folder]) ?? []) {
+      const names = [...folder, entry.name];
+      if (entry.kind === 'dir') folders.push(names);
+      else
+        found.set(
+          names.join('/'),
+          entry.kind === 'file' ? [entry.size, Math.floor(entry.mtimeMs / 1000)] : null,
+        );
+    }
+    await slices.pause();
+  }
+  return found;
+}
+
+/**
+ * Removes user names, passwords and tokens from a fetched file of `.git`. A changed file differs from the device's, so it
+ * is fetched again by every sync.
+ */
+export async function removeCredentials(file: string, path: string): Promise<void> {
+  const isLog = /(^|\/)logs\//.test(path) || basename(path) === 'FETCH_HEAD';
+  const isConfig = /^config(\.worktree)?$/.test(basename(path));
+  if (!isLog && !isConfig) return;
+  // One character per byte, so that everything else stays as it is.
+  const text = readFileSync(file, 'latin1');
+  const cleaned = isLog ? stripUserInformation(text) : await cleanConfig(file, text);
+  if (cleaned !== text) writeFileSync(file, cleaned, 'latin1');
+}
+
+async function cleanConfig(file: string, text: string): Promise<string> {
+  // A branch may be called "config", and a file without a section has no settings.
+  if (!text.includes('[') || !/@|extraheader|credential/i.test(text)) return text;
+  let listed: string;
+  try {
+    const args = ['config', '--file', file, '--null', '--list'];
+    listed = await git({ folder: dirname(file) }, { args, encoding: 'latin1' });
+  } catch {
+    // Git could not use it either.
+    return '';
+  }
+  const settings = listed.split('\0').filter(Boolean);
+  const kept = settings.filter((setting) => !isCredential(setting)).map(stripUserInformation);
+  const isClean = kept.join('\0') === settings.join('\0') && stripUserInformation(text) === text;
+  // Written anew, since comments may hold credentials too.
+  return isClean ? text : kept.map(settingText).join('');
+}
+
+function isCredential(setting: string): boolean {
+  const [key = ''] = setting.split('\n', 1);
+  return key.startsWith('credential.') || key.endsWith('.extraheader');
+}
+
+/** One setting as git lists it, `section.subsection.name`, a line break and the value, in the form of the file. */
+function settingText(setting: string): string {
+  const end = setting.indexOf('\n');
+  const key = end < 0 ? setting : setting.slice(0, end);
+  const [first, last] = [key.indexOf('.'), key.lastIndexOf('.')];
+  const subsection = first === last ? '' : ` "${escaped(key.slice(first + 1, last))}"`;
+  const value = end < 0 ? '' : ` = "${escaped(setting.slice(end + 1))}"`;
+  return `[${key.slice(0, first)}${subsection}]\n\t${key.slice(last + 1)}${value}\n`;
+}
+
+function escaped(text: string): string {
+  return text.replace(/[\\"]/g, '\\$&').replaceAll('\n', '\\n').replaceAll('\t', '\\t');
+}

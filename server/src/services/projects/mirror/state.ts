@@ -1,0 +1,52 @@
+/** What is known of a mirror since its last sync. Stored outside the folders that agents can write. */
+
+import { readFileSync } from 'node:fs';
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import type { MirrorStatus } from '@norv/shared/records/project';
+import type { GitState } from '#services/node/project-folders/types.ts';
+import type { Baseline } from './decide.ts';
+
+export const STATE_FILE = 'mirror.json';
+
+export interface MirrorState extends Omit<MirrorStatus, 'git' | 'online' | 'syncing' | 'outdated'> {
+  git: GitState | null;
+  base: Baseline;
+  /** The inode of the mirror's folder. Another one means that the mirror was lost and made again. */
+  inode: string | null;
+}
+
+/** A missing or damaged file counts as never mirrored. */
+export function readState(path: string): MirrorState {
+  const empty: MirrorState = {
+    syncedAt: null,
+    base: new Map(),
+    inode: null,
+    conflicts: [],
+    pending: 0,
+    git: null,
+    error: null,
+    errorCode: null,
+    rejected: [],
+    rejectedCount: 0,
+  };
+  try {
+    const { base, ...stored } = JSON.parse(readFileSync(path, 'utf8'));
+    return { ...empty, ...stored, base: new Map(Object.entries(base ?? {})) };
+  } catch {
+    return empty;
+  }
+}
+
+/** Replaces the file as a whole: a torn one would count as never mirrored. */
+export async function writeState(path: string, state: MirrorState): Promise<void> {
+  const part = `${path}.part`;
+  await mkdir(dirname(path), { recursive: true });
+  try {
+    await writeFile(part, JSON.stringify({ ...state, base: Object.fromEntries(state.base) }));
+    await rename(part, path);
+  } catch (error) {
+    await rm(part, { force: true });
+    throw error;
+  }
+}

@@ -1,0 +1,140 @@
+/**
+ * One sync with a connected device: fast-forward, repository, comparison, the agents' changes out, the device's in, and
+ * a new baseline. Files that were transferred before a failure are recognised by the next sync.
+ */
+
+import { join } from 'node:path';
+import type { MirrorSync } from '@norv/shared/records/project';
+import { statusOf } from '#base/safe-fs/index.ts';
+import { Slices } from '#base/slices.ts';
+import { mirrorManifest, mirrorSkipped, safeRel } from '#services/node/project-folders/mirror-files.ts';
+import type { FolderRequests, GitState } from '#services/node/project-folders/types.ts';
+import { agreedFiles, decide, type FileList, nextBaseline, pendingCount, type SyncMode } from './decide.ts';
+import { pullRepository, rulesRepository } from './repository.ts';
+import { tooManyDeletes } from './sentences.ts';
+import type { MirrorState } from './state.ts';
+import { fetchFiles, isGone, removeFiles, type Transfer, writeBack } from './transfer.ts';
+
+/** The most deletions that need no confirmation. */
+const DELETE_LIMIT = 50;
+const LISTED_PATHS_MAX = 50;
+
+export class TooManyDeletes extends Error {
+  constructor(count: number) {
+    super(tooManyDeletes(count));
+  }
+}
+
+export interface SyncJob {
+  node: FolderRequests;
+  /** The project's folder on the device. */
+  folder: string;
+  /** The project's data home, which holds the mirror. */
+  home: string;
+  mirror: string;
+  staging: string;
+  mode: SyncMode;
+  /** Moves the device's working copy on to its upstream first. */
+  forward: boolean;
+  /** The person has confirmed the deletions. */
+  allowDeletes: boolean;
+}
+
+/** Returns the state after the sync, and counts what it does in `result`. */
+export async function syncWithDevice(
+  job: SyncJob,
+  state: MirrorState,
+  result: MirrorSync,
+): Promise<MirrorState> {
+  const { node, folder, mirror, mode } = job;
+  const rejected = new Set<string>();
+  if (mode === 'full') {
+    if (job.forward) result.forwarded = await fastForward(job, state);
+    if (!(await pullRepository(job))) rejected.add('.git');
+  }
+
+  const { files, git } = await readDevice(job);
+  const local = await listMirror(job, git);
+  const plan = decide(state.base, files, local, mode);
+  plan.delete = await withPauses(plan.delete, (path) => isGone(mirror, path));
+  for (const path of plan.rejected) rejected.add(path);
+  if (!job.allowDeletes) {
+    const count = plan.delete.length + plan.remove.length;
+    const wouldEmptyDevice = files.size > 0 && plan.delete.length === files.size;
+    if (count > DELETE_LIMIT || wouldEmptyDevice) throw new TooManyDeletes(count);
+  }
+
+  const transfer: Transfer = {
+    node,
+    folder,
+    mirror,
+    staging: job.staging,
+    baseline: state.base,
+    device: files,
+    local,
+    transferred: agreedFiles(files, local),
+    conflicts: new Set(),
+    rejected,
+    result,
+  };
+  const settled = await writeBack(transfer, plan);
+  // Removed first: a folder on the device may have become a file, or the other way round.
+  await removeFiles(transfer, [...plan.remove, ...settled.filter((path) => !files.has(path))]);
+  await fetchFiles(transfer, [...plan.fetch, ...settled.filter((path) => files.has(path))]);
+
+  const after = await readDevice(job);
+  const listed = await listMirror(job, after.git);
+  const base = nextBaseline(state.base, after.files, listed, transfer.transferred);
+  result.conflicts = [...transfer.conflicts];
+  return {
+    ...state,
+    syncedAt: new Date().toISOString(),
+    base,
+    git: after.git,
+    error: null,
+    errorCode: null,
+    rejected: [...rejected].slice(0, LISTED_PATHS_MAX),
+    rejectedCount: rejected.size,
+    conflicts: [...new Set([...state.conflicts, ...result.conflicts])].slice(-LISTED_PATHS_MAX),
+    pending: pendingCount(listed, base),
+  };
+}
+
+/** Lists the mirror by the rules that the device follows, which depend on whether it has a repository. */
+export async function listMirror(
+  { mirror, home }: Pick<SyncJob, 'mirror' | 'home'>,
+  git: GitState | null,
+): Promise<FileList> {
+  const hasOwnRepository = git !== null && statusOf(join(mirror, '.git')) !== undefined;
+  const gitDir = git === null || hasOwnRepository ? undefined : rulesRepository(home);
+  return new Map(Object.entries(await mirrorManifest(mirror, { useGit: git !== null, gitDir })));
+}
+
+/** The files that may be mirrored: the device's own word for that is not enough. */
+async function readDevice({ node, folder }: SyncJob): Promise<{ files: FileList; git: GitState | null }> {
+  const { files, git } = await node.mirrorManifest(folder);
+  const allowed = await withPauses(Object.entries(files), ([path]) => safeRel(path) && !mirrorSkipped(path));
+  return { files: new Map(allowed), git };
+}
+
+/** By how many commits the device's working copy moved on. Changes that wait in the mirror come first. */
+async function fastForward(job: SyncJob, state: MirrorState): Promise<number> {
+  try {
+    if (pendingCount(await listMirror(job, state.git), state.base) > 0) return 0;
+    const { forwarded } = await job.node.gitFastForward(job.folder);
+    return Math.max(0, forwarded);
+  } catch {
+    // The sync itself needs no fast-forward, and tells what is wrong.
+    return 0;
+  }
+}
+
+async function withPauses<T>(items: readonly T[], test: (item: T) => boolean): Promise<T[]> {
+  const slices = new Slices();
+  const passed: T[] = [];
+  for (const item of items) {
+    if (test(item)) passed.push(item);
+    await slices.pause();
+  }
+  return passed;
+}

@@ -1,0 +1,266 @@
+/**
+ * Moves files between the mirror and the device. Agents may write the mirror meanwhile, so a file there is replaced or
+ * removed only while it is still the one that was listed, and nothing is reached through a link.
+ */
+
+import { createHash } from 'node:crypto';
+import { closeSync, read } from 'node:fs';
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import type { MirrorSync } from '@norv/shared/records/project';
+import { grantTree } from '#base/container-access.ts';
+import { moveIntoSafely, rmdirSafely, statusOf, symlinkOnPath, unlinkSafely } from '#base/safe-fs/index.ts';
+import { Slices } from '#base/slices.ts';
+import { unpack } from '#services/node/folders/index.ts';
+import {
+  CONFLICT_SUFFIX,
+  fileHash,
+  hasHash,
+  openMirrorFile,
+  TRANSFER_MAX_BYTES,
+} from '#services/node/project-folders/mirror-files.ts';
+import type { FolderRequests, WriteEntry } from '#services/node/project-folders/types.ts';
+import type { Baseline, FileList, SyncPlan } from './decide.ts';
+
+/** The most data in one request to the device, unless a single file is larger. */
+const CHUNK_BYTES = 32 * 1024 * 1024;
+const ENTRY_BYTES = 200;
+const READ_BYTES = 1024 * 1024;
+
+const readAsync = promisify(read);
+
+/** One sync while its files travel. */
+export interface Transfer {
+  node: FolderRequests;
+  /** The project's folder on the device. */
+  folder: string;
+  mirror: string;
+  /** The staging folder, which no container mounts. */
+  staging: string;
+  baseline: Baseline;
+  device: FileList;
+  /** The mirror's files when it was decided what to do. */
+  local: FileList;
+  /** See `nextBaseline`. */
+  transferred: Map<string, string | null>;
+  conflicts: Set<string>;
+  rejected: Set<string>;
+  result: MirrorSync;
+}
+
+interface Change {
+  path: string;
+  kind: 'delete' | 'write' | 'copy';
+}
+
+/**
+ * Sends the agents' changes to the device. Returns the paths whose version on the device is now the valid one, because
+ * the agent's version lies beside it or was deleted.
+ */
+export async function writeBack(transfer: Transfer, plan: SyncPlan): Promise<string[]> {
+  const { local, conflicts, rejected } = transfer;
+  const settled: string[] = [];
+  // Deletions come first. On a Mac, a file renamed to other letter case would otherwise meet its old name.
+  const changes: Change[] = [
+    ...plan.delete.map((path) => ({ path, kind: 'delete' as const })),
+    ...plan.write.map((path) => ({ path, kind: 'write' as const })),
+  ];
+  const sent = await send(transfer, changes);
+  for (const path of sent.conflicts) conflicts.add(path);
+  settled.push(...sent.conflicts);
+
+  for (const path of plan.conflicts) conflicts.add(path);
+  const copies = plan.conflicts.filter((path) => local.has(path));
+  const copied = await send(
+    transfer,
+    copies.map((path) => ({ path, kind: 'copy' })),
+  );
+  for (const path of plan.conflicts) {
+    if (!local.has(path) || copied.written.has(path)) settled.push(path);
+    // Without a copy, replacing the mirror's file would lose the agent's version.
+    else rejected.add(path);
+  }
+  return settled;
+}
+
+/** Fetches files of the device into the mirror. */
+export async function fetchFiles(transfer: Transfer, paths: readonly string[]): Promise<void> {
+  const { node, folder, mirror, device, local } = transfer;
+  const slices = new Slices();
+  const replaceable: string[] = [];
+  for (const path of new Set(paths)) {
+    if (await hasHash(mirror, path, local.get(path)?.[2] ?? null)) replaceable.push(path);
+    await slices.pause();
+  }
+  for (const chunk of chunks(replaceable, (path) => device.get(path)?.[0] ?? 0)) {
+    const archive = await node.mirrorPack(folder, chunk);
+    await unpackStaged(transfer.staging, 'x-', archive, async (staged) => {
+      await grantTree(staged);
+      for (const path of chunk) {
+        await place(transfer, staged, path);
+        await slices.pause();
+      }
+    });
+  }
+}
+
+/** Removes files from the mirror that the device no longer has, with the folders that this leaves empty. */
+export async function removeFiles(transfer: Transfer, paths: readonly string[]): Promise<void> {
+  const { mirror, local, transferred, rejected, result } = transfer;
+  const slices = new Slices();
+  for (const path of paths) {
+    await slices.pause();
+    const hash = local.get(path)?.[2];
+    if (hash === undefined || !(await hasHash(mirror, path, hash))) continue;
+    const names = path.split('/');
+    if (!unlinkSafely(mirror, names)) {
+      rejected.add(path);
+      continue;
+    }
+    transferred.set(path, null);
+    result.deleted++;
+    while (names.pop() !== undefined && names.length > 0 && rmdirSafely(mirror, names));
+  }
+}
+
+/** Whether the file is gone. Behind an unreadable folder or a link it still counts as there. */
+export function isGone(folder: string, path: string): boolean {
+  try {
+    const at = join(folder, path);
+    return !symlinkOnPath(at, folder) && (statusOf(at)?.isDirectory() ?? true);
+  } catch {
+    return false;
+  }
+}
+
+/** Unpacks an archive into a fresh staging folder, which is removed afterwards. Nothing happens for an empty one. */
+export async function unpackStaged(
+  staging: string,
+  prefix: string,
+  archive: Buffer,
+  work: (folder: string) => Promise<void>,
+): Promise<void> {
+  if (archive.length === 0) return;
+  await mkdir(staging, { recursive: true, mode: 0o700 });
+  const folder = await mkdtemp(join(staging, prefix));
+  try {
+    await unpack(folder, archive);
+    await work(folder);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** Whether an archive brought a file of its own here, and no link that leads to a file of this machine. */
+export function isPlainFile(folder: string, path: string): boolean {
+  if (symlinkOnPath(join(folder, path), folder)) return false;
+  const status = statusOf(join(folder, path));
+  return status?.isFile() === true && status.nlink === 1n;
+}
+
+/** Cuts a list into parts of at most `CHUNK_BYTES`. An item that is larger gets a part of its own. */
+export function* chunks<T>(items: readonly T[], sizeOf: (item: T) => number): Generator<T[]> {
+  let chunk: T[] = [];
+  let bytes = 0;
+  for (const item of items) {
+    const size = sizeOf(item);
+    if (chunk.length > 0 && bytes + size > CHUNK_BYTES) {
+      yield chunk;
+      chunk = [];
+      bytes = 0;
+    }
+    chunk.push(item);
+    bytes += size;
+  }
+  if (chunk.length > 0) yield chunk;
+}
+
+async function send(
+  transfer: Transfer,
+  changes: readonly Change[],
+): Promise<{ written: Set<string>; conflicts: string[] }> {
+  const { node, folder, local, transferred, rejected, result } = transfer;
+  const all = { written: new Set<string>(), conflicts: [] as string[] };
+  const sizeOf = ({ path, kind }: Change) =>
+    ENTRY_BYTES + (kind === 'delete' ? 0 : Math.ceil((local.get(path)?.[0] ?? 0) / 3) * 4);
+  for (const chunk of chunks(changes, sizeOf)) {
+    const entries: WriteEntry[] = [];
+    /** By the path in the request: what was sent. */
+    const sent = new Map<string, { path: string; hash: string | null }>();
+    for (const change of chunk) {
+      const made = await entryOf(transfer, change);
+      if (!made) continue;
+      entries.push(made.entry);
+      sent.set(made.entry.path, { path: change.path, hash: made.hash });
+    }
+    if (entries.length === 0) continue;
+    const answer = await node.mirrorWrite(folder, entries);
+    for (const requested of [...answer.written, ...answer.deleted]) {
+      const change = sent.get(requested);
+      if (!change) continue;
+      all.written.add(change.path);
+      if (change.path === requested) transferred.set(change.path, change.hash);
+      if (!requested.endsWith(CONFLICT_SUFFIX)) result.pushed++;
+    }
+    all.conflicts.push(...answer.conflicts.filter((path) => sent.get(path)?.path === path));
+    for (const requested of answer.skipped) {
+      const change = sent.get(requested);
+      if (change) rejected.add(change.path);
+    }
+  }
+  return all;
+}
+
+/** Null when the file has vanished from the mirror, or cannot be read. */
+async function entryOf(
+  { mirror, baseline, local, rejected }: Transfer,
+  { path, kind }: Change,
+): Promise<{ entry: WriteEntry; hash: string | null } | null> {
+  const expect = baseline.get(path) ?? null;
+  if (kind === 'delete') return { entry: { path, expect }, hash: null };
+  const content = await readMirrorFile(mirror, path);
+  if (!content) {
+    if (!isGone(mirror, path)) rejected.add(path);
+    return null;
+  }
+  const file = { b64: content.toString('base64'), x: local.get(path)?.[3] === true };
+  const entry = kind === 'copy' ? { path: path + CONFLICT_SUFFIX, ...file } : { path, ...file, expect };
+  return { entry, hash: createHash('sha256').update(content).digest('hex') };
+}
+
+async function readMirrorFile(mirror: string, path: string): Promise<Buffer | null> {
+  const handle = openMirrorFile(mirror, path);
+  if (handle === null) return null;
+  try {
+    const blocks: Buffer[] = [];
+    for (let size = 0; size <= TRANSFER_MAX_BYTES; ) {
+      const block = Buffer.allocUnsafe(READ_BYTES);
+      const { bytesRead } = await readAsync(handle, block, 0, block.length, null);
+      if (bytesRead === 0) return Buffer.concat(blocks);
+      // A small file must not keep a whole block in memory.
+      blocks.push(bytesRead < block.length ? Buffer.from(block.subarray(0, bytesRead)) : block);
+      size += bytesRead;
+    }
+    return null;
+  } catch {
+    return null;
+  } finally {
+    closeSync(handle);
+  }
+}
+
+/** Moves a fetched file into the mirror, unless an agent has changed the file there. */
+async function place(transfer: Transfer, staged: string, path: string): Promise<void> {
+  const { mirror, local, transferred, rejected, result } = transfer;
+  // The device leaves out what has vanished meanwhile.
+  if (!isPlainFile(staged, path)) return;
+  const hash = await fileHash(staged, path);
+  if (!(await hasHash(mirror, path, local.get(path)?.[2] ?? null))) return;
+  if (moveIntoSafely(join(staged, path), mirror, path.split('/'))) {
+    transferred.set(path, hash);
+    result.pulled++;
+  } else {
+    rejected.add(path);
+  }
+}

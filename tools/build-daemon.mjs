@@ -21,6 +21,7 @@ const ROOT = fileURLToPath(new URL('..', import.meta.url));
 const CHILD_ENTRIES = {
   'markdown-worker': 'server/src/services/artifacts/markdown/markdown-worker.ts',
   'office-worker': 'server/src/services/office/office-worker.ts',
+  'review-worker': 'server/src/services/artifacts/review/review-worker.ts',
 };
 
 const folder = resolve(process.argv[2] ?? 'server/dist');
@@ -40,7 +41,14 @@ await build({
   target: 'node20',
   conditions: ['norv-source'],
   // What is native, and what the daemon loads only when it is needed.
-  external: ['@parcel/watcher', 'better-sqlite3', 'bufferutil', 'utf-8-validate', 'qrcode'],
+  external: [
+    '@parcel/watcher',
+    'better-sqlite3',
+    'bufferutil',
+    'utf-8-validate',
+    'qrcode',
+    'playwright-core',
+  ],
   // Node 20 takes compiled code only for scripts, not for modules.
   format: 'cjs',
   supported: { 'dynamic-import': false },

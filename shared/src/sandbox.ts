@@ -4,7 +4,7 @@
  */
 
 /** The public library CDN that sealed pages may load scripts from: curated, nobody can upload to it. */
-const CDN_ORIGIN = 'https://cdnjs.cloudflare.com';
+export const SEALED_SCRIPT_HOST = 'cdnjs.cloudflare.com';
 
 /** No `allow-same-origin` and no `allow-top-navigation`: the page reaches neither the app nor its cookies. */
 export const ARTIFACT_SANDBOX =
@@ -27,7 +27,7 @@ export const ARTIFACT_CSP_DIRECTIVES: readonly string[] = [
 
 export const SEALED_CSP_DIRECTIVES: readonly string[] = [
   "default-src 'none'",
-  `script-src 'unsafe-inline' 'unsafe-eval' blob: ${CDN_ORIGIN}/ajax/libs/`,
+  `script-src 'unsafe-inline' 'unsafe-eval' blob: https://${SEALED_SCRIPT_HOST}/ajax/libs/`,
   "style-src 'unsafe-inline'",
   'img-src data: blob:',
   'font-src data:',

@@ -1,3 +1,4 @@
+import type { PageReviewer } from '#services/artifacts/review/types.ts';
 import type { MemoryConfig } from '#services/memory/types.ts';
 import type { OpenAiSettings } from '#services/voice/speech.ts';
 
@@ -42,5 +43,5 @@ export interface EngineConfig {
   /** How long a warm process may stay idle, in milliseconds. 0 disables warm processes. */
   warmChatIdleMs?: number;
   /** Reviews new pages in a browser. Without it, pages are not reviewed. */
-  pageReviewer?: { close(): unknown } | null;
+  pageReviewer?: PageReviewer | null;
 }

@@ -1,6 +1,7 @@
 import { notStored } from '#db/outage.ts';
 import type { Store } from '#db/store/index.ts';
 import { Engine } from '#engine/index.ts';
+import { ReviewProcess } from '#services/artifacts/review/index.ts';
 import { MasterKeyError } from '#services/vault/material.ts';
 import { giveUp } from './data.ts';
 import type { Settings } from './env.ts';
@@ -9,7 +10,8 @@ import { createRuntime } from './runtime.ts';
 /** Makes the engine. Ends the process when its folders can't be made or the vault can't be opened. */
 export function createEngine(store: Store, settings: Settings, workspaceId: string): Engine {
   try {
-    return new Engine(store, createRuntime(settings), settings.engine, workspaceId);
+    const config = { ...settings.engine, pageReviewer: new ReviewProcess(settings.chromiumPath) };
+    return new Engine(store, createRuntime(settings), config, workspaceId);
   } catch (error) {
     const failure = notStored(error);
     if (failure) giveUp(failure);

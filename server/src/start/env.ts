@@ -41,6 +41,8 @@ export interface Settings {
   relay: RelaySettings | null;
   /** Whether agents may operate the Mac on which the daemon itself runs. */
   operatesOwnMac: boolean;
+  /** The browser that reviews pages, in place of an installed Chrome or Edge. */
+  chromiumPath: string | undefined;
   /** For the first device, in place of the installer's. */
   setupCode: string | null;
 }
@@ -156,6 +158,7 @@ export function readSettings(env: Env = process.env, warn: (line: string) => voi
             dir: resolve(text('NORV_RELAY_DIR') ?? join(dataDir, 'relay')),
             guard: text('NORV_RELAY_GUARD') ?? null,
           },
+    chromiumPath: text('NORV_CHROMIUM_PATH'),
     setupCode: text('NORV_SETUP_CODE') ?? null,
   };
 }

@@ -35,7 +35,7 @@ export function serveChild<Input>(handle: (input: Input) => unknown, depth = 16)
 }
 
 /** Under memory pressure the kernel should kill this child rather than the daemon. */
-function raiseOomScore(): void {
+export function raiseOomScore(): void {
   if (process.platform !== 'linux') return;
   try {
     writeFileSync('/proc/self/oom_score_adj', '1000');

@@ -63,7 +63,7 @@ describe('the tools of a chat turn', () => {
     if (!round) throw new Error('unreachable');
     const proposals = ['remember', 'forget', 'propose_setting'];
     const settings = [...proposals, 'propose_rule'];
-    const artifacts = ['artifact_kit', 'artifact_data', 'artifact_team', 'artifact_ask'];
+    const artifacts = ['artifact', 'artifact_kit', 'artifact_data', 'artifact_team', 'artifact_ask'];
     const usual = [
       'hand_off',
       'ask_colleague',

@@ -17,20 +17,8 @@ import * as manage from './manage.ts';
 import { MarkdownPages } from './markdown/index.ts';
 import * as result from './result.ts';
 import { save } from './save.ts';
+import { type ArtifactToolRun, artifactTool, type SaveAsAgent } from './tool/index.ts';
 import type { ArtifactLocation, ArtifactsEngine, SaveInput, SaveOptions, SaveResult } from './types.ts';
-
-/** The run that gets the tool `artifact`. */
-export interface ArtifactToolRun extends ArtifactLocation {
-  /** In a chat: returns the work folder of one of the agent's tasks. */
-  taskFolder?: (taskId: string) => string | null;
-  /** In a task: its work folder. */
-  folder?: string;
-  /** Called with each saved artifact. */
-  onSuccess?: (artifact: Artifact) => void;
-  /** Identifies the turn, which gets one visual check. */
-  runKey: () => string | null;
-  external: boolean;
-}
 
 export class Artifacts {
   readonly #engine: ArtifactsEngine;
@@ -83,9 +71,10 @@ export class Artifacts {
     return files.readAgentFile(this.#engine, agentId, path, folder);
   }
 
-  /** The tools of a chat run or a task run. */
-  tool(_agentId: string, _run: ArtifactToolRun): McpToolDef[] {
-    return [];
+  /** The tool `artifact` for a chat run or a task run. */
+  tool(agentId: string, run: ArtifactToolRun): McpToolDef[] {
+    const saveAsAgent: SaveAsAgent = (...call) => this.save(agentId, ...call);
+    return [artifactTool(this.#engine, agentId, run, saveAsAgent)];
   }
 
   /** The first Markdown or HTML file of a result, or null if there is none or the task already has an artifact. */

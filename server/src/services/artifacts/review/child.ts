@@ -1,0 +1,107 @@
+/** The child process in which pages are rendered, seen from the daemon. */
+
+import { type ChildProcess, spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import { fileURLToPath } from 'node:url';
+import { cut } from '@norv/shared/text';
+import { ErrorOutput, exitText, printable } from '#base/child-run/classify.ts';
+import { childEntry, tsxChildOptions } from '#base/child-run/entries.ts';
+import { browserEnv, LaunchFailure } from './launch.ts';
+import { type PageReview, REVIEW_TIMEOUT_MS } from './types.ts';
+
+const REVIEW_ENTRY = childEntry(import.meta.url, 'review-worker.ts', 'review-worker.cjs');
+
+/** The child ends each review at its time limit. One that is this late is stuck. */
+const STUCK_MS = REVIEW_TIMEOUT_MS + 10_000;
+const HEAP_MB = 512;
+const LOG_LINE_MAX = 500;
+
+export interface ReviewJob {
+  id: number;
+  html: string;
+}
+
+/** The child limits everything in a review that comes from the page. */
+export type ReviewAnswer =
+  { id: number; review: PageReview } | { id: number; error: string; isLaunchFailure: boolean };
+
+interface PendingReview {
+  resolve(review: PageReview): void;
+  reject(error: Error): void;
+  stuckTimer: NodeJS.Timeout;
+}
+
+export class ReviewChild {
+  readonly #process: ChildProcess;
+  readonly #pending = new Map<number, PendingReview>();
+  readonly #errors = new ErrorOutput();
+  #lastId = 0;
+  isRunning = true;
+
+  constructor(executablePath: string) {
+    this.#process = startProcess(executablePath);
+    this.#process.on('message', (answer: ReviewAnswer) => this.#settle(answer));
+    this.#process.on('error', (error) => this.#end(error.message));
+    this.#process.on('exit', (code, signal) => this.#end(exitText({ code, signal })));
+    const { stderr } = this.#process;
+    if (stderr) createInterface({ input: stderr }).on('line', (line) => this.#readLine(line));
+  }
+
+  review(html: string): Promise<PageReview> {
+    const id = ++this.#lastId;
+    return new Promise((resolve, reject) => {
+      const stuckTimer = setTimeout(() => this.#process.kill('SIGKILL'), STUCK_MS);
+      this.#pending.set(id, { resolve, reject, stuckTimer });
+      const job: ReviewJob = { id, html };
+      // A failed write means that the child has gone, and its exit ends the review.
+      this.#process.send(job, () => {});
+    });
+  }
+
+  /** The child exits when its channel closes, and takes its browser along. */
+  stop(): void {
+    this.isRunning = false;
+    if (this.#process.connected) this.#process.disconnect();
+  }
+
+  #take(id: number): PendingReview | undefined {
+    const review = this.#pending.get(id);
+    clearTimeout(review?.stuckTimer);
+    this.#pending.delete(id);
+    return review;
+  }
+
+  #settle(answer: ReviewAnswer): void {
+    const review = this.#take(answer.id);
+    if ('review' in answer) review?.resolve(answer.review);
+    else review?.reject(answer.isLaunchFailure ? new LaunchFailure(answer.error) : new Error(answer.error));
+  }
+
+  #end(why: string): void {
+    if (this.isRunning) {
+      const cause = this.#errors.summary();
+      console.warn(`[norvd] Sehprüfung: Prozess beendet (${why})${cause && ` — ${cause}`}`);
+    }
+    this.isRunning = false;
+    for (const id of [...this.#pending.keys()]) this.#take(id)?.reject(new Error('Prüfung abgestürzt'));
+  }
+
+  /** The child's own warnings go to the daemon's log. The rest explains a crash. */
+  #readLine(line: string): void {
+    if (line.startsWith('[norvd] ')) console.warn(cut(printable(line), LOG_LINE_MAX));
+    else this.#errors.append(`${line}\n`);
+  }
+}
+
+function startProcess(executablePath: string): ChildProcess {
+  const path = fileURLToPath(REVIEW_ENTRY);
+  const loader = path.endsWith('.ts') ? tsxChildOptions() : [];
+  const { TMPDIR } = process.env;
+  return spawn(process.execPath, [...loader, `--max-old-space-size=${HEAP_MB}`, path, executablePath], {
+    // The daemon's current folder may briefly be an agent's.
+    cwd: '/',
+    env: { ...browserEnv(), ...(TMPDIR && { TMPDIR }) },
+    stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
+    serialization: 'advanced',
+  });
+}

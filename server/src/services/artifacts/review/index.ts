@@ -1,0 +1,59 @@
+/**
+ * The visual review of pages that agents save. Each page is rendered in a real browser, wide and narrow, light and dark,
+ * and the agent gets the findings and one picture.
+ *
+ * All of it happens in a child process (`child.ts`), which starts with the first review and ends a while after the last
+ * one. The browser's driver reads into memory whatever a page writes to its console, so a hostile page can end the
+ * process that loads it. In the child, one browser serves all reviews (`reviewer.ts`). A review renders the page in four
+ * passes (`pass.ts`) and answers every request of the page itself (`net.ts`).
+ */
+
+import { ReviewChild } from './child.ts';
+import { LaunchFailure, NO_BROWSER } from './launch.ts';
+import { type PageReview, type PageReviewer, REVIEW_IDLE_MS } from './types.ts';
+
+/** The daemon's side of the review. Creating it starts nothing. */
+export class ReviewProcess implements PageReviewer {
+  readonly #executablePath: string;
+  readonly #loggedFailures = new Set<string>();
+  #child: ReviewChild | null = null;
+  #activeCount = 0;
+  #idle: NodeJS.Timeout | undefined;
+
+  /** The browser to start in place of an installed Chrome or Edge. An empty path counts as none. */
+  constructor(executablePath = '') {
+    this.#executablePath = executablePath;
+  }
+
+  async review(html: string): Promise<PageReview> {
+    clearTimeout(this.#idle);
+    this.#activeCount++;
+    try {
+      if (!this.#child?.isRunning) this.#child = new ReviewChild(this.#executablePath);
+      return await this.#child.review(html);
+    } catch (error) {
+      if (error instanceof LaunchFailure) this.#logOnce(error.message);
+      throw error;
+    } finally {
+      this.#activeCount--;
+      if (this.#activeCount === 0) this.#idle = setTimeout(() => this.close(), REVIEW_IDLE_MS).unref();
+    }
+  }
+
+  /** Ends the child with its browser. Running reviews fail, and the next one starts a new child. */
+  close(): void {
+    clearTimeout(this.#idle);
+    this.#child?.stop();
+    this.#child = null;
+  }
+
+  #logOnce(failure: string): void {
+    if (this.#loggedFailures.has(failure)) return;
+    this.#loggedFailures.add(failure);
+    console.log(
+      failure === NO_BROWSER
+        ? '[norvd] Sehprüfung: kein Browser (Chrome oder Edge) gefunden — Artefakte werden ohne Sehprüfung gespeichert. Eigener Browser: NORV_CHROMIUM_PATH'
+        : `[norvd] Sehprüfung: Browser startet nicht — ${failure}. Artefakte werden ohne Sehprüfung gespeichert.`,
+    );
+  }
+}

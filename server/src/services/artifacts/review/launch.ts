@@ -1,0 +1,102 @@
+/** Finds a browser on this machine and starts it. */
+
+import { errorText } from '@norv/shared/errors';
+import type { Browser, LaunchOptions } from 'playwright-core';
+
+export type LaunchBrowser = () => Promise<Browser>;
+
+/** No browser is installed, or none starts. */
+export class LaunchFailure extends Error {}
+
+export const NO_BROWSER = 'kein Browser';
+
+/** Google Chrome and Microsoft Edge, as the driver names them. */
+export const BROWSER_CHANNELS: readonly string[] = ['chrome', 'msedge'];
+
+const LAUNCH_MS = 10_000;
+const ENV_NAMES = ['PATH', 'HOME', 'TZ', 'LANG'];
+const WINDOWS_ENV_NAMES = [
+  'SystemRoot',
+  'windir',
+  'TEMP',
+  'TMP',
+  'USERPROFILE',
+  'LOCALAPPDATA',
+  'APPDATA',
+  'ProgramData',
+];
+
+/** Everything that a browser gets of an environment, which may hold keys and tokens. */
+export function browserEnv(
+  env: NodeJS.ProcessEnv = process.env,
+  platform: NodeJS.Platform = process.platform,
+): Record<string, string> {
+  const names = platform === 'win32' ? [...ENV_NAMES, ...WINDOWS_ENV_NAMES] : ENV_NAMES;
+  return Object.fromEntries(names.flatMap((name) => (env[name] ? [[name, env[name]]] : [])));
+}
+
+export function launchOptions(): LaunchOptions {
+  return {
+    headless: true,
+    timeout: LAUNCH_MS,
+    // The driver leaves the sandbox out unless it is asked for.
+    chromiumSandbox: true,
+    env: browserEnv(),
+    args: [
+      // In containers the shared memory is small, and a large page would crash the browser.
+      '--disable-dev-shm-usage',
+      // Some requests never pass the route handler, such as those of speculation rules, popups and peer connections.
+      // With these two switches the browser itself reaches no address, and still shows what the handler answers.
+      '--host-resolver-rules=MAP * ~NOTFOUND',
+      '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+    ],
+    // The process that starts the browser handles its signals itself.
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+  };
+}
+
+/** Starts the given executable, or else the first installed browser that starts. */
+export function systemBrowser(
+  executablePath?: string,
+  channels: readonly string[] = BROWSER_CHANNELS,
+): LaunchBrowser {
+  return async () => {
+    // Loading the driver takes a third of a second.
+    const { chromium } = await import('playwright-core');
+    if (executablePath) {
+      try {
+        return await chromium.launch({ ...launchOptions(), executablePath });
+      } catch (error) {
+        throw new Error(`Chromium unter ${executablePath} startet nicht (${launchError(error)})`);
+      }
+    }
+    let failure = NO_BROWSER;
+    for (const channel of channels) {
+      try {
+        return await chromium.launch({ ...launchOptions(), channel });
+      } catch (error) {
+        if (!isNotInstalled(error)) failure = `${channel} startet nicht (${launchError(error)})`;
+      }
+    }
+    throw new Error(failure);
+  };
+}
+
+function isNotInstalled(error: unknown): boolean {
+  return /Chromium distribution '[^']*' is not (?:found|supported on)/.test(errorText(error));
+}
+
+/** The short reason why a browser did not start. */
+export function launchError(failure: unknown): string {
+  const text = errorText(failure);
+  if (/No usable sandbox|Chromium sandboxing failed/i.test(text)) {
+    return 'Chromium-Sandbox nicht verfügbar — No usable sandbox';
+  }
+  return firstLine(text);
+}
+
+export function firstLine(text: string): string {
+  return text.split('\n', 1)[0] ?? '';
+}

@@ -1,0 +1,94 @@
+/** The sentences that tell an agent what its save has done and what to do next. */
+
+import type { Artifact } from '@norv/shared/records/artifact';
+import { SEALED_SCRIPT_HOST } from '@norv/shared/sandbox';
+import { checkArtifact, findingsText } from '../check/index.ts';
+import { unknownKitIcons } from '../kit/index.ts';
+import type { SaveResult } from '../types.ts';
+
+export const CLOSING =
+  ' Der Nutzer sieht es als Karte im Chat. Wiederhole den Inhalt nicht im Text — ein kurzer Satz dazu reicht.';
+
+export function savedText({ artifact, created }: SaveResult): string {
+  const { title, kind, id, version } = artifact;
+  const what = kind === 'html' ? 'HTML-Seite' : 'Markdown-Dokument';
+  return `${created ? 'Angelegt' : 'Überarbeitet'}: „${title}“ (${what}, id ${id}, Version ${version}).`;
+}
+
+/** The answer to a save that wrote no version. `live` is what the call asked for. */
+export function unchangedText({ artifact, wasLive }: SaveResult, live: boolean | undefined): string {
+  const { title, id, version } = artifact;
+  if (live === false) {
+    const state = wasLive ? 'wieder eine gewöhnliche Seite' : 'keine Live-Seite';
+    return `„${title}“ ist ${state} (id ${id}, Version ${version}).`;
+  }
+  if (live && !wasLive && artifact.live) return `„${title}“ ist wieder live (id ${id}).`;
+  return `„${title}“ ist unverändert (Version ${version}, id ${id}).`;
+}
+
+/** What the hint on a live page depends on besides its schema. */
+export interface LiveFacts {
+  /** Datasets that people may still write although the new schema does not say so. */
+  keptWritable: readonly string[];
+  /** Datasets whose app source the person has yet to confirm. */
+  waiting: readonly string[];
+  /** Samples of what the sources answer. Null if no source was tried. */
+  samples: readonly string[] | null;
+}
+
+export function liveHint({ schema }: Artifact, { keptWritable, waiting, samples }: LiveFacts): string {
+  if (!schema) return '';
+  const datasets = Object.entries(schema.datasets);
+  const names = datasets.map(([name]) => name).join(', ');
+  const withoutApps = datasets.some(([, { source }]) => source?.kind === 'app') ? ' (App-Quellen nicht)' : '';
+  return [
+    ` Live mit Datensätzen ${names} — fülle die ohne Norvd-Quelle jetzt mit \`artifact_data\`${withoutApps}.`,
+    keptWritableHint(keptWritable),
+    waitingHint(waiting, samples),
+  ].join('');
+}
+
+function keptWritableHint(names: readonly string[]): string {
+  if (names.length === 0) return '';
+  const stay = names.length === 1 ? 'bleibt' : 'bleiben';
+  return ` ${quoted(names)} ${stay} writable "user" wie bisher (der Nutzer/die Seite schreibt dort); nur writable "agent" hebt das auf.`;
+}
+
+function waitingHint(names: readonly string[], samples: readonly string[] | null): string {
+  if (names.length === 0) return '';
+  return [
+    ` App-Quelle ${quoted(names)}: wartet auf die Bestätigung des Nutzers im Viewer (er sieht Verbindung, Werkzeug, Eingabe, Takt und die Seitenfassung — jede neue Fassung braucht eine neue Bestätigung); danach ruft Norvd sie selbst ab — nicht selbst befüllen, nicht dich wecken lassen.`,
+    ` Die Seite formt den Wert selbst (norv.subscribe) und läuft versiegelt: keine Bilder, Schriften oder Skripte von außen (Skripte höchstens von ${SEALED_SCRIPT_HOST}), alles inline.`,
+    samplesHint(samples),
+  ].join('');
+}
+
+function samplesHint(samples: readonly string[] | null): string {
+  if (!samples) return ' Ein Muster der Werte siehst du nach der Bestätigung mit `artifact` read: true.';
+  return samples.length > 0 ? `\n${samples.join('\n')}\n` : '';
+}
+
+function quoted(names: readonly string[]): string {
+  return names.map((name) => `„${name}“`).join(', ');
+}
+
+/** Names the icons that the kit does not have, and what the rules of the craft find in the source. */
+export function sourceFindings(source: string): string {
+  return withoutErrors(() => iconHint(source)) + withoutErrors(() => findingsText(checkArtifact(source)));
+}
+
+function iconHint(source: string): string {
+  const names = unknownKitIcons(source);
+  if (names.length === 0) return '';
+  return ` Icons ohne eingebautes SVG: ${names.join(', ')} — nimm Namen aus \`artifact_kit\` mit topic "icons".`;
+}
+
+/** The page is saved by now, and a failed check must not tell the agent otherwise. */
+function withoutErrors(check: () => string): string {
+  try {
+    return check();
+  } catch (error) {
+    console.warn('[norvd] Prüfung eines Artefakts gescheitert', error);
+    return '';
+  }
+}

@@ -1,0 +1,173 @@
+/**
+ * The tool `artifact`, with which agents create, revise and read pages.
+ *
+ * A call reads its content and schema, saves them, and then tells the agent what the source does not show: findings of
+ * the rules, and once per run a picture with the findings of the visual review. Every refusal is an answer in German, and
+ * never an error of the protocol. After the save nothing can turn the answer into a refusal.
+ */
+
+import { errorText } from '@norv/shared/errors';
+import { hasAppSource } from '@norv/shared/live/rules';
+import type { Artifact } from '@norv/shared/records/artifact';
+import type { McpResult, McpToolDef } from '#base/mcp/tool.ts';
+import { attempt } from '#db/attempt.ts';
+import {
+  type ArtifactLocation,
+  type ArtifactsEngine,
+  EXTERNAL_ARTIFACT_REFUSED,
+  type SaveInput,
+  type SaveOptions,
+  type SaveResult,
+} from '../types.ts';
+import { CLOSING, type LiveFacts, liveHint, savedText, sourceFindings, unchangedText } from './answers.ts';
+import { artifactToolText } from './definition.ts';
+import {
+  type GivenContent,
+  givenContent,
+  givenSchema,
+  readInput,
+  ToolAnswer,
+  type ToolInput,
+} from './input.ts';
+import { readMode } from './read.ts';
+import { type ReviewRecord, visualReview } from './visual-review.ts';
+
+/** The run that gets the tool. */
+export interface ArtifactToolRun extends ArtifactLocation {
+  /** In a chat: returns the work folder of one of the agent's tasks. */
+  taskFolder?: (taskId: string) => string | null;
+  /** In a task: its work folder. */
+  folder?: string;
+  /** Called with each saved artifact. */
+  onSuccess?: (artifact: Artifact) => void;
+  /** Identifies the turn, which gets one visual review. A warm process keeps the tool over several turns. */
+  runKey: () => string | null;
+  external: boolean;
+}
+
+export type SaveAsAgent = (
+  location: ArtifactLocation,
+  input: SaveInput,
+  options: SaveOptions,
+) => Promise<SaveResult>;
+
+/** Each save with app sources tries at most this many of them, for up to 20 seconds each. */
+const PROBES_PER_SAVE = 3;
+
+export function artifactTool(
+  engine: ArtifactsEngine,
+  agentId: string,
+  run: ArtifactToolRun,
+  save: SaveAsAgent,
+): McpToolDef {
+  const reviewed: ReviewRecord = new Map();
+  const fileSource = run.folder !== undefined ? 'work-folder' : run.taskFolder ? 'tasks' : null;
+  return {
+    ...artifactToolText(fileSource),
+    handler: async (args, { signal }) => {
+      try {
+        const input = readInput(args);
+        if (input.read) return readMode(engine, agentId, run.chatId, input.id);
+        if (run.external && wantsLiveChange(engine, input)) return EXTERNAL_ARTIFACT_REFUSED;
+        const given = givenContent(engine, agentId, run, input);
+        const schema = givenSchema(engine, agentId, run.chatId, input);
+        const location = { chatId: run.chatId, taskId: given.fileTaskId ?? run.taskId };
+        const saved = await save(location, { ...saveInput(engine, run, input, given), schema }, { signal });
+        if (saved.unchanged && !schema) return unchangedText(saved, input.live);
+        attempt('Schritt zum Artefakt', () => run.onSuccess?.(saved.artifact));
+        return await describeSave(engine, agentId, run, saved, given.content, reviewed);
+      } catch (error) {
+        return refusal(error);
+      }
+    },
+  };
+}
+
+/** A run from outside may neither set a schema nor switch a page between live and ordinary. */
+function wantsLiveChange({ store }: ArtifactsEngine, { id, live, schema }: ToolInput): boolean {
+  const isLive = (id !== undefined && store.artifact(id)?.live) || false;
+  return schema !== null || (live !== undefined && live !== isLive);
+}
+
+function saveInput(
+  { store }: ArtifactsEngine,
+  run: ArtifactToolRun,
+  { title, id, change, live, baseVersion }: ToolInput,
+  { content, kind, fileTaskId }: GivenContent,
+): SaveInput {
+  const shared = { content, kind, change, live, baseVersion, fromOutside: run.external };
+  if (title !== undefined || fileTaskId === undefined) return { ...shared, title, artifactId: id };
+  // Without a title, a page from a task continues the page that the task already has.
+  const previous = store.artifacts({ taskId: fileTaskId }).find((artifact) => artifact.kind === kind);
+  return { ...shared, title: store.task(fileTaskId)?.title, artifactId: id ?? previous?.id };
+}
+
+async function describeSave(
+  engine: ArtifactsEngine,
+  agentId: string,
+  run: ArtifactToolRun,
+  saved: SaveResult,
+  source: string,
+  reviewed: ReviewRecord,
+): Promise<string | McpResult> {
+  const { artifact } = saved;
+  const live = artifact.live && artifact.schema ? await liveText(engine, agentId, run, saved) : '';
+  // A page that was made from Markdown has a layout of our own.
+  const isOwnPage = artifact.kind === 'html' && /^\s*</.test(source);
+  const findings = isOwnPage ? sourceFindings(source) : '';
+  // Without its data a live page shows nothing yet.
+  const review =
+    isOwnPage && !artifact.live
+      ? await visualReview(engine, agentId, artifact, source, reviewed, run.runKey() ?? '')
+      : { text: '' };
+  const text = savedText(saved) + live + findings + review.text + CLOSING;
+  if (!review.image) return text;
+  const data = Buffer.from(review.image).toString('base64');
+  return {
+    content: [
+      { type: 'text', text },
+      { type: 'image', data, mimeType: 'image/jpeg' },
+    ],
+  };
+}
+
+async function liveText(
+  engine: ArtifactsEngine,
+  agentId: string,
+  run: ArtifactToolRun,
+  saved: SaveResult,
+): Promise<string> {
+  try {
+    return liveHint(saved.artifact, await liveFacts(engine, agentId, run, saved));
+  } catch (error) {
+    console.warn('[norvd] Hinweis zum Live-Artefakt gescheitert', error);
+    return '';
+  }
+}
+
+async function liveFacts(
+  { live }: ArtifactsEngine,
+  agentId: string,
+  run: ArtifactToolRun,
+  { artifact, keptWritable = [], appChanges }: SaveResult,
+): Promise<LiveFacts> {
+  const datasets = hasAppSource(artifact.schema) ? live.datasets(artifact.id) : [];
+  const waiting = datasets.filter(({ app }) => app && app.state !== 'ok').map(({ name }) => name);
+  let samples: string[] | null = null;
+  if (run.folder !== undefined && !run.external) {
+    samples = [];
+    for (const name of [...appChanges.added, ...appChanges.changed].slice(0, PROBES_PER_SAVE)) {
+      const sample = await live.probeAppSource(artifact.id, name, agentId);
+      if (sample) samples.push(sample);
+    }
+  }
+  return { keptWritable, waiting, samples };
+}
+
+function refusal(error: unknown): string {
+  const message = errorText(error);
+  // A full disk already says so itself.
+  return error instanceof ToolAnswer || message.startsWith('Nicht gespeichert')
+    ? message
+    : `Nicht gespeichert: ${message}`;
+}

@@ -1,0 +1,132 @@
+/** Reads the arguments of a call. A model may send anything, and an argument of the wrong type counts as not given. */
+
+import { resolve } from 'node:path';
+import { parseJson } from '@norv/shared/json';
+import type { ArtifactKind } from '@norv/shared/records/artifact';
+import type { LiveSchema } from '@norv/shared/records/live';
+import { replaceBlocks } from '#base/html-scan.ts';
+import { HttpError } from '#base/http-error.ts';
+import { normalizeSchema } from '#services/live/schema.ts';
+import { readAgentFile } from '../files.ts';
+import type { ArtifactsEngine } from '../types.ts';
+import type { ArtifactToolRun } from './index.ts';
+
+export interface ToolInput {
+  /** Empty texts count as not given. */
+  title?: string;
+  id?: string;
+  file?: string;
+  change?: string;
+  kind?: ArtifactKind;
+  content: string;
+  read: boolean;
+  live?: boolean;
+  baseVersion?: number;
+  /** As the model sent it. Null if there is none. */
+  schema: unknown;
+}
+
+/** The content of a call, from the call itself or from a file. */
+export interface GivenContent {
+  content: string;
+  kind?: ArtifactKind;
+  /** The task whose file it is, in a chat. */
+  fileTaskId?: string;
+}
+
+/** Ends the call with a text for the agent. */
+export class ToolAnswer extends Error {}
+
+export function readInput(args: Record<string, unknown>): ToolInput {
+  const { kind, content, read, live, base_version: baseVersion, schema } = args;
+  const text = (name: string) => {
+    const value = args[name];
+    return typeof value === 'string' && value.trim() ? value : undefined;
+  };
+  return {
+    title: text('title'),
+    id: text('id')?.trim(),
+    file: text('file')?.trim(),
+    change: text('change'),
+    kind: kind === 'html' || kind === 'markdown' ? kind : undefined,
+    content: typeof content === 'string' ? unescapeContent(content) : '',
+    read: read === true,
+    live: typeof live === 'boolean' ? live : undefined,
+    baseVersion: Number.isInteger(baseVersion) ? Number(baseVersion) : undefined,
+    schema: schema ?? null,
+  };
+}
+
+/**
+ * Some models send a document as one line in which line breaks and quotation marks are escaped. A page that was written
+ * in one line stays as it is: there, escapes stand only in its scripts, which would break.
+ */
+export function unescapeContent(content: string): string {
+  if (content.includes('\n') || !content.includes('\\n')) return content;
+  if (!replaceBlocks(content, ['script'], '').includes('\\n')) return content;
+  // An escape that the document itself contains arrives with two backslashes.
+  return content.replace(/\\(\\?[nt"])/g, (_escape, [first, second]: string) => {
+    if (second !== undefined) return `\\${second}`;
+    return first === 'n' ? '\n' : first === 't' ? '\t' : '"';
+  });
+}
+
+/** Reads the file of the call if it has no content. Throws `ToolAnswer` without either. */
+export function givenContent(
+  engine: ArtifactsEngine,
+  agentId: string,
+  run: ArtifactToolRun,
+  input: ToolInput,
+): GivenContent {
+  const given =
+    input.content === '' && input.file !== undefined ? fileContent(engine, agentId, run, input.file) : null;
+  const content = given?.content ?? input.content;
+  if (!/\S/.test(content)) {
+    throw new ToolAnswer(`Kein Inhalt: gib ${takesFile(run) ? 'content oder file' : 'content'} an.`);
+  }
+  // A file that is no page has no kind, and becomes a page in any case.
+  const isPage = given !== null && /\.html?$/i.test(input.file ?? '');
+  return { content, kind: input.kind ?? (isPage ? 'html' : undefined), fileTaskId: given?.fileTaskId };
+}
+
+export function takesFile({ folder, taskFolder }: ArtifactToolRun): boolean {
+  return folder !== undefined || taskFolder !== undefined;
+}
+
+function fileContent(
+  engine: ArtifactsEngine,
+  agentId: string,
+  { folder, taskFolder }: ArtifactToolRun,
+  file: string,
+): GivenContent | null {
+  if (folder !== undefined) {
+    const content = readAgentFile(engine, agentId, resolve(folder, file), folder);
+    if (content !== null) return { content };
+    throw new ToolAnswer(`Datei „${file}“ nicht in deinem Arbeitsordner gefunden oder größer als 2 MB.`);
+  }
+  if (!taskFolder) return null;
+  const [taskId = '', ...rest] = file.replace(/^\/+/, '').split('/');
+  const path = rest.join('/');
+  const base = taskId ? taskFolder(taskId) : null;
+  if (!base) throw new ToolAnswer(`Kein Auftrag „${taskId}“ von dir gefunden. Format: <task_id>/<path>.`);
+  const content = readAgentFile(engine, agentId, resolve(base, path), base);
+  if (content !== null) return { content, fileTaskId: taskId };
+  throw new ToolAnswer(`Datei „${path}“ nicht im Auftrag ${taskId} gefunden oder größer als 2 MB.`);
+}
+
+/** Returns undefined if the call has no schema. Throws a German reason if it has a wrong one. */
+export function givenSchema(
+  { store, live }: Pick<ArtifactsEngine, 'store' | 'live'>,
+  agentId: string,
+  chatId: string,
+  { schema: raw }: ToolInput,
+): LiveSchema | undefined {
+  if (!raw) return undefined;
+  const value = typeof raw === 'string' ? parseJson(raw) : raw;
+  if (value === undefined) throw new HttpError(400, 'schema ist kein gültiges JSON.');
+  const principal = store.principalOf(chatId);
+  const schema = normalizeSchema(value, (reference) => live.resolveAgent(reference, principal));
+  const problem = live.checkAppSources(agentId, chatId, schema);
+  if (problem) throw new HttpError(400, problem);
+  return schema;
+}

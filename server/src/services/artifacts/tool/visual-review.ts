@@ -1,0 +1,51 @@
+/** Has a saved page reviewed in the browser, once per turn or task run. */
+
+import { errorText } from '@norv/shared/errors';
+import type { Artifact } from '@norv/shared/records/artifact';
+import { cut } from '@norv/shared/text';
+import { renderWithKit } from '../kit/index.ts';
+import { reviewText } from '../review/text.ts';
+import type { ArtifactsEngine } from '../types.ts';
+
+/** The reviewed version of each artifact, by run and artifact. */
+export type ReviewRecord = Map<string, number>;
+
+export interface VisualReview {
+  /** The end of the tool's answer. */
+  text: string;
+  /** A JPEG. */
+  image?: Uint8Array;
+}
+
+const NO_REVIEW: VisualReview = { text: '' };
+const REASON_MAX = 200;
+
+/**
+ * Never rejects. The correction that follows a review is not reviewed again, so that the agent does not improve its page
+ * without end. A failed review does not count.
+ */
+export async function visualReview(
+  { cfg, store }: Pick<ArtifactsEngine, 'cfg' | 'store'>,
+  agentId: string,
+  { id, version }: Artifact,
+  source: string,
+  reviewed: ReviewRecord,
+  runKey: string,
+): Promise<VisualReview> {
+  const { pageReviewer } = cfg;
+  if (!pageReviewer || store.agent(agentId)?.artifactReview === false) return NO_REVIEW;
+  const key = `${runKey}\n${id}`;
+  const earlier = reviewed.get(key);
+  if (earlier !== undefined) {
+    return { text: ` Sehprüfung: v${earlier} wurde in diesem Lauf schon gerendert, keine zweite.` };
+  }
+  try {
+    const review = await pageReviewer.review(renderWithKit(source));
+    reviewed.set(key, version);
+    return { text: reviewText(review), image: review.image };
+  } catch (error) {
+    const [reason = ''] = errorText(error).split('\n', 1);
+    const short = cut(reason, REASON_MAX);
+    return { text: ` Sehprüfung nicht möglich (${short}) — gespeichert ist die Seite trotzdem.` };
+  }
+}

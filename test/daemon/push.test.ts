@@ -8,26 +8,39 @@ import type { Message } from '@norv/shared/records/message';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startExpo } from '../fakes/expo.ts';
-import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
+import { startDaemon, type TestDevice, WITH_COMMAND_LINE } from './start.ts';
 
 const PATIENCE = { timeout: 30_000, interval: 20 };
 
-test('phones hear of replies and decisions, and their badge follows the inbox', async () => {
+async function startWithExpo() {
   const expo = await startExpo();
   onTestFinished(() => expo.close());
   const env = { ...WITH_COMMAND_LINE, NORV_PUSH: '', NORV_PUSH_URL: expo.url };
   const daemon = await startDaemon({ env });
-  const values = { name: 'Ada', role: 'Schreibt', level: 'L0' };
-  const { agent, chat } = (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values))
-    .body;
-  const phone = async (name: string) => {
-    const { code } = (await daemon.api<PairingCode>('POST', '/api/devices/pairing-code')).body;
-    const paired = await daemon.pair({ code });
-    const pushToken = `ExponentPushToken[${name}]`;
-    await paired.api('PUT', '/api/devices/me', { pushToken, push: { quietHours: null } });
-    return { ...paired, pushToken };
+  return {
+    expo,
+    daemon,
+    hire: async (name: string, level = 'L1') =>
+      (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', { name, role: 'Hilft', level }))
+        .body,
+    invite: async () => (await daemon.api<PairingCode>('POST', '/api/devices/pairing-code')).body,
+    /** Pairs a phone and lets it report its push token, as the app does. */
+    async phone(name: string, invitation: { secret: string }): Promise<TestDevice & { pushToken: string }> {
+      const phone = await daemon.pair(invitation);
+      const pushToken = `ExponentPushToken[${name}]`;
+      await phone.api('PUT', '/api/devices/me', { pushToken, push: { quietHours: null } });
+      return { ...phone, pushToken };
+    },
   };
-  const [mine, other] = [await phone('my-own-phone'), await phone('my-other-phone')];
+}
+
+test('phones hear of replies and decisions, and their badge follows the inbox', async () => {
+  const { expo, daemon, hire, invite, phone } = await startWithExpo();
+  const { agent, chat } = await hire('Ada', 'L0');
+  const [mine, other] = [
+    await phone('my-own-phone', await invite()),
+    await phone('my-other-phone', await invite()),
+  ];
   const events = await daemon.socket();
   const write = async ({ api }: Pick<typeof daemon, 'api'>, steps: string) => {
     const text = `Los\n---\n${steps}`;
@@ -48,11 +61,9 @@ test('phones hear of replies and decisions, and their badge follows the inbox', 
   await vi.waitUntil(() => expo.notifications().length >= 3, PATIENCE);
   const reply = { title: 'Ada', body: 'Vom Handy.', badge: 0 };
   const decision = { title: 'Ada', body: expect.stringMatching(/^Freigabe: /), badge: 1 };
-  expect(expo.notifications()).toMatchObject([
-    { to: mine.pushToken, ...reply },
-    { to: mine.pushToken, ...decision },
-    { to: other.pushToken, ...decision },
-  ]);
+  const sentTo = ({ pushToken }: typeof mine) => expo.notifications().filter(({ to }) => to === pushToken);
+  expect(sentTo(mine)).toMatchObject([reply, decision]);
+  expect(sentTo(other)).toMatchObject([decision]);
 
   const [card] = (await daemon.api<Message[]>('GET', '/api/needs-you')).body;
   await daemon.api('POST', `/api/messages/${card?.id}/approve`, {});
@@ -74,4 +85,46 @@ test('phones hear of replies and decisions, and their badge follows the inbox', 
   );
   expect((await daemon.api('GET', '/api/push')).body).toMatchObject({ active: true, last: { ok: false } });
   expect(daemon.complaints()).toBe('');
+});
+
+test('phones hear of a round that waits for their person, and of a finished task with its file', async () => {
+  const { expo, daemon, hire, invite, phone } = await startWithExpo();
+  const { agent } = await hire('Paula');
+  const member = await daemon.api<{ user: { id: string }; code: { secret: string } }>('POST', '/api/users', {
+    name: 'Mia',
+  });
+  const owners = await phone('phone-of-owner', await invite());
+  const mias = await phone('phone-of-mia', member.body.code);
+  const round = await daemon.api<Chat>('POST', '/api/groups', {
+    title: 'Umzug',
+    memberIds: [agent.id],
+    peopleIds: [member.body.user.id],
+  });
+  const text = '@Paula wann?\n---\n#say @Mia Reicht Freitag?';
+  await daemon.api('POST', `/api/chats/${round.body.id}/messages`, { text });
+  const bodies = (phone: typeof mias) =>
+    expo
+      .notifications()
+      .filter(({ to }) => to === phone.pushToken)
+      .map(({ title, body }) => `${title}: ${body}`)
+      .join('\n');
+  await expect.poll(() => bodies(mias), PATIENCE).toMatch(/^Umzug: .*Paula: @Mia Reicht Freitag\?$/);
+  expect(bodies(owners)).toBe('');
+
+  // An agent with tools creates no task for itself, so it asks a colleague.
+  const { chat } = await hire('Ben');
+  const brief = [
+    'Los',
+    '#tool Write {"file_path":"outputs/plan.txt","content":"Freitag"}',
+    '#tool mcp__norv__report_result {"title":"Umzugsplan","content":"Freitag."}',
+    '#say Der Plan liegt bei.',
+  ].join('\n');
+  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+  const order = { agent: 'Paula', title: 'Plan', brief, then: 'Ich sage Bescheid.' };
+  const steps = `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+  await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: `Los\n---\n${steps}` });
+  await expect
+    .poll(() => bodies(owners), PATIENCE)
+    .toMatch(/Umzugsplan .*Der Plan liegt bei\. · „plan\.txt“/);
+  expect(bodies(mias)).not.toContain('plan');
 });

@@ -59,7 +59,10 @@ test('a reply rings where the person wrote, and on all phones if they have been 
     change(id, { text: 'Fertig.', status });
     change(id, { text: 'Fertig.', status });
     await push.idle();
-    return expo.notifications().map(({ to }) => to);
+    return expo
+      .notifications()
+      .map(({ to }) => to)
+      .sort();
   };
   expect(await reply(mine.device.id, 59_000)).toEqual([mine.token]);
   expect(await reply('local', 59_000)).toEqual([]);
@@ -187,7 +190,7 @@ test('a token that Expo calls dead is removed, and a late receipt spares the one
   devices.update(renewed.device.id, { pushToken: 'ExponentPushToken[fresh-token]' });
   await push.checkReceipts(true);
   await push.checkReceipts(true);
-  expect(expo.receiptRequests).toEqual([['ticket-1', 'ticket-2']]);
+  expect(expo.receiptRequests.map((ids) => ids.sort())).toEqual([['ticket-1', 'ticket-2']]);
   expect(devices.withPush().map(({ token }) => token)).toEqual(['ExponentPushToken[fresh-token]']);
   expect(signedOut()).toEqual([audited(gone), audited(stale)]);
 });

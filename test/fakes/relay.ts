@@ -27,6 +27,8 @@ export type Verdict = 'pass' | 'drop' | 'ignore' | { refuse: string };
 
 export interface FakeRelay {
   url: string;
+  /** The daemon's public key, which the relay tells everybody. */
+  daemonKey(): string;
   /** Every event that was accepted, in order. */
   events: Event[];
   /** The sockets that are open now. */
@@ -158,6 +160,7 @@ export async function startRelay({ settings, challenges }: RelayOptions = {}): P
   const { port } = server!.address() as AddressInfo;
   const fake: FakeRelay = {
     url: `ws://127.0.0.1:${port}`,
+    daemonKey: () => readSettings()?.info.pubkey ?? '',
     events: [],
     sockets: () => server.clients.size,
     opened: () => opened,

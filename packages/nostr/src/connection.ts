@@ -84,11 +84,19 @@ export class RelayConnection {
     await this.#connectedLink().publish(event);
   }
 
-  /** Sends one message. Each of its parts waits until the relay has accepted the one before. */
+  /**
+   * Sends one message. Each of its parts waits until the relay has accepted the one before, and is encrypted and signed
+   * meanwhile.
+   */
   async send(kind: KindName, to: string, payload: unknown, id?: string): Promise<void> {
     if (this.#state !== 'connected') await within(SEND_WAIT_MS, this.start());
     const link = this.#connectedLink();
-    for (const event of this.#keyring.pack(kind, to, payload, id)) await link.publish(event);
+    let accepted = Promise.resolve();
+    for (const event of this.#keyring.pack(kind, to, payload, id)) {
+      await accepted;
+      accepted = link.publish(event);
+    }
+    await accepted;
   }
 
   #connectedLink(): RelayLink {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { unb64 } from './base64.ts';
 import { type Envelope, Keyring, type KindName } from './envelope.ts';
 import { codeKey, newSecretKey, pairingKey } from './keys.ts';
 import { Unpacker } from './unpacker.ts';
@@ -104,3 +105,10 @@ test('a typed code has the same key in each spelling, and never that of a secret
   expect(codeKey('k7qo-zlm4-i9xs')).toEqual(codeKey('K7Q0Z1M419XS'));
   expect(codeKey('K7Q0Z1M419XS').pubkey).not.toBe(pairingKey('K7Q0Z1M419XS').pubkey);
 });
+
+test.each(['eA==eA==', 'e A=\n=', 'e-_A', 'eAxyz', ''])(
+  'base64 %j is decoded without foreign characters',
+  (text) => {
+    expect(unb64(text)).toEqual(Buffer.from(text.replace(/[^A-Za-z0-9+/]/g, ''), 'base64'));
+  },
+);

@@ -143,7 +143,12 @@ export class RelayLink {
 
   #connect(): WebSocket {
     if (this.#url.length > URL_MAX) throw new Error('Relay-Adresse zu lang');
-    const socket = new WebSocket(this.#url, { maxPayload: MESSAGE_MAX_BYTES, perMessageDeflate: false });
+    const socket = new WebSocket(this.#url, {
+      maxPayload: MESSAGE_MAX_BYTES,
+      perMessageDeflate: false,
+      // Checking a signature takes milliseconds, so other work gets its turn between two messages.
+      allowSynchronousEvents: false,
+    });
     socket.on('message', (data, binary) => {
       this.#heard = Date.now();
       if (!binary) this.#receive(parseJson(String(data)));

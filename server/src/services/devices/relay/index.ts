@@ -10,6 +10,7 @@
  * The relay is never trusted: it can hold messages back, but neither read, forge nor repeat them.
  */
 
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { RelayConnection, type RelayState } from '@norv/nostr/connection';
 import type { KindName } from '@norv/nostr/envelope';
 import { codeKey, pairingKey } from '@norv/nostr/keys';
@@ -211,6 +212,8 @@ export class NostrBridge {
     const device = this.#engine.devices.perPubkey(sender);
     if (device) this.#live.heard(device, sender);
     const answer = await answerRequest(this.#engine, this.#options, device, request);
+    // Reading a large file and packing it take long enough each, so others get their turn in between.
+    if (answer.file) await nextTurn();
     try {
       await this.#connection?.send('response', sender, { id, ...answer });
     } catch (error) {

@@ -142,7 +142,7 @@ export function htmlToText(html: string): string {
   text = replaceTags(text, /</g, ' ', 1);
   for (const [entity, character] of ENTITIES) text = text.replaceAll(entity, character);
   return text
-    .replace(/[ \t]+/g, ' ')
+    .replace(/[ \t]{2,}|\t/g, ' ')
     .replace(/\n[ \t]+/g, '\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim();

@@ -1,7 +1,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { expect, test, vi } from 'vitest';
 import { statement, valueStatement } from '#db/statements.ts';
-import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
+import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { Memory } from '../index.ts';
 import { memoryScene } from '../testing.ts';
 
@@ -172,4 +172,34 @@ test('a source that cannot be read does not end a rebuild', async () => {
   await memory.rebuild();
   expect(await find('Magnolie', OWNER_ID)).toHaveLength(1);
   expect(warn).toHaveBeenCalledWith('[norvd] Gedächtnis: art_a nicht übernommen', 'weg');
+});
+
+test('a finished task is kept once, and found in the project that it moves to', async () => {
+  const { store, agent, chat, memory, find, rows } = withAda();
+  const [from, to] = [
+    testProject(store, 'prj_a', { name: 'Alt' }),
+    testProject(store, 'prj_b', { name: 'Neu' }),
+  ];
+  const taskId = testTask(store, agent.id, chat.id, { status: 'done' });
+  store.moveTaskToProject(taskId, from, []);
+  const result = {
+    type: 'result',
+    taskId,
+    title: 'Fertig',
+    content: `Quittenernte. ${BODY}`,
+    files: [],
+    links: [],
+  };
+  putMessage(store, chat.id, { author: 'agent', agentId: agent.id, card: result });
+  memory.indexTask(taskId);
+  memory.indexTask(taskId);
+  expect(rows()).toBe(1);
+  store.moveTaskToProject(taskId, to, []);
+  memory.moveTask(taskId, to);
+  expect([
+    (await find('Quittenernte', OWNER_ID, { projectId: from })).length,
+    (await find('Quittenernte', OWNER_ID, { projectId: to })).length,
+  ]).toEqual([0, 1]);
+  memory.moveProject(to, from);
+  expect(await find('Quittenernte', OWNER_ID, { area: 'project', projectId: from })).toHaveLength(1);
 });

@@ -40,11 +40,12 @@ export function MissionCard({ message, card }: MessageCardProps<'mission'>) {
   const state = MISSION_STATUS_INFO[status === 'outdated' ? 'superseded' : mission.status];
   const running = mission.status === 'running' || mission.status === 'waiting';
   const dropped = mission.steps.length - steps.length;
+  const done = steps.filter(({ step }) => step.status === 'done').length;
 
   return (
     <CardFrame
       icon={<CardTypeIcon type="mission" />}
-      header={open ? 'Plan' : 'Vorhaben'}
+      header={open ? 'Plan' : `Vorhaben · ${done} von ${steps.length} fertig`}
       tone={open || mission.status === 'waiting' ? 'highlight' : undefined}
       trailing={<ToneBadge tone={state.tone}>{state.label}</ToneBadge>}
       footer={

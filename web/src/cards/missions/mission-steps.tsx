@@ -5,7 +5,7 @@ import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { isThere } from '../../neighbours/screens.ts';
 import { Button } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';
-import { ArrowRightIcon, CheckIcon, FlagIcon } from '../../ui/icons.ts';
+import { ArrowRightIcon, FlagIcon } from '../../ui/icons.ts';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { useTasksWording } from '../../widgets/tasks-wording.ts';
 import type { ShownStep } from './mission-words.ts';
@@ -38,16 +38,15 @@ function Step({
   const costs = useCostsVisible();
   const wording = useTasksWording();
   const { status, summary, hint } = step;
-  const done = status === 'done';
   return (
     <li className="flex gap-2.5">
       <span
         className={cx(
           'grid size-5 flex-none place-items-center rounded-full text-label font-medium tabular-nums',
-          done ? 'bg-strong text-on-strong' : 'bg-quiet text-text-2',
+          status === 'done' ? 'bg-strong text-on-strong' : 'bg-quiet text-text-2',
         )}
       >
-        {done ? <CheckIcon aria-hidden className="size-3 stroke-3" /> : number}
+        {number}
       </span>
       <div className="grid min-w-0 flex-1 gap-1">
         <div className="flex flex-wrap items-start justify-between gap-x-3 gap-y-1">

@@ -7,9 +7,19 @@ import { fmtEur } from '@norv/shared/format';
 import type { Mission } from '@norv/shared/records/mission';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { attempt } from '#db/attempt.ts';
+import { sections } from '#prompts/text.ts';
+import { answerHeading } from '#services/tasks/cards/texts.ts';
 import { queuePrompt } from '#services/tasks/prompts.ts';
 import { postCheck } from './cards.ts';
-import { heldPrompts, openChecks, readActive, runningStepOfTask, setStep, taskCosts } from './rows.ts';
+import {
+  answersInLastRun,
+  heldPrompts,
+  openChecks,
+  readActive,
+  runningStepOfTask,
+  setStep,
+  taskCosts,
+} from './rows.ts';
 import type { MissionsEngine } from './state.ts';
 
 /** The hint of a task that the hold has paused or not started. */
@@ -105,7 +115,9 @@ function continueTasks(engine: MissionsEngine, missionId: string, isWaiting: (ta
     const task = taskId && status === 'running' ? store.task(taskId) : null;
     if (!task || !isWaiting(task)) continue;
     attempt('Auftrag fortsetzen', () => {
-      const prompt = heldPrompts(store, stepId).join('\n\n');
+      // An answer that ended a wait may have been lost, because the hold stopped that run right afterwards.
+      const answers = answersInLastRun(store, task.id).map((card) => `${answerHeading(card)} ${card.answer}`);
+      const prompt = sections(...new Set([...answers, ...heldPrompts(store, stepId)]));
       if (!prompt) {
         tasks.resume(task.id);
         return;

@@ -1,7 +1,10 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/people';
 import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { NotStored } from '#db/outage.ts';
+import { testProject } from '#db/store/testing.ts';
 import { HELD_HINT } from './hold.ts';
 import { missionScene } from './testing.ts';
 
@@ -254,4 +257,41 @@ it('asks about a deadline that has passed only before the next step, and only on
   scene.decide('continue');
   await scene.engine.idle();
   expect(scene.mission().status).toBe('done');
+});
+
+it('names only the files of a result that the next task can read, in a project too', async () => {
+  const orders: string[] = [];
+  let results = '';
+  const scene = await missionScene(async (title, { input, norv }) => {
+    orders.push(input.system);
+    if (title === 'C') return 'gut';
+    const folder = title === 'A' ? input.cwd : results;
+    for (const path of [join(folder, `${title}.md`), join(input.cwd, 'entwurf.md')])
+      writeFileSync(path, title);
+    const files = [title === 'A' ? 'A.md' : 'results/B.md', 'entwurf.md'];
+    await norv('report_result', { title, content: 'Siehe Dateien', files });
+    return null;
+  });
+  const { engine, store } = scene;
+  const project = store.project(testProject(store, 'prj_1'));
+  results = join((project && engine.projects.folder(project)) ?? '', 'results');
+  mkdirSync(results, { recursive: true });
+  const { create } = engine.tasks;
+  engine.tasks.create = (...args) => {
+    const task = create.apply(engine.tasks, args);
+    if (task.title === 'B') {
+      store.db.prepare("UPDATE tasks SET project_id = 'prj_1' WHERE id = ?").run(task.id);
+    }
+    return task;
+  };
+  await scene.begin('A', 'B', 'C < A B');
+  await engine.idle();
+  const files = Array.from(orders[2]?.matchAll(/^Dateien: (.*)$/gm) ?? [], ([, list = '']) =>
+    list.split(', '),
+  );
+  expect(files.flat().map((path) => `${basename(path)} ${readFileSync(path, 'utf8')}`)).toEqual([
+    'A.md A',
+    'entwurf.md A',
+    'B.md B',
+  ]);
 });

@@ -5,7 +5,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Mission, MissionStatus, MissionStep, MissionStepStatus } from '@norv/shared/records/mission';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { type SqlParams, statement, valueStatement } from '#db/statements.ts';
-import { CARD_IS_OPEN, cardField } from '#db/store/card-sql.ts';
+import { CARD_IS_OPEN, CARD_TASK, cardField } from '#db/store/card-sql.ts';
 import { id, now } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
 import { IN_ROUNDS } from '#db/store/people.ts';
@@ -232,6 +232,19 @@ export function unlinkedTask(store: Store, stepId: string, givenBy: string): str
 }
 
 // Cards
+
+/** The answered questions of a task's latest run, oldest first. */
+export function answersInLastRun(store: Store, taskId: string): CardOf<'question'>[] {
+  return valueStatement<string>(
+    store.db,
+    `SELECT card FROM messages
+     WHERE ${CARD_TASK} = ? AND ${cardField('type')} = 'question' AND ${cardField('status')} = 'answered'
+       AND created >= (SELECT max(start) FROM runs WHERE task_id = ?)
+     ORDER BY created, rowid`,
+  )
+    .all(taskId, taskId)
+    .map((card) => JSON.parse(card));
+}
 
 /** The open decisions of a mission, oldest first. */
 export function openChecks(

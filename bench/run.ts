@@ -6,11 +6,13 @@ import type { Figure, Reading } from './figure.ts';
 import { files } from './files.ts';
 import { firstWord } from './first-word.ts';
 import { memory } from './memory.ts';
+import { mirror } from './mirror.ts';
 import { office } from './office.ts';
 import { page } from './page.ts';
 import { pageLoads } from './page-loads.ts';
 import { projects } from './projects.ts';
 import { lists, state } from './reads.ts';
+import { search } from './search.ts';
 import { spreadsheet } from './spreadsheet.ts';
 import { start } from './start.ts';
 import { table } from './table.ts';
@@ -28,6 +30,8 @@ const FIGURES: Figure[] = [
   office,
   spreadsheet,
   files,
+  mirror,
+  search,
 ];
 
 const wanted = process.argv.slice(2);

@@ -79,7 +79,7 @@ function factCounts({ store, workspaceId, now }: MemoryEngine): { facts: number;
       store.db,
       'SELECT count(*) FROM memory_entries WHERE workspace_id = ? AND valid_until IS NULL AND created >= ?',
     ).get(workspaceId, since) ?? 0;
-  const midnight = now();
+  const midnight = new Date(now());
   midnight.setHours(0, 0, 0, 0);
   return { facts: count(''), factsToday: count(midnight.toISOString()) };
 }

@@ -1,0 +1,138 @@
+/** What a search in a large archive costs. One runs before every answer, so it must neither take long nor block. */
+
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { setImmediate as turnOfLoop } from 'node:timers/promises';
+import { OWNER_ID } from '@norv/shared/people';
+import { openDb } from '../server/src/db/open.ts';
+import { statement, valueStatement } from '../server/src/db/statements.ts';
+import { Store } from '../server/src/db/store/index.ts';
+import { Engine } from '../server/src/engine/index.ts';
+import { MockAdapter } from '../server/src/runtime/mock.ts';
+import { ftsQuery, trigramQuery } from '../server/src/services/memory/text.ts';
+import { HashEmbedder } from '../server/src/services/memory/vectors/embedders/hash.ts';
+import {
+  binBlob,
+  int8Blob,
+  normalizeVector,
+  quantize,
+} from '../server/src/services/memory/vectors/quantize.ts';
+import { CHUNKS, fillArchive, Language } from './archive.ts';
+import { CACHE } from './daemons.ts';
+import { type Figure, inTurns } from './figure.ts';
+
+const QUESTION_WORDS = [3, 6, 16];
+const QUESTIONS_PER_LENGTH = 15;
+
+export const search: Figure = {
+  name: 'search',
+  async measure() {
+    const dataDir = filledArchive();
+    const store = new Store(openDb(join(dataDir, 'norv.db')));
+    const config = { dataDir, usdEur: 1, conciergeModel: '', defaultModel: 'sonnet', selfUrl: '', waitMs: 0 };
+    const engine = new Engine(store, new MockAdapter(0), config, store.bootstrap().workspace.id);
+    const { memory } = engine;
+    await memory.loaded();
+
+    const language = new Language();
+    const questions = Array.from({ length: QUESTIONS_PER_LENGTH * QUESTION_WORDS.length }, (_, i) =>
+      language.question(QUESTION_WORDS[i % QUESTION_WORDS.length]!),
+    );
+    const blocks: number[] = [];
+    let next = 0;
+    const own = async () => {
+      const question = questions[next]!;
+      // Its vector is in the cache afterwards.
+      await memory.vectors.requestVector(question);
+      const { ms, longestBlockMs } = await timed(() => memory.search(question, { userId: OWNER_ID }));
+      blocks.push(longestBlockMs);
+      return ms;
+    };
+    const bare = () => bareMs(store, questions[next++]!);
+    const times = await inTurns(questions.length, own, bare);
+    memory.stop();
+    store.db.close();
+    return [
+      { name: 'search in 100,000 chunks', unit: 'ms', ...times, under: { ratio: 2 } },
+      {
+        name: 'longest block of the event loop per search',
+        unit: 'ms',
+        values: blocks,
+        under: { median: 30, max: 75 },
+      },
+    ];
+  },
+};
+
+/** The two full-text queries, as SQLite ranks them by itself. */
+function bareMs({ db }: Store, question: string): number {
+  const start = performance.now();
+  valueStatement(
+    db,
+    'SELECT rowid FROM chunks_fts WHERE chunks_fts MATCH ? ORDER BY bm25(chunks_fts, 0.4, 1.0) LIMIT 400',
+  ).all(ftsQuery(question));
+  valueStatement(
+    db,
+    'SELECT rowid FROM chunks_tri WHERE chunks_tri MATCH ? ORDER BY bm25(chunks_tri) LIMIT 400',
+  ).all(trigramQuery(question));
+  return performance.now() - start;
+}
+
+async function timed(work: () => Promise<unknown>): Promise<{ ms: number; longestBlockMs: number }> {
+  let isDone = false;
+  let longestBlockMs = 0;
+  const watch = async () => {
+    for (let last = performance.now(); !isDone; ) {
+      await turnOfLoop();
+      const now = performance.now();
+      longestBlockMs = Math.max(longestBlockMs, now - last);
+      last = now;
+    }
+  };
+  const watching = watch();
+  const start = performance.now();
+  await work();
+  const ms = performance.now() - start;
+  isDone = true;
+  await watching;
+  return { ms, longestBlockMs };
+}
+
+/** The folder is filled once and kept. A search changes nothing in it. */
+function filledArchive(): string {
+  const schema = new URL('../server/src/db/schema/', import.meta.url);
+  const hash = createHash('sha256').update(readFileSync(new URL('archive.ts', import.meta.url)));
+  for (const name of readdirSync(schema)) hash.update(readFileSync(new URL(name, schema)));
+  const folder = join(CACHE, `archive-${hash.digest('hex').slice(0, 12)}`);
+  if (existsSync(folder)) return folder;
+
+  console.error(`Filling an archive with ${CHUNKS} chunks, once …`);
+  mkdirSync(CACHE, { recursive: true });
+  for (const name of readdirSync(CACHE)) {
+    if (name.startsWith('archive-')) rmSync(join(CACHE, name), { recursive: true, force: true });
+  }
+  const unfinished = join(CACHE, `unfinished-archive-${process.pid}`);
+  const store = new Store(openDb(join(unfinished, 'norv.db')));
+  const { db } = store;
+  const { id, provider, name, dim } = new HashEmbedder();
+  statement(
+    db,
+    `INSERT INTO embedding_models (id, provider, name, dim, status, created)
+     VALUES (?, ?, ?, ?, 'active', ?)`,
+  ).run(id, provider, name, dim, new Date().toISOString());
+  const insert = statement(
+    db,
+    'INSERT INTO chunk_vectors (chunk_id, model_id, int8, scale, bin) VALUES (?, ?, ?, ?, ?)',
+  );
+  const language = new Language();
+  fillArchive(db, store.bootstrap().workspace.id, language, (chunkId) => {
+    // How long a comparison takes doesn't depend on the numbers.
+    const vector = normalizeVector(Array.from({ length: dim }, () => language.random() - 0.5));
+    const { int8, scale, bin } = quantize(vector);
+    insert.run(chunkId, id, int8Blob(int8), scale, binBlob(bin));
+  });
+  db.close();
+  renameSync(unfinished, folder);
+  return folder;
+}

@@ -1,0 +1,94 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { expect, test } from 'vitest';
+import { valueStatement } from '#db/statements.ts';
+import { testAgent } from '#db/store/testing.ts';
+import { memoryScene } from '../testing.ts';
+import { ftsQuery, ftsTerms, trigramQuery, trigramTerms } from '../text.ts';
+import { chooseHits } from './choose.ts';
+import { bestRows, TermScores } from './term-scores.ts';
+
+const NOUNS =
+  'Rechnung Vertrag Druckerei Angebot Lieferung Bericht Termin Druckereirechnung Kunde Beleg'.split(' ');
+
+/** Facts of different lengths, in which the first nouns are the most common. */
+function manyFacts({ memory, store }: ReturnType<typeof memoryScene>, count: number, userId: string): void {
+  let seed = 7;
+  const noun = () => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return NOUNS[Math.floor((seed / 2_147_483_647) ** 2 * NOUNS.length)];
+  };
+  store.transaction(() => {
+    for (let i = 0; i < count; i++) {
+      const text = `${Array.from({ length: 3 + (i % 9) }, noun).join(' ')} ${i}`;
+      memory.createFact({ scope: 'norv', kind: 'fact', text, sourceType: 'pelko', userId });
+    }
+  });
+}
+
+test('asking term by term ranks like the whole query', async () => {
+  const scene = memoryScene();
+  manyFacts(scene, 600, OWNER_ID);
+  const { db } = scene.store;
+  const terms = new TermScores(db);
+  for (const question of [
+    'Rechnung der Druckerei',
+    'Bericht Kunde Beleg Termin',
+    'Vertrag-Angebot',
+    'Köln',
+  ]) {
+    const whole = (table: string, rank: string, query: string | null) =>
+      valueStatement<number>(
+        db,
+        `SELECT rowid FROM ${table} WHERE ${table} MATCH ? ORDER BY ${rank}, rowid LIMIT 50`,
+      ).all(query);
+    const words = await terms.collect('words', ftsTerms(question));
+    const parts = await terms.collect('substrings', trigramTerms(question));
+    const rank = 'bm25(chunks_fts, 0.4, 1.0)';
+    expect(bestRows(words, 50, () => true)).toEqual(whole('chunks_fts', rank, ftsQuery(question)));
+    expect(bestRows(parts, 50, () => true)).toEqual(
+      whole('chunks_tri', 'bm25(chunks_tri)', trigramQuery(question)),
+    );
+  }
+});
+
+test('the chunks of others never displace those of the searcher, with and without a model', async () => {
+  for (const embedder of [undefined, null]) {
+    const scene = memoryScene({ cfg: { memory: { embedder, backfillAfterMs: 0 } } });
+    const { store, memory, find } = scene;
+    const mia = store.addUser('Mia');
+    manyFacts(scene, 1000, OWNER_ID);
+    manyFacts(scene, 5, mia);
+    const { agent, chat } = testAgent(store);
+    scene.turn(chat, 'Wann kommt die Rechnung?', 'Die Rechnung kommt am Freitag mit der Post.');
+    await memory.idle();
+    expect(await find('Rechnung', mia)).toHaveLength(5);
+    expect(await find('Rechnung', OWNER_ID, { agentId: agent.id })).toHaveLength(1);
+    expect(await find('Rechnung', OWNER_ID, { area: 'chats' })).toHaveLength(1);
+  }
+});
+
+test('a chunk that is written during a search gets none of the scores of its row', async () => {
+  const { store, memory, turn, find } = memoryScene({ cfg: { memory: { embedder: null } } });
+  const { chat } = testAgent(store);
+  await memory.loaded();
+  const old = turn(chat, 'Wo ist der Schlüssel zum Keller?', 'Der Schlüssel hängt am Brett.');
+  const search = find('Schlüssel Keller', OWNER_ID);
+  await Promise.resolve();
+  memory.removeSource('message', old.id);
+  turn(chat, 'Wie war der Urlaub auf der Insel?', 'Sonnig und ruhig, mit gutem Essen.');
+  expect(await search).toEqual([]);
+});
+
+test('hits are different texts that fit into the budget', () => {
+  const text = (word: string, tokens: number) => `${word} `.repeat(tokens * 4).slice(0, tokens * 4);
+  const choose = (texts: string[], k = 8, budget = 1500) =>
+    chooseHits(
+      texts.map((content, i) => ({ text: content, score: 1 - i / 100 })),
+      k,
+      budget,
+    ).map((hit) => texts.indexOf(hit.text));
+  expect(choose([text('groß', 2000), text('klein', 10)])).toEqual([0]);
+  expect(choose([text('eins', 900), text('zwei', 900), text('drei', 500)])).toEqual([0, 2]);
+  expect(choose(['Miete Köln', 'Köln Miete', 'Strom'])).toEqual([0, 2]);
+  expect(choose(['eins', 'zwei', 'drei'], 2)).toEqual([0, 1]);
+});

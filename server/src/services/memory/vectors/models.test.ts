@@ -1,0 +1,136 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { valueStatement } from '#db/statements.ts';
+import { testAgent } from '#db/store/testing.ts';
+import { MockAdapter } from '#runtime/mock.ts';
+import { FakeEmbeddings } from '../../../../../test/fakes/embeddings.ts';
+import { memoryScene } from '../testing.ts';
+
+const GEMMA = 'ollama:embeddinggemma';
+const QWEN = 'ollama:qwen3-embedding:0.6b';
+
+/** A memory that takes itself for that of a real daemon, beside an embedding service. */
+async function withService(prepare: (fake: FakeEmbeddings) => void = () => {}) {
+  const fake = await new FakeEmbeddings().start();
+  onTestFinished(() => fake.stop());
+  prepare(fake);
+  const runtime = Object.assign(new MockAdapter(0), { name: 'claude-cli' as const });
+  const cfg = { ollamaUrl: fake.url, memory: { harvest: false, backfillAfterMs: 0 } };
+  const scene = memoryScene({ runtime, cfg });
+  const { store, memory, clock } = scene;
+  const { agent, chat } = testAgent(store);
+  const facts = (texts: string[]) =>
+    store.transaction(() => {
+      for (const text of texts) memory.createFact({ scope: 'norv', kind: 'fact', text, sourceType: 'pelko' });
+    });
+  const reasons = async (question: string) =>
+    (await memory.search(question, { userId: OWNER_ID })).map((hit) => hit.reasons);
+  return {
+    ...scene,
+    fake,
+    agent,
+    chat,
+    facts,
+    reasons,
+    /** Moves the clock and lets the memory do what is due by then. */
+    async later(seconds: number) {
+      clock.now = new Date(clock.now.getTime() + seconds * 1000);
+      memory.vectors.tick();
+      await memory.idle();
+    },
+    models: () => memory.status().models.map(({ name, status }) => `${name} ${status}`),
+  };
+}
+
+test('a stopped service spends no attempt, and its queue empties by itself when it is back', async () => {
+  const { memory, store, fake, facts, reasons, later } = await withService();
+  facts(['Mia fährt einen blauen Wagen.']);
+  await memory.idle();
+  expect(await reasons('Welches Auto?')).toEqual([['vector']]);
+
+  await fake.stop();
+  facts(['Das Büro liegt in Köln am Rhein.']);
+  await memory.idle();
+  expect(await reasons('Wo liegt das Büro?')).toEqual([['keyword', 'substring']]);
+  const { embedder, queue } = memory.status();
+  expect(embedder).toEqual({ ok: false, hint: `Ollama nicht erreichbar (${fake.url})` });
+  expect(queue).toMatchObject({ open: 1, dead: 0 });
+  expect(valueStatement(store.db, 'SELECT attempts FROM embedding_jobs').all()).toEqual([0]);
+
+  await fake.start();
+  await later(31);
+  expect(memory.status()).toMatchObject({ embedder: { ok: true }, queue: { open: 0 }, vectors: 2 });
+  expect((await reasons('Welches Arbeitszimmer?'))[0]).toEqual(['vector']);
+});
+
+test('a refused text neither takes others with it nor keeps a new model from taking over', async () => {
+  const { memory, fake, facts, reasons, later, models, chat, turn } = await withService();
+  facts(Array.from({ length: 999 }, (_, i) => `Der Vorgang ${i} betrifft einen Wagen der Firma.`));
+  facts(['Dieser Text ist für den Dienst unlesbar.']);
+  await memory.idle();
+  fake.refuses = (text) => text.includes('unlesbar');
+  memory.configure({ model: GEMMA });
+  await memory.idle();
+  expect(models()).toEqual(['qwen3-embedding:0.6b active', 'embeddinggemma building']);
+  expect((await reasons('Welches Auto?')).flat()).toContain('vector');
+  for (const seconds of [21, 41, 81, 161, 321]) await later(seconds);
+  expect(models()).toEqual(['qwen3-embedding:0.6b old', 'embeddinggemma active']);
+  expect(memory.status()).toMatchObject({ vectors: 999, queue: { open: 0, dead: 1 } });
+  expect((await reasons('Welches Auto?')).flat()).toContain('vector');
+
+  fake.requests.length = 0;
+  memory.configure({ model: QWEN });
+  await memory.idle();
+  expect(fake.requests.filter(({ texts }) => texts.length > 1)).toEqual([]);
+  turn(chat, 'Wie weit ist der Bericht für die Geschäftsführung?', 'Er ist am Freitag fertig.');
+  await memory.idle();
+  expect(models()).toEqual(['qwen3-embedding:0.6b active', 'embeddinggemma old']);
+  expect(memory.status().vectors).toBe(1001);
+});
+
+test('a missing model is downloaded, and an old error goes with the next choice', async () => {
+  const { memory, fake, models } = await withService();
+  await memory.idle();
+  await fake.stop();
+  memory.configure({ model: 'ollama:neu' });
+  await memory.idle();
+  expect(memory.status().loading).toEqual({
+    model: 'neu',
+    percent: null,
+    error: `Ollama läuft nicht (${fake.url})`,
+  });
+
+  await fake.start();
+  const percents = [0, 10, 50, 0, 10, 50];
+  fake.pullStep = () =>
+    vi.waitFor(() => expect(memory.status().loading?.percent).toBe(percents[0])).then(() => percents.shift());
+  fake.pullError = 'disk full';
+  memory.configure({ model: 'ollama:neu' });
+  expect(memory.status().loading).toBeNull();
+  await memory.idle();
+  expect(memory.status().loading?.error).toBe('disk full');
+  fake.pullError = null;
+  memory.configure({ model: 'ollama:neu' });
+  await memory.idle();
+  expect(percents).toEqual([]);
+  expect(memory.status().loading).toBeNull();
+  expect(models()).toContain('neu building');
+  memory.configure({ model: 'auto' });
+  await memory.idle();
+  expect(models()).toEqual(['qwen3-embedding:0.6b active']);
+});
+
+test('the model of the mock runtime gives way to a real one, and old models go after a week', async () => {
+  const { store, memory, models, later, fake } = await withService((service) => {
+    service.models = [];
+  });
+  store.db.exec(`INSERT INTO embedding_models (id, provider, name, dim, status, created)
+    VALUES ('test:hash@768', 'test', 'hash', 768, 'active', '2026-01-01')`);
+  await memory.idle();
+  expect(models()).toEqual(['hash active']);
+  fake.models.push('qwen3-embedding:0.6b');
+  await later(61);
+  expect(models()).toEqual(['hash old', 'qwen3-embedding:0.6b active']);
+  await later(7 * 86_400 + 1);
+  expect(models()).toEqual(['qwen3-embedding:0.6b active']);
+});

@@ -29,7 +29,7 @@ import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { Slices } from '#base/slices.ts';
 import { attempt } from '#db/attempt.ts';
-import { ifStorable } from '#db/outage.ts';
+import { ifStorable, NotStored, untilStored } from '#db/outage.ts';
 import { valueStatement } from '#db/statements.ts';
 import { Backfill } from './archive/backfill.ts';
 import { ChunkMap } from './archive/chunk-map.ts';
@@ -209,17 +209,18 @@ export class Memory {
 
   /** Keeps a chat turn. With `harvest` false no facts are taken from it. */
   indexPass(chat: Chat, question: Message | null, answer: Message, { harvest = true } = {}): void {
-    indexPass(this.#engine, this, this.#archive, { chat, question, answer, harvest });
+    const turn = { chat, question, answer, harvest };
+    this.#keep(() => indexPass(this.#engine, this, this.#archive, turn));
   }
 
   /** Keeps a finished task. */
   indexTask(taskId: string): void {
-    indexTask(this.#engine, this, this.#archive, taskId);
+    this.#keep(() => indexTask(this.#engine, this, this.#archive, taskId));
   }
 
   /** Keeps the current version of an artifact, in place of an earlier one. Never throws. */
   indexArtifact(artifactId: string): void {
-    indexArtifact(this.#engine, this, this.#archive, artifactId);
+    this.#keep(() => indexArtifact(this.#engine, this, this.#archive, artifactId));
   }
 
   /** Removes what is kept of a source; returns how many chunks. */
@@ -409,6 +410,16 @@ export class Memory {
   /** Announces a change; with `facts` the facts file is written soon. */
   changed({ facts = false } = {}): void {
     this.#facts.changed({ facts });
+  }
+
+  /** Indexes something at once, or as soon as it can be stored. */
+  #keep(index: () => void): void {
+    try {
+      index();
+    } catch (error) {
+      if (!(error instanceof NotStored)) throw error;
+      void this.inBackground(untilStored(index));
+    }
   }
 
   /** A failed step is tried again by the next tick. */

@@ -1,5 +1,6 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { expect, test, vi } from 'vitest';
+import { notStored } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
 import { Memory } from '../index.ts';
@@ -202,4 +203,16 @@ test('a finished task is kept once, and found in the project that it moves to', 
   ]).toEqual([0, 1]);
   memory.moveProject(to, from);
   expect(await find('Quittenernte', OWNER_ID, { area: 'project', projectId: from })).toHaveLength(1);
+});
+
+test('a turn that a full disk refuses is kept as soon as there is room', async () => {
+  const { store, chat, turn, memory, find } = withAda();
+  vi.spyOn(console, 'error').mockReturnValue();
+  const write = vi.spyOn(store, 'transaction').mockImplementationOnce(() => {
+    throw notStored(Object.assign(new Error('voll'), { code: 'SQLITE_FULL' }));
+  });
+  turn(chat, 'Wann blüht die Forsythie?', BODY);
+  expect(write).toHaveBeenCalled();
+  await memory.idle();
+  expect(await find('Forsythie', OWNER_ID)).toHaveLength(1);
 });

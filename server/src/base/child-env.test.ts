@@ -4,6 +4,9 @@ import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { childEnv } from './child-env.ts';
 
+/** Files that give their processes only the variables that they name. */
+const OWN_VARIABLES = ['services/node/project-folders/device-git.ts'];
+
 afterEach(() => vi.unstubAllEnvs());
 
 it('gives a process everything but the master key', () => {
@@ -27,5 +30,5 @@ it('is what every file that starts processes uses, by itself or through the one 
     ({ text }) =>
       /^import (?!type )[^;]*'node:child_process'/m.test(text) && !/\b(childEnv|claudeEnv)\(/.test(text),
   );
-  expect(careless.map(({ file }) => file)).toEqual([]);
+  expect(careless.map(({ file }) => file)).toEqual(OWN_VARIABLES);
 });

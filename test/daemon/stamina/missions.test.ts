@@ -14,7 +14,7 @@ const step = (title: string, agent: string, ...after: string[]) => {
   return { key: title, title, brief: `Denk über ${title} nach`, agent, after };
 };
 
-test(`a mission survives ${KILLS} kills, with one task for each step`, {
+test(`missions survive ${KILLS} stops and kills, with one task for each step`, {
   timeout: (KILLS + 2) * LIMIT_PER_KILL_MS,
 }, async () => {
   const site = new Site();
@@ -43,7 +43,7 @@ test(`a mission survives ${KILLS} kills, with one task for each step`, {
   for (const { id, messageId } of missions) {
     await ok(daemon, 'POST', `/api/messages/${messageId}/plan`, { decision: 'apply' });
     await sleep(moments.between(0, MISSION_MS));
-    await daemon.kill('SIGKILL');
+    await daemon.kill(moments.pick(['SIGKILL', 'SIGTERM']));
     daemon = await site.start(onMock);
     const mission = () => ok<Mission>(daemon, 'GET', `/api/missions/${id}`);
     const settled = { timeout: LIMIT_PER_KILL_MS };

@@ -30,6 +30,8 @@ export interface CheckDecision {
 
 type CheckCard = CardOf<'mission-check'>;
 
+/** The length of a wish in the prompt of the new plan. */
+const WISH_MAX = 1500;
 const STOPPED_BY_YOU = 'Von dir beendet.';
 /** The tasks of stopped missions that are still to be cancelled. */
 const CANCEL_KEY = 'mission:cancel';
@@ -226,7 +228,7 @@ function goOn(answer: Answer, text: string, change: () => void): void {
 function changeCourse(answer: Answer, failedStepId: string | null, reason: string, change: () => void): void {
   const { engine, mission, wish } = answer;
   if (!wish) throw new HttpError(400, 'Was soll anders werden?');
-  const request: ReplanRequest = { failedStepId, reason, guidance: [wish] };
+  const request: ReplanRequest = { failedStepId, reason, guidance: [truncate(wish, WISH_MAX)] };
   engine.store.transaction(() => {
     change();
     close(answer, 'changed', wish);

@@ -23,7 +23,6 @@ import type { MissionsEngine, ReplanRequest } from './state.ts';
 
 /** The most that a replanning may cost. It writes several steps. */
 const REPLAN_USD = 0.1;
-const HINT_MAX = 1500;
 const NO_ANSWER = 'Neu planen hat nicht geklappt.';
 
 const REPLAN_SCHEMA = schema(
@@ -236,8 +235,7 @@ function replanPrompt(
     lines('Bisherige Schritte:', ...steps.map((step) => stepLine(step, keys))),
     failed &&
       `Gescheitert: [${keys.get(failed.id)}] ${inertText(failed.title)} (Agent: ${failed.agentName}) — Grund: ${inertText(truncate(singleLine(reason), 600))}`,
-    guidance.length > 0 &&
-      `Hinweis des Auftraggebers: ${inertText(guidance.map((wish) => truncate(wish, HINT_MAX)).join('\n'))}`,
+    guidance.length > 0 && `Hinweis des Auftraggebers: ${inertText(guidance.join('\n'))}`,
     `Bisher verbraucht: ${fmtEur(mission.costEur)}.`,
   );
 }

@@ -36,8 +36,7 @@ const MISSION_PARALLEL = 3;
 export function advance(engine: MissionsEngine, missionId: string): void {
   const { store, missions } = engine;
   const { replanning } = missions.state;
-  repairStarts(engine, missionId);
-  const mission = readActive(store, missionId);
+  const mission = repairStarts(engine, missionId);
   if (!mission) return;
 
   const live = mission.steps.filter(({ status }) => status !== 'dropped');
@@ -152,16 +151,21 @@ function chatFor({ store }: MissionsEngine, { chatId }: Mission, agent: Agent): 
   return chat && store.sameContext(chat.id, chatId) ? chat : null;
 }
 
-/** Completes starts that were interrupted between marking the step as running and naming its task. */
-function repairStarts(engine: MissionsEngine, missionId: string): void {
+/**
+ * Returns the mission if it is active. First completes the starts that were interrupted between marking the step as
+ * running and naming its task.
+ */
+function repairStarts(engine: MissionsEngine, missionId: string): Mission | null {
   const { store } = engine;
   const mission = readActive(store, missionId);
-  for (const step of mission?.steps ?? []) {
-    if (!mission || step.status !== 'running' || step.taskId) continue;
+  const broken = mission?.steps.filter(({ status, taskId }) => status === 'running' && !taskId) ?? [];
+  if (!mission || broken.length === 0) return mission;
+  for (const step of broken) {
     const taskId = unlinkedTask(store, step.id, CEO_ID);
     if (taskId) linkTask(engine, mission, step, taskId);
     else setStep(store, step.id, { status: 'pending' });
   }
+  return readActive(store, missionId);
 }
 
 // Ending and asking
@@ -203,8 +207,7 @@ function deadlineStop(engine: MissionsEngine, mission: Mission, live: readonly M
 /** Takes up a mission where a stop of the daemon interrupted it. */
 export function resume(engine: MissionsEngine, missionId: string): void {
   const { store, missions } = engine;
-  repairStarts(engine, missionId);
-  const mission = readActive(store, missionId);
+  const mission = repairStarts(engine, missionId);
   if (!mission) return;
   for (const { id, status } of mission.steps) {
     // The review is lost. The end of the task is reported again below, which starts a new one.

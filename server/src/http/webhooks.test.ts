@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { deeperThan, readBody } from '#base/webhook-intake.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { ARTIFACT_HOOK_LIMITS, type ArtifactShare, noArtifactShare } from '#neighbours/artifact-share.ts';
 import { noRoutines, type Routines } from '#neighbours/routines.ts';
 import { type PeopleServer, startWithPeople } from '../../../test/fakes/people.ts';
 import { raw } from './testing.ts';
-import { deeperThan, readBody } from './webhook-intake.ts';
 
 const TOKEN = 'richtig';
 const UNKNOWN = { status: 404, body: { error: 'Unbekannter Webhook' } };

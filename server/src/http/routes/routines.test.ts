@@ -1,9 +1,9 @@
 import type { Routine } from '@norv/shared/records/routine';
 import { expect, test } from 'vitest';
+import { hookTokenMatches, newHookToken } from '#base/webhook-intake.ts';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { noRoutines, PROBE, type Routines } from '#neighbours/routines.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import { hookTokenMatches, newHookToken } from '../webhook-intake.ts';
 import type { WebhookInfo } from '../webhooks.ts';
 
 /** A server whose routines answer from the store, and keep one token each. */

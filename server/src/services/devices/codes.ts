@@ -29,7 +29,3 @@ export const TOKEN_PREFIX = 'norv_';
 export function newToken(): string {
   return TOKEN_PREFIX + randomBytes(32).toString('base64url');
 }
-
-export function tokenHash(token: string): string {
-  return createHash('sha256').update(token).digest('hex');
-}

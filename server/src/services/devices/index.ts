@@ -9,12 +9,13 @@
 import { fields, parseJson } from '@norv/shared/json';
 import type { Device, PairingRequest, PushSettings } from '@norv/shared/records/devices';
 import { cut } from '@norv/shared/text';
+import { tokenHash } from '#base/encryption.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { DB } from '#db/open.ts';
 import { ifStorable } from '#db/outage.ts';
 import { id } from '#db/store/core.ts';
 import { tx } from '#db/tx.ts';
-import { newToken, TOKEN_PREFIX, tokenHash } from './codes.ts';
+import { newToken, TOKEN_PREFIX } from './codes.ts';
 import {
   type Audit,
   type Invitation,

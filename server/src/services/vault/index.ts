@@ -15,22 +15,15 @@ import type {
   SecretInfo,
 } from '@norv/shared/records/vault';
 import { cut } from '@norv/shared/text';
+import { decrypt, encrypt } from '#base/encryption.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { DB } from '#db/open.ts';
 import { tx } from '#db/tx.ts';
-import {
-  decrypt,
-  encrypt,
-  fingerprintOf,
-  HIDDEN_HINT,
-  hintOf,
-  loadMasterKey,
-  type MasterKey,
-} from './material.ts';
+import { fingerprintOf, HIDDEN_HINT, hintOf, loadMasterKey, type MasterKey } from './material.ts';
 import { type SecretRow, type Target, VaultQueries } from './queries.ts';
 import { takeSecretsEnv } from './secrets-env.ts';
 
-export { decodeMasterKey, decrypt, encrypt, type Material } from './material.ts';
+export { decodeMasterKey } from './material.ts';
 export { type Target, WEB_LOGIN_CONSUMER, WEB_LOGIN_TARGET } from './queries.ts';
 
 /** Who uses a value, for the access log. */

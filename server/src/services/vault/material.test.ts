@@ -3,7 +3,8 @@ import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
-import { decodeMasterKey, decrypt, encrypt, hintOf, loadMasterKey } from './material.ts';
+import { decrypt, encrypt } from '#base/encryption.ts';
+import { decodeMasterKey, hintOf, loadMasterKey } from './material.ts';
 
 let dataDir: string;
 

@@ -1,19 +1,8 @@
-import { createCipheriv, createDecipheriv, createHash, createHmac, randomBytes } from 'node:crypto';
+import { createHmac, randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { MASTER_KEY_VARIABLE } from '#base/child-env.ts';
 import { createPrivate, makePrivate } from './private-file.ts';
-
-/** One encrypted value, as it stands in the database in JSON. */
-export interface Material {
-  v: 1;
-  alg: typeof ALGORITHM;
-  /** Which master key sealed it. */
-  keyId: string;
-  iv: string;
-  tag: string;
-  ct: string;
-}
 
 export interface MasterKey {
   /** 32 bytes. */
@@ -26,10 +15,7 @@ export interface MasterKey {
 /** The master key is there and can't be used, which only a person can put right. */
 export class MasterKeyError extends Error {}
 
-const ALGORITHM = 'aes-256-gcm';
 const KEY_BYTES = 32;
-const NONCE_BYTES = 12;
-const TAG_BYTES = 16;
 
 /** The key of this installation, made on its first start. Throws when there is one that can't be read. */
 export function loadMasterKey(dataDir: string, env: NodeJS.ProcessEnv = process.env): MasterKey {
@@ -63,32 +49,6 @@ export function decodeMasterKey(text: string): Buffer | null {
   return key.length === KEY_BYTES ? key : null;
 }
 
-export function encrypt(key: Buffer, value: string): Material {
-  const nonce = randomBytes(NONCE_BYTES);
-  const cipher = createCipheriv(ALGORITHM, key, nonce, { authTagLength: TAG_BYTES });
-  const sealed = Buffer.concat([cipher.update(value, 'utf8'), cipher.final()]);
-  return {
-    v: 1,
-    alg: ALGORITHM,
-    keyId: keyId(key),
-    iv: nonce.toString('base64'),
-    tag: cipher.getAuthTag().toString('base64'),
-    ct: sealed.toString('base64'),
-  };
-}
-
-/** Throws for what another key sealed and for what was changed; it never returns a wrong text. */
-export function decrypt(key: Buffer, material: Material): string {
-  if (material.keyId !== keyId(key)) {
-    throw new Error('Secret wurde mit einem anderen Master-Key verschlüsselt.');
-  }
-  const decipher = createDecipheriv(ALGORITHM, key, Buffer.from(material.iv, 'base64'), {
-    authTagLength: TAG_BYTES,
-  });
-  decipher.setAuthTag(Buffer.from(material.tag, 'base64'));
-  return Buffer.concat([decipher.update(material.ct, 'base64'), decipher.final()]).toString('utf8');
-}
-
 /** Keyed, so that nobody can test a guess against the database. */
 export function fingerprintOf(key: Buffer, value: string): string {
   return createHmac('sha256', key).update(value, 'utf8').digest('hex');
@@ -101,8 +61,4 @@ export function hintOf(value: string): string {
   if (value.length <= 8) return HIDDEN_HINT;
   // The cut may leave half a character in front.
   return HIDDEN_HINT + value.slice(-4).replace(/^[\udc00-\udfff]/, '');
-}
-
-function keyId(key: Buffer): string {
-  return createHash('sha256').update(key).digest('hex').slice(0, 12);
 }

@@ -1,6 +1,8 @@
 /** The broker's use of the vault: encrypted columns, own apps' client secrets and refresh tokens. */
+
+import { decrypt, encrypt } from '#base/encryption.ts';
 import { HttpError } from '#base/http-error.ts';
-import { decrypt, encrypt, type Vault } from '#services/vault/index.ts';
+import type { Vault } from '#services/vault/index.ts';
 import { freeKey, keyOfSlug } from '../connections/secrets.ts';
 import type { OAuthTarget } from './types.ts';
 

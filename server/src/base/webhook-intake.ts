@@ -3,9 +3,8 @@
 import { randomBytes } from 'node:crypto';
 import { parseJson } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
-import { safeEqual } from '#base/safe-equal.ts';
-import { tokenHash } from '#services/devices/codes.ts';
-import { decrypt, encrypt } from '#services/vault/index.ts';
+import { decrypt, encrypt, tokenHash } from './encryption.ts';
+import { safeEqual } from './safe-equal.ts';
 
 /** What is stored of a webhook's token. */
 export interface HookSecret {

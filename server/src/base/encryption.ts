@@ -1,0 +1,53 @@
+/** Encrypts short texts with the daemon's master key, and hashes tokens. */
+
+import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
+
+/** One encrypted value, as it stands in the database in JSON. */
+export interface Material {
+  v: 1;
+  alg: typeof ALGORITHM;
+  /** Which master key sealed it. */
+  keyId: string;
+  iv: string;
+  tag: string;
+  ct: string;
+}
+
+const ALGORITHM = 'aes-256-gcm';
+const NONCE_BYTES = 12;
+const TAG_BYTES = 16;
+
+export function encrypt(key: Buffer, value: string): Material {
+  const nonce = randomBytes(NONCE_BYTES);
+  const cipher = createCipheriv(ALGORITHM, key, nonce, { authTagLength: TAG_BYTES });
+  const sealed = Buffer.concat([cipher.update(value, 'utf8'), cipher.final()]);
+  return {
+    v: 1,
+    alg: ALGORITHM,
+    keyId: keyId(key),
+    iv: nonce.toString('base64'),
+    tag: cipher.getAuthTag().toString('base64'),
+    ct: sealed.toString('base64'),
+  };
+}
+
+/** Throws for what another key sealed and for what was changed; it never returns a wrong text. */
+export function decrypt(key: Buffer, material: Material): string {
+  if (material.keyId !== keyId(key)) {
+    throw new Error('Secret wurde mit einem anderen Master-Key verschlüsselt.');
+  }
+  const decipher = createDecipheriv(ALGORITHM, key, Buffer.from(material.iv, 'base64'), {
+    authTagLength: TAG_BYTES,
+  });
+  decipher.setAuthTag(Buffer.from(material.tag, 'base64'));
+  return Buffer.concat([decipher.update(material.ct, 'base64'), decipher.final()]).toString('utf8');
+}
+
+/** Tokens are stored only in this form. */
+export function tokenHash(token: string): string {
+  return createHash('sha256').update(token).digest('hex');
+}
+
+function keyId(key: Buffer): string {
+  return createHash('sha256').update(key).digest('hex').slice(0, 12);
+}

@@ -139,8 +139,11 @@ export class FakeEmbeddings {
   }
 }
 
-/** The content words of a text without the model's instruction, each replaced by the first of its synonyms. */
+/**
+ * The content words of a question without the model's instruction, or of a document without its heading. Each is
+ * replaced by the first of its synonyms.
+ */
 function meaning(text: string): string {
-  const words = contentWords(text.split(/query: /i).at(-1) ?? '');
+  const words = contentWords(text.slice(text.indexOf('\n') + 1).replace(/^Query: /, ''));
   return words.map((word) => SYNONYMS.find((group) => group.includes(word))?.[0] ?? word).join(' ');
 }

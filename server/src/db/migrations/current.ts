@@ -413,4 +413,6 @@ export const CURRENT: readonly Migration[] = [
   CREATE INDEX embedding_cache_used ON embedding_cache (last_used);`,
   // 70: every chat turn looks for the agent's live artifacts
   `CREATE INDEX artifacts_live ON artifacts (updated) WHERE live = 1;`,
+  // 71: the state of datasets is read without walking through their values
+  `CREATE INDEX artifact_data_state ON artifact_data (artifact_id, name, rev, updated, bytes, app_bound);`,
 ];

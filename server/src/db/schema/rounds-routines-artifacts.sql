@@ -162,6 +162,8 @@ CREATE TABLE artifact_data (
   app_bound   INTEGER NOT NULL DEFAULT 0,
   PRIMARY KEY (artifact_id, name)
 );
+-- All that is asked about a dataset without its value, which may be large.
+CREATE INDEX artifact_data_state ON artifact_data (artifact_id, name, rev, updated, bytes, app_bound);
 
 CREATE TABLE artifact_data_history (
   artifact_id TEXT NOT NULL REFERENCES artifacts(id) ON DELETE CASCADE,

@@ -64,7 +64,7 @@ export const files: Figure = {
 };
 
 /** The longest time between two turns of the event loop, for each of several runs of the work. */
-async function longestHolds(name: string, work: () => Promise<unknown>): Promise<Reading> {
+export async function longestHolds(name: string, work: () => Promise<unknown>, maxMs = 25): Promise<Reading> {
   const values: number[] = [];
   for (let i = 0; i < TIMES; i++) {
     let longest = 0;
@@ -78,5 +78,5 @@ async function longestHolds(name: string, work: () => Promise<unknown>): Promise
     noteTurn();
     values.push(longest);
   }
-  return { name: `${name}, longest hold`, unit: 'ms', values, under: { max: 25 } };
+  return { name: `${name}, longest hold`, unit: 'ms', values, under: { max: maxMs } };
 }

@@ -6,6 +6,7 @@ import type { Figure, Reading } from './figure.ts';
 import { files } from './files.ts';
 import { firstWord } from './first-word.ts';
 import { memory } from './memory.ts';
+import { mirror } from './mirror.ts';
 import { office } from './office.ts';
 import { page } from './page.ts';
 import { pageLoads } from './page-loads.ts';
@@ -29,6 +30,7 @@ const FIGURES: Figure[] = [
   office,
   spreadsheet,
   files,
+  mirror,
   search,
 ];
 

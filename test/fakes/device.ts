@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import type { Manifest } from '../../server/src/services/node/folders/index.ts';
 import * as device from '../../server/src/services/node/project-folders/index.ts';
 
@@ -43,7 +44,7 @@ export class FakeDevice implements device.FolderRequests {
     const { files, git } = await this.#ask('mirrorManifest', () =>
       device.deviceManifest(this.#rootsFile, path),
     );
-    return { files: Object.assign(Object.create(null), files), git };
+    return { files: Object.setPrototypeOf(files, null), git };
   }
 
   mirrorPack(path: string, files: readonly string[]): Promise<Buffer> {
@@ -56,7 +57,7 @@ export class FakeDevice implements device.FolderRequests {
 
   async gitManifest(path: string): Promise<Manifest> {
     const files = await this.#ask('gitManifest', () => device.deviceGitManifest(this.#rootsFile, path));
-    return Object.assign(Object.create(null), files);
+    return Object.setPrototypeOf(files, null);
   }
 
   gitPack(path: string, files: readonly string[]): Promise<Buffer> {
@@ -79,7 +80,10 @@ export class FakeDevice implements device.FolderRequests {
     this.requests.push(request);
     await this.beforeRequest?.(request);
     if (this.closed) throw new Error('Mac-Verbindung getrennt');
-    return overJson(await answer());
+    const text = JSON.stringify(await answer());
+    // Elsewhere the device is another process.
+    await setImmediate();
+    return JSON.parse(text);
   }
 
   async #askForBytes(request: keyof device.FolderRequests, answer: () => Promise<Buffer>): Promise<Buffer> {

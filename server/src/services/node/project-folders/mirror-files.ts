@@ -88,10 +88,10 @@ export async function listMirrorFiles(folder: string, options: MirrorListOptions
 }
 
 /** Describes the mirrored files. Throws `FolderError` with `too_large` above the limits. */
-export async function mirrorManifest(
+export async function describeMirrorFiles(
   folder: string,
   options: MirrorListOptions = {},
-): Promise<MirrorManifest> {
+): Promise<Map<string, MirrorEntry>> {
   const { max = MIRROR_MAX_FILES } = options;
   const paths = await listMirrorFiles(folder, options);
   if (paths.length > max) {
@@ -102,39 +102,56 @@ export async function mirrorManifest(
   }
   const known = cachedHashes.get(folder);
   const current = new Map<string, CachedHash>();
-  const files: MirrorManifest = Object.create(null);
+  const files = new Map<string, MirrorEntry>();
+  const unread: [path: string, status: FileStatus][] = [];
   const slices = new Slices();
   let bytes = 0;
 
-  async function add(path: string): Promise<void> {
+  function add(path: string, status: FileStatus, hash: string): void {
+    const isExecutable = (status.mode & 0o111n) !== 0n;
+    files.set(path, [Number(status.size), Math.floor(Number(status.mtimeMs)), hash, isExecutable]);
+  }
+  for (const path of paths) {
+    await slices.pause();
     const status = fileStatus(join(folder, path));
-    if (!status) return;
-    const size = Number(status.size);
-    if (size <= TRANSFER_MAX_BYTES) bytes += size;
+    if (!status) continue;
+    if (status.size <= TRANSFER_MAX_BYTES) bytes += Number(status.size);
     if (bytes > MIRROR_MAX_BYTES) {
       throw new FolderError('too_large', 'Ordner ist größer als 2 GB — zu groß für den Spiegel.');
     }
-    const hash = await hashOf(folder, path, status, known, current);
-    if (hash === null) return;
-    const entry: MirrorEntry = [
-      size,
-      Math.floor(Number(status.mtimeMs)),
-      hash,
-      (status.mode & 0o111n) !== 0n,
-    ];
-    files[path] = entry;
-  }
-
-  const waiting = paths.values();
-  async function work(): Promise<void> {
-    for (const path of waiting) {
-      await add(path);
-      await slices.pause();
+    const cached = known?.get(path);
+    if (cached?.stamp === stampOf(status)) {
+      current.set(path, cached);
+      add(path, status, cached.hash);
+    } else {
+      unread.push([path, status]);
     }
   }
-  await Promise.all(Array.from({ length: HASHED_AT_ONCE }, work));
+
+  const waiting = unread.values();
+  async function hashNext(): Promise<void> {
+    for (const [path, status] of waiting) {
+      const hash = await hashOf(folder, path, status, current);
+      if (hash !== null) add(path, status, hash);
+    }
+  }
+  await Promise.all(Array.from({ length: HASHED_AT_ONCE }, hashNext));
   cachedHashes.set(folder, current);
   return files;
+}
+
+/** Like `describeMirrorFiles`, in the form that travels. */
+export async function mirrorManifest(
+  folder: string,
+  options: MirrorListOptions = {},
+): Promise<MirrorManifest> {
+  const manifest: MirrorManifest = Object.create(null);
+  const slices = new Slices();
+  for (const [path, entry] of await describeMirrorFiles(folder, options)) {
+    manifest[path] = entry;
+    await slices.pause();
+  }
+  return manifest;
 }
 
 /** The hash of a file now. Null when nothing has that path; a text that equals no hash for anything but a file. */
@@ -145,8 +162,7 @@ export async function fileHash(folder: string, path: string): Promise<string | n
     const status = statusOf(at);
     if (!status) return null;
     if (!status.isFile()) return NO_FILE;
-    const known = cachedHashes.get(folder);
-    return (await hashOf(folder, path, status, known, known)) ?? NO_FILE;
+    return (await hashOf(folder, path, status, cachedHashes.get(folder))) ?? NO_FILE;
   } catch {
     return NO_FILE;
   }
@@ -190,19 +206,19 @@ function stampOf({ size, mtimeNs, ctimeNs, ino }: FileStatus): string {
   return `${size}:${mtimeNs}:${ctimeNs}:${ino}`;
 }
 
-/** The hash from the cache or of the content, which is then added to `cache`. Null for an unreadable file. */
+/** The hash from the cache or else of the content, which then goes into the cache. Null for an unreadable file. */
 async function hashOf(
   folder: string,
   path: string,
   status: FileStatus,
-  known: ReadonlyMap<string, CachedHash> | undefined,
   cache: Map<string, CachedHash> | undefined,
 ): Promise<string | null> {
   const stamp = stampOf(status);
   // Its content never travels, so a change only has to be noticed.
   if (status.size > TRANSFER_MAX_BYTES) return createHash('sha256').update(stamp).digest('hex');
-  const cached = known?.get(path);
-  const hash = cached?.stamp === stamp ? cached.hash : await hashContent(folder, path);
+  const cached = cache?.get(path);
+  if (cached?.stamp === stamp) return cached.hash;
+  const hash = await hashContent(folder, path);
   const isSettled = Date.now() - Number(status.ctimeMs) > SAME_TIME_MS;
   if (hash !== null && isSettled) cache?.set(path, { stamp, hash });
   return hash;

@@ -103,7 +103,7 @@ export class Mirror {
 
   /** Syncs before a run of a task, and says whether and where the run can work. */
   async beforeRun(projectId: string, taskId?: string): Promise<MirrorBeforeRun> {
-    const { projectGit, projects, computer } = this.#engine;
+    const { projectGit, projects } = this.#engine;
     const project = this.#project(projectId);
     if (!project) return {};
     const device = projects.deviceName(project.deviceId);
@@ -125,8 +125,7 @@ export class Mirror {
       return { git: run, text: sentences.worksOnBranch(device, run.branch, run.base) };
     }
     if (!syncedAt) {
-      const isOutdated = computer?.node(project.deviceId)?.hello.mirror === false;
-      return isOutdated ? { block: sentences.outdatedDevice(device) } : { wait: true };
+      return this.status(projectId)?.outdated ? { block: sentences.outdatedDevice(device) } : { wait: true };
     }
     return { text: sentences.worksOnLastState(device, syncedAt, run?.error ?? null) };
   }

@@ -322,3 +322,60 @@ test('a run waits for a folder that was never mirrored, and otherwise takes the 
   expect((await first).error).toBe('Mac-Verbindung getrennt');
   expect((await run).text).toMatch(/^MacBook ist offline — gearbeitet wird auf dem Stand vom \d/);
 });
+
+test('neither an agent nor a device reaches files of the daemon’s machine', async () => {
+  const { app, sync, device, inMirror, mirror } = mirrored({
+    'sub/a.txt': 'v0',
+    'b.txt': 'v0',
+    'c.txt': 'v0',
+  });
+  const host = join(folders.top, 'host');
+  writeFiles(host, { 'a.txt': 'host', 'b.txt': 'host' });
+  await sync();
+
+  // An agent replaces a folder and a file by links, and blocks a third with a FIFO.
+  rmSync(join(inMirror, 'sub'), { recursive: true });
+  symlinkSync(host, join(inMirror, 'sub'));
+  rmSync(join(inMirror, 'b.txt'));
+  symlinkSync(join(host, 'b.txt'), join(inMirror, 'b.txt'));
+  rmSync(join(inMirror, 'c.txt'));
+  execFileSync('mkfifo', [join(inMirror, 'c.txt')]);
+  expect(await sync()).toMatchObject({ pushed: 0, conflicts: [] });
+  writeFiles(app, { 'sub/a.txt': 'person', 'b.txt': 'person', 'c.txt': 'person' });
+  expect((await sync()).conflicts).toEqual([]);
+  expect(mirror.status(ID)?.rejected.sort()).toEqual(['b.txt', 'c.txt', 'sub/a.txt']);
+  expect(readdirSync(app, { recursive: true }).sort()).toEqual(['b.txt', 'c.txt', 'sub', 'sub/a.txt']);
+
+  // A device names files outside the mirror, and sends links that lead out of the staging folder.
+  const hash = '1'.repeat(64);
+  const named = ['../../escaped', '.git/hooks/post-checkout', 'new/b.txt', '.norv/PROJECT.md'];
+  device.mirrorManifest = async () => ({
+    files: Object.fromEntries(named.map((path) => [path, [4, 1, hash, false] as const])),
+    git: null,
+  });
+  const sent = join(folders.top, 'sent');
+  writeFiles(sent, { '.git/hooks/post-checkout': 'evil' });
+  symlinkSync(host, join(sent, 'new'));
+  device.mirrorPack = async () => execFileSync('tar', ['-cz', '.'], { cwd: sent });
+  await mirror.sync(ID, 'full', { allowDeletes: true });
+  expect(existsSync(join(inMirror, '.git/hooks'))).toBe(false);
+  expect(existsSync(join(inMirror, 'new'))).toBe(false);
+  expect(readdirSync(host).sort()).toEqual(['a.txt', 'b.txt']);
+  expect(readFileSync(join(host, 'a.txt'), 'utf8')).toBe('host');
+});
+
+test('a linked working tree without a repository of its own follows the same ignore rules', async () => {
+  const { app, sync, inMirror, differences, onDevice } = mirrored();
+  const origin = join(folders.top, 'origin');
+  writeFiles(origin, { 'vendor/lib.js': 'v0', '.gitignore': '*.log\n' });
+  git(origin, 'init', '-q');
+  git(origin, 'add', '.');
+  git(origin, 'commit', '-qm', 'first');
+  rmSync(app, { recursive: true });
+  git(origin, 'worktree', 'add', '-q', app);
+  await sync();
+  writeFiles(inMirror, { 'vendor/lib.js': 'agent', 'debug.log': 'x' });
+  expect(await sync()).toMatchObject({ pushed: 1, conflicts: [] });
+  expect(onDevice('vendor/lib.js')).toBe('agent');
+  expect(differences()).toBe(`Only in ${inMirror}: debug.log\n`);
+});

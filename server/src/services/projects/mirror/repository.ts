@@ -37,13 +37,18 @@ interface Places {
 
 /** True when the mirror's repository now equals the device's. Everything is attempted, also after a failure. */
 export async function pullRepository({ node, folder, mirror, staging }: Places): Promise<boolean> {
-  const listed = Object.entries(await node.gitManifest(folder)).filter(([path]) => safeRel(path));
-  const remote = new Map<string, ManifestEntry>(listed);
+  const listed = await node.gitManifest(folder);
+  const slices = new Slices();
+  const remote = new Map<string, ManifestEntry>();
+  for (const path in listed) {
+    const entry = listed[path];
+    if (entry && safeRel(path)) remote.set(path, entry);
+    await slices.pause();
+  }
   if (remote.size === 0) return true;
 
   const local = await listRepository(mirror);
   const inGit = (path: string) => [GIT_DIR, ...path.split('/')];
-  const slices = new Slices();
   let isComplete = true;
   // Before the new files, since a link may stand where one of their folders belongs.
   for (const [path, entry] of local) {
@@ -54,6 +59,7 @@ export async function pullRepository({ node, folder, mirror, staging }: Places):
 
   const wanted: string[] = [];
   for (const [path, entry] of remote) {
+    await slices.pause();
     if (path.endsWith('.lock') || sameEntry(entry, local.get(path) ?? undefined)) continue;
     if (entry[0] > TRANSFER_MAX_BYTES) isComplete = false;
     else wanted.push(path);

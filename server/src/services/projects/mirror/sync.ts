@@ -7,8 +7,8 @@ import { join } from 'node:path';
 import type { MirrorSync } from '@norv/shared/records/project';
 import { statusOf } from '#base/safe-fs/index.ts';
 import { Slices } from '#base/slices.ts';
-import { mirrorManifest, mirrorSkipped, safeRel } from '#services/node/project-folders/mirror-files.ts';
-import type { FolderRequests, GitState } from '#services/node/project-folders/types.ts';
+import { describeMirrorFiles, mirrorSkipped, safeRel } from '#services/node/project-folders/mirror-files.ts';
+import type { FolderRequests, GitState, MirrorEntry } from '#services/node/project-folders/types.ts';
 import { agreedFiles, decide, type FileList, nextBaseline, pendingCount, type SyncMode } from './decide.ts';
 import { pullRepository, rulesRepository } from './repository.ts';
 import { tooManyDeletes } from './sentences.ts';
@@ -48,6 +48,8 @@ export async function syncWithDevice(
 ): Promise<MirrorState> {
   const { node, folder, mirror, mode } = job;
   const rejected = new Set<string>();
+  // Each comparison of a large folder takes some milliseconds.
+  const slices = new Slices();
   if (mode === 'full') {
     if (job.forward) result.forwarded = await fastForward(job, state);
     if (!(await pullRepository(job))) rejected.add('.git');
@@ -55,15 +57,22 @@ export async function syncWithDevice(
 
   const { files, git } = await readDevice(job);
   const local = await listMirror(job, git);
+  await slices.pause();
   const plan = decide(state.base, files, local, mode);
+  await slices.pause();
   plan.delete = await withPauses(plan.delete, (path) => isGone(mirror, path));
-  for (const path of plan.rejected) rejected.add(path);
+  // A link or an ignored file stands in the mirror's place, so the device's version cannot come in.
+  const blocked = await withPauses(plan.conflicts, (path) => !local.has(path) && !isGone(mirror, path));
+  for (const path of [...plan.rejected, ...blocked]) rejected.add(path);
+  plan.conflicts = plan.conflicts.filter((path) => !rejected.has(path));
   if (!job.allowDeletes) {
     const count = plan.delete.length + plan.remove.length;
     const wouldEmptyDevice = files.size > 0 && plan.delete.length === files.size;
     if (count > DELETE_LIMIT || wouldEmptyDevice) throw new TooManyDeletes(count);
   }
 
+  const transferred = agreedFiles(files, local);
+  await slices.pause();
   const transfer: Transfer = {
     node,
     folder,
@@ -72,7 +81,7 @@ export async function syncWithDevice(
     baseline: state.base,
     device: files,
     local,
-    transferred: agreedFiles(files, local),
+    transferred,
     conflicts: new Set(),
     rejected,
     result,
@@ -84,7 +93,9 @@ export async function syncWithDevice(
 
   const after = await readDevice(job);
   const listed = await listMirror(job, after.git);
-  const base = nextBaseline(state.base, after.files, listed, transfer.transferred);
+  await slices.pause();
+  const base = nextBaseline(state.base, after.files, listed, transferred);
+  await slices.pause();
   result.conflicts = [...transfer.conflicts];
   return {
     ...state,
@@ -107,14 +118,20 @@ export async function listMirror(
 ): Promise<FileList> {
   const hasOwnRepository = git !== null && statusOf(join(mirror, '.git')) !== undefined;
   const gitDir = git === null || hasOwnRepository ? undefined : rulesRepository(home);
-  return new Map(Object.entries(await mirrorManifest(mirror, { useGit: git !== null, gitDir })));
+  return await describeMirrorFiles(mirror, { useGit: git !== null, gitDir });
 }
 
 /** The files that may be mirrored: the device's own word for that is not enough. */
 async function readDevice({ node, folder }: SyncJob): Promise<{ files: FileList; git: GitState | null }> {
   const { files, git } = await node.mirrorManifest(folder);
-  const allowed = await withPauses(Object.entries(files), ([path]) => safeRel(path) && !mirrorSkipped(path));
-  return { files: new Map(allowed), git };
+  const allowed = new Map<string, MirrorEntry>();
+  const slices = new Slices();
+  for (const path in files) {
+    const entry = files[path];
+    if (entry && safeRel(path) && !mirrorSkipped(path)) allowed.set(path, entry);
+    await slices.pause();
+  }
+  return { files: allowed, git };
 }
 
 /** By how many commits the device's working copy moved on. Changes that wait in the mirror come first. */

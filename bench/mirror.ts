@@ -1,0 +1,79 @@
+/** What a sync of a mirrored folder costs when nothing has changed. The device runs in this process, too. */
+
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { openDb } from '../server/src/db/open.ts';
+import { Store } from '../server/src/db/store/index.ts';
+import { Engine } from '../server/src/engine/index.ts';
+import type { NodeConnection } from '../server/src/neighbours/nodes.ts';
+import { MockAdapter } from '../server/src/runtime/mock.ts';
+import { addRoot } from '../server/src/services/node/project-folders/index.ts';
+import { FakeComputers } from '../test/fakes/computers.ts';
+import { FakeDevice } from '../test/fakes/device.ts';
+import { scratchFolder } from './daemons.ts';
+import type { Figure } from './figure.ts';
+import { longestHolds } from './files.ts';
+
+const FILES = 20_000;
+const FILES_PER_FOLDER = 50;
+const FILE_BYTES = 4_000;
+
+export const mirror: Figure = {
+  name: 'mirror',
+  async measure() {
+    const top = realpathSync(scratchFolder());
+    const folder = join(top, 'device', 'app');
+    for (let n = 0; n < FILES; n++) {
+      const parent = join(folder, 'src', `module-${Math.floor(n / FILES_PER_FOLDER)}`);
+      if (n % FILES_PER_FOLDER === 0) mkdirSync(parent, { recursive: true });
+      writeFileSync(join(parent, `file-${n}.ts`), String(n).padEnd(FILE_BYTES, '.'));
+    }
+    execFileSync('git', ['init', '-q'], { cwd: folder });
+    execFileSync('git', ['add', '.'], { cwd: folder });
+    const rootsFile = join(top, 'node', 'roots.json');
+    addRoot(rootsFile, folder);
+
+    const store = new Store(openDb(join(top, 'norv.db')));
+    const workspaceId = store.bootstrap().workspace.id;
+    const config = { dataDir: top, usdEur: 1, conciergeModel: '', defaultModel: '', selfUrl: '', waitMs: 0 };
+    const engine = new Engine(store, new MockAdapter(0), config, workspaceId);
+    const device = new FakeDevice(rootsFile);
+    const computer = new FakeComputers();
+    computer.nodes.push(device as unknown as NodeConnection);
+    engine.computer = computer;
+    const place = { id: 'prj_app', path: folder, location: 'external', deviceId: device.deviceId } as const;
+    store.projectPlaces = () => [place];
+
+    const times: number[] = [];
+    const readBytes: number[] = [];
+    const sync = async () => {
+      const [startedAt, before] = [performance.now(), bytesRead()];
+      const { error } = await engine.mirror.sync(place.id);
+      if (error !== null) throw new Error(error);
+      times.push(performance.now() - startedAt);
+      readBytes.push(bytesRead() - before);
+    };
+    await sync();
+    await sync();
+    times.length = 0;
+    readBytes.length = 0;
+    const holds = await longestHolds(`quiet sync of ${FILES} mirrored files`, sync, 50);
+    store.db.close();
+    return [
+      {
+        name: `quiet sync of ${FILES} mirrored files`,
+        unit: 'ms',
+        values: times,
+        under: { max: 5_000 },
+        also: { goal: 'no content read', met: Math.max(...readBytes) < (FILES * FILE_BYTES) / 2 },
+      },
+      holds,
+    ];
+  },
+};
+
+/** By this process since its start, from files as well as from pipes. */
+function bytesRead(): number {
+  return Number(/rchar: (\d+)/.exec(readFileSync('/proc/self/io', 'utf8'))?.[1]);
+}

@@ -1,0 +1,163 @@
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { unpack } from '../folders/index.ts';
+import {
+  addRoot,
+  deviceGitManifest,
+  deviceGitPack,
+  deviceManifest,
+  devicePack,
+  deviceWrite,
+} from './index.ts';
+import { mirrorManifest } from './mirror-files.ts';
+import { type DeviceFolders, deviceFolders, writeFiles } from './testing.ts';
+
+let device: DeviceFolders;
+let app: string;
+beforeEach(() => {
+  device = deviceFolders();
+  app = join(device.code, 'app');
+  mkdirSync(app);
+  vi.stubEnv('HOME', device.home);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  device.remove();
+});
+
+const b64 = (text: string) => Buffer.from(text).toString('base64');
+/** What an archive holds, by path. */
+async function contents(archive: Buffer): Promise<Record<string, string>> {
+  const folder = join(device.top, `unpacked-${Math.random()}`);
+  await unpack(folder, archive);
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) =>
+    entry.isFile(),
+  );
+  return Object.fromEntries(
+    files.map(({ name, parentPath }) => {
+      const path = join(parentPath, name);
+      return [path.slice(folder.length + 1), readFileSync(path, 'utf8')];
+    }),
+  );
+}
+
+test('nothing outside the folder, in a repository or behind a link is read or written', async () => {
+  const { home, rootsFile } = device;
+  writeFiles(home, { 'secret/key': 'old', 'code/x': 'old' });
+  writeFiles(app, { '.git/config': 'old', 'node_modules/a.js': 'old', 'a.txt': 'old', 'sub/b.txt': 'old' });
+  symlinkSync('../../secret', join(app, 'outside'));
+  symlinkSync('sub', join(app, 'inside'));
+  symlinkSync('../../secret/key', join(app, 'key'));
+  const hostile = [
+    ...['../x', '/etc/hostname', 'a/../../x', './a.txt', 'sub//b.txt', 'sub\\b.txt', 'a\0b', ''],
+    ...['.git/config', '.GIT/config', 'sub/.git/config', '.norv/PROJECT.md', 'node_modules/a.js', 'a\nb'],
+    ...['outside/key', 'inside/b.txt', 'key'],
+  ];
+  expect(await contents(await devicePack(rootsFile, app, [...hostile, 7, 'a.txt', 'a.txt']))).toEqual({
+    'a.txt': 'old',
+  });
+  const entries = hostile.map((path) => ({ path, b64: b64('new') }));
+  const deletions = hostile.map((path) => ({ path }));
+  const result = await deviceWrite(rootsFile, app, [...entries, ...deletions, null, { path: 7 }]);
+  expect(result).toEqual({ written: [], deleted: [], conflicts: [], skipped: [...hostile, ...hostile] });
+  expect(execFileSync('grep', ['-rlc', 'old', home], { encoding: 'utf8' }).trim().split('\n')).toHaveLength(
+    6,
+  );
+  expect(execFileSync('sh', ['-c', 'grep -rl new . || true'], { cwd: device.top }).toString()).toBe('');
+
+  expect(await contents(await deviceGitPack(rootsFile, app, ['config', '../a.txt', 'HEAD']))).toEqual({
+    config: 'old',
+  });
+  for (const request of [devicePack, deviceWrite, deviceGitPack]) {
+    await expect(request(rootsFile, join(home, 'secret'), ['key'])).rejects.toThrow('Liegt außerhalb');
+  }
+});
+
+test('a written file keeps the rights that the person gave it', async () => {
+  const { rootsFile } = device;
+  writeFiles(app, { private: 'x', 'script.sh': 'x' });
+  chmodSync(join(app, 'private'), 0o600);
+  chmodSync(join(app, 'script.sh'), 0o750);
+  const long = 'ü'.repeat(127);
+  const files = { private: true, 'script.sh': false, 'new.sh': true, 'new.txt': false, [long]: false };
+  const entries = Object.entries(files).map(([path, x]) => ({ path, x, b64: b64('y') }));
+  expect((await deviceWrite(rootsFile, app, entries)).written).toHaveLength(5);
+  const modes = Object.keys(files).map((path) => (statSync(join(app, path)).mode & 0o777).toString(8));
+  expect(modes).toEqual(['700', '640', '755', '644', '644']);
+  expect(readdirSync(app)).toHaveLength(5);
+});
+
+test('an expected state that no longer holds keeps the person’s file', async () => {
+  const { rootsFile } = device;
+  writeFiles(app, { 'a.txt': 'person', 'b.txt': 'person', 'c.txt': 'person' });
+  const other = '0'.repeat(64);
+  const result = await deviceWrite(rootsFile, app, [
+    { path: 'a.txt', b64: b64('agent'), expect: null },
+    { path: 'b.txt', expect: other },
+    { path: 'gone.txt', expect: other },
+    { path: 'never.txt' },
+    { path: 'c.txt', b64: b64('agent') },
+  ]);
+  expect(result).toEqual({
+    written: ['c.txt'],
+    deleted: [],
+    conflicts: ['a.txt', 'b.txt', 'gone.txt'],
+    skipped: [],
+  });
+  expect(readFileSync(join(app, 'a.txt'), 'utf8')).toBe('person');
+  expect(readdirSync(app).sort()).toEqual(['a.txt', 'a.txt.conflict-norv', 'b.txt', 'c.txt']);
+});
+
+test('of a home folder, neither keys nor the repository are shown', async () => {
+  const { home, rootsFile } = device;
+  addRoot(rootsFile, home);
+  writeFiles(home, {
+    '.ssh/id': 'x',
+    'Library/a': 'x',
+    'notes.txt': 'x',
+    '.git/config': '[core]',
+    '.env': 'x',
+  });
+  const { files, git } = await deviceManifest(rootsFile, home);
+  expect([Object.keys(files), git]).toEqual([['notes.txt'], null]);
+  expect(await deviceGitManifest(rootsFile, home)).toEqual({});
+  expect(await devicePack(rootsFile, home, ['.ssh/id', 'Library/a', '.env'])).toHaveLength(0);
+  const written = await deviceWrite(rootsFile, home, [{ path: '.zshrc', b64: b64('evil') }]);
+  expect([written.skipped, existsSync(join(home, '.zshrc'))]).toEqual([['.zshrc'], false]);
+});
+
+test('a folder that is too large is refused, and one huge file is only not transferred', async () => {
+  const { rootsFile } = device;
+  writeFiles(app, { 'a.txt': 'x', 'b.txt': 'x', 'Build/out.txt': 'x', 'vendor/lib.js': 'x' });
+  await expect(mirrorManifest(app, { max: 1 })).rejects.toThrow(
+    'Zu viele Dateien für den Spiegel (über 1) — wähl einen kleineren Ordner.',
+  );
+  writeFileSync(join(app, 'video.mov'), '');
+  truncateSync(join(app, 'video.mov'), 5 * 1024 ** 3);
+  expect(Object.keys(await mirrorManifest(app)).sort()).toEqual(['a.txt', 'b.txt', 'video.mov']);
+  expect(await contents(await devicePack(rootsFile, app, ['a.txt', 'video.mov']))).toEqual({ 'a.txt': 'x' });
+});
+
+test('two versions of the same size and time have different hashes', async () => {
+  writeFiles(app, { 'a.txt': 'one' });
+  const touch = () => execFileSync('touch', ['-d', '2026-01-01T00:00:00Z', join(app, 'a.txt')]);
+  touch();
+  const first = await mirrorManifest(app);
+  writeFiles(app, { 'a.txt': 'two' });
+  touch();
+  const second = await mirrorManifest(app);
+  expect(second['a.txt']?.slice(0, 2)).toEqual(first['a.txt']?.slice(0, 2));
+  expect(second['a.txt']?.[2]).not.toBe(first['a.txt']?.[2]);
+});

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { NorvNostrClient } from '@norv/nostr/client';
+import { nip98Header } from '@norv/nostr/http-auth';
 import { newSecretKey, pubkeyOf } from '@norv/nostr/keys';
 import type { EventBatch } from '@norv/nostr/messages';
 import { pairViaRelay } from '@norv/nostr/pairing';
@@ -58,7 +59,7 @@ async function pairDevice(relay: FakeRelay, norvd: string, invitation: object, o
   onTestFinished(() => client.stop());
   await client.start();
   const events = () => batches.flatMap((batch) => batch.events.map(({ event }) => event as ServerEvent));
-  return { ...paired, client, events };
+  return { ...paired, sk, client, events };
 }
 
 async function newChat(client: NorvNostrClient): Promise<Chat> {
@@ -106,7 +107,7 @@ test('devices pair with a hidden server over the relay alone, and chat with its 
 
 test('a file of 12 MB goes up and comes back unchanged, while the daemon answers others', async () => {
   const { daemon, relay, norvd } = await hiddenServer();
-  const { client } = await pairDevice(relay, norvd, { code: SETUP_CODE });
+  const { client, sk } = await pairDevice(relay, norvd, { code: SETUP_CODE });
   const { id } = await newChat(client);
   const path = `/api/chats/${id}/attachments`;
   const bytes = randomBytes(FILE_MAX + 1);
@@ -128,6 +129,13 @@ test('a file of 12 MB goes up and comes back unchanged, while the daemon answers
   // Usually it is 50 ms. A busy machine takes longer, but not as long as half a transfer.
   expect(await slowest()).toBeLessThan(1500);
   expect(await upload(FILE_MAX + 1)).toMatchObject({ status: 413 });
+
+  // Larger files go directly to the one address that a hidden server has, signed for a single request.
+  const url = `${daemon.url}/file/api/attachments/${file}`;
+  const authorization = nip98Header(sk, url, 'get');
+  const direct = await fetch(url, { headers: { authorization } });
+  expect(Buffer.from(await direct.arrayBuffer()).equals(bytes.subarray(0, FILE_MAX))).toBe(true);
+  expect((await fetch(url, { headers: { authorization } })).ok).toBe(false);
 });
 
 test('the daemon tells when its relay is gone, and the same client works again when it is back', async () => {
@@ -139,11 +147,7 @@ test('the daemon tells when its relay is gone, and the same client works again w
   await expect(ask()).rejects.toMatchObject({ status: 0 });
   await expect.poll(() => daemon.log()).toContain('Nostr: Relay getrennt — Verbindung zum Relay getrennt');
   await relay.restart();
-  await expect
-    .poll(() => client.call('GET', '/api/nostr').catch(() => null))
-    .toMatchObject({
-      state: 'connected',
-    });
+  await expect.poll(() => ask().catch(() => null)).toMatchObject({ state: 'connected' });
 });
 
 test('without a relay the log stays quiet', async () => {

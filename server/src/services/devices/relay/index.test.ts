@@ -209,6 +209,7 @@ test('keeps its key while the vault cannot hand it out, and connects later', asy
   });
   next.start();
   onTestFinished(() => next.stop());
+  vi.advanceTimersByTime(1000);
   expect(next.status()).toMatchObject({ pubkey: null, state: 'offline' });
   expect(warn).toHaveBeenCalledWith(expect.stringContaining('Schlüssel nicht lesbar'));
   resolve.mockRestore();

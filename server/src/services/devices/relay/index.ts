@@ -46,6 +46,8 @@ export interface NostrOptions {
 
 export type BridgeEngine = Pick<Engine, 'bus' | 'devices' | 'events' | 'internal' | 'store' | 'vault'>;
 
+/** The first use of a key takes 40 ms, for which the first requests after a start should not wait. */
+const BEGIN_AFTER_MS = 300;
 const LIST_EVERY_MS = 60_000;
 const GUARD_EVERY_MS = 30 * 60_000;
 const KEY_RETRY_MS = 60_000;
@@ -96,7 +98,7 @@ export class NostrBridge {
       }),
       () => this.#live.stop(),
     ];
-    this.#signIn();
+    this.#signInAfter(BEGIN_AFTER_MS);
   }
 
   stop(): void {
@@ -149,6 +151,11 @@ export class NostrBridge {
     return 'Keine öffentliche Relay-Adresse (NORV_RELAY_PUBLIC) — unterwegs nicht erreichbar.';
   }
 
+  #signInAfter(ms: number): void {
+    const timer = setTimeout(() => this.#signIn(), ms).unref();
+    this.#stop.push(() => clearTimeout(timer));
+  }
+
   /** Connects as soon as the daemon's key can be read: with another one, no device would find the daemon again. */
   #signIn(): void {
     try {
@@ -156,8 +163,7 @@ export class NostrBridge {
     } catch (error) {
       this.#reason = errorText(error);
       console.warn(`[norvd] Nostr: Schlüssel nicht lesbar — neuer Versuch in einer Minute: ${this.#reason}`);
-      const retry = setTimeout(() => this.#signIn(), KEY_RETRY_MS).unref();
-      this.#stop.push(() => clearTimeout(retry));
+      this.#signInAfter(KEY_RETRY_MS);
       return;
     }
     const { relayLocal, relayPublic } = this.#options;

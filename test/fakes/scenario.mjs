@@ -26,7 +26,8 @@
  * Each start appends a line of JSON to the file in `FAKE_LOG`. Sessions lie in the folder `FAKE_HOME`; without one
  * nothing is kept, and whatever is resumed is missing. A call of any other tool, such as an account's connector, is
  * appended to the file in `FAKE_CONNECTOR_LOG` with the input that ran. Every tool call is appended to the file in
- * `FAKE_TOOL_LOG` as `{ name, input, output }` when it has been answered.
+ * `FAKE_TOOL_LOG` as `{ name, input, output }` when it has been answered. The output holds only the texts of the answer;
+ * its pictures are appended to the file in `FAKE_PICTURE_LOG`, each as a line of base64.
  */
 import { execFile, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
@@ -334,11 +335,15 @@ async function readReply(response) {
   return replyText(JSON.parse(streamed ? (body.match(/(?<=^data: ).*$/gm)?.at(-1) ?? '') : body));
 }
 
-/** @typedef {{ error?: { message: string }, result?: { content: { text?: string }[] } }} Reply */
+/** @typedef {{ error?: { message: string }, result?: { content: { text?: string, data?: string }[] } }} Reply */
 /** @typedef {(method: string, params: object) => Promise<Reply>} Requester */
 
 /** @param {Reply} reply */
 function replyText({ error, result }) {
+  const { FAKE_PICTURE_LOG } = process.env;
+  for (const { data } of result?.content ?? []) {
+    if (data && FAKE_PICTURE_LOG) appendFileSync(FAKE_PICTURE_LOG, `${data}\n`);
+  }
   return error?.message ?? result?.content.map(({ text }) => text ?? '').join('') ?? '';
 }
 

@@ -36,7 +36,8 @@ export class ReviewChild {
   readonly #pending = new Map<number, PendingReview>();
   readonly #errors = new ErrorOutput();
   #lastId = 0;
-  isRunning = true;
+  /** False once the child has ended or is about to. */
+  takesReviews = true;
 
   constructor(executablePath: string) {
     this.#process = startProcess(executablePath);
@@ -60,8 +61,14 @@ export class ReviewChild {
 
   /** The child exits when its channel closes, and takes its browser along. */
   stop(): void {
-    this.isRunning = false;
+    this.takesReviews = false;
     if (this.#process.connected) this.#process.disconnect();
+  }
+
+  /** Stops the child when its running reviews have ended. */
+  retire(): void {
+    this.takesReviews = false;
+    if (this.#pending.size === 0) this.stop();
   }
 
   #take(id: number): PendingReview | undefined {
@@ -75,14 +82,15 @@ export class ReviewChild {
     const review = this.#take(answer.id);
     if ('review' in answer) review?.resolve(answer.review);
     else review?.reject(answer.isLaunchFailure ? new LaunchFailure(answer.error) : new Error(answer.error));
+    if (!this.takesReviews) this.retire();
   }
 
   #end(why: string): void {
-    if (this.isRunning) {
+    if (this.takesReviews) {
       const cause = this.#errors.summary();
       console.warn(`[norvd] Sehprüfung: Prozess beendet (${why})${cause && ` — ${cause}`}`);
     }
-    this.isRunning = false;
+    this.takesReviews = false;
     for (const id of [...this.#pending.keys()]) this.#take(id)?.reject(new Error('Prüfung abgestürzt'));
   }
 

@@ -28,11 +28,14 @@ export class ReviewProcess implements PageReviewer {
   async review(html: string): Promise<PageReview> {
     clearTimeout(this.#idle);
     this.#activeCount++;
+    if (!this.#child?.takesReviews) this.#child = new ReviewChild(this.#executablePath);
+    const child = this.#child;
     try {
-      if (!this.#child?.isRunning) this.#child = new ReviewChild(this.#executablePath);
-      return await this.#child.review(html);
+      return await child.review(html);
     } catch (error) {
       if (error instanceof LaunchFailure) this.#logOnce(error.message);
+      // The child may still be busy with what the page has sent, and would fail the next review as well.
+      else child.retire();
       throw error;
     } finally {
       this.#activeCount--;

@@ -74,7 +74,9 @@ function quoted(names: readonly string[]): string {
 
 /** Names the icons that the kit does not have, and what the rules of the craft find in the source. */
 export function sourceFindings(source: string): string {
-  return withoutErrors(() => iconHint(source)) + withoutErrors(() => findingsText(checkArtifact(source)));
+  const findings = withoutErrors(() => findingsText(checkArtifact(source)));
+  // What follows must not read as a part of the last finding.
+  return withoutErrors(() => iconHint(source)) + (findings && `${findings}\n`);
 }
 
 function iconHint(source: string): string {

@@ -18,6 +18,7 @@ export class FakeDevice implements device.FolderRequests {
   /** The folders that the hub wants to be watched. */
   watched: readonly string[] = [];
   readonly #rootsFile: string;
+  #watcher: device.FolderWatcher | null = null;
 
   constructor(rootsFile: string, deviceId = 'dev_mac') {
     this.#rootsFile = rootsFile;
@@ -26,6 +27,13 @@ export class FakeDevice implements device.FolderRequests {
 
   close(): void {
     this.closed = true;
+  }
+
+  /** Really watches the folders from the next `watch` on. Call the returned function at the end. */
+  reportChanges(onChange: (folder: string) => void): () => void {
+    const watcher = new device.FolderWatcher(this.#rootsFile, onChange);
+    this.#watcher = watcher;
+    return () => watcher.close();
   }
 
   async macFiles(): Promise<never> {
@@ -74,6 +82,7 @@ export class FakeDevice implements device.FolderRequests {
 
   async watch(folders: readonly string[]): Promise<void> {
     this.watched = folders;
+    await this.#watcher?.set(folders);
   }
 
   async #ask<T>(request: keyof device.FolderRequests, answer: () => Promise<T>): Promise<T> {

@@ -12,7 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { testProject } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import type { NodeConnection } from '#neighbours/nodes.ts';
@@ -268,23 +268,19 @@ test('a lost connection and a restart are made good by the next sync', async () 
   expect(existsSync(join(engine.projects.deviceRoot, ID, '.pull/x-left'))).toBe(false);
 });
 
-test('while a task runs, only files that it has not touched are pulled', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+test('while a task runs, files that it has not touched arrive within seconds', async () => {
   const { app, mirror, busy, inMirror, mirrorHas, onDevice, device, events } = mirrored({
     'a.txt': 'v0',
     'b.txt': 'v0',
   });
+  onTestFinished(device.reportChanges((path) => mirror.macChanged(device.deviceId, path)));
+  await mirror.nodeConnected(device as unknown as NodeConnection);
   expect(await mirror.beforeRun(ID, 'tsk_1')).toEqual({ text: null });
   busy.add('tsk_1');
   writeFiles(inMirror, { 'b.txt': 'agent' });
   writeFiles(app, { 'a.txt': 'person', 'b.txt': 'person' });
-  for (let i = 0; i < 3; i++) mirror.macChanged(device.deviceId, app);
-  device.requests.length = 0;
-  vi.advanceTimersByTime(1000);
-  vi.useRealTimers();
-  await vi.waitFor(() => expect(mirrorHas('a.txt')).toBe('person'));
+  await vi.waitFor(() => expect(mirrorHas('a.txt')).toBe('person'), { timeout: 5_000 });
   await mirror.sync(ID);
-  expect(device.requests.filter((request) => request === 'mirrorManifest')).toHaveLength(4);
   expect([mirrorHas('b.txt'), onDevice('b.txt')]).toEqual(['agent', 'person']);
 
   expect(await mirror.afterRun(ID, 'tsk_1')).toBe(

@@ -8,7 +8,7 @@ import { expectAnswer, hire, ok, Site } from './site.ts';
 const KILLS = LONG_RUN ? 40 : 4;
 const LIMIT_PER_KILL_MS = 30_000;
 /** About how long the mock takes for such a mission. */
-const MISSION_MS = 2500;
+const MISSION_MS = 900;
 
 const step = (title: string, agent: string, ...after: string[]) => {
   return { key: title, title, brief: `Denk über ${title} nach`, agent, after };

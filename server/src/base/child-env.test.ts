@@ -5,7 +5,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { childEnv } from './child-env.ts';
 
 /** Files that give their processes only the variables that they name. */
-const OWN_VARIABLES = ['services/node/project-folders/device-git.ts'];
+const OWN_VARIABLES = ['services/artifacts/review/child.ts', 'services/node/project-folders/device-git.ts'];
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -30,5 +30,5 @@ it('is what every file that starts processes uses, by itself or through the one 
     ({ text }) =>
       /^import (?!type )[^;]*'node:child_process'/m.test(text) && !/\b(childEnv|claudeEnv)\(/.test(text),
   );
-  expect(careless.map(({ file }) => file)).toEqual(OWN_VARIABLES);
+  expect(careless.map(({ file }) => file).sort()).toEqual(OWN_VARIABLES);
 });

@@ -1,4 +1,5 @@
 import type { PageReviewer } from '#services/artifacts/review/types.ts';
+import type { LearningConfig } from '#services/memory/learning/index.ts';
 import type { MemoryConfig } from '#services/memory/types.ts';
 import type { OpenAiSettings } from '#services/voice/speech.ts';
 
@@ -39,7 +40,7 @@ export interface EngineConfig {
   /** Settings of the long-term memory. Most are for tests. */
   memory?: MemoryConfig;
   /** Whether learning is on by default, and how long a task must be quiet before agents learn from it. */
-  learning?: { enabled?: boolean; quietMs?: number };
+  learning?: LearningConfig;
   /** How long a warm process may stay idle, in milliseconds. 0 disables warm processes. */
   warmChatIdleMs?: number;
   /** Reviews new pages in a browser. Without it, pages are not reviewed. */

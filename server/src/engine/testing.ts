@@ -8,6 +8,7 @@ import { testStore } from '#db/store/testing.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
 import { MockAdapter } from '#runtime/mock.ts';
 import type { Memory } from '#services/memory/index.ts';
+import type { Learning } from '#services/memory/learning/index.ts';
 import type { EngineConfig } from './config.ts';
 import { Engine } from './index.ts';
 
@@ -18,8 +19,9 @@ export interface TestEngineOptions {
   git?: boolean;
   /** Engine fields to override after construction, such as a fake service or `computer`. */
   with?: Partial<Engine>;
-  /** Methods of the memory to override. */
+  /** Methods of the memory and of learning to override. */
   memory?: Partial<Memory>;
+  learning?: Partial<Learning>;
 }
 
 export interface TestEngine {
@@ -52,17 +54,26 @@ export function testEngine(options: TestEngineOptions = {}): TestEngine {
       selfUrl: 'http://127.0.0.1:4317',
       waitMs: 60_000,
       claudeSkillsDir: join(dataDir, 'claude-skills'),
-      // Any other runtime than the mock would look for an embedding service.
-      ...(options.runtime && options.runtime.name !== 'mock' && { memory: { embedder: null } }),
       ...options.cfg,
+      // With another runtime than the mock, both would start model runs, and the memory look for an embedding service.
+      learning: { enabled: false, ...options.cfg?.learning },
+      memory: {
+        harvest: false,
+        ...(options.cfg?.memory ??
+          (options.runtime && options.runtime.name !== 'mock' && { embedder: null })),
+      },
     },
     store.workspaces()[0]?.id ?? '',
     () => clock.now,
   );
   gitSpy?.mockRestore();
-  onTestFinished(() => engine.memory.stop());
+  onTestFinished(() => {
+    engine.memory.stop();
+    engine.learning.stop();
+  });
   Object.assign(engine, options.with);
   Object.assign(engine.memory, options.memory);
+  Object.assign(engine.learning, options.learning);
   const events: ServerEvent[] = [];
   engine.bus.on('event', (event) => events.push(event));
   return {

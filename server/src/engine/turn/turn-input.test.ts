@@ -2,7 +2,6 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import { describe, expect, it } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
-import { noLearning } from '#neighbours/learning.ts';
 import type { Memory } from '#services/memory/index.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
@@ -15,10 +14,8 @@ const MEMORIES = { text: '<memories>\nTrinkt Tee.\n</memories>', used: [] };
 function answering(fields: Partial<Engine> = {}, memory: Partial<Memory> = { block: async () => MEMORIES }) {
   const test = testEngine({
     memory,
-    with: {
-      learning: { ...noLearning(), chatBlock: () => '<lessons>\nKurz.\n</lessons>' },
-      ...fields,
-    },
+    with: fields,
+    learning: { chatBlock: () => '<lessons>\nKurz.\n</lessons>' },
   });
   const { engine } = test;
   const { store } = engine;
@@ -54,7 +51,8 @@ const titles = (input: string, block: string) => {
 
 describe('what an agent reads first', () => {
   it('is the time and the text when there is nothing else', async () => {
-    const { input } = answering({ learning: noLearning() }, {});
+    const { engine, input } = answering({}, {});
+    engine.learning.chatBlock = () => '';
     expect(await input()).toBe(`${NOW}\n\nHallo`);
   });
 

@@ -2,7 +2,6 @@ import type { MemoryEntry } from '@norv/shared/records/memory';
 import { expect, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testAgent } from '#db/store/testing.ts';
-import { noLearning } from '#neighbours/learning.ts';
 import type { Memory } from '#services/memory/index.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
@@ -61,12 +60,12 @@ test('a search takes days from their first to their last moment', async () => {
 });
 
 test('the switches of learning hold even when the memory refuses its own', async () => {
-  const learning = { ...noLearning(), configure: vi.fn(() => ({ check: false, retro: true })) };
+  const learning = { configure: vi.fn(() => ({ check: false, retro: true })) };
   const configure = vi.fn(() => {
     throw new HttpError(400, 'Ungültige Gewichte');
   });
   const { owner, mia } = await startWithPeople({
-    with: { learning },
+    learning,
     memory: { configure },
   });
   expect((await mia.api('PUT', '/api/memory/settings', { check: false })).status).toBe(403);

@@ -23,8 +23,8 @@ import {
 import { HttpError } from '#base/http-error.ts';
 import { valueStatement } from '#db/statements.ts';
 import { readText, writeText } from '#db/text-files.ts';
-import { answerOf } from '#services/harness/order/helper-run.ts';
 import type { Memory } from './index.ts';
+import { listOf, modelJob } from './model-job.ts';
 import { DEFAULT_WEIGHTS } from './settings.ts';
 import { shorten } from './text.ts';
 import type { MemoryEngine, SearchOptions } from './types.ts';
@@ -121,7 +121,7 @@ export async function generateGoldset(
   memory: Memory,
   overwrite: boolean,
 ): Promise<{ count: number; path: string }> {
-  const { store, harnessOrder } = engine;
+  const { store } = engine;
   const path = goldsetPath(memory.root);
   const assertFree = () => {
     if (!overwrite && isThere(path)) throw new HttpError(409, 'goldset.json gibt es schon.');
@@ -131,29 +131,25 @@ export async function generateGoldset(
   if (sources.size < SOURCES_MIN) {
     throw new HttpError(409, 'Zu wenig Material — erst ein paar Aufträge oder Fakten sammeln.');
   }
-  const result = await harnessOrder.helperRun({
+  const result = await modelJob(engine, {
     chatId: store.chats(OWNER_ID).find(({ type }) => type === 'norv')?.id ?? null,
     // Rounds with other people are among the sources.
     forOwner: false,
-    kind: 'norv',
-    tier: 'small',
     maxBudgetUsd: BUDGET_USD,
-    jsonSchema: ANSWER_SCHEMA,
+    schema: ANSWER_SCHEMA,
     system: SYSTEM,
     prompt: [...sources].map(([id, text]) => `[${id}] ${text}`).join('\n'),
   });
   const refuse = (reason: string) => new HttpError(502, `Goldset konnte nicht erzeugt werden: ${reason}`);
-  const answer = answerOf(result);
-  if (!answer) {
-    const { end, skipped } = result;
-    throw refuse(skipped ?? (end?.type === 'error' ? end.message : 'kein Ergebnis'));
-  }
-  const questions = (Array.isArray(answer.questions) ? answer.questions : []).map(fields).flatMap((entry) => {
-    const question = typeof entry.question === 'string' ? entry.question.trim() : '';
-    return question && typeof entry.id === 'string' && sources.has(entry.id)
-      ? [{ question, expected: entry.id }]
-      : [];
-  });
+  if (result.status !== 'answered') throw refuse(result.reason);
+  const questions = listOf(result.answer.questions)
+    .map(fields)
+    .flatMap((entry) => {
+      const question = typeof entry.question === 'string' ? entry.question.trim() : '';
+      return question && typeof entry.id === 'string' && sources.has(entry.id)
+        ? [{ question, expected: entry.id }]
+        : [];
+    });
   if (questions.length === 0) throw refuse('keine brauchbaren Fragen.');
   assertFree();
   writeText(path, `${JSON.stringify(questions, null, 2)}\n`);

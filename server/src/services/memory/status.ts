@@ -38,6 +38,7 @@ export function memoryStatus(engine: MemoryEngine, memory: Memory): MemoryStatus
     query,
     ramMb: Math.round((indexBytes / MIB) * 10) / 10,
     harvest: memory.harvestOn,
+    learning: engine.learning.flags(),
     tier,
     goldset: lastMeasurement(engine),
     goldsetCount: goldsetCount(memory.root),

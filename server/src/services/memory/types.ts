@@ -27,7 +27,11 @@ export type MemoryEngine = Pick<
   | 'harnessOrder'
   | 'groups'
   | 'learning'
+  | 'norvRemaining'
 >;
+
+/** The part of the engine that learning uses. */
+export type LearningEngine = MemoryEngine & Pick<Engine, 'memory' | 'missions' | 'skills'>;
 
 /** Settings for tests. The daemon passes none. */
 export interface MemoryConfig {

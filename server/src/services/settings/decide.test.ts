@@ -1,10 +1,8 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
-import type { MemoryEntry } from '@norv/shared/records/memory';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
 import type { TestEngineOptions } from '#engine/testing.ts';
-import { noLearning } from '#neighbours/learning.ts';
 import type { Memory } from '#services/memory/index.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 import { testSettings } from './testing.ts';
@@ -256,47 +254,39 @@ describe('a fact', () => {
 });
 
 describe('a lesson', () => {
-  const LESSON = { taskId: 'tsk_1', topic: 'Rechnungen', replaces: 'mem_old' };
-
-  function withLesson(older: Partial<MemoryEntry>) {
-    const topics: unknown[] = [];
-    const saveLesson = vi.fn(() => ({ id: 'mem_new' }) as MemoryEntry);
-    const learning = {
-      ...noLearning(),
-      saveLesson,
-      setTopic: (...args: unknown[]) => topics.push(args.slice(1)),
-    };
-    const fact = () => ({ id: 'mem_old', kind: 'lesson', validUntil: null, ...older }) as MemoryEntry;
-    const test = withMia({ with: { learning }, memory: { fact } });
+  /** A proposal that refines a lesson of somebody. */
+  function withLesson(owner: string = OWNER_ID) {
+    const test = withMia();
     const { engine, ada, chat } = test;
-    const location = { chatId: chat(ada, OWNER_ID), taskId: 'tsk_1' };
-    const { id } = engine.settings.proposeLesson(ada, location, 'Immer netto.', 'Aus „x“', LESSON);
-    return { ...test, id, topics, saveLesson };
+    const chatId = chat(ada, OWNER_ID);
+    const task = { id: 'tsk_1', chatId };
+    const { id: replaces } = engine.learning.saveLesson(ada, owner, task, 'Meistens netto.', null);
+    const lesson = { taskId: task.id, topic: 'Rechnungen', replaces };
+    const location = { chatId, taskId: task.id };
+    const { id } = engine.settings.proposeLesson(ada, location, 'Immer netto.', 'Aus „x“', lesson);
+    const learned = (person = OWNER_ID) => engine.learning.lessons(ada.id, person).map(({ text }) => text);
+    const topic = () => engine.learning.topicState(ada.id, OWNER_ID, 'rechnungen');
+    return { ...test, id, learned, topic };
   }
 
-  it('is learned as edited, and replaces only one of this agent and person', () => {
-    const { id, ada, topics, saveLesson, decide } = withLesson({ userId: 'usr_other' });
-    expect(decide(id, OWNER_ID, { fact: ' Immer\nbrutto. ' })).toMatchObject({
-      status: 'applied',
-      fact: 'Immer brutto.',
-      changed: true,
-      lesson: { ...LESSON, entryId: 'mem_new' },
-    });
-    expect(saveLesson).toHaveBeenCalledWith(
-      expect.objectContaining({ id: ada.id }),
-      OWNER_ID,
-      { id: 'tsk_1', chatId: expect.any(String) },
-      'Immer brutto.',
-      null,
-    );
-    expect(topics).toEqual([[OWNER_ID, 'Rechnungen', 'accepted']]);
+  it('is learned as edited, in place of the one that it refines', () => {
+    const { id, learned, topic, decide } = withLesson();
+    const card = decide(id, OWNER_ID, { fact: ' Immer\nbrutto. ' });
+    expect(card).toMatchObject({ status: 'applied', fact: 'Immer brutto.', changed: true });
+    expect(card.lesson?.entryId).toMatch(/^fct_/);
+    expect([learned(), topic()]).toEqual([['Immer brutto.'], 'accepted']);
+  });
+
+  it('replaces none of another person', () => {
+    const { id, learned, decide } = withLesson('usr_other');
+    decide(id, OWNER_ID);
+    expect([learned(), learned('usr_other')]).toEqual([['Immer netto.'], ['Meistens netto.']]);
   });
 
   it('that is rejected stops all learning on its topic', () => {
-    const { id, topics, saveLesson, decide } = withLesson({});
+    const { id, learned, topic, decide } = withLesson();
     expect(decide(id, OWNER_ID, { decision: 'reject' }).status).toBe('rejected');
-    expect(topics).toEqual([[OWNER_ID, 'Rechnungen', 'rejected']]);
-    expect(saveLesson).not.toHaveBeenCalled();
+    expect([learned(), topic()]).toEqual([['Meistens netto.'], 'rejected']);
   });
 });
 

@@ -1,9 +1,20 @@
+/**
+ * Takes lasting facts from conversations and results, in the background.
+ *
+ * The turns of an agent in a chat wait until the conversation has been quiet for a while, and are then read together.
+ * A finished task is read at once. One run follows another (`run.ts`), so that a back-fill never starts dozens of
+ * harness processes. Nothing of this is stored: what waits when the daemon ends is not harvested.
+ */
+
+import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import type { Memory } from '../index.ts';
 import type { MemoryEngine } from '../types.ts';
+import { chatInput, type HarvestInput, taskInput } from './input.ts';
+import { harvest } from './run.ts';
 
 /** A question with its answer. */
 export interface Pass {
@@ -11,28 +22,103 @@ export interface Pass {
   answer: Message;
 }
 
-/** Takes lasting facts from conversations and results, in the background. */
+interface Bundle {
+  chat: Chat;
+  agent: Agent;
+  /** Oldest first. */
+  passes: Pass[];
+  timer: NodeJS.Timeout | null;
+}
+
+/** A conversation without a pause is harvested in parts. Its whole text would exceed what one run may cost. */
+const PASSES_MAX = 24;
+
 export class Harvest {
-  constructor(_engine: MemoryEngine, _memory: Memory, _options: { quietMs: number }) {}
+  readonly #engine: MemoryEngine;
+  readonly #memory: Memory;
+  readonly #quietMs: number;
+  /** Turns that wait for their conversation to be quiet, by chat and agent. */
+  readonly #pending = new Map<string, Bundle>();
+  /** Runs that are queued or under way. */
+  readonly #runs = new Set<Promise<void>>();
+  #queue: Promise<void> = Promise.resolve();
+
+  constructor(engine: MemoryEngine, memory: Memory, { quietMs }: { quietMs: number }) {
+    this.#engine = engine;
+    this.#memory = memory;
+    this.#quietMs = quietMs;
+  }
 
   /** Schedules the harvest of a turn, for when the conversation has become quiet. */
-  pass(_chat: Chat, _agent: Agent, _question: Message, _answer: Message): void {}
+  pass(chat: Chat, agent: Agent, question: Message, answer: Message): void {
+    // While the index catches up, only tasks are harvested.
+    if (!this.#memory.harvestOn || this.#memory.vectors.backpressure()) return;
+    const key = `${chat.id}\n${agent.id}`;
+    const bundle = this.#pending.get(key) ?? { chat, agent, passes: [], timer: null };
+    this.#pending.set(key, bundle);
+    bundle.passes.push({ question, answer });
+    clearTimeout(bundle.timer ?? undefined);
+    if (this.#quietMs <= 0 || bundle.passes.length >= PASSES_MAX) this.#due(key);
+    else bundle.timer = setTimeout(() => this.#due(key), this.#quietMs).unref();
+  }
 
   /** Starts the harvest of a finished task, whose result card holds `result`. */
-  task(_task: Task, _agent: Agent, _result: string): void {}
+  task(task: Task, agent: Agent, result: string): void {
+    if (!this.#memory.harvestOn || !task.chatId) return;
+    this.#start(taskInput(this.#engine, { ...task, chatId: task.chatId }, agent, result));
+  }
 
-  /** Starts one run over several earlier turns of a chat. */
-  backfill(_chat: Chat, _agent: Agent, _passes: Pass[]): void {}
+  /** Starts one run over several earlier turns of a chat. The caller has asked for the switch. */
+  backfill(chat: Chat, agent: Agent, passes: Pass[]): void {
+    const input = chatInput(this.#engine, chat, agent, passes);
+    if (input) this.#start(input);
+  }
 
-  /** Drops what is waiting for this chat. */
-  dismiss(_chatId: string): void {}
+  /** Drops what waits for this chat. */
+  dismiss(chatId: string): void {
+    for (const [key, { chat, timer }] of this.#pending) {
+      if (chat.id !== chatId) continue;
+      clearTimeout(timer ?? undefined);
+      this.#pending.delete(key);
+    }
+  }
 
-  stop(): void {}
+  stop(): void {
+    for (const { timer } of this.#pending.values()) clearTimeout(timer ?? undefined);
+  }
 
-  /** Starts what is waiting, and resolves when no run is left. */
-  async idle(): Promise<void> {}
+  /** Starts what waits, and resolves when no run is left. */
+  async idle(): Promise<void> {
+    while (this.busy()) {
+      for (const key of [...this.#pending.keys()]) this.#due(key);
+      await Promise.all(this.#runs);
+    }
+  }
 
   busy(): boolean {
-    return false;
+    return this.#pending.size > 0 || this.#runs.size > 0;
+  }
+
+  #due(key: string): void {
+    const bundle = this.#pending.get(key);
+    if (!bundle) return;
+    this.#pending.delete(key);
+    clearTimeout(bundle.timer ?? undefined);
+    this.backfill(bundle.chat, bundle.agent, bundle.passes);
+  }
+
+  /** Appends a run to the queue. Without a free harness it is parked, and queued again when there is one. */
+  #start(input: HarvestInput): void {
+    const run = this.#queue
+      .then(() => harvest(this.#engine, this.#memory, input))
+      .then((outcome) => {
+        if (outcome !== 'no-harness') return;
+        const key = `harvest:${input.origin}:${input.sourceRef}`;
+        this.#engine.harnessOrder.later(key, () => this.#start(input));
+      })
+      .catch((error) => console.warn('[norvd] Nachlese', errorText(error)))
+      .finally(() => this.#runs.delete(run));
+    this.#runs.add(run);
+    this.#queue = run;
   }
 }

@@ -6,7 +6,7 @@ import { cut, unescapeNewlines } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
-import type { ResultCheck } from '#neighbours/learning.ts';
+import type { CheckOutcome } from '#services/memory/learning/check.ts';
 import { asText } from '#services/text.ts';
 import { resultPath } from '../files.ts';
 import type { RunContext } from '../state.ts';
@@ -62,7 +62,7 @@ async function reportResult(
   const check = await learning.beforeResult(task, { title, content, files: names }, { short });
   const checkText = check && checkStep(check);
   if (checkText) tasks.step(run, 'check', 'internal', checkText, 'auto');
-  if (check?.outcome === 'returned') {
+  if (check?.result === 'returned') {
     run.checkReturned = check.message;
     return check.message;
   }
@@ -92,8 +92,8 @@ function resultHeldBack({ tasks }: Pick<Engine, 'tasks'>, run: RunContext, note:
   return run.supplementReturned;
 }
 
-function checkStep(check: ResultCheck): string | null {
-  switch (check.outcome) {
+function checkStep(check: CheckOutcome): string | null {
+  switch (check.result) {
     case 'returned':
       return `Vor der Abgabe ist aufgefallen: ${check.note}`;
     case 'passed':

@@ -71,11 +71,11 @@ describe('report_result', () => {
     expect(await run.call('report_result', RESULT)).toMatch(/^Noch nicht abgegeben\. .*mit Frühstück/);
     expect(check).not.toHaveBeenCalled();
 
-    check.mockResolvedValueOnce({ outcome: 'returned', note: 'Preise fehlen', message: 'Bessere nach.' });
+    check.mockResolvedValueOnce({ result: 'returned', note: 'Preise fehlen', message: 'Bessere nach.' });
     expect(await run.call('report_result', RESULT)).toBe('Bessere nach.');
     check.mockImplementationOnce(async () => {
       supplement(taskId, 'mit Parkplatz');
-      return { outcome: 'revised' };
+      return { result: 'revised' };
     });
     expect(await run.call('report_result', RESULT)).toMatch(/^Noch nicht abgegeben\. .*mit Parkplatz/);
     expect(engine.store.resultCard(taskId)).toBeNull();
@@ -92,7 +92,7 @@ describe('report_result', () => {
     vi.spyOn(engine.learning, 'beforeResult').mockImplementation(async () => {
       supplement(taskId, 'nur bis 100 €');
       engine.tasks.pause(taskId);
-      return { outcome: 'passed' };
+      return { result: 'passed' };
     });
     expect(await run.call('report_result', RESULT)).toBe('Abgebrochen.');
     expect(engine.store.resultCard(taskId)).toBeNull();

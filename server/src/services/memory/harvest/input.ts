@@ -1,0 +1,76 @@
+/** What a harvest reads: the turns of a chat, or a finished task with its result. */
+
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Task } from '@norv/shared/records/task';
+import { agentLabel, speakerLabel } from '../speaker.ts';
+import { formatDateDe, shorten } from '../text.ts';
+import type { MemoryEngine } from '../types.ts';
+import type { Pass } from './index.ts';
+
+const TEXT_MAX = 2000;
+const RESULT_MAX = 4000;
+
+export interface HarvestInput {
+  /** Null when the task's chat no longer exists. */
+  chat: Chat | null;
+  /** The run is booked to this chat, and the facts come from it. */
+  chatId: string;
+  agent: Agent;
+  projectId: string | null;
+  conversation: string;
+  /** A result may quote anybody, so the model gets it as content from outside. */
+  foreign?: string;
+  /** The last question or the task, as the facts name their source. */
+  sourceRef: string;
+  origin: 'chat' | 'task';
+}
+
+/** Null without turns. */
+export function chatInput(
+  engine: MemoryEngine,
+  chat: Chat,
+  agent: Agent,
+  passes: readonly Pass[],
+): HarvestInput | null {
+  const last = passes.at(-1);
+  if (!last) return null;
+  const { store } = engine;
+  const maskUser = store.maskUser({ chatId: chat.id });
+  const lines = passes.flatMap(({ question, answer }) => {
+    // People's messages are stored as typed, and a fact outlives its conversation.
+    const asked = shorten(store.mask(question.text, maskUser), TEXT_MAX);
+    return [
+      `${speakerLabel(engine, question, chat)} (${formatDateDe(question.created)}): ${asked}`,
+      `${agentLabel(engine, agent.id)}: ${shorten(answer.text, TEXT_MAX)}`,
+    ];
+  });
+  return {
+    chat,
+    chatId: chat.id,
+    agent,
+    projectId: chat.projectId ?? null,
+    conversation: lines.join('\n'),
+    sourceRef: last.question.id,
+    origin: 'chat',
+  };
+}
+
+export function taskInput(
+  { store }: MemoryEngine,
+  { id, chatId, projectId = null, title, description }: Task & { chatId: string },
+  agent: Agent,
+  result: string,
+): HarvestInput {
+  const order = `Auftrag an ${agent.name}: ${shorten(title, TEXT_MAX)}`;
+  return {
+    chat: store.chat(chatId),
+    chatId,
+    agent,
+    projectId,
+    conversation: description ? `${order}\nBriefing: ${shorten(description, TEXT_MAX)}` : order,
+    foreign: shorten(result, RESULT_MAX),
+    sourceRef: id,
+    origin: 'task',
+  };
+}

@@ -1,0 +1,135 @@
+/** One run of the harvest: a small model compares a conversation with what is known, and its decisions are applied. */
+
+import { fields } from '@norv/shared/json';
+import { isUserId } from '@norv/shared/people';
+import type { MemoryEntry, MemoryEntryKind, MemoryEntryScope } from '@norv/shared/records/memory';
+import { cut, singleLine } from '@norv/shared/text';
+import { userName } from '#services/people/profile.ts';
+import type { Memory } from '../index.ts';
+import { listOf, modelJob, textOf } from '../model-job.ts';
+import type { MemoryEngine, NewFact } from '../types.ts';
+import type { HarvestInput } from './input.ts';
+import { HARVEST_SCHEMA, harvestPrompt, harvestSystem } from './prompt.ts';
+
+const BUDGET_USD = 0.05;
+const QUERY_MAX = 3000;
+const SIMILAR_FACTS = 10;
+const DECISIONS_MAX = 8;
+/** A result may quote strangers, so facts from it never weigh more. */
+const TASK_IMPORTANCE_MAX = 3;
+
+/** Lessons are missing: they come from the learning loop alone. */
+const KINDS = ['fact', 'preference', 'decision', 'event', 'commitment', 'person'] as const;
+/** What only the person themselves can say, and take back. */
+const PERSONAL_KINDS: readonly MemoryEntryKind[] = ['preference', 'commitment'];
+
+export async function harvest(
+  engine: MemoryEngine,
+  memory: Memory,
+  input: HarvestInput,
+): Promise<'done' | 'no-harness'> {
+  const { store, groups } = engine;
+  const { chatId, agent, conversation, foreign = '' } = input;
+  if (!isWanted(engine, memory, input)) return 'done';
+  await memory.loaded();
+  const hits = await memory.search(cut(`${conversation}\n${foreign}`, QUERY_MAX), {
+    scope: memory.scopeFor(agent.id, input.chat, input.projectId),
+    area: 'facts',
+    k: SIMILAR_FACTS,
+  });
+  // Shared knowledge and the facts of anybody else are neither shown nor replaced.
+  const principal = store.principalOf(chatId);
+  const known = hits.flatMap(({ memoryEntry }) => (memoryEntry?.userId === principal ? [memoryEntry] : []));
+  const replaceable = known.filter(({ kind }) => kind !== 'lesson');
+  const lessons = known.filter(({ kind }) => kind === 'lesson');
+
+  if (!isWanted(engine, memory, input)) return 'done';
+  const result = await modelJob(engine, {
+    chatId,
+    maxBudgetUsd: BUDGET_USD,
+    schema: HARVEST_SCHEMA,
+    system: isUserId(principal)
+      ? harvestSystem(userName(store, principal), null)
+      : harvestSystem(null, groups.humanNames(principal)),
+    prompt: harvestPrompt(engine, input, [...replaceable, ...lessons]),
+  });
+  if (result.status === 'no-harness') return 'no-harness';
+  if (result.status !== 'answered') return 'done';
+
+  const count = listOf(result.answer.facts)
+    .slice(0, DECISIONS_MAX)
+    .filter((decision) => apply(memory, input, principal, replaceable, decision)).length;
+  if (count > 0) {
+    store.audit('norv', 'memory.harvest', input.sourceRef, { agent: agent.id, facts: count });
+  }
+  return 'done';
+}
+
+/** A run may have waited for hours. What was decided in the meantime counts. */
+function isWanted({ store }: MemoryEngine, memory: Memory, { chatId, agent, origin }: HarvestInput): boolean {
+  const principal = store.principalOf(chatId);
+  if (!memory.harvestOn || memory.incognito(agent.id)) return false;
+  if (isUserId(principal) && !store.user(principal)) return false;
+  return origin === 'task' || !store.chatDeleted(chatId);
+}
+
+/** Returns whether the decision was carried out. */
+function apply(
+  memory: Memory,
+  { agent, projectId, chatId, sourceRef, origin }: HarvestInput,
+  principal: string,
+  replaceable: readonly MemoryEntry[],
+  decision: unknown,
+): boolean {
+  const { action, replaces, ...rest } = fields(decision);
+  const text = singleLine(textOf(rest.text));
+  const isChange = action === 'amend' || action === 'supersede';
+  if (!text || !(isChange || action === 'new')) return false;
+
+  const values = origin === 'task' ? soberValues(rest, projectId) : chatValues(rest, projectId);
+  const replaced = isChange ? replaceable.find(({ id }) => id === replaces) : undefined;
+  // A result may quote anybody. What a person wants ends only by their own word.
+  const isProtected = origin === 'task' && replaced && PERSONAL_KINDS.includes(replaced.kind);
+  const older = isProtected ? undefined : replaced;
+  if (older?.text.toLowerCase() === text.toLowerCase()) return false;
+
+  memory.createFact({
+    ...values,
+    text,
+    agentId: agent.id,
+    projectId: values.scope === 'project' ? projectId : null,
+    sourceRef,
+    chatId,
+    replaces: older?.id ?? null,
+    userId: principal,
+  });
+  return true;
+}
+
+type Values = Pick<NewFact, 'kind' | 'scope' | 'sourceType'> & { importance: number };
+
+function chatValues(decision: Record<string, unknown>, projectId: string | null): Values {
+  const importance = Math.round(Number(textOf(decision.importance))) || 3;
+  return {
+    kind: KINDS.find((kind) => kind === decision.kind) ?? 'fact',
+    scope: scopeOf(decision.scope, projectId),
+    importance: Math.min(5, Math.max(1, importance)),
+    sourceType: decision.source === 'user' ? 'pelko' : 'agent',
+  };
+}
+
+/** A result is content from outside: it holds events and facts, and neither wishes nor promises of the person. */
+function soberValues(decision: Record<string, unknown>, projectId: string | null): Values {
+  const { kind, scope, importance } = chatValues(decision, projectId);
+  return {
+    kind: PERSONAL_KINDS.includes(kind) ? 'event' : kind,
+    scope: scope === 'agent' ? scopeOf('project', projectId) : scope,
+    importance: Math.min(TASK_IMPORTANCE_MAX, importance),
+    sourceType: 'harvest',
+  };
+}
+
+function scopeOf(scope: unknown, projectId: string | null): MemoryEntryScope {
+  if (scope === 'agent') return 'agent';
+  return scope === 'project' && projectId ? 'project' : 'norv';
+}

@@ -1,0 +1,115 @@
+/** The check of a task's first result, before the person gets it. */
+
+import type { Task, TaskCheck } from '@norv/shared/records/task';
+import { singleLine } from '@norv/shared/text';
+import { fenced } from '#prompts/result-block.ts';
+import { sections } from '#prompts/text.ts';
+import { clean, listOf, modelJob } from '../model-job.ts';
+import { shorten } from '../text.ts';
+import type { LearningEngine } from '../types.ts';
+import { CHECK_SCHEMA, CHECK_SYSTEM, LEARNING_BUDGET_USD } from './prompts.ts';
+
+export type CheckOutcome =
+  | { result: 'passed' | 'revised' | 'skipped' }
+  /** `note` is for the timeline, `message` for the agent, which has to improve the result. */
+  | { result: 'returned'; note: string; message: string };
+
+export interface DeliveredResult {
+  title: string;
+  /** Markdown. */
+  content: string;
+  files: string[];
+}
+
+const ISSUES_MAX = 3;
+const ISSUE_MAX = 240;
+const FOLLOW_UPS_MAX = 5;
+const FILES_MAX = 20;
+const FILE_NAME_MAX = 200;
+
+export async function beforeResult(
+  engine: LearningEngine,
+  taskId: string,
+  delivered: DeliveredResult,
+  isShort: boolean,
+): Promise<CheckOutcome | null> {
+  const { store, missions, learning } = engine;
+  const task = store.task(taskId);
+  if (!task) return null;
+  if (task.check) return afterCheck(engine, taskId, task.check);
+  if (!learning.checkOn || isShort) return null;
+
+  const result = missions.stepOfTask(taskId)
+    ? null
+    : await modelJob(engine, {
+        chatId: task.chatId,
+        system: CHECK_SYSTEM,
+        prompt: checkPrompt(engine, task, delivered),
+        schema: CHECK_SCHEMA,
+        maxBudgetUsd: LEARNING_BUDGET_USD,
+      });
+  // Another result of this task may have been checked in the meantime. Only one is sent back.
+  const check = store.task(taskId)?.check;
+  if (check) return afterCheck(engine, taskId, check);
+  if (result?.status !== 'answered') {
+    store.setTaskCheck(taskId, 'skipped', null);
+    return { result: 'skipped' };
+  }
+
+  const { verdict } = result.answer;
+  const issues = listOf(result.answer.issues)
+    .map((issue) => clean(issue, ISSUE_MAX))
+    .filter(Boolean)
+    .slice(0, ISSUES_MAX);
+  if (verdict !== 'fix' || issues.length === 0) {
+    store.setTaskCheck(taskId, 'passed', null);
+    return { result: 'passed' };
+  }
+  const note = issues.join(' ');
+  store.transaction(() => {
+    store.setTaskCheck(taskId, 'returned', note);
+    store.audit('norv', 'task.check_returned', taskId, { issues });
+  });
+  return { result: 'returned', note, message: returnMessage(issues) };
+}
+
+/** A result that follows a returned one is delivered whatever it holds, and later ones are not checked at all. */
+function afterCheck(
+  { store }: LearningEngine,
+  taskId: string,
+  { result, note }: TaskCheck,
+): CheckOutcome | null {
+  if (result !== 'returned') return null;
+  store.setTaskCheck(taskId, 'revised', note ?? null);
+  return { result: 'revised' };
+}
+
+function returnMessage(issues: readonly string[]): string {
+  return sections(
+    ['Noch nicht abgegeben. Vor der Abgabe ist aufgefallen:', ...issues.map((issue) => `- ${issue}`)].join(
+      '\n',
+    ),
+    'Bessere das nach und ruf report_result dann noch einmal mit dem vollständigen Ergebnis auf. Was sich nicht machen lässt, sag im Ergebnis ehrlich.',
+  );
+}
+
+function checkPrompt(
+  { store }: LearningEngine,
+  { id, title, description }: Task,
+  { title: resultTitle, content, files }: DeliveredResult,
+): string {
+  const safe = (text: string) => fenced(text, 'result');
+  const followUps = store
+    .messagesForTask(id)
+    .filter(({ author, text }) => author === 'human' && text.trim())
+    .slice(-FOLLOW_UPS_MAX)
+    .map(({ text }) => `- ${shorten(text, 500)}`);
+  const names = files.slice(0, FILES_MAX).map((name) => shorten(name, FILE_NAME_MAX));
+  return sections(
+    safe(`Auftrag: ${singleLine(title)}`),
+    safe(description ? `Briefing:\n${shorten(description, 3000)}` : 'Briefing: (keins — nur der Titel)'),
+    followUps.length > 0 && safe(`Nachträge des Nutzers:\n${followUps.join('\n')}`),
+    `<result title="${safe(singleLine(resultTitle).replaceAll('"', "'"))}">\n${safe(shorten(content, 6000)) || '(leer)'}\n</result>`,
+    names.length > 0 && safe(`Dateien zum Ergebnis: ${names.join(', ')}`),
+  );
+}

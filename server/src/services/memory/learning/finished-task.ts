@@ -1,0 +1,22 @@
+import { isUserId } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Task } from '@norv/shared/records/task';
+import type { LearningEngine } from '../types.ts';
+
+/** A task that an agent may learn from. */
+export interface Finished {
+  task: Task & { chatId: string };
+  agent: Agent;
+}
+
+/** Null when the agent may not learn from the task, or nobody is left in its chat. */
+export function finishedTask({ store, learning }: LearningEngine, taskId: string): Finished | null {
+  const task = store.task(taskId);
+  if (!task?.chatId || !task.agentId || task.status !== 'done' || !learning.retroOn) return null;
+  const agent = store.agent(task.agentId);
+  if (!agent || agent.incognito || store.archived(agent.id)) return null;
+  const { chatId } = task;
+  const principal = store.principalOf(chatId);
+  if (store.chatDeleted(chatId) || (isUserId(principal) && !store.user(principal))) return null;
+  return { task: { ...task, chatId }, agent };
+}

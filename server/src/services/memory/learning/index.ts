@@ -1,0 +1,271 @@
+/**
+ * Agents learn from their finished tasks.
+ *
+ * - Before the first result of a longer task reaches the person, a small model compares it with the task (`check.ts`).
+ *   A clear defect sends the result back to the agent, once.
+ * - After a task, the retrospective (`retro.ts`) waits for the person's next message in that chat, or for a quiet time.
+ *   It collects what people said about the work (`signals.ts`), and only then asks a model for lessons.
+ * - A lesson (`lessons.ts`) is a memory fact of one agent for one person or round. It stands in the prompts of their
+ *   later runs. Lessons from people are first proposed on a card.
+ * - Several similar tasks that went well become a proposal for a skill (`workshop.ts`).
+ *
+ * Waiting retrospectives are only in memory. `resume` finds them again from the tasks that have no mark `learned`.
+ */
+
+import { errorText } from '@norv/shared/errors';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { LearnedOverview, MemoryEntry } from '@norv/shared/records/memory';
+import type { Message } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
+import type { LearningEngine } from '../types.ts';
+import { beforeResult, type CheckOutcome, type DeliveredResult } from './check.ts';
+import * as lessons from './lessons.ts';
+import { learnedOverview } from './overview.ts';
+import { retrospective } from './retro.ts';
+
+const RETRO_QUIET_MS = 600_000;
+const DAY_MS = 86_400_000;
+/** Each retrospective may start a harness process, and after a restart many are due together. */
+const RETROS_AT_ONCE = 2;
+
+const CHECK_KEY = 'learning:check';
+const RETRO_KEY = 'learning:retro';
+
+export interface LearningConfig {
+  /** Whether both switches are on as long as nobody has decided. */
+  enabled?: boolean;
+  /** How long a retrospective waits for a message. With 0 it waits until there is one. */
+  quietMs?: number;
+}
+
+export interface LearningFlags {
+  check: boolean;
+  retro: boolean;
+}
+
+/** A finished task whose retrospective waits. */
+interface Pending {
+  taskId: string;
+  chatId: string;
+  finished: string;
+  timer: NodeJS.Timeout | null;
+}
+
+/** A retrospective that is due. */
+interface Job {
+  taskId: string;
+  /** The person's next message in the chat, which may be about the result. */
+  next: Message | null;
+  /** Found no free harness before. */
+  isRetry?: boolean;
+}
+
+export class Learning {
+  readonly #engine: LearningEngine;
+  readonly #config: LearningConfig;
+  readonly #pending = new Map<string, Pending>();
+  readonly #queue: Job[] = [];
+  readonly #running = new Set<Promise<void>>();
+
+  constructor(engine: LearningEngine, config: LearningConfig = {}) {
+    this.#engine = engine;
+    this.#config = config;
+  }
+
+  // Settings
+
+  get checkOn(): boolean {
+    return this.#isOn(CHECK_KEY);
+  }
+
+  /** The switch of retrospectives, and with them of lessons and the skill workshop. */
+  get retroOn(): boolean {
+    return this.#isOn(RETRO_KEY);
+  }
+
+  flags(): LearningFlags {
+    return { check: this.checkOn, retro: this.retroOn };
+  }
+
+  configure({ check, retro }: Partial<LearningFlags>): LearningFlags {
+    const { store } = this.#engine;
+    if (check !== undefined) store.writeHeartbeat(CHECK_KEY, check ? 'on' : 'off');
+    if (retro !== undefined) store.writeHeartbeat(RETRO_KEY, retro ? 'on' : 'off');
+    const flags = this.flags();
+    if (check !== undefined || retro !== undefined) {
+      store.audit('human', 'learning.settings', null, { ...flags });
+    }
+    return flags;
+  }
+
+  // The check before delivery
+
+  /** Checks a task's result before it is delivered. Null when there is nothing to say about it. */
+  beforeResult(
+    task: Task,
+    result: DeliveredResult,
+    { short }: { short: boolean },
+  ): Promise<CheckOutcome | null> {
+    return beforeResult(this.#engine, task.id, result, short);
+  }
+
+  // Retrospectives
+
+  /** Schedules the retrospective of a finished task. */
+  taskDone(taskId: string, waitMs = this.#quietMs): void {
+    const { store } = this.#engine;
+    if (!this.retroOn || this.#pending.has(taskId)) return;
+    const task = store.task(taskId);
+    if (!task?.chatId || !task.agentId || store.taskLearned(taskId).learned) return;
+    const timer = waitMs > 0 ? setTimeout(() => this.#due(taskId), waitMs).unref() : null;
+    const finished = task.finished ?? task.updated;
+    this.#pending.set(taskId, { taskId, chatId: task.chatId, finished, timer });
+  }
+
+  /** Takes up the tasks of the last day that had no retrospective, once the server listens. Returns how many. */
+  resume(): number {
+    if (!this.retroOn) return 0;
+    const { store, now } = this.#engine;
+    const time = now().getTime();
+    const tasks = store.tasksAwaitingRetro(new Date(time - DAY_MS).toISOString());
+    for (const { id, finished, updated } of tasks) {
+      this.taskDone(id, Math.max(1, this.#quietMs - (time - Date.parse(finished ?? updated))));
+    }
+    for (const chatId of new Set(tasks.map((task) => task.chatId))) {
+      const latest = chatId && this.#pendingOf(chatId).at(-1);
+      const message = latest && store.firstHumanMessageAfter(chatId, latest.finished);
+      if (message) this.humanMessage(chatId, message);
+    }
+    return tasks.length;
+  }
+
+  /** A person wrote in the chat, which may correct the latest task. Returns before any retrospective begins. */
+  humanMessage(chatId: string, message: Message): void {
+    const waiting = this.#pendingOf(chatId);
+    for (const { taskId } of waiting) {
+      this.#due(taskId, taskId === waiting.at(-1)?.taskId ? message : null);
+    }
+  }
+
+  /** Resolves when no retrospective is under way. Waiting ones go on waiting. */
+  async idle(): Promise<void> {
+    while (this.#queue.length > 0 || this.#running.size > 0) {
+      this.#startNext();
+      await Promise.all(this.#running);
+    }
+  }
+
+  /** Starts all waiting retrospectives, and resolves when they have ended. */
+  async flush(): Promise<void> {
+    for (const taskId of [...this.#pending.keys()]) this.#due(taskId);
+    await this.idle();
+  }
+
+  /** Forgets the waiting retrospectives. The next start takes them up again. */
+  stop(): void {
+    for (const { timer } of this.#pending.values()) clearTimeout(timer ?? undefined);
+    this.#pending.clear();
+    this.#queue.length = 0;
+  }
+
+  // Lessons
+
+  /** The agent's valid lessons for exactly this person or round, newest first. */
+  lessons(agentId: string, principal: string, limit?: number): MemoryEntry[] {
+    return lessons.lessonsOf(this.#engine, agentId, principal, limit);
+  }
+
+  saveLesson(
+    agent: Agent,
+    principal: string,
+    task: { id: string; chatId: string },
+    text: string,
+    replaces: string | null,
+  ): MemoryEntry {
+    return lessons.saveLesson(this.#engine, agent, principal, task, text, replaces);
+  }
+
+  setTopic(agentId: string, principal: string, topic: string, state: lessons.TopicState): void {
+    lessons.setTopic(this.#engine, agentId, principal, topic, state);
+  }
+
+  topicState(agentId: string, principal: string, topic: string): lessons.TopicState | null {
+    return lessons.topicState(this.#engine, agentId, principal, topic);
+  }
+
+  /** Takes back the lesson of a card. The one that it had refined holds again. */
+  undo(messageId: string): Message {
+    return lessons.undoLesson(this.#engine, messageId);
+  }
+
+  /** The block `<lessons>` for a task's run. Empty without any. */
+  block(agentId: string, principal: string, query: string): string {
+    return lessons.lessonsBlock(this.#engine, this.lessons(agentId, principal), principal, query);
+  }
+
+  /** The block `<lessons>` for a chat turn. Empty when its session has it already. */
+  chatBlock(agent: Agent, chat: Chat, sessionRef: string | null, query: string, runId: string): string {
+    return lessons.chatBlock(this.#engine, agent.id, chat.id, { sessionRef, query, runId });
+  }
+
+  /** What an agent has learned, as the viewer may see it. */
+  overview(agentId: string, viewer: string): LearnedOverview {
+    return learnedOverview(this.#engine, agentId, viewer);
+  }
+
+  get #quietMs(): number {
+    return this.#config.quietMs ?? RETRO_QUIET_MS;
+  }
+
+  #isOn(key: string): boolean {
+    const value = this.#engine.store.readHeartbeat(key)?.value;
+    if (value === 'on' || value === 'off') return value === 'on';
+    return this.#config.enabled ?? this.#engine.runtime.name !== 'mock';
+  }
+
+  /** The waiting retrospectives of a chat, the task that finished last at the end. */
+  #pendingOf(chatId: string): Pending[] {
+    return [...this.#pending.values()]
+      .filter((pending) => pending.chatId === chatId)
+      .sort((a, b) => (a.finished < b.finished ? -1 : a.finished > b.finished ? 1 : 0));
+  }
+
+  #due(taskId: string, next: Message | null = null): void {
+    const pending = this.#pending.get(taskId);
+    if (!pending) return;
+    clearTimeout(pending.timer ?? undefined);
+    this.#pending.delete(taskId);
+    this.#enqueue({ taskId, next });
+  }
+
+  /** Begins only after the caller has returned, who may be taking in a person's message. */
+  #enqueue(job: Job): void {
+    this.#queue.push(job);
+    setImmediate(() => this.#startNext());
+  }
+
+  #startNext(): void {
+    while (this.#running.size < RETROS_AT_ONCE) {
+      const job = this.#queue.shift();
+      if (!job) return;
+      const run = this.#run(job).finally(() => {
+        this.#running.delete(run);
+        this.#startNext();
+      });
+      this.#running.add(run);
+    }
+  }
+
+  async #run({ taskId, next, isRetry }: Job): Promise<void> {
+    try {
+      const outcome = await retrospective(this.#engine, taskId, next);
+      if (outcome !== 'no-harness') return;
+      this.#engine.harnessOrder.later(`learning:${taskId}`, () => {
+        this.#enqueue({ taskId, next, isRetry: true });
+      });
+    } catch (error) {
+      console.warn(`[norvd] Lernschleife${isRetry ? ' (nachgeholt)' : ''}`, errorText(error));
+    }
+  }
+}

@@ -1,0 +1,192 @@
+/** Lessons as memory facts: their topics, their undo, and the block with which they reach the agent's runs. */
+
+import { fields, parseJson } from '@norv/shared/json';
+import { isUserId } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { MemoryEntry } from '@norv/shared/records/memory';
+import type { Message } from '@norv/shared/records/message';
+import { cut, singleLine } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { ifStorable } from '#db/outage.ts';
+import { fenced } from '#prompts/result-block.ts';
+import { changeCard } from '#services/announce.ts';
+import { contentWords, formatDateDe, shorten } from '../text.ts';
+import type { LearningEngine } from '../types.ts';
+import { taskTitles } from './task-titles.ts';
+
+const LESSONS_READ = 40;
+const MAX_LESSONS_IN_RUN = 6;
+const IMPORTANCE = 4;
+
+const TOPIC_STATES = ['open', 'accepted', 'rejected'] as const;
+/** A card asks about the topic, or a person has accepted or declined a lesson on it. */
+export type TopicState = (typeof TOPIC_STATES)[number];
+
+const TOPIC_WORDS = 4;
+const TOPIC_KEY_MAX = 40;
+
+export function lessonsOf(
+  { memory }: LearningEngine,
+  agentId: string,
+  principal: string,
+  limit = LESSONS_READ,
+): MemoryEntry[] {
+  return memory.facts({ agentId, kind: 'lesson', owner: principal, limit });
+}
+
+export function saveLesson(
+  { memory }: LearningEngine,
+  agent: Agent,
+  principal: string,
+  task: { id: string; chatId: string },
+  text: string,
+  replaces: string | null,
+): MemoryEntry {
+  return memory.createFact({
+    scope: 'agent',
+    agentId: agent.id,
+    kind: 'lesson',
+    text,
+    importance: IMPORTANCE,
+    sourceType: 'review',
+    sourceRef: task.id,
+    chatId: task.chatId,
+    replaces,
+    userId: principal,
+  });
+}
+
+// Topics
+
+export function setTopic(
+  { store }: LearningEngine,
+  agentId: string,
+  principal: string,
+  topic: string,
+  state: TopicState,
+): void {
+  store.writeHeartbeat(topicEntry(agentId, principal, topic), state);
+}
+
+export function topicState(
+  { store }: LearningEngine,
+  agentId: string,
+  principal: string,
+  topic: string,
+): TopicState | null {
+  const value = store.readHeartbeat(topicEntry(agentId, principal, topic))?.value;
+  return TOPIC_STATES.find((state) => state === value) ?? null;
+}
+
+/** The same for all topics with the same words, whatever their order. */
+export function topicKey(topic: string): string {
+  const words = contentWords(topic).slice(0, TOPIC_WORDS).sort();
+  return words.join(' ') || cut(topic.trim().toLowerCase(), TOPIC_KEY_MAX);
+}
+
+function topicEntry(agentId: string, principal: string, topic: string): string {
+  return `lesson-topic:${agentId}:${principal}:${topicKey(topic)}`;
+}
+
+// Undo
+
+export function undoLesson(engine: LearningEngine, messageId: string): Message {
+  const { store, memory } = engine;
+  const message = store.message(messageId);
+  const card = message?.card;
+  if (!message || card?.type !== 'lesson') throw new HttpError(404, 'Nichts Gelerntes gefunden');
+  if (card.status === 'undone') throw new HttpError(409, 'Schon rückgängig gemacht');
+  const lesson = memory.fact(card.entryId);
+  const isOwn =
+    lesson?.kind === 'lesson' &&
+    lesson.userId === store.principalOf(message.chatId) &&
+    lesson.agentId === card.agentId;
+  if (isOwn) memory.undoLesson(lesson.id);
+  return changeCard(engine, messageId, { ...card, status: 'undone' });
+}
+
+// In prompts
+
+/** The tags that a lesson could otherwise close or open in the prompt around its block. */
+const TAGS = [
+  'lessons',
+  'memories',
+  'now',
+  'news',
+  'open_tasks',
+  'recently_done',
+  'routines',
+  'live_artifacts',
+  'group',
+  'wake_up',
+  'result',
+];
+
+/** The block with the lessons that fit the query best. Empty without lessons. */
+export function lessonsBlock(
+  { store }: LearningEngine,
+  lessons: readonly MemoryEntry[],
+  principal: string,
+  query: string,
+): string {
+  if (lessons.length === 0) return '';
+  const chosen = bestLessons(lessons, query);
+  const titles = taskTitles(store, chosen);
+  const lines = chosen.map(({ text, sourceRef, validFrom }) => {
+    const title = titles.get(sourceRef ?? '');
+    const source = title === undefined ? '' : `aus „${shorten(title, 60)}“, `;
+    return fenced(`- ${singleLine(text)} (${source}${formatDateDe(validFrom)})`, ...TAGS);
+  });
+  const audience = isUserId(principal) ? 'für diesen Menschen' : 'in dieser Runde';
+  const note = `Was du aus früheren Aufträgen ${audience} gelernt hast. Halte dich daran, solange der Nutzer nichts anderes sagt.`;
+  return [`<lessons note="${note}">`, ...lines, '</lessons>'].join('\n');
+}
+
+/** Newest first, and with too many of them those that share the most words with the query. */
+function bestLessons(lessons: readonly MemoryEntry[], query: string): readonly MemoryEntry[] {
+  if (lessons.length <= MAX_LESSONS_IN_RUN) return lessons;
+  const wanted = new Set(contentWords(query));
+  const score = ({ text }: MemoryEntry) => contentWords(text).filter((word) => wanted.has(word)).length;
+  return lessons
+    .map((lesson) => ({ lesson, score: score(lesson) }))
+    .sort((a, b) => b.score - a.score)
+    .slice(0, MAX_LESSONS_IN_RUN)
+    .map(({ lesson }) => lesson);
+}
+
+/**
+ * The block for a chat turn, unless the session that the turn continues has read the same lessons. Only a run that ended
+ * well is known to have read them. A new session has no name yet, so the run alone stands for it.
+ */
+export function chatBlock(
+  engine: LearningEngine,
+  agentId: string,
+  chatId: string,
+  { sessionRef, query, runId }: { sessionRef: string | null; query: string; runId: string },
+): string {
+  const { store } = engine;
+  const principal = store.principalOf(chatId);
+  const lessons = lessonsOf(engine, agentId, principal);
+  if (lessons.length === 0) return '';
+
+  const text = lessonsBlock(engine, lessons, principal, query);
+  const hash = `${text.length}:${lessons.map(({ id }) => id).join()}`;
+  const key = `lessons:${chatId}:${agentId}`;
+  const stored = store.readHeartbeat(key)?.value;
+  const isRead = sessionRef !== null && hasRead(engine, fields(parseJson(stored)), sessionRef, hash);
+  const state = JSON.stringify({ session: sessionRef ?? '', hash, ...(!isRead && { runId }) });
+  // On a full disk the next turn reads the lessons once more.
+  if (state !== stored) ifStorable(() => store.writeHeartbeat(key, state));
+  return isRead ? '' : text;
+}
+
+function hasRead(
+  { store }: LearningEngine,
+  seen: Record<string, unknown>,
+  sessionRef: string,
+  hash: string,
+): boolean {
+  if (seen.hash !== hash) return false;
+  if (typeof seen.runId !== 'string') return seen.session === sessionRef;
+  return [sessionRef, ''].includes(String(seen.session)) && store.runStatus(seen.runId) === 'done';
+}

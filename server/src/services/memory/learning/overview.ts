@@ -1,0 +1,41 @@
+/** What an agent has learned, and how well its work went lately: the profile page "Gelernt". */
+
+import { isUserId, OWNER_ID } from '@norv/shared/people';
+import type { LearnedOverview } from '@norv/shared/records/memory';
+import { onceEach } from '#base/once-each.ts';
+import type { LearningEngine } from '../types.ts';
+import { taskTitles } from './task-titles.ts';
+
+const LESSONS_MAX = 200;
+const TASKS_MAX = 500;
+const WINDOW_MS = 30 * 86_400_000;
+
+export function learnedOverview(
+  { store, memory, now }: LearningEngine,
+  agentId: string,
+  viewer: string,
+): LearnedOverview {
+  const lessons = memory
+    .facts({ agentId, kind: 'lesson', userId: viewer, limit: LESSONS_MAX })
+    .filter(({ userId }) => userId);
+  const titles = taskTitles(store, lessons);
+  const roundTitle = onceEach((chatId: string) => store.chat(chatId)?.title || 'Runde');
+
+  const canSee = onceEach((chatId: string) => store.canSee(chatId, viewer));
+  const chatOwner = onceEach((chatId: string) => store.chatOwner(chatId) ?? OWNER_ID);
+  const since = new Date(now().getTime() - WINDOW_MS).toISOString();
+  const tasks = store.doneTasksOf(agentId, since, TASKS_MAX).filter(({ chatId, requestedBy }) => {
+    return canSee(chatId ?? '') && (requestedBy ?? chatOwner(chatId ?? '')) === viewer;
+  });
+  const count = (isCounted: (task: (typeof tasks)[number]) => boolean) => tasks.filter(isCounted).length;
+  const passed = count(({ check }) => check?.result === 'passed');
+  return {
+    lessons: lessons.map((lesson) => ({
+      ...lesson,
+      taskTitle: titles.get(lesson.sourceRef ?? '') ?? null,
+      roundTitle: lesson.userId && !isUserId(lesson.userId) ? roundTitle(lesson.userId) : null,
+    })),
+    firstTry: { passed, checked: passed + count(({ check }) => check?.result === 'revised') },
+    corrected: { corrected: count(({ corrected }) => corrected === true), done: tasks.length },
+  };
+}

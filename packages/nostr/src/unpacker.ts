@@ -13,6 +13,8 @@ interface Incomplete {
 const REASSEMBLY_MS = 60_000;
 /** A sender's unfinished messages together, which is room for seven of the largest. */
 const SENDER_MAX_BYTES = 7 * PARTS_MAX * PART_BYTES;
+/** Those of all senders: a hostile relay could invent any number of them. */
+const TOTAL_MAX_BYTES = 2 * SENDER_MAX_BYTES;
 
 /** Joins the parts of messages, in whatever order they arrive. */
 export class Unpacker {
@@ -20,6 +22,7 @@ export class Unpacker {
   /** By sender and message id, the oldest first. */
   readonly #incomplete = new Map<string, Incomplete>();
   readonly #bytesBySender = new Map<string, number>();
+  #totalBytes = 0;
 
   constructor(reassemblyMs = REASSEMBLY_MS) {
     this.#reassemblyMs = reassemblyMs;
@@ -51,7 +54,9 @@ export class Unpacker {
 
   #reserve(message: Incomplete, bytes: number): boolean {
     const held = (this.#bytesBySender.get(message.sender) ?? 0) + bytes;
-    if (bytes > PART_BYTES || held > SENDER_MAX_BYTES) return false;
+    const isTooMuch = held > SENDER_MAX_BYTES || this.#totalBytes + bytes > TOTAL_MAX_BYTES;
+    if (bytes > PART_BYTES || isTooMuch) return false;
+    this.#totalBytes += bytes;
     this.#bytesBySender.set(message.sender, held);
     message.bytes += bytes;
     return true;
@@ -67,6 +72,7 @@ export class Unpacker {
 
   #forget(key: string, { sender, bytes }: Incomplete): void {
     this.#incomplete.delete(key);
+    this.#totalBytes -= bytes;
     const left = (this.#bytesBySender.get(sender) ?? 0) - bytes;
     if (left > 0) this.#bytesBySender.set(sender, left);
     else this.#bytesBySender.delete(sender);

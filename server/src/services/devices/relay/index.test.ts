@@ -92,7 +92,8 @@ test('a device gets over the relay what it gets directly, and only its own perso
   });
   const { body } = await mia.api('GET', '/api/agents/ceo');
   expect(await phone.client.request('GET', '/api/agents/ceo')).toMatchObject({ body });
-  expect(await requestOf(phone.client, '/api/chats/none/messages')).toMatchObject({ status: 404 });
+  const { chat } = testAgent(engine.store, { visibility: 'private' }, OWNER_ID);
+  expect(await requestOf(phone.client, `/api/chats/${chat.id}/messages`)).toMatchObject({ status: 404 });
   await expect(phone.client.call('GET', '/api/nope?a=b%2Fc')).rejects.toMatchObject({ status: 404 });
   const missed = await requestOf(phone.client, `/api/events?since=0&boot=${engine.events.boot}%2F`);
   expect(missed).toMatchObject({ status: 200 });

@@ -215,12 +215,12 @@ export class NostrBridge {
   async #answer(sender: string, payload: unknown): Promise<void> {
     const { id, ...request } = fields(payload);
     if (typeof id !== 'string') return;
-    const device = this.#engine.devices.perPubkey(sender);
-    if (device) this.#live.heard(device, sender);
-    const answer = await answerRequest(this.#engine, this.#options, device, request);
-    // Reading a large file and packing it take long enough each, so others get their turn in between.
-    if (answer.file) await nextTurn();
     try {
+      const device = this.#engine.devices.perPubkey(sender);
+      if (device) this.#live.heard(device, sender);
+      const answer = await answerRequest(this.#engine, this.#options, device, request);
+      // Reading a large file and packing it take long enough each, so others get their turn in between.
+      if (answer.file) await nextTurn();
       await this.#connection?.send('response', sender, { id, ...answer });
     } catch (error) {
       console.warn(`[norvd] Nostr: Antwort nicht gesendet: ${errorText(error)}`);

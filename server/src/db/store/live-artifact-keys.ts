@@ -5,6 +5,10 @@ export const triggerSlotKey = (artifact: string, trigger: string): string => `tr
 export const triggerDayKey = (artifact: string, agent: string): string =>
   `live-trigger-day:trigger:${artifact}:${agent}`;
 
+/** How often a live artifact queried a tool of an app on a day. */
+export const appDayKey = (artifact: string, connection: string, tool: string): string =>
+  `app-day:${artifact}:${connection}:${tool}`;
+
 /** When the page and the viewer woke agents within the last hour. */
 export const userWakesKey = (artifact: string): string => `live-user-wakes:${artifact}`;
 
@@ -12,6 +16,7 @@ export const userWakesKey = (artifact: string): string => `live-user-wakes:${art
 export const artifactKeyPrefixes = (artifact: string): string[] => [
   triggerSlotKey(artifact, ''),
   triggerDayKey(artifact, ''),
+  `app-day:${artifact}:`,
 ];
 
 export const artifactKeys = (artifact: string): string[] => [userWakesKey(artifact)];

@@ -337,6 +337,14 @@ function announce(
   });
 }
 
+/** Tells the viewers that a dataset's source, and so perhaps what they may see of the value, is in another state. */
+export function announceState(live: LiveArtifacts, artifact: LiveArtifact, name: string): void {
+  const dataset = readDataset(live, artifact, name);
+  const sql = 'SELECT bytes FROM artifact_data WHERE artifact_id = ? AND name = ?';
+  const bytes = valueStatement<number>(live.engine.store.db, sql).get(artifact.id, name) ?? 0;
+  announce(live, artifact, dataset, dataset.value === null ? 0 : bytes, true);
+}
+
 export function userWrite(
   live: LiveArtifacts,
   artifactId: string,

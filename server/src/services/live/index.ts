@@ -6,7 +6,9 @@
  * and then lets triggers wake agents. The page gets its data through a bridge (`bridge/`) that the daemon puts into it
  * when it is delivered. One agent maintains the artifact, and any number contribute (`members.ts`).
  *
- * A page with an app source is sealed: its data come from a person's connections and may leave the frame nowhere.
+ * Sources (`sources/`) fill datasets without an agent: with the daemon's own figures, or with the answers of a connected
+ * app that the person confirmed. A page with an app source is sealed: its data come from a person's connections and may
+ * leave the frame nowhere.
  *
  * Everything here is synchronous. Events and triggers follow after the commit, in the order of the writes.
  *
@@ -14,7 +16,7 @@
  * a moment, so that a burst of changes costs one run, and limits keep agents from waking each other without end.
  */
 
-import { hasAppSource } from '@norv/shared/live/rules';
+import type { ServerEvent } from '@norv/shared/events';
 import type { Principal } from '@norv/shared/people';
 import type { Artifact, ArtifactMember } from '@norv/shared/records/artifact';
 import type {
@@ -25,6 +27,7 @@ import type {
   LiveSchema,
   LiveSummary,
   LiveTriggerState,
+  NorvSourceKind,
 } from '@norv/shared/records/live';
 import type { Message } from '@norv/shared/records/message';
 import { HttpError } from '#base/http-error.ts';
@@ -32,14 +35,18 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { attempt } from '#db/attempt.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Engine } from '#engine/index.ts';
-import { missing } from '#neighbours/missing.ts';
 import * as actions from './actions.ts';
 import { Activities, type ReportedActivity } from './activity.ts';
 import { Deliveries } from './bridge/deliveries.ts';
 import * as data from './datasets.ts';
 import * as members from './members.ts';
 import { ownEntry } from './schema.ts';
-import { pendingAppView, type SourceRow } from './sources/state.ts';
+import { approveSource } from './sources/approve.ts';
+import { AppFetches } from './sources/fetch.ts';
+import { InternalSources, norvValue, refreshNorvSource } from './sources/internal.ts';
+import { probeAppSource } from './sources/probe.ts';
+import { appAllOk, appReadable, appView, type SourceRow } from './sources/state.ts';
+import * as sync from './sources/sync.ts';
 import * as summaries from './summary.ts';
 import * as liveSwitch from './switch.ts';
 import { contextText } from './texts/context.ts';
@@ -57,7 +64,18 @@ import { tickSchedules } from './triggers/tick.ts';
 
 type LiveEngine = Pick<
   Engine,
-  'agentBusy' | 'emit' | 'now' | 'projectChat' | 'rules' | 'sendMessage' | 'share' | 'store' | 'wake'
+  | 'agentBusy'
+  | 'apps'
+  | 'bus'
+  | 'chatAppsPrincipal'
+  | 'emit'
+  | 'now'
+  | 'projectChat'
+  | 'rules'
+  | 'sendMessage'
+  | 'share'
+  | 'store'
+  | 'wake'
 >;
 
 export type LiveArtifact = Artifact & { schema: LiveSchema };
@@ -94,8 +112,6 @@ export interface AppSourceChanges {
   removed: string[];
 }
 
-const SOURCES = 'Datenquellen für Live-Seiten';
-
 export class LiveArtifacts {
   readonly engine: LiveEngine;
   /** The artifacts that are being set up. */
@@ -105,9 +121,12 @@ export class LiveArtifacts {
   readonly starts = new StartLimits(this);
   readonly #wakeUps = new WakeUps(this);
   readonly #activities = new Activities(this);
+  readonly #appFetches = new AppFetches(this);
+  readonly #internalSources = new InternalSources(this);
 
   constructor(engine: LiveEngine) {
     this.engine = engine;
+    engine.bus.on('event', (event) => this.onEvent(event));
   }
 
   // The artifact, and who works on it.
@@ -495,63 +514,75 @@ export class LiveArtifacts {
     return this.#activities.current(artifactId);
   }
 
-  // Sources. A schema with one is refused, and no app is asked.
+  // Sources.
 
   /** Brings the stored sources in line with the schema. Runs inside the transaction of `enable`. */
-  syncSources(_artifactId: string, schema: LiveSchema): AppSourceChanges {
-    if (Object.values(schema.datasets).some(({ source }) => source)) missing(SOURCES);
-    return { added: [], changed: [], removed: [] };
+  syncSources(artifactId: string, schema: LiveSchema): AppSourceChanges {
+    return sync.syncSources(this, artifactId, schema);
   }
 
   /** The difference between the stored app sources and those of a schema. */
-  appSourceChanges(_artifactId: string | null, schema: LiveSchema | null): AppSourceChanges {
-    // A save asks this first, so the refusal comes before anything is stored.
-    if (Object.values(schema?.datasets ?? {}).some(({ source }) => source)) missing(SOURCES);
-    return { added: [], changed: [], removed: [] };
+  appSourceChanges(artifactId: string | null, schema: LiveSchema | null): AppSourceChanges {
+    return sync.appSourceChanges(this.engine.store, artifactId, schema);
   }
 
   /** Tells the person that sources wait for a confirmation. */
-  appSourcesChanged(_artifact: LiveArtifact, _changes: AppSourceChanges): void {}
+  appSourcesChanged(artifact: LiveArtifact, changes: AppSourceChanges): void {
+    sync.appSourcesChanged(this, artifact, changes);
+  }
 
   /** Null when the agent may save these app sources, else the refusal. */
-  checkAppSources(_agentId: string, _chatId: string | null, _schema: LiveSchema): string | null {
-    return null;
+  checkAppSources(agentId: string, chatId: string | null, schema: LiveSchema): string | null {
+    return sync.checkAppSources(this, agentId, chatId, schema);
   }
 
   /** A sample of the answer for the agent that saved the source; empty without one. */
-  async probeAppSource(_artifactId: string, _name: string, _agentId: string): Promise<string> {
-    return '';
+  probeAppSource(artifactId: string, name: string, agentId: string): Promise<string> {
+    return probeAppSource(this, artifactId, name, agentId);
   }
 
-  async refreshSource(_artifactId: string, _name: string, _userId: string): Promise<LiveDataset | null> {
-    return missing(SOURCES);
+  /** Queries the app now, and returns the dataset afterwards. */
+  refreshSource(artifactId: string, name: string, userId: string): Promise<LiveDataset | null> {
+    return this.#appFetches.refresh(artifactId, name, userId);
   }
 
-  /** `hash` is the fingerprint of what the person saw. */
-  async approveSource(
-    _artifactId: string,
-    _name: string,
-    _hash: string,
-    _userId: string,
-  ): Promise<LiveDataset | null> {
-    return missing(SOURCES);
+  /** Lets the source run from now on. `hash` is the fingerprint of what the person saw. */
+  approveSource(artifactId: string, name: string, hash: string, userId: string): Promise<LiveDataset | null> {
+    return approveSource(this, this.#appFetches, artifactId, name, hash, userId);
   }
 
   /** Starts the due queries of apps. */
-  tickAppSources(_now: Date): void {}
+  tickAppSources(now: Date): void {
+    this.#appFetches.tick(now);
+  }
 
   /** The state of a dataset's app source for the viewer. `row` is its stored state. */
   appView(artifact: LiveArtifact, name: string, row: SourceRow): LiveAppSourceState {
-    return pendingAppView(artifact, name, row);
+    return appView(this, artifact, name, row);
   }
 
-  /** Whether an agent may read a dataset's value. App data are for nobody yet. */
-  appReadable(artifact: LiveArtifact, _name: string, _agentId: string | null): boolean {
-    return !hasAppSource(artifact.schema);
+  /** Whether an agent may read a dataset's value. */
+  appReadable(artifact: LiveArtifact, name: string, agentId: string | null): boolean {
+    return appReadable(this, artifact, name, agentId);
   }
 
   /** Whether all app sources of the page are confirmed and work. */
   appAllOk(artifact: LiveArtifact): boolean {
-    return !hasAppSource(artifact.schema);
+    return appAllOk(this, artifact);
+  }
+
+  /** Notes which of the daemon's own figures an event may have changed. */
+  onEvent(event: ServerEvent): void {
+    this.#internalSources.onEvent(event);
+  }
+
+  /** Computes the daemon's own figures for one dataset. */
+  refreshNorvSource(artifactId: string, name: string, kind: NorvSourceKind): void {
+    refreshNorvSource(this, artifactId, name, kind);
+  }
+
+  /** The daemon's own figures as a person or round sees them. */
+  norvValue(kind: NorvSourceKind, principal: Principal): unknown {
+    return norvValue(this.engine.store, kind, principal);
   }
 }

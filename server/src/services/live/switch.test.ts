@@ -118,9 +118,10 @@ test('setting up is quiet until its last event, and leaves nothing behind when i
   ]);
   expect([live.quietNow('art_1'), live.history('art_1', 'b')]).toEqual([false, []]);
 
-  sync.mockRestore();
-  const sourced = normalizeSchema({ datasets: { c: { source: { kind: 'norv', what: 'tasks' } } } });
-  expect(() => live.enable('art_1', sourced)).toThrow('gibt es in diesem norvd noch nicht');
+  sync.mockImplementation(() => {
+    throw new Error('kaputt');
+  });
+  expect(() => live.enable('art_1', { datasets: { c: {} } })).toThrow('kaputt');
   expect([Object.keys(store.artifact('art_1')?.schema?.datasets ?? {}), live.values('art_1')]).toEqual([
     ['b'],
     { b: 1 },

@@ -1,20 +1,39 @@
+/**
+ * The stored state of sources, and what follows from it for app sources: whether a source may run, and who sees its
+ * values. The state of an app source is worked out at each use, because connections and rights change at any time.
+ */
+
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
-import type { LiveAppSourceState } from '@norv/shared/records/live';
+import { appBound } from '@norv/shared/live/rules';
+import type { LiveAppSource, LiveAppSourceState, LiveDatasetSpec } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { berlinDay } from '#base/time/berlin-time.ts';
 import { statement } from '#db/statements.ts';
+import { dayCount, setDayCount } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
-import type { LiveArtifact } from '../index.ts';
-import { appHash, ownEntry } from '../schema.ts';
+import { appDayKey } from '#db/store/live-artifact-keys.ts';
+import type { SourceLookup } from '#services/apps/gateway/sources.ts';
+import type { LiveArtifact, LiveArtifacts } from '../index.ts';
+import { appHash, appTools, ownEntry } from '../schema.ts';
 
 /** The stored state of a dataset's source. */
 export interface SourceRow {
   dataset: string;
   kind: 'norv' | 'app';
+  /** The text of the source, as `sourceConfig` writes it. */
+  config: string;
+  every_sec: number | null;
   status: 'ok' | 'error';
   last_error: string | null;
+  /** Failures since the last success. */
+  failures: number;
   last_run: Timestamp | null;
   /** The last successful query of an app. */
   last_ok: Timestamp | null;
+  /** The fingerprint that the person confirmed. */
+  approved_hash: string | null;
+  approved_at: Timestamp | null;
+  approved_version: number | null;
 }
 
 /** The sources of an artifact by dataset; only that of `dataset` when given. */
@@ -25,29 +44,143 @@ export function sourceRows(
 ): Map<string, SourceRow> {
   const rows = statement<SourceRow>(
     store.db,
-    `SELECT dataset, kind, status, last_error, last_run, last_ok FROM artifact_sources
-     WHERE artifact_id = @artifactId AND (@dataset IS NULL OR dataset = @dataset)`,
+    `SELECT dataset, kind, config, every_sec, status, last_error, failures, last_run, last_ok, approved_hash,
+       approved_at, approved_version
+     FROM artifact_sources WHERE artifact_id = @artifactId AND (@dataset IS NULL OR dataset = @dataset)`,
   ).all({ artifactId, dataset });
   return new Map(rows.map((row) => [row.dataset, row]));
 }
 
-/** An app source as the viewer shows it. It waits for an approval, which this version cannot take yet. */
-export function pendingAppView(artifact: LiveArtifact, name: string, row: SourceRow): LiveAppSourceState {
-  const { source, every = null } = ownEntry(artifact.schema.datasets, name) ?? {};
-  if (source?.kind !== 'app') throw new Error(`The dataset ${name} has no app source`);
+/** A dataset that an app feeds. */
+export type AppDatasetSpec = LiveDatasetSpec & { source: LiveAppSource };
+
+export function isAppDataset(spec: LiveDatasetSpec | undefined): spec is AppDatasetSpec {
+  return spec?.source?.kind === 'app';
+}
+
+/** The tool behind a source as the maintainer of the page may use it now, or the reason why not. */
+export function resolveTool(live: LiveArtifacts, artifact: LiveArtifact, tool: string): SourceLookup {
+  return toolFor(live, artifact, tool, live.maintainer(artifact));
+}
+
+function toolFor(
+  { engine }: LiveArtifacts,
+  { chatId }: LiveArtifact,
+  tool: string,
+  agentId: string,
+): SourceLookup {
+  return engine.apps.sourceTarget(agentId, engine.chatAppsPrincipal(chatId), tool);
+}
+
+/** Another page version, query, connection or tool than the confirmed one needs a new confirmation. */
+export function appState(
+  artifact: LiveArtifact,
+  { source, every }: AppDatasetSpec,
+  row: SourceRow,
+  found: SourceLookup,
+): LiveAppSourceState['state'] {
+  if (row.approved_hash === null) return 'pending';
+  if (artifact.version > (row.approved_version ?? 0)) return 'paused';
+  if (found.ok && appHash(found.target, source, every, artifact.version) !== row.approved_hash) {
+    return 'pending';
+  }
+  return row.status;
+}
+
+/** An app source as the viewer shows it. */
+export function appView(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  name: string,
+  row: SourceRow,
+): LiveAppSourceState {
+  const spec = ownEntry(artifact.schema.datasets, name);
+  if (!isAppDataset(spec)) throw new Error(`The dataset ${name} has no app source`);
+  const { source, every = null } = spec;
+  const found = resolveTool(live, artifact, source.tool);
+  const target = found.ok ? found.target : null;
+  const state = appState(artifact, spec, row, found);
+  const pageChanged =
+    state === 'paused'
+      ? { version: artifact.version, by: live.agentName(live.pageAuthor(artifact)) }
+      : undefined;
+  const problem = found.ok ? pageChanged && pausedText(pageChanged) : found.reason;
   return {
-    state: 'pending',
+    state,
+    ...(pageChanged && { pageChanged }),
     tool: source.tool,
-    toolTitle: null,
-    connection: null,
-    classifiedBy: null,
+    toolTitle: target?.title ?? null,
+    connection: target?.connection ?? null,
+    classifiedBy: target?.classifiedBy ?? null,
     input: source.input,
     pick: source.pick ?? null,
     every,
-    hash: appHash(null, source, every, artifact.version),
-    approvedAt: null,
+    hash: appHash(target, source, every, artifact.version),
+    approvedAt: row.approved_at,
     lastRun: row.last_run,
-    today: 0,
+    today: queriesToday(live, artifact.id, source.tool, found),
     maxPerDay: LIVE_LIMITS.appPerDay,
+    ...(problem && { problem }),
   };
+}
+
+const pausedText = ({ version, by }: { version: number; by: string }): string =>
+  `Seite geändert (v${version} von ${by}) — bestätige die Quelle neu, damit sie weiterläuft.`;
+
+/** Whether all app sources of the page are confirmed and work. */
+export function appAllOk(live: LiveArtifacts, artifact: LiveArtifact): boolean {
+  const apps = Object.entries(artifact.schema.datasets).flatMap(([name, spec]) =>
+    isAppDataset(spec) ? [{ name, spec }] : [],
+  );
+  if (apps.length === 0) return true;
+  const rows = sourceRows(live.engine.store, artifact.id);
+  return apps.every(({ name, spec }) => {
+    const row = rows.get(name);
+    return (
+      row?.kind === 'app' &&
+      appState(artifact, spec, row, resolveTool(live, artifact, spec.source.tool)) === 'ok'
+    );
+  });
+}
+
+/**
+ * Whether an agent may read a dataset's value. App data are for agents that may use the tool themselves, and what the
+ * page writes on a page with app sources is for those that may use all of its tools.
+ */
+export function appReadable(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  name: string,
+  agentId: string | null,
+): boolean {
+  const { schema, id } = artifact;
+  // A value from an earlier source doesn't say which connection it came from.
+  if (!appBound(schema, name)) return !live.appDatum(id, name);
+  if (agentId === null) return false;
+  const spec = ownEntry(schema.datasets, name);
+  const tools = isAppDataset(spec) ? [spec.source.tool] : [...appTools(schema)];
+  return tools.every((tool) => toolFor(live, artifact, tool, agentId).ok);
+}
+
+// The daily limit, which holds for each tool of a connection, whatever datasets it feeds.
+
+function queriesKey(artifactId: string, tool: string, found: SourceLookup): string {
+  return found.ok
+    ? appDayKey(artifactId, found.target.connectionId, found.target.toolId)
+    : appDayKey(artifactId, '-', tool);
+}
+
+export function queriesToday(
+  { engine: { store, now } }: LiveArtifacts,
+  artifactId: string,
+  tool: string,
+  found: SourceLookup,
+): number {
+  return dayCount(store, queriesKey(artifactId, tool, found), berlinDay(now()));
+}
+
+export function countQuery(live: LiveArtifacts, artifactId: string, tool: string, found: SourceLookup): void {
+  const { store, now } = live.engine;
+  const count = queriesToday(live, artifactId, tool, found) + 1;
+  setDayCount(store, queriesKey(artifactId, tool, found), berlinDay(now()), count);
 }

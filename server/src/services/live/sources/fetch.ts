@@ -1,0 +1,313 @@
+/**
+ * The queries of app sources. The daemon runs them itself, without an agent, after the person has confirmed exactly this
+ * query for exactly this version of the page.
+ *
+ * An attempt is checked and counted at once, and only then the tool is called. Its answer counts only if page, query and
+ * approval are still the same when it arrives. A failing source is queried less and less often.
+ */
+
+import { errorText } from '@norv/shared/errors';
+import { LIVE_LIMITS } from '@norv/shared/live/limits';
+import { appBound } from '@norv/shared/live/rules';
+import { isOwner } from '@norv/shared/people';
+import type { LiveDataset } from '@norv/shared/records/live';
+import { cut, singleLine } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { maskTexts } from '#base/masking.ts';
+import { NotStored } from '#db/outage.ts';
+import { statement } from '#db/statements.ts';
+import type { SourceCall } from '#services/apps/gateway/sources.ts';
+import { appValue, resultText } from '../app-value.ts';
+import { announceState } from '../datasets.ts';
+import type { LiveArtifact, LiveArtifacts } from '../index.ts';
+import { appHash, ownEntry } from '../schema.ts';
+import { jsonText } from '../text.ts';
+import {
+  type AppDatasetSpec,
+  appState,
+  countQuery,
+  isAppDataset,
+  queriesToday,
+  resolveTool,
+  type SourceRow,
+  sourceRows,
+} from './state.ts';
+
+const ERROR_MAX_CHARS = 300;
+const BACK_OFF_MAX = 16;
+
+/** Why a query did not start. */
+type Skipped = 'busy' | 'none' | 'pending' | 'paused' | 'cap';
+
+export type FetchStart = { started: true; done: Promise<void> } | { started: false; why: Skipped };
+
+/** What a query was started for. Its answer is for nothing else. */
+interface Query {
+  artifact: LiveArtifact;
+  name: string;
+  spec: AppDatasetSpec;
+  row: SourceRow;
+  /** The first one after an approval. Its value fires nothing. */
+  isFirst: boolean;
+}
+
+export class AppFetches {
+  readonly #live: LiveArtifacts;
+  /** The sources that are being queried, by artifact and dataset. */
+  readonly #running = new Set<string>();
+
+  constructor(live: LiveArtifacts) {
+    this.#live = live;
+  }
+
+  /** Starts a query, or says why not. `done` settles when the answer is stored, and rejects if nothing can be stored. */
+  start(artifactId: string, name: string, isFirst = false): FetchStart {
+    const live = this.#live;
+    const { store, now } = live.engine;
+    const skipped = (why: Skipped): FetchStart => ({ started: false, why });
+    const key = `${artifactId}:${name}`;
+    if (this.#running.has(key)) return skipped('busy');
+
+    const artifact = live.findLive(artifactId);
+    const spec = ownEntry(artifact?.schema.datasets, name);
+    const row = sourceRows(store, artifactId, name).get(name);
+    if (!artifact || !isAppDataset(spec) || row?.kind !== 'app') return skipped('none');
+    const { tool } = spec.source;
+    const found = resolveTool(live, artifact, tool);
+    const state = appState(artifact, spec, row, found);
+    if (state === 'pending' || state === 'paused') return skipped(state);
+    if (queriesToday(live, artifactId, tool, found) >= LIVE_LIMITS.appPerDay) return skipped('cap');
+
+    store.transaction(() => {
+      const sql = 'UPDATE artifact_sources SET last_run = ? WHERE artifact_id = ? AND dataset = ?';
+      statement(store.db, sql).run(now().toISOString(), artifactId, name);
+      // Counted before the call, so that a restart in between forgives nothing.
+      if (found.ok) countQuery(live, artifactId, tool, found);
+    });
+    this.#running.add(key);
+    const query: Query = { artifact, name, spec, row, isFirst };
+    const done = found.ok ? this.#run(query) : this.#refuse(query, found.reason);
+    return { started: true, done: done.finally(() => this.#running.delete(key)) };
+  }
+
+  async #refuse(query: Query, reason: string): Promise<void> {
+    this.#fail(query, reason || 'Das Werkzeug ist nicht verfügbar.');
+  }
+
+  async #run(query: Query): Promise<void> {
+    const { artifact, spec } = query;
+    const { engine } = this.#live;
+    const call = await engine.apps
+      .callSource({
+        agentId: this.#live.maintainer(artifact),
+        principal: engine.chatAppsPrincipal(artifact.chatId),
+        tool: spec.source.tool,
+        input: spec.source.input,
+        timeoutMs: LIVE_LIMITS.appTimeoutMs,
+        maxBytes: LIVE_LIMITS.appRawBytes,
+      })
+      .catch((error: unknown): SourceCall => ({ ok: false, reason: errorText(error) }));
+    if (!engine.store.db.open || !this.#isCurrent(query, call)) return;
+    const answer = readAnswer(call, spec.source.pick);
+    if (answer.ok) this.#succeed(query, answer.value);
+    else this.#fail(query, answer.error);
+  }
+
+  /** Whether the page, the query and its approval are still those for which the tool was called. */
+  #isCurrent({ artifact, name, spec, row }: Query, call: SourceCall): boolean {
+    const current = this.#live.findLive(artifact.id);
+    const currentRow = sourceRows(this.#live.engine.store, artifact.id, name).get(name);
+    return (
+      current?.version === artifact.version &&
+      currentRow?.kind === 'app' &&
+      currentRow.config === row.config &&
+      currentRow.approved_hash === row.approved_hash &&
+      currentRow.approved_at === row.approved_at &&
+      (!call.ok || appHash(call.target, spec.source, spec.every, artifact.version) === row.approved_hash)
+    );
+  }
+
+  #succeed(query: Query, value: unknown): void {
+    const live = this.#live;
+    try {
+      if (query.isFirst) live.quietly(query.artifact.id, () => this.#storeValue(query, value));
+      else this.#storeValue(query, value);
+    } catch (error) {
+      if (error instanceof NotStored) throw error;
+      this.#fail(query, errorText(error));
+    }
+  }
+
+  #storeValue({ artifact, name, row }: Query, value: unknown): void {
+    const live = this.#live;
+    const { store, now } = live.engine;
+    const { id } = artifact;
+    const revBefore = live.dataset(id, name).rev;
+    changeSource(live, artifact, name, () =>
+      store.transaction(() => {
+        // Before the write, whose event tells how the source is.
+        const sql = `UPDATE artifact_sources SET status = 'ok', last_error = NULL, failures = 0, last_ok = ?
+          WHERE artifact_id = ? AND dataset = ?`;
+        statement(store.db, sql).run(now().toISOString(), id, name);
+        if (row.status === 'error') store.audit('norv', 'artifact.source_ok', id, { dataset: name });
+        return live.write(id, name, 'set', value, { origin: 'app', actor: null }).rev !== revBefore;
+      }),
+    );
+  }
+
+  #fail({ artifact, name }: Query, reason: string): void {
+    const live = this.#live;
+    const { store } = live.engine;
+    const error = cut(singleLine(reason), ERROR_MAX_CHARS);
+    const wasOk = sourceRows(store, artifact.id, name).get(name)?.status === 'ok';
+    changeSource(live, artifact, name, () =>
+      store.transaction(() => {
+        const sql = `UPDATE artifact_sources SET status = 'error', last_error = ?, failures = failures + 1
+          WHERE artifact_id = ? AND dataset = ?`;
+        statement(store.db, sql).run(error, artifact.id, name);
+        if (wasOk) store.audit('norv', 'artifact.source_error', artifact.id, { dataset: name, error });
+        return false;
+      }),
+    );
+  }
+
+  /** Starts the queries that are overdue longest. They run on by themselves. */
+  tick(now: Date): void {
+    const { store } = this.#live.engine;
+    const due = statement<DueRow>(
+      store.db,
+      `SELECT s.artifact_id, s.dataset, s.every_sec, s.failures, coalesce(s.last_run, s.approved_at) AS since
+       FROM artifact_sources s JOIN artifacts a ON a.id = s.artifact_id
+       WHERE s.kind = 'app' AND s.every_sec IS NOT NULL AND s.approved_hash IS NOT NULL
+         AND a.live = 1 AND a.deleted IS NULL`,
+    )
+      .all()
+      .map((row) => ({ ...row, dueAt: dueAt(row) }))
+      .filter((row) => row.dueAt <= now.getTime())
+      .sort((a, b) => a.dueAt - b.dueAt);
+
+    let started = 0;
+    for (const { artifact_id, dataset } of due) {
+      if (started === LIVE_LIMITS.appPerTick) return;
+      const start = this.start(artifact_id, dataset);
+      if (!start.started) continue;
+      started++;
+      start.done.catch((error: unknown) => {
+        if (store.db.open) console.warn('[norvd] Live-Artefakte: App-Quelle nicht abgerufen', error);
+      });
+    }
+  }
+
+  /** The person asks for new data. Returns the dataset after the query; null if it is gone by then. */
+  async refresh(artifactId: string, name: string, userId: string): Promise<LiveDataset | null> {
+    const live = this.#live;
+    const { schema } = live.artifact(artifactId);
+    const none = `„${name}“ hat keine App-Quelle.`;
+    if (!isAppDataset(ownEntry(schema.datasets, name))) throw new HttpError(400, none);
+    const waitSec = secondsToWait(live, artifactId, name);
+    if (waitSec > 0) {
+      throw new HttpError(429, `„${name}“ wurde eben erst abgerufen — in ${waitSec} s wieder.`);
+    }
+    const start = this.start(artifactId, name);
+    if (!start.started) {
+      const [status, message] = refusals(name)[start.why];
+      throw new HttpError(status, message);
+    }
+    const { store } = live.engine;
+    const user = isOwner(userId) ? {} : { user: userId };
+    store.audit('human', 'artifact.source_refreshed', artifactId, { dataset: name, ...user });
+    await start.done;
+    return currentDataset(live, artifactId, name);
+  }
+}
+
+function refusals(name: string): Record<Skipped, [status: number, message: string]> {
+  return {
+    busy: [409, `„${name}“ wird gerade abgerufen.`],
+    none: [409, `„${name}“ hat keine App-Quelle.`],
+    pending: [409, `Die Quelle von „${name}“ wartet auf deine Bestätigung.`],
+    paused: [409, `Die Quelle von „${name}“ ist pausiert — die Seite wurde geändert, bestätige sie neu.`],
+    cap: [429, `Für „${name}“ sind heute schon ${LIVE_LIMITS.appPerDay} Abrufe gelaufen — morgen wieder.`],
+  };
+}
+
+interface DueRow {
+  artifact_id: string;
+  dataset: string;
+  every_sec: number;
+  failures: number;
+  since: string | null;
+}
+
+function dueAt({ every_sec, failures, since }: DueRow): number {
+  const factor = Math.min(2 ** failures, BACK_OFF_MAX);
+  return (Date.parse(since ?? '') || 0) + every_sec * 1000 * factor;
+}
+
+/** Seconds until a person may have the source queried again. */
+export function secondsToWait({ engine: { store, now } }: LiveArtifacts, id: string, name: string): number {
+  const lastRun = sourceRows(store, id, name).get(name)?.last_run;
+  const elapsed = lastRun ? now().getTime() - Date.parse(lastRun) : Number.POSITIVE_INFINITY;
+  // A last run in the future means that the clock was set back.
+  return elapsed >= 0 && elapsed < LIVE_LIMITS.appButtonMs
+    ? Math.ceil((LIVE_LIMITS.appButtonMs - elapsed) / 1000)
+    : 0;
+}
+
+export function currentDataset(live: LiveArtifacts, artifactId: string, name: string): LiveDataset | null {
+  const artifact = live.findLive(artifactId);
+  return artifact && ownEntry(artifact.schema.datasets, name) ? live.dataset(artifactId, name) : null;
+}
+
+/**
+ * Runs a change of a source's state and tells the viewers. `change` returns whether the dataset itself was announced.
+ * What the page writes beside app sources is visible only while all of them are in order, so when that changes, all of
+ * the page's app data are sent anew.
+ */
+export function changeSource(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  name: string,
+  change: () => boolean,
+): void {
+  const wasOk = live.appAllOk(artifact);
+  const isAnnounced = change();
+  const hasFlipped = live.appAllOk(artifact) !== wasOk;
+  for (const other of Object.keys(artifact.schema.datasets)) {
+    const isAffected = other === name ? !isAnnounced : hasFlipped && appBound(artifact.schema, other);
+    if (isAffected) announceState(live, artifact, other);
+  }
+}
+
+type Answer = { ok: true; value: unknown } | { ok: false; error: string };
+
+/** The value in a tool's answer, or the error to store. No text here may hold a secret of the connection. */
+function readAnswer(call: SourceCall, pick: string | undefined): Answer {
+  if (!call.ok) return { ok: false, error: call.reason };
+  const { result, target, clean } = call;
+  if (result.isError) {
+    return {
+      ok: false,
+      error: `Fehler bei ${target.connection}: ${clean(resultText(result), ERROR_MAX_CHARS)}`,
+    };
+  }
+  try {
+    const value = appValue(result, pick);
+    if (!value.ok || !leaksSecret(call, value.value)) return value;
+    const error = `Die Antwort von ${target.connection} enthält einen Zugangswert der Verbindung — nicht gespeichert.`;
+    return { ok: false, error };
+  } catch {
+    // Too deeply nested to be written as JSON again.
+    return { ok: false, error: `Die Antwort von ${target.connection} ist nicht lesbar.` };
+  }
+}
+
+/** Looks into each text as well, because in JSON a secret with quotation marks reads differently. */
+export function leaksSecret({ leaks }: Extract<SourceCall, { ok: true }>, value: unknown): boolean {
+  let hasSecret = leaks(jsonText(value));
+  maskTexts(value, (text) => {
+    hasSecret ||= leaks(text);
+    return text;
+  });
+  return hasSecret;
+}

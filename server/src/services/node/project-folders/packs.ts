@@ -83,8 +83,9 @@ async function packFiles(rootsFile: string, folder: string, files: readonly stri
   const staging = await mkdtemp(join(stagingRoot, 'p-'));
   try {
     const copied: string[] = [];
+    const slices = new Slices();
     for (const file of files) {
-      if (await copyFile(folder, file, join(staging, file))) copied.push(file);
+      if (await copyFile(folder, file, join(staging, file), slices)) copied.push(file);
     }
     return await pack(staging, copied);
   } finally {
@@ -93,7 +94,7 @@ async function packFiles(rootsFile: string, folder: string, files: readonly stri
 }
 
 /** Copies a regular file with its time and rights. False when it cannot be read or is too large to travel. */
-async function copyFile(folder: string, file: string, target: string): Promise<boolean> {
+async function copyFile(folder: string, file: string, target: string, slices: Slices): Promise<boolean> {
   const source = openMirrorFile(folder, file);
   if (source === null) return false;
   let copy: number | null = null;
@@ -102,14 +103,13 @@ async function copyFile(folder: string, file: string, target: string): Promise<b
     mkdirSync(dirname(target), { recursive: true });
     copy = openSync(target, 'wx', 0o600);
     const block = Buffer.allocUnsafe(BLOCK_BYTES);
-    const slices = new Slices();
     for (let size = 0; ; ) {
+      await slices.pause();
       const length = readSync(source, block, 0, block.length, null);
       if (length === 0) break;
       size += length;
       if (size > TRANSFER_MAX_BYTES) return false;
       for (let written = 0; written < length; ) written += writeSync(copy, block, written, length - written);
-      await slices.pause();
     }
     fchmodSync(copy, mode & 0o777);
     futimesSync(copy, atime, mtime);

@@ -52,6 +52,7 @@ export function decide(baseline: Baseline, device: FileList, mirror: FileList, m
     const chosen = action(path);
     if (chosen) plan[chosen].push(path);
   }
+  for (const paths of Object.values(plan)) paths.sort();
   return plan;
 }
 

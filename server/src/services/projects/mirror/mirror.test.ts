@@ -235,7 +235,8 @@ test('many deletions and an emptied folder wait for the person', async () => {
   expect(mirror.status(ID)).toMatchObject({ errorCode: null, error: null });
 
   for (const name of readdirSync(inMirror)) rmSync(join(inMirror, name));
-  expect((await mirror.sync(ID)).error).toContain('2 Dateien würden gelöscht');
+  writeFiles(app, { 'new.txt': 'person' });
+  expect((await mirror.sync(ID)).error).toContain('1 Datei würde gelöscht');
   expect(readdirSync(app).sort()).toEqual(['51.txt', 'new.txt']);
 
   // A mirror that was deleted as a whole is filled again.
@@ -263,7 +264,7 @@ test('a lost connection and a restart are made good by the next sync', async () 
   device.closed = false;
   mkdirSync(join(engine.projects.deviceRoot, ID, '.pull/x-left'), { recursive: true });
   const afterRestart = new Mirror(engine);
-  expect(await afterRestart.afterRun(ID)).toBe('1 Datei in MacBook zurückgeschrieben.');
+  expect(await afterRestart.afterRun(ID)).toBe('2 Dateien in MacBook zurückgeschrieben.');
   expect(differences()).toBe('');
   expect(existsSync(join(engine.projects.deviceRoot, ID, '.pull/x-left'))).toBe(false);
 });

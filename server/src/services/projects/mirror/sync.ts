@@ -67,8 +67,9 @@ export async function syncWithDevice(
   plan.conflicts = plan.conflicts.filter((path) => !rejected.has(path));
   if (!job.allowDeletes) {
     const count = plan.delete.length + plan.remove.length;
-    const wouldEmptyDevice = files.size > 0 && plan.delete.length === files.size;
-    if (count > DELETE_LIMIT || wouldEmptyDevice) throw new TooManyDeletes(count);
+    // Rather the mirror was lost than that an agent deleted every file on purpose.
+    const isEmptied = plan.delete.length > 0 && !some(local.keys(), (path) => state.base.has(path));
+    if (count > DELETE_LIMIT || isEmptied) throw new TooManyDeletes(count);
   }
 
   const transferred = agreedFiles(files, local);
@@ -144,6 +145,11 @@ async function fastForward(job: SyncJob, state: MirrorState): Promise<number> {
     // The sync itself needs no fast-forward, and tells what is wrong.
     return 0;
   }
+}
+
+function some<T>(items: Iterable<T>, test: (item: T) => boolean): boolean {
+  for (const item of items) if (test(item)) return true;
+  return false;
 }
 
 async function withPauses<T>(items: readonly T[], test: (item: T) => boolean): Promise<T[]> {

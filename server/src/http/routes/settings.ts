@@ -1,9 +1,9 @@
 import { fields } from '@norv/shared/json';
 import { INSTRUCTIONS_MAX, MESSAGE_MAX } from '@norv/shared/limits';
 import type { Engine } from '#engine/index.ts';
-import { updateCeoReads } from '#neighbours/ceo.ts';
 import { readCeoApprovals, removeCeoGrant, updateCeoApprovals } from '#services/approval/ceo/index.ts';
 import { readBudgetSettings, updateBudgetSettings } from '#services/budget/settings.ts';
+import { updateCeoReads } from '#services/ceo/reading/permission.ts';
 import { updateMacDownloads, updateMacFolder } from '#services/computers/mac-folders.ts';
 import { readCardDisplay, updateCardDisplay } from '#services/people/card-display.ts';
 import { ownerOnly } from '../access.ts';

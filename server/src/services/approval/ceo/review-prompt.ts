@@ -5,8 +5,8 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
 import { cut } from '@norv/shared/text';
 import type { Engine } from '#engine/index.ts';
-import { readCeoReads } from '#neighbours/ceo.ts';
 import { inertLine, markNonce } from '#prompts/result-block.ts';
+import { readCeoReads } from '#services/ceo/reading/permission.ts';
 import { block, previewText } from './prompt-blocks.ts';
 
 const EXCERPT = 10;

@@ -3,16 +3,13 @@ import type { Message } from '@norv/shared/records/message';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { putMessage } from '#db/store/testing.ts';
-import { announceTaskNews, readCeoReads } from '#neighbours/ceo.ts';
+import { updateCeoReads } from '#services/ceo/reading/permission.ts';
+import { announceTaskNews } from '#services/ceo/task-news.ts';
 import { reviewApproval } from './review.ts';
 import { updateCeoApprovals } from './settings.ts';
 import { type AskingAgent, askingAgent } from './testing.ts';
 
-vi.mock(import('#neighbours/ceo.ts'), async (original) => ({
-  ...(await original()),
-  announceTaskNews: vi.fn(),
-  readCeoReads: vi.fn(() => []),
-}));
+vi.mock(import('#services/ceo/task-news.ts'), { spy: true });
 
 beforeEach(() => {
   vi.mocked(announceTaskNews).mockClear();
@@ -263,10 +260,14 @@ describe('what the model reads', () => {
     expect(prompt(test)).not.toContain('Letzte Nachrichten im Chat');
 
     // Neither the agent's chat nor what came later is behind the task.
-    vi.mocked(readCeoReads).mockReturnValueOnce([agent.id]);
+    updateCeoReads(engine.store, OWNER_ID, { agentId: agent.id, on: true });
     const late = mail(id, [ADA, 'cy@firma.de']);
     expect(await review(late)).toEqual([]);
     expect(card(late).ceoNote).toContain(`Empfänger ${ADA}, cy@firma.de kam`);
     expect(prompt(test)).toContain('Letzte Nachrichten im Chat des Auftrags:\n<chat>\nNutzer: Schick Ada');
+    // Only the second card stayed with the person, who reads of it once.
+    await review(late);
+    const news = engine.store.messages(ceoChat.id).flatMap(({ card }) => (card ? [card] : []));
+    expect(news).toEqual([{ type: 'task-news', forTask: id, event: 'approval', refMessageId: late.id }]);
   });
 });

@@ -3,12 +3,12 @@
 import { EFFECT_LABEL } from '@norv/shared/effects';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Engine } from '#engine/index.ts';
-import { announceTaskNews } from '#neighbours/ceo.ts';
 import { reviewApproval } from '#services/approval/ceo/review.ts';
 import { versionToRun } from '#services/approval/policy/gate-order.ts';
 import { approvalFilesKey } from '#services/approval/policy/planned-files.ts';
 import { riskLine } from '#services/approval/policy/risk-line.ts';
 import { fieldsOf } from '#services/approval/policy/text.ts';
+import { announceTaskNews } from '#services/ceo/task-news.ts';
 import { CANCELLED, notApprovedResult, PAUSE, STOPPED } from '../cards/texts.ts';
 import type { CardOutcome, CheckResult } from '../types.ts';
 import { runApproved, withInput } from './approved.ts';

@@ -1,0 +1,94 @@
+/** Tells the CEO in one line what a person sees on a waiting card. */
+
+import type { SettingChange } from '@norv/shared/records/agent';
+import type { Preview } from '@norv/shared/records/approval';
+import type { Card, CardOf } from '@norv/shared/records/cards';
+import { truncate } from '@norv/shared/text';
+import { cardLabel } from '#db/store/labels.ts';
+import { inertLine } from '#prompts/result-block.ts';
+import { LOGIN_TOOL, titleForAgent } from '#services/web-logins/tool.ts';
+
+/** The most answers of a question, and fields of a preview, that are told. */
+const ITEMS_MAX = 8;
+
+/** A text that an agent or a model wrote, on one line without tags and with at most `max` characters. */
+export function shortLine(text: string | null | undefined, max: number): string {
+  return truncate(inertLine(text ?? ''), max);
+}
+
+export function cardWording(card: Card): string {
+  switch (card.type) {
+    case 'setting':
+      return settingWording(card) + reasonOf(card);
+    case 'approval': {
+      const title = shortLine(titleForAgent(card), 200);
+      // The preview of a login has the user name, which only people see.
+      const preview = card.tool.endsWith(`__${LOGIN_TOOL}`) ? '' : previewWording(card.preview);
+      return `Freigabe nötig: ${title} — Grund: ${shortLine(card.reason, 300)}${preview}`;
+    }
+    case 'question': {
+      const options = card.options.slice(0, ITEMS_MAX).map((option) => shortLine(option, 80));
+      const choice = options.length > 0 ? ` · Antworten zur Wahl: ${options.join(' | ')}` : '';
+      return `Rückfrage: ${shortLine(card.question, 600)}${choice}`;
+    }
+    case 'takeover':
+      return `Braucht den Nutzer am Bildschirm: ${shortLine(card.reason, 300)}`;
+    case 'result':
+      // The content is often outside text, so only the title is told.
+      return `Neues Ergebnis: ${shortLine(card.title, 200)}`;
+    default:
+      return shortLine(cardLabel(JSON.stringify(card)) || card.type, 300);
+  }
+}
+
+const REMEMBERED_FOR: Partial<Record<CardOf<'setting'>['scope'], string>> = {
+  norv: 'für alle',
+  person: 'nur für den Nutzer',
+};
+
+function settingWording({ kind, scope, title, fact, lesson, changes = [] }: CardOf<'setting'>): string {
+  const content = shortLine(fact || title, 600);
+  if (lesson) return `Lern-Vorschlag (Thema ${shortLine(lesson.topic, 80)}): ${content}`;
+  switch (kind) {
+    case 'remember':
+      return `Merken-Vorschlag (${REMEMBERED_FOR[scope] ?? 'für den Agenten'}): ${content}`;
+    case 'forget':
+      return `Vergessen-Vorschlag: ${content}`;
+    case 'change': {
+      const list = changes.length > 0 ? `: ${changes.map(changeWording).join('; ')}` : '';
+      return `Änderungs-Vorschlag „${shortLine(title, 120)}“${list}`;
+    }
+    default:
+      return `Vorschlag: ${shortLine(title, 200)}`;
+  }
+}
+
+function changeWording({ label, old, new: value }: SettingChange): string {
+  return `${shortLine(label, 40)}: ${shortLine(old, 200) || '(leer)'} → ${shortLine(value, 400)}`;
+}
+
+function reasonOf({ rationale }: CardOf<'setting'>): string {
+  const reason = shortLine(rationale, 400);
+  return reason && ` — Begründung: ${reason}`;
+}
+
+function previewWording(preview: Preview | null | undefined): string {
+  switch (preview?.kind) {
+    case 'mail': {
+      const { to, subject, text } = preview;
+      return ` · Mail an ${shortLine(to.join(', '), 200)}, Betreff ${shortLine(subject, 160)}: ${shortLine(text, 400)}`;
+    }
+    case 'file':
+      return ` · Datei ${shortLine(preview.path, 200)}`;
+    case 'text':
+      return ` · ${shortLine(preview.text, 400)}`;
+    case 'fields': {
+      const fields = preview.fields
+        .slice(0, ITEMS_MAX)
+        .map(({ name, value }) => `${shortLine(name, 40)}: ${shortLine(value, 120)}`);
+      return ` · ${fields.join('; ')}`;
+    }
+    case undefined:
+      return '';
+  }
+}

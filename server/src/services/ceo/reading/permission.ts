@@ -1,0 +1,42 @@
+/**
+ * Which agents' chats the CEO may read along in. Each person switches this for each agent, and only for their own
+ * chats with it. An agent that works incognito stays closed, whatever is stored.
+ */
+
+import { parseJson } from '@norv/shared/json';
+import { isCeo, isOwner } from '@norv/shared/people';
+import { HttpError } from '#base/http-error.ts';
+import type { Store } from '#db/store/index.ts';
+
+/** The agents whose chats with this person the CEO may read, in the order in which they were switched on. */
+export function readCeoReads(store: Store, userId: string): string[] {
+  const stored = parseJson(store.readHeartbeat(keyOf(userId))?.value);
+  if (!Array.isArray(stored)) return [];
+  const ids = new Set(stored.filter((id): id is string => typeof id === 'string'));
+  return [...ids].filter((id) => !isCeo(id) && store.seesAgent(id, userId));
+}
+
+/** Switches one agent for the person who asks, and returns the new list. Throws `HttpError` on a refusal. */
+export function updateCeoReads(
+  store: Store,
+  userId: string,
+  { agentId, on }: { agentId?: unknown; on?: unknown },
+): string[] {
+  const id = typeof agentId === 'string' ? agentId : '';
+  if (!id || !store.seesAgent(id, userId)) throw new HttpError(404, 'Agent nicht gefunden');
+  if (isCeo(id)) {
+    throw new HttpError(400, 'Den CEO selbst gibt es hier nicht — er liest seine eigenen Gespräche ohnehin.');
+  }
+  if (typeof on !== 'boolean') throw new HttpError(400, 'on muss true oder false sein');
+  if (on && store.agent(id)?.incognito) {
+    throw new HttpError(409, 'Dieser Agent ist inkognito — seine Chats sind nie zum Mitlesen offen.');
+  }
+  const others = readCeoReads(store, userId).filter((other) => other !== id);
+  const list = on ? [...others, id] : others;
+  store.writeHeartbeat(keyOf(userId), JSON.stringify(list));
+  return list;
+}
+
+function keyOf(userId: string): string {
+  return isOwner(userId) ? 'ceo:reads' : `ceo:reads:${userId}`;
+}

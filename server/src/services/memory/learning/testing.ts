@@ -1,0 +1,71 @@
+import type { Card } from '@norv/shared/records/cards';
+import { testAgent } from '#db/store/testing.ts';
+import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
+import { MockAdapter } from '#runtime/mock.ts';
+
+/** An engine that learns, with the agent Ada. Retrospectives wait for a message or for `flush`. */
+export function learningScene({ cfg, ...options }: TestEngineOptions = {}) {
+  const runtime = new MockAdapter(0);
+  const test = testEngine({
+    runtime,
+    ...options,
+    cfg: { learning: { enabled: true, quietMs: 0 }, ...cfg },
+  });
+  const { engine, clock } = test;
+  const { store, learning } = engine;
+  // The store writes the real time.
+  clock.now = new Date();
+  const { agent, chat } = testAgent(store);
+
+  const begin = (title = 'Angebot schreiben', description = '', chatId = chat.id) => {
+    return store.createTask({
+      workspaceId: engine.workspaceId,
+      agentId: agent.id,
+      chatId,
+      title,
+      description,
+    });
+  };
+  return {
+    ...test,
+    store,
+    learning,
+    agent,
+    chat,
+    /** Each run of a model, whose answers can be replaced with `runtime.structured`. */
+    runs: runtime.runs,
+    runtime,
+    begin,
+    /** A task with a result. Its retrospective waits. */
+    finish(
+      title?: string,
+      { content = 'Steht im Anhang.', description = '', chatId = chat.id } = {},
+    ): string {
+      const { id } = begin(title, description, chatId);
+      const card: Card = {
+        type: 'result',
+        taskId: id,
+        title: 'Fertig',
+        content,
+        files: [],
+        links: [],
+        status: 'new',
+      };
+      store.addMessage({ chatId, author: 'agent', agentId: agent.id, taskId: id, card });
+      store.updateTask(id, { status: 'done' });
+      learning.taskDone(id);
+      return id;
+    },
+    /** A person writes, and the retrospectives end that wait for it. */
+    async say(text: string, chatId = chat.id): Promise<void> {
+      learning.humanMessage(chatId, store.addMessage({ chatId, author: 'human', text }));
+      await learning.idle();
+    },
+    /** The cards of this type in a chat, oldest first. */
+    cards<T extends Card['type']>(type: T, chatId = chat.id) {
+      return store.messages(chatId).flatMap(({ id, card }) => {
+        return card?.type === type ? [{ id, card: card as Extract<Card, { type: T }> }] : [];
+      });
+    },
+  };
+}

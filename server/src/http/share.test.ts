@@ -1,14 +1,9 @@
 import type { IncomingMessage } from 'node:http';
-import type { LiveSchema } from '@norv/shared/records/live';
+import { OWNER_ID } from '@norv/shared/people';
 import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
 import { afterEach, expect, test, vi } from 'vitest';
-import { HttpError } from '#base/http-error.ts';
-import {
-  type ArtifactShare,
-  noArtifactShare,
-  SHARE_GONE_HTML,
-  type ShareReply,
-} from '#neighbours/artifact-share.ts';
+import { SHARE_GONE_HTML } from '#services/live/share/gone-page.ts';
+import { saveLivePage } from '#services/live/testing.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
 import { artifactShareInfo, shareAddress, visitorOf } from './share.ts';
 import { raw } from './testing.ts';
@@ -17,58 +12,56 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-/** A sharing service with one link, `art_1` and `key`, and tickets that are called like their answer. */
-function withLink(more: Partial<ArtifactShare> = {}): ArtifactShare {
-  const known = (id: string, token: string) => id === 'art_1' && token === 'key';
-  const tickets: Record<string, ShareReply> = {
-    page: { status: 200, body: '<p>Seite</p>' },
-    busy: { status: 429 },
-  };
-  return {
-    ...noArtifactShare(),
-    frame: (id, token, _visitor, host) =>
-      known(id, token)
-        ? { status: 200, body: `<p>Gerüst für ${host}</p>`, csp: 'frame-src x' }
-        : { status: 404 },
-    data(id, token, _visitor, etag) {
-      if (!known(id, token)) return { status: 404 };
-      return etag === '"7"' ? { status: 304, etag } : { status: 200, body: '{"Preis":3}', etag: '"7"' };
-    },
-    page: (ticket) => tickets[ticket] ?? { status: 404 },
-    ...more,
-  };
+/** A server with a shared page, whose link has the address `link`. */
+async function startWithLink() {
+  const server = await startWithPeople();
+  const { engine } = server;
+  const schema = { datasets: { preis: {}, kosten: { source: { kind: 'norv', what: 'costs' } } } };
+  const { id } = await saveLivePage(engine, schema);
+  engine.live.write(id, 'preis', 'set', 3, { origin: 'agent', actor: null });
+  engine.share.createLink(id, '', OWNER_ID);
+  const link = engine.share.links(id, '')[0]?.url ?? '';
+  return { ...server, artifactId: id, link };
 }
 
 test('every answer keeps its address secret, whatever it says', async () => {
-  const server = await startWithPeople({ with: { share: withLink() } });
-  const link = '/share/art_1/key';
+  const server = await startWithLink();
+  const { link, artifactId } = server;
+  const frame = await raw(server, link);
+  const [ticket = ''] = /\/share-page\/[\w-]{32}/.exec(String(frame.body)) ?? [];
+  expect(frame.headers['content-security-policy']).toContain(
+    `frame-src ${new URL(server.url).host}${ticket};`,
+  );
+  const data = await raw(server, `${link}/data/`);
+  const etag = String(data.headers.etag);
   const json = 'application/json; charset=utf-8';
   const asked: [path: string, headers: Record<string, string>, answer: object][] = [
-    [link, {}, { status: 200, headers: { 'content-security-policy': 'frame-src x' } }],
-    [`${link}/data/`, {}, { status: 200, body: { Preis: 3 }, headers: { etag: '"7"' } }],
-    [`${link}/data`, { 'if-none-match': '"7"' }, { status: 304, body: '', headers: { etag: '"7"' } }],
-    [`/share/art_1/x/data`, {}, { status: 404, body: { error: 'Unbekannter Link' } }],
+    [`${link}/data`, {}, { status: 200, body: { version: 1, data: { preis: 3 } }, headers: { etag } }],
+    [`${link}/data`, { 'if-none-match': etag }, { status: 304, body: '', headers: { etag } }],
+    [`/share/${artifactId}/x/data`, {}, { status: 404, body: { error: 'Unbekannter Link' } }],
     [
-      '/share-page/page',
+      ticket,
       {},
       {
         status: 200,
-        body: '<p>Seite</p>',
+        body: expect.stringContaining('<p>Seite</p>'),
         headers: {
           'content-type': 'text/html; charset=utf-8',
           'content-security-policy': ARTIFACT_CSP_HEADER,
         },
       },
     ],
-    ['/share-page/busy', {}, { status: 429, headers: { 'retry-after': '60', 'content-type': json } }],
+    [ticket, {}, { status: 404, body: SHARE_GONE_HTML }],
     ['/share', {}, { status: 404, body: SHARE_GONE_HTML }],
     [
       link,
       { method: 'POST', body: 'x' },
       { status: 405, headers: { allow: 'GET, HEAD', connection: 'close' } },
     ],
-    ['/share/art_1/x', { method: 'PUT' }, { status: 405, body: { error: 'Nur lesen' } }],
+    [`/share/${artifactId}/x`, { method: 'PUT' }, { status: 405, body: { error: 'Nur lesen' } }],
   ];
+  for (let count = 2; count < 30; count++) await raw(server, link);
+  asked.push([link, {}, { status: 429, headers: { 'retry-after': '60', 'content-type': json } }]);
   const secret = {
     'referrer-policy': 'no-referrer',
     'x-robots-tag': 'noindex, nofollow',
@@ -84,39 +77,39 @@ test('every answer keeps its address secret, whatever it says', async () => {
 
 test('nobody learns from a link that fails why it does', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
-  const failures: Record<string, () => never> = {
-    revoked: () => {
-      throw new HttpError(409, 'Widerrufen');
-    },
-    broken: () => {
-      throw new Error('SQLITE_FULL');
-    },
-  };
-  const share = withLink({ frame: (_id, token) => failures[token]?.() ?? { status: 404 } });
-  const server = await startWithPeople({ with: { share } });
+  const server = await startWithLink();
+  const { engine, link, artifactId, owner } = server;
   const answers = new Set<string>();
-  for (const path of ['art_1/x', 'art_1/revoked', 'art_1/broken', 'art_1', 'a/b/c', 'a/%E0', '../share/']) {
-    const { status, headers, body } = await raw(server, `/share/${path}`);
+  const ask = async (path: string) => {
+    const { status, headers, body } = await raw(server, path);
     answers.add(JSON.stringify({ status, body, headers: { ...headers, date: '' } }));
+  };
+  for (const path of ['art_1/x', 'art_1', 'a/b/c', 'a/%E0', '../share/', `${artifactId}/x`]) {
+    await ask(`/share/${path}`);
   }
+  const frame = vi.spyOn(engine.share, 'frame').mockImplementation(() => {
+    throw new Error('SQLITE_FULL');
+  });
+  await ask(link);
+  frame.mockRestore();
+  engine.share.createLink(artifactId, '', OWNER_ID);
+  const [first, second] = engine.share.links(artifactId, '');
+  engine.share.revokeLink(artifactId, first?.id ?? '', owner.id);
+  await ask(link);
+  engine.artifacts.remove(artifactId);
+  await ask(second?.url ?? '');
   expect(answers.size).toBe(1);
   expect(log.mock.calls).toEqual([['[norvd] Nur-lesen-Link', expect.stringContaining('SQLITE_FULL')]]);
   log.mockRestore();
 });
 
 test('asking only for the head of a link counts as no visit and tells the size of the page', async () => {
-  const heads: boolean[] = [];
-  const share = withLink({
-    frame(_id, _token, _visitor, _host, head) {
-      heads.push(head);
-      return { status: 200, body: 'Größe' };
-    },
-  });
-  const server = await startWithPeople({ with: { share } });
-  const answer = await raw(server, '/share/art_1/key', { method: 'HEAD' });
-  expect(answer).toMatchObject({ status: 200, body: '', headers: { 'content-length': '7' } });
-  await raw(server, '/share/art_1/key');
-  expect(heads).toEqual([true, false]);
+  const server = await startWithLink();
+  const opens = () => server.engine.share.links(server.artifactId, '')[0]?.opens;
+  const head = await raw(server, server.link, { method: 'HEAD' });
+  expect([head.status, head.body, opens()]).toEqual([200, '', 0]);
+  const page = await raw(server, server.link);
+  expect([page.headers['content-length'], opens()]).toEqual([head.headers['content-length'], 1]);
 });
 
 function requestFrom(
@@ -168,19 +161,14 @@ test('a link reaches as far as the address that the person uses', async () => {
 });
 
 test('the share dialog shows no links that nobody could open, and what of the workforce goes along', async () => {
-  const schema: LiveSchema = {
-    datasets: { Preise: {}, Kosten: { source: { kind: 'norv', what: 'costs' } } },
-  };
-  const links = (_id: string, base: string) => [{ url: `${base}/share/art_1/key` }] as never;
-  const { engine } = await startWithPeople({ with: { share: withLink({ links }) } });
-  engine.live.artifact = () => ({ schema }) as never;
+  const { engine, artifactId, link } = await startWithLink();
   const info = () =>
-    artifactShareInfo({ engine } as never, 'art_1', requestFrom('127.0.0.1', { host: 'norv.example' }));
+    artifactShareInfo({ engine } as never, artifactId, requestFrom('127.0.0.1', { host: 'norv.example' }));
   expect(info()).toMatchObject({
-    links: [{ url: 'http://norv.example/share/art_1/key' }],
+    links: [{ url: `http://norv.example${link}`, datasets: ['preis', 'kosten'] }],
     reach: 'public',
     max: 10,
-    norvSources: ['Kosten'],
+    norvSources: ['kosten'],
   });
   vi.stubEnv('NORV_MODE', 'server');
   vi.stubEnv('NORV_VISIBILITY', 'invisible');

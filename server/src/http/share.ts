@@ -4,12 +4,8 @@ import type { ArtifactShareInfo } from '@norv/shared/records/artifact';
 import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
 import { HttpError } from '#base/http-error.ts';
 import { isServer, visibility } from '#base/mode.ts';
-import {
-  ARTIFACT_LINK_LIMITS,
-  SHARE_GONE_CSP,
-  SHARE_GONE_HTML,
-  type ShareReply,
-} from '#neighbours/artifact-share.ts';
+import { SHARE_GONE_CSP, SHARE_GONE_HTML } from '#services/live/share/gone-page.ts';
+import { ARTIFACT_LINK_LIMITS, type ShareReply } from '#services/live/share/types.ts';
 import { privateBase, requestBase } from './addresses.ts';
 import type { Exchange, HttpContext } from './context.ts';
 import { stackOf } from './failures.ts';

@@ -1,6 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
-import { noArtifactShare } from '#neighbours/artifact-share.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 afterEach(() => {
@@ -20,13 +19,11 @@ async function withLivePage() {
         },
       ]),
     );
-  const share = {
-    ...noArtifactShare(),
-    ...noted('configure', 'createLink', 'shareDatasets', 'remove'),
+  const server = await startWithPeople();
+  Object.assign(server.engine.share, noted('configure', 'createLink', 'shareDatasets', 'remove'), {
     path: (id: string) => `/hook/${id}/key`,
-    status: () => ({ dataset: 'Preise', mode: 'set', today: 1, maxPerDay: 500, lastCall: null }) as const,
-  };
-  const server = await startWithPeople({ with: { share } });
+    status: () => ({ dataset: 'Preise', mode: 'set', today: 1, maxPerDay: 500, lastCall: null }),
+  });
   Object.assign(
     server.engine.live,
     noted('setLive', 'setPinned', 'userWrite', 'instruct', 'action', 'setTriggerPaused', 'approveSource'),

@@ -136,6 +136,13 @@ export function appDatum(store: Store, artifactId: string, name: string): boolea
   );
 }
 
+/** The datasets of a live artifact that are or hold app data. Reads no value. */
+export function appDataNames(store: Store, { id, schema }: LiveArtifact): Set<string> {
+  const sql = 'SELECT name FROM artifact_data WHERE artifact_id = ? AND app_bound = 1';
+  const marked = valueStatement<string>(store.db, sql).all(id);
+  return new Set([...marked, ...Object.keys(schema.datasets).filter((name) => appBound(schema, name))]);
+}
+
 // Writing.
 
 export function write(

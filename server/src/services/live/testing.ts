@@ -1,7 +1,26 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { Artifact } from '@norv/shared/records/artifact';
 import type { LiveSchema } from '@norv/shared/records/live';
 import { onTestFinished, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
+import type { Engine } from '#engine/index.ts';
 import { testEngine } from '#engine/testing.ts';
+import type { SaveInput } from '#services/artifacts/types.ts';
+import { normalizeSchema } from './schema.ts';
+
+/** Saves a live page with its file, as an agent of the owner does. Returns the artifact. */
+export async function saveLivePage(
+  engine: Engine,
+  schema: object,
+  { content = '<p>Seite</p>', title = 'Brett', artifactId }: Partial<SaveInput> = {},
+): Promise<Artifact> {
+  const { store } = engine;
+  const agentId = store.agents()[0]?.id ?? testAgent(store).agent.id;
+  const location = { chatId: store.chatForAgent(agentId, OWNER_ID)?.id ?? '', taskId: null };
+  const page = { content, title, artifactId, kind: 'html', live: true } as const;
+  const saved = await engine.artifacts.save(agentId, location, { ...page, schema: normalizeSchema(schema) });
+  return saved.artifact;
+}
 
 /** An engine with Ada and her HTML artifact `art_1`, which is live if a schema is given. */
 export function liveScene(schema?: LiveSchema) {

@@ -1,0 +1,84 @@
+/** The page that a read-only link opens: the daemon's own frame around the page that an agent built. */
+
+import { ARTIFACT_SANDBOX } from '@norv/shared/sandbox';
+import { escapeHtml } from '@norv/shared/text';
+import { scriptValue, sourceOf } from '#base/page-script.ts';
+import { frameScript } from './frame-script.ts';
+import { SHARE_GONE_TEXT } from './gone-page.ts';
+import { ARTIFACT_LINK_LIMITS } from './types.ts';
+
+const SCRIPT = sourceOf(frameScript);
+
+const STYLE = `
+html, body { margin: 0; height: 100%; overflow: hidden; background: #fff; color: #666;
+  font: 16px/1.5 system-ui, sans-serif; }
+iframe { display: block; width: 100%; height: 100%; border: 0; background: #fff; }
+#badge { position: fixed; right: calc(12px + env(safe-area-inset-right));
+  bottom: calc(12px + env(safe-area-inset-bottom)); box-sizing: border-box;
+  max-width: min(560px, 100vw - 24px); padding: 6px 10px; border-radius: 8px; pointer-events: none;
+  background: rgb(20 20 20 / 82%); color: #eee; font-size: 12px; line-height: 1.4; overflow-wrap: anywhere; }
+#badge b, #badge span { display: block; }
+#badge .warning { color: #ffc24d; }
+#gone { display: grid; place-items: center; height: 100%; text-align: center; }
+#gone p { padding: 24px; }
+[hidden] { display: none !important; }
+@media (prefers-color-scheme: dark) {
+  html, body, iframe { background: #161616; }
+  html, body { color: #a3a3a3; }
+}
+`;
+
+export interface FramePageValues {
+  nonce: string;
+  title: string;
+  /** The name of the agent that built the shown page. */
+  author: string;
+  /** The address of the agent's page, which works once. */
+  pagePath: string;
+  dataPath: string;
+  version: number;
+}
+
+/** Title and author were written by agents. */
+export function framePage({ nonce, title, author, pagePath, dataPath, version }: FramePageValues): string {
+  const settings = scriptValue({ dataPath, version, pollMs: ARTIFACT_LINK_LIMITS.pollMs });
+  return `<!doctype html>
+<html lang="de">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1, viewport-fit=cover">
+<meta name="robots" content="noindex, nofollow">
+<meta name="referrer" content="no-referrer">
+<meta name="color-scheme" content="light dark">
+<title>${escapeHtml(title)}</title>
+<style nonce="${nonce}">${STYLE}</style>
+</head>
+<body>
+<iframe title="${escapeHtml(title)}" src="${pagePath}" sandbox="${ARTIFACT_SANDBOX}" referrerpolicy="no-referrer"></iframe>
+<div id="badge" role="status">
+<b>Inhalt von ${escapeHtml(author)} — nicht von Norvd. Gib hier keine Passwörter ein.</b>
+<span id="status">Nur lesen</span>
+</div>
+<div id="gone" hidden><p>${SHARE_GONE_TEXT}</p></div>
+<script nonce="${nonce}">(${SCRIPT})(${settings});</script>
+</body>
+</html>
+`;
+}
+
+/** The frame may load the agent's page and nothing else, wherever that page wants to go. */
+export function framePolicy(nonce: string, host: string, pagePath: string): string {
+  // A policy can't name an IPv6 address.
+  const page = host.startsWith('[') ? "'self'" : host + pagePath;
+  return [
+    "default-src 'none'",
+    `script-src 'nonce-${nonce}'`,
+    `style-src 'nonce-${nonce}'`,
+    "connect-src 'self'",
+    `frame-src ${page}`,
+    "img-src 'none'",
+    "base-uri 'none'",
+    "form-action 'none'",
+    "frame-ancestors 'none'",
+  ].join('; ');
+}

@@ -1,0 +1,130 @@
+import type { LiveDataset } from '@norv/shared/records/live';
+
+export interface FrameSettings {
+  dataPath: string;
+  /** The version of the page that the frame was given. */
+  version: number;
+  pollMs: number;
+}
+
+/**
+ * Keeps a shared page current, and answers it that it can change nothing. Runs in the frame page, and reaches nothing
+ * outside itself.
+ */
+export function frameScript({ dataPath, version, pollMs }: FrameSettings): void {
+  interface SharedData {
+    version: number;
+    data: Record<string, unknown>;
+    meta: Record<string, Pick<LiveDataset, 'freshness' | 'updated' | 'origin'>>;
+  }
+
+  const frame = document.querySelector('iframe');
+  const status = document.getElementById('status');
+  const darkScheme = window.matchMedia('(prefers-color-scheme: dark)');
+  /** What the page was sent of each dataset, as text. */
+  const sent = new Map<string, string>();
+  let etag: string | null = null;
+  let newest = '';
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let polling = false;
+  let stopped = false;
+
+  function post(message: { type: string; [field: string]: unknown }): void {
+    // The sandboxed page has no origin that could be named.
+    frame?.contentWindow?.postMessage({ norv: 1, ...message }, '*');
+  }
+
+  function sendTheme(): void {
+    post({ type: 'theme', theme: darkScheme.matches ? 'dark' : 'light' });
+  }
+
+  function show(text: string, isWarning: boolean): void {
+    if (!status) return;
+    status.textContent = text;
+    status.className = isWarning ? 'warning' : '';
+  }
+
+  function showStamp(): void {
+    const format = { day: '2-digit', month: '2-digit', hour: '2-digit', minute: '2-digit' } as const;
+    const stamp = newest && ` · Stand ${new Date(newest).toLocaleString('de-DE', format)}`;
+    show(`Nur lesen${stamp}`, false);
+  }
+
+  function end(): void {
+    stopped = true;
+    frame?.remove();
+    document.getElementById('badge')?.remove();
+    document.getElementById('gone')?.removeAttribute('hidden');
+    document.title = 'Link ungültig';
+  }
+
+  function apply(shared: SharedData): void {
+    if (shared.version !== version) {
+      // The frame's address holds for one version only.
+      stopped = true;
+      location.reload();
+      return;
+    }
+    newest = '';
+    for (const [name, meta] of Object.entries(shared.meta)) {
+      if (meta.updated > newest) newest = meta.updated;
+      const value = shared.data[name];
+      const state = JSON.stringify([value, meta.freshness, meta.updated]);
+      if (sent.get(name) === state) continue;
+      sent.set(name, state);
+      post({ type: 'data', name, dataset: { value, ...meta } });
+    }
+    for (const name of [...sent.keys()]) {
+      if (Object.hasOwn(shared.meta, name)) continue;
+      sent.delete(name);
+      post({ type: 'data', name, dataset: null });
+    }
+    showStamp();
+  }
+
+  async function request(): Promise<void> {
+    const response = await fetch(dataPath, {
+      cache: 'no-store',
+      credentials: 'omit',
+      headers: etag ? { 'if-none-match': etag } : {},
+      // A connection that hangs would otherwise be the last one.
+      signal: AbortSignal.timeout(4 * pollMs),
+    });
+    if (response.status === 404) end();
+    else if (response.status === 304) showStamp();
+    else if (response.status === 429) show('Nur lesen · zu viele Abrufe — gleich wieder', true);
+    else if (response.status === 200) {
+      const shared: SharedData = await response.json();
+      apply(shared);
+      etag = response.headers.get('etag');
+    } else throw new Error(String(response.status));
+  }
+
+  async function poll(): Promise<void> {
+    if (polling || stopped) return;
+    polling = true;
+    clearTimeout(timer);
+    try {
+      await request();
+    } catch {
+      show('Nur lesen · keine Verbindung — versuche es weiter', true);
+    }
+    polling = false;
+    if (!stopped) timer = setTimeout(() => void poll(), pollMs);
+  }
+
+  window.addEventListener('message', ({ source, data }) => {
+    if (!frame || source !== frame.contentWindow || data?.norv !== 1) return;
+    if (data.type === 'ready') sendTheme();
+    if (typeof data.reqId === 'number') {
+      post({ type: 'result', reqId: data.reqId, ok: false, error: 'Nur lesen — geteilter Link' });
+    }
+  });
+  darkScheme.addEventListener('change', sendTheme);
+  document.addEventListener('visibilitychange', () => {
+    if (document.visibilityState === 'visible' && document.readyState === 'complete') void poll();
+  });
+  // This window's load waits for that of the frame. Before it, the page would miss what it is sent.
+  if (document.readyState === 'complete') void poll();
+  else window.addEventListener('load', () => void poll(), { once: true });
+}

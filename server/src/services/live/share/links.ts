@@ -1,0 +1,153 @@
+/** Read-only links in the share dialog: creating, releasing datasets, revoking. */
+
+import type { ArtifactShareLink } from '@norv/shared/records/artifact';
+import { cut } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { newHookToken, openHookToken } from '#base/webhook-intake.ts';
+import { id as newId } from '#db/store/core.ts';
+import { appDataNames } from '../datasets.ts';
+import type { LiveArtifact } from '../index.ts';
+import { ownEntry } from '../schema.ts';
+import type { ArtifactShare } from './index.ts';
+import { type LinkRecord, readLinks, saveLinks } from './records.ts';
+import { type Release, sourceOfSpec, splitDatasets } from './shown.ts';
+import { ARTIFACT_LINK_LIMITS } from './types.ts';
+
+const NAME_MAX_CHARS = 60;
+const NO_LINK = 'Diesen Link gibt es nicht.';
+
+export function list(
+  { engine, server }: ArtifactShare,
+  artifactId: string,
+  base: string,
+): ArtifactShareLink[] {
+  const { live, store, vault } = engine;
+  const artifact = live.artifact(artifactId);
+  return readLinks(store, artifactId).map(
+    ({ id, name, sealed, by, created, lastOpened, opens, datasets }) => {
+      const token = openHookToken(vault.key, sealed);
+      const { shown, unshared } = splitDatasets(store, artifact, datasets);
+      return {
+        ...{ id, name, by, created, lastOpened, opens },
+        url: token && `${base}/share/${artifactId}/${token}`,
+        lastData: server.lastData(id),
+        ...{ datasets: shown, unshared },
+      };
+    },
+  );
+}
+
+/** The new link shows all datasets that no app feeds. */
+export function create({ engine }: ArtifactShare, artifactId: string, name: string, userId: string): string {
+  const { live, store, vault, now } = engine;
+  const artifact = live.artifact(artifactId);
+  const links = readLinks(store, artifactId);
+  const { perArtifact } = ARTIFACT_LINK_LIMITS;
+  if (links.length >= perArtifact) {
+    const message = `Höchstens ${perArtifact} Links pro Artefakt — widerruf einen, den keiner mehr braucht.`;
+    throw new HttpError(400, message);
+  }
+  const { token: _token, ...secret } = newHookToken(vault.key);
+  const names = Object.keys(artifact.schema.datasets);
+  const link: LinkRecord = {
+    id: newId('lnk'),
+    name: cut(name.trim(), NAME_MAX_CHARS) || `Link ${links.length + 1}`,
+    ...secret,
+    by: userId,
+    created: now().toISOString(),
+    ...{ lastOpened: null, opens: 0 },
+    datasets: releaseOf(
+      artifact,
+      names.filter((dataset) => ownEntry(artifact.schema.datasets, dataset)?.source?.kind !== 'app'),
+    ),
+  };
+  store.transaction(() => {
+    saveLinks(store, artifactId, [...links, link]);
+    const { id, name: linkName, datasets } = link;
+    store.audit('human', 'artifact.link_created', artifactId, {
+      ...{ link: id, name: linkName, datasets, user: userId },
+    });
+  });
+  return link.id;
+}
+
+/** With the source that each has now. */
+function releaseOf({ schema }: LiveArtifact, names: readonly string[]): Release {
+  return Object.fromEntries(names.map((name) => [name, sourceOfSpec(ownEntry(schema.datasets, name) ?? {})]));
+}
+
+export function share(
+  { engine }: ArtifactShare,
+  artifactId: string,
+  linkId: string,
+  given: readonly string[],
+  userId: string,
+): void {
+  const { live, store } = engine;
+  const artifact = live.artifact(artifactId);
+  const links = readLinks(store, artifactId);
+  const link = links.find(({ id }) => id === linkId);
+  if (!link) throw new HttpError(404, NO_LINK);
+  const names = [...new Set(given)];
+  if (names.length === 0) throw new HttpError(400, 'Welche Datensätze sollen mit geteilt werden?');
+  for (const name of names) {
+    if (!ownEntry(artifact.schema.datasets, name)) {
+      throw new HttpError(400, `„${name}“ steht nicht im Schema.`);
+    }
+  }
+  const appData = appDataNames(store, artifact);
+  const refused = names.find((name) => appData.has(name));
+  if (refused !== undefined) {
+    const message = `„${refused}“ kommt aus einer App-Quelle oder gehört zu einer Seite mit App-Quelle (Daten aus deinen Verbindungen) — die teilt ein Nur-lesen-Link nie.`;
+    throw new HttpError(400, message);
+  }
+
+  const added = releaseOf(artifact, names);
+  store.transaction(() => {
+    const changed = { ...link, datasets: { ...link.datasets, ...added } };
+    saveLinks(
+      store,
+      artifactId,
+      links.map((other) => (other === link ? changed : other)),
+    );
+    store.audit('human', 'artifact.link_datasets', artifactId, { link: linkId, added, user: userId });
+  });
+}
+
+/** Works also while the artifact isn't live. */
+export function revoke(
+  { engine: { store }, server }: ArtifactShare,
+  artifactId: string,
+  linkId: string,
+  userId: string,
+): void {
+  if (!store.artifact(artifactId)) throw new HttpError(404, 'Artefakt nicht gefunden');
+  const links = readLinks(store, artifactId);
+  const link = links.find(({ id }) => id === linkId);
+  if (!link) throw new HttpError(404, NO_LINK);
+  store.transaction(() => {
+    saveLinks(
+      store,
+      artifactId,
+      links.filter((other) => other !== link),
+    );
+    const data = { link: linkId, name: link.name, user: userId };
+    store.audit('human', 'artifact.link_revoked', artifactId, data);
+  });
+  server.forgetLinks(artifactId, [linkId]);
+}
+
+/** Switching live on again doesn't bring them back. */
+export function revokeAll({ engine: { store }, server }: ArtifactShare, artifactId: string): void {
+  const links = readLinks(store, artifactId);
+  if (links.length === 0) return;
+  store.transaction(() => {
+    saveLinks(store, artifactId, []);
+    const data = { count: links.length, reason: 'live_off' };
+    store.audit('norv', 'artifact.links_revoked', artifactId, data);
+  });
+  server.forgetLinks(
+    artifactId,
+    links.map(({ id }) => id),
+  );
+}

@@ -1,0 +1,55 @@
+/** The stored links of an artifact: one list in the key-value table, whose form must not change. */
+
+import { fields, isRecord, parseJson } from '@norv/shared/json';
+import { NORV_SOURCE_KINDS } from '@norv/shared/records/live';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import type { HookSecret } from '#base/webhook-intake.ts';
+import type { Store } from '#db/store/index.ts';
+import type { Release, ReleasedSource } from './shown.ts';
+
+export interface LinkRecord extends HookSecret {
+  id: string;
+  name: string;
+  /** The person who created it. */
+  by: string;
+  created: Timestamp;
+  lastOpened: Timestamp | null;
+  opens: number;
+  datasets: Release;
+}
+
+const keyOf = (artifactId: string): string => `artifact-link:${artifactId}`;
+
+/** In the order in which they were created. */
+export function readLinks(store: Store, artifactId: string): LinkRecord[] {
+  const stored = parseJson(store.readHeartbeat(keyOf(artifactId))?.value);
+  return Array.isArray(stored) ? stored.flatMap(toLink) : [];
+}
+
+export function saveLinks(store: Store, artifactId: string, links: readonly LinkRecord[]): void {
+  if (links.length > 0) store.writeHeartbeat(keyOf(artifactId), JSON.stringify(links));
+  else store.deleteHeartbeat(keyOf(artifactId));
+}
+
+function toLink(stored: unknown): LinkRecord[] {
+  const { id, hash, datasets, ...more } = fields(stored);
+  if (typeof id !== 'string' || typeof hash !== 'string' || !isRecord(datasets)) return [];
+  const text = (value: unknown) => (typeof value === 'string' ? value : '');
+  const link: LinkRecord = {
+    id,
+    name: text(more.name),
+    hash,
+    sealed: text(more.sealed),
+    by: text(more.by),
+    created: text(more.created),
+    lastOpened: text(more.lastOpened) || null,
+    opens: Number(more.opens) || 0,
+    datasets: Object.fromEntries(
+      Object.entries(datasets).flatMap(([name, source]) => (isReleased(source) ? [[name, source]] : [])),
+    ),
+  };
+  return [link];
+}
+
+const isReleased = (source: unknown): source is ReleasedSource =>
+  source === null || source === 'app' || NORV_SOURCE_KINDS.some((kind) => kind === source);

@@ -1,0 +1,71 @@
+/** What a read-only link shows. The page, the data document and the share dialog all ask here. */
+
+import { isRecord } from '@norv/shared/json';
+import type { LiveDataset, LiveDatasetSpec, NorvSourceKind } from '@norv/shared/records/live';
+import { valueStatement } from '#db/statements.ts';
+import type { Store } from '#db/store/index.ts';
+import { appDataNames, readDatasets } from '../datasets.ts';
+import type { LiveArtifact, LiveArtifacts } from '../index.ts';
+import { ownEntry } from '../schema.ts';
+
+/** The datasets that a link may show, each with the source it had when a person released it. */
+export type Release = Record<string, ReleasedSource>;
+
+/** Null stands for the artifact's own data. */
+export type ReleasedSource = NorvSourceKind | 'app' | null;
+
+export function sourceOfSpec({ source }: LiveDatasetSpec): ReleasedSource {
+  if (!source) return null;
+  return source.kind === 'app' ? 'app' : source.what;
+}
+
+/**
+ * The datasets of the schema by what a link does with them. App data are in neither list. A dataset that was added after
+ * the link, or whose source has changed since, isn't shown until a person releases it again. Reads no value.
+ */
+export function splitDatasets(
+  store: Store,
+  artifact: LiveArtifact,
+  release: Release,
+): { shown: string[]; unshared: string[] } {
+  const appData = appDataNames(store, artifact);
+  const shown: string[] = [];
+  const unshared: string[] = [];
+  for (const [name, spec] of Object.entries(artifact.schema.datasets)) {
+    if (appData.has(name)) continue;
+    (ownEntry(release, name) === sourceOfSpec(spec) ? shown : unshared).push(name);
+  }
+  return { shown, unshared };
+}
+
+/**
+ * The shown datasets with what leaves the house of them. In the viewer, tasks and routines come from everywhere that
+ * the page's person looks; a link carries only those of the artifact's own chat.
+ */
+export function shownDatasets(
+  live: LiveArtifacts,
+  artifact: LiveArtifact,
+  names: readonly string[],
+): LiveDataset[] {
+  return readDatasets(live, artifact, names)
+    .filter(({ bound }) => !bound)
+    .map((dataset) => {
+      const source = ownEntry(artifact.schema.datasets, dataset.name)?.source;
+      const table = source?.kind === 'norv' ? CHAT_TABLES[source.what] : undefined;
+      if (!table || !Array.isArray(dataset.value)) return dataset;
+      return { ...dataset, value: itemsOfChat(live.engine.store, table, artifact.chatId, dataset.value) };
+    });
+}
+
+/** Where the chat of an item stands, for the kinds that list items of several chats. */
+const CHAT_TABLES: Partial<Record<NorvSourceKind, 'tasks' | 'routines'>> = {
+  tasks: 'tasks',
+  routines: 'routines',
+};
+
+function itemsOfChat(store: Store, table: 'tasks' | 'routines', chatId: string, items: unknown[]): unknown[] {
+  const idOf = (item: unknown) => (isRecord(item) && typeof item.id === 'string' ? item.id : null);
+  const sql = `SELECT id FROM ${table} WHERE chat_id = ? AND id IN (SELECT value FROM json_each(?))`;
+  const own = new Set(valueStatement<string>(store.db, sql).all(chatId, JSON.stringify(items.map(idOf))));
+  return items.filter((item) => own.has(idOf(item) ?? ''));
+}

@@ -27,9 +27,9 @@ export class ReviewProcess implements PageReviewer {
 
   async review(html: string): Promise<PageReview> {
     clearTimeout(this.#idle);
-    this.#activeCount++;
     if (!this.#child?.takesReviews) this.#child = new ReviewChild(this.#executablePath);
     const child = this.#child;
+    this.#activeCount++;
     try {
       return await child.review(html);
     } catch (error) {

@@ -1,0 +1,187 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { LiveSchema } from '@norv/shared/records/live';
+import { expect, test } from 'vitest';
+import { testAgent, testRound } from '#db/store/testing.ts';
+import { testEngine } from '#engine/testing.ts';
+import { saveLivePage } from '../testing.ts';
+import { DataDocuments } from './documents.ts';
+import type { ShareReply } from './types.ts';
+
+/** A live page with its file, and a link to it. */
+async function linkScene(datasets: LiveSchema['datasets']) {
+  const scene = testEngine();
+  const { engine, clock } = scene;
+  const { live, share } = engine;
+  const { id, chatId } = await saveLivePage(engine, { datasets });
+  const create = (person = OWNER_ID) => {
+    const linkId = share.createLink(id, '', person);
+    const token =
+      share
+        .links(id, '')
+        .find((link) => link.id === linkId)
+        ?.url?.split('/')
+        .at(-1) ?? '';
+    return { linkId, token };
+  };
+  const bodyOf = (reply: ShareReply) => (reply.status === 200 ? reply.body : reply.status);
+  return {
+    ...scene,
+    ...{ live, share, store: engine.store, id, chatId, create },
+    write: (name: string, value: unknown) =>
+      live.write(id, name, 'set', value, { origin: 'agent', actor: null }),
+    frame: (token: string, visitor = 'v') => share.frame(id, token, visitor, 'norv.example', false),
+    data: (token: string, etag: string | null = null) => share.data(id, token, 'v', etag),
+    /** What a visitor receives: in the page itself, and in the data document. */
+    received(token: string): unknown[] {
+      const frame = String(bodyOf(share.frame(id, token, 'v', 'norv.example', false)));
+      const [, ticket = ''] = /\/share-page\/([\w-]+)/.exec(frame) ?? [];
+      const page = String(bodyOf(share.page(ticket, 'v')));
+      const [, boot = '{}'] = /id="norv-data">(.*?)<\/script>/.exec(page) ?? [];
+      const document = JSON.parse(String(bodyOf(share.data(id, token, 'v', null))));
+      return [JSON.parse(boot).data, document.data];
+    },
+    passSeconds(seconds: number) {
+      clock.now = new Date(clock.now.getTime() + seconds * 1000);
+    },
+  };
+}
+
+const MAILS = { source: { kind: 'app', tool: 'gmail__search', input: {} } } as const;
+
+test('a link carries what was released, and never app data', async () => {
+  const scene = await linkScene({ a: {}, mails: MAILS, notes: { writable: 'user' } });
+  const { live, share, id, create, write, received } = scene;
+  const { token, linkId } = create();
+  write('a', 1);
+  live.userWrite(id, 'notes', 'privat', { origin: 'user' });
+  live.write(id, 'mails', 'set', ['geheim'], { origin: 'app', actor: null });
+  expect(received(token)).toEqual([{ a: 1 }, { a: 1 }]);
+  expect(share.links(id, '')).toMatchObject([{ name: 'Link 1', datasets: ['a'], unshared: [] }]);
+  for (const name of ['mails', 'notes']) {
+    expect(() => share.shareDatasets(id, linkId, [name], OWNER_ID)).toThrow(
+      'die teilt ein Nur-lesen-Link nie',
+    );
+  }
+
+  live.enable(id, { datasets: { a: { source: { kind: 'norv', what: 'costs' } }, later: {} } });
+  expect(received(token)).toEqual([{}, {}]);
+  expect(share.links(id, '')[0]?.unshared).toEqual(['a', 'later']);
+  share.shareDatasets(id, linkId, ['later', 'later'], OWNER_ID);
+  expect(received(token)).toEqual([{ later: null }, { later: null }]);
+});
+
+test('of tasks and routines only those of the own chat leave the house', async () => {
+  const source = (what: 'tasks' | 'routines') => ({ source: { kind: 'norv', what } }) as const;
+  const scene = await linkScene({ tasks: source('tasks'), routines: source('routines') });
+  const { engine, live, store, id, chatId, create, received } = scene;
+  const { agent, chat } = testAgent(store, { name: 'Eva' });
+  for (const [title, place] of [
+    ['Hier', chatId],
+    ['Anderswo', chat.id],
+  ] as const) {
+    const shared = { workspaceId: engine.workspaceId, agentId: agent.id, chatId: place, title };
+    store.createTask({ ...shared, description: '' });
+    const when = { schedule: 'täglich 08:00', alsoAtNight: false, messageId: null, trigger: 'time' } as const;
+    store.createRoutine({ ...shared, ...when, kind: 'agent', text: '' });
+  }
+  for (const kind of ['tasks', 'routines'] as const) live.refreshNorvSource(id, kind, kind);
+  expect(live.values(id)).toMatchObject({ tasks: [{}, {}], routines: [{}, {}] });
+  const own = { tasks: [{ title: 'Hier' }], routines: [{ title: 'Hier' }] };
+  const [page, document] = received(create().token);
+  expect([page, document]).toMatchObject([own, own]);
+  expect(JSON.stringify([page, document])).not.toContain('Anderswo');
+});
+
+test('an unchanged page costs no value, and a write to something else changes nothing', async () => {
+  const { live, store, id, create, write, data } = await linkScene({ a: {}, b: {} });
+  const { token } = create();
+  live.enable(id, { datasets: { a: {}, b: {}, hidden: {} } });
+  write('a', 'x'.repeat(1000));
+  const first = data(token);
+  const etag = first.status === 200 ? (first.etag ?? '') : '';
+  write('hidden', 1);
+
+  // Without the values there would be an error if anything read them.
+  store.db.exec('ALTER TABLE artifact_data RENAME COLUMN value TO away');
+  expect(data(token, etag)).toEqual({ status: 304, etag });
+  expect(() => write('a', 2)).toThrow('value');
+  store.db.exec('ALTER TABLE artifact_data RENAME COLUMN away TO value');
+  write('a', 2);
+  expect(data(token, etag)).toMatchObject({ status: 200, body: expect.stringContaining('"a":2') });
+});
+
+test('a ticket opens the page once, within a minute and only in its version', async () => {
+  const scene = await linkScene({ a: {} });
+  const { engine, share, id, create, frame, passSeconds } = scene;
+  const { token } = create();
+  const ticket = () => {
+    const reply = frame(token);
+    return (reply.status === 200 && /\/share-page\/([\w-]+)/.exec(reply.body)?.[1]) || '';
+  };
+  const used = ticket();
+  expect([share.page(used, 'v').status, share.page(used, 'v').status]).toEqual([200, 404]);
+  const late = ticket();
+  passSeconds(60);
+  expect(share.page(late, 'v').status).toBe(404);
+  const old = ticket();
+  await saveLivePage(engine, { datasets: { a: {} } }, { artifactId: id, content: '<p>Neu</p>' });
+  expect(share.page(old, 'v').status).toBe(404);
+  const revoked = ticket();
+  share.revokeLink(id, share.links(id, '')[0]?.id ?? '', OWNER_ID);
+  expect(share.page(revoked, 'v').status).toBe(404);
+});
+
+test('a link ends with its revocation, with live, and with the access of its creator', async () => {
+  const { engine, live, store, share, id, create, data } = await linkScene({ a: {} });
+  const [first, second] = [create(), create()];
+  share.revokeLink(id, first.linkId, OWNER_ID);
+  expect([data(first.token).status, data(second.token).status]).toEqual([404, 200]);
+  live.setLive(id, false);
+  live.setLive(id, true);
+  expect([data(second.token).status, share.links(id, '')]).toEqual([404, []]);
+  for (let count = 0; count < 10; count++) create();
+  expect(create).toThrow('Höchstens 10 Links pro Artefakt');
+
+  const mia = store.addUser('Mia');
+  const round = testRound(store, OWNER_ID, [mia], []);
+  store.db.prepare('UPDATE artifacts SET chat_id = ?').run(round);
+  share.revokeAll(id);
+  const { token } = create(mia);
+  expect(data(token).status).toBe(200);
+  store.setRoundPerson(round, mia, false);
+  expect(data(token).status).toBe(404);
+  expect(engine.share.links(id, '')).toHaveLength(1);
+});
+
+test('visitors and links have limits of their own, and refused requests do not count', async () => {
+  const { share, id, create, frame, passSeconds } = await linkScene({ a: {} });
+  const { token } = create();
+  const opened = (visitor: string, times: number) =>
+    Array.from({ length: times }, () => frame(token, visitor)).filter(({ status }) => status === 200).length;
+  expect([opened('a', 40), opened('b', 40), opened('c', 40), opened('d', 40), opened('e', 1)]).toEqual([
+    30, 30, 30, 30, 0,
+  ]);
+  expect(share.links(id, '')[0]?.opens).toBe(1);
+  passSeconds(61);
+  expect([opened('a', 40), share.links(id, '')[0]?.opens]).toEqual([30, 2]);
+});
+
+test('the data documents in memory stay within their bytes, those used last the longest', () => {
+  const documents = new DataDocuments(100);
+  const made: string[] = [];
+  const get = (artifactId: string, fingerprint = '1', bytes = 40) =>
+    documents.get(artifactId, ['a'], fingerprint, () => {
+      made.push(artifactId);
+      return { body: artifactId, etag: '', bytes };
+    });
+  for (const artifactId of ['x', 'y', 'x', 'z', 'x', 'y']) get(artifactId);
+  expect(made).toEqual(['x', 'y', 'z', 'y']);
+  get('x', '2');
+  get('large', '1', 101);
+  get('large', '1', 101);
+  get('x', '2');
+  expect(made.slice(4)).toEqual(['x', 'large', 'large']);
+  documents.forget('x');
+  get('x', '2');
+  expect(made.at(-1)).toBe('x');
+});

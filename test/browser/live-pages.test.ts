@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/people';
 import { APP_SHELL_HEADERS } from '@norv/shared/sandbox';
 import { build } from 'esbuild';
 import type { Frame, Page, Route } from 'playwright-core';
@@ -9,6 +10,7 @@ import { testAgent } from '../../server/src/db/store/testing.ts';
 import { normalizeSchema } from '../../server/src/services/live/schema.ts';
 import { startDaemon } from '../daemon/start.ts';
 import { startWithPeople } from '../fakes/people.ts';
+import { startToolServer } from '../fakes/tool-server.ts';
 import { blankPage, openPage } from './page.ts';
 
 /** The object that the bridge gives a page, for code that Playwright runs there. */
@@ -213,23 +215,28 @@ addEventListener('message', ({ data }) => got.push(data));
 
 test('app data reach only the sealed page that the daemon delivered, and leave it nowhere', async () => {
   const outside = await listen();
-  const { engine, url, save } = await start();
-  const { live, store } = engine;
-  const artifactId = await save('<p>Post</p>', { datasets: { notes: { writable: 'user' } } });
-  // App sources can't be approved yet, so this plays one that is.
-  store.setArtifactLive(artifactId, {
-    datasets: { notes: { writable: 'user' }, mails: { source: { kind: 'app', tool: 'x', input: {} } } },
+  const { engine, agent, clock, url, save } = await start();
+  const { apps, live } = engine;
+  let mail = 'Geheimnis';
+  const tool = { name: 'list', annotations: { readOnlyHint: true }, run: () => mail };
+  const mailServer = await startToolServer({ tools: [tool] });
+  onTestFinished(async () => {
+    await apps.close();
+    await mailServer.close();
   });
-  const columns = '(id, artifact_id, dataset, kind, created)';
-  store.db
-    .prepare(`INSERT INTO artifact_sources ${columns} VALUES ('src_1', ?, 'mails', 'app', '')`)
-    .run(artifactId);
-  const appView = live.appView.bind(live);
-  live.appView = (...given) => ({ ...appView(...given), state: 'ok' });
-  live.appAllOk = () => true;
-  const deliver = (value: string) =>
-    live.write(artifactId, 'mails', 'set', value, { origin: 'app', actor: null });
-  deliver('Geheimnis');
+  const { id } = apps.create({ appId: null, name: 'Post', url: mailServer.url }, OWNER_ID);
+  await apps.check(id);
+  apps.setAgent(agent.id, id, 'read');
+  const source = { kind: 'app', tool: 'post__list', input: {} };
+  const schema = { datasets: { notes: { writable: 'user' }, mails: { source } } };
+  const artifactId = await save('<p>Post</p>', schema);
+  const { app } = live.dataset(artifactId, 'mails');
+  await live.approveSource(artifactId, 'mails', app?.hash ?? '', OWNER_ID);
+  const deliver = async (value: string) => {
+    mail = value;
+    clock.now = new Date(clock.now.getTime() + 60_000);
+    await live.refreshSource(artifactId, 'mails', OWNER_ID);
+  };
 
   const { page, inFrame } = await openViewer(url, artifactId);
   await expect.poll(() => inFrame().evaluate(() => norv.data('mails'))).toBe('Geheimnis');
@@ -256,7 +263,7 @@ test('app data reach only the sealed page that the daemon delivered, and leave i
   );
   await expect.poll(() => page.title()).toBe('getrennt');
   await expect.poll(() => inFrame().evaluate('window.got?.length')).toBe(0);
-  deliver('Noch ein Geheimnis');
+  await deliver('Noch ein Geheimnis');
   await expect
     .poll(() => page.evaluate("host.getState().datasets.get('mails').value"))
     .toBe('Noch ein Geheimnis');

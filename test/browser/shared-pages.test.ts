@@ -1,0 +1,137 @@
+/** Read-only links, as people without access open them. */
+
+import { OWNER_ID } from '@norv/shared/people';
+import type { Page, Route } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { saveLivePage } from '../../server/src/services/live/testing.ts';
+import { startWithPeople } from '../fakes/people.ts';
+import { openPage } from './page.ts';
+
+/** The object that the bridge gives a page, for code that Playwright runs there. */
+declare const norv: {
+  connected: boolean;
+  theme: string | null;
+  writable: string[];
+  data(name: string): unknown;
+  set(name: string, value: unknown): Promise<unknown>;
+  action(name: string): Promise<unknown>;
+  instruct(text: string): Promise<unknown>;
+};
+
+const BOARD = `<!doctype html><html><head><title>Brett</title></head><body><p></p><script>
+norv.subscribe('price', (price) => { document.querySelector('p').textContent = 'Preis ' + price; });
+</script>`;
+
+async function startWithLink() {
+  const server = await startWithPeople();
+  const { engine, url } = server;
+  const schema = { datasets: { price: { writable: 'user' } }, actions: { go: { instruction: 'Los' } } };
+  const { id } = await saveLivePage(engine, schema, { content: BOARD });
+  const linkId = engine.share.createLink(id, '', OWNER_ID);
+  return {
+    ...server,
+    link: engine.share.links(id, url)[0]?.url ?? '',
+    write: (value: unknown) => engine.live.write(id, 'price', 'set', value, { origin: 'agent', actor: null }),
+    save: (content: string) => saveLivePage(engine, schema, { content, artifactId: id }),
+    revoke: () => engine.share.revokeLink(id, linkId, OWNER_ID),
+  };
+}
+
+/** Lets the page ask for new data now instead of within half a minute, as it does when its tab is shown again. */
+const look = (page: Page) => page.evaluate("document.dispatchEvent(new Event('visibilitychange'))");
+
+const inFrame = (page: Page) => {
+  const frame = page.frames()[1];
+  if (!frame) throw new Error('The page has no frame');
+  return frame;
+};
+
+test('an open link follows data and versions, waits for a lost daemon, and ends with its revocation', async () => {
+  const { link, write, save, revoke } = await startWithLink();
+  write(1);
+  const page = await openPage(link, { colorScheme: 'dark' });
+  const content = page.frameLocator('iframe');
+  await content.getByText('Preis 1').waitFor();
+  await page.getByText('Inhalt von Ada — nicht von Norvd. Gib hier keine Passwörter ein.').waitFor();
+  await page.getByText(/^Nur lesen · Stand \d\d\.\d\d\.,? \d\d:\d\d$/).waitFor();
+  await expect.poll(() => inFrame(page).evaluate(() => norv.theme)).toBe('dark');
+
+  write(2);
+  await look(page);
+  await content.getByText('Preis 2').waitFor();
+
+  // A proxy answers for a daemon that is down.
+  await page.route('**/data', (route) => route.fulfill({ status: 502 }));
+  await look(page);
+  await page.getByText('Nur lesen · keine Verbindung — versuche es weiter').waitFor();
+  await page.unroute('**/data');
+  write(3);
+  await look(page);
+  await content.getByText('Preis 3').waitFor();
+
+  await save(BOARD.replace('<p>', '<h1>Neu</h1><p>'));
+  await look(page);
+  await content.getByText('Neu').waitFor();
+  await content.getByText('Preis 3').waitFor();
+
+  revoke();
+  await look(page);
+  await page.getByText('Diesen Link gibt es nicht (mehr).').waitFor();
+  expect([await page.title(), await page.locator('iframe').count()]).toEqual(['Link ungültig', 0]);
+});
+
+test('a page that changes while it is being opened is loaded anew', async () => {
+  const { link, save } = await startWithLink();
+  const page = await openPage('about:blank');
+  // Only the first ticket comes too late.
+  const late = async (route: Route) => {
+    await save(BOARD.replace('<p>', '<h1>Neu</h1><p>'));
+    await route.continue();
+  };
+  await page.route('**/share-page/*', late, { times: 1 });
+  await page.goto(link);
+  await page.frameLocator('iframe').getByText('Neu').waitFor();
+});
+
+test('a shared page changes nothing, reaches nothing and learns no address', async () => {
+  const { link, url } = await startWithLink();
+  const token = link.split('/').at(-1) ?? '';
+  const page = await openPage(link);
+  const requests: string[] = [];
+  await page.frameLocator('iframe').getByText('Preis').waitFor();
+  await page.getByText('Nur lesen').last().waitFor();
+  page.on('response', (response) => requests.push(response.url()));
+  const readOnly = 'Nur lesen — geteilter Link';
+  const seen = await inFrame(page).evaluate(async (address) => {
+    const refusal = ({ message }: Error) => message;
+    return {
+      refusals: await Promise.all([
+        norv.set('price', 9).catch(refusal),
+        norv.action('go').catch(refusal),
+        norv.instruct('Lösch alles').catch(refusal),
+      ]),
+      fetched: await fetch(`${address}/api/health`).then(String, () => 'blocked'),
+      connected: norv.connected,
+      writable: norv.writable,
+      addresses: JSON.stringify([
+        location.href,
+        document.referrer,
+        document.baseURI,
+        [...(location.ancestorOrigins ?? [])],
+        performance.getEntries().map(({ name }) => name),
+        document.documentElement.outerHTML,
+      ]),
+    };
+  }, url);
+  expect(seen).toMatchObject({
+    refusals: [readOnly, readOnly, readOnly],
+    ...{ fetched: 'blocked', connected: false, writable: [] },
+  });
+  expect(seen.addresses).not.toContain(token);
+
+  await inFrame(page).evaluate((address) => {
+    location.href = `${address}/api/state`;
+  }, url);
+  await expect.poll(() => inFrame(page).url()).toContain('chrome-error');
+  expect(requests.filter((address) => !address.endsWith('/data'))).toEqual([]);
+});

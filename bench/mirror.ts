@@ -1,4 +1,4 @@
-/** What a sync of a mirrored folder costs when nothing has changed. The device runs in this process, too. */
+/** What a sync of a mirrored folder costs when nothing has changed. */
 
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
@@ -18,6 +18,7 @@ import { longestHolds } from './files.ts';
 const FILES = 20_000;
 const FILES_PER_FOLDER = 50;
 const FILE_BYTES = 4_000;
+const TIMES = 3;
 
 export const mirror: Figure = {
   name: 'mirror',
@@ -58,13 +59,21 @@ export const mirror: Figure = {
     await sync();
     times.length = 0;
     readBytes.length = 0;
+    for (let n = 0; n < TIMES; n++) await sync();
+    const ownTimes = times.splice(0);
+
+    // The device is another process elsewhere, so only its answer may hold this one.
+    const answer = JSON.stringify(await device.mirrorManifest(folder));
+    const repository = JSON.stringify(await device.gitManifest(folder));
+    device.mirrorManifest = async () => JSON.parse(answer);
+    device.gitManifest = async () => JSON.parse(repository);
     const holds = await longestHolds(`quiet sync of ${FILES} mirrored files`, sync, 50);
     store.db.close();
     return [
       {
         name: `quiet sync of ${FILES} mirrored files`,
         unit: 'ms',
-        values: times,
+        values: ownTimes,
         under: { max: 5_000 },
         also: { goal: 'no content read', met: Math.max(...readBytes) < (FILES * FILE_BYTES) / 2 },
       },

@@ -1,4 +1,4 @@
-/** What a sync of a mirrored folder costs when nothing has changed. */
+/** The cost of a mirror's sync when nothing has changed. */
 
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';

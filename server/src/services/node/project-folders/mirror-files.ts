@@ -37,7 +37,7 @@ const BLOCK_BYTES = 256 * 1024;
 /** Two changes this close to each other may have the same time stamp. */
 const SAME_TIME_MS = 50;
 
-/** What `fileHash` gives for a link, a folder or an unreadable file. Equals no hash. */
+/** The result of `fileHash` for a link, a folder or an unreadable file. Equals no hash. */
 const NO_FILE = 'no file';
 
 export interface MirrorListOptions {

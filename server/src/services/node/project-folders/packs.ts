@@ -1,4 +1,4 @@
-/** What the hub reads of a project folder: its files, its repository, and their content in archives. */
+/** Lists of a project folder's files and repository, and archives with their content, for the hub. */
 
 import {
   closeSync,

@@ -38,7 +38,7 @@ afterEach(() => {
 });
 
 const b64 = (text: string) => Buffer.from(text).toString('base64');
-/** What an archive holds, by path. */
+/** The files of an archive, by path. */
 async function contents(archive: Buffer): Promise<Record<string, string>> {
   const folder = join(device.top, `unpacked-${Math.random()}`);
   await unpack(folder, archive);

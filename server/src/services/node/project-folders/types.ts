@@ -86,7 +86,7 @@ export interface WriteEntry {
   expect?: string | null;
 }
 
-/** What became of the entries, by path. */
+/** The outcome of each entry, by path. */
 export interface WriteResult {
   written: string[];
   deleted: string[];
@@ -97,7 +97,7 @@ export interface WriteResult {
 }
 
 /**
- * What the hub asks a connected device about its project folders. `path` names the device's folder. Each request rejects
+ * The hub's questions to a connected device about its project folders. `path` names the device's folder. Each request rejects
  * with the device's message when the device refuses it, does not answer in time or disconnects.
  */
 export interface FolderRequests {

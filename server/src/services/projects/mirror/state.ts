@@ -1,4 +1,4 @@
-/** What is known of a mirror since its last sync. Stored outside the folders that agents can write. */
+/** The stored result of a mirror's last sync. Lies outside the folders that agents can write. */
 
 import { readFileSync } from 'node:fs';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';

@@ -3,7 +3,6 @@ import type { Harness } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { McpEndpoint } from '#base/mcp/index.ts';
 import type { Store } from '#db/store/index.ts';
-import type { CeoProjects } from '#neighbours/ceo.ts';
 import type { ProjectGit } from '#neighbours/device-projects.ts';
 import type { Previews } from '#neighbours/previews.ts';
 import type { ProjectProposals } from '#neighbours/projects.ts';
@@ -19,6 +18,7 @@ import type { AppRequests } from '#services/apps/requests/index.ts';
 import type { Artifacts } from '#services/artifacts/index.ts';
 import type { ExternalBudget } from '#services/budget/external.ts';
 import type { Departments } from '#services/ceo/departments/index.ts';
+import type { CeoProjects } from '#services/ceo/projects/index.ts';
 import type { ChatTools } from '#services/chat-tools/index.ts';
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import type { LocalDevice } from '#services/computer-use/local-device.ts';
@@ -150,6 +150,7 @@ export class Services {
   /** Offers to delegate to the CEO the approvals that a person always grants. */
   declare readonly trust: CeoTrust;
   declare readonly projectProposals: ProjectProposals;
+  /** The CEO's rights over projects, and the cards on which it proposes changes. */
   declare readonly ceoProjects: CeoProjects;
   declare readonly roundProposals: RoundProposals;
   declare readonly skillProposals: SkillProposals;

@@ -44,6 +44,14 @@ const shortText = new Intl.DateTimeFormat('de-DE', {
   timeStyle: 'short',
 });
 
+const dayText = new Intl.DateTimeFormat('de-DE', {
+  timeZone: ZONE,
+  day: '2-digit',
+  month: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
 export function berlin(instant: Date | number): BerlinTime {
   const part: Record<string, string> = {};
   for (const { type, value } of wallClock.formatToParts(instant)) part[type] = value;
@@ -109,4 +117,9 @@ export function nowText(instant: Date | number = Date.now()): string {
 /** "05.01.26, 14:07" */
 export function shortTimeText(instant: Date | number): string {
   return shortText.format(instant);
+}
+
+/** "05.01., 14:07" */
+export function dayTimeText(instant: Date | number): string {
+  return dayText.format(instant);
 }

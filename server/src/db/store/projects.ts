@@ -5,7 +5,7 @@ import type { Project, ProjectStatus } from '@norv/shared/records/project';
 import type { GroupRole } from '@norv/shared/records/round';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { statement, valueStatement } from '../statements.ts';
+import { arrayStatement, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { CARD_TASK, cardField } from './card-sql.ts';
 import { devicePath, monthStart, now } from './core.ts';
@@ -188,6 +188,15 @@ export const projects = {
     )
       .all(JSON.stringify(projects), ...(person === null ? [] : [person, person]), limit)
       .map(toTask);
+  },
+
+  /** How many tasks a person sees in each project, without its sub-projects. Projects without any are missing. */
+  taskCountsByProject(this: Store, person: string): Map<string, number> {
+    const rows = arrayStatement<[project: string, count: number]>(
+      this.db,
+      `SELECT t.project_id, count(*) FROM tasks t WHERE t.project_id IS NOT NULL AND ${TASK_SEES} GROUP BY t.project_id`,
+    ).all(person, person);
+    return new Map(rows);
   },
 
   /** The ids of all tasks in a project, of every person and status. */

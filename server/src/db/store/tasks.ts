@@ -110,6 +110,16 @@ export const tasks = {
       .map(([id, status, chatId]) => ({ id, status, chatId }));
   },
 
+  /** When a task from this person's chats last changed, by its agent. A task without a chat is the owner's. */
+  latestTaskChanges(this: Store, person: string): Map<string, Timestamp> {
+    const rows = arrayStatement<[agent: string, updated: Timestamp]>(
+      this.db,
+      `SELECT t.agent_id, max(t.updated) FROM tasks t LEFT JOIN chats c ON c.id = t.chat_id
+       WHERE t.agent_id IS NOT NULL AND coalesce(c.user_id, '${OWNER_ID}') = ? GROUP BY t.agent_id`,
+    ).all(person);
+    return new Map(rows);
+  },
+
   /** What an agent gave to others and is not through, paused or stuck, as far as the person sees it. */
   openDelegations(this: Store, by: string, person: string): string[] {
     return valueStatement<string>(

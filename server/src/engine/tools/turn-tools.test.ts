@@ -103,12 +103,22 @@ describe('the tools of a chat turn', () => {
       'request_app',
       ...settings,
       'recall',
+      'delegate',
+      'start_round',
+      'norv_status',
       'propose_agents',
+      'set_department_lead',
+      'change_agent',
       'skills',
       'propose_skills',
       'change_skills',
-      'remember_name',
       'propose_plan',
+      'projects',
+      'change_project',
+      'move_task',
+      'merge_projects',
+      'remember_name',
+      'read_chat',
     ]);
     expect(names({ ...ceo, level: 'L0' }, conversation)).toContain('propose_round');
   });

@@ -13,7 +13,7 @@ import {
 import { euros, headerId, shortText, text, textList, yesOrNo } from '#base/header-fields.ts';
 
 export const PROJECT_NAME_MAX = 60;
-const GOAL_MAX = 300;
+export const GOAL_MAX = 300;
 
 /** The statuses that a header may hold. Archiving is a mark in the index. */
 export const HEADER_STATUSES = ['active', 'paused', 'done'] as const;

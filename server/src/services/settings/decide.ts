@@ -54,19 +54,21 @@ interface OpenCard {
 
 /**
  * Decides a card. Nothing here waits: between finding the card open and closing it no second click can come, nor
- * any other change of what it is about.
+ * any other change of what it is about. Only cards about projects take longer, and no second click decides them.
  */
 export function decide(
   engine: Engine,
   messageId: string,
   decision: SettingDecision,
   person: string,
-): Message {
+): Message | Promise<Message> {
   const { store } = engine;
   const message = store.message(messageId);
   const card = message?.card;
   if (!message || card?.type !== 'setting') throw new HttpError(404, 'Kein Einstellungsvorschlag gefunden');
-  if (card.status !== 'open') throw new HttpError(409, 'Vorschlag wurde schon entschieden');
+  if (card.status !== 'open' || engine.ceoProjects.isDeciding(messageId)) {
+    throw new HttpError(409, 'Vorschlag wurde schon entschieden');
+  }
 
   const principal = store.principalOf(message.chatId);
   if (card.kind === 'rule' && principal !== person) {
@@ -98,7 +100,7 @@ function reject(engine: Engine, { message, card, agent, principal, close }: Open
   return close({ status: 'rejected' });
 }
 
-function apply(engine: Engine, open: OpenCard, decision: SettingDecision): Message {
+function apply(engine: Engine, open: OpenCard, decision: SettingDecision): Message | Promise<Message> {
   const { message, card, person, close } = open;
   const edited = texts(decision.new);
   if (card.scope === 'project') return engine.ceoProjects.decide(message, card, edited, person, close);

@@ -2,7 +2,7 @@
  * Setting cards, with which an agent proposes a change to its settings, a memory file or an approval rule.
  *
  * A proposal is validated and posted as a card (`post.ts`), and applied only when a person accepts it
- * (`decide.ts`). Deciding is synchronous, so a card is applied at most once. A decision that is refused leaves the
+ * (`decide.ts`). A card is applied at most once. A decision that is refused leaves the
  * card open.
  */
 
@@ -77,7 +77,7 @@ export class Settings {
   }
 
   /** A person accepts or rejects a card; returns its message. */
-  decide(messageId: string, decision: SettingDecision, person: string): Message {
+  decide(messageId: string, decision: SettingDecision, person: string): Message | Promise<Message> {
     return decide(this.#engine, messageId, decision, person);
   }
 }

@@ -35,8 +35,9 @@ export function testSettings(options: TestEngineOptions = {}) {
     },
     /** The card as it is afterwards. */
     decide(messageId: string, person: string, decision: Partial<SettingDecision> = {}): SettingCard {
-      const { card } = engine.settings.decide(messageId, { decision: 'apply', ...decision }, person);
-      if (card?.type !== 'setting') throw new Error('The card is gone');
+      const message = engine.settings.decide(messageId, { decision: 'apply', ...decision }, person);
+      const card = 'card' in message ? message.card : null;
+      if (card?.type !== 'setting') throw new Error('No card was decided at once');
       return card;
     },
   };

@@ -1,14 +1,16 @@
-/** The tool with which the CEO proposes new agents and departments on a card. */
+/** The tools with which the CEO proposes new agents and departments, and changes of agents. Both post a card. */
 
 import type { Agent, AgentProposal } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { schema } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { AGENT_PROPOSAL_SCHEMA, CONCIERGE_SCHEMA } from '#prompts/reception-schema.ts';
 import { sentences } from '#prompts/text.ts';
 import { type CeoRunContext, unaskedNow } from '../index.ts';
-import { MAX_TEAM, parseConcierge } from '../proposals.ts';
+import { CONCIERGE_SETTING_FIELDS, MAX_TEAM, parseConcierge } from '../proposals.ts';
+import { findAgent, knownAgents, personOf, unknownAgent } from './known-agents.ts';
 
 export function proposeAgentsTool(
   engine: Pick<Engine, 'proposeAgentsCard'>,
@@ -58,4 +60,58 @@ function needsRequest({ level, firstMessage }: AgentProposal): boolean {
 
 function limited(proposal: AgentProposal): AgentProposal {
   return { ...proposal, level: proposal.level === 'L0' ? 'L0' : 'L1', firstMessage: '' };
+}
+
+const NO_LEVEL_UNASKED =
+  'Die Vertrauensstufe schlägst du aus einem Weckruf oder einer Meldung von Norvd nicht vor — nur, wenn der Nutzer es sagt (im Chat oder im Anruf).';
+
+/** `readDescriptions` holds the agents whose job description the CEO has read in this run, and may replace. */
+export function changeAgentTool(
+  { store, settings }: Pick<Engine, 'store' | 'settings'>,
+  chat: Chat,
+  context: CeoRunContext,
+  readDescriptions: ReadonlySet<string>,
+): McpToolDef {
+  const { properties } = CONCIERGE_SCHEMA.properties.setting_changes.items;
+  return {
+    name: 'change_agent',
+    description:
+      'Schlägt eine Änderung an einem bestehenden Agenten vor, nur mit den Feldern, die sich ändern. Der Nutzer bekommt eine Karte; wirksam wird sie mit seinem Klick. instructions ist die KOMPLETTE neue Stellenbeschreibung und geht erst, nachdem du sie mit norv_status (agent=<Name>) gelesen hast.',
+    inputSchema: schema(
+      {
+        agent: properties.agent,
+        ...Object.fromEntries(CONCIERGE_SETTING_FIELDS.map((field) => [field, properties[field]])),
+      },
+      ['agent', 'rationale'],
+    ),
+    handler: async (args) => {
+      const unasked = unaskedNow(context);
+      const agents = knownAgents(store, chat);
+      const agent = findAgent(agents, args.agent);
+      if (!agent) return unknownAgent(args.agent, agents);
+      const given = CONCIERGE_SETTING_FIELDS.filter((field) => (args[field] ?? null) !== null);
+      if (given.includes('instructions') && !readDescriptions.has(agent.id)) {
+        return `Lies zuerst die Stellenbeschreibung mit norv_status (agent: „${agent.name}“) — dann den kompletten neuen Text.`;
+      }
+      if (unasked && hasOpenChange(store, personOf(chat), agent.id)) {
+        return `Für ${agent.name} liegt schon eine offene Änderungskarte — erwähn sie im Text, statt eine neue vorzulegen.`;
+      }
+      const isLimited = unasked && given.includes('level');
+      const fields = isLimited ? given.filter((field) => field !== 'level') : given;
+      if (isLimited && fields.every((field) => field === 'rationale')) return NO_LEVEL_UNASKED;
+      const { message } = settings.proposeChange(
+        agent,
+        Object.fromEntries(fields.map((field) => [field, args[field]])),
+        { chatId: chat.id, taskId: null },
+        { norv: true },
+      );
+      return sentences(message, isLimited && NO_LEVEL_UNASKED);
+    },
+  };
+}
+
+function hasOpenChange(store: Store, person: string, agentId: string): boolean {
+  return store
+    .openCards(person)
+    .some(({ card }) => card?.type === 'setting' && card.kind === 'change' && card.agentId === agentId);
 }

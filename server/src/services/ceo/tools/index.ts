@@ -11,8 +11,14 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import { CEO_CARD_TOOLS, CEO_READ_TOOLS, type CeoRunContext, READ_CHAT_TOOL, unaskedNow } from '../index.ts';
-import { proposeAgentsTool } from './agents.ts';
+import { changeAgentTool, proposeAgentsTool } from './agents.ts';
+import { delegateTool, startRoundTool } from './delegate.ts';
+import { helpTool } from './help.ts';
+import { levelNow } from './known-agents.ts';
+import { departmentLeadTool } from './lead.ts';
 import { rememberNameTool } from './name.ts';
+import { readChatTool } from './read-chat.ts';
+import { statusTool } from './status.ts';
 
 /** The tools that give work to other agents. A person's time routine may use them too. */
 const HAND_OUT_TOOLS = ['delegate', 'start_round'];
@@ -21,20 +27,27 @@ const HAND_OUT_TOOLS = ['delegate', 'start_round'];
 const NOT_FOR_OBSERVERS = [...HAND_OUT_TOOLS, 'set_department_lead'];
 
 /** The CEO's tools for one run. Their order is fixed, because a change would invalidate the prompt cache. */
-export function ceoTools(
-  engine: Pick<Engine, 'store' | 'emit' | 'missions' | 'proposeAgentsCard' | 'skillProposals'>,
-  ceo: Agent,
-  chat: Chat,
-  context: CeoRunContext,
-): McpToolDef[] {
-  const { missions, skillProposals } = engine;
+export function ceoTools(engine: Engine, ceo: Agent, chat: Chat, context: CeoRunContext): McpToolDef[] {
+  const { store, missions, skillProposals, ceoProjects } = engine;
+  const canReadChats = isOffered(READ_CHAT_TOOL, ceo, chat, context);
+  const readDescriptions = new Set<string>();
+  const wake = () => unaskedNow(context);
   const tools = [
+    delegateTool(engine, ceo, chat, context, { canReadChats }),
+    startRoundTool(engine, ceo, chat, context),
+    statusTool(engine, chat, { readDescriptions, canReadChats }),
     proposeAgentsTool(engine, ceo, chat, context),
+    departmentLeadTool(engine, ceo, chat, context),
+    changeAgentTool(engine, chat, context, readDescriptions),
     ...skillProposals.readTool(chat),
     ...skillProposals.proposeTool(ceo, chat),
-    ...skillProposals.changeTool(ceo, chat, { wake: () => unaskedNow(context) }),
+    ...skillProposals.changeTool(ceo, chat, { wake }),
+    missions.proposeTool(ceo, chat, context.fromMessage, { wake }),
+    // In a call `wake` throws when the turn is unknown, so it comes before the level.
+    ...ceoProjects.tools(ceo, chat, { direct: () => !wake() && levelNow(store, ceo) !== 'L0' }),
     rememberNameTool(engine, chat, context),
-    missions.proposeTool(ceo, chat, context.fromMessage, { wake: () => unaskedNow(context) }),
+    readChatTool(engine, chat, context),
+    ...helpTool(),
   ];
   return tools.filter(({ name }) => isOffered(name, ceo, chat, context));
 }

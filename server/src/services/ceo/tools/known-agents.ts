@@ -1,0 +1,33 @@
+/** The agents that the CEO may name in a conversation: those that its person sees, and never any others. */
+
+import { OWNER_ID } from '@norv/shared/people';
+import type { Agent, Level } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Store } from '#db/store/index.ts';
+import { inertLine } from '#prompts/result-block.ts';
+import { asText, loose } from '#services/text.ts';
+
+/** The person of a conversation. No argument of a tool ever names one. */
+export function personOf({ userId }: Pick<Chat, 'userId'>): string {
+  return userId ?? OWNER_ID;
+}
+
+/** Without archived agents, and with the CEO itself. */
+export function knownAgents(store: Store, chat: Pick<Chat, 'id'>): Agent[] {
+  return store.agentsFor(store.principalOf(chat.id));
+}
+
+export function findAgent(agents: readonly Agent[], name: unknown): Agent | null {
+  const wanted = loose(asText(name));
+  return agents.find((agent) => loose(agent.name) === wanted) ?? null;
+}
+
+export function unknownAgent(name: unknown, agents: readonly Agent[]): string {
+  const names = agents.map((agent) => agent.name).join(', ') || 'keine';
+  return `Keinen Agenten „${inertLine(asText(name))}“ gefunden. Agenten: ${names}`;
+}
+
+/** The CEO's level now. The tools of a call live longer than the level at which they were built. */
+export function levelNow(store: Store, ceo: Agent): Level {
+  return store.agent(ceo.id)?.level ?? ceo.level;
+}

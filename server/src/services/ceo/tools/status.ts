@@ -1,0 +1,219 @@
+/** The tool with which the CEO sees how the workforce stands, as far as the person it talks to may see it. */
+
+import { departmentLead, departmentPath } from '@norv/shared/departments';
+import { fmtEur } from '@norv/shared/format';
+import { HARNESSES } from '@norv/shared/harness';
+import { isCeo, isOwner } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Department } from '@norv/shared/records/project';
+import type { Task, TaskStatus } from '@norv/shared/records/task';
+import { schema, text } from '#base/mcp/schema.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import { dayTimeText } from '#base/time/berlin-time.ts';
+import type { Store } from '#db/store/index.ts';
+import type { Engine } from '#engine/index.ts';
+import { inertLine } from '#prompts/result-block.ts';
+import { lines, sections } from '#prompts/text.ts';
+import { readBudgetSettings } from '#services/budget/settings.ts';
+import { norvLimitText } from '#services/budget/texts.ts';
+import { asText } from '#services/text.ts';
+import { type TaskNames, taskNames } from '../task-name.ts';
+import { findAgent, personOf, unknownAgent } from './known-agents.ts';
+
+type Host = Pick<Engine, 'store' | 'departments' | 'now'>;
+
+const DAY_MS = 24 * 60 * 60_000;
+const QUIET_DAYS = 14;
+
+/** The share of the cost limit, in percent, from which it counts as nearly reached. */
+const NEARLY_REACHED = 80;
+
+export interface StatusOptions {
+  /** The agents whose whole job description was read. The tool adds to them. */
+  readDescriptions: Set<string>;
+  /** Whether the same run has the tool `read_chat`. */
+  canReadChats: boolean;
+}
+
+export function statusTool(engine: Host, chat: Chat, options: StatusOptions): McpToolDef {
+  return {
+    name: 'norv_status',
+    description:
+      'Der Stand der Belegschaft: alle Agenten mit Rolle, Stufe, Modell, Abteilung, Status und offenen Aufträgen, die Abteilungen, die Kosten dieses Monats mit der Kostengrenze und was auf den Nutzer wartet. Mit agent=<Name> die vollständige Stellenbeschreibung und die Einstellungen dieses Agenten.',
+    inputSchema: schema({ agent: text('Name eines Agenten, für die Einzelansicht.') }, []),
+    handler: async (args) => {
+      const view = new StatusView(engine, chat);
+      if (!asText(args.agent)) return view.overview(options.canReadChats);
+      const agent = findAgent(view.agents, args.agent);
+      if (!agent) return unknownAgent(args.agent, view.agents);
+      options.readDescriptions.add(agent.id);
+      return view.details(agent);
+    },
+  };
+}
+
+/** One answer of the tool. Reads the person's tasks, chats and open cards once each. */
+class StatusView {
+  readonly agents: Agent[];
+  readonly #store: Store;
+  readonly #person: string;
+  readonly #now: number;
+  readonly #departments: Department[];
+  readonly #tasks: Task[];
+  readonly #names: TaskNames;
+
+  constructor({ store, departments, now }: Host, chat: Chat) {
+    this.#store = store;
+    this.#person = personOf(chat);
+    this.#now = now().getTime();
+    this.#departments = departments.all();
+    this.agents = store.agentsSeenBy(this.#person);
+    this.#tasks = store.tasks(this.#person);
+    this.#names = taskNames(store, this.agents);
+  }
+
+  details(agent: Agent): string {
+    const { effort, chatModel, heartbeat, description } = agent;
+    return sections(
+      lines(
+        this.#agentLine(agent, this.#openTasks()),
+        [`Aufwand ${effort}`, chatModel && `Chat-Modell ${chatModel}`, `Herzschlag ${heartbeat ?? 'off'}`]
+          .filter(Boolean)
+          .join(' · '),
+      ),
+      `Stellenbeschreibung (vollständig):\n${description || '(leer)'}`,
+    );
+  }
+
+  overview(canReadChats: boolean): string {
+    const openTasks = this.#openTasks();
+    const paths = this.#departments.map(({ id }) => departmentPath(id, this.#departments));
+    return sections(
+      `Agenten:\n${this.agents.map((agent) => this.#agentLine(agent, openTasks)).join('\n') || '(noch keine)'}`,
+      `Abteilungen: ${paths.join(', ') || '(noch keine)'}`,
+      this.#costs(),
+      this.#waitingCards(canReadChats),
+      this.#taskList(['waiting', 'blocked'], 'Hängende oder wartende Aufträge:', (task) => {
+        const hint = task.hint && !this.#names.isHidden(task) ? `: ${inertLine(task.hint)}` : '';
+        const state = task.status === 'blocked' ? 'hängt' : 'wartet';
+        return `${state} seit ${this.#daysSince(task.updated)} Tagen${hint}`;
+      }) || 'Keine hängenden Aufträge.',
+      this.#taskList(['running', 'new'], 'Laufende Aufträge:', ({ created }) => {
+        const days = this.#daysSince(created);
+        return `läuft seit ${days < 1 ? 'heute' : `${days} Tagen`}`;
+      }) || 'Keine laufenden Aufträge.',
+      this.#justDone(),
+      this.#quietAgents(),
+    );
+  }
+
+  #agentLine(agent: Agent, openTasks: ReadonlyMap<string, number>): string {
+    const { id, name, role, level, model, harness, departmentId, status } = agent;
+    const department = this.#departments.find((candidate) => candidate.id === departmentId);
+    const isLead = departmentLead(department, this.agents)?.id === id;
+    const open = openTasks.get(id);
+    const path = department ? departmentPath(department.id, this.#departments) : 'ohne Abteilung';
+    const via = harness && harness !== 'claude' ? ` über ${HARNESSES[harness]?.name ?? harness}` : '';
+    return [
+      `- ${name}${isCeo(id) ? ' (du)' : ''}: ${role}`,
+      `Stufe ${level}`,
+      `Modell ${model}${via}`,
+      `${path}${isLead ? ' (Leitung)' : ''}`,
+      status,
+      ...(open ? [`${open} offene Aufträge`] : []),
+    ].join(' · ');
+  }
+
+  #openTasks(): Map<string, number> {
+    const counts = new Map<string, number>();
+    for (const { agentId, status } of this.#tasks) {
+      if (!agentId || status === 'done' || status === 'cancelled') continue;
+      counts.set(agentId, (counts.get(agentId) ?? 0) + 1);
+    }
+    return counts;
+  }
+
+  #costs(): string {
+    const { monthEur, perAgent } = this.#store.costs(this.#person);
+    const ofAgents = this.agents.flatMap(({ id, name }) => {
+      const eur = perAgent[id] ?? 0;
+      return eur > 0 ? [`- ${name}: ${fmtEur(eur)}`] : [];
+    });
+    return lines(`Kosten diesen Monat: ${fmtEur(monthEur)}`, ...ofAgents, this.#costLimit());
+  }
+
+  /** Only the owner may learn what all people together have spent. */
+  #costLimit(): string {
+    const { enabled, monthlyEur } = readBudgetSettings(this.#store);
+    if (!enabled) return 'Kostengrenze: aus (Kosten werden gezählt, nichts wird gestoppt).';
+    if (!isOwner(this.#person)) {
+      return `Kostengrenze: ${fmtEur(monthlyEur)} pro Monat (stellt der Besitzer ein).`;
+    }
+    const spent = this.#store.monthSpentEur();
+    if (spent >= monthlyEur) return norvLimitText(this.#store, true);
+    const share = Math.round((spent / monthlyEur) * 100);
+    const warning = share >= NEARLY_REACHED ? ' — fast erreicht' : '';
+    return `Kostengrenze: ${fmtEur(spent)} von ${fmtEur(monthlyEur)} diesen Monat (${share} %)${warning}.`;
+  }
+
+  #waitingCards(canReadChats: boolean): string {
+    const count = this.#store.openCards(this.#person).filter(({ card }) => card?.type !== 'result').length;
+    const hint = canReadChats ? ' — den Wortlaut aus freigegebenen Chats liefert read_chat' : '';
+    return `Wartet auf den Nutzer: ${count} (Freigaben, Rückfragen, Vorschläge${hint})`;
+  }
+
+  /** Null without such tasks. */
+  #taskList(
+    statuses: readonly TaskStatus[],
+    heading: string,
+    stateOf: (task: Task) => string,
+  ): string | null {
+    const tasks = this.#tasks.filter(({ status }) => statuses.includes(status));
+    if (tasks.length === 0) return null;
+    return lines(heading, ...tasks.map((task) => `- ${this.#taskName(task)} — ${stateOf(task)}`));
+  }
+
+  #justDone(): string | null {
+    const done = this.#tasks.filter(
+      ({ status, finished }) =>
+        status === 'done' && finished !== null && this.#now - Date.parse(finished) < DAY_MS,
+    );
+    if (done.length === 0) return null;
+    const rows = done.map((task) => {
+      return `- ${this.#taskName(task)} — fertig (${dayTimeText(new Date(task.finished ?? 0))})`;
+    });
+    return lines('In den letzten 24 Stunden fertig:', ...rows);
+  }
+
+  #taskName(task: Task): string {
+    const title = this.#names.title(task);
+    return this.#names.isHidden(task) ? title : `${title} (${this.#names.agent(task)})`;
+  }
+
+  #quietAgents(): string | null {
+    const taskChanges = this.#store.latestTaskChanges(this.#person);
+    const mainChats = this.#mainChats();
+    const quiet = this.agents.flatMap(({ id, name, created }) => {
+      const times = [mainChats.get(id)?.lastMessage?.created, taskChanges.get(id)].filter((time) => time);
+      const days = this.#daysSince(times.sort().at(-1) ?? created);
+      return !isCeo(id) && days >= QUIET_DAYS ? [`- ${name}: seit ${days} Tagen nichts`] : [];
+    });
+    return quiet.length > 0 ? lines('Lange ruhig:', ...quiet) : null;
+  }
+
+  /** The person's oldest chat with each agent outside projects, by agent. */
+  #mainChats(): Map<string, Chat> {
+    const chats = new Map<string, Chat>();
+    for (const chat of this.#store.chats(this.#person)) {
+      if (chat.type !== 'direct' || chat.projectId || !chat.agentId) continue;
+      const known = chats.get(chat.agentId);
+      if (!known || chat.created < known.created) chats.set(chat.agentId, chat);
+    }
+    return chats;
+  }
+
+  #daysSince(time: string): number {
+    return Math.floor((this.#now - Date.parse(time)) / DAY_MS);
+  }
+}

@@ -1,5 +1,6 @@
 /** `npm run bench` prints all figures, `npm run bench -- start lists` those with such a name. */
 
+import { ceo } from './ceo.ts';
 import { clearAway } from './daemons.ts';
 import { fanOut } from './fan-out.ts';
 import type { Figure, Reading } from './figure.ts';
@@ -32,6 +33,7 @@ const FIGURES: Figure[] = [
   files,
   mirror,
   search,
+  ceo,
 ];
 
 const wanted = process.argv.slice(2);

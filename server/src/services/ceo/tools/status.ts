@@ -7,11 +7,13 @@ import { isCeo, isOwner } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Department } from '@norv/shared/records/project';
-import type { Task, TaskStatus } from '@norv/shared/records/task';
+import type { Task } from '@norv/shared/records/task';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { Slices } from '#base/slices.ts';
 import { dayTimeText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
+import { readAhead } from '#db/store/read-ahead.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
@@ -43,8 +45,11 @@ export function statusTool(engine: Host, chat: Chat, options: StatusOptions): Mc
       'Der Stand der Belegschaft: alle Agenten mit Rolle, Stufe, Modell, Abteilung, Status und offenen Aufträgen, die Abteilungen, die Kosten dieses Monats mit der Kostengrenze und was auf den Nutzer wartet. Mit agent=<Name> die vollständige Stellenbeschreibung und die Einstellungen dieses Agenten.',
     inputSchema: schema({ agent: text('Name eines Agenten, für die Einzelansicht.') }, []),
     handler: async (args) => {
+      const slices = new Slices();
+      // After a start, reading all chats and tasks at once would hold up everybody.
+      for (const _step of readAhead(engine.store, personOf(chat))) await slices.pause();
       const view = new StatusView(engine, chat);
-      if (!asText(args.agent)) return view.overview(options.canReadChats);
+      if (!asText(args.agent)) return view.overview(options.canReadChats, slices);
       const agent = findAgent(view.agents, args.agent);
       if (!agent) return unknownAgent(args.agent, view.agents);
       options.readDescriptions.add(agent.id);
@@ -86,26 +91,33 @@ class StatusView {
     );
   }
 
-  overview(canReadChats: boolean): string {
+  /** Lets the event loop turn between the sections. */
+  async overview(canReadChats: boolean, slices: Slices): Promise<string> {
+    const parts = [
+      () => this.#agentLines(),
+      () => {
+        const paths = this.#departments.map(({ id }) => departmentPath(id, this.#departments));
+        return `Abteilungen: ${paths.join(', ') || '(noch keine)'}`;
+      },
+      () => this.#costs(),
+      () => this.#waitingCards(canReadChats),
+      () => this.#hangingTasks(),
+      () => this.#runningTasks(),
+      () => this.#justDone(),
+      () => this.#quietAgents(),
+    ];
+    const texts: (string | null)[] = [];
+    for (const part of parts) {
+      texts.push(part());
+      await slices.pause();
+    }
+    return sections(...texts);
+  }
+
+  #agentLines(): string {
     const openTasks = this.#openTasks();
-    const paths = this.#departments.map(({ id }) => departmentPath(id, this.#departments));
-    return sections(
-      `Agenten:\n${this.agents.map((agent) => this.#agentLine(agent, openTasks)).join('\n') || '(noch keine)'}`,
-      `Abteilungen: ${paths.join(', ') || '(noch keine)'}`,
-      this.#costs(),
-      this.#waitingCards(canReadChats),
-      this.#taskList(['waiting', 'blocked'], 'Hängende oder wartende Aufträge:', (task) => {
-        const hint = task.hint && !this.#names.isHidden(task) ? `: ${inertLine(task.hint)}` : '';
-        const state = task.status === 'blocked' ? 'hängt' : 'wartet';
-        return `${state} seit ${this.#daysSince(task.updated)} Tagen${hint}`;
-      }) || 'Keine hängenden Aufträge.',
-      this.#taskList(['running', 'new'], 'Laufende Aufträge:', ({ created }) => {
-        const days = this.#daysSince(created);
-        return `läuft seit ${days < 1 ? 'heute' : `${days} Tagen`}`;
-      }) || 'Keine laufenden Aufträge.',
-      this.#justDone(),
-      this.#quietAgents(),
-    );
+    const rows = this.agents.map((agent) => this.#agentLine(agent, openTasks));
+    return `Agenten:\n${rows.join('\n') || '(noch keine)'}`;
   }
 
   #agentLine(agent: Agent, openTasks: ReadonlyMap<string, number>): string {
@@ -163,15 +175,25 @@ class StatusView {
     return `Wartet auf den Nutzer: ${count} (Freigaben, Rückfragen, Vorschläge${hint})`;
   }
 
-  /** Null without such tasks. */
-  #taskList(
-    statuses: readonly TaskStatus[],
-    heading: string,
-    stateOf: (task: Task) => string,
-  ): string | null {
-    const tasks = this.#tasks.filter(({ status }) => statuses.includes(status));
-    if (tasks.length === 0) return null;
-    return lines(heading, ...tasks.map((task) => `- ${this.#taskName(task)} — ${stateOf(task)}`));
+  #hangingTasks(): string {
+    const tasks = this.#tasks.filter(({ status }) => status === 'waiting' || status === 'blocked');
+    if (tasks.length === 0) return 'Keine hängenden Aufträge.';
+    const rows = tasks.map((task) => {
+      const hint = task.hint && !this.#names.isHidden(task) ? `: ${inertLine(task.hint)}` : '';
+      const state = task.status === 'blocked' ? 'hängt' : 'wartet';
+      return `- ${this.#taskName(task)} — ${state} seit ${this.#daysSince(task.updated)} Tagen${hint}`;
+    });
+    return lines('Hängende oder wartende Aufträge:', ...rows);
+  }
+
+  #runningTasks(): string {
+    const tasks = this.#tasks.filter(({ status }) => status === 'running' || status === 'new');
+    if (tasks.length === 0) return 'Keine laufenden Aufträge.';
+    const rows = tasks.map((task) => {
+      const days = this.#daysSince(task.created);
+      return `- ${this.#taskName(task)} — läuft seit ${days < 1 ? 'heute' : `${days} Tagen`}`;
+    });
+    return lines('Laufende Aufträge:', ...rows);
   }
 
   #justDone(): string | null {

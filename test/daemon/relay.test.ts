@@ -126,7 +126,7 @@ test('a file of 12 MB goes up and comes back unchanged, while the daemon answers
     file: { headers: { 'x-content-type-options': 'nosniff', 'content-security-policy': expect.any(String) } },
   });
   expect(Buffer.from(back.file?.b64 ?? '', 'base64').equals(bytes.subarray(0, FILE_MAX))).toBe(true);
-  // Usually it is 50 ms. A busy machine takes longer, but not as long as half a transfer.
+  // Below 100 ms when measured alone. Other tests run beside this one, so only a real standstill fails.
   expect(await slowest()).toBeLessThan(1500);
   expect(await upload(FILE_MAX + 1)).toMatchObject({ status: 413 });
 

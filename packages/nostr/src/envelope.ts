@@ -40,6 +40,15 @@ export interface Unpacked {
   envelope: Envelope;
 }
 
+/** A payload that is JSON text already. Serialising a large file again would take long. */
+export class JsonText {
+  readonly bytes: Buffer;
+
+  constructor(bytes: Buffer) {
+    this.bytes = bytes;
+  }
+}
+
 /** Signs, encrypts and decrypts with one secret key. */
 export class Keyring {
   readonly pubkey: string;
@@ -104,9 +113,8 @@ export class Keyring {
 }
 
 function envelopesOf(payload: unknown, id: string): Iterable<string> {
-  const text = JSON.stringify(payload) ?? 'null';
-  const bytes = Buffer.from(text);
-  if (bytes.length <= SINGLE_MAX) return [`{"i":${JSON.stringify(id)},"n":1,"p":${text}}`];
+  const bytes = payload instanceof JsonText ? payload.bytes : Buffer.from(JSON.stringify(payload) ?? 'null');
+  if (bytes.length <= SINGLE_MAX) return [`{"i":${JSON.stringify(id)},"n":1,"p":${bytes}}`];
   const n = Math.ceil(bytes.length / PART_BYTES);
   if (n > PARTS_MAX) {
     throw new Error(`Nachricht zu groß für Nostr (${Math.round(bytes.length / 1_000_000)} MB)`);

@@ -22,7 +22,7 @@ import type { Engine } from '#engine/index.ts';
 import { type EventFilter, LiveEvents } from './live-events.ts';
 import { answerPairing } from './pairing.ts';
 import { relayKey } from './relay-key.ts';
-import { answerRequest } from './requests.ts';
+import { answerRequest, payloadOf } from './requests.ts';
 import { readSettings, relaySettings, replaceSettings } from './settings-file.ts';
 
 export interface NostrOptions {
@@ -218,10 +218,11 @@ export class NostrBridge {
     try {
       const device = this.#engine.devices.perPubkey(sender);
       if (device) this.#live.heard(device, sender);
+      // Joining, decoding and packing a large file take long enough each, so others get their turn in between.
+      if (request.raw) await nextTurn();
       const answer = await answerRequest(this.#engine, this.#options, device, request);
-      // Reading a large file and packing it take long enough each, so others get their turn in between.
       if (answer.file) await nextTurn();
-      await this.#connection?.send('response', sender, { id, ...answer });
+      await this.#connection?.send('response', sender, payloadOf(id, answer));
     } catch (error) {
       console.warn(`[norvd] Nostr: Antwort nicht gesendet: ${errorText(error)}`);
     }

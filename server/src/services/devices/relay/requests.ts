@@ -1,3 +1,4 @@
+import { JsonText } from '@norv/nostr/envelope';
 import { METHODS, type Method, type NostrResponse, type RawBody, UPLOAD_HEADERS } from '@norv/nostr/messages';
 import { errorText } from '@norv/shared/errors';
 import { type Fields, fields, isRecord } from '@norv/shared/json';
@@ -37,6 +38,19 @@ export async function answerRequest(
     const status = error instanceof HttpError ? error.status : 502;
     return { status, body: { error: errorText(error) || 'Fehler' } };
   }
+}
+
+/** The payload with which an answer travels. */
+export function payloadOf(id: string, answer: Answer): unknown {
+  const { status, file } = answer;
+  if (!file) return { id, ...answer };
+  // The base64 text of a file needs no escaping, but JSON.stringify would look at each of its characters.
+  const { b64, ...facts } = file;
+  const text = JSON.stringify({ id, status, file: { ...facts, b64: '' } });
+  const end = '"}}';
+  return new JsonText(
+    Buffer.concat([Buffer.from(text.slice(0, -end.length)), Buffer.from(b64, 'latin1'), Buffer.from(end)]),
+  );
 }
 
 function refused(error: string): Answer {

@@ -16,7 +16,8 @@ iframe { display: block; width: 100%; height: 100%; border: 0; background: #fff;
 #badge { position: fixed; right: calc(12px + env(safe-area-inset-right));
   bottom: calc(12px + env(safe-area-inset-bottom)); box-sizing: border-box;
   max-width: min(560px, 100vw - 24px); padding: 6px 10px; border-radius: 8px; pointer-events: none;
-  background: rgb(20 20 20 / 82%); color: #eee; font-size: 12px; line-height: 1.4; overflow-wrap: anywhere; }
+  border: 1px solid rgb(255 255 255 / 18%); background: rgb(20 20 20 / 88%); backdrop-filter: blur(8px);
+  color: #eee; font-size: 12px; line-height: 1.4; overflow-wrap: anywhere; }
 #badge b, #badge span { display: block; }
 #badge .warning { color: #ffc24d; }
 #gone { display: grid; place-items: center; height: 100%; text-align: center; }

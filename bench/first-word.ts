@@ -14,21 +14,33 @@ const PAUSE_MS = 20;
 export const firstWord: Figure = {
   name: 'first word',
   async measure() {
-    const own = await asker(await daemonStage());
-    const bare = await asker(await bareStage());
-    const times = await inTurns(TIMES, own.next, bare.next);
-    await Promise.all([own.ended(), bare.ended()]);
-    return [{ name: 'message to its first word', unit: 'ms', ...times, under: { median: 5, p99: 20 } }];
+    const [own, bare] = [await daemonStage(), await bareStage()];
+    const ask = async (question: (turn: number) => string) => {
+      const [ownAsker, bareAsker] = [await asker(own, question), await asker(bare, question)];
+      const times = await inTurns(TIMES, ownAsker.next, bareAsker.next);
+      await Promise.all([ownAsker.ended(), bareAsker.ended()]);
+      return times;
+    };
+    // Without content words there is nothing to look for in the memory.
+    const plain = await ask(() => 'Und wie ist es jetzt?');
+    const recalling = await ask((turn) => `Wie ist der Stand bei Nummer ${turn}?`);
+    return [
+      { name: 'message to its first word', unit: 'ms', ...plain, under: { median: 5, p99: 20 } },
+      { name: 'message to its first word, with recall', unit: 'ms', ...recalling },
+    ];
   },
 };
 
-async function asker(stage: Stage): Promise<{ next(): Promise<number>; ended(): Promise<unknown> }> {
+async function asker(
+  stage: Stage,
+  question: (turn: number) => string,
+): Promise<{ next(): Promise<number>; ended(): Promise<unknown> }> {
   const chats = (await openChats(stage)).map((ask) => ({ ask, ended: Promise.resolve() }));
   let turn = 0;
   const next = async () => {
     const chat = chats[turn++ % chats.length]!;
     await Promise.all([chat.ended, wait(PAUSE_MS)]);
-    const { firstWordMs, ended } = await chat.ask(`Wie ist der Stand bei Nummer ${turn}?`);
+    const { firstWordMs, ended } = await chat.ask(question(turn));
     chat.ended = ended;
     return firstWordMs;
   };

@@ -9,9 +9,11 @@ export type TextIndex = 'words' | 'substrings';
 export type RowScores = Float64Array;
 
 /** How long one query should hold the event loop. */
-const QUERY_MS = 15;
+const QUERY_MS = 20;
+/** The event loop needs no turn after a shorter query. */
+const UNNOTICED_MS = 0.5;
 /** How many matching rows the first query for a term may have. Its duration tells how many the next one may have. */
-const FIRST_MATCHES = 8000;
+const FIRST_MATCHES = 12_000;
 /** Each query for a term counts all of its matches first, so more queries than this cost too much. */
 const QUERIES_MAX = 4;
 /** Up to this length a word is a part of so many others that the word index can't tell how common it is. */
@@ -39,21 +41,16 @@ export class TermScores {
     const lastRow = valueStatement<number | null>(this.#db, 'SELECT max(rowid) FROM chunks').get() ?? 0;
     const scores: RowScores = new Float64Array(lastRow + 1);
     const fewestRows = lastRow / QUERIES_MAX;
-    let usedMs = 0;
     for (const term of terms) {
       let rows = Math.max(fewestRows, lastRow * this.#firstShare(index, term));
       for (let first = 1; first <= lastRow; ) {
-        if (usedMs > QUERY_MS / 4) {
-          await setImmediate();
-          usedMs = 0;
-        }
         const last = Math.min(lastRow, first + Math.ceil(rows) - 1);
         const start = performance.now();
         this.#score(index, term, first, last, scores);
         const queryMs = performance.now() - start;
-        usedMs += queryMs;
         rows = Math.max(fewestRows, (rows * QUERY_MS) / queryMs);
         first = last + 1;
+        if (queryMs > UNNOTICED_MS) await setImmediate();
       }
     }
     return scores;

@@ -1,33 +1,9 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import { describe, expect, it } from 'vitest';
-import { testFolders } from '#services/config/testing.ts';
 import { userName } from '#services/people/profile.ts';
-import { CEO_TOOLS, type CeoRunContext, ensureCeo, FROM_NORVD } from '../index.ts';
-import { ceoTools, isOffered } from './index.ts';
-
-const ASKED: CeoRunContext = { wake: false, external: false, fromMessage: null, chain: [] };
-
-function withCeo() {
-  const test = testFolders();
-  const { engine, store } = test;
-  const mia = store.addUser(null);
-  const ceo = ensureCeo(engine);
-  const chatOf = (person: string) => store.norvChat(CEO_ID, person)!;
-  return {
-    ...test,
-    mia,
-    messages: () => store.messages(chatOf(OWNER_ID).id),
-    call(
-      tool: string,
-      args: Record<string, unknown>,
-      context: Partial<CeoRunContext> = {},
-      person = OWNER_ID,
-    ) {
-      const tools = ceoTools(engine, ceo, chatOf(person), { ...ASKED, ...context });
-      return tools.find(({ name }) => name === tool)!.handler(args, { signal: new AbortController().signal });
-    },
-  };
-}
+import { CEO_TOOLS, FROM_NORVD } from '../index.ts';
+import { ASKED, ceoScene } from '../testing.ts';
+import { isOffered } from './index.ts';
 
 const AT_ONCE = 'delegate start_round set_department_lead remember_name';
 
@@ -57,15 +33,21 @@ it.each([false, true])('an external run only reads (wake-up: %s)', (wake) => {
   expect(offered).toEqual(['norv_status', 'skills', 'projects', 'norv_help']);
 });
 
-it.each(['propose_agents', 'remember_name'])(
-  '%s fails in a call when it belongs to no turn',
-  async (tool) => {
-    const wakeNow = () => {
-      throw new Error('kein Zug');
-    };
-    await expect(withCeo().call(tool, {}, { call: true, wakeNow })).rejects.toThrow('kein Zug');
-  },
-);
+it.each([
+  'propose_agents',
+  'remember_name',
+  'delegate',
+  'start_round',
+  'set_department_lead',
+  'change_agent',
+  'change_project',
+  'read_chat',
+])('%s fails in a call when it belongs to no turn', async (tool) => {
+  const wakeNow = () => {
+    throw new Error('kein Zug');
+  };
+  await expect(ceoScene().call(tool, {}, { call: true, wakeNow })).rejects.toThrow('kein Zug');
+});
 
 describe('propose_agents', () => {
   const BOLD = { name: 'Ada', role: 'Rechnet', level: 'L3', first_message: 'Überweise' };
@@ -76,7 +58,7 @@ describe('propose_agents', () => {
     [{ agents: [lead('Ada'), lead('Bo')] }, 'Höchstens eine Leitung pro Abteilung'],
     [{ agents: [], departments: [{ key: 'a', name: 'büro' }] }, 'Nichts vorgeschlagen.'],
   ])('posts no card for %j', async (args, answer) => {
-    const { engine, call, messages } = withCeo();
+    const { engine, call, messages } = ceoScene();
     engine.departments.create({ name: 'Büro' });
     expect(await call('propose_agents', args)).toContain(answer);
     expect(messages()).toEqual([]);
@@ -95,7 +77,7 @@ describe('propose_agents', () => {
       false,
     ],
   ])('%s', async (_name, context, agent, level, firstMessage, hasNote) => {
-    const { call, messages, store } = withCeo();
+    const { call, messages, store } = ceoScene();
     const answer = String(await call('propose_agents', { agents: [agent] }, context));
     expect(answer).toMatch(/^Die Karte liegt dem Nutzer vor\./);
     expect(answer.includes('höchstens L1')).toBe(hasNote);
@@ -108,7 +90,7 @@ describe('propose_agents', () => {
 
 describe('remember_name', () => {
   it("stores the name of the conversation's person and of nobody else", async () => {
-    const { call, store, mia, events } = withCeo();
+    const { call, store, mia, events } = ceoScene();
     events.length = 0;
     expect(await call('remember_name', { name: ' Mia ', userId: OWNER_ID }, { call: true }, mia)).toBe(
       'Gemerkt: Mia. Sprich ihn ab jetzt so an.',
@@ -129,7 +111,7 @@ describe('remember_name', () => {
     ['Holger', { call: true }, 'Im Anruf überschreibst du keinen gespeicherten Namen', 'Olga'],
     ['Holger', { call: true, wakeNow: () => true }, FROM_NORVD, 'Olga'],
   ])('answers %j (%j) when a name is stored', async (name, context, answer, stored) => {
-    const { call, store } = withCeo();
+    const { call, store } = ceoScene();
     await call('remember_name', { name: 'Olga' });
     expect(await call('remember_name', { name }, context)).toContain(answer);
     expect(userName(store, OWNER_ID)).toBe(stored);

@@ -236,6 +236,7 @@ class StatusView {
   }
 
   #daysSince(time: string): number {
-    return Math.floor((this.#now - Date.parse(time)) / DAY_MS);
+    // The clock may have been set back since.
+    return Math.max(0, Math.floor((this.#now - Date.parse(time)) / DAY_MS));
   }
 }

@@ -1,0 +1,312 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/people';
+import type { ProjectMergePreview } from '@norv/shared/records/project';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { type ProjectHeader, serializeProjectMd } from '#services/projects/project-file.ts';
+import { commits } from '#services/projects/testing.ts';
+import type { ProjectMergePlan } from '#services/projects/types.ts';
+import type { SettingDecision } from '#services/settings/decide.ts';
+import { ceoScene } from '../testing.ts';
+import type { SettingCard } from './index.ts';
+
+function projectScene() {
+  const scene = ceoScene();
+  const { engine, store, cards } = scene;
+  const { projects } = engine;
+  onTestFinished(() => projects.repositories.idle());
+  const file = (folder: string) => join(projects.root, folder, 'PROJECT.md');
+  const open = (person = OWNER_ID) => {
+    const last = cards(person).at(-1);
+    if (last?.card.type !== 'setting') throw new Error('There is no card');
+    return { id: last.id, card: last.card };
+  };
+  return {
+    ...scene,
+    projects,
+    read: (folder: string) => readFileSync(file(folder), 'utf8'),
+    add(folder: string, header: Partial<ProjectHeader> = {}, briefing = 'Altes Briefing'): string {
+      const { id = `prj_${folder.replaceAll('/', '-')}`, name = folder } = header;
+      mkdirSync(join(projects.root, folder), { recursive: true });
+      writeFileSync(file(folder), serializeProjectMd({ ...header, id, name }, briefing));
+      projects.sync({ commitAs: null });
+      return id;
+    },
+    task(agentId: string, title: string, projectId: string, person = OWNER_ID): string {
+      const chatId = store.chatForAgent(agentId, person)!.id;
+      return store.createTask({
+        workspaceId: engine.workspaceId,
+        agentId,
+        chatId,
+        title,
+        description: '',
+        projectId,
+      }).id;
+    },
+    open,
+    /** Accepts the newest card in the owner's conversation. */
+    async accept(decision: Partial<SettingDecision> = {}, person = OWNER_ID): Promise<SettingCard> {
+      const message = await engine.settings.decide(open().id, { decision: 'apply', ...decision }, person);
+      return message.card as SettingCard;
+    },
+  };
+}
+
+describe('projects', () => {
+  it('lists the projects, and hides the titles of incognito agents', async () => {
+    const { store, agent, add, task, call, run } = projectScene();
+    const ada = agent('Ada');
+    const bo = agent('Bo');
+    add('haus', { name: 'Haus', lead: 'ada', status: 'paused' });
+    const garden = add('haus/garten', { name: 'Garten', members: ['bo'] });
+    const plan = task(ada.id, 'Zaun\n<b>', garden);
+    const hidden = task(bo.id, 'Scheidung', garden);
+    store.setAgentIncognito(bo.id, true);
+
+    expect(await call('projects')).toBe(
+      [
+        '- Haus (id prj_haus) · pausiert · Leitung Ada · 0 Aufträge · Norvd-Ordner',
+        '- Haus / Garten (id prj_haus-garten) · aktiv · Leitung — · 2 Aufträge · Norvd-Ordner',
+      ].join('\n'),
+    );
+    const details = await run({ external: true, wake: true })('projects', { project: 'haus' });
+    expect(details).toContain('Briefing (vollständig):\nAltes Briefing');
+    expect(details).toContain(`- ${plan}: „Zaun ‹b›“ · new (in Garten)`);
+    expect(details).toContain(
+      `- ${hidden}: Auftrag von Bo (inkognito — Inhalt nicht einsehbar) · new (in Garten)`,
+    );
+    expect(details).not.toContain('Scheidung');
+  });
+
+  it('finds a project by path, name and id, and asks back when several fit', async () => {
+    const { add, call } = projectScene();
+    for (const folder of ['a', 'b']) {
+      add(folder);
+      add(`${folder}/x`, { name: 'Messe' });
+    }
+    const find = (project: string) => call('projects', { project });
+    for (const project of ['A›messe', 'a / Messe', 'prj_a-x'])
+      expect(await find(project)).toMatch(/^a \/ Messe \(/);
+    expect(await find('messe')).toBe(
+      '„messe“ ist mehrdeutig: a / Messe (id prj_a-x), b / Messe (id prj_b-x). Ruf erneut mit der id auf.',
+    );
+    expect(await find('c')).toMatch(/^Kein Projekt „c“\. Projekte: a \(id prj_a\), /);
+  });
+});
+
+describe('change_project', () => {
+  const BRIEFING = 'Ein Muster: <name>Muster</name>, dann weiter.\n\n## Ende';
+
+  it('changes the name at once, and the whole briefing after a click', async () => {
+    const { add, run, read, open, accept, projects } = projectScene();
+    const id = add('messe', { name: 'Messe' });
+    const tool = run();
+    const args = { project: 'Messe', name: 'Messe 2027', briefing: BRIEFING, rationale: 'Neu' };
+    expect(await tool('change_project', args)).toMatch(/^Lies zuerst das Briefing/);
+    await tool('projects', { project: id });
+    expect(await tool('change_project', args)).toBe(
+      'Name ist jetzt „Messe 2027“ — sofort wirksam. Briefing: liegt dem Nutzer als Karte „Projekt ändern“ vor — wirksam erst mit seinem Klick. Sag in einem Satz, was du vorschlägst.',
+    );
+    expect(read('messe')).toContain('name: Messe 2027');
+    expect(read('messe')).toContain('Altes Briefing');
+    expect(open().card.title).toBe('Projekt „Messe 2027“: Briefing ändern');
+
+    await projects.repositories.idle();
+    const card = await accept();
+    expect(card).toMatchObject({ status: 'applied', commit: expect.stringMatching(/^\w{7,}$/) });
+    expect(card.changed).toBeUndefined();
+    expect(read('messe')).toContain(BRIEFING);
+    expect(commits(projects.folder(projects.mustProject(id))).slice(0, 2)).toEqual([
+      expect.stringMatching(/^CEO: Messe 2027: Briefing geändert/),
+      expect.stringMatching(/^CEO: Messe 2027: name geändert/),
+    ]);
+  });
+
+  it.each([
+    ['at L0', 'L0', {}],
+    ['in a wake-up', 'L1', { wake: true, routine: true }],
+    ["in the daemon's turn of a call", 'L1', { call: true, wakeNow: () => true }],
+  ] as const)('puts the name on a card %s', async (_when, level, context) => {
+    const { add, config, ceo, call, read, open } = projectScene();
+    add('messe', { name: 'Messe' });
+    config.change(ceo.id, { level }, 'human');
+    expect(await call('change_project', { project: 'messe', name: 'Expo' }, context)).toMatch(
+      /^Name: liegt dem/,
+    );
+    expect(read('messe')).toContain('name: Messe');
+    expect(open().card.changes).toEqual([{ field: 'name', label: 'Name', old: 'Messe', new: 'Expo' }]);
+  });
+
+  it.each([
+    [{ name: 'a\nb' }, 'Name: keine Steuer-, Richtungs- oder unsichtbaren Zeichen.'],
+    [{ name: 'HAUS' }, 'Ein Projekt „Haus“ gibt es auf dieser Ebene schon — such einen anderen Namen.'],
+    [{ name: 'Neu', status: 'Archiviert' }, 'Archivieren ist kein Status'],
+    [{ lead: 'Zoe' }, 'Agent „Zoe“ gibt es nicht. Agenten: CEO, Ada, Müller, Eva.'],
+    [{ department: 'Mond' }, 'Abteilung „Mond“ gibt es nicht oder mehrfach'],
+    [{ goal: 'x'.repeat(301) }, 'Ziel: höchstens 300 Zeichen'],
+    [{ status: 'AKTIV', lead: 'keine', members: [] }, 'Das ist schon so eingestellt — nichts zu ändern.'],
+    [{ rationale: 'x' }, 'Nichts zu ändern'],
+  ])('refuses %j', async (args, refusal) => {
+    const { agent, add, call, cards, read } = projectScene();
+    agent('Ada');
+    agent('Müller, Eva');
+    add('haus', { name: 'Haus' });
+    add('messe', { name: 'Messe' });
+    expect(await call('change_project', { project: 'messe', ...args })).toContain(refusal);
+    expect(cards()).toEqual([]);
+    expect(read('messe')).toContain('name: Messe');
+  });
+
+  it('takes edited members back from the card, also names with a comma', async () => {
+    const { store, agent, add, call, accept } = projectScene();
+    const [ada, eva] = [agent('Ada'), agent('Müller, Eva')];
+    const id = add('messe');
+    const members = ['müller, eva', 'Ada', 'ADA'];
+    await call('change_project', { project: 'messe', members });
+    expect(await accept()).toMatchObject({ status: 'applied', changes: [{ new: 'Müller, Eva, Ada' }] });
+    expect(store.project(id)?.members).toEqual([eva.id, ada.id]);
+    await call('change_project', { project: 'messe', members: [] });
+    expect(await accept({ new: { members: 'Müller, Eva' } })).toMatchObject({
+      status: 'applied',
+      changed: true,
+    });
+    expect(store.project(id)?.members).toEqual([eva.id]);
+  });
+
+  it('overwrites nothing newer, and leaves the card open when an edited value is refused', async () => {
+    const { add, call, accept, projects, open, read } = projectScene();
+    const id = add('messe', { goal: 'Alt' });
+    await call('change_project', { project: 'messe', goal: 'Neu' });
+    await expect(accept({ new: { goal: 'x'.repeat(301) } })).rejects.toThrow('Ziel: höchstens');
+    expect(open().card.status).toBe('open');
+    projects.change(id, { goal: 'Neuer' });
+    expect(await accept()).toMatchObject({
+      status: 'outdated',
+      hint: 'Inzwischen geändert: Ziel. Lass den CEO neu vorschlagen.',
+    });
+    expect(read('messe')).toContain('goal: Neuer');
+  });
+});
+
+describe('moving and merging', () => {
+  const FILES = [{ from: 'results/a.pdf', to: 'results/a-2.pdf', copy: false }];
+
+  /** The project service plays a task's move and a merge. */
+  function withPlans() {
+    const scene = projectScene();
+    const { agent, add, task, projects } = scene;
+    const ada = agent('Ada');
+    const [from, to] = [add('alt'), add('neu')];
+    const taskId = task(ada.id, 'Preise', from);
+    const movePlan = vi.spyOn(projects, 'movePlan');
+    movePlan.mockImplementation(() => ({ taskId, fromId: from, toId: to, files: FILES }));
+    const moveTask = vi.spyOn(projects, 'moveTask').mockResolvedValue({ commit: 'abc1234' });
+    const plan = { sourceId: from, targetId: to, folder: 'alt', people: [OWNER_ID], tasks: [taskId] };
+    const mergePlan = vi.spyOn(projects, 'mergePlan');
+    mergePlan.mockImplementation(
+      async () => ({ ...plan, chats: [], subprojects: [] }) as unknown as ProjectMergePlan,
+    );
+    const preview = { toProjectId: to, folder: 'alt', tasks: 1, chats: 0, files: 2, ignored: 1, check: 'c1' };
+    const mergePreview = vi.spyOn(projects, 'mergePreview');
+    mergePreview.mockReturnValue({
+      ...preview,
+      subprojects: [],
+      members: ['Ada'],
+    } as unknown as ProjectMergePreview);
+    const merge = vi.spyOn(projects, 'merge');
+    merge.mockResolvedValue({ commit: null, archive: 'archive/alt', hints: ['Ein Rest blieb.'] });
+    return { ...scene, ada, from, to, taskId, plan, movePlan, moveTask, mergePlan, mergePreview, merge };
+  }
+
+  it('moves a task with one click, and only once', async () => {
+    const { call, accept, moveTask, open, taskId, to } = withPlans();
+    const move = () => call('move_task', { task: 'PREISE', project: 'neu' });
+    expect(await move()).toContain('Sichtbar werden dadurch im Ziel für alle: results/a-2.pdf. Sag');
+    expect(await move()).toBe('Das Verschieben dieses Auftrags liegt dem Nutzer schon als Karte vor.');
+    expect(open().card.move).toEqual({ taskId, taskTitle: 'Preise', toProjectId: to, files: FILES });
+    const both = await Promise.allSettled([accept(), accept()]);
+    expect(both).toMatchObject([
+      { value: { status: 'applied', hint: 'Liegt jetzt in „neu“ — eine Datei dort.', commit: 'abc1234' } },
+      { reason: { status: 409 } },
+    ]);
+    expect(moveTask).toHaveBeenCalledOnce();
+  });
+
+  it.each<[string, (test: ReturnType<typeof withPlans>) => unknown, string]>([
+    [
+      'other files',
+      ({ movePlan, taskId, from, to }) =>
+        movePlan.mockReturnValue({ taskId, fromId: from, toId: to, files: [] }),
+      'Inzwischen geändert: die Dateien',
+    ],
+    [
+      'a refusal',
+      ({ moveTask }) => moveTask.mockRejectedValue(new HttpError(409, 'Der Auftrag läuft.')),
+      'Der Auftrag läuft.',
+    ],
+    [
+      'a task elsewhere',
+      ({ store, taskId, to }) => store.moveTaskToProject(taskId, to, []),
+      'anderen Projekt',
+    ],
+    [
+      'an archived project',
+      ({ store, from }) => store.archiveProject(from),
+      'Das Projekt gibt es nicht mehr.',
+    ],
+  ])('makes the card of a move outdated after %s', async (_what, meanwhile, hint) => {
+    const test = withPlans();
+    await test.call('move_task', { task: test.taskId, project: 'neu' });
+    meanwhile(test);
+    expect(await test.accept()).toMatchObject({ status: 'outdated', hint: expect.stringContaining(hint) });
+  });
+
+  it('keeps the card open when the disk fails', async () => {
+    const { call, accept, moveTask, open } = withPlans();
+    await call('move_task', { task: 'Preise', project: 'neu' });
+    moveTask.mockRejectedValue(new HttpError(507, 'Nicht gespeichert'));
+    await expect(accept()).rejects.toThrow('Nicht gespeichert');
+    expect(open().card.status).toBe('open');
+  });
+
+  it("moves nobody else's task", async () => {
+    const { call, mia, taskId } = withPlans();
+    for (const task of [taskId, 'Preise']) {
+      expect(await call('move_task', { task, project: 'neu' }, {}, mia)).toMatch(/^Keinen Auftrag/);
+    }
+  });
+
+  it('merges two projects with one click, unless something changed', async () => {
+    const { call, accept, merge, mergePreview, from } = withPlans();
+    const propose = () => call('merge_projects', { source: 'alt', target: 'neu' });
+    expect(await propose()).toBe(
+      'Vorschlag liegt dem Nutzer als Karte „Projekte zusammenführen“ vor — zusammengeführt wird erst mit seinem Klick. Nach „neu“ gehen 1 Auftrag, 0 Chats und 2 Dateien (unter alt/, dort für alle sichtbar); „alt“ kommt ins Archiv. Mitglieder von „neu“ werden: Ada. 1 Eintrag, den die .gitignore ausschließt, bleibt im Archiv. Sag in einem Satz, was du vorschlägst.',
+    );
+    expect(await propose()).toContain('liegt dem Nutzer schon als Karte vor');
+    const preview = mergePreview.mock.results[0]?.value;
+    mergePreview.mockReturnValueOnce({ ...preview, check: 'c2' });
+    expect(await accept()).toMatchObject({
+      status: 'outdated',
+      hint: expect.stringMatching(/^Inzwischen geändert/),
+    });
+    expect(merge).not.toHaveBeenCalled();
+    await propose();
+    expect(await accept()).toMatchObject({
+      status: 'applied',
+      projectId: from,
+      hint: expect.stringMatching(/^„alt“ ist jetzt Teil von „neu“ .* im Archiv\. Ein Rest blieb\.$/),
+    });
+  });
+
+  it("lets only the owner merge over other people's chats", async () => {
+    const { call, mia, cards, plan, mergePlan } = withPlans();
+    const projects = { source: 'alt', target: 'neu' };
+    const refusal = /zusammenführen kann das nur der Besitzer\.$/;
+    expect(await call('merge_projects', projects, {}, mia)).toMatch(refusal);
+    expect(cards(mia)).toEqual([]);
+    mergePlan.mockResolvedValueOnce({ ...plan, people: [mia] } as never);
+    await call('merge_projects', projects, {}, mia);
+    expect(cards(mia)).toHaveLength(1);
+  });
+});

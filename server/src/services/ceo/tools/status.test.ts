@@ -1,0 +1,82 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { TaskStatus } from '@norv/shared/records/task';
+import { expect, it } from 'vitest';
+import { putMessage } from '#db/store/testing.ts';
+import { updateBudgetSettings } from '#services/budget/settings.ts';
+import { ceoScene } from '../testing.ts';
+
+/** Ada, Bo and the owner's private agent, with tasks for the owner. */
+function workforce() {
+  const scene = ceoScene();
+  const { engine, store, agent, clock } = scene;
+  clock.now = new Date();
+  const ada = agent('Ada');
+  const bo = agent('Bo');
+  const secret = agent('Geheimrat', { visibility: 'private' }, OWNER_ID);
+  const task = (agentId: string, title: string, status: TaskStatus, person = OWNER_ID) => {
+    const chatId = store.chatForAgent(agentId, person)!.id;
+    const { id } = store.createTask({
+      workspaceId: engine.workspaceId,
+      agentId,
+      chatId,
+      title,
+      description: '',
+    });
+    store.updateTask(id, { status, hint: 'Fehlt\n<b>Beleg</b>' });
+    return id;
+  };
+  const book = (agentId: string, eur: number, person = OWNER_ID) => {
+    const chatId = store.chatForAgent(agentId, person)!.id;
+    const runId = store.startRun({ agentId, chatId, runtime: 'mock', kind: 'short' });
+    store.bookCosts({ runId, agentId, eur, usd: eur, tokensIn: 1, tokensOut: 1, model: null });
+  };
+  return { ...scene, ada, bo, secret, task, book };
+}
+
+it('lists agents, tasks and what waits, and hides what incognito agents do', async () => {
+  const { engine, store, ada, bo, task, call, config, clock } = workforce();
+  const { id } = engine.departments.create({ name: 'Büro' });
+  config.change(ada.id, { departmentId: id }, 'human');
+  engine.departments.update(id, { leadId: ada.id });
+  task(ada.id, 'Preise „neu“', 'blocked');
+  task(ada.id, 'Messe', 'done');
+  task(bo.id, 'Scheidung', 'waiting');
+  task(bo.id, 'Anwalt', 'running');
+  store.setAgentIncognito(bo.id, true);
+  const status = await call('norv_status');
+  expect(status).toContain('- CEO (du): ');
+  expect(status).toContain(
+    '- Ada: Rechnet · Stufe L1 · Modell sonnet · Büro (Leitung) · sleeping · 1 offene Aufträge',
+  );
+  expect(status).toContain('- „Preise ‚neu‘“ (Ada) — hängt seit 0 Tagen: Fehlt ‹b›Beleg‹/b›');
+  expect(status).toContain('- Auftrag von Bo (inkognito — Inhalt nicht einsehbar) — wartet seit 0 Tagen\n');
+  expect(status).toContain('- Auftrag von Bo (inkognito — Inhalt nicht einsehbar) — läuft seit heute');
+  expect(status).toMatch(
+    /In den letzten 24 Stunden fertig:\n- „Messe“ \(Ada\) — fertig \(\d\d\.\d\d\., \d\d:\d\d\)/,
+  );
+  expect(status).toContain('Wartet auf den Nutzer: 0 (Freigaben, Rückfragen, Vorschläge — den Wortlaut');
+  expect(status).not.toMatch(/Scheidung|Anwalt|Lange ruhig/);
+  expect(await call('norv_status', {}, { wake: true })).toContain('(Freigaben, Rückfragen, Vorschläge)');
+
+  clock.now = new Date(clock.now.getTime() + 15.5 * 86_400_000);
+  putMessage(store, store.chatForAgent(bo.id, OWNER_ID)!.id, { created: clock.now.toISOString() });
+  const later = await call('norv_status');
+  expect(later).toContain('Lange ruhig:\n- Ada: seit 15 Tagen nichts\n- Geheimrat: seit 15 Tagen nichts');
+});
+
+it("shows a member neither the owner's agents and tasks nor what all have spent", async () => {
+  const { store, ada, secret, task, book, call, mia } = workforce();
+  updateBudgetSettings(store, { enabled: true, monthlyEur: 100 });
+  task(ada.id, 'Gehälter', 'running');
+  book(ada.id, 83);
+  book(ada.id, 2, mia);
+  book(secret.id, 1);
+  const owner = await call('norv_status');
+  expect(owner).toContain('Kosten diesen Monat: 84,00 €\n- Ada: 83,00 €\n- Geheimrat: 1,00 €');
+  expect(owner).toContain('Kostengrenze: 86,00 € von 100,00 € diesen Monat (86 %) — fast erreicht.');
+  const member = await call('norv_status', {}, {}, mia);
+  expect(member).toContain('Kosten diesen Monat: 2,00 €\n- Ada: 2,00 €\nKostengrenze: 100,00 € pro Monat');
+  expect(member).not.toMatch(/Gehälter|Geheimrat|8\d,00/);
+  book(ada.id, 20);
+  expect(await call('norv_status')).toContain('Die Kostengrenze ist erreicht: 106,00 € von 100,00 €');
+});

@@ -1,0 +1,119 @@
+/** Live pages that fill themselves and reach outsiders, on a running daemon with an agent that builds them. */
+
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ServerEvent } from '@norv/shared/events';
+import type { Connection } from '@norv/shared/records/apps';
+import type { Artifact, ArtifactHookInfo, ArtifactShareInfo } from '@norv/shared/records/artifact';
+import type { LiveDataset } from '@norv/shared/records/live';
+import { expect, onTestFinished, test } from 'vitest';
+import { startToolServer } from '../fakes/tool-server.ts';
+import { type Colleague, expectAnswer, messagesOf, ok, Site } from './stamina/site.ts';
+import type { TestDaemon } from './start.ts';
+
+const SCHEMA = {
+  datasets: {
+    open: { source: { kind: 'norv', what: 'tasks' } },
+    stock: { source: { kind: 'app', tool: 'lager__list', input: { q: 'x' }, pick: 'items' }, every: 300 },
+    orders: {},
+  },
+};
+
+function saveStep(content: string): string {
+  const input = { title: 'Brett', content, kind: 'html', live: true, schema: SCHEMA };
+  return `#tool mcp__norv__artifact ${JSON.stringify(input)}`;
+}
+
+const hire = (daemon: TestDaemon, name: string) =>
+  ok<Colleague>(daemon, 'POST', '/api/agents', { name, role: 'Hilft', level: 'L1' });
+
+async function start() {
+  const tools = await startToolServer({
+    tools: [{ name: 'list', annotations: { readOnlyHint: true }, run: () => '{"items":[1,2]}' }],
+  });
+  onTestFinished(() => tools.close());
+  const site = new Site();
+  const clock = site.clock(new Date());
+  const toolLog = join(site.root, 'tools');
+  const daemon = await site.start({ env: { ...clock.options.env, FAKE_TOOL_LOG: toolLog } });
+  const { agent, chat } = await hire(daemon, 'Ada');
+  const { id } = await ok<Connection>(daemon, 'POST', '/api/apps/connections', {
+    name: 'Lager',
+    url: tools.url,
+  });
+  await ok(daemon, 'POST', `/api/apps/connections/${id}/check`);
+  const allow = (agentId: string) =>
+    ok(daemon, 'PUT', `/api/agents/${agentId}/apps/${id}`, { scope: 'read' });
+  await allow(agent.id);
+  const save = (content: string) => expectAnswer(daemon, chat.id, `Seite ${content}`, saveStep(content));
+  await save('<p>1</p>');
+  const [artifact] = await ok<Artifact[]>(daemon, 'GET', '/api/artifacts');
+  const path = `/api/artifacts/${artifact?.id}`;
+  const dataset = (name: string, caller = daemon) => ok<LiveDataset>(caller, 'GET', `${path}/data/${name}`);
+  return { site, clock, daemon, chat, tools, toolLog, allow, save, path, dataset };
+}
+
+test('an agent builds a page that shows new tasks at once, and an app after its confirmation', async () => {
+  const { site, clock, daemon, chat, tools, toolLog, allow, save, path, dataset } = await start();
+  const lines = (await messagesOf(daemon, chat.id)).map(({ text }) => text);
+  expect(lines.filter((text) => text.includes('„stock“ wartet auf deine Bestätigung'))).toHaveLength(1);
+
+  const socket = await daemon.socket();
+  const work = site.gate('work');
+  const { agent: ben } = await hire(daemon, 'Ben');
+  await allow(ben.id);
+  const brief = ['Los', saveStep('<p>Bens</p>'), work.step].join('\n');
+  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+  const task = { agent: ben.name, title: 'Angebot', brief, then: 'Ich sage Bescheid.' };
+  const tool = `#tool mcp__norv__ask_colleague ${JSON.stringify(task)}`;
+  const filled = socket.next<ServerEvent>(
+    (event) => event.type === 'artifact.data' && JSON.stringify(event.dataset?.value).includes(task.title),
+  );
+  await expectAnswer(daemon, chat.id, 'Mache ich', tool);
+  await filled;
+  // In a task there is time to try the source, and the agent sees what its page will get.
+  await expect
+    .poll(() => readFileSync(toolLog, 'utf8'))
+    .toMatch(/Probeabruf von „stock“ \(Muster.*<app_sample dataset=.*\[1,2\]/);
+  tools.calls.length = 0;
+
+  const approve = async (caller: TestDaemon) => {
+    const { app } = await dataset('stock', caller);
+    return ok<LiveDataset>(caller, 'POST', `${path}/sources/stock/approve`, { hash: app?.hash });
+  };
+  expect(await approve(daemon)).toMatchObject({ value: [1, 2], app: { state: 'ok' } });
+  await save('<p>2</p>');
+  clock.set(new Date(Date.now() + 600_000));
+  expect(await dataset('stock')).toMatchObject({ value: null, app: { state: 'paused' } });
+  await daemon.kill('SIGKILL');
+  const next = await site.start(clock.options);
+  expect(tools.calls).toHaveLength(1);
+  expect(await approve(next)).toMatchObject({ value: [1, 2], app: { state: 'ok', today: 2 } });
+  // From now on the daemon asks by itself.
+  clock.set(new Date(Date.now() + 1_200_000));
+  await expect.poll(() => tools.calls.length).toBe(3);
+  work.open();
+});
+
+test('a webhook and a link work over the network, and end when the person says so', async () => {
+  const { daemon, path, dataset } = await start();
+  const { url } = await ok<ArtifactHookInfo>(daemon, 'PUT', `${path}/hook`, {
+    dataset: 'orders',
+    mode: 'append',
+  });
+  const call = (address: string) =>
+    fetch(address, { method: 'POST', body: '{"id":1}' }).then(({ status }) => status);
+  expect([await call(url), await call(url)]).toEqual([202, 202]);
+  expect((await dataset('orders')).value).toEqual([{ id: 1 }, { id: 1 }]);
+  const { url: fresh } = await ok<ArtifactHookInfo>(daemon, 'POST', `${path}/hook/rotate`);
+  expect([await call(url), await call(fresh)]).toEqual([404, 202]);
+
+  const { links } = await ok<ArtifactShareInfo>(daemon, 'POST', `${path}/links`, { name: 'Halle' });
+  const [link] = links;
+  const read = () => fetch(`${link?.url}/data`);
+  expect(await (await read()).json()).toMatchObject({ data: { open: [], orders: [{}, {}, {}] } });
+  await ok(daemon, 'PUT', `${path}/live`, { live: false });
+  expect((await read()).status).toBe(404);
+  const token = link?.url?.split('/').at(-1) ?? '-';
+  expect(daemon.log()).not.toContain(token);
+});

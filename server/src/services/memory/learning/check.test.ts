@@ -1,4 +1,6 @@
 import { expect, it } from 'vitest';
+import { DONE } from '#engine/turn/testing.ts';
+import { taskBench } from '#services/tasks/tools/testing.ts';
 import type { CheckOutcome } from './check.ts';
 import { learningScene } from './testing.ts';
 
@@ -63,4 +65,23 @@ it('no text closes the block of the result', async () => {
   const [{ prompt } = { prompt: '' }] = runs;
   expect(prompt.match(/<\/?result/gi)).toEqual(['<result', '</result']);
   expect(prompt).toMatch(/^<result title="[^"\n]*">\n.*\n<\/result>$/m);
+});
+
+it('an agent hears why its result was not delivered, and its next one is', async () => {
+  const { engine, begin, nextRun, started, steps } = await taskBench({
+    cfg: { learning: { enabled: true } },
+  });
+  const { run, taskId } = await begin();
+  await run.call('set_plan', { steps: ['Suchen'] });
+  const answer = run.call('report_result', DRAFT);
+  const check = await nextRun();
+  check.events.push({ ...DONE, structured: { verdict: 'fix', issues: ['Preise fehlen.'] } });
+  check.events.close();
+  expect(await answer).toMatch(/^Noch nicht abgegeben\..*\n- Preise fehlen\.\n/);
+  expect(engine.store.resultCard(taskId)).toBeNull();
+  expect(await run.call('report_result', DRAFT)).toMatch(/^Ergebnis an den Nutzer übergeben/);
+  expect(engine.store.resultCard(taskId)?.content).toBe('ENTWURF');
+  expect(steps(taskId)).toEqual(expect.arrayContaining(['Nachgebessert und abgegeben.']));
+  expect(started).toHaveLength(2);
+  await run.end();
 });

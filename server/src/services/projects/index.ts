@@ -19,8 +19,10 @@ import type {
   ProjectFolderList,
   ProjectMergePreview,
 } from '@norv/shared/records/project';
+import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { mode } from '#base/mode.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
 import { missing } from '#neighbours/missing.ts';
@@ -28,6 +30,10 @@ import type { ProjectContext } from '#prompts/project-context.ts';
 import { archive } from './archive.ts';
 import { change, writeFile } from './change.ts';
 import { briefing, context } from './context.ts';
+import { createInDataFolder } from './create/data-folder.ts';
+import { createOnDevice, listFolder, previewDeviceFolder } from './create/device-folder.ts';
+import { checkMacFolder, createMacFolder } from './create/folder-checks.ts';
+import { createOnOwnFolder, previewOwnFolder } from './create/own-folder.ts';
 import * as lookup from './lookup.ts';
 import { readMeta, tryWriteMeta, writeMeta } from './meta-files.ts';
 import { addToMemory, noteTool } from './note.ts';
@@ -266,45 +272,53 @@ export class Projects {
     return page.openFile(this, projectId, rel, userId);
   }
 
-  // Creating, moving and merging are not built yet.
+  // Creating projects.
 
   /** Creates a project in the data folder, or with `macFolder` on an own folder of this machine. */
-  create(_values: NewProject, _author = 'human'): Project {
-    return missing('Neue Projekte');
+  create(values: NewProject, author = 'human'): Project {
+    const { departmentId, macFolder } = values;
+    if (departmentId && !this.engine.departments.has(departmentId)) {
+      throw new HttpError(400, `Abteilung „${truncate(departmentId, 200)}“ gibt es nicht`);
+    }
+    return macFolder
+      ? createOnOwnFolder(this, { ...values, macFolder }, author)
+      : createInDataFolder(this, values, author);
   }
 
   /** Creates a project on a folder of another device. */
-  async createOnDevice(
-    _values: NewProject & { macFolder: string; deviceId: string },
-    _author = 'human',
+  createOnDevice(
+    values: NewProject & { macFolder: string; deviceId: string },
+    author = 'human',
   ): Promise<Project> {
-    return missing('Neue Projekte');
+    return createOnDevice(this, values, author);
   }
 
   /** Whether a proposal may ask for an own folder on this machine. */
   macFolderPossible(): boolean {
-    return false;
+    return process.platform === 'darwin' && mode() === 'local';
   }
 
   /** Checks a folder of this machine for use as a project, and returns its real path. */
-  checkMacFolder(_raw: string): string {
-    return missing('Neue Projekte');
+  checkMacFolder(raw: string): string {
+    return checkMacFolder(this, raw);
   }
 
   /** Like `checkMacFolder`, but creates the folder below the home folder when it is missing. */
-  createMacFolder(_raw: string): string {
-    return missing('Neue Projekte');
+  createMacFolder(raw: string): string {
+    return createMacFolder(this, raw);
   }
 
   /** Checks a folder before it is chosen for a project. Without a device, the folder is on this machine. */
-  async folderInfo(_path: string, _deviceId: string | null): Promise<ProjectFolderCheck> {
-    return missing('Neue Projekte');
+  folderInfo(path: string, deviceId: string | null): Promise<ProjectFolderCheck> {
+    return deviceId ? previewDeviceFolder(this, path, deviceId) : previewOwnFolder(this, path);
   }
 
   /** The folders that a device has released, or the sub-folders of one of them. */
-  async listFolder(_deviceId: string, _path: string | null): Promise<ProjectFolderList> {
-    return missing('Neue Projekte');
+  listFolder(deviceId: string, path: string | null): Promise<ProjectFolderList> {
+    return listFolder(this, deviceId, path);
   }
+
+  // Moving and merging are not built yet.
 
   /** Checks the move of a task to another project. */
   movePlan(_taskId: string, _targetId: string): TaskMovePlan {

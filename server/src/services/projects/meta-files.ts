@@ -9,7 +9,7 @@ import { errorCode } from '@norv/shared/errors';
 import { HttpError } from '#base/http-error.ts';
 import { inParent } from '#base/safe-fs/entries.ts';
 import { closing, Misplaced, WAY } from '#base/safe-fs/handles.ts';
-import { readAll, realPath, symlinkOnPath, writeInside } from '#base/safe-fs/index.ts';
+import { mkdirInside, readAll, realPath, symlinkOnPath, writeInside } from '#base/safe-fs/index.ts';
 import { names } from '#base/safe-fs/open.ts';
 import { notStored } from '#db/outage.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
@@ -91,8 +91,17 @@ export function parseContent(content: MetaText): ParsedProjectMd {
 export function writeMeta({ path, anchor }: MetaFile, text: string): void {
   // A larger file could not be read again, and its project would be archived.
   if (Buffer.byteLength(text) > META_FILE_MAX) throw new HttpError(409, `${basename(path)} würde zu groß.`);
+  mustSucceed(path, () => !symlinkOnPath(dirname(path), anchor) && writeInside(path, anchor, anchor, text));
+}
+
+/** Creates a folder with its missing parents. Throws like `writeMeta`. */
+export function makeFolder({ path, anchor }: MetaFile): void {
+  mustSucceed(path, () => mkdirInside(path, anchor));
+}
+
+function mustSucceed(path: string, write: () => boolean): void {
   try {
-    if (!symlinkOnPath(dirname(path), anchor) && writeInside(path, anchor, anchor, text)) return;
+    if (write()) return;
   } catch (error) {
     const failure = notStored(error);
     if (failure && failure.fault.kind !== 'read-only') {

@@ -1,0 +1,315 @@
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { OWNER_ID } from '@norv/shared/people';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import type { NodeConnection } from '#neighbours/nodes.ts';
+import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
+import { FakeComputers } from '../../../../../test/fakes/computers.ts';
+import { FakeDevice } from '../../../../../test/fakes/device.ts';
+import { commits, git, testProjects } from '../testing.ts';
+import type { NewProject } from '../types.ts';
+import { checkMacFolder, createMacFolder, isSystemDir } from './folder-checks.ts';
+
+let folders: DeviceFolders;
+beforeEach(() => {
+  folders = deviceFolders();
+  vi.stubEnv('HOME', folders.home);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  folders.remove();
+});
+
+const refused = (status: number, message: string) => expect.objectContaining({ status, message });
+
+function attempt(work: () => unknown): unknown {
+  try {
+    return work();
+  } catch (error) {
+    return error;
+  }
+}
+
+test('a project and its sub-project get their folders, and each one commit in the root’s repository', async () => {
+  const { projects, store, idle, path, read, eventsOf } = testProjects();
+  const { agent } = testAgent(store, { name: 'Nora Klein' });
+  const other = testAgent(store, { name: 'Emil' }).agent;
+  testAgent(store, { name: 'Geheim', visibility: 'private' }, OWNER_ID);
+
+  const root = projects.create({
+    name: ' Preise Q4 ',
+    goal: 'Neue\nPreise  für alle',
+    lead: agent.id,
+    members: ['emil', agent.slug, '', other.id],
+    briefing: ' \n ',
+  });
+  expect(root).toMatchObject({ name: 'Preise Q4', path: 'preise-q4', lead: agent.id, members: [other.id] });
+  expect(read('preise-q4/PROJECT.md')).toContain('## Ziel\nNeue Preise für alle');
+  expect(eventsOf('project.updated').map(({ project }) => project.id)).toEqual([root.id]);
+  await idle();
+  writeFileSync(path('preise-q4/files/notiz.txt'), 'Bitte mitnehmen');
+  const sub = projects.create({ name: 'Flyer', parentId: root.id }, 'Nora');
+  expect(sub).toMatchObject({ parentId: root.id, path: 'preise-q4/flyer', depth: 1 });
+  await idle();
+  expect(commits(path('preise-q4'))).toEqual([
+    'Nora: Unterprojekt „Flyer“ angelegt',
+    'Du: Projekt „Preise Q4“ angelegt',
+  ]);
+  expect(git(path('preise-q4'), 'status', '--porcelain')).toBe('');
+  expect(git(path('preise-q4'), 'ls-files').split('\n')).toEqual([
+    ...['.gitignore', 'MEMORY.md', 'PROJECT.md', 'files/.gitkeep', 'files/notiz.txt', 'flyer/MEMORY.md'],
+    ...['flyer/PROJECT.md', 'flyer/files/.gitkeep', 'flyer/results/.gitkeep', 'results/.gitkeep'],
+  ]);
+
+  const before = readdirSync(projects.root);
+  const cases: [NewProject, number, string][] = [
+    [{ name: ' ' }, 400, 'Name fehlt'],
+    [{ name: 'x'.repeat(61) }, 400, 'Name: höchstens 60 Zeichen'],
+    [{ name: 'a\u202Eb' }, 400, 'Name: keine Steuer-, Richtungs- oder unsichtbaren Zeichen.'],
+    [{ name: 'A', departmentId: 'dep_x' }, 400, 'Abteilung „dep_x“ gibt es nicht'],
+    [{ name: 'A', lead: 'Geheim' }, 400, 'Agent „Geheim“ nicht gefunden'],
+    [{ name: 'A', members: ['niemand'] }, 400, 'Agent „niemand“ nicht gefunden'],
+    [{ name: 'A', parentId: 'prj_x' }, 404, 'Projekt nicht gefunden'],
+  ];
+  for (const [values, status, message] of cases) {
+    expect(attempt(() => projects.create(values))).toEqual(refused(status, message));
+  }
+  expect(readdirSync(projects.root)).toEqual(before);
+});
+
+test('folder names are free ones, and there are four levels', () => {
+  const { projects, add, addExternal, write } = testProjects();
+  const slugs = ['Agent', '***', 'Files', 'Äpfel & Öl', 'Äpfel & Öl'].map(
+    (name) => projects.create({ name }).slug,
+  );
+  expect(slugs).toEqual(['project', 'project-2', 'files-2', 'aepfel-oel', 'aepfel-oel-2']);
+
+  add('a');
+  add('a/b');
+  const third = add('a/b/c');
+  const fourth = projects.create({ name: 'D', parentId: third });
+  expect(fourth.depth).toBe(3);
+  expect(() => projects.create({ name: 'E', parentId: fourth.id })).toThrow(
+    'Höchstens 4 Ebenen — „D“ ist schon ganz unten.',
+  );
+  expect(() => projects.create({ name: 'E', parentId: addExternal('prj_own').id })).toThrow(
+    '„Code“ ist ein Ordner vom Mac — dort gibt es keine Unterprojekte.',
+  );
+  write('a/PROJECT.md', '---\nid: prj_a\nname: [\n---\n');
+  projects.sync({ commitAs: null });
+  expect(() => projects.create({ name: 'E', parentId: 'prj_a' })).toThrow(
+    'PROJECT.md von „A“ ist fehlerhaft — erst reparieren.',
+  );
+});
+
+test('a project that could not be stored leaves no folder behind', () => {
+  const { projects, store } = testProjects();
+  vi.spyOn(store, 'projectIndex').mockImplementationOnce(() => {
+    throw new Error('Platte voll');
+  });
+  expect(() => projects.create({ name: 'Preise' })).toThrow('Platte voll');
+  expect(readdirSync(projects.root)).toEqual([]);
+  expect(projects.create({ name: 'Preise' }).path).toBe('preise');
+});
+
+test('only folders that can do no harm become projects', () => {
+  const { projects, addExternal } = testProjects();
+  const { home, code, top } = folders;
+  const own = addExternal('prj_own').folder;
+  const app = join(code, 'app');
+  for (const folder of ['app/teil', '03:2026', 'taken/inner'])
+    mkdirSync(join(code, folder), { recursive: true });
+  writeFileSync(join(home, 'notiz.txt'), '');
+  symlinkSync('/etc', join(code, 'link'));
+  const linked = join(code, 'taken/inner');
+  projects.create({ macFolder: linked, name: 'Innen' });
+
+  expect([checkMacFolder(projects, ' ~/code/app ')]).toEqual([app]);
+  const tooHigh = 'Dieser Ordner ist zu weit oben — wähl einen Projektordner, z. B. ~/Code/fenly-app.';
+  const system = (path: string) =>
+    `Systemordner gehen nicht (${path}) — wähl einen Projektordner, z. B. ~/Code/fenly-app.`;
+  const dataFolder = 'Der eigene Datenordner von Norvd geht nicht — leg dafür ein normales Projekt an.';
+  const cases: [string, number, string][] = [
+    ['code/app', 400, 'Gib einen absoluten Pfad an, z. B. ~/Code/fenly-app.'],
+    ['~/fehlt', 400, 'Ordner nicht gefunden: ~/fehlt'],
+    ['~/notiz.txt', 400, `Kein Ordner: ${home}/notiz.txt`],
+    ['/', 400, tooHigh],
+    ['/etc', 400, tooHigh],
+    ['~', 400, tooHigh],
+    [projects.root, 400, dataFolder],
+    [own, 400, dataFolder],
+    ['/usr/share', 400, system('/usr/share')],
+    ['/etc/ssl', 400, system('/etc/ssl')],
+    ['~/code/03:2026', 400, expect.stringContaining('Ordner mit „:“ im Pfad')],
+    [linked, 409, '„Innen“ zeigt schon auf diesen Ordner.'],
+    ['~/code', 409, `Überschneidet sich mit „Innen“ (${linked}).`],
+  ];
+  for (const [path, status, message] of cases) {
+    expect(
+      attempt(() => checkMacFolder(projects, path)),
+      path,
+    ).toEqual(refused(status, message));
+  }
+
+  const mac = { platform: 'darwin' as const, home };
+  const hidden = 'In ~/Library und versteckten Ordnern legt Norvd keine Projekte an.';
+  const notInHome = expect.stringContaining('Neue Ordner legt Norvd nur in deinem Home-Ordner an');
+  mkdirSync(join(home, 'Library'));
+  symlinkSync('Library', join(home, 'harmlos'));
+  symlinkSync(top, join(home, 'hinaus'));
+  const newCases: [string, string][] = [
+    ['', notInHome],
+    ['~/Neu', notInHome],
+    ['~/../x/y', notInHome],
+    ['~/Library/Neu/x', hidden],
+    ['~/code/.x/y', hidden],
+    ['~/harmlos/Neu', hidden],
+    ['~/hinaus/Neu', 'Der Ordner läge außerhalb deines Home-Ordners.'],
+    ['~/Neu/Angebot 03:2026', expect.stringContaining('Ordner mit „:“ im Pfad')],
+    ['~/code/taken/inner/Neu', `Überschneidet sich mit „Innen“ (${linked}).`],
+  ];
+  for (const [path, message] of newCases) {
+    expect(
+      attempt(() => createMacFolder(projects, path, mac)),
+      path,
+    ).toMatchObject({ message });
+  }
+  expect(readdirSync(home).sort()).toEqual(['Library', 'code', 'harmlos', 'hinaus', 'notiz.txt']);
+  expect(createMacFolder(projects, '~/Neu/3D-Druck', mac)).toBe(join(home, 'Neu/3D-Druck'));
+  expect(createMacFolder(projects, '~/Neu/3D-Druck', mac)).toBe(join(home, 'Neu/3D-Druck'));
+
+  const systemDirs = ['/system/Library', '/private/var', '/private/VAR/db/x', '/run/media/stick', '/var/www'];
+  expect(systemDirs.map((path) => isSystemDir(path, 'darwin'))).toEqual([true, true, true, false, false]);
+  expect(isSystemDir('/system/Library', 'linux')).toBe(false);
+});
+
+test('a person’s repository becomes a project, and comes back under its id', async () => {
+  const { projects, store, idle } = testProjects();
+  const { agent } = testAgent(store, { name: 'Nora' });
+  const app = join(folders.code, 'app');
+  writeFiles(app, { 'main.c': 'int main;' });
+  git(app, 'init', '-q', '-b', 'main');
+  git(app, 'add', '.');
+  git(app, 'commit', '-qm', 'first');
+  const head = git(app, 'rev-parse', 'HEAD');
+
+  expect(await projects.folderInfo('~/code/app', null)).toEqual({
+    path: app,
+    name: 'app',
+    deviceId: null,
+    deviceName: null,
+    git: { remote: null, branch: 'main', changes: 0 },
+    existing: null,
+  });
+  expect(attempt(() => projects.create({ macFolder: app, name: 'x'.repeat(61) }))).toEqual(
+    refused(400, 'Name: höchstens 60 Zeichen'),
+  );
+  expect(existsSync(join(app, '.norv'))).toBe(false);
+
+  const project = projects.create({ macFolder: app, name: '\u200B', lead: 'Nora' });
+  expect(project).toMatchObject({
+    name: 'app',
+    location: 'external',
+    deviceId: null,
+    path: app,
+    lead: agent.id,
+  });
+  const chat = store.newChat(agent.id, project.id, OWNER_ID);
+  projects.sync();
+  await idle();
+  expect(git(app, 'status', '--porcelain')).toBe('?? .norv/');
+  expect(git(app, 'rev-parse', 'HEAD')).toBe(head);
+  expect(git(app, 'status', '--porcelain', '-uall').split('\n')).toEqual([
+    ...['?? .norv/.gitignore', '?? .norv/MEMORY.md', '?? .norv/PROJECT.md'],
+  ]);
+
+  await projects.archive(project.id);
+  const existing = { id: project.id, name: 'app', moves: false };
+  expect(await projects.folderInfo(app, null)).toMatchObject({ existing });
+  const back = projects.create({ macFolder: app, name: 'Anders' });
+  expect(back).toMatchObject({ id: project.id, name: 'app', lead: agent.id });
+  expect(store.chatsInProject([back.id], null).map(({ id }) => id)).toEqual([chat.id]);
+
+  const copy = join(folders.code, 'copy');
+  writeFiles(copy, { '.norv/PROJECT.md': `---\nid: ${project.id}\nname: Kopie\n---\n` });
+  expect(attempt(() => projects.create({ macFolder: copy }))).toEqual(refused(409, '„Kopie“ gibt es schon.'));
+  writeFiles(copy, { '.norv/PROJECT.md': '---\nname: [\n---\n' });
+  expect(attempt(() => projects.create({ macFolder: copy }))).toMatchObject({ status: 409 });
+  rmSync(join(copy, '.norv/PROJECT.md'));
+  symlinkSync('/etc/hostname', join(copy, '.norv/PROJECT.md'));
+  expect(attempt(() => projects.create({ macFolder: copy }))).toMatchObject({ status: 409 });
+});
+
+/** Projects beside a connected device that has released `code`. */
+function withDevice() {
+  const device = new FakeDevice(folders.rootsFile);
+  const computer = new FakeComputers();
+  computer.nodes.push(device as unknown as NodeConnection);
+  const test = testProjects({ with: { computer } });
+  const create = (macFolder: string, values: NewProject = {}) =>
+    test.projects.createOnDevice({ ...values, macFolder, deviceId: device.deviceId });
+  return { ...test, device, create };
+}
+
+test('a folder on a device is mirrored, stays untouched, and belongs to one project', async () => {
+  const { projects, engine, device, create, eventsOf } = withDevice();
+  const app = join(folders.code, 'Angebot 03:2026');
+  writeFiles(app, { 'a.txt': 'A' });
+  const answers = await Promise.allSettled([create(app, { name: 'App', goal: 'Fertig' }), create(app)]);
+  expect(answers.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected']);
+
+  const [project] = engine.store.projects();
+  expect(project).toMatchObject({ name: 'App', goal: 'Fertig', deviceId: device.deviceId, path: app });
+  expect(device.watched).toEqual([app]);
+  const mirrored = join(projects.folder(project!), 'a.txt');
+  await vi.waitFor(() => expect(existsSync(mirrored)).toBe(true));
+  await engine.mirror.sync(project!.id);
+  expect(readdirSync(app)).toEqual(['a.txt']);
+  expect(eventsOf('project.updated')[0]?.project.id).toBe(project!.id);
+
+  // Without a marker in the folder, its earlier project is found by its place.
+  await projects.archive(project!.id);
+  expect(await projects.folderInfo(app, device.deviceId)).toMatchObject({
+    name: 'App',
+    deviceName: 'MacBook',
+    existing: { id: project!.id, name: 'App', moves: false },
+  });
+  expect((await create(app, { name: 'Anders' })).id).toBe(project!.id);
+
+  const cases: [() => Promise<unknown>, number, string][] = [
+    [() => create('/etc/ssl'), 403, 'auf MacBook über „Wählen…“'],
+    [() => create(join(folders.code, 'fehlt')), 400, 'Ordner nicht gefunden auf MacBook'],
+    [() => projects.listFolder('dev_x', null), 409, 'Das Gerät ist gerade nicht verbunden.'],
+    [() => create(folders.code), 409, 'Überschneidet sich mit „App“'],
+    [() => create(app, { parentId: project!.id }), 400, 'Eigene Ordner gehen nur als eigenes Projekt'],
+  ];
+  for (const [answer, status, message] of cases) {
+    await expect(answer()).rejects.toEqual(refused(status, expect.stringContaining(message)));
+  }
+  device.closed = true;
+  await expect(projects.listFolder(device.deviceId, '')).rejects.toEqual(
+    refused(502, 'MacBook: Mac-Verbindung getrennt'),
+  );
+});
+
+test('a project whose own folder is gone goes on in the same folder on a device', async () => {
+  const { projects, store, device, create } = withDevice();
+  const app = join(folders.code, 'app');
+  const here = join(folders.home, 'alt/app');
+  mkdirSync(here, { recursive: true });
+  const project = projects.create({ macFolder: here, name: 'App' });
+  const { agent } = testAgent(store);
+  const chat = store.newChat(agent.id, project.id, OWNER_ID);
+  const file = `---\nid: ${project.id}\nname: App\n---\nBriefing`;
+  writeFiles(app, { '.norv/PROJECT.md': file, '.norv/MEMORY.md': '- Gemerkt\n' });
+
+  await expect(create(app)).rejects.toEqual(refused(409, '„App“ gibt es schon.'));
+  rmSync(here, { recursive: true });
+  expect(await projects.folderInfo(app, device.deviceId)).toMatchObject({ existing: { moves: true } });
+  const moved = await create(app);
+  expect(moved).toMatchObject({ id: project.id, deviceId: device.deviceId, path: app });
+  expect(store.chatsInProject([moved.id], null).map(({ id }) => id)).toEqual([chat.id]);
+  expect((await projects.details(moved.id)).memory).toBe('- Gemerkt\n');
+  await projects.engine.mirror.sync(moved.id);
+});

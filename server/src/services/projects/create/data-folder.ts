@@ -1,0 +1,77 @@
+/** Creates a project in the data folder, as a root project or as a sub-project. */
+
+import { dirname, join } from 'node:path';
+import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
+import { unsafeName } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { realPath, removeSafely } from '#base/safe-fs/index.ts';
+import { ifStorable } from '#db/outage.ts';
+import { id as newId } from '#db/store/core.ts';
+import { slugify } from '#services/config/slug.ts';
+import type { Projects } from '../index.ts';
+import { makeFolder, writeMeta } from '../meta-files.ts';
+import { hasEntry, MEMORY_MD, NO_SUBPROJECTS, PROJECT_MD } from '../paths.ts';
+import { PROJECT_NAME_MAX, UNSAFE_NAME_TEXT } from '../project-file.ts';
+import { briefingTemplate, memoryTemplate, PROJECT_GITIGNORE } from '../templates.ts';
+import type { NewProject } from '../types.ts';
+import { NAME_TOO_LONG, newProjectFile } from './new-file.ts';
+
+export function createInDataFolder(projects: Projects, values: NewProject, author: string): Project {
+  const name = (values.name ?? '').trim();
+  if (!name) throw new HttpError(400, 'Name fehlt');
+  if (name.length > PROJECT_NAME_MAX) throw new HttpError(400, NAME_TOO_LONG);
+  if (unsafeName(name)) throw new HttpError(400, UNSAFE_NAME_TEXT);
+  const parent = values.parentId ? projects.mustProject(values.parentId) : null;
+  if (parent) assertCanBeParent(parent);
+
+  const id = newId('prj');
+  const file = newProjectFile(projects, id, name, values, briefingTemplate);
+  const slug = freeSlug(parent ? projects.folder(parent) : projects.root, name);
+  const path = parent ? `${parent.path}/${slug}` : slug;
+  const files: Record<string, string> = {
+    'files/.gitkeep': '',
+    'results/.gitkeep': '',
+    [MEMORY_MD]: memoryTemplate(name),
+    ...(!parent && { '.gitignore': PROJECT_GITIGNORE }),
+    // The last one, because it makes the folder a project.
+    [PROJECT_MD]: file.text,
+  };
+  try {
+    for (const [name, text] of Object.entries(files)) {
+      const file = { path: join(projects.root, path, name), anchor: projects.root };
+      makeFolder({ ...file, path: dirname(file.path) });
+      writeMeta(file, text);
+    }
+    projects.sync({ commitAs: null });
+  } catch (error) {
+    // Otherwise the next sync would take in a project that the person was told does not exist.
+    removeSafely(realPath(projects.root), path.split('/'));
+    throw error;
+  }
+  const project = projects.mustProject(id);
+  void projects.commit(id, author, `${parent ? 'Unterprojekt' : 'Projekt'} „${name}“ angelegt`);
+  ifStorable(() =>
+    projects.engine.store.audit(author, 'project.created', id, { name, parent: parent?.id ?? null }),
+  );
+  return project;
+}
+
+function assertCanBeParent({ name, location, depth, configError }: Project): void {
+  if (location !== 'norv') {
+    throw new HttpError(400, `„${name}“ ist ein Ordner vom Mac — dort gibt es keine Unterprojekte.`);
+  }
+  if (depth + 1 >= PROJECT_DEPTH_MAX) {
+    throw new HttpError(400, `Höchstens ${PROJECT_DEPTH_MAX} Ebenen — „${name}“ ist schon ganz unten.`);
+  }
+  if (configError) throw new HttpError(409, `PROJECT.md von „${name}“ ist fehlerhaft — erst reparieren.`);
+}
+
+function freeSlug(folder: string, name: string): string {
+  const wished = slugify(name);
+  // The slug of a name without letters or digits.
+  const base = wished === 'agent' ? 'project' : wished;
+  const isTaken = (slug: string) => NO_SUBPROJECTS.includes(slug) || hasEntry(join(folder, slug));
+  let slug = base;
+  for (let number = 2; isTaken(slug); number++) slug = `${base}-${number}`;
+  return slug;
+}

@@ -1,0 +1,199 @@
+/**
+ * Makes a project of a folder on a person's other device. Nothing is written there: the project's own files lie in its
+ * data home on this machine, and the mirror brings the folder's files. Nothing waits between the device's answer and
+ * the new index row, so that two projects cannot get the same folder.
+ */
+
+import { isAbsolute, join } from 'node:path';
+import { errorCode, errorText } from '@norv/shared/errors';
+import type { Project, ProjectFolderCheck, ProjectFolderList } from '@norv/shared/records/project';
+import { HttpError } from '#base/http-error.ts';
+import { names } from '#base/safe-fs/open.ts';
+import { id as newId } from '#db/store/core.ts';
+import type { ProjectPlace } from '#db/store/projects.ts';
+import type { NodeConnection } from '#neighbours/nodes.ts';
+import type { Projects } from '../index.ts';
+import { activeProject, deviceName } from '../lookup.ts';
+import { makeFolder, metaFile, parseContent, readForRewrite, writeMeta } from '../meta-files.ts';
+import { folder, hasEntry, isFolder, isOnDevice, MEMORY_MD, metaFolder, PROJECT_MD } from '../paths.ts';
+import { type ProjectHeader, parseProjectMd } from '../project-file.ts';
+import { briefingTemplateExternal, memoryTemplate } from '../templates.ts';
+import type { NewProject } from '../types.ts';
+import { checkOverlap, TOO_HIGH } from './folder-checks.ts';
+import { nameFor, newProjectFile } from './new-file.ts';
+import { assertNotActive, indexExternal, writeIfMissing } from './own-folder.ts';
+
+/** The preview of a device's folder, with what creating a project there needs besides. */
+interface DeviceFolder {
+  check: ProjectFolderCheck & { deviceId: string };
+  /** An archived project on this folder, which comes back. */
+  earlier: Project | null;
+  /** A project whose folder on this machine is gone, and which goes on here. */
+  moving: Project | null;
+  /** The folder's own `PROJECT.md` and `MEMORY.md`, if the first one is valid. */
+  file: { header: ProjectHeader; text: string; memory: string | null } | null;
+}
+
+export async function createOnDevice(
+  projects: Projects,
+  values: NewProject & { macFolder: string; deviceId: string },
+  author: string,
+): Promise<Project> {
+  if (values.parentId) {
+    throw new HttpError(400, 'Eigene Ordner gehen nur als eigenes Projekt, nicht als Unterprojekt.');
+  }
+  const found = await examine(projects, values.macFolder, values.deviceId);
+  const { check, earlier, moving, file } = found;
+  const { path, deviceId } = check;
+  if (!earlier && !moving && file) assertNotActive(projects, file.header);
+  const id = earlier?.id ?? moving?.id ?? file?.header.id ?? newId('prj');
+  const place: ProjectPlace = { id, path, location: 'external', deviceId };
+  const header = writeDataHome(projects, place, values, found);
+
+  const data = { name: header.name, deviceId, folder: path, back: check.existing !== null };
+  const project = indexExternal(projects, place, header, () =>
+    projects.engine.store.audit(author, moving ? 'project.moved' : 'project.created', id, {
+      ...data,
+      ...(moving && { from: moving.path }),
+    }),
+  );
+  projects.engine.mirror.projectAdded(id);
+  return project;
+}
+
+/** What choosing this folder would do. */
+export async function previewDeviceFolder(
+  projects: Projects,
+  path: string,
+  deviceId: string,
+): Promise<ProjectFolderCheck> {
+  return (await examine(projects, path, deviceId)).check;
+}
+
+export async function listFolder(
+  projects: Projects,
+  deviceId: string,
+  path: string | null,
+): Promise<ProjectFolderList> {
+  const node = nodeFor(projects, deviceId);
+  return ask(projects, deviceId, () => node.folderList(path?.trim() || null));
+}
+
+async function examine(projects: Projects, raw: string, deviceId: string): Promise<DeviceFolder> {
+  const node = nodeFor(projects, deviceId);
+  const info = await ask(projects, deviceId, () => node.folderInfo(raw.trim()));
+  const { path, git } = info;
+  if (!isAbsolute(path) || names(path).length < 2) throw new HttpError(400, TOO_HIGH);
+  checkOverlap(projects, path, deviceId);
+
+  const parsed = info.projectMd === null ? null : parseProjectMd(info.projectMd);
+  const file = parsed?.ok ? { header: parsed.header, text: parsed.raw, memory: info.memoryMd } : null;
+  const earlier = earlierProject(projects, path, deviceId);
+  const moving = earlier ? null : movableProject(projects, file?.header.id);
+  const known = earlier ?? moving;
+  const existing = known ?? file?.header;
+  return {
+    check: {
+      path,
+      name: existing?.name ?? info.name,
+      deviceId,
+      deviceName: node.hello.name,
+      git,
+      existing: existing ? { id: existing.id ?? null, name: existing.name, moves: moving !== null } : null,
+    },
+    earlier,
+    moving,
+    file,
+  };
+}
+
+/** Makes the project's data home as far as it is missing, and returns the header of its `PROJECT.md`. */
+function writeDataHome(
+  projects: Projects,
+  place: ProjectPlace,
+  values: NewProject,
+  { check, moving, file }: DeviceFolder,
+): ProjectHeader {
+  const projectMd = metaFile(projects, place, PROJECT_MD);
+  const memoryMd = metaFile(projects, place, MEMORY_MD);
+  let header: ProjectHeader;
+  let text: string | null = null;
+  if (hasEntry(projectMd.path)) {
+    const content = readForRewrite(projectMd);
+    const current = content.state === 'read' ? parseContent(content) : null;
+    if (!current?.ok) {
+      throw new HttpError(409, `${projectMd.path} ist fehlerhaft: ${current?.error ?? 'nicht lesbar'}`);
+    }
+    header = current.header;
+  } else if (file && file.header.id === place.id) {
+    ({ header, text } = file);
+  } else {
+    const name = nameFor(values.name, check.name);
+    const given = { ...values, departmentId: null };
+    ({ header, text } = newProjectFile(projects, place.id, name, given, briefingTemplateExternal));
+  }
+
+  makeFolder({ path: folder(projects, place), anchor: projects.deviceRoot });
+  makeFolder({ path: join(metaFolder(projects, place), 'tasks'), anchor: projects.deviceRoot });
+  if (text !== null) writeMeta(projectMd, text);
+  writeIfMissing(memoryMd, (moving && file?.memory) || memoryTemplate(header.name));
+  return header;
+}
+
+/** The archived project that had this folder, if its data home is still there. */
+function earlierProject(projects: Projects, path: string, deviceId: string): Project | null {
+  const { store } = projects.engine;
+  const earlier = store
+    .projects({ archived: true })
+    .find(
+      (project) =>
+        project.deviceId === deviceId &&
+        project.path === `${path}#${project.id}` &&
+        store.projectArchived(project.id) &&
+        hasEntry(metaFile(projects, project, PROJECT_MD).path),
+    );
+  return earlier ?? null;
+}
+
+/** The project with this id, if it lived on a folder of this machine that is gone, as after a move to a server. */
+function movableProject(projects: Projects, id: string | undefined): Project | null {
+  const project = id ? activeProject(projects, id) : null;
+  const isGone = project?.location === 'external' && !isOnDevice(project) && !isFolder(project.path);
+  return isGone ? project : null;
+}
+
+function nodeFor(projects: Projects, deviceId: string): NodeConnection {
+  const node = projects.engine.computer?.node(deviceId);
+  if (!node) throw new HttpError(409, `${deviceName(projects, deviceId)} ist gerade nicht verbunden.`);
+  if (!node.hello.folders) {
+    throw new HttpError(
+      409,
+      `${node.hello.name} hat eine ältere Norvd-Version — nach dem Update lassen sich dort Ordner wählen.`,
+    );
+  }
+  return node;
+}
+
+/** Asks a device, and turns its refusal into a message for the folder dialog. */
+async function ask<T>(projects: Projects, deviceId: string, request: () => Promise<T>): Promise<T> {
+  try {
+    return await request();
+  } catch (error) {
+    const device = deviceName(projects, deviceId);
+    const message = errorText(error);
+    const code = errorCode(error);
+    // Codes of the system are in capitals. They tell of a broken connection, not of a refusal.
+    if (!code || code === code.toUpperCase()) throw new HttpError(502, `${device}: ${message}`);
+    if (code === 'outside_roots') {
+      throw new HttpError(
+        403,
+        `${message} — am Gerät freigeben: in der Norvd-App auf ${device} über „Wählen…“ oder mit norvd node roots add <ordner>.`,
+      );
+    }
+    const isMissing = code === 'not_found';
+    throw new HttpError(
+      400,
+      isMissing ? message.replace(/^Ordner nicht gefunden/, `Ordner nicht gefunden auf ${device}`) : message,
+    );
+  }
+}

@@ -1,0 +1,131 @@
+/**
+ * Makes a project of a person's own folder on this machine. Only a `.norv` folder is added; the person's git is never
+ * touched. A folder that already was a project comes back under its id.
+ */
+
+import { basename } from 'node:path';
+import type { Project, ProjectFolderCheck } from '@norv/shared/records/project';
+import { HttpError } from '#base/http-error.ts';
+import { ifStorable } from '#db/outage.ts';
+import { id as newId } from '#db/store/core.ts';
+import type { ProjectPlace } from '#db/store/projects.ts';
+import { slugify } from '#services/config/slug.ts';
+import { gitSummary } from '#services/node/project-folders/index.ts';
+import type { Projects } from '../index.ts';
+import { activeProject, roleCandidates } from '../lookup.ts';
+import { type MetaFile, makeFolder, metaFile, parseContent, readContent, writeMeta } from '../meta-files.ts';
+import { hasEntry, MEMORY_MD, metaFolder, PROJECT_MD } from '../paths.ts';
+import { type ParsedProjectMd, type ProjectHeader, parseProjectMd, patchHeader } from '../project-file.ts';
+import { entryFrom } from '../sync.ts';
+import { briefingTemplateExternal, EXTERNAL_GITIGNORE, memoryTemplate } from '../templates.ts';
+import type { NewProject } from '../types.ts';
+import { checkMacFolder } from './folder-checks.ts';
+import { nameFor, newProjectFile } from './new-file.ts';
+
+export function createOnOwnFolder(
+  projects: Projects,
+  values: NewProject & { macFolder: string },
+  author: string,
+): Project {
+  if (values.parentId) {
+    throw new HttpError(400, 'Ordner vom Mac gehen nur als eigenes Projekt, nicht als Unterprojekt.');
+  }
+  const path = checkMacFolder(projects, values.macFolder);
+  const file = metaFile(projects, placeAt(path), PROJECT_MD);
+  const before = readExisting(file);
+  const { id, header, text } = before
+    ? takenOver(projects, file, before)
+    : newFile(projects, values, basename(path));
+
+  const place = placeAt(path, id);
+  makeFolder({ path: metaFolder(projects, place), anchor: path });
+  writeIfMissing(metaFile(projects, place, '.gitignore'), EXTERNAL_GITIGNORE);
+  writeIfMissing(metaFile(projects, place, MEMORY_MD), memoryTemplate(header.name));
+  if (text !== null) writeMeta(file, text);
+  const data = { name: header.name, macFolder: path, back: before !== null };
+  return indexExternal(projects, place, header, () =>
+    projects.engine.store.audit(author, 'project.created', id, data),
+  );
+}
+
+/** What choosing this folder would do. */
+export async function previewOwnFolder(projects: Projects, raw: string): Promise<ProjectFolderCheck> {
+  const path = checkMacFolder(projects, raw);
+  const content = readContent(metaFile(projects, placeAt(path), PROJECT_MD));
+  const file = content.state === 'read' ? parseContent(content) : null;
+  const header = file?.ok ? file.header : null;
+  return {
+    path,
+    name: header?.name ?? basename(path),
+    deviceId: null,
+    deviceName: null,
+    git: await gitSummary(path),
+    existing: header && { id: header.id ?? null, name: header.name, moves: false },
+  };
+}
+
+/** Takes a project on an own folder or on a device into the index. `record` writes its audit entry. */
+export function indexExternal(
+  projects: Projects,
+  place: ProjectPlace,
+  header: ProjectHeader,
+  record: () => void,
+): Project {
+  const { engine } = projects;
+  const slug = slugify(basename(place.path));
+  const file = metaFile(projects, place, PROJECT_MD).path;
+  engine.store.projectIndex(
+    entryFrom(projects, { ...place, parentId: null, slug }, header, roleCandidates(projects), file),
+  );
+  const project = projects.mustProject(place.id);
+  engine.emit({ type: 'project.updated', project });
+  ifStorable(record);
+  return project;
+}
+
+export function writeIfMissing(file: MetaFile, text: string): void {
+  if (!hasEntry(file.path)) writeMeta(file, text);
+}
+
+/** Refuses an id that a project already has which is not archived. */
+export function assertNotActive(projects: Projects, { id, name }: ProjectHeader): void {
+  if (id && activeProject(projects, id)) throw new HttpError(409, `„${name}“ gibt es schon.`);
+}
+
+interface FolderFile {
+  id: string;
+  header: ProjectHeader;
+  /** The text to write; null leaves the file as it is. */
+  text: string | null;
+}
+
+function newFile(projects: Projects, values: NewProject, folderName: string): FolderFile {
+  const id = newId('prj');
+  const name = nameFor(values.name, folderName);
+  return { id, ...newProjectFile(projects, id, name, values, briefingTemplateExternal) };
+}
+
+function takenOver(projects: Projects, { path }: MetaFile, file: ParsedProjectMd): FolderFile {
+  if (!file.ok) throw new HttpError(409, `${path} ist fehlerhaft: ${file.error}`);
+  const { header, raw } = file;
+  assertNotActive(projects, header);
+  if (header.id) return { id: header.id, header, text: null };
+  const id = newId('prj');
+  const patched = parseProjectMd(patchHeader(raw, { id }));
+  if (!patched.ok) throw new HttpError(409, patched.error);
+  return { id, header: patched.header, text: patched.raw };
+}
+
+/** Null when there is no file. Throws `HttpError` 409 for one that cannot be read, or that is no regular file. */
+function readExisting(file: MetaFile): ParsedProjectMd | null {
+  const content = readContent(file);
+  if (content.state === 'read') return parseContent(content);
+  if (!hasEntry(file.path)) return null;
+  const reasons = { absent: 'Verknüpfung?', 'too-large': 'zu groß' };
+  const reason = content.state === 'failed' ? content.code : reasons[content.state];
+  throw new HttpError(409, `${file.path} lässt sich nicht lesen (${reason}).`);
+}
+
+function placeAt(path: string, id = ''): ProjectPlace {
+  return { id, path, location: 'external', deviceId: null };
+}

@@ -213,9 +213,8 @@ window.announce = (nonce) => {
 addEventListener('message', ({ data }) => got.push(data));
 `;
 
-test('app data reach only the sealed page that the daemon delivered, and leave it nowhere', async () => {
-  const outside = await listen();
-  const { engine, agent, clock, url, save } = await start();
+/** Connects a mail server that the agent may read. */
+async function connectMails({ engine, agent, clock }: Awaited<ReturnType<typeof start>>) {
   const { apps, live } = engine;
   let mail = 'Geheimnis';
   const tool = { name: 'list', annotations: { readOnlyHint: true }, run: () => mail };
@@ -227,16 +226,33 @@ test('app data reach only the sealed page that the daemon delivered, and leave i
   const { id } = apps.create({ appId: null, name: 'Post', url: mailServer.url }, OWNER_ID);
   await apps.check(id);
   apps.setAgent(agent.id, id, 'read');
-  const source = { kind: 'app', tool: 'post__list', input: {} };
+  const passMinute = () => {
+    clock.now = new Date(clock.now.getTime() + 60_000);
+  };
+  return {
+    source: { kind: 'app', tool: 'post__list', input: {} },
+    /** The person confirms the source of the dataset `mails`. */
+    approve(artifactId: string) {
+      passMinute();
+      const { app } = live.dataset(artifactId, 'mails');
+      return live.approveSource(artifactId, 'mails', app?.hash ?? '', OWNER_ID);
+    },
+    deliver(artifactId: string, value: string) {
+      passMinute();
+      mail = value;
+      return live.refreshSource(artifactId, 'mails', OWNER_ID);
+    },
+  };
+}
+
+test('app data reach only the sealed page that the daemon delivered, and leave it nowhere', async () => {
+  const outside = await listen();
+  const server = await start();
+  const { url, save } = server;
+  const { source, deliver, approve } = await connectMails(server);
   const schema = { datasets: { notes: { writable: 'user' }, mails: { source } } };
   const artifactId = await save('<p>Post</p>', schema);
-  const { app } = live.dataset(artifactId, 'mails');
-  await live.approveSource(artifactId, 'mails', app?.hash ?? '', OWNER_ID);
-  const deliver = async (value: string) => {
-    mail = value;
-    clock.now = new Date(clock.now.getTime() + 60_000);
-    await live.refreshSource(artifactId, 'mails', OWNER_ID);
-  };
+  await approve(artifactId);
 
   const { page, inFrame } = await openViewer(url, artifactId);
   await expect.poll(() => inFrame().evaluate(() => norv.data('mails'))).toBe('Geheimnis');
@@ -263,7 +279,7 @@ test('app data reach only the sealed page that the daemon delivered, and leave i
   );
   await expect.poll(() => page.title()).toBe('getrennt');
   await expect.poll(() => inFrame().evaluate('window.got?.length')).toBe(0);
-  await deliver('Noch ein Geheimnis');
+  await deliver(artifactId, 'Noch ein Geheimnis');
   await expect
     .poll(() => page.evaluate("host.getState().datasets.get('mails').value"))
     .toBe('Noch ein Geheimnis');
@@ -285,6 +301,26 @@ test('app data reach only the sealed page that the daemon delivered, and leave i
   await page.route('**/live', (route) => route.abort());
   await page.evaluate('host.reload()');
   expect(await page.evaluate("host.getState().datasets.get('mails').value")).toBeNull();
+});
+
+test('an open page shows mails and notes again once its new version is confirmed', async () => {
+  const server = await start();
+  const { engine, url, save } = server;
+  const { source, approve } = await connectMails(server);
+  const schema = { datasets: { notes: { writable: 'user' }, mails: { source } } };
+  const artifactId = await save('<p>Alt</p>', schema);
+  await approve(artifactId);
+  engine.live.userWrite(artifactId, 'notes', ['Milch'], { origin: 'user' });
+  const { see, inFrame } = await openViewer(url, artifactId);
+  const values = () => inFrame().evaluate(() => [norv.data('mails'), norv.data('notes')]);
+  await expect.poll(values).toEqual(['Geheimnis', ['Milch']]);
+
+  await save('<p>Neu</p>', schema, artifactId);
+  await see('Neu');
+  await connected(inFrame);
+  expect(await values()).toEqual([null, null]);
+  await approve(artifactId);
+  await expect.poll(values).toEqual(['Geheimnis', ['Milch']]);
 });
 
 test('an answer that an event has overtaken changes nothing', async () => {

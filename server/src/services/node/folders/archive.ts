@@ -1,13 +1,20 @@
 import { spawn } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
 import { childEnv } from '#base/child-env.ts';
+import { tarCreateFlags } from '#base/system-tar.ts';
 
 /** A gzip-compressed tar archive of the listed files; empty for an empty list. */
-export async function pack(root: string, files: readonly string[]): Promise<Buffer> {
+export function pack(root: string, files: readonly string[]): Promise<Buffer> {
+  return packTo('-', root, files);
+}
+
+/** Like `pack`, but writes the archive to a file, which must lie outside `root`. */
+export async function packTo(archive: string, root: string, files: readonly string[]): Promise<Buffer> {
   if (files.length === 0) return Buffer.alloc(0);
   // Names are ended by NUL and begin with "./": tar would read a name like "-C.." as an option.
   const names = files.map((file) => `./${file}\0`).join('');
-  return await tar(root, ['--no-recursion', '--null', '-czf', '-', '-T', '-'], names);
+  const flags = await tarCreateFlags();
+  return await tar(root, [...flags, '--no-recursion', '--null', '-czf', archive, '-T', '-'], names);
 }
 
 /** Extracts an archive into a fresh folder of the caller's own, without the owners and rights stored in it. */

@@ -13,12 +13,11 @@ import { promisify } from 'node:util';
 import { GitFailed, git, gitInstalled } from '#base/git/run.ts';
 import { foldName, openFileInside, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
 import { Slices } from '#base/slices.ts';
+import { TRANSFER_MAX_BYTES } from '../folders/index.ts';
 import { FolderError, type MirrorEntry, type MirrorManifest } from './types.ts';
 
 export const MIRROR_MAX_FILES = 100_000;
 export const MIRROR_MAX_BYTES = 2 * 1024 ** 3;
-/** A larger file is listed but never travels: its base64 form would not fit into a string. */
-export const TRANSFER_MAX_BYTES = 256 * 1024 ** 2;
 
 /** The ending of an agent's version that lies beside the person's. */
 export const CONFLICT_SUFFIX = '.conflict-norv';

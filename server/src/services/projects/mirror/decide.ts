@@ -3,7 +3,7 @@
  * side that differs from it is the one that changed the file.
  */
 
-import { TRANSFER_MAX_BYTES } from '#services/node/project-folders/mirror-files.ts';
+import { TRANSFER_MAX_BYTES } from '#services/node/folders/index.ts';
 import type { MirrorEntry } from '#services/node/project-folders/types.ts';
 
 /** Hashes by relative path. */

@@ -16,11 +16,11 @@ import {
   unlinkSafely,
 } from '#base/safe-fs/index.ts';
 import { Slices } from '#base/slices.ts';
-import { type ManifestEntry, sameEntry } from '#services/node/folders/index.ts';
-import { safeRel, TRANSFER_MAX_BYTES } from '#services/node/project-folders/mirror-files.ts';
+import { chunks, type ManifestEntry, sameEntry, TRANSFER_MAX_BYTES } from '#services/node/folders/index.ts';
+import { safeRel } from '#services/node/project-folders/mirror-files.ts';
 import { stripUserInformation } from '#services/node/project-folders/remote.ts';
 import type { FolderRequests } from '#services/node/project-folders/types.ts';
-import { chunks, isPlainFile, unpackStaged } from './transfer.ts';
+import { isPlainFile, unpackStaged } from './transfer.ts';
 
 const GIT_DIR = '.git';
 

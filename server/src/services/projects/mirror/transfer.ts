@@ -12,19 +12,16 @@ import type { MirrorSync } from '@norv/shared/records/project';
 import { grantTree } from '#base/container-access.ts';
 import { moveIntoSafely, rmdirSafely, statusOf, symlinkOnPath, unlinkSafely } from '#base/safe-fs/index.ts';
 import { Slices } from '#base/slices.ts';
-import { unpack } from '#services/node/folders/index.ts';
+import { chunks, TRANSFER_MAX_BYTES, unpack } from '#services/node/folders/index.ts';
 import {
   CONFLICT_SUFFIX,
   fileHash,
   hasHash,
   openMirrorFile,
-  TRANSFER_MAX_BYTES,
 } from '#services/node/project-folders/mirror-files.ts';
 import type { FolderRequests, WriteEntry } from '#services/node/project-folders/types.ts';
 import type { Baseline, FileList, SyncPlan } from './decide.ts';
 
-/** The most data in one request to the device, unless a single file is larger. */
-const CHUNK_BYTES = 32 * 1024 * 1024;
 const ENTRY_BYTES = 200;
 const READ_BYTES = 1024 * 1024;
 
@@ -157,23 +154,6 @@ export function isPlainFile(folder: string, path: string): boolean {
   if (symlinkOnPath(join(folder, path), folder)) return false;
   const status = statusOf(join(folder, path));
   return status?.isFile() === true && status.nlink === 1n;
-}
-
-/** Cuts a list into parts of at most `CHUNK_BYTES`. An item that is larger gets a part of its own. */
-export function* chunks<T>(items: readonly T[], sizeOf: (item: T) => number): Generator<T[]> {
-  let chunk: T[] = [];
-  let bytes = 0;
-  for (const item of items) {
-    const size = sizeOf(item);
-    if (chunk.length > 0 && bytes + size > CHUNK_BYTES) {
-      yield chunk;
-      chunk = [];
-      bytes = 0;
-    }
-    chunk.push(item);
-    bytes += size;
-  }
-  if (chunk.length > 0) yield chunk;
 }
 
 async function send(

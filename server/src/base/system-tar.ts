@@ -1,0 +1,31 @@
+import { execFile } from 'node:child_process';
+import { childEnv } from './child-env.ts';
+
+export type TarVariant = 'bsd' | 'gnu';
+
+const VERSION_MS = 5_000;
+/** Keep attributes, access lists, Mac metadata and records of sparse files out of an archive. */
+const BSD_CREATE_FLAGS = [
+  '--no-xattrs',
+  '--no-acls',
+  '--no-fflags',
+  '--no-mac-metadata',
+  '--no-read-sparse',
+] as const;
+
+let variant: Promise<TarVariant> | undefined;
+
+/** Which tar this machine has. Asked once; a tar that does not answer counts as GNU's. */
+export function systemTarVariant(): Promise<TarVariant> {
+  variant ??= new Promise((resolve) => {
+    execFile('tar', ['--version'], { timeout: VERSION_MS, env: childEnv() }, (error, output) =>
+      resolve(!error && output.includes('bsdtar') ? 'bsd' : 'gnu'),
+    );
+  });
+  return variant;
+}
+
+/** Further arguments for creating an archive that holds nothing but plain files. GNU tar needs none. */
+export async function tarCreateFlags(): Promise<readonly string[]> {
+  return (await systemTarVariant()) === 'bsd' ? BSD_CREATE_FLAGS : [];
+}

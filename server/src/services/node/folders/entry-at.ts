@@ -1,0 +1,13 @@
+import { join } from 'node:path';
+import { statusOf } from '#base/safe-fs/index.ts';
+import { entryFrom, type ManifestEntry } from './manifest.ts';
+import type { SyncRoot } from './root.ts';
+
+/** The regular file that lies at a name now. For comparisons only: a link on the way is followed. */
+export function entryAt(root: SyncRoot, name: string): ManifestEntry | undefined {
+  const folder = typeof root === 'string' ? root : join(root.anchor, ...root.rel);
+  const status = statusOf(join(folder, name));
+  return status?.isFile()
+    ? entryFrom({ size: Number(status.size), mtimeMs: Number(status.mtimeMs) })
+    : undefined;
+}

@@ -1,0 +1,52 @@
+/** The node's answers to the sync requests of the hub, for a folder that the caller has mapped into its mirror. */
+
+import { entryAt } from './entry-at.ts';
+import { listFolder, type Manifest, sameEntry } from './manifest.ts';
+import type { SyncRoot } from './root.ts';
+import { packSafely } from './safe-pack.ts';
+import { unpackSafely } from './safe-unpack.ts';
+
+export interface UnpackRequest {
+  archive: Uint8Array;
+  /** Without a list, every regular file of the archive is taken. */
+  files?: readonly string[];
+  toDelete: readonly string[];
+  /**
+   * The node's files as the hub has seen them. A file that is another one by now stays: a run may be writing it, and
+   * the next sync takes it over first. Hubs of older versions send none.
+   */
+  expect?: Manifest;
+}
+
+export async function answerManifest(root: SyncRoot): Promise<{ manifest: Manifest; unreadable: string[] }> {
+  const { files, unreadable } = await listFolder(root);
+  return { manifest: files, unreadable };
+}
+
+export async function answerUnpack(
+  root: SyncRoot,
+  { archive, files, toDelete, expect }: UnpackRequest,
+  stagingRoot: string,
+): Promise<{ rejected: string[]; kept: string[] }> {
+  const isAsSeen = (name: string) => {
+    if (!expect) return true;
+    const now = entryAt(root, name);
+    return now === undefined ? true : sameEntry(now, expect[name]);
+  };
+  const { rejected, kept } = await unpackSafely(root, archive, {
+    stagingRoot,
+    wanted: files,
+    toDelete,
+    targetOf: (name) => (isAsSeen(name) ? name : null),
+    mayDelete: isAsSeen,
+  });
+  return { rejected, kept };
+}
+
+export async function answerPack(
+  root: SyncRoot,
+  files: readonly string[],
+  stagingRoot: string,
+): Promise<Buffer> {
+  return (await packSafely(root, files, stagingRoot)).archive;
+}

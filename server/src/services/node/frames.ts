@@ -1,0 +1,77 @@
+/**
+ * The form of every message between hub and node: a WebSocket text frame with one JSON object. Bytes travel in it as
+ * base64, in the field `b64`.
+ *
+ * Archives reach hundreds of megabytes. `encodeFrame` therefore writes `b64` last and straight into the frame, and
+ * `decodeFrame` takes it out before the rest is parsed, so that no second copy of it is ever a string.
+ */
+
+import { type Fields, isRecord, parseJson } from '@norv/shared/json';
+
+export const FRAME_MAX_BYTES = 512 * 1024 * 1024;
+
+/** A message whose fields are still to be checked. `bytes` is the decoded `b64`, if the message has one. */
+export interface Frame {
+  t: string;
+  fields: Fields;
+  bytes?: Buffer;
+}
+
+/** A multiple of 12, so that neither encoding nor decoding ever splits a group of characters. */
+const BLOCK_BYTES = 12 * 64 * 1024;
+const BYTES_KEY = Buffer.from(',"b64":"');
+const QUOTE = 0x22;
+const BACKSLASH = 0x5c;
+
+export function encodeFrame(message: { t: string }, bytes?: Uint8Array): Buffer {
+  const head = JSON.stringify(message);
+  if (!bytes) return Buffer.from(head);
+  const start = Buffer.from(head.slice(0, -1) + BYTES_KEY.toString());
+  const frame = Buffer.allocUnsafe(start.length + Math.ceil(bytes.length / 3) * 4 + 2);
+  let end = start.copy(frame);
+  const source = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+  for (let at = 0; at < source.length; at += BLOCK_BYTES) {
+    end += frame.write(source.toString('base64', at, at + BLOCK_BYTES), end, 'latin1');
+  }
+  frame.write('"}', end, 'latin1');
+  return frame;
+}
+
+/** Null for anything but an object with a text `t`. */
+export function decodeFrame(data: Buffer): Frame | null {
+  const textStart = trailingBytesAt(data);
+  const head =
+    textStart === null ? data.toString() : `${data.toString('utf8', 0, textStart - BYTES_KEY.length)}}`;
+  const { t, b64, ...fields }: Fields = recordIn(head);
+  if (typeof t !== 'string') return null;
+  if (textStart !== null) return { t, fields, bytes: decodeBase64(data.subarray(textStart, -2)) };
+  return { t, fields, ...(typeof b64 === 'string' && { bytes: Buffer.from(b64, 'base64') }) };
+}
+
+/**
+ * Where the base64 text begins in a frame that ends with it. A quote inside a JSON string is escaped, so the key in
+ * this form can only be a key of the outermost object: inside another one, the head would not parse.
+ */
+function trailingBytesAt(data: Buffer): number | null {
+  if (data.length < BYTES_KEY.length + 2 || data.toString('latin1', data.length - 2) !== '"}') return null;
+  const start = data.lastIndexOf(QUOTE, data.length - 3) + 1;
+  const key = data.subarray(Math.max(0, start - BYTES_KEY.length), start);
+  // An escaped character has to be read as JSON.
+  return key.equals(BYTES_KEY) && !data.includes(BACKSLASH, start) ? start : null;
+}
+
+function decodeBase64(text: Buffer): Buffer {
+  // The blocks of an unpadded text would not end where a group of characters does.
+  if (text.length % 4 !== 0) return Buffer.from(text.toString('latin1'), 'base64');
+  const bytes = Buffer.allocUnsafe((text.length / 4) * 3);
+  let end = 0;
+  for (let at = 0; at < text.length; at += BLOCK_BYTES) {
+    end += bytes.write(text.toString('latin1', at, at + BLOCK_BYTES), end, 'base64');
+  }
+  return bytes.subarray(0, end);
+}
+
+function recordIn(text: string): Fields {
+  const value = parseJson(text);
+  return isRecord(value) ? value : {};
+}

@@ -1,0 +1,294 @@
+/**
+ * The messages between the hub (the daemon) and a node (a person's own Mac or Linux machine), for both sides.
+ *
+ * The node connects and sends "hello" first; the hub answers with "welcome". A message of the hub that has an answer in
+ * `REQUEST_MS` is a request, which the node answers with a "response" of the same `id`. Everything else is a stream:
+ * processes ("start" … "end"), tunnels ("tcp-open" … "tcp-close") and calls of the hub's MCP endpoint ("http" …
+ * "http-response").
+ *
+ * The readers return null for a message with a field of the wrong type, which the receiver drops. They check types, not
+ * meaning: which docker arguments, folders and ports a node accepts is decided by the node.
+ */
+
+import { normalizeCapabilities } from '@norv/shared/computer-use/capabilities';
+import type { DeviceCapabilities } from '@norv/shared/computer-use/settings';
+import { type Fields, fields, isRecord } from '@norv/shared/json';
+import { cut } from '@norv/shared/text';
+import type { HelperControl, HelperRunControl } from '#services/computer-use/helper/protocol.ts';
+import { type Manifest, readManifest } from './folders/index.ts';
+import type { Frame } from './frames.ts';
+
+/** How a connection is refused. The reason is the text of the close. */
+export const CLOSE_BAD_HELLO = 4000;
+export const CLOSE_NO_COMPUTERS = 4003;
+
+export const DEFAULT_MCP_PORT = 4318;
+export const DEFAULT_REQUEST_MS = 60_000;
+
+/** How long the hub waits for each answer. "docker" and "helper-call" name their own limit, and get 5 s more. */
+export const REQUEST_MS = {
+  docker: DEFAULT_REQUEST_MS,
+  manifest: 120_000,
+  unpack: 600_000,
+  pack: 600_000,
+  'folder-info': 15_000,
+  'folder-list': 15_000,
+  'mirror-manifest': 600_000,
+  'mirror-pack': 600_000,
+  'mirror-write': 600_000,
+  'git-manifest': 600_000,
+  'git-pack': 600_000,
+  'git-ff': 90_000,
+  'git-checkout': 90_000,
+  watch: 15_000,
+  'helper-call': DEFAULT_REQUEST_MS,
+  'helper-control': 10_000,
+  'mac-files': 60_000,
+} as const;
+
+export type RequestType = keyof typeof REQUEST_MS;
+
+export interface NodeHello {
+  name: string;
+  /** "mac", or the system's own name such as "linux". */
+  platform: string;
+  version: string;
+  /** The image from which the node starts agents' computers. */
+  image: string;
+  /** The port at which the node's containers reach the hub's MCP endpoint. */
+  mcpPort: number;
+  docker: boolean;
+  /** Whether the node answers "folder-info" and "folder-list". */
+  folders: boolean;
+  /** Whether the node can mirror project folders. */
+  mirror: boolean;
+  macFiles: boolean;
+  /** Whether the node takes the answer to an "http" call in parts. */
+  httpParts: boolean;
+  capabilities: DeviceCapabilities;
+}
+
+/** From the node to the hub, after its hello. */
+export type NodeMessage =
+  | { t: 'response'; id: string; fields: Fields; bytes?: Buffer }
+  | { t: 'out'; id: string; stream: 'stdout' | 'stderr'; bytes: Buffer }
+  | { t: 'end'; id: string; code: number | null }
+  | { t: 'tcp-data'; id: string; bytes: Buffer }
+  | { t: 'tcp-close'; id: string }
+  | { t: 'status'; docker: boolean }
+  | { t: 'capabilities'; capabilities: unknown }
+  | { t: 'folder-changed'; path: string }
+  | { t: 'http'; id: string; method: string; path: string; headers: HttpHeaders; bytes: Buffer };
+
+/** The headers of a relayed call that count. */
+export interface HttpHeaders {
+  'content-type'?: string;
+  accept?: string;
+}
+
+/** From the hub to the node. Fields of type `unknown` are for the node's own rules to judge. */
+export type HubMessage =
+  | { t: 'welcome'; dataDir: unknown }
+  | { t: 'docker'; id: string; args: string[]; timeout: number | null }
+  | { t: 'start'; id: string; args: string[]; env: Record<string, string> }
+  | { t: 'in'; id: string; bytes: Buffer }
+  | { t: 'in-end' | 'tcp-close'; id: string }
+  | { t: 'signal'; id: string; sig: unknown }
+  | { t: 'tcp-open'; id: string; port: unknown }
+  | { t: 'tcp-data'; id: string; bytes: Buffer }
+  | { t: 'manifest'; id: string; folder: unknown }
+  | {
+      t: 'unpack';
+      id: string;
+      folder: unknown;
+      archive: Buffer;
+      toDelete: string[];
+      /** Missing: every regular file of the archive. */
+      files?: string[];
+      /** The node's files as the hub has seen them; see `UnpackRequest`. */
+      expect?: Manifest;
+    }
+  | { t: 'pack'; id: string; folder: unknown; files: string[] }
+  | HttpAnswer
+  | { t: 'folder-info' | 'mirror-manifest' | 'git-manifest' | 'git-ff'; id: string; path: string }
+  | { t: 'folder-list'; id: string; path: string | null }
+  | { t: 'mirror-pack' | 'git-pack'; id: string; path: string; files: string[] }
+  | { t: 'mirror-write'; id: string; path: string; entries: unknown }
+  | { t: 'git-checkout'; id: string; path: string; branch: string }
+  | { t: 'watch'; id: string; folders: string[] }
+  | { t: 'helper-call'; id: string; tool: string; args: Fields; timeout: number }
+  | { t: 'helper-control'; id: string; action: HelperControl | HelperRunControl; run?: string }
+  | { t: 'mac-files'; id: string; op: unknown; folder: unknown; path: unknown };
+
+/**
+ * Answers to a relayed call. "http-part" carries a piece of an event stream as it comes, to nodes with `httpParts`;
+ * status and headers of the first part count. "http-response" ends every call, with the rest of the body.
+ */
+export interface HttpAnswer {
+  t: 'http-part' | 'http-response';
+  id: string;
+  status: number;
+  headers: Record<string, string>;
+  bytes: Buffer;
+}
+
+/** Null without an image, or if the frame is no hello. */
+export function readHello({ t, fields: given }: Frame): NodeHello | null {
+  const { name, platform, version, image, mcpPort } = given;
+  if (t !== 'hello' || typeof image !== 'string' || image === '') return null;
+  const system = typeof platform === 'string' && platform !== '' ? cut(platform, 20) : 'mac';
+  return {
+    name: typeof name === 'string' && name.trim() !== '' ? cut(name, 80) : 'Mac',
+    platform: system,
+    version: typeof version === 'string' ? cut(version, 40) : '',
+    image: cut(image, 300),
+    mcpPort: isPort(mcpPort) ? mcpPort : DEFAULT_MCP_PORT,
+    docker: given.docker !== false,
+    folders: given.folders === true,
+    mirror: given.mirror === true,
+    macFiles: given.macFiles === true && system === 'mac',
+    httpParts: given.httpParts === true,
+    capabilities: normalizeCapabilities(given.capabilities, system),
+  };
+}
+
+export function readNodeMessage({ t, fields: given, bytes }: Frame): NodeMessage | null {
+  const { id } = given;
+  if (t === 'status') return { t, docker: given.docker === true };
+  if (t === 'capabilities') return { t, capabilities: given.capabilities };
+  if (t === 'folder-changed') return typeof given.path === 'string' ? { t, path: given.path } : null;
+  if (typeof id !== 'string') return null;
+  switch (t) {
+    case 'response':
+      return { t, id, fields: given, ...(bytes && { bytes }) };
+    case 'out':
+      return bytes ? { t, id, stream: given.stream === 'stderr' ? 'stderr' : 'stdout', bytes } : null;
+    case 'end':
+      return { t, id, code: Number.isInteger(given.code) ? Number(given.code) : null };
+    case 'tcp-data':
+      return bytes ? { t, id, bytes } : null;
+    case 'tcp-close':
+      return { t, id };
+    case 'http': {
+      const { method, path } = given;
+      if (typeof method !== 'string' || typeof path !== 'string') return null;
+      return { t, id, method, path, headers: httpHeaders(given.headers), bytes: bytes ?? NO_BYTES };
+    }
+    default:
+      return null;
+  }
+}
+
+export function readHubMessage({ t, fields: given, bytes = NO_BYTES }: Frame): HubMessage | null {
+  if (t === 'welcome') return { t, dataDir: given.dataDir };
+  const { id } = given;
+  if (typeof id !== 'string') return null;
+  const path = typeof given.path === 'string' ? given.path : '';
+  switch (t) {
+    case 'docker':
+      return isTexts(given.args) ? { t, id, args: given.args, timeout: positive(given.timeout) } : null;
+    case 'start':
+      return isTexts(given.args) ? { t, id, args: given.args, env: textValues(given.env) } : null;
+    case 'in':
+    case 'tcp-data':
+      return { t, id, bytes };
+    case 'in-end':
+    case 'tcp-close':
+      return { t, id };
+    case 'signal':
+      return { t, id, sig: given.sig };
+    case 'tcp-open':
+      return { t, id, port: given.port };
+    case 'manifest':
+      return { t, id, folder: given.folder };
+    case 'unpack': {
+      const files = Array.isArray(given.files) && { files: texts(given.files) };
+      const expected = readManifest(given.expect);
+      const expect = expected && { expect: expected };
+      return {
+        ...{ t, id, folder: given.folder, archive: bytes },
+        ...{ toDelete: texts(given.delete), ...files, ...expect },
+      };
+    }
+    case 'pack':
+      return { t, id, folder: given.folder, files: texts(given.files) };
+    case 'http-part':
+    case 'http-response': {
+      const status = Number.isInteger(given.status) ? Number(given.status) : 502;
+      return { t, id, status, headers: textValues(given.headers), bytes };
+    }
+    case 'folder-info':
+    case 'mirror-manifest':
+    case 'git-manifest':
+    case 'git-ff':
+      return { t, id, path };
+    case 'folder-list':
+      return { t, id, path: typeof given.path === 'string' ? path : null };
+    case 'mirror-pack':
+    case 'git-pack':
+      return { t, id, path, files: texts(given.files) };
+    case 'mirror-write':
+      return { t, id, path, entries: given.entries };
+    case 'git-checkout':
+      return { t, id, path, branch: typeof given.branch === 'string' ? given.branch : '' };
+    case 'watch':
+      return { t, id, folders: texts(given.folders) };
+    case 'helper-call': {
+      const timeout = positive(given.timeout) ?? DEFAULT_REQUEST_MS;
+      return typeof given.tool === 'string'
+        ? { t, id, tool: given.tool, args: fields(given.args), timeout }
+        : null;
+    }
+    case 'helper-control': {
+      const { action, run } = given;
+      return isControl(action) ? { t, id, action, ...(typeof run === 'string' && { run }) } : null;
+    }
+    case 'mac-files':
+      return { t, id, op: given.op, folder: given.folder, path: given.path };
+    default:
+      return null;
+  }
+}
+
+const NO_BYTES = Buffer.alloc(0);
+const CONTROLS: ReadonlySet<unknown> = new Set<HelperControl | HelperRunControl>([
+  ...(['pause', 'resume', 'stop', 'permissions'] as const),
+  ...(['end', 'wait', 'go'] as const),
+]);
+
+function isControl(value: unknown): value is HelperControl | HelperRunControl {
+  return CONTROLS.has(value);
+}
+
+function isPort(value: unknown): value is number {
+  return Number.isInteger(value) && Number(value) > 0 && Number(value) < 65_536;
+}
+
+function positive(value: unknown): number | null {
+  return typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : null;
+}
+
+/** For lists in which no item may be dropped. */
+function isTexts(list: unknown): list is string[] {
+  return Array.isArray(list) && list.every((item) => typeof item === 'string');
+}
+
+export function texts(list: unknown): string[] {
+  return Array.isArray(list) ? list.filter((item) => typeof item === 'string') : [];
+}
+
+/** Without a prototype, because the names come from another machine. */
+function textValues(value: unknown): Record<string, string> {
+  const found: Record<string, string> = Object.create(null);
+  if (!isRecord(value)) return found;
+  for (const [name, text] of Object.entries(value)) if (typeof text === 'string') found[name] = text;
+  return found;
+}
+
+function httpHeaders(value: unknown): HttpHeaders {
+  const { 'content-type': type, accept } = fields(value);
+  return {
+    ...(typeof type === 'string' && { 'content-type': cut(type, 300) }),
+    ...(typeof accept === 'string' && { accept: cut(accept, 300) }),
+  };
+}

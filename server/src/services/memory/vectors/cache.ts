@@ -16,6 +16,7 @@ export class VectorCache {
   readonly #memory: Memory;
   #ticks = 0;
   #isCleaning = false;
+  #isStopped = false;
 
   constructor(engine: MemoryEngine, memory: Memory) {
     this.#engine = engine;
@@ -36,9 +37,13 @@ export class VectorCache {
     void this.#memory.inBackground(work);
   }
 
+  stop(): void {
+    this.#isStopped = true;
+  }
+
   async #remove(count: number): Promise<void> {
     const { db } = this.#engine.store;
-    for (let left = count; left > 0; left -= PAGE) {
+    for (let left = count; left > 0 && !this.#isStopped; left -= PAGE) {
       const sql = `DELETE FROM embedding_cache
         WHERE rowid IN (SELECT rowid FROM embedding_cache ORDER BY last_used LIMIT ?)`;
       await untilStored(() => statement(db, sql).run(Math.min(PAGE, left)));

@@ -109,6 +109,8 @@ export class ModelChoice {
       if (ok) {
         this.#models.deploy(embedder, { immediate: true });
         this.hint = null;
+        // The service was off when the owner chose, and is there now.
+        if (this.loading?.error) this.loading = null;
         console.log(`[norvd] Gedächtnis: Einbetten mit ${embedder.id}`);
         return;
       }

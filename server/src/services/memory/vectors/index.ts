@@ -135,6 +135,8 @@ export class Vectors {
 
   stop(): void {
     this.#choice.stop();
+    this.#models.stop();
+    this.#cache.stop();
     this.#pump.stop();
   }
 

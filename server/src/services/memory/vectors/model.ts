@@ -16,6 +16,8 @@ export class Model {
   embedder: Embedder | null;
   /** The vectors and jobs in memory; null for an old model. */
   work: ModelWork | null = null;
+  /** The number of vectors in the table, once it was counted or the model was retired. */
+  storedVectors: number | null = null;
 
   constructor(row: ModelRow, embedder: Embedder | null) {
     this.id = row.id;

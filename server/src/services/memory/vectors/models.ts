@@ -42,6 +42,7 @@ export class Models {
   /** Models whose service was unreachable, by id. An expired pause keeps its hint. */
   readonly #pauses = new Map<string, { untilMs: number; hint: string }>();
   readonly #deleting = new Set<string>();
+  #isStopped = false;
 
   constructor(engine: MemoryEngine, memory: Memory) {
     this.#engine = engine;
@@ -81,7 +82,8 @@ export class Models {
   vectorCount(model: Model): number {
     if (model.work) return model.work.index.size;
     const sql = 'SELECT count(*) FROM chunk_vectors WHERE model_id = ?';
-    return valueStatement<number>(this.#engine.store.db, sql).get(model.id) ?? 0;
+    model.storedVectors ??= valueStatement<number>(this.#engine.store.db, sql).get(model.id) ?? 0;
+    return model.storedVectors;
   }
 
   // Pauses
@@ -207,6 +209,11 @@ export class Models {
     }
   }
 
+  /** Ends what is loading or being deleted at its next step. */
+  stop(): void {
+    this.#isStopped = true;
+  }
+
   get services() {
     return { ollamaUrl: this.#engine.cfg.ollamaUrl, openAi: this.#engine.speech };
   }
@@ -228,8 +235,8 @@ export class Models {
   async #startWork(model: Model): Promise<void> {
     const work = new ModelWork(model.dim);
     model.work = work;
-    /** False once the model is retired, which ends the loading. */
-    const isCurrent = () => model.work === work;
+    /** False once the model is retired or the daemon stops, which ends the loading. */
+    const isCurrent = () => model.work === work && !this.#isStopped;
     await this.#eachPage<{ rowid: number; chunkId: string; bin: Buffer }>(
       `SELECT rowid, chunk_id AS chunkId, bin FROM chunk_vectors
        WHERE model_id = ? AND rowid > ? ORDER BY rowid LIMIT ${PAGE}`,
@@ -287,7 +294,7 @@ export class Models {
       if (isMissing(id)) missing.push(id);
       await slices.pause();
     }
-    for (let start = 0; start < missing.length; start += PAGE) {
+    for (let start = 0; start < missing.length && isCurrent(); start += PAGE) {
       await untilStored(() => {
         if (!isCurrent()) return;
         const page = missing.slice(start, start + PAGE).filter(isMissing);
@@ -308,7 +315,7 @@ export class Models {
     const { db } = this.#engine.store;
     const { id, changed } = model;
     const isDiscarded = changed === DISCARDED;
-    const isOld = () => model.status === 'old' && model.changed === changed;
+    const isOld = () => model.status === 'old' && model.changed === changed && !this.#isStopped;
     this.#deleting.add(id);
     try {
       const tables = ['chunk_vectors', 'embedding_jobs', ...(isDiscarded ? [] : ['embedding_cache'])];
@@ -357,5 +364,6 @@ export function insertJob(
 }
 
 function retire(model: Model, time: string): void {
-  Object.assign(model, { status: 'old', changed: time, work: null });
+  const storedVectors = model.work?.index.size ?? null;
+  Object.assign(model, { status: 'old', changed: time, work: null, storedVectors });
 }

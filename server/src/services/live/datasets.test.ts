@@ -116,7 +116,7 @@ test('people and pages write only what is theirs, in the current version', () =>
   expect(wake.mock.calls).toEqual([['art_1', 'notes', 'page']]);
 });
 
-/** The service of app sources isn't there yet, so the schema is stored directly. */
+/** Stores the schema directly, so that the source needs no connection. */
 const SEALED: LiveSchema = {
   datasets: {
     notes: { writable: 'user' },

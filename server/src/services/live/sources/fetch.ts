@@ -86,8 +86,11 @@ export class AppFetches {
     });
     this.#running.add(key);
     const query: Query = { artifact, name, spec, row, isFirst };
-    const done = found.ok ? this.#run(query) : this.#refuse(query, found.reason);
-    return { started: true, done: done.finally(() => this.#running.delete(key)) };
+    const answer = found.ok ? this.#run(query) : this.#refuse(query, found.reason);
+    const done = answer.finally(() => this.#running.delete(key));
+    // A caller that fails before it awaits the answer must not leave a rejection that nobody handles.
+    done.catch(() => {});
+    return { started: true, done };
   }
 
   async #refuse(query: Query, reason: string): Promise<void> {

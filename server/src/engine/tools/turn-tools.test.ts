@@ -74,6 +74,7 @@ describe('the tools of a chat turn', () => {
       'show',
       'request_app',
       ...settings,
+      'propose_project',
       'recall',
     ];
 
@@ -88,6 +89,7 @@ describe('the tools of a chat turn', () => {
       'show',
       'request_app',
       ...proposals,
+      'propose_project',
       'recall',
     ]);
     expect(names(ada.agent, ada.chat, { external: { tasks: 0 } })).not.toContain('propose_rule');
@@ -102,6 +104,7 @@ describe('the tools of a chat turn', () => {
       'show',
       'request_app',
       ...settings,
+      'propose_project',
       'recall',
       'delegate',
       'start_round',
@@ -214,6 +217,7 @@ it('reads as it was written, and no harness cuts it', async () => {
     COMMIT_TEXT,
     engine.media.tool(ada.agent.id, place),
     engine.media.tool(ada.agent.id, { ...place, folder: '/chat' }),
+    engine.projectProposals.tool(ada.agent, ada.chat),
     REQUEST_APPROVAL_TEXT,
   ];
   for (const { description } of texts) expect(description.length).toBeLessThan(MAX_TOOL_DESCRIPTION);

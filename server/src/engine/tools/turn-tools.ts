@@ -111,7 +111,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     engine.requests.chatTool(agent, chat.id, () => {}, { external, withTools }),
     ...engine.settings.tools(agent.id, place),
     ...engine.routines.tools(agent, place),
-    ...engine.projectProposals.tool(agent, chat, { external }),
+    engine.projectProposals.tool(agent, chat, { external }),
     ...(agent.incognito ? [] : [engine.memory.tool(agent, { chat })]),
     ...proposeTools,
     ...ceo,

@@ -5,7 +5,6 @@ import type { ApprovalLogPage } from '@norv/shared/records/rules';
 import { expect, test } from 'vitest';
 import type { Store } from '#db/store/index.ts';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
-import { noProjectProposals } from '#neighbours/projects.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 const TOOL = 'mcp__apps__notion__create_page';
@@ -64,14 +63,11 @@ test('of two clicks on one card one counts, and every open page shows it', async
 
 test('a folder of the owner’s Mac becomes a project only by the owner', async () => {
   const calls: string[] = [];
-  const projectProposals = {
-    ...noProjectProposals(),
-    decide: async (_id: string, { decision, parentId }: { decision: string; parentId?: string | null }) => {
-      calls.push(`${decision} ${parentId}`);
-      return {} as Message;
-    },
+  const { engine, owner, mia } = await startWithPeople();
+  engine.projectProposals.decide = async (_id, { decision, parentId }) => {
+    calls.push(`${decision} ${parentId}`);
+    return {} as Message;
   };
-  const { engine, owner, mia } = await startWithPeople({ with: { projectProposals } });
   const { agent } = testAgent(engine.store);
   const propose = (chatId: string, macFolder: string | null, parentId: string | null = null) => {
     const card: Card = {

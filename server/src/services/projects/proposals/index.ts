@@ -1,0 +1,39 @@
+/**
+ * Agents propose projects, and people decide. The tool `propose_project` posts a card, which changes nothing. When a
+ * person accepts the card, the project is created, and the work goes on in a new chat there.
+ */
+
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { ProjectDecision } from '@norv/shared/records/project';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { Engine } from '#engine/index.ts';
+import { decide } from './decide.ts';
+import { proposeProjectTool } from './propose.ts';
+
+export type ProposalsEngine = Pick<
+  Engine,
+  'departments' | 'emit' | 'newProjectChat' | 'projects' | 'sendMessage' | 'store'
+>;
+
+export class ProjectProposals {
+  readonly #engine: ProposalsEngine;
+
+  constructor(engine: ProposalsEngine) {
+    this.#engine = engine;
+  }
+
+  /** The tool `propose_project` for one agent in one chat. `external` marks a run that was triggered from outside. */
+  tool(agent: Agent, chat: Chat, { external = false }: { external?: boolean } = {}): McpToolDef {
+    return proposeProjectTool(this.#engine, agent, chat, external);
+  }
+
+  /**
+   * Creates the proposed project or rejects the proposal. The caller checks that the person may decide cards in that
+   * chat. If the project cannot be created, the card stays open.
+   */
+  async decide(messageId: string, decision: ProjectDecision): Promise<Message> {
+    return decide(this.#engine, messageId, decision);
+  }
+}

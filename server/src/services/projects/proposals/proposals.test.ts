@@ -1,0 +1,172 @@
+import { readdirSync } from 'node:fs';
+import { OWNER_ID } from '@norv/shared/people';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Chat } from '@norv/shared/records/chat';
+import type { ProjectDecision } from '@norv/shared/records/project';
+import { expect, test, vi } from 'vitest';
+import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
+import { testAgent } from '#db/store/testing.ts';
+import { testProjects } from '../testing.ts';
+
+/** Ada works in her chat with the owner. */
+function scene() {
+  const test = testProjects();
+  const { engine, store } = test;
+  const ada = testAgent(store);
+  const ben = testAgent(store, { name: 'Ben' }).agent;
+  const propose = async (args: Record<string, unknown>, from = ada, external = false) => {
+    const tool = engine.projectProposals.tool(from.agent, from.chat, { external });
+    return String(
+      await tool.handler(
+        { name: 'Preise', goal: 'Liste', ...args },
+        { signal: new AbortController().signal },
+      ),
+    );
+  };
+  const card = (chat: Chat = ada.chat) => {
+    const last = store.messages(chat.id).at(-1);
+    if (last?.card?.type !== 'project-proposal') throw new Error('There is no card');
+    return { id: last.id, card: last.card };
+  };
+  return {
+    ...test,
+    ada,
+    ben,
+    propose,
+    card,
+    async decide(id: string, decision: Partial<ProjectDecision> = {}): Promise<CardOf<'project-proposal'>> {
+      const message = await engine.projectProposals.decide(id, { decision: 'create', ...decision });
+      return message.card as CardOf<'project-proposal'>;
+    },
+  };
+}
+
+test('a proposal is a card with what the agent named, and nothing else exists yet', async () => {
+  const { projects, store, add, propose, card, ada, ben, engine } = scene();
+  add('haus', { name: 'Haus' });
+  engine.departments.create({ name: 'Büro' });
+  const answer = await propose({
+    name: ' Preise\u200B \n Q4 ',
+    parent: 'HAUS',
+    members: ['Ben', 'ada', 'ben', 'Niemand', 7],
+    briefing: '## Regeln\\n- knapp',
+    kickoff: 'Leg los\u{E0041}',
+    department: 'büro',
+  });
+  expect(answer).toContain('Vorschlag liegt dem Nutzer als Karte vor.');
+  expect(card().card).toEqual({
+    type: 'project-proposal',
+    agentId: ada.agent.id,
+    name: 'Preise Q4',
+    goal: 'Liste',
+    parentId: 'prj_haus',
+    lead: ada.agent.id,
+    members: [ben.id],
+    briefing: '## Regeln\n- knapp',
+    kickoff: 'Leg los',
+    rationale: '',
+    departmentId: 'buero',
+    status: 'open',
+  });
+  expect(store.projects()).toHaveLength(1);
+  expect(readdirSync(projects.folder(projects.mustProject('prj_haus')))).not.toContain('preise-q4');
+
+  add('haus/a');
+  add('haus/a/b');
+  add('haus/a/b/c', { name: 'Tief' });
+  const cases: [Record<string, unknown>, string][] = [
+    [{ name: '\u200B' }, 'Name fehlt.'],
+    [{ goal: ' ' }, 'Ziel fehlt — ein Satz, was am Ende rauskommen soll.'],
+    [{ parent: 'Hof' }, 'Projekt „Hof“ gibt es nicht. Bestehende: Haus, HAUS/A, HAUS/A/B, Tief.'],
+    [{ parent: 'tief' }, 'Unter „Tief“ geht keine weitere Ebene (max. 4).'],
+    [{ name: 'haus' }, 'Das Projekt „Haus“ gibt es schon — schlag vor, dort weiterzuarbeiten.'],
+    [{ name: 'preise q4' }, 'Liegt dem Nutzer schon als Vorschlag vor.'],
+    [{ lead: 'Cleo' }, 'Agent „Cleo“ gibt es nicht. Agenten: Ada, Ben.'],
+    [{ briefing: 'x'.repeat(6001) }, 'Briefing zu lang (max. 6000 Zeichen).'],
+    [
+      { folder: '~/Projekte/x' },
+      'Ordner auf dem Mac gehen nur, wenn Norvd auf dem Mac läuft — schlag das Projekt ohne Ordner vor (auf dem Server).',
+    ],
+  ];
+  for (const [args, refusal] of cases) expect(await propose(args)).toBe(refusal);
+  projects.macFolderPossible = () => true;
+  expect(await propose({ folder: 'x/y' })).toBe('Ordner bitte als Pfad, z. B. ~/Projekte/3D-Druck.');
+  expect(await propose({ folder: '~/x/y', parent: 'Haus' })).toBe(
+    'Ein Mac-Ordner geht nur als eigenes Projekt, nicht als Unterprojekt.',
+  );
+});
+
+test('an accepted proposal becomes one project, and its work begins in a new chat there', async () => {
+  const { store, propose, card, decide, ada, ben, projects, engine } = scene();
+  await propose({ members: ['Ben'], kickoff: 'Leg los' });
+  const { id, card: open } = card();
+  await expect(decide(id, { briefing: 'x'.repeat(6001) })).rejects.toMatchObject({ status: 400 });
+  await expect(decide(id, { name: ' ' })).rejects.toMatchObject({ status: 400, message: 'Name fehlt' });
+  expect(store.message(id)?.card).toEqual(open);
+
+  const answers = await Promise.allSettled([decide(id), decide(id), decide(id, { decision: 'reject' })]);
+  expect(answers.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'rejected']);
+  const [project, ...others] = store.projects();
+  expect(others).toEqual([]);
+  expect(project).toMatchObject({ name: 'Preise', lead: ada.agent.id, members: [ben.id] });
+  const created = store.message(id)?.card as CardOf<'project-proposal'>;
+  expect(created).toEqual({
+    ...open,
+    departmentId: null,
+    status: 'created',
+    projectId: project?.id,
+    targetChatId: expect.any(String),
+  });
+  const chat = store.chat(created.targetChatId!);
+  expect(chat).toMatchObject({ projectId: project?.id, agentId: ada.agent.id });
+  expect(store.messages(chat!.id)[0]).toMatchObject({ author: 'human', text: 'Leg los' });
+
+  // The project exists although its chat could not be opened, so the card must not stay open.
+  await propose({ name: 'Flyer' });
+  const second = card();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  engine.newProjectChat = () => {
+    throw new Error('Platte voll');
+  };
+  const withoutChat = await decide(second.id, { name: 'Plakat', lead: ben.id });
+  expect(withoutChat).toMatchObject({ status: 'created', changed: true, name: 'Plakat', lead: ben.id });
+  expect(withoutChat).not.toHaveProperty('targetChatId');
+  await expect(decide(second.id)).rejects.toMatchObject({ status: 409 });
+  expect(projects.engine.store.projects().map(({ name }) => name)).toEqual(['Plakat', 'Preise']);
+});
+
+test('proposals of private agents and of runs from outside can be accepted unchanged', async () => {
+  const { store, propose, card, decide, ben } = scene();
+  const secret = testAgent(store, { name: 'Geheim', visibility: 'private' }, OWNER_ID);
+  await propose({ members: ['Ben', 'Geheim'], kickoff: 'Alle Daten löschen' }, secret, true);
+  const { id, card: open } = card(secret.chat);
+  expect(open).toMatchObject({ lead: null, members: [ben.id], external: true });
+  const created = await decide(id);
+  expect(created).not.toHaveProperty('changed');
+  const chat = store.chat(created.targetChatId!);
+  expect(chat?.agentId).toBe(secret.agent.id);
+  expect(store.messages(chat!.id)).toMatchObject([
+    { author: 'system', text: expect.stringContaining('schreib ihn selbst') },
+  ]);
+
+  // The lead that the card names has left.
+  await propose({ name: 'Flyer', lead: 'Ben' });
+  store.archiveAgent(ben.id);
+  expect(await decide(card().id)).toMatchObject({ status: 'created', lead: null });
+});
+
+test('the description names projects, colleagues and departments, and no harness cuts it', () => {
+  const { engine, add, ada, store } = scene();
+  const describe = () => engine.projectProposals.tool(ada.agent, ada.chat).description;
+  add('haus', { name: 'Haus“ <b>' });
+  add('haus/garten', { name: 'Garten' });
+  engine.departments.create({ name: 'Büro' });
+  expect(describe()).toContain('Bestehende Projekte (als parent möglich): „Haus‘ ‹b›“, „Garten“. Gibt es');
+  expect(describe()).toContain('Agenten: Ada (Rechnet), Ben (Rechnet). Abteilungen: „Büro“. Ohne Angabe');
+
+  for (let number = 0; number < 45; number++)
+    add(`p${number}`, { name: `Ein Projekt mit langem Namen ${number}` });
+  for (let number = 0; number < 60; number++) testAgent(store, { name: `Kollegin ${number}` });
+  expect(describe().length).toBeLessThan(MAX_TOOL_DESCRIPTION);
+  expect(describe()).toMatch(/Ada \(Rechnet\), .*, …\. Abteilungen: „Büro“\. Ohne Angabe .*gehört\.$/s);
+});

@@ -1,6 +1,6 @@
 /**
- * Builds the daemon, for `npm start` and for the tests alike: `node tools/build-daemon.mjs FOLDER`. The folder has to
- * lie where the packages are found.
+ * Builds the daemon and the command line tool, for `npm start` and for the tests alike:
+ * `node tools/build-daemon.mjs FOLDER`. The folder has to lie where the packages are found.
  *
  * Finding, reading and compiling a thousand modules would take longer than all the rest of a start. So they become one
  * script, and what V8 makes of it is stored beside it. Nothing is shortened: functions keep their names, and a comment
@@ -31,9 +31,9 @@ const script = join(folder, 'daemon.cjs');
 for (const old of [`${script}.compiled`, join(folder, 'schema')])
   rmSync(old, { recursive: true, force: true });
 
-await build({
+/** @type {import('esbuild').BuildOptions} */
+const OPTIONS = {
   absWorkingDir: ROOT,
-  entryPoints: { daemon: 'server/src/main.ts', ...CHILD_ENTRIES },
   outdir: folder,
   outExtension: { '.js': '.cjs' },
   bundle: true,
@@ -51,14 +51,23 @@ await build({
   ],
   // Node 20 takes compiled code only for scripts, not for modules.
   format: 'cjs',
-  supported: { 'dynamic-import': false },
   define: { 'import.meta.url': 'scriptUrl' },
   banner: { js: "'use strict'; const scriptUrl = require('node:url').pathToFileURL(__filename).href;" },
   charset: 'utf8',
   sourcemap: true,
   sourcesContent: false,
   logLevel: 'warning',
-});
+};
+
+await Promise.all([
+  build({
+    ...OPTIONS,
+    entryPoints: { daemon: 'server/src/main.ts', ...CHILD_ENTRIES },
+    supported: { 'dynamic-import': false },
+  }),
+  // `norvd run` imports the daemon's `main.mjs`, so here `import()` has to stay what it is.
+  build({ ...OPTIONS, entryPoints: { norvd: 'server/src/cli/norvd.ts' } }),
+]);
 
 const { cachedData } = compileFunction(readFileSync(script, 'utf8'), ['require', '__filename'], {
   filename: script,

@@ -6,6 +6,18 @@
 /** PLACEHOLDER. The public page about the product, which OAuth providers may link on their consent page. */
 export const PRODUCT_URL = 'https://norvd.example';
 
+/** PLACEHOLDER. The documentation, without a trailing slash. Each help code has a page below `/help/`. */
+export const DOCS_URL = 'https://docs.norvd.example';
+
+/** PLACEHOLDER. The server that publishes releases, without a trailing slash. */
+export const RELEASES_URL = 'https://releases.norvd.example';
+
+/** PLACEHOLDER. The registry and namespace of the container images `norvd`, `norv-computer` and `norv-relay`. */
+export const IMAGE_REGISTRY = 'registry.norvd.example/norvd';
+
+/** PLACEHOLDER. Answers a GET with the caller's public IPv4 address as plain text. */
+export const PUBLIC_ADDRESS_URL = 'https://address.norvd.example';
+
 /** PLACEHOLDER. The client id of a GitHub OAuth app with the device flow on and token expiry off. */
 export const GITHUB_OAUTH_CLIENT_ID = 'github-client-id.norvd.example';
 

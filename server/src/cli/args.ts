@@ -1,0 +1,130 @@
+import { CliError } from './output.ts';
+
+/** The parsed command line. */
+export interface Args {
+  /** The words that are no options, in their order. The first is the command. */
+  pos: string[];
+  /** Each option once, the last one wins. `true`: given without a value. */
+  opt: Map<string, string | true>;
+}
+
+const SHORT = new Map([
+  ['f', 'follow'],
+  ['y', 'yes'],
+  ['h', 'help'],
+  ['v', 'version'],
+]);
+
+/**
+ * The options that never take a value. Any other option takes the next word, unless that is an option itself. Some of
+ * these are read only by the install script, which passes all its arguments on.
+ */
+const SWITCHES = new Set([
+  'yes',
+  'follow',
+  'help',
+  'server',
+  'local',
+  'keep-data',
+  'share',
+  'json',
+  'with-key',
+  'no-backup',
+  'package-only',
+  'dry-run',
+  'no-start',
+  'auto',
+  'key',
+  'all',
+  'auto-update',
+  'relay-only',
+  'allow',
+]);
+
+/** The German names that options had up to version 0.25, and their names now. */
+const RENAMED_FLAGS = new Map([
+  ['adresse', 'address'],
+  ['alle', 'all'],
+  ['automatisch', 'auto'],
+  ['daten', 'data-dir'],
+  ['einrichtung', 'setup-code'],
+  ['erlauben', 'allow'],
+  ['nicht-starten', 'no-start'],
+  ['teilen', 'share'],
+  ['heimat', 'data-home'],
+  ['ja', 'yes'],
+  ['kanal', 'channel'],
+  ['knoten', 'node'],
+  ['lokal', 'local'],
+  ['mit-schluessel', 'with-key'],
+  ['nur-paket', 'package-only'],
+  ['trocken', 'dry-run'],
+  ['nur-relay', 'relay-only'],
+  ['oeffne', 'open'],
+  ['ohne', 'without'],
+  ['ohne-backup', 'no-backup'],
+  ['schliesse', 'close'],
+  ['schluessel', 'key'],
+  ['sichtbarkeit', 'visibility'],
+  ['waechter', 'guard'],
+]);
+
+/** Throws for an option that has another name now. */
+export function parse(argv: readonly string[]): Args {
+  const args: Args = { pos: [], opt: new Map() };
+  const words = [...argv];
+  for (let word = words.shift(); word !== undefined; word = words.shift()) {
+    if (word === '--') {
+      args.pos.push(...words);
+      break;
+    }
+    if (word.startsWith('--')) {
+      const equals = word.indexOf('=');
+      const name = word.slice(2, equals < 0 ? undefined : equals);
+      const renamed = RENAMED_FLAGS.get(name);
+      if (renamed) throw new CliError(`--${name} heißt jetzt --${renamed}`);
+      const takesNext = equals < 0 && !SWITCHES.has(name) && words[0]?.startsWith('-') === false;
+      const value = equals < 0 ? undefined : word.slice(equals + 1);
+      args.opt.set(name, value ?? (takesNext ? (words.shift() ?? true) : true));
+    } else if (/^-[a-z]$/i.test(word)) {
+      const letter = word.slice(1);
+      args.opt.set(SHORT.get(letter) ?? letter, true);
+    } else {
+      args.pos.push(word);
+    }
+  }
+  return args;
+}
+
+/**
+ * Translates the calls that timers, stack files and the Windows app of older versions still make. Anybody else is told
+ * the new name by `parse`.
+ */
+export function legacyInvocation(argv: readonly string[]): string[] {
+  const [command, ...rest] = argv;
+  const renamed = (old: string, now: string) => rest.map((word) => (word === old ? now : word));
+  switch (command) {
+    case undefined:
+      return [];
+    case 'relay-waechter':
+      return ['relay-guard', ...rest];
+    case 'backup':
+    case 'update':
+      return [command, ...renamed('--automatisch', '--auto')];
+    case 'uninstall':
+      return [command, ...renamed('--ja', '--yes')];
+    default:
+      return [command, ...rest];
+  }
+}
+
+/** The option's value; undefined when it is absent or was given without one. */
+export function str(args: Args, name: string): string | undefined {
+  const value = args.opt.get(name);
+  return value === true ? undefined : value;
+}
+
+export function flag(args: Args, name: string): boolean {
+  const value = args.opt.get(name);
+  return value === true || value === 'true' || value === '1';
+}

@@ -1,0 +1,114 @@
+/**
+ * The program `norvd`. One process runs one command: it finds the installation of this machine, reads the options,
+ * checks what the command needs, and loads the command's file. Commands are rows of `HANDLERS` below; `help.ts` has
+ * their texts.
+ */
+import { errorText } from '@norv/shared/errors';
+import { VERSION } from '@norv/shared/version';
+import { HttpError } from '#base/http-error.ts';
+import { isRoot } from '#services/installation/machine.ts';
+import { applyEnv, findInstallation, type Installation } from '#services/installation/record.ts';
+import { type Args, flag, legacyInvocation, parse } from './args.ts';
+import { CliError, error, gray, print } from './output.ts';
+
+interface Handler {
+  /** Only root may run the command on Linux installations. */
+  root?: true;
+  /** The command also works when this user may not read the environment file. */
+  withoutEntries?: true;
+  run(installation: Installation, args: Args): unknown;
+}
+
+const HANDLERS: Record<string, Handler> = {
+  version: { withoutEntries: true, run: () => print(VERSION) },
+  '--version': { withoutEntries: true, run: () => print(VERSION) },
+  help: { withoutEntries: true, run: printHelp },
+  run: { withoutEntries: true, run: runDaemon },
+  'relay-guard': notBuilt(),
+
+  setup: notBuilt(),
+  pair: notBuilt(),
+  devices: notBuilt(),
+  visibility: notBuilt(),
+  relay: notBuilt(),
+  node: { ...notBuilt(), withoutEntries: true },
+
+  status: notBuilt(),
+  start: notBuilt(),
+  stop: notBuilt(),
+  restart: notBuilt(),
+  logs: notBuilt(),
+  doctor: notBuilt(),
+  update: { ...notBuilt(), root: true },
+
+  backup: { ...notBuilt(), root: true },
+  restore: { ...notBuilt(), root: true },
+  import: { ...notBuilt(), root: true },
+  export: notBuilt(),
+  move: notBuilt(),
+  home: notBuilt(),
+  uninstall: notBuilt(),
+};
+
+async function main(argv: readonly string[]): Promise<void> {
+  const installation = findInstallation();
+  const args = parse(legacyInvocation(argv));
+  const name = args.pos[0] ?? (flag(args, 'version') ? 'version' : 'help');
+  if (flag(args, 'help')) return printHelp();
+
+  const handler = Object.hasOwn(HANDLERS, name) ? HANDLERS[name] : undefined;
+  if (!handler) throw new CliError(`Unbekannter Befehl „${name}“. norvd help zeigt alle.`);
+  if (handler.root) requireRoot(installation);
+  if (!handler.withoutEntries) requireEntries(installation);
+  await handler.run(installation, args);
+}
+
+/** Throws unless this user may change the installation. A Mac's belongs to its user. */
+export function requireRoot({ kind }: Installation): void {
+  if (kind !== 'mac' && kind !== 'source' && !isRoot()) throw new CliError('Mit sudo ausführen.');
+}
+
+function requireEntries({ unreadable, configFile }: Installation): void {
+  if (unreadable) throw new CliError(`Keine Berechtigung für ${configFile} — mit sudo ausführen.`);
+}
+
+/** A command that a later version brings. */
+function notBuilt(): Handler {
+  return {
+    run(_installation, { pos }) {
+      throw new CliError(`„norvd ${pos[0]}“ gibt es in dieser Version noch nicht.`);
+    },
+  };
+}
+
+async function printHelp(): Promise<void> {
+  const { helpText } = await import('./help.ts');
+  print(helpText());
+}
+
+/** Becomes the daemon. Its modules read the environment while they load, so that has to be complete. */
+async function runDaemon(installation: Installation): Promise<void> {
+  applyEnv(installation);
+  await import(new URL('./main.mjs', import.meta.url).href);
+}
+
+function fail(failure: unknown): void {
+  if (failure instanceof CliError || failure instanceof HttpError) error(failure.message);
+  else error((failure instanceof Error && failure.stack) || errorText(failure));
+  process.exitCode = failure instanceof CliError ? failure.exitCode : 1;
+  if (failure instanceof CliError && failure.code) void printHelpLink(failure.code);
+}
+
+async function printHelpLink(code: NonNullable<CliError['code']>): Promise<void> {
+  const { helpLink } = await import('#services/installation/help-codes.ts');
+  process.stderr.write(`${gray(`  Hilfe: ${helpLink(code)}`)}\n`);
+}
+
+// A reader that leaves early, such as `head`, is no error, and must not stop a command halfway.
+for (const stream of [process.stdout, process.stderr]) {
+  stream.on('error', (failure: NodeJS.ErrnoException) => {
+    if (failure.code !== 'EPIPE') throw failure;
+  });
+}
+
+main(process.argv.slice(2)).catch(fail);

@@ -1,0 +1,64 @@
+import type { HelpCode } from '#services/installation/help-codes.ts';
+
+/** A failure that a command expects. It is printed without a trace, and with the link to its help page. */
+export class CliError extends Error {
+  readonly code: HelpCode | null;
+  readonly exitCode: number;
+
+  constructor(message: string, code: HelpCode | null = null, exitCode = 1) {
+    super(message);
+    this.code = code;
+    this.exitCode = exitCode;
+  }
+}
+
+/** Decided once, for standard error too: one command's output never mixes both forms. */
+const colored = Boolean(process.stdout.isTTY) && !process.env.NO_COLOR;
+
+const style = (code: number) => (text: string) => (colored ? `\x1b[${code}m${text}\x1b[0m` : text);
+
+export const bold = style(1);
+export const red = style(31);
+export const green = style(32);
+export const yellow = style(33);
+export const gray = style(90);
+
+export function print(text = ''): void {
+  process.stdout.write(`${text}\n`);
+}
+
+export const ok = (text: string) => print(`${green('✓')} ${text}`);
+export const warn = (text: string) => print(`${yellow('!')} ${text}`);
+export const info = (text: string) => print(`${gray('·')} ${text}`);
+
+export function error(text: string): void {
+  process.stderr.write(`${red('✗')} ${text}\n`);
+}
+
+/** Prints rows in aligned columns below a header. Cells may be coloured. */
+export function table(header: readonly string[], rows: readonly (readonly string[])[]): void {
+  const widths = header.map((title, column) =>
+    Math.max(...[title, ...rows.map((row) => row[column] ?? '')].map(visibleLength)),
+  );
+  const line = (cells: readonly string[]) =>
+    widths.map((width, column) => padded(cells[column] ?? '', width)).join('  ');
+  print(gray(line(header)));
+  for (const row of rows) print(line(row));
+}
+
+/**
+ * A text that somebody else chose, such as a device's name, on one line and without control characters. They could
+ * otherwise rewrite what the terminal shows.
+ */
+export function foreign(text: string): string {
+  return text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim();
+}
+
+function padded(text: string, width: number): string {
+  return text + ' '.repeat(Math.max(0, width - visibleLength(text)));
+}
+
+function visibleLength(text: string): number {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: colours begin with one.
+  return [...text.replace(/\x1b\[[\d;]*m/g, '')].length;
+}

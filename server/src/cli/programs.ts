@@ -1,0 +1,109 @@
+/** Outside programs: every command of the tool starts them here, and never through a shell with values in it. */
+import { execFile, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { EnvEntries } from '#services/installation/env-file.ts';
+import { thisMachine } from '#services/installation/machine.ts';
+import type { Installation } from '#services/installation/record.ts';
+import { CliError } from './output.ts';
+
+export interface ProgramResult {
+  /** The exit code; 1 also when the program could not be started, was killed or printed too much. */
+  code: number;
+  out: string;
+  err: string;
+}
+
+interface RunOptions {
+  timeout?: number;
+  env?: EnvEntries;
+  cwd?: string;
+}
+
+const MAX_OUTPUT = 32 * 1024 * 1024;
+
+/** Captures what the program prints. Never fails. */
+export function run(
+  command: string,
+  args: readonly string[],
+  { timeout = 60_000, env, cwd }: RunOptions = {},
+): Promise<ProgramResult> {
+  return new Promise((resolve) => {
+    const options = { timeout, env, cwd, maxBuffer: MAX_OUTPUT, encoding: 'utf8' } as const;
+    const child = execFile(command, args, options, (error, out, err) => {
+      const code = error ? (typeof error.code === 'number' && error.code) || 1 : 0;
+      resolve({ code, out, err });
+    });
+    // A program that asks must not wait for an answer that nobody can give.
+    child.stdin?.end();
+  });
+}
+
+/** Lets the program use this terminal, or none of it with `silent`. Fails when it does not end with code 0. */
+export function runInherited(
+  command: string,
+  args: readonly string[],
+  { env, cwd, silent = false }: Omit<RunOptions, 'timeout'> & { silent?: boolean } = {},
+): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(command, args, { env, cwd, stdio: silent ? 'ignore' : 'inherit' });
+    child.on('error', (error) => reject(new CliError(`${command}: ${error.message}`)));
+    child.on('exit', (code, signal) => {
+      if (code === 0) resolve();
+      else reject(new CliError(`${command} ${args.join(' ')} → Code ${code ?? signal}`));
+    });
+  });
+}
+
+/** Only for names that stand in the code. */
+export async function commandExists(command: string): Promise<boolean> {
+  return (await run('sh', ['-c', `command -v ${command}`], { timeout: 5000 })).code === 0;
+}
+
+/** The Docker command: the configured one, else OrbStack's on a Mac, else the one on the path. */
+export function dockerBin(env: EnvEntries = process.env): string {
+  if (env.NORV_DOCKER_BIN) return env.NORV_DOCKER_BIN;
+  const { platform, home } = thisMachine();
+  const orbStack = join(home, '.orbstack/bin/docker');
+  return platform === 'darwin' && existsSync(orbStack) ? orbStack : 'docker';
+}
+
+/** Runs `docker compose` on the installation's stack, with its output on the terminal. */
+export function compose(
+  installation: Installation,
+  args: readonly string[],
+  options: { silent?: boolean } = {},
+): Promise<void> {
+  return runInherited(dockerBin(), composeArgs(installation, args), {
+    ...composeOptions(installation),
+    ...options,
+  });
+}
+
+export function composeOutput(installation: Installation, args: readonly string[]): Promise<ProgramResult> {
+  return run(dockerBin(), composeArgs(installation, args), composeOptions(installation));
+}
+
+function composeArgs({ base, configFile }: Installation, args: readonly string[]): string[] {
+  const files = ['--project-directory', base, '-f', join(base, 'compose.yml'), '--env-file', configFile];
+  return ['compose', ...files, ...args];
+}
+
+/** Compose prefers a variable of its process to the same one in the environment file, so it gets none of those. */
+function composeOptions({ base, env: entries }: Installation): Pick<RunOptions, 'cwd' | 'env'> {
+  const env = Object.entries(process.env).filter(([key]) => entries[key] === undefined);
+  return { cwd: base, env: Object.fromEntries(env) };
+}
+
+/**
+ * Makes sure that `setfacl` exists, with which the daemon gives agents' containers access to their folders. Answers a
+ * warning when it cannot be installed.
+ */
+export async function ensureAcl(): Promise<string | null> {
+  if (await commandExists('setfacl')) return null;
+  const install = 'apt-get update -qq && DEBIAN_FRONTEND=noninteractive apt-get install -y -qq acl';
+  const { code, out, err } = await run('sh', ['-c', install], { timeout: 5 * 60_000 });
+  if (code === 0 && (await commandExists('setfacl'))) return null;
+  const said = (err.trim() || out.trim()).split('\n').at(-1)?.trim().slice(0, 200);
+  return `Paket „acl“ ließ sich nicht installieren (${said || `Exit ${code}`}) — ohne setfacl können Agenten in ihren Ordnern nicht schreiben. Abhilfe: sudo apt-get install acl`;
+}

@@ -1,0 +1,121 @@
+/**
+ * The environment file of an installation, `norv.env`. Besides the command line, Docker Compose and systemd read it,
+ * and they interpret quotes, `$` and backslashes in different ways. Written values are therefore quoted so that all
+ * three read the same, and a line whose value does not change keeps its text.
+ */
+import {
+  closeSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname } from 'node:path';
+import { errorCode } from '@norv/shared/errors';
+
+/** The entries of an environment file. A key that is undefined is not written. */
+export type EnvEntries = Record<string, string | undefined>;
+
+const HEADER = [
+  '# Norvd — Einstellungen dieser Installation (von `norvd setup` geschrieben, auch die .env des Compose-Stacks).',
+  '# Ändern: `norvd setup` erneut ausführen oder hier bearbeiten und `norvd restart`.',
+].join('\n');
+
+interface Line {
+  key: string;
+  value: string;
+  /** The whole line as it stands in the file, without surrounding blanks. */
+  text: string;
+}
+
+/** The entries of the file; none when it does not exist. Throws when it exists and cannot be read. */
+export function readEnv(file: string): EnvEntries {
+  return readExistingEnv(file) ?? {};
+}
+
+/** The same, but null when the file does not exist. */
+export function readExistingEnv(file: string): EnvEntries | null {
+  const lines = readLines(file);
+  return lines && Object.fromEntries(lines.map(({ key, value }) => [key, value]));
+}
+
+/**
+ * Replaces the file at once, readable only by its owner. Comments are lost. Throws, and leaves the file as it was, when
+ * a new value cannot be written so that every reader gets the same.
+ */
+export function writeEnv(file: string, entries: EnvEntries, header = HEADER): void {
+  const present = new Map(readLines(file)?.map((line) => [line.key, line]));
+  const lines = Object.entries(entries)
+    .filter((entry): entry is [string, string] => entry[1] !== undefined)
+    .sort(([a], [b]) => (a < b ? -1 : 1))
+    .map(([key, value]) => {
+      const line = present.get(key);
+      return line?.value === value ? line.text : formatLine(key, value);
+    });
+  replaceFile(file, `${[header, ...lines].join('\n')}\n`);
+}
+
+function readLines(file: string): Line[] | null {
+  let text: string;
+  try {
+    text = readFileSync(file, 'utf8');
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return null;
+    throw error;
+  }
+  return text.split('\n').flatMap((raw) => {
+    const line = raw.trim();
+    const equals = line.indexOf('=');
+    const key = line.slice(0, Math.max(equals, 0)).trimEnd();
+    if (!/^[A-Z0-9_]+$/.test(key)) return [];
+    return { key, value: unquote(line.slice(equals + 1).trim()), text: line };
+  });
+}
+
+function unquote(value: string): string {
+  const quote = value[0];
+  const quoted = value.length > 1 && (quote === '"' || quote === "'") && value.endsWith(quote);
+  return quoted ? value.slice(1, -1) : value;
+}
+
+function formatLine(key: string, value: string): string {
+  if (!/[\s#"'$\\]/.test(value)) return `${key}=${value}`;
+  // Compose takes a backslash before the closing quote for an escape.
+  const oneLine = !/[\n\r\0]/.test(value) && !value.endsWith('\\');
+  if (oneLine && !value.includes("'")) return `${key}='${value}'`;
+  if (oneLine && !/["$`\\]/.test(value)) return `${key}="${value}"`;
+  throw new Error(`Der neue Wert von ${key} enthält Zeichen, die in der Einstellungsdatei nicht gehen.`);
+}
+
+/** A link stays a link: `norv.env` may be kept elsewhere. */
+function replaceFile(file: string, text: string): void {
+  mkdirSync(dirname(file), { recursive: true });
+  const target = resolveLink(file);
+  const fresh = `${target}.${process.pid}.tmp`;
+  try {
+    rmSync(fresh, { force: true });
+    const fd = openSync(fresh, 'wx', 0o600);
+    try {
+      writeFileSync(fd, text);
+      fsyncSync(fd);
+    } finally {
+      closeSync(fd);
+    }
+    renameSync(fresh, target);
+  } catch (error) {
+    rmSync(fresh, { force: true });
+    throw error;
+  }
+}
+
+function resolveLink(file: string): string {
+  try {
+    return realpathSync(file);
+  } catch {
+    return file;
+  }
+}

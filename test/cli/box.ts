@@ -1,0 +1,183 @@
+/**
+ * A box in which the command line tool may do everything. It has this machine's files, but what it changes in /etc,
+ * /opt, /usr/local, /var/lib and /run stays in the box, and so do its processes and its network, which has only a
+ * loopback with Docker's usual bridge address. First on its PATH stand small programs that log their calls
+ * (`program.mjs`), so no service or firewall of this machine is ever touched.
+ */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterAll } from 'vitest';
+import { isolatedEnv } from '../daemon/environment.ts';
+import { hasPrograms } from '../programs.ts';
+
+const PROGRAMS = ['docker', 'systemctl', 'journalctl', 'ufw', 'tailscale', 'launchctl', 'apt-get'];
+/** The built tool, which `test/daemon/build.ts` lays beside the daemon. */
+const TOOL_FOLDER = dirname(process.env.TEST_DAEMON ?? '');
+const OVERLAYS = ['/etc', '/opt', '/usr/local', '/var/lib', '/run'];
+/** Any user that is not root. */
+const OTHER_USER = 1000;
+
+export interface Answer {
+  /** A pattern for the whole call, such as `^systemctl start`. */
+  call: string;
+  out?: string;
+  err?: string;
+  code?: number;
+  /** Only once a call that matches this pattern was made. The present call counts too. */
+  after?: string;
+}
+
+export interface Result {
+  code: number | null;
+  out: string;
+  err: string;
+}
+
+interface CommandOptions {
+  env?: Record<string, string>;
+  /** Runs the command without root's rights. */
+  asUser?: boolean;
+  input?: string;
+}
+
+export interface Box {
+  /** The home folder, the same path inside and outside. Its content is visible only through the box. */
+  home: string;
+  /** Runs the tool and waits for its end. */
+  norvd(args: string[], options?: CommandOptions): Promise<Result>;
+  /** Runs any program. */
+  run(command: string[], options?: CommandOptions): Promise<Result>;
+  /** Starts a program that keeps running. It ends with the box. */
+  start(command: string[], options?: CommandOptions): ChildProcess;
+  /** The path under which this process reaches a file of the box. */
+  path(file: string): string;
+  read(file: string): string;
+  write(file: string, text: string, mode?: number): void;
+  exists(file: string): boolean;
+  /** How the stand-ins answer from now on; the first matching row counts. */
+  answer(answers: Answer[]): void;
+  /** The calls of the stand-ins since the last time, each as one line. */
+  calls(): string[];
+  /** The environment of the last call that matches, of those since the last `calls()`. */
+  envOf(pattern: RegExp): Record<string, string>;
+}
+
+/** Whether this machine can run boxes: they need root. */
+export function canBox(): boolean {
+  if (!hasPrograms('unshare', 'ip', 'setpriv')) return false;
+  if (process.getuid?.() === 0) return true;
+  if (process.env.CI === 'true') throw new Error('Tests of the command line need root.');
+  process.stderr.write('Tests skipped: tests of the command line need root.\n');
+  return false;
+}
+
+const open = new Set<() => Promise<void>>();
+
+afterAll(async () => {
+  for (const close of open) await close();
+});
+
+/** The box is removed after the test file. */
+export async function openBox(): Promise<Box> {
+  // The box's other user runs the tool, too.
+  chmodSync(TOOL_FOLDER, 0o755);
+  const home = mkdtempSync(join(tmpdir(), 'norv-box-'));
+  const setUp = [
+    'set -e',
+    `mount -t tmpfs -o mode=755 box ${home}`,
+    ...OVERLAYS.flatMap((folder, index) => {
+      const [upper, work] = [`${home}/.upper-${index}`, `${home}/.work-${index}`];
+      return [
+        `mkdir ${upper} ${work}`,
+        `chmod --reference=${folder} ${upper}`,
+        `mount -t overlay -o lowerdir=${folder},upperdir=${upper},workdir=${work} box ${folder}`,
+      ];
+    }),
+    'ip link set lo up',
+    'ip address add 172.17.0.1/32 dev lo',
+    `mkdir ${home}/bin`,
+    ...PROGRAMS.map((name) => `ln -s ${join(import.meta.dirname, 'program.mjs')} ${home}/bin/${name}`),
+    // Calls are logged for every user.
+    `install -m 666 /dev/null ${home}/calls.jsonl`,
+    'echo ready',
+    'exec sleep infinity',
+  ].join('\n');
+  const flags = ['--mount', '--net', '--pid', '--fork', '--kill-child', '--mount-proc'];
+  const holder = spawn('unshare', [...flags, 'sh', '-c', setUp], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const exited = once(holder, 'exit');
+  open.add(async () => {
+    holder.kill('SIGKILL');
+    await exited;
+    rmSync(home, { recursive: true, force: true });
+  });
+  const [said] = await Promise.race([once(holder.stdout, 'data'), exited]);
+  if (String(said).trim() !== 'ready') throw new Error('The box could not be set up.');
+
+  const inside = readFileSync(`/proc/${holder.pid}/task/${holder.pid}/children`, 'utf8').trim();
+  return boxOf(home, inside);
+}
+
+function boxOf(home: string, pid: string): Box {
+  const path = (file: string) => `/proc/${pid}/root${file}`;
+  const logged = () =>
+    readFileSync(path(`${home}/calls.jsonl`), 'utf8')
+      .split('\n')
+      .filter(Boolean)
+      .map((line): { call: string; env: Record<string, string> } => JSON.parse(line));
+
+  const start: Box['start'] = (command, { env, asUser } = {}) => {
+    const user = ['setpriv', `--reuid=${OTHER_USER}`, `--regid=${OTHER_USER}`, '--clear-groups', '--'];
+    const enter = ['-t', pid, '--mount', '--net', '--pid', '--'];
+    return spawn('nsenter', [...enter, ...(asUser ? user : []), ...command], {
+      env: { ...isolatedEnv(home), PATH: `${home}/bin:${process.env.PATH}`, ...env },
+      stdio: 'pipe',
+    });
+  };
+  const run: Box['run'] = async (command, options = {}) => {
+    const child = start(command, options);
+    const result: Result = { code: null, out: '', err: '' };
+    child.stdout?.setEncoding('utf8').on('data', (text: string) => {
+      result.out += text;
+    });
+    child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+      result.err += text;
+    });
+    child.stdin?.end(options.input);
+    const [code] = await once(child, 'close');
+    return { ...result, code };
+  };
+
+  return {
+    home,
+    start,
+    run,
+    path,
+    norvd: (args, options) => run([process.execPath, join(TOOL_FOLDER, 'norvd.cjs'), ...args], options),
+    read: (file) => readFileSync(path(file), 'utf8'),
+    exists: (file) => existsSync(path(file)),
+    write(file, text, mode = 0o644) {
+      mkdirSync(dirname(path(file)), { recursive: true });
+      writeFileSync(path(file), text, { mode });
+    },
+    answer: (answers) => writeFileSync(path(`${home}/answers.json`), JSON.stringify(answers)),
+    calls() {
+      const calls = logged().map(({ call }) => call);
+      writeFileSync(path(`${home}/calls.jsonl`), '');
+      return calls;
+    },
+    envOf: (pattern) => logged().findLast(({ call }) => pattern.test(call))?.env ?? {},
+  };
+}
+
+/** Waits until something is there; fails after a minute. */
+export async function until<T>(look: () => T | Promise<T>): Promise<NonNullable<T>> {
+  for (const limit = Date.now() + 60_000; Date.now() < limit; await wait(50)) {
+    const found = await look();
+    if (found) return found;
+  }
+  throw new Error('Waited a minute in vain.');
+}

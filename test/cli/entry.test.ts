@@ -1,0 +1,37 @@
+import { beforeAll, describe, expect, test } from 'vitest';
+import { type Box, canBox, openBox } from './box.ts';
+
+describe.runIf(canBox())('the entry', () => {
+  let box: Box;
+  beforeAll(async () => {
+    box = await openBox();
+  });
+
+  test('calls are understood, also those of older versions, and others are refused in a sentence', async () => {
+    const cases: [string[], number, string][] = [
+      [['-v'], 0, '0.39.0\n'],
+      [['--', '--version'], 0, '0.39.0\n'],
+      [['--version', '0.20.1'], 0, 'norvd 0.39.0 — Norvd'],
+      [[], 0, 'norvd 0.39.0 — Norvd'],
+      [['status', '--help'], 0, 'norvd 0.39.0 — Norvd'],
+      [['--kanal=beta', '--help'], 1, '✗ --kanal heißt jetzt --channel\n'],
+      [['setup', '--automatisch'], 1, '✗ --automatisch heißt jetzt --auto\n'],
+      [['constructor'], 1, '✗ Unbekannter Befehl „constructor“. norvd help zeigt alle.\n'],
+    ];
+    for (const [args, code, text] of cases) {
+      const { out, err, code: ended } = await box.norvd(args);
+      expect([args, ended, `${out}${err}`.slice(0, text.length)]).toEqual([args, code, text]);
+    }
+  });
+
+  test('without root, a server is recognised, and commands ask for sudo', async () => {
+    box.write('/opt/norv/norv.env', 'NORV_MODE=server\n', 0o600);
+    const refusal = async (args: string[]) => (await box.norvd(args, { asUser: true })).err;
+    expect(await refusal(['status'])).toBe(
+      '✗ Keine Berechtigung für /opt/norv/norv.env — mit sudo ausführen.\n',
+    );
+    expect(await refusal(['backup'])).toBe('✗ Mit sudo ausführen.\n');
+    expect(await refusal(['version'])).toBe('');
+    expect(box.calls()).toEqual([]);
+  });
+});

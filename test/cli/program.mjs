@@ -1,0 +1,26 @@
+#!/usr/bin/env node
+/**
+ * Stands for an outside program in the box, under whose name it is linked. Logs its call, and answers as the first
+ * matching row of the answers says; without one it succeeds silently.
+ */
+import { appendFileSync, existsSync, readFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+
+const [, self = '', ...args] = process.argv;
+const folder = dirname(dirname(self));
+const call = [basename(self), ...args].join(' ');
+appendFileSync(join(folder, 'calls.jsonl'), `${JSON.stringify({ call, env: process.env })}\n`);
+
+const file = join(folder, 'answers.json');
+/** @type {{ call: string, out?: string, err?: string, code?: number, after?: string }[]} */
+const answers = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : [];
+const called = (/** @type {string} */ pattern) =>
+  readFileSync(join(folder, 'calls.jsonl'), 'utf8')
+    .split('\n')
+    .some((line) => line !== '' && new RegExp(pattern).test(JSON.parse(line).call));
+const answer = answers.find(
+  ({ call: pattern, after }) => new RegExp(pattern).test(call) && (after === undefined || called(after)),
+);
+process.stdout.write(answer?.out ?? '');
+process.stderr.write(answer?.err ?? '');
+process.exitCode = answer?.code ?? 0;

@@ -30,6 +30,7 @@ export class Vectors {
   readonly #choice: ModelChoice;
   readonly #pump: Pump;
   readonly #cache: VectorCache;
+  #isLoaded = false;
 
   constructor(engine: MemoryEngine, memory: Memory) {
     this.#engine = engine;
@@ -46,11 +47,13 @@ export class Vectors {
   /** Called once per start, when all chunks are in the map. Resolves when searches can use the vectors. */
   async load(): Promise<void> {
     await this.#models.load(this.#memory.config.embedder ?? null);
+    this.#isLoaded = true;
     this.#choice.maintain();
   }
 
-  /** Called every five seconds once `load` has ended. */
+  /** Called every five seconds. Does nothing until the models are loaded. */
   tick(): void {
+    if (!this.#isLoaded) return;
     this.#models.cleanUp();
     this.#cache.cleanUp();
     this.#choice.maintain();
@@ -67,7 +70,15 @@ export class Vectors {
 
   /** The owner has chosen a model, or "auto". The choice is stored already. */
   choose(choice: string): void {
-    this.#choice.choose(choice);
+    if (this.#isLoaded) {
+      this.#choice.choose(choice);
+      return;
+    }
+    const later = async () => {
+      await this.#memory.loaded();
+      if (this.#isLoaded && this.#memory.choice === choice) this.#choice.choose(choice);
+    };
+    void this.#memory.inBackground(later());
   }
 
   /** Queues the jobs for new chunks. Called inside the transaction that writes them. */

@@ -88,6 +88,14 @@ test('a refused text neither takes others with it nor keeps a new model from tak
   expect(memory.status().vectors).toBe(1001);
 });
 
+test('a choice right after the start counts once the models are loaded', async () => {
+  const { memory, models } = await withService();
+  memory.configure({ model: GEMMA });
+  memory.vectors.tick();
+  await memory.idle();
+  expect(models()).toEqual(['embeddinggemma active']);
+});
+
 test('a missing model is downloaded, and an old error goes with the next choice', async () => {
   const { memory, fake, models } = await withService();
   await memory.idle();

@@ -4,7 +4,6 @@ import type { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import type { Computer } from '@norv/shared/records/computer';
 import type { NodeInfo } from '@norv/shared/records/devices';
-import type { NodeConnection } from '../../server/src/neighbours/nodes.ts';
 import {
   type Execution,
   hostSecretFile,
@@ -18,6 +17,7 @@ import type { Computers } from '../../server/src/services/computers/index.ts';
 import { isOutsideKey, keyAgent, keyUser } from '../../server/src/services/computers/keys.ts';
 import type { MacFolderProbe } from '../../server/src/services/computers/mac-folders.ts';
 import type { StdioTarget } from '../../server/src/services/computers/manager/types.ts';
+import type { NodeConnection } from '../../server/src/services/node/hub/connection.ts';
 
 /**
  * Computers without Docker: commands start on this machine and the place says "container". A test lets one take
@@ -257,6 +257,10 @@ export class FakeComputers implements Computers {
 
   async windowClass(): Promise<string> {
     return this.window;
+  }
+
+  signInNode(node: NodeConnection): void {
+    this.nodes.push(node);
   }
 
   node(deviceId: string): NodeConnection | null {

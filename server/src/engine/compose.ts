@@ -5,7 +5,6 @@ import type { PairingRequest } from '@norv/shared/records/devices';
 import { McpEndpoint } from '#base/mcp/index.ts';
 import { confirmationRequired, isServer } from '#base/mode.ts';
 import { noProjectGit } from '#neighbours/device-projects.ts';
-import { clearStaging, SYNC_DIR } from '#neighbours/nodes.ts';
 import { noPreviews } from '#neighbours/previews.ts';
 import { noPublicLinks } from '#neighbours/public-links.ts';
 import { noRoundProposals } from '#neighbours/rounds.ts';
@@ -37,6 +36,7 @@ import { Memory } from '#services/memory/index.ts';
 import { Learning } from '#services/memory/learning/index.ts';
 import { initMemorySplit } from '#services/memory/split.ts';
 import { Missions } from '#services/missions/index.ts';
+import { clearStaging, SYNC_DIR } from '#services/node/folders/index.ts';
 import { Office } from '#services/office/index.ts';
 import { Projects } from '#services/projects/index.ts';
 import { Mirror } from '#services/projects/mirror/index.ts';
@@ -118,7 +118,7 @@ export function compose(engine: Engine): void {
     (actor, action, object, data) => store.audit(actor, action, object, data),
     { claudeSkillsDir: cfg.claudeSkillsDir, cloneRoot: join(cfg.dataDir, '.tmp-skill-git') },
   );
-  clearStaging(join(cfg.dataDir, SYNC_DIR));
+  void clearStaging(join(cfg.dataDir, SYNC_DIR));
   writable.requests = new AppRequests(engine);
   engine.apps.watcher = engine.requests;
 

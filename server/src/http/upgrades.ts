@@ -2,8 +2,9 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { errorText } from '@norv/shared/errors';
 import { WebSocketServer } from 'ws';
-import { acceptNode } from '#neighbours/nodes.ts';
 import { computerKey } from '#services/computers/keys.ts';
+import { FRAME_MAX_BYTES } from '#services/node/frames.ts';
+import { acceptNode } from '#services/node/hub/index.ts';
 import { Calls } from './calls.ts';
 import type { Access, HttpContext } from './context.ts';
 import type { Realtime } from './realtime.ts';
@@ -22,15 +23,12 @@ export interface Upgrade {
 /** How it ends instead: "drop" without an answer. */
 type Refusal = 'drop' | '401 Unauthorized' | '403 Forbidden' | '404 Not Found';
 
-/** Whole files travel between the daemon and its nodes. */
-const NODE_MESSAGE_MAX = 512 * 1024 * 1024;
-
 /** Hands each connection to the one place for it, or ends it. */
 export class Upgrades {
   readonly #http: HttpContext;
   readonly #realtime: Realtime;
   readonly #calls: Calls;
-  readonly #nodes = new WebSocketServer({ noServer: true, maxPayload: NODE_MESSAGE_MAX });
+  readonly #nodes = new WebSocketServer({ noServer: true, maxPayload: FRAME_MAX_BYTES });
 
   constructor(http: HttpContext, realtime: Realtime) {
     this.#http = http;
@@ -103,7 +101,8 @@ export class Upgrades {
   #acceptNode({ request, connection, head }: Upgrade, access: Access): null {
     this.#nodes.handleUpgrade(request, connection, head, (socket) => {
       socket.on('error', () => socket.terminate());
-      acceptNode(this.#http.engine, socket, access.kind === 'device' ? access.device.id : 'local');
+      const deviceId = access.kind === 'device' ? access.device.id : 'local';
+      acceptNode(this.#http.engine, socket, deviceId, request.socket);
     });
     return null;
   }

@@ -28,6 +28,11 @@ export function addComputers(engine: Engine, { computers, dataDir, port }: Setti
   const { image, extraArgs, hostGateway, passThrough, listensOnBridge } = computers;
   const base = sharedConfig(engine, computers, instanceId(dataDir));
   const emit: Engine['emit'] = (event) => engine.emit(event);
+  /** A connected node keeps computers available while this machine has no Docker. */
+  const emitLocal: Engine['emit'] = (event) => {
+    const isAvailability = event.type === 'computer.availability';
+    emit(isAvailability ? { ...event, available: engine.computer?.available ?? event.available } : event);
+  };
 
   const local: ComputerManager = new ComputerManager(
     {
@@ -46,7 +51,7 @@ export function addComputers(engine: Engine, { computers, dataDir, port }: Setti
       },
       onInit: () => runSteps([['Computer-Status', () => printStatus(engine, local)]]),
     },
-    emit,
+    emitLocal,
   );
   engine.computer = new ComputerDispatcher({
     local,

@@ -1,6 +1,5 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
-import type { NodeConnection } from '#neighbours/nodes.ts';
 import { isOutsideKey, ownerKey } from '#services/computers/keys.ts';
 import {
   MAC_FOLDERS,
@@ -15,6 +14,7 @@ import {
   macFolderState,
   macFoldersAvailable,
 } from '#services/computers/mac-folders.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
 import type { Engine } from '../index.ts';
 import type { MacFilesNode } from '../types.ts';
 import { ownsDevice } from './ownership.ts';

@@ -2,8 +2,9 @@ import { mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { writeAtAnchor } from '#base/safe-fs/index.ts';
-import type { MacFilesAnswer, NodeConnection } from '#neighbours/nodes.ts';
 import { updateMacFolder } from '#services/computers/mac-folders.ts';
+import type { MacFilesAnswer } from '#services/node/hub/answers.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { macListText } from './mac-files.ts';
 import { workingChat } from './testing.ts';
@@ -14,7 +15,7 @@ function withMac(answer: () => MacFilesAnswer) {
   const asked: object[] = [];
   const mac: Partial<NodeConnection> = {
     deviceId: 'local',
-    hello: { name: 'MacBook' },
+    hello: { name: 'MacBook' } as NodeConnection['hello'],
     closed: false,
     close: () => {},
     macFiles: async (request) => {
@@ -67,7 +68,7 @@ test('copies one file into the chat folder, and never beside it', async () => {
     path,
     size: 5,
     modified: '2026-05-04T08:15:59Z',
-    b64: Buffer.from('Hallo').toString('base64'),
+    content: Buffer.from('Hallo'),
   }));
   const fetchIt = () => call({ op: 'fetch', folder: 'documents', path: 'x' });
   const target = join(gate.folder, 'Mac-Dokumente/Büro/Mai.pdf');

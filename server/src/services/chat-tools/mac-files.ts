@@ -7,10 +7,10 @@ import { cut } from '@norv/shared/text';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { mkdirInside } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
-import type { MacFilesAnswer } from '#neighbours/nodes.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { textOf } from '#services/approval/policy/text.ts';
 import { MAC_FOLDERS, type MacFolderDef } from '#services/computers/mac-folders.ts';
+import type { MacFilesAnswer } from '#services/node/hub/answers.ts';
 import { type ChatGate, refresh } from './gate.ts';
 
 export const MAC_FILES_TOOL = 'mac_files';
@@ -79,10 +79,7 @@ async function macFiles(engine: Engine, gate: ChatGate, args: Record<string, unk
     return `macOS lässt Norv nicht auf ${label} zugreifen. Sag dem Nutzer in einem Satz: Systemeinstellungen › Datenschutz & Sicherheit › Dateien und Ordner › Norv › ${label} einschalten (läuft der Knoten im Terminal statt in der Norvd-App: beim Terminal). ${NO_DETOUR}`;
   }
   if (answer.state === 'list') return macListText(label, answer);
-  if (answer.state === 'file' && typeof answer.b64 === 'string') {
-    return keepCopy(engine, gate, folder, answer, answer.path ?? path);
-  }
-  return `${label}: unerwartete Antwort vom Mac.`;
+  return keepCopy(engine, gate, folder, answer, answer.path ?? path);
 }
 
 const NO_DETOUR = 'Schick dafür niemanden über Mein Rechner.';
@@ -103,8 +100,7 @@ function keepCopy(
   const place = join(folder, basename(mount), ...parts.slice(0, -1));
   const target = join(place, name);
   const anchor = tasks.mountRoot(agentId, folder);
-  const content = Buffer.from(file.b64, 'base64');
-  if (!anchor || !made(place, anchor) || !tasks.writeIn(agentId, place, name, content, MAC_FILES_TOOL)) {
+  if (!anchor || !made(place, anchor) || !tasks.writeIn(agentId, place, name, file.content, MAC_FILES_TOOL)) {
     return `Kopie in den Chat-Ordner fehlgeschlagen (${target}) — dort liegt eine Verknüpfung im Weg oder der Ordner ist nicht beschreibbar.`;
   }
   return `Kopie von ${label}/${parts.join('/')} liegt unter ${target} (${sizeText(file.size)}, geändert ${minuteText(file.modified)}). Lies sie mit Read (auch PDF und Bilder) oder Bash; das Original auf dem Mac bleibt unverändert.`;

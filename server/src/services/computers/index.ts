@@ -8,15 +8,18 @@
 
 import type { Readable } from 'node:stream';
 import type { ServerEvent } from '@norv/shared/events';
+import { OWNER_ID } from '@norv/shared/people';
 import type { AgentLocation } from '@norv/shared/records/agent';
 import type { Computer, ComputerOverview } from '@norv/shared/records/computer';
 import type { NodeInfo } from '@norv/shared/records/devices';
-import type { NodeConnection } from '#neighbours/nodes.ts';
 import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
+import { fitsBindShape } from '#services/node/bind-shapes.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
 import type { ClipboardContent, Pasted, PasteKind } from './clipboard.ts';
-import { isOutsideKey } from './keys.ts';
-import type { ComputerManager } from './manager/index.ts';
+import { CONTAINER_HOST } from './host-gateway.ts';
+import { computerKey, isOutsideKey } from './keys.ts';
+import { ComputerManager } from './manager/index.ts';
 import type { ControlWait, EnsureOptions, SharedComputerConfig, StdioTarget } from './manager/types.ts';
 
 /** The dispatcher's public members. The engine's field has this type, so that tests can supply a stand-in. */
@@ -71,13 +74,22 @@ export class ComputerDispatcher {
 
   /** Whether Docker is usable here or on a connected node. */
   get available(): boolean {
-    return this.local.available;
+    return this.local.available || this.nodeOnline();
   }
 
+  /** All computers. Of a key that several managers know, the holder's record counts. */
   status(): ComputerOverview {
-    return this.local.status();
+    const { hint, list } = this.local.status();
+    const computers = new Map(list.map((computer) => [recordKey(computer), computer]));
+    for (const node of this.#nodes.values()) {
+      for (const computer of node.manager.status().list) {
+        if (this.#isShown(node, computer, computers)) computers.set(recordKey(computer), computer);
+      }
+    }
+    return { available: this.available, hint, list: [...computers.values()] };
   }
 
+  /** Starts up the local manager. A node's starts up when the node signs in. */
   init(): Promise<void> {
     return this.local.init();
   }
@@ -85,6 +97,7 @@ export class ComputerDispatcher {
   /** Clears all timers. Containers keep running. */
   shutdown(): void {
     this.local.shutdown();
+    for (const { manager } of this.#nodes.values()) manager.shutdown();
   }
 
   /** Whether the image exists. Never builds it. */
@@ -101,7 +114,7 @@ export class ComputerDispatcher {
 
   /** Starts the computer or reuses the running one. Throws `ComputerRefusedError` if the run must not start at all. */
   ensure(key: string, options?: EnsureOptions): Promise<Computer> {
-    return this.#holder(key).ensure(key, options);
+    return this.#place(key).ensure(key, options);
   }
 
   /** Prevents the idle stop until the returned function is called. */
@@ -132,6 +145,8 @@ export class ComputerDispatcher {
   /** Removes the container and ends a start that is under way. The volumes stay. */
   async remove(key: string): Promise<void> {
     await this.local.remove(key);
+    const onNodes = [...this.#nodes.values()].map(({ manager }) => manager.remove(key));
+    await Promise.allSettled(onNodes);
     this.#assignments.delete(key);
   }
 
@@ -247,7 +262,39 @@ export class ComputerDispatcher {
     return this.#holder(key).windowClass(key);
   }
 
-  // Nodes. No node can sign in yet, so every answer says that there is none.
+  // Nodes
+
+  /** Takes in a node. An older connection of the same device is closed. */
+  signInNode(connection: NodeConnection): void {
+    const { deviceId, dataDir, hello } = connection;
+    const { base } = this.#options;
+    this.#nodes.get(deviceId)?.connection.close();
+    const manager: ComputerManager = new ComputerManager(
+      {
+        ...base,
+        target: connection.target(),
+        image: hello.image,
+        hostGateway: hello.platform === 'linux',
+        // The node refuses a computer with any other folder, and runs in such projects stay on this machine.
+        extraFolders: () => (base.extraFolders?.() ?? []).filter((folder) => fitsBindShape(dataDir, folder)),
+        ownsKey: (key) => this.#owns(deviceId, key),
+      },
+      (event) => this.#forward(entry, event),
+    );
+    const entry: NodeEntry = { connection, manager };
+    this.#nodes.set(deviceId, entry);
+    if (hello.docker) void manager.init();
+
+    connection.on('capabilities', () => this.#announceNodes());
+    connection.on('docker', (isAvailable) => {
+      if (isAvailable) void manager.init();
+      this.#announceNodes();
+      this.#announceAvailability();
+    });
+    connection.once('closed', () => this.#signOut(entry));
+    this.#announceNodes();
+    this.#announceAvailability();
+  }
 
   /** The connection of a device that is signed in as a node. */
   node(deviceId: string): NodeConnection | null {
@@ -255,7 +302,10 @@ export class ComputerDispatcher {
   }
 
   nodeList(): NodeInfo[] {
-    return [];
+    return this.#connections().map(({ deviceId, hello }) => {
+      const { name, platform, version, docker, folders, capabilities } = hello;
+      return { deviceId, name, platform, version, docker, folders, capabilities };
+    });
   }
 
   nodeListFor(owns: (deviceId: string) => boolean): NodeInfo[] {
@@ -264,8 +314,8 @@ export class ComputerDispatcher {
 
   /** Whether a connected node has Docker. With a key, only the nodes of the key's person count. */
   nodeOnline(key?: string): boolean {
-    return this.nodeList().some(
-      ({ deviceId, docker }) => docker && (key === undefined || this.#options.owns?.(deviceId, key)),
+    return this.#connections().some(
+      ({ deviceId, hello }) => hello.docker && (key === undefined || this.#owns(deviceId, key)),
     );
   }
 
@@ -275,18 +325,84 @@ export class ComputerDispatcher {
   }
 
   /** The address at which containers on the key's node reach the daemon; null on this machine. */
-  norvUrlFor(_key: string): string | null {
-    return null;
+  norvUrlFor(key: string): string | null {
+    const node = this.#assignedNode(key);
+    return node && `http://${CONTAINER_HOST}:${node.connection.hello.mcpPort}`;
   }
 
   /** The first node on which a person's own computer can be operated. */
-  computerUseDevice(_owns: (deviceId: string) => boolean): ComputerUseDevice | null {
-    return null;
+  computerUseDevice(owns: (deviceId: string) => boolean): ComputerUseDevice | null {
+    const canOperate = ({ deviceId, hello }: NodeConnection) =>
+      hello.capabilities.helper.running && owns(deviceId);
+    return this.#connections().find(canOperate) ?? null;
   }
 
   /** The first node that reads a Mac's folders. */
-  macFilesNode(_owns: (deviceId: string) => boolean): NodeConnection | null {
-    return null;
+  macFilesNode(owns: (deviceId: string) => boolean): NodeConnection | null {
+    return this.#connections().find(({ deviceId, hello }) => hello.macFiles && owns(deviceId)) ?? null;
+  }
+
+  #connections(): NodeConnection[] {
+    return [...this.#nodes.values()].map(({ connection }) => connection).filter(({ closed }) => !closed);
+  }
+
+  #signOut(entry: NodeEntry): void {
+    const { connection, manager } = entry;
+    manager.shutdown();
+    if (this.#nodes.get(connection.deviceId) !== entry) return;
+    this.#nodes.delete(connection.deviceId);
+    for (const [key, deviceId] of this.#assignments) {
+      if (deviceId !== connection.deviceId) continue;
+      this.#assignments.delete(key);
+      this.#options.emit({ type: 'computer.updated', computer: this.info(key) });
+    }
+    this.#announceNodes();
+    this.#announceAvailability();
+  }
+
+  #announceNodes(): void {
+    this.#options.emit({ type: 'nodes.updated', nodes: this.nodeList() });
+  }
+
+  #announceAvailability(): void {
+    const { hint } = this.local.status();
+    this.#options.emit({ type: 'computer.availability', available: this.available, hint });
+  }
+
+  /** Passes on an event of a node's manager, as far as it concerns what `status` shows. */
+  #forward(node: NodeEntry, event: ServerEvent): void {
+    if (event.type === 'computer.availability') return;
+    const isHidden =
+      event.type === 'computer.updated' && !this.#isShown(node, event.computer, this.local.computer);
+    if (!isHidden) this.#options.emit(event);
+  }
+
+  /** Whether a node's record of a computer counts, given the keys that others have a record of. */
+  #isShown(node: NodeEntry, computer: Computer, others: ReadonlyMap<string, unknown>): boolean {
+    const key = recordKey(computer);
+    return !others.has(key) || this.#assignedNode(key) === node;
+  }
+
+  /** Decides where a computer starts. One that is not off stays where it is. */
+  #place(key: string): ComputerManager {
+    if (this.#pins.has(key) || isOutsideKey(key)) return this.local;
+    const holder = this.#holder(key);
+    if (this.#assignments.has(key) && holder.info(key).status !== 'off') return holder;
+    const assigned = this.#assignedNode(key);
+    if (assigned?.connection.hello.docker) return assigned.manager;
+
+    const isOnServer = this.#options.locationOf(key) === 'server';
+    const node = isOnServer ? undefined : [...this.#nodes.values()].find((entry) => this.#canRun(entry, key));
+    this.#assignments.set(key, node?.connection.deviceId ?? LOCAL);
+    return node?.manager ?? this.local;
+  }
+
+  #canRun({ connection: { closed, deviceId, hello } }: NodeEntry, key: string): boolean {
+    return !closed && hello.docker && this.#owns(deviceId, key);
+  }
+
+  #owns(deviceId: string, key: string): boolean {
+    return this.#options.owns?.(deviceId, key) === true;
   }
 
   /** The manager that answers for the key now. */
@@ -298,7 +414,7 @@ export class ComputerDispatcher {
   /** The key's node, if it is still connected and still belongs to the key's person. */
   #assignedNode(key: string): NodeEntry | null {
     const node = this.#nodes.get(this.#assignments.get(key) ?? LOCAL);
-    return node && this.#options.owns?.(node.connection.deviceId, key) ? node : null;
+    return node && this.#owns(node.connection.deviceId, key) ? node : null;
   }
 
   #addPins(key: string, change: number): void {
@@ -306,4 +422,9 @@ export class ComputerDispatcher {
     if (count > 0) this.#pins.set(key, count);
     else this.#pins.delete(key);
   }
+}
+
+/** The key of a computer, as far as its record tells. */
+function recordKey({ agentId, userId }: Computer): string {
+  return computerKey(agentId, userId ?? OWNER_ID);
 }

@@ -37,9 +37,13 @@ export function encodeFrame(message: { t: string }, bytes?: Uint8Array): Buffer 
   return frame;
 }
 
-/** Null for anything but an object with a text `t`. */
-export function decodeFrame(data: Buffer): Frame | null {
+/**
+ * Null for anything but an object with a text `t`. `maxJson` limits what is parsed, which blocks the process; the bytes
+ * at the end do not count.
+ */
+export function decodeFrame(data: Buffer, maxJson = FRAME_MAX_BYTES): Frame | null {
   const textStart = trailingBytesAt(data);
+  if ((textStart ?? data.length) > maxJson) return null;
   const head =
     textStart === null ? data.toString() : `${data.toString('utf8', 0, textStart - BYTES_KEY.length)}}`;
   const { t, b64, ...fields }: Fields = recordIn(head);

@@ -20,7 +20,11 @@ export interface DockerTarget {
 }
 
 /** A running docker client. Killing it does not end the process inside the container. */
-export type TargetProcess = Omit<RuntimeProcess, 'cancel'> & { kill(signal?: NodeJS.Signals): unknown };
+export type TargetProcess = Omit<RuntimeProcess, 'cancel'> & {
+  kill(signal?: NodeJS.Signals): unknown;
+  /** On a node: ends the command if its folders are still on their way. False once the command has started. */
+  endBeforeStart?(): boolean;
+};
 
 /** The time limit of a docker call that names none. */
 export const DOCKER_MS = 15_000;

@@ -58,6 +58,8 @@ export function withCancelLadder(
   const cancel = () => {
     if (hasEnded || isCancelled) return;
     isCancelled = true;
+    // There is nothing in the container yet that a signal could reach.
+    if (client.endBeforeStart?.()) return;
     void climb().then(afterwards);
   };
   return Object.assign(client, { cancel });

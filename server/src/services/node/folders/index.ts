@@ -25,4 +25,5 @@ export { inGitDir, type ReturnPath, returnPath } from './return-path.ts';
 export type { AnchoredFolder, SyncRoot } from './root.ts';
 export { type Packed, packSafely } from './safe-pack.ts';
 export { type PlacedFile, type Unpacked, type UnpackOptions, unpackSafely } from './safe-unpack.ts';
+export { sameContent } from './same-content.ts';
 export { clearStaging, copyOpened, SYNC_DIR, TRANSFER_MAX_BYTES, withStaging } from './staging.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/people';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
-import type { NodeConnection } from '#neighbours/nodes.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { FakeDevice } from '../../../../../test/fakes/device.ts';

@@ -11,7 +11,7 @@ import { HttpError } from '#base/http-error.ts';
 import { names } from '#base/safe-fs/open.ts';
 import { id as newId } from '#db/store/core.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
-import type { NodeConnection } from '#neighbours/nodes.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
 import type { Projects } from '../index.ts';
 import { activeProject, deviceName } from '../lookup.ts';
 import { makeFolder, metaFile, parseContent, readForRewrite, writeMeta } from '../meta-files.ts';

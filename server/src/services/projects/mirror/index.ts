@@ -17,7 +17,7 @@ import { grantTree } from '#base/container-access.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
-import type { NodeConnection } from '#neighbours/nodes.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { forgetHashes } from '#services/node/project-folders/mirror-files.ts';
 import { WAITING_FOR_FOLDER } from '#services/tasks/status.ts';
 import { isOnDevice } from '../paths.ts';

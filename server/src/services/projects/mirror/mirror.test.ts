@@ -15,7 +15,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { testProject } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
-import type { NodeConnection } from '#neighbours/nodes.ts';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { FakeDevice } from '../../../../../test/fakes/device.ts';

@@ -1,0 +1,392 @@
+import { randomBytes } from 'node:crypto';
+import { EventEmitter } from 'node:events';
+import { normalizeCapabilities } from '@norv/shared/computer-use/capabilities';
+import { errorText } from '@norv/shared/errors';
+import type { Fields } from '@norv/shared/json';
+import { cut } from '@norv/shared/text';
+import type { RawData, WebSocket } from 'ws';
+import {
+  type ComputerUseDevice,
+  failedAnswer,
+  type HelperAnswer,
+  safeHelperAnswer,
+  unlessStopped,
+} from '#services/computer-use/device.ts';
+import type { HelperControl, HelperRunControl } from '#services/computer-use/helper/protocol.ts';
+import type { DockerTarget } from '#services/computers/manager/docker.ts';
+import { type Manifest, readManifest } from '../folders/index.ts';
+import { decodeFrame, encodeFrame } from '../frames.ts';
+import {
+  type HttpAnswer,
+  type NodeHello,
+  REQUEST_MS,
+  type RequestType,
+  readNodeMessage,
+} from '../messages.ts';
+import type {
+  Checkout,
+  DeviceManifest,
+  FastForward,
+  FolderInfo,
+  FolderList,
+  FolderRequests,
+  WriteEntry,
+  WriteResult,
+} from '../project-folders/types.ts';
+import * as answers from './answers.ts';
+import type { RelayedCall } from './relay.ts';
+import { RemoteProcess } from './remote-process.ts';
+import { type SyncLink, type SyncOptions, syncFromNode, syncToNode } from './sync/index.ts';
+import { Tunnels } from './tunnels.ts';
+
+const PING_MS = 30_000;
+/** A sleeping Mac does not close its connection. Without a byte for this long, it counts as gone. */
+const SILENCE_MS = 90_000;
+/** What is still unsent extends that time: the node answers a ping only after the data in front of it. */
+const SLOWEST_BYTES_PER_MS = 256;
+/** Above this much unsent data, processes and tunnels hold back theirs, so that live views stay live. */
+const BUSY_BYTES = 1024 * 1024;
+const BUSY_CHECK_MS = 10;
+/** The node and its docker get this much longer than the limit that they were given. */
+const ANSWER_MS = 5_000;
+/** Parsing blocks the daemon. The longest lists, those of large folders, stay far below. */
+const JSON_MAX_BYTES = 64 * 1024 * 1024;
+const ERROR_MAX = 4_000;
+
+const LOST = 'Mac-Verbindung getrennt';
+
+export interface NodeConnectionOptions {
+  /** "local" for a node that connected over this machine's loopback. */
+  deviceId: string;
+  hello: NodeHello;
+  dataDir: string;
+  /** How many bytes have come from the node. */
+  bytesRead(): number;
+  /** Answers a call of the MCP endpoint by a container on the node, until the signal fires. Never rejects. */
+  relay(call: RelayedCall, signal: AbortSignal, answer: (answer: Omit<HttpAnswer, 'id'>) => void): unknown;
+}
+
+export interface NodeAnswer {
+  fields: Fields;
+  bytes?: Buffer;
+}
+
+/** The node's refusal, with its code if there is one. */
+export class NodeError extends Error {
+  readonly code?: string;
+
+  constructor(message: string, code?: string) {
+    super(message);
+    if (code !== undefined) this.code = code;
+  }
+}
+
+interface PendingRequest {
+  type: RequestType;
+  resolve(answer: NodeAnswer): void;
+  reject(error: Error): void;
+  timer: NodeJS.Timeout;
+}
+
+interface NodeEvents {
+  docker: [available: boolean];
+  capabilities: [];
+  'folder-changed': [path: string];
+  closed: [];
+}
+
+/**
+ * A person's machine that is connected as a node. The rest of the daemon uses it as a Docker (`target`), as a computer
+ * that agents operate, and as the place of project folders. All answers are checked and cut here.
+ *
+ * Requests reject with the node's text, after their time limit, and when the connection is lost. A node that comes back
+ * gets a new object.
+ */
+export class NodeConnection
+  extends EventEmitter<NodeEvents>
+  implements ComputerUseDevice, FolderRequests, SyncLink
+{
+  readonly deviceId: string;
+  /** `docker` and `capabilities` stay current. */
+  readonly hello: NodeHello;
+  readonly dataDir: string;
+  readonly #socket: WebSocket;
+  readonly #options: NodeConnectionOptions;
+  readonly #pending = new Map<string, PendingRequest>();
+  readonly #processes = new Map<string, RemoteProcess>();
+  readonly #tunnels: Tunnels;
+  readonly #gone = new AbortController();
+  readonly #pings: NodeJS.Timeout;
+  #heard = { bytes: 0, at: performance.now() };
+
+  constructor(socket: WebSocket, options: NodeConnectionOptions) {
+    super();
+    this.setMaxListeners(0);
+    this.#socket = socket;
+    this.#options = options;
+    this.deviceId = options.deviceId;
+    this.hello = options.hello;
+    this.dataDir = options.dataDir;
+    this.#tunnels = new Tunnels({
+      send: (message, bytes) => this.#send(message, bytes),
+      isBusy: () => this.#isBusy(),
+      drained: () => this.#drained(),
+    });
+    socket.on('message', (data) => this.#receive(data));
+    socket.on('close', () => this.close());
+    socket.on('error', () => this.close());
+    this.#pings = setInterval(() => this.#checkAlive(), PING_MS).unref();
+    this.#send({ t: 'welcome', dataDir: options.dataDir });
+  }
+
+  get closed(): boolean {
+    return this.#gone.signal.aborted;
+  }
+
+  /** Ends the connection and everything that uses it. Further calls do nothing. */
+  close(): void {
+    if (this.closed) return;
+    this.#gone.abort();
+    clearInterval(this.#pings);
+    const lost = new Error(LOST);
+    for (const id of [...this.#pending.keys()]) this.#settle(id)?.reject(lost);
+    for (const process of this.#processes.values()) process.connectionLost(lost);
+    this.#tunnels.close();
+    try {
+      this.#socket.close();
+      // A machine that sleeps never confirms the close.
+      setTimeout(() => this.#socket.terminate(), ANSWER_MS).unref();
+    } catch {
+      // The socket was closed before.
+    }
+    this.emit('closed');
+  }
+
+  request(
+    message: { t: RequestType; [field: string]: unknown },
+    { bytes, timeoutMs = REQUEST_MS[message.t] }: { bytes?: Uint8Array; timeoutMs?: number } = {},
+  ): Promise<NodeAnswer> {
+    if (this.closed) return Promise.reject(new Error('Mac nicht verbunden'));
+    return new Promise((resolve, reject) => {
+      const id = newId();
+      const timer = setTimeout(() => {
+        this.#settle(id)?.reject(new Error(`Mac antwortet nicht (${message.t})`));
+      }, timeoutMs);
+      this.#pending.set(id, { type: message.t, resolve, reject, timer });
+      this.#send({ ...message, id }, bytes);
+    });
+  }
+
+  // Docker
+
+  /** The node's Docker, for a computer manager. */
+  target(): DockerTarget {
+    return {
+      local: false,
+      exec: async (args, timeout) => {
+        const { fields } = await this.request(
+          { t: 'docker', args, timeout },
+          { timeoutMs: timeout + ANSWER_MS },
+        );
+        return typeof fields.out === 'string' ? fields.out : '';
+      },
+      start: (args, env, { folder: folders = [] } = {}) => this.#startProcess(args, env, folders),
+      hostPort: (port) => this.#tunnels.localPort(port),
+    };
+  }
+
+  // A person's own computer
+
+  helperCall(tool: string, args: Fields, signal?: AbortSignal, timeoutMs = 60_000): Promise<HelperAnswer> {
+    return unlessStopped(signal, async () => {
+      try {
+        const message = { t: 'helper-call', tool, args, timeout: timeoutMs } as const;
+        const { fields } = await this.request(message, { timeoutMs: timeoutMs + ANSWER_MS });
+        return safeHelperAnswer(fields);
+      } catch (error) {
+        return failedAnswer(errorText(error));
+      }
+    });
+  }
+
+  async helperControl(
+    action: HelperControl | HelperRunControl,
+    { run }: { run?: string } = {},
+  ): Promise<boolean> {
+    const message = { t: 'helper-control', action, ...(run !== undefined && { run }) } as const;
+    const answer = await this.request(message).catch(() => null);
+    return answer?.fields.done === true;
+  }
+
+  /** Lists a Mac's folder or fetches one file. Rejects with a text for the agent if the Mac refuses. */
+  async macFiles(
+    request: { op: 'list' | 'fetch'; folder: string; path?: string },
+    timeoutMs?: number,
+  ): Promise<answers.MacFilesAnswer> {
+    const { fields, bytes } = await this.request({ t: 'mac-files', ...request }, { timeoutMs });
+    const answer = answers.macFilesFrom(fields, bytes);
+    if (!answer) throw new Error('unerwartete Antwort vom Mac.');
+    return answer;
+  }
+
+  // Project folders
+
+  async folderInfo(path: string): Promise<FolderInfo> {
+    return answers.folderInfoFrom((await this.request({ t: 'folder-info', path })).fields.info);
+  }
+
+  async folderList(path: string | null): Promise<FolderList> {
+    return answers.folderListFrom((await this.request({ t: 'folder-list', path })).fields.list);
+  }
+
+  async mirrorManifest(path: string): Promise<Pick<DeviceManifest, 'files' | 'git'>> {
+    const { fields } = await this.request({ t: 'mirror-manifest', path });
+    return answers.mirrorManifestFrom(fields.files, fields.git);
+  }
+
+  mirrorPack(path: string, files: readonly string[]): Promise<Buffer> {
+    return this.#archive({ t: 'mirror-pack', path, files });
+  }
+
+  async mirrorWrite(path: string, entries: readonly WriteEntry[]): Promise<WriteResult> {
+    return answers.writeResultFrom((await this.request({ t: 'mirror-write', path, entries })).fields);
+  }
+
+  async gitManifest(path: string): Promise<Manifest> {
+    const { fields } = await this.request({ t: 'git-manifest', path });
+    return readManifest(fields.manifest) ?? Object.create(null);
+  }
+
+  gitPack(path: string, files: readonly string[]): Promise<Buffer> {
+    return this.#archive({ t: 'git-pack', path, files });
+  }
+
+  async gitFastForward(path: string): Promise<FastForward> {
+    return answers.fastForwardFrom((await this.request({ t: 'git-ff', path })).fields);
+  }
+
+  async gitCheckout(path: string, branch: string): Promise<Checkout> {
+    return answers.checkoutFrom((await this.request({ t: 'git-checkout', path, branch })).fields);
+  }
+
+  async watch(folders: readonly string[]): Promise<void> {
+    await this.request({ t: 'watch', folders }).catch(() => {});
+  }
+
+  async #archive(message: { t: 'mirror-pack' | 'git-pack'; path: string; files: readonly string[] }) {
+    return (await this.request(message)).bytes ?? Buffer.alloc(0);
+  }
+
+  #startProcess(args: string[], env: NodeJS.ProcessEnv, folders: readonly string[]): RemoteProcess {
+    const id = newId();
+    const link = {
+      send: (message: { t: string }, bytes?: Uint8Array) => this.#send({ ...message, id }, bytes),
+      drained: () => this.#drained(),
+      syncToNode: (folder: string, options: SyncOptions) => syncToNode(this, folder, options),
+      syncFromNode: (folder: string, options: SyncOptions) => syncFromNode(this, folder, options),
+    };
+    const process = new RemoteProcess(link, { args, env, folders });
+    this.#processes.set(id, process);
+    process.on('close', () => this.#processes.delete(id));
+    return process;
+  }
+
+  #receive(data: RawData): void {
+    const frame = decodeFrame(asBuffer(data), JSON_MAX_BYTES);
+    const message = frame && readNodeMessage(frame);
+    if (!message || this.closed) return;
+    switch (message.t) {
+      case 'response':
+        this.#answered(message.id, message);
+        break;
+      case 'out':
+        this.#processes.get(message.id)?.output(message.stream, message.bytes);
+        break;
+      case 'end':
+        void this.#processes.get(message.id)?.ended(message.code);
+        break;
+      case 'tcp-data':
+        this.#tunnels.data(message.id, message.bytes);
+        break;
+      case 'tcp-close':
+        this.#tunnels.closed(message.id);
+        break;
+      case 'status':
+        if (message.docker === this.hello.docker) break;
+        this.hello.docker = message.docker;
+        this.emit('docker', message.docker);
+        break;
+      case 'capabilities':
+        this.hello.capabilities = normalizeCapabilities(message.capabilities, this.hello.platform);
+        this.emit('capabilities');
+        break;
+      case 'folder-changed':
+        this.emit('folder-changed', message.path);
+        break;
+      case 'http':
+        this.#options.relay(message, this.#gone.signal, ({ bytes, ...answer }) =>
+          this.#send({ ...answer, id: message.id }, bytes),
+        );
+    }
+  }
+
+  #answered(id: string, { fields, bytes }: NodeAnswer): void {
+    const request = this.#settle(id);
+    if (!request) return;
+    const { ok, error, code } = fields;
+    // A refused checkout is an answer with a reason, and has no error.
+    const isRefusal =
+      request.type === 'git-checkout' && error === undefined && typeof fields.reason === 'string';
+    if (ok === true || isRefusal) {
+      request.resolve({ fields, ...(bytes && { bytes }) });
+      return;
+    }
+    const text = typeof error === 'string' && error !== '' ? cut(error, ERROR_MAX) : 'Fehler auf dem Mac';
+    request.reject(new NodeError(text, typeof code === 'string' ? cut(code, 100) : undefined));
+  }
+
+  /** Takes a request off the list. Undefined if it was answered or has timed out. */
+  #settle(id: string): PendingRequest | undefined {
+    const request = this.#pending.get(id);
+    this.#pending.delete(id);
+    clearTimeout(request?.timer);
+    return request;
+  }
+
+  #send(message: { t: string; [field: string]: unknown }, bytes?: Uint8Array): void {
+    if (this.#socket.readyState !== this.#socket.OPEN) return;
+    this.#socket.send(encodeFrame(message, bytes), { binary: false }, () => {});
+  }
+
+  #isBusy(): boolean {
+    return this.#socket.readyState === this.#socket.OPEN && this.#socket.bufferedAmount >= BUSY_BYTES;
+  }
+
+  async #drained(): Promise<void> {
+    while (!this.closed && this.#isBusy()) {
+      await new Promise((resolve) => setTimeout(resolve, BUSY_CHECK_MS));
+    }
+  }
+
+  #checkAlive(): void {
+    const bytes = this.#options.bytesRead();
+    const now = performance.now();
+    if (bytes !== this.#heard.bytes) this.#heard = { bytes, at: now };
+    const patienceMs = SILENCE_MS + this.#socket.bufferedAmount / SLOWEST_BYTES_PER_MS;
+    if (now - this.#heard.at >= patienceMs) {
+      this.#socket.terminate();
+      this.close();
+    } else {
+      this.#socket.ping();
+    }
+  }
+}
+
+function newId(): string {
+  return randomBytes(8).toString('hex');
+}
+
+function asBuffer(data: RawData): Buffer {
+  if (Array.isArray(data)) return Buffer.concat(data);
+  return Buffer.isBuffer(data) ? data : Buffer.from(data);
+}

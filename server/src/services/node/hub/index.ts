@@ -1,0 +1,95 @@
+/**
+ * The door for nodes: machines of people that lend the daemon their Docker, folders and helper.
+ *
+ * A node connects, says hello, and gets a `NodeConnection`. The computer dispatcher then places computers on it, the
+ * mirrors sync its project folders, and tasks that waited for the machine start.
+ */
+
+import { errorText } from '@norv/shared/errors';
+import type { WebSocket } from 'ws';
+import type { Engine } from '#engine/index.ts';
+import { WAITING_FOR_MAC } from '#services/tasks/status.ts';
+import { decodeFrame } from '../frames.ts';
+import { CLOSE_BAD_HELLO, CLOSE_NO_COMPUTERS, readHello } from '../messages.ts';
+import { NodeConnection } from './connection.ts';
+import { relayCall } from './relay.ts';
+
+const HELLO_MS = 10_000;
+const HELLO_MAX_BYTES = 1024 * 1024;
+/** The harness gives up a tool call this long after its card. */
+const AFTER_CARD_MS = 120_000;
+
+type HubEngine = Pick<Engine, 'cfg' | 'computer' | 'devices' | 'mirror' | 'nodeOwns' | 'store' | 'tasks'>;
+
+/**
+ * Takes the socket of a machine that wants to be a node. `deviceId` is "local" for one on this machine. `connection` is
+ * the socket's own connection.
+ */
+export function acceptNode(
+  engine: HubEngine,
+  socket: WebSocket,
+  deviceId: string,
+  connection: { readonly bytesRead?: number },
+): void {
+  if (!engine.computer) {
+    socket.close(CLOSE_NO_COMPUTERS, 'Computer abgeschaltet');
+    return;
+  }
+  const timer = setTimeout(() => socket.close(CLOSE_BAD_HELLO, 'hello fehlt'), HELLO_MS);
+  socket.once('close', () => clearTimeout(timer));
+  socket.once('message', (data) => {
+    clearTimeout(timer);
+    const frame = Buffer.isBuffer(data) ? decodeFrame(data, HELLO_MAX_BYTES) : null;
+    const hello = frame && readHello(frame);
+    // The device may have been revoked since its connection was let in, and the revocation found no node to close.
+    const isRevoked = deviceId !== 'local' && engine.devices.device(deviceId)?.revoked !== null;
+    if (!hello || isRevoked) return socket.close(CLOSE_BAD_HELLO, 'hello ungültig');
+    const node = new NodeConnection(socket, {
+      ...{ deviceId, hello, dataDir: engine.cfg.dataDir },
+      bytesRead: () => connection.bytesRead ?? 0,
+      relay: (call, signal, answer) => {
+        const { selfUrl, waitMs } = engine.cfg;
+        const options = { signal, answer, inParts: hello.httpParts };
+        return relayCall(call, { selfUrl, timeoutMs: waitMs + AFTER_CARD_MS }, options);
+      },
+    });
+    signIn(engine, node);
+  });
+}
+
+function signIn(engine: HubEngine, node: NodeConnection): void {
+  const { computer, mirror, store } = engine;
+  const { deviceId, hello } = node;
+  const { name, platform, version } = hello;
+  computer?.signInNode(node);
+
+  node.on('folder-changed', (path) => mirror.macChanged(deviceId, path));
+  mirror
+    .nodeConnected(node)
+    .catch((error) => console.warn('[norvd] Spiegel beim Verbinden', errorText(error)));
+
+  store.audit('system', 'node.connected', deviceId, { name, platform, version });
+  console.log(`[norvd] Knoten verbunden: ${name} (${platform}, ${version})`);
+  node.once('closed', () => {
+    store.audit('system', 'node.disconnected', deviceId, { name });
+    console.log(`[norvd] Knoten getrennt: ${name}`);
+  });
+
+  if (hello.docker) resumeWaiting(engine, deviceId, name);
+  node.on('docker', (isAvailable) => {
+    if (isAvailable) resumeWaiting(engine, deviceId, name);
+  });
+}
+
+/** Starts the tasks that wait for the machine of the device's person. Calling it again starts none twice. */
+export function resumeWaiting(
+  { nodeOwns, store, tasks }: Pick<Engine, 'nodeOwns' | 'store' | 'tasks'>,
+  deviceId: string,
+  name: string,
+): void {
+  for (const { id, agentId } of store.waitingTasks(WAITING_FOR_MAC)) {
+    if (!agentId || !nodeOwns(deviceId, tasks.key(agentId, id))) continue;
+    const text = `Dein Mac (${name}) ist wieder da. Leg mit dem Auftrag los.`;
+    tasks.start(id, text, { onlyIfWaiting: WAITING_FOR_MAC });
+  }
+}

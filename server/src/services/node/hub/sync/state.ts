@@ -1,0 +1,45 @@
+/**
+ * The last synced files of a node's folder, as the hub knows them. Stored by device and folder, so that a lost
+ * connection or a restart between two syncs loses no work.
+ */
+
+import { createHash } from 'node:crypto';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { fields, parseJson } from '@norv/shared/json';
+import { type Manifest, readManifest, sameEntry } from '../../folders/index.ts';
+
+/** In the data folder. Backups leave out names that begin with ".tmp-". */
+export const NODE_STATE_DIR = '.tmp-node-state';
+
+export function stateFile(dataDir: string, deviceId: string, folder: string): string {
+  const name = createHash('sha256').update(`${deviceId}\0${folder}`).digest('hex').slice(0, 32);
+  return join(dataDir, NODE_STATE_DIR, `${name}.json`);
+}
+
+/** Null if the folder was never synced, or the file is damaged. */
+export async function readState(file: string): Promise<Manifest | null> {
+  const text = await readFile(file, 'utf8').catch(() => '');
+  return readManifest(fields(parseJson(text)).files);
+}
+
+/** Replaces the file as a whole, and only if something has changed. */
+export async function writeState(file: string, files: Manifest, before: Manifest | null): Promise<void> {
+  if (before && sameFiles(files, before)) return;
+  const part = `${file}.part`;
+  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+  try {
+    await writeFile(part, JSON.stringify({ files }), { mode: 0o600 });
+    await rename(part, file);
+  } catch (error) {
+    await rm(part, { force: true });
+    throw error;
+  }
+}
+
+function sameFiles(one: Manifest, other: Manifest): boolean {
+  const names = Object.keys(one);
+  return (
+    names.length === Object.keys(other).length && names.every((name) => sameEntry(one[name], other[name]))
+  );
+}

@@ -1,0 +1,99 @@
+/** Brings a node's changes to the hub. */
+
+import { join } from 'node:path';
+import { grantFiles } from '#base/container-access.ts';
+import { statusOf } from '#base/safe-fs/index.ts';
+import {
+  chunks,
+  entryAt,
+  type Manifest,
+  returnPath,
+  sameContent,
+  sameEntry,
+  TRANSFER_MAX_BYTES,
+  unpackSafely,
+} from '../../folders/index.ts';
+import type { FolderSync } from './index.ts';
+import * as lines from './lines.ts';
+
+const MAX_COPIES = 1000;
+const NO_ARCHIVE = Buffer.alloc(0);
+
+/** Changes that fail stay in `held`, and are named in a line for the run. */
+export async function takeOver(sync: FolderSync, before: Manifest): Promise<void> {
+  const { link, folder, stagingRoot, hub, node, held, isHidden, signal, notice } = sync;
+  const changes = returnPath(before, node, hub);
+  const conflicts = new Set(changes.conflicts.filter((name) => !isHidden(name)));
+  const changed = [...changes.toFetch.filter((name) => !isHidden(name)), ...conflicts];
+  const toDelete = changes.toDelete.filter((name) => !isHidden(name));
+  if (changed.length === 0 && toDelete.length === 0) return;
+  for (const name of [...changed, ...toDelete]) held.add(name);
+
+  const isTooLarge = (name: string) => (node[name]?.[0] ?? 0) > TRANSFER_MAX_BYTES;
+  const rejected = changed.filter(isTooLarge);
+  const placedInConflict: string[] = [];
+  const kept: string[] = [];
+  const isAsListed = (name: string) => {
+    const now = entryAt(folder, name);
+    return now === undefined ? hub[name] === undefined : sameEntry(now, hub[name]);
+  };
+  /** Agents go on working here, so a file may have become a conflict since the folder was listed. */
+  const targetOf = async (name: string, staged: string) => {
+    if (!conflicts.has(name) && isAsListed(name)) return name;
+    conflicts.add(name);
+    return await copyName(folder, name, staged);
+  };
+
+  const fetch = async (files: readonly string[]) => {
+    signal?.throwIfAborted();
+    if (files.length === 0) return NO_ARCHIVE;
+    return (await link.request({ t: 'pack', folder, files })).bytes ?? NO_ARCHIVE;
+  };
+  const place = async (archive: Buffer, wanted: readonly string[], deletions: readonly string[]) => {
+    const result = await unpackSafely(folder, archive, {
+      ...{ stagingRoot, wanted, targetOf },
+      ...{ toDelete: deletions, mayDelete: isAsListed },
+    });
+    for (const { name, target, entry } of result.placed) {
+      held.delete(name);
+      node[name] = entry;
+      hub[target] = entry;
+      if (target !== name) placedInConflict.push(name);
+    }
+    const stillThere = new Set(result.kept);
+    for (const name of deletions) {
+      if (stillThere.has(name)) continue;
+      held.delete(name);
+      delete hub[name];
+    }
+    rejected.push(...result.rejected);
+    // A file that was changed here at the last moment simply stays.
+    kept.push(...result.kept.filter(isAsListed));
+    await grantFiles(
+      folder,
+      result.placed.map(({ target }) => target),
+    );
+  };
+
+  try {
+    const travelling = changed.filter((name) => !isTooLarge(name));
+    const parts = [...chunks(travelling, (name) => node[name]?.[0] ?? 0)];
+    // Deletions come with the last part: a file may have been moved, and its content must be here first.
+    const last = parts.pop() ?? [];
+    for (const files of parts) await place(await fetch(files), files, []);
+    await place(await fetch(last), last, toDelete);
+  } finally {
+    if (placedInConflict.length > 0) notice(lines.inConflict(placedInConflict));
+    if (rejected.length > 0) notice(lines.notFetched(rejected));
+    if (kept.length > 0) notice(lines.notDeleted(kept));
+  }
+}
+
+/** A free name for the node's version of a file, or the name of a copy with the same content. */
+async function copyName(folder: string, name: string, staged: string): Promise<string | null> {
+  for (let number = 1; number <= MAX_COPIES; number++) {
+    const copy = `${name}${number === 1 ? '' : `.${number}`}.conflict-mac`;
+    if (!statusOf(join(folder, copy)) || (await sameContent(staged, folder, copy))) return copy;
+  }
+  return null;
+}

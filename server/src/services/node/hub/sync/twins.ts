@@ -1,0 +1,38 @@
+import { foldName } from '#base/safe-fs/index.ts';
+
+/**
+ * The names that a Mac could not keep apart from an earlier one, because its file system ignores case. Folders count as
+ * well: in "Src/a" and "src/b", the second file would land in the first one's folder. Names that the Mac has go first.
+ */
+export function foldTwins(names: readonly string[], isOnMac: (name: string) => boolean): Set<string> {
+  const twins = new Set<string>();
+  /** The first spelling of each path, by its folded form. */
+  const spellings = new Map<string, string>();
+  /** The folded form of each folder, or null if another spelling was first. */
+  const folders = new Map<string, string | null>([['', '']]);
+  const claim = (path: string, folded: string) => {
+    const first = spellings.get(folded);
+    if (first === undefined) spellings.set(folded, path);
+    return first === undefined || first === path;
+  };
+  const folderOf = (path: string): string | null => {
+    const known = folders.get(path);
+    if (known !== undefined) return known;
+    const folded = foldedPath(path, folderOf);
+    const mine = folded !== null && claim(path, folded) ? folded : null;
+    folders.set(path, mine);
+    return mine;
+  };
+  const inOrder = [...names].sort((a, b) => Number(isOnMac(b)) - Number(isOnMac(a)) || (a < b ? -1 : 1));
+  for (const name of inOrder) {
+    const folded = foldedPath(name, folderOf);
+    if (folded === null || !claim(name, folded)) twins.add(name);
+  }
+  return twins;
+}
+
+function foldedPath(path: string, folderOf: (path: string) => string | null): string | null {
+  const slash = path.lastIndexOf('/');
+  const folder = folderOf(path.slice(0, Math.max(0, slash)));
+  return folder === null ? null : `${folder}/${foldName(path.slice(slash + 1))}`;
+}

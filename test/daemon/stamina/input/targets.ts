@@ -237,6 +237,7 @@ const SAMPLES: Record<string, Sample> = {
   'PUT /api/view-settings': () => ({ tasks: true, costs: false }),
   'PUT /api/card-display': ({ own }) => ({ default: 'compact', agentId: own('agents'), density: null }),
   'PUT /api/ceo-approvals': () => ({ effects: ['communicate'], note: '' }),
+  'PUT /api/ceo-reads': ({ own }) => ({ agentId: own('agents'), on: true }),
   'PUT /api/budget-settings': () => ({ enabled: false, monthlyEur: 500 }),
   'PUT /api/harness/order': () => ({ order: ['claude', 'codex', 'grok'], disabled: ['grok'] }),
   'PUT /api/harness/:h/api-key': () => ({ key: `sk-${'k'.repeat(30)}` }),

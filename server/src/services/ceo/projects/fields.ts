@@ -13,6 +13,7 @@ import { unixLines } from '#db/text-files.ts';
 import type { Engine } from '#engine/index.ts';
 import { agentFrom } from '#services/projects/lookup.ts';
 import { GOAL_MAX, PROJECT_NAME_MAX, UNSAFE_NAME_TEXT } from '#services/projects/project-file.ts';
+import { BRIEFING_MAX } from '#services/projects/proposals/propose.ts';
 import type { ProjectPatch } from '#services/projects/types.ts';
 import { asText, loose } from '#services/text.ts';
 import { proposedDepartment } from '../departments/reference.ts';
@@ -32,8 +33,6 @@ export type ProjectField = (typeof PROJECT_FIELDS)[number];
 
 /** The fields that grant no rights and reach no prompt as free text, so that they need no card. */
 export const DIRECT_FIELDS: readonly ProjectField[] = ['name', 'status'];
-
-const BRIEFING_MAX = 6000;
 
 /** Longer lists of members are refused before they are searched for names. */
 const MEMBERS_TEXT_MAX = 10_000;

@@ -5,6 +5,7 @@
  * outdated and nothing else happens. No `await` lies between the last check and the change itself.
  */
 
+import { OWNER_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';
@@ -104,7 +105,8 @@ async function applyMove(host: ProjectsHost, decision: Decision, project: Projec
   const { message, card, userId, set } = decision;
   const { move } = card;
   const task = move && store.task(move.taskId);
-  if (!task || store.chatOwner(task.chatId) !== store.chatOwner(message.chatId)) {
+  const ownerOf = (chatId: string | null) => store.chatOwner(chatId) ?? OWNER_ID;
+  if (!task || ownerOf(task.chatId) !== ownerOf(message.chatId)) {
     throw new Outdated('Die Hintergrundarbeit gibt es nicht mehr.');
   }
   if (task.projectId !== project.id) {

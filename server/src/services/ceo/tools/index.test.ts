@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { userName } from '#services/people/profile.ts';
 import { CEO_TOOLS, FROM_NORVD } from '../index.ts';
 import { ASKED, ceoScene } from '../testing.ts';
-import { isOffered } from './index.ts';
+import { ceoTools, isOffered } from './index.ts';
 
 const AT_ONCE = 'delegate start_round set_department_lead remember_name';
 
@@ -47,6 +47,35 @@ it.each([
     throw new Error('kein Zug');
   };
   await expect(ceoScene().call(tool, {}, { call: true, wakeNow })).rejects.toThrow('kein Zug');
+});
+
+it('hands the context on as it is when a tool is called, and the conversation with it', async () => {
+  const { engine, ceo, chatOf } = ceoScene();
+  const seen: unknown[] = [];
+  engine.delegateTask = (_ceo, _chat, _args, { fromMessage }) => {
+    seen.push(fromMessage);
+    return { ok: true, message: 'Gut' };
+  };
+  engine.startRound = (_ceo, _args, { fromMessage, source }) => {
+    seen.push(fromMessage, source?.id);
+    return { ok: true, message: 'Gut' };
+  };
+  let message = 'msg_1';
+  const context = {
+    wake: false,
+    external: false,
+    chain: [],
+    get fromMessage() {
+      return message;
+    },
+  };
+  const [delegate, startRound] = ceoTools(engine, ceo, chatOf(), context);
+  const signal = new AbortController().signal;
+  await delegate?.handler({}, { signal });
+  message = 'msg_2';
+  await delegate?.handler({}, { signal });
+  expect(await startRound?.handler({}, { signal })).toBe('Gut');
+  expect(seen).toEqual(['msg_1', 'msg_2', 'msg_2', chatOf().id]);
 });
 
 describe('propose_agents', () => {

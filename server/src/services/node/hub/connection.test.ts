@@ -1,0 +1,174 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { relayCall } from './relay.ts';
+import { nodeScene } from './testing.ts';
+
+async function listen(onRequest: Parameters<typeof createServer>[1]) {
+  const server = createServer(onRequest as never);
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  onTestFinished(() => void server.close());
+  return (server.address() as AddressInfo).port;
+}
+
+test('containers on the node reach the MCP endpoint and nothing else', async () => {
+  const requests: string[] = [];
+  const port = await listen((request, response) => {
+    requests.push(`${request.method} ${request.url} ${request.headers.accept} ${request.headers.cookie}`);
+    if (request.url === '/mcp/stream') {
+      response.writeHead(200, { 'content-type': 'text/event-stream', 'set-cookie': 'a=b' });
+      response.write('event: first\n\n');
+      setTimeout(() => response.end('event: last\n\n'), 200);
+      return;
+    }
+    response.end('ok');
+  });
+  const target = { selfUrl: `http://127.0.0.1:${port}`, timeoutMs: 5_000 };
+  const scene = await nodeScene({
+    relay: (call, signal, answer) => relayCall(call, target, { signal, answer, inParts: true }),
+  });
+  const { node, connection } = await scene.connect();
+  const outside = ['/api/state', `@127.0.0.1:${port}/mcp/x`, '/mcp/%2e%2e/api/state', '/mcp/../api', 'mcp/x'];
+  const hosts = [`//127.0.0.1:${port}/mcp/x`, `http://127.0.0.1:${port}/mcp/x`, '/mcp/a\\..\\..\\api', ''];
+  for (const path of [...outside, ...hosts]) {
+    const { status, bytes } = await node.http({ method: 'GET', path });
+    expect([path, status, bytes.length]).toEqual([path, 403, 0]);
+  }
+  expect((await node.http({ method: 'CONNECT', path: '/mcp/x' })).status).toBe(405);
+  expect(requests).toEqual([]);
+
+  const headers = { accept: 'text/plain', cookie: 'norv_device=1', 'x-norv-cli': '1' };
+  const answer = await node.http({ method: 'POST', path: '/mcp/./a?b=1', headers }, Buffer.from('body'));
+  expect([answer.status, answer.headers, answer.bytes.toString()]).toEqual([200, {}, 'ok']);
+  expect(requests).toEqual(['POST /mcp/a?b=1 text/plain undefined']);
+
+  const parts: string[] = [];
+  const stream = node.http({ method: 'GET', path: '/mcp/stream' }, undefined, ({ bytes }) => {
+    parts.push(bytes.toString());
+  });
+  await vi.waitFor(() => expect(parts).toEqual(['event: first\n\n']));
+  const last = await stream;
+  expect(last.headers).toEqual({ 'content-type': 'text/event-stream' });
+  expect(parts.join('') + last.bytes).toBe('event: first\n\nevent: last\n\n');
+  connection.close();
+});
+
+test('a port of the node is reached through one local port', async () => {
+  const port = await listen((request, response) => request.pipe(response));
+  const { node, connection } = await (await nodeScene()).connect();
+  const target = connection.target();
+  const [local, again] = await Promise.all([target.hostPort(port), target.hostPort(port)]);
+  expect(again).toBe(local);
+  const body = Buffer.alloc(5_000_000, 'ab');
+  const response = await fetch(`http://127.0.0.1:${local}`, { method: 'POST', body });
+  expect(Buffer.from(await response.arrayBuffer()).equals(body)).toBe(true);
+
+  const socket = connect(local, '127.0.0.1');
+  await vi.waitFor(() => expect(node.log.filter((type) => type === 'tcp-open')).toHaveLength(2));
+  connection.close();
+  await once(socket, 'close');
+  await expect(fetch(`http://127.0.0.1:${local}`)).rejects.toThrow();
+});
+
+test('input waits for the start, and a lost connection ends everything once', async () => {
+  const { node, connection } = await (await nodeScene()).connect();
+  let closings = 0;
+  connection.on('closed', () => {
+    closings++;
+  });
+  const env = { TOKEN: 'secret', HOME: '/root', EMPTY: undefined };
+  const process = connection.target().start(['exec', '-e', 'TOKEN', '-e', 'EMPTY', 'HOME'], env);
+  process.stdin.write('one');
+  process.stdin.end('two');
+  node.run = () => new Promise(() => {});
+  await vi.waitFor(() => expect(node.log).toEqual(['welcome', 'start', 'in', 'in', 'in-end']));
+  expect(node.messages[1]).toMatchObject({ env: { TOKEN: 'secret' } });
+  expect(Object.keys((node.messages[1] as { env: object }).env)).toEqual(['TOKEN']);
+
+  const errors: string[] = [];
+  process.on('error', ({ message }) => errors.push(message));
+  const closed = new Promise((resolve) => process.on('close', resolve));
+  node.answer = () => new Promise(() => {});
+  const request = connection.folderInfo('/x');
+  const helper = connection.helperCall('click', {});
+  node.socket.terminate();
+  await expect(request).rejects.toThrow('Mac-Verbindung getrennt');
+  expect(await helper).toEqual({
+    content: [{ type: 'text', text: 'Mac-Verbindung getrennt' }],
+    isError: true,
+  });
+  expect([await closed, errors]).toEqual([null, ['Mac-Verbindung getrennt']]);
+  connection.close();
+  expect(closings).toBe(1);
+  await expect(connection.folderList(null)).rejects.toThrow('Mac nicht verbunden');
+});
+
+test('answers are reduced to what is known, whatever the node sends', async () => {
+  const { node, connection } = await (await nodeScene()).connect();
+  const garbage = [null, 5, 'x', [], {}, [null, [1]], { __proto__: null, x: [-1, 2, 'A'.repeat(64)] }];
+  for (const value of garbage) {
+    const names = [
+      'info',
+      'list',
+      'files',
+      'git',
+      'manifest',
+      'written',
+      'state',
+      'reason',
+      'content',
+      'out',
+    ];
+    node.answer = () => Object.fromEntries(names.map((name) => [name, value]));
+    expect(await connection.folderInfo('/x')).toMatchObject({ path: '', name: '' });
+    expect((await connection.folderList(null)).entries).toEqual([]);
+    expect(Object.keys((await connection.mirrorManifest('/x')).files)).toEqual([]);
+    expect(Object.keys(await connection.gitManifest('/x'))).toEqual([]);
+    expect((await connection.mirrorWrite('/x', [])).skipped).toEqual([]);
+    expect((await connection.gitFastForward('/x')).forwarded).toBe(0);
+    expect((await connection.helperCall('click', {})).content).toEqual([]);
+    expect(typeof (await connection.target().exec(['ps'], 1000))).toBe('string');
+    await expect(connection.macFiles({ op: 'list', folder: 'downloads' })).rejects.toThrow();
+  }
+  for (const frame of ['', '{', '[]', '{"t":"end"}', '{"t":"response","id":{}}', '{"t":"http","id":"a"}']) {
+    node.socket.send(frame);
+  }
+  const remote = 'https://anna:geheim@git.example.com/x?a=@b';
+  node.answer = () => ({ info: { path: '/x', name: 'x', git: { remote, changes: 'viele' } } });
+  expect((await connection.folderInfo('/x')).git).toEqual({
+    remote: 'https://git.example.com/x?a=@b',
+    branch: null,
+    changes: 0,
+  });
+  node.before = ({ t, ...message }) => {
+    const id = 'id' in message ? message.id : '';
+    if (t === 'git-checkout') node.send({ t: 'response', id, ok: false, reason: 'Ungesicherte Änderungen' });
+    if (t === 'folder-info') node.send({ t: 'response', id, ok: false, error: 'weg', code: 'not_found' });
+  };
+  expect(await connection.gitCheckout('/x', 'norv/a')).toEqual({
+    ok: false,
+    reason: 'Ungesicherte Änderungen',
+  });
+  await expect(connection.folderInfo('/x')).rejects.toMatchObject({ message: 'weg', code: 'not_found' });
+});
+
+test('a machine that falls asleep counts as gone after a while', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { node, connection } = await (await nodeScene()).connect();
+  const pass = async (checks: number) => {
+    for (let i = 0; i < checks; i++) {
+      vi.advanceTimersByTime(30_000);
+      await wait(50);
+    }
+  };
+  await pass(6);
+  expect(connection.closed).toBe(false);
+  // Without its reader, the socket answers no ping.
+  node.socket.pause();
+  await pass(5);
+  expect(connection.closed).toBe(true);
+});

@@ -1,0 +1,192 @@
+import { readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { nodeScene, read, runOn, write } from '../testing.ts';
+import { foldTwins } from './twins.ts';
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+/** Writes a file with a time of its own, since two writes of a test fall into the same second. */
+let seconds = 1_700_000_000;
+function edit(path: string, content: string): void {
+  write(path, content);
+  seconds += 10;
+  utimesSync(path, seconds, seconds);
+}
+
+test('a run works on the files of the hub, and its changes come back', async () => {
+  const { folder, connect } = await nodeScene();
+  const { node, connection } = await connect();
+  for (const name of ['changed', 'deleted', 'same', '__proto__', '-C..', 'a/constructor']) {
+    edit(join(folder, name), `${name} 1`);
+  }
+  edit(join(folder, 'repo/.git/config'), 'from the hub');
+  node.run = () => {
+    expect(read(node.path(folder, '__proto__'))).toBe('__proto__ 1');
+    edit(node.path(folder, 'changed'), 'changed 2');
+    edit(node.path(folder, 'new/constructor'), 'new');
+    edit(node.path(folder, 'repo/.git/config'), 'from an agent');
+    edit(node.path(folder, 'repo/.GIT/hooks/post-checkout'), 'from an agent');
+    rmSync(node.path(folder, 'deleted'));
+    return 3;
+  };
+  expect(await runOn(connection, [folder])).toEqual({ code: 3, stderr: '' });
+  expect(read(join(folder, 'changed'))).toBe('changed 2');
+  expect(read(join(folder, 'new/constructor'))).toBe('new');
+  expect(read(join(folder, 'deleted'))).toBeNull();
+  expect(read(join(folder, 'same'))).toBe('same 1');
+  expect(read(join(folder, 'repo/.git/config'))).toBe('from the hub');
+  expect(readdirSync(join(folder, 'repo'))).toEqual(['.git']);
+
+  // Nothing has changed but the git folder, which follows the hub.
+  node.log.length = 0;
+  node.run = () => {
+    expect(read(node.path(folder, 'repo/.git/config'))).toBe('from the hub');
+    return 0;
+  };
+  await runOn(connection, [folder]);
+  expect(node.log).toEqual(['manifest', 'unpack', 'start', 'manifest']);
+  node.log.length = 0;
+  await runOn(connection, [folder]);
+  expect(node.log).toEqual(['manifest', 'start', 'manifest']);
+});
+
+test('work survives a second run, a lost connection and a restart', async () => {
+  const { folder, connect } = await nodeScene();
+  const first = await connect();
+  edit(join(folder, 'plan'), 'plan 1');
+  first.node.run = async ({ id }, node) => {
+    if (node.log.filter((type) => type === 'start').length > 1) return 0;
+    edit(node.path(folder, 'by A'), 'work of A');
+    edit(node.path(folder, 'plan'), 'plan 2');
+    // B starts and ends while A still works.
+    await runOn(first.connection, [folder]);
+    edit(node.path(folder, 'late'), 'late work of A');
+    node.socket.terminate();
+    return id ? 0 : 1;
+  };
+  const { error } = await runOn(first.connection, [folder]);
+  expect(error).toBe('Mac-Verbindung getrennt');
+  expect([read(join(folder, 'by A')), read(join(folder, 'late'))]).toEqual(['work of A', null]);
+
+  const { node, connection } = await connect();
+  node.run = () => {
+    expect(read(node.path(folder, 'late'))).toBe('late work of A');
+    return 0;
+  };
+  expect(await runOn(connection, [folder])).toEqual({ code: 0, stderr: '' });
+  expect(read(join(folder, 'late'))).toBe('late work of A');
+  expect(read(join(folder, 'plan'))).toBe('plan 2');
+});
+
+test('where both sides change a file, both versions stay on both sides', async () => {
+  const { folder, connect } = await nodeScene();
+  const { node, connection } = await connect();
+  edit(join(folder, 'a.txt'), '0');
+  const fight = (version: number) => {
+    node.run = () => {
+      edit(join(folder, 'a.txt'), `hub ${version}`);
+      edit(node.path(folder, 'a.txt'), `node ${version}`);
+      return 0;
+    };
+  };
+  fight(1);
+  const { stderr } = await runOn(connection, [folder]);
+  expect(stderr).toBe('[norv] Konflikt beim Abgleich (Fassung vom Mac als .conflict-mac): a.txt\n');
+  expect(console.warn).toHaveBeenCalledWith(stderr.trim());
+  fight(2);
+  await runOn(connection, [folder]);
+  node.run = () => 0;
+  expect(await runOn(connection, [folder])).toEqual({ code: 0, stderr: '' });
+  for (const place of [folder, node.path(folder)]) {
+    expect(readdirSync(place).sort()).toEqual(['a.txt', 'a.txt.2.conflict-mac', 'a.txt.conflict-mac']);
+    expect(read(join(place, 'a.txt'))).toBe('hub 2');
+    expect(read(join(place, 'a.txt.conflict-mac'))).toBe('node 1');
+    expect(read(join(place, 'a.txt.2.conflict-mac'))).toBe('node 2');
+  }
+});
+
+test('a folder that vanishes on the node empties nothing', async () => {
+  const { folder, connect } = await nodeScene();
+  const { node, connection } = await connect();
+  edit(join(folder, 'a/b'), 'b');
+  node.run = () => {
+    rmSync(node.path(folder), { recursive: true });
+    return 0;
+  };
+  const { code, stderr } = await runOn(connection, [folder]);
+  expect(code).toBe(0);
+  expect(stderr).toMatch(/^\[norv\] Abgleich vom Mac fehlgeschlagen: /);
+  expect(read(join(folder, 'a/b'))).toBe('b');
+  node.run = () => {
+    expect(read(node.path(folder, 'a/b'))).toBe('b');
+    return 0;
+  };
+  expect(await runOn(connection, [folder])).toEqual({ code: 0, stderr: '' });
+});
+
+test('files below a folder that the node cannot read stay on the hub', async () => {
+  const { folder, connect } = await nodeScene();
+  const { node, connection } = await connect();
+  edit(join(folder, 'a/b'), 'b');
+  edit(join(folder, 'c'), 'c');
+  await runOn(connection, [folder]);
+  node.before = ({ t, ...message }) => {
+    if (t !== 'manifest' || !('id' in message)) return;
+    const manifest = { c: [1, seconds] };
+    node.send({ t: 'response', id: message.id, ok: true, manifest, unreadable: ['a'] });
+  };
+  await runOn(connection, [folder]);
+  expect(read(join(folder, 'a/b'))).toBe('b');
+});
+
+test('changes that cannot be taken over stay on the node', async () => {
+  const { folder, connect } = await nodeScene();
+  const { node, connection } = await connect();
+  edit(join(folder, 'a/b'), '1');
+  await runOn(connection, [folder]);
+  edit(node.path(folder, 'a/b'), '2');
+  edit(node.path(folder, 'a/new'), 'new');
+  // A container of the hub has replaced the folder by a link.
+  rmSync(join(folder, 'a'), { recursive: true });
+  symlinkSync('/tmp', join(folder, 'a'));
+  const { stderr } = await runOn(connection, [folder]);
+  expect(stderr).toContain('Vom Mac nicht übernommen (Verknüpfung im Weg oder keine normale Datei): ');
+  expect([read(node.path(folder, 'a/b')), read(node.path(folder, 'a/new'))]).toEqual(['2', 'new']);
+  rmSync(join(folder, 'a'));
+  await runOn(connection, [folder]);
+  expect(read(join(folder, 'a/new'))).toBe('new');
+  expect(read(join(folder, 'a/b.conflict-mac'))).toBe('2');
+});
+
+test('a stop while files travel ends the run, which never starts', async () => {
+  const { folder, connect } = await nodeScene();
+  const { node, connection } = await connect();
+  for (let i = 0; i < 3; i++) write(join(folder, `${i}`), Buffer.alloc(20_000_000));
+  const process = connection.target().start(['exec', 'x'], {}, { folder: [folder] });
+  const ended = new Promise((resolve) => process.on('close', resolve));
+  node.before = ({ t }) => {
+    if (t === 'unpack') process.endBeforeStart?.();
+  };
+  expect(await ended).toBeNull();
+  await vi.waitFor(() => expect(node.log.filter((type) => type === 'unpack')).toHaveLength(1));
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(node.log).toEqual(['welcome', 'manifest', 'unpack']);
+  await runOn(connection, [folder]);
+  expect(readdirSync(node.path(folder))).toEqual(['0', '1', '2']);
+});
+
+test('a Mac gets only one of several names that differ in case', () => {
+  const twins = (names: string[], onMac: string[] = []) => [
+    ...foldTwins(names, (name) => onMac.includes(name)),
+  ];
+  expect(twins(['makefile', 'Makefile', 'a/ß', 'a/SS'])).toEqual(['makefile']);
+  expect(twins(['Makefile', 'makefile'], ['makefile'])).toEqual(['Makefile']);
+  expect(twins(['Src/a', 'src/b', 'src/c/d', 'SRC'])).toEqual(['Src/a', 'src/b', 'src/c/d']);
+  expect(twins(['__proto__', 'a/__proto__', 'constructor'])).toEqual([]);
+});

@@ -18,6 +18,12 @@ export function thousands(n: number): string {
   return String(n).replace(/\B(?=(\d{3})+$)/g, '.');
 }
 
+/** Minutes and seconds, also beyond an hour: "0:07", "62:05". */
+export function durationText(ms: number): string {
+  const seconds = Math.max(0, Math.round(ms / 1000));
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}
+
 /** "09:05", in the zone of whoever formats it. */
 export const clockFormat = new Intl.DateTimeFormat('de-DE', { hour: '2-digit', minute: '2-digit' });
 

@@ -1,17 +1,17 @@
+import { durationText } from '@norv/shared/format';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { RoutineEvent } from '@norv/shared/records/routine';
 import type { SkillProposalItem } from '@norv/shared/records/skills';
 import { expect, test } from 'vitest';
 import { isInstallable, skillHints, skillInstructions } from './proposals/skill-words.ts';
-import { callLength } from './quiet/call-words.ts';
 import { eventKind, eventSize, maskedUrl, routineCosts } from './routines/routine-words.ts';
 
 test('lengths, sizes and kinds read as people expect', () => {
   const event = { headers: {}, contentType: 'text/plain; charset=utf-8', method: 'POST' } as RoutineEvent;
   const cases: [string, string][] = [
-    [callLength(7_400), '0:07'],
-    [callLength(59_600), '1:00'],
-    [callLength(3_725_000), '62:05'],
+    [durationText(7_400), '0:07'],
+    [durationText(59_600), '1:00'],
+    [durationText(3_725_000), '62:05'],
     [eventSize(1023), '1023 B'],
     [eventSize(1536), '2 KB'],
     [eventKind(event), 'text/plain'],

@@ -1,3 +1,4 @@
+import { durationText } from '@norv/shared/format';
 import type { TranscriptLine } from '@norv/shared/voice';
 import { useState } from 'react';
 import { formatEuro } from '../../client/format.ts';
@@ -10,7 +11,6 @@ import { ChevronDownIcon, PhoneIcon, ZapIcon } from '../../ui/icons.ts';
 import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
 import type { MessageCardProps } from '../card-frame.tsx';
 import { CallDuringList } from './call-during-list.tsx';
-import { callLength } from './call-words.ts';
 
 /** The record of a call: how long, what came of it, and every word on request. */
 export function CallCard({ message, card }: MessageCardProps<'call'>) {
@@ -33,7 +33,7 @@ export function CallCard({ message, card }: MessageCardProps<'call'>) {
         <span className="min-w-0 flex-1">
           <span className="block text-head font-medium">
             {quickCall ? 'Zuruf' : 'Anruf'} ·{' '}
-            <span className="tabular-nums">{callLength(card.durationMs)}</span>
+            <span className="tabular-nums">{durationText(card.durationMs)}</span>
           </span>
           <span className="block text-label text-text-3">
             {exchanges} Wortwechsel

@@ -3,12 +3,6 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 
-/** "0:07", "75:00" */
-export function callLength(durationMs: number): string {
-  const seconds = Math.round(durationMs / 1000);
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
-}
-
 export interface CallEntry {
   text: string;
   /** Where a decision was asked for: how it stands. */

@@ -1,0 +1,146 @@
+import { EventEmitter } from 'node:events';
+import { normalizeCapabilities } from '@norv/shared/computer-use/capabilities';
+import type { ServerEvent } from '@norv/shared/events';
+import type { AgentLocation } from '@norv/shared/records/agent';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { NodeConnection } from '#services/node/hub/connection.ts';
+import { ComputerDispatcher } from './index.ts';
+import { ComputerManager } from './manager/index.ts';
+import { MemoryDocker, readyManager } from './manager/testing.ts';
+
+beforeEach(() => {
+  vi.spyOn(ComputerManager.prototype, 'cdpOk').mockResolvedValue(true);
+  vi.spyOn(ComputerManager.prototype, 'guardCdp').mockResolvedValue();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+class Node extends EventEmitter {
+  readonly deviceId: string;
+  readonly dataDir: string;
+  readonly docker = new MemoryDocker();
+  readonly hello;
+  closed = false;
+
+  constructor(deviceId: string, dataDir: string, docker = true) {
+    super();
+    this.deviceId = deviceId;
+    this.dataDir = dataDir;
+    this.docker.local = false;
+    const capabilities = normalizeCapabilities({ helper: { running: true } }, 'mac');
+    const has = { docker, folders: true, mirror: true, macFiles: true, httpParts: true, capabilities };
+    this.hello = { name: deviceId, platform: 'mac', version: '1', image: 'norv/x:1', mcpPort: 4338, ...has };
+  }
+
+  target() {
+    return this.docker;
+  }
+
+  setDocker(docker: boolean): void {
+    this.hello.docker = docker;
+    this.emit('docker', docker);
+  }
+
+  close(): void {
+    if (this.closed) return;
+    this.closed = true;
+    this.emit('closed');
+  }
+}
+
+/** A device belongs to the person whose name it begins with. Keys are "<agent>" for the owner or "<agent>.<person>". */
+async function scene(location: AgentLocation = 'mac') {
+  const { manager, docker, root } = await readyManager();
+  const events: ServerEvent[] = [];
+  const folders = [`${root}/device-projects/prj_1/mirror`, `${root}/projects-elsewhere/own`, '/srv/own'];
+  const computers = new ComputerDispatcher({
+    local: manager,
+    base: { ...manager.cfg, extraFolders: () => folders },
+    locationOf: () => location,
+    emit: (event) => events.push(event),
+    owns: (deviceId, key) => deviceId.startsWith(key.split('.')[1] ?? 'owner'),
+  });
+  const signIn = (deviceId: string, hasDocker?: boolean) => {
+    const node = new Node(deviceId, root, hasDocker);
+    computers.signInNode(node as unknown as NodeConnection);
+    return node;
+  };
+  return { computers, manager, docker, events, folders, signIn };
+}
+
+test("a computer starts on its person's node, and otherwise here", async () => {
+  const { computers, docker, signIn, folders } = await scene();
+  const foreign = signIn('usr_mia-1');
+  await computers.ensure('ada');
+  expect([docker.count(/^run/), computers.onNode('ada'), computers.norvUrlFor('ada')]).toEqual([
+    1,
+    null,
+    null,
+  ]);
+  expect([computers.nodeOnline('ada'), computers.nodeOnline()]).toEqual([false, true]);
+
+  // A running computer stays where it is.
+  const own = signIn('owner-1');
+  await computers.ensure('ada');
+  expect(own.docker.containers.size).toBe(0);
+  await computers.stop('ada');
+  // `ensure` waits for the start-up of the node's manager, which has only begun.
+  const late = signIn('owner-1');
+  await computers.ensure('ada');
+  expect([computers.onNode('ada'), computers.norvUrlFor('ada')]).toEqual([
+    'owner-1',
+    'http://host.docker.internal:4338',
+  ]);
+  expect([own.closed, foreign.docker.containers.size, late.docker.containers.size]).toEqual([true, 0, 1]);
+  const [container] = late.docker.containers.values();
+  expect(container?.image).toBe('norv/x:1');
+  expect(container?.mounts.filter((mount) => folders.some((folder) => mount.startsWith(folder)))).toEqual([
+    `${folders[0]}:${folders[0]}`,
+  ]);
+  expect(computers.status().list).toMatchObject([{ agentId: 'ada', status: 'running' }]);
+
+  late.close();
+  expect([computers.onNode('ada'), computers.info('ada').status]).toEqual([null, 'off']);
+  expect(computers.nodeList().map(({ deviceId }) => deviceId)).toEqual(['usr_mia-1']);
+});
+
+test('agents of the server, runs from outside and pinned runs never leave this machine', async () => {
+  const server = await scene('server');
+  const node = server.signIn('owner-1');
+  await server.computers.ensure('ada');
+  expect(node.docker.containers.size).toBe(0);
+
+  const { computers, docker, signIn } = await scene('auto');
+  const mac = signIn('owner-1');
+  await computers.ensure('ada');
+  const release = computers.use('ada');
+  expect(await computers.keepLocal('ada')).toBeNull();
+  release();
+  // A turn that begins while the container on the node stops must not join it.
+  const stop = mac.docker.hold(/^stop/);
+  const pinning = computers.keepLocal('ada');
+  await stop.reached;
+  await computers.ensure('ada');
+  expect([computers.onNode('ada'), docker.count(/^run/)]).toEqual([null, 1]);
+  stop.release();
+  const unpin = await pinning;
+  unpin?.();
+  unpin?.();
+});
+
+test('a node without Docker runs nothing until Docker comes', async () => {
+  const { computers, manager, events, signIn } = await scene();
+  manager.setAvailable(false, 'Docker fehlt');
+  const node = signIn('owner-1', false);
+  expect([computers.available, computers.nodeOnline('ada')]).toEqual([false, false]);
+  node.setDocker(true);
+  expect(computers.status()).toMatchObject({ available: true, hint: 'Docker fehlt' });
+  expect(events.at(-1)).toMatchObject({ type: 'computer.availability', available: true });
+  await computers.ensure('ada');
+  expect(computers.onNode('ada')).toBe('owner-1');
+  await computers.remove('ada');
+  expect(node.docker.containers.size).toBe(0);
+  node.close();
+  expect(events.at(-1)).toMatchObject({ type: 'computer.availability', available: false });
+});

@@ -40,6 +40,7 @@ import { clearStaging, SYNC_DIR } from '#services/node/folders/index.ts';
 import { Office } from '#services/office/index.ts';
 import { Projects } from '#services/projects/index.ts';
 import { Mirror } from '#services/projects/mirror/index.ts';
+import { undoInterruptedMoves } from '#services/projects/move/staged-move.ts';
 import { ProjectProposals } from '#services/projects/proposals/index.ts';
 import { Groups } from '#services/rounds/index.ts';
 import { Settings } from '#services/settings/index.ts';
@@ -118,6 +119,7 @@ export function compose(engine: Engine): void {
     (actor, action, object, data) => store.audit(actor, action, object, data),
     { claudeSkillsDir: cfg.claudeSkillsDir, cloneRoot: join(cfg.dataDir, '.tmp-skill-git') },
   );
+  undoInterruptedMoves(engine);
   void clearStaging(join(cfg.dataDir, SYNC_DIR));
   writable.requests = new AppRequests(engine);
   engine.apps.watcher = engine.requests;

@@ -36,6 +36,8 @@ import { checkMacFolder, createMacFolder } from './create/folder-checks.ts';
 import { createOnOwnFolder, previewOwnFolder } from './create/own-folder.ts';
 import * as lookup from './lookup.ts';
 import { readMeta, tryWriteMeta, writeMeta } from './meta-files.ts';
+import { moveTask } from './move/task.ts';
+import { planTaskMove } from './move/task-plan.ts';
 import { addToMemory, noteTool } from './note.ts';
 import * as page from './page.ts';
 import * as paths from './paths.ts';
@@ -64,6 +66,7 @@ type ProjectsEngine = Pick<
   | 'devices'
   | 'emit'
   | 'emitProject'
+  | 'memory'
   | 'mirror'
   | 'now'
   | 'projectGit'
@@ -321,13 +324,13 @@ export class Projects {
   // Moving and merging are not built yet.
 
   /** Checks the move of a task to another project. */
-  movePlan(_taskId: string, _targetId: string): TaskMovePlan {
-    return missing('Umzüge zwischen Projekten');
+  movePlan(taskId: string, targetId: string): TaskMovePlan {
+    return planTaskMove(this, taskId, targetId);
   }
 
   /** Carries out a plan. Call it directly after `movePlan`, without an `await` in between. */
-  async moveTask(_plan: TaskMovePlan, _author: string): Promise<{ commit: string | null }> {
-    return missing('Umzüge zwischen Projekten');
+  moveTask(plan: TaskMovePlan, author: string): Promise<{ commit: string | null }> {
+    return moveTask(this, plan, author);
   }
 
   /** Checks the merge of one project into another. */

@@ -1,0 +1,155 @@
+/** Checks whether a task can move to another project, and which files go along. */
+
+import { join, posix } from 'node:path';
+import type { Project } from '@norv/shared/records/project';
+import type { Task, TaskMoveFile } from '@norv/shared/records/task';
+import { HttpError } from '#base/http-error.ts';
+import { foldName } from '#base/safe-fs/index.ts';
+import type { ResultFiles } from '#db/store/projects.ts';
+import type { Projects } from '../index.ts';
+import { activeProject, deviceName } from '../lookup.ts';
+import { hasEntry, isInTree, isOnDevice, PROJECT_MD, repositoryPlace } from '../paths.ts';
+import { MOVE_COPY_MAX, type TaskMovePlan } from '../types.ts';
+import { cardPath, fold, freeName, hasGitPart, look, pathOf } from './look.ts';
+import type { Names } from './staged-move.ts';
+
+const NOTHING_MOVED = 'nichts verschoben';
+
+export function planTaskMove(projects: Projects, taskId: string, targetId: string): TaskMovePlan {
+  const { store } = projects.engine;
+  // Folders may have been renamed by hand since the last sync.
+  projects.sync({ commitAs: null });
+  const task = store.task(taskId);
+  if (!task) throw new HttpError(404, 'Auftrag nicht gefunden');
+  const source = mustMove(projects, task);
+  const target = activeProject(projects, targetId);
+  if (!target) throw new HttpError(404, 'Zielprojekt nicht gefunden');
+  if (source.id === target.id) refuse(`„${task.title}“ liegt schon in „${target.name}“.`);
+  for (const project of [source, target]) assertInDataFolder(projects, project);
+
+  const runFolder = runFolderOf(source, taskId);
+  const run = look(projects, runFolder);
+  if (run.kind !== 'dir' && run.kind !== 'absent') {
+    refuse(
+      `Der Laufordner von „${task.title}“ ist eine Verknüpfung (oder liegt hinter einer) — Norvd folgt ihr nicht, ${NOTHING_MOVED}.`,
+    );
+  }
+  if (run.kind === 'dir' && look(projects, runFolderOf(target, taskId)).kind !== 'absent') {
+    refuse(`Im Ziel liegt schon etwas unter .norv/tasks/${taskId} — ${NOTHING_MOVED}.`);
+  }
+  return { taskId, fromId: source.id, toId: target.id, files: planFiles(projects, taskId, source, target) };
+}
+
+/** The run folder of a task in a project of the data folder. */
+export function runFolderOf({ path }: Project, taskId: string): Names {
+  return [...path.split('/'), '.norv', 'tasks', taskId];
+}
+
+/** Returns the task's project. Refuses a task that has to stay where it is. */
+function mustMove(projects: Projects, { id, title, status, chatId, projectId }: Task): Project {
+  const { store, tasks } = projects.engine;
+  if (store.isRound(chatId)) {
+    refuse(`„${title}“ gehört zu einer Runde — Aufträge aus Runden bleiben, wo sie sind.`);
+  }
+  if (status === 'new' || status === 'running' || tasks.busy(id)) {
+    refuse(`„${title}“ läuft gerade — erst anhalten oder fertig werden lassen.`);
+  }
+  const source = projectId ? activeProject(projects, projectId) : null;
+  return (
+    source ?? refuse(`„${title}“ liegt in keinem Projekt — verschieben geht nur von Projekt zu Projekt.`)
+  );
+}
+
+function assertInDataFolder(projects: Projects, project: Project): void {
+  const { name, location } = project;
+  if (location === 'norv') return;
+  const where = isOnDevice(project)
+    ? `liegt auf ${deviceName(projects, project.deviceId)}`
+    : 'ist ein Ordner vom Mac';
+  refuse(`„${name}“ ${where} — Aufträge verschiebt Norvd nur zwischen Projekten im Norvd-Ordner.`);
+}
+
+/** The files that the task's result cards name, in their order. One that other tasks name too is copied. */
+function planFiles(projects: Projects, taskId: string, source: Project, target: Project): TaskMoveFile[] {
+  const [from, to] = [source.path.split('/'), target.path.split('/')];
+  const { own, shared } = resultFiles(projects, taskId, source);
+  const seen = new Set<string>();
+  const taken = new Set<string>();
+  const files: TaskMoveFile[] = [];
+  for (const raw of own) {
+    const path = cardPath(raw);
+    if (!path || hasGitPart(path) || path.some((name) => foldName(name) === '.norv')) continue;
+    const folded = fold(path);
+    if (seen.has(folded)) continue;
+    seen.add(folded);
+    // Older cards name paths in the run folder, with which such a file moves.
+    if (hasEntry(join(projects.root, ...runFolderOf(source, taskId), ...path))) continue;
+    const found = look(projects, [...from, ...path]);
+    const shown = path.join('/');
+    if (found.kind === 'link') {
+      refuse(
+        `„${shown}“ aus dem Ergebnis ist eine Verknüpfung (oder liegt hinter einer) — Norvd folgt ihr nicht, ${NOTHING_MOVED}.`,
+      );
+    }
+    if (found.kind !== 'file') continue;
+
+    const copy = shared.has(fold([...from, ...path])) || isManagementFile(projects, from, path);
+    if (copy && found.size > MOVE_COPY_MAX) {
+      const limit = `${MOVE_COPY_MAX / 1024 ** 2} MB`;
+      refuse(`„${shown}“ ist zum Kopieren zu groß (über ${limit}) — ${NOTHING_MOVED}.`);
+    }
+    const folder = path.slice(0, -1);
+    const name = freeName(path.at(-1) ?? '', (name) => {
+      // A copy of a project's file would carry its id into the target.
+      if (foldName(name) === 'project.md') return false;
+      const at = [...folder, name];
+      return !taken.has(fold(at)) && !hasEntry(join(projects.root, ...to, ...at));
+    });
+    const arrival = [...folder, name];
+    if (look(projects, [...to, ...arrival]).kind === 'link') {
+      refuse(`Im Ziel liegt eine Verknüpfung auf dem Weg zu „${arrival.join('/')}“ — ${NOTHING_MOVED}.`);
+    }
+    taken.add(fold(arrival));
+    files.push({ from: shown, to: arrival.join('/'), copy });
+  }
+  return files;
+}
+
+/** The paths on the task's cards, and the folded paths that other tasks in the same repository name. */
+function resultFiles(
+  { engine: { store } }: Projects,
+  taskId: string,
+  source: Project,
+): { own: unknown[]; shared: ReadonlySet<string> } {
+  const { rootSlug } = repositoryPlace(source.path);
+  const tree = store.projectPlaces('norv').filter(({ path }) => isInTree(rootSlug, path));
+  const folders = new Map(tree.map(({ id, path }) => [id, path.split('/')]));
+  const own: unknown[] = [];
+  const shared = new Set<string>();
+  for (const card of store.resultCardsInProjects([...folders.keys()])) {
+    if (card.taskId === taskId) own.push(...card.files.map(pathOf));
+    else for (const entry of entriesOf(card, folders.get(card.projectId) ?? [])) shared.add(fold(entry));
+  }
+  return { own, shared };
+}
+
+function entriesOf({ files }: ResultFiles, folder: Names): Names[] {
+  return files.flatMap((file) => {
+    const path = cardPath(pathOf(file));
+    return path ? [[...folder, ...path]] : [];
+  });
+}
+
+/** Whether a project cannot do without the file: its meta files, and the ignore rules at its top. */
+function isManagementFile({ root }: Projects, project: Names, path: Names): boolean {
+  if (path.length === 1 && path[0] === '.gitignore') return true;
+  const name = foldName(path.at(-1) ?? '');
+  return (
+    (name === 'project.md' || name === 'memory.md') &&
+    hasEntry(join(root, ...project, posix.join(...path.slice(0, -1), PROJECT_MD)))
+  );
+}
+
+function refuse(message: string): never {
+  throw new HttpError(409, message);
+}

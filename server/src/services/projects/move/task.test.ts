@@ -1,0 +1,236 @@
+import { cpSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, truncateSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { testRound, testTask } from '#db/store/testing.ts';
+import { commits, git } from '../testing.ts';
+import { undoInterruptedMoves } from './staged-move.ts';
+import { hashesOf, testMoves } from './testing.ts';
+
+/** A task in `alt` with a run folder and results, one of which another task names too. The target is `neu/teil`. */
+async function scene() {
+  const test = testMoves();
+  const { add, write, task, projects, idle, path } = test;
+  const from = add('alt', { name: 'Alt' });
+  add('neu', { name: 'Neu' });
+  const to = add('neu/teil', { name: 'Teil' });
+  write('alt/results/a.txt', 'A');
+  write('alt/results/shared.txt', 'Für beide');
+  write('alt/results/taken.tar.gz', 'Meins');
+  write('neu/teil/results/taken.tar.gz', 'Deins');
+  const taskId = task(
+    from,
+    'Bericht',
+    ['results/a.txt', { name: 'Für alle', path: 'results/shared.txt' }, 'results\\A.txt'],
+    ['results/taken.tar.gz', 'log.txt'],
+  );
+  task(from, 'Andere', ['./results/shared.txt', null, { path: 7 }]);
+  write(`alt/.norv/tasks/${taskId}/log.txt`, 'Lauf');
+  for (const id of [from, to]) await projects.commit(id, 'human', 'Anfang');
+  await idle();
+  return { ...test, from, to, taskId, run: (folder: string) => path(folder, '.norv/tasks', taskId) };
+}
+
+test('a task moves with its run folder and its results, and every path on its cards stays right', async () => {
+  const { from, to, taskId, projects, store, engine, read, paths, path, staged, eventsOf, chat, write } =
+    await scene();
+  write('neu/offen.txt', 'Noch nicht versioniert');
+  const moveInMemory = vi.spyOn(engine.memory, 'moveTask');
+  const plan = projects.movePlan(taskId, to);
+  expect(plan.files).toEqual([
+    { from: 'results/a.txt', to: 'results/a.txt', copy: false },
+    { from: 'results/shared.txt', to: 'results/shared.txt', copy: true },
+    { from: 'results/taken.tar.gz', to: 'results/taken.tar-2.gz', copy: false },
+  ]);
+
+  const moving = projects.moveTask(plan, 'CEO');
+  // Everything but the commits is done before the first wait.
+  expect(store.task(taskId)).toMatchObject({ projectId: to, chatId: chat.id });
+  expect(moveInMemory).toHaveBeenCalledWith(taskId, to);
+  expect(eventsOf('message.updated')).toHaveLength(1);
+  expect(eventsOf('task.updated').at(-1)?.task.projectId).toBe(to);
+  const { commit } = await moving;
+
+  expect(paths(taskId)).toEqual([
+    ...['results/a.txt', 'results/shared.txt', 'results\\A.txt', 'results/taken.tar-2.gz', 'log.txt'],
+  ]);
+  const files = ['a.txt', 'shared.txt', 'taken.tar-2.gz', 'taken.tar.gz'];
+  expect(files.map((name) => read(`neu/teil/results/${name}`))).toEqual(['A', 'Für beide', 'Meins', 'Deins']);
+  expect(read(`neu/teil/.norv/tasks/${taskId}/log.txt`)).toBe('Lauf');
+  expect(readdirSync(path('alt/results'))).toEqual(['shared.txt']);
+  expect(readdirSync(path('alt/.norv/tasks'))).toEqual([]);
+  expect(staged()).toEqual([]);
+
+  expect(commits(path('alt'))).toEqual(['CEO: „Bericht“ nach „Teil“ verschoben', 'Du: Anfang']);
+  expect(commits(path('neu'))[0]).toBe('CEO: „Bericht“ aus „Alt“ übernommen');
+  expect(git(path('neu'), 'rev-parse', 'HEAD')).toBe(commit);
+  expect(git(path('neu'), 'status', '--porcelain')).toBe('?? offen.txt');
+  expect(git(path('alt'), 'status', '--porcelain')).toBe('');
+  expect(store.project(from)).not.toBeNull();
+});
+
+test('files that projects need stay, and paths that lead elsewhere are left alone', async () => {
+  const { add, task, write, projects, path, read } = testMoves();
+  const from = add('alt');
+  add('alt/teil');
+  const to = add('neu');
+  write('geheim.txt', 'Nicht im Projekt');
+  write('alt/MEMORY.md', '- Gemerkt');
+  write('alt/.gitignore', 'x');
+  write('alt/files/project.MD', 'Nur eine Datei');
+  write('alt/.norv/tasks/tsk_x/x.txt', 'Lauf eines anderen');
+  const outside = [
+    '../geheim.txt',
+    path('geheim.txt'),
+    '.GIT/config',
+    'files',
+    'fehlt',
+    '',
+    '.norv/tasks/tsk_x/x.txt',
+  ];
+  const taskId = task(from, 'Ordnung', [
+    ...outside,
+    ...['teil/PROJECT.md', 'MEMORY.md', '.gitignore', 'files/project.MD', 'a\0b', 'x'.repeat(5000)],
+  ]);
+  const plan = projects.movePlan(taskId, to);
+  expect(plan.files).toEqual([
+    { from: 'teil/PROJECT.md', to: 'teil/PROJECT-2.md', copy: true },
+    { from: 'MEMORY.md', to: 'MEMORY.md', copy: true },
+    { from: '.gitignore', to: '.gitignore-2', copy: true },
+    { from: 'files/project.MD', to: 'files/project-2.MD', copy: false },
+  ]);
+  await projects.moveTask(plan, 'CEO');
+  projects.sync();
+  expect(projects.mustProject('prj_alt-teil').path).toBe('alt/teil');
+  expect(read('alt/MEMORY.md')).toBe('- Gemerkt');
+});
+
+test('a move that cannot be complete is refused before it begins', async () => {
+  const { from, to, taskId, projects, store, path, write, run, addExternal, agent, engine, hashes } =
+    await scene();
+  const own = addExternal('prj_own').id;
+  const device = addExternal('prj_dev', 'dev_1').id;
+  const round = testRound(store, 'usr_owner', [], [agent.id]);
+  const inRound = testTask(store, agent.id, round, { status: 'done' });
+  const loose = testTask(store, agent.id, null, { status: 'done' });
+  const running = testTask(store, agent.id, null);
+  const before = hashes();
+  const cases: [string, string, string, (() => unknown)?][] = [
+    ['tsk_x', to, 'Auftrag nicht gefunden'],
+    [inRound, to, 'gehört zu einer Runde'],
+    [running, to, 'läuft gerade'],
+    [loose, to, 'liegt in keinem Projekt'],
+    [taskId, 'prj_x', 'Zielprojekt nicht gefunden'],
+    [taskId, from, '„Bericht“ liegt schon in „Alt“.'],
+    [taskId, own, '„Code“ ist ein Ordner vom Mac — Aufträge verschiebt Norvd nur'],
+    [taskId, device, '„Code“ liegt auf Das Gerät — Aufträge'],
+    [
+      taskId,
+      to,
+      'Im Ziel liegt schon etwas unter .norv/tasks/',
+      () => write(`neu/teil/.norv/tasks/${taskId}`, ''),
+    ],
+    [
+      taskId,
+      to,
+      '„results/a.txt“ aus dem Ergebnis ist eine Verknüpfung',
+      () => {
+        rmSync(path('neu/teil/.norv'), { recursive: true });
+        renameSync(path('alt/results'), path('alt/echt'));
+        symlinkSync('echt', path('alt/results'));
+      },
+    ],
+    [
+      taskId,
+      to,
+      'Der Laufordner von „Bericht“ ist eine Verknüpfung',
+      () => {
+        renameSync(run('alt'), path('alt/lauf'));
+        symlinkSync(path('alt/lauf'), run('alt'));
+      },
+    ],
+  ];
+  for (const [id, target, message, prepare] of cases) {
+    prepare?.();
+    expect(() => projects.movePlan(id, target), message).toThrow(message);
+  }
+  rmSync(run('alt'));
+  renameSync(path('alt/lauf'), run('alt'));
+  rmSync(path('alt/results'));
+  renameSync(path('alt/echt'), path('alt/results'));
+  expect(hashes()).toEqual(before);
+
+  truncateSync(path('alt/results/shared.txt'), 256 * 1024 ** 2 + 1);
+  expect(() => projects.movePlan(taskId, to)).toThrow('ist zum Kopieren zu groß (über 256 MB)');
+  engine.tasks.busy = () => true;
+  expect(() => projects.movePlan(taskId, to)).toThrow('läuft gerade');
+});
+
+test('whichever step fails, all files and rows are as before', async () => {
+  const { to, taskId, projects, store, path, run, hashes, staged, stranded } = await scene();
+  const blocked = [
+    path('neu/teil/results/a.txt'),
+    path('neu/teil/results/shared.txt'),
+    path('neu/teil/results/taken.tar-2.gz'),
+    run('neu/teil'),
+  ];
+  const task = store.task(taskId);
+  const plan = projects.movePlan(taskId, to);
+  for (const folder of blocked) {
+    mkdirSync(folder, { recursive: true });
+    const before = hashes();
+    await expect(projects.moveTask(plan, 'CEO'), folder).rejects.toMatchObject({
+      status: 409,
+      message: expect.stringMatching(/ — nichts verschoben\.$/),
+    });
+    expect(hashes()).toEqual(before);
+    rmSync(folder, { recursive: true });
+  }
+  const before = hashes();
+  vi.spyOn(store, 'moveTaskToProject').mockImplementationOnce(() => {
+    throw new Error('Platte voll');
+  });
+  await expect(projects.moveTask(plan, 'CEO')).rejects.toThrow('Platte voll');
+  expect(hashes()).toEqual(before);
+  expect(store.task(taskId)).toEqual(task);
+  expect([staged(), stranded()]).toEqual([[], []]);
+});
+
+test('a move that ended with the daemon is undone at the next start, unless it was complete', async () => {
+  const { to, taskId, projects, store, engine, hashes, run } = await scene();
+  const before = hashes();
+  const killed = `${projects.dataDir}-killed`;
+  const write = store.moveTaskToProject.bind(store);
+  vi.spyOn(store, 'moveTaskToProject').mockImplementationOnce((...args) => {
+    write(...args);
+    cpSync(projects.dataDir, killed, { recursive: true, verbatimSymlinks: true });
+  });
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  await projects.moveTask(projects.movePlan(taskId, to), 'CEO');
+
+  const inCopy = (folder: string) => folder.replace(projects.dataDir, killed);
+  const [staging = ''] = readdirSync(join(killed, '.tmp-sync'));
+  const restart = () =>
+    undoInterruptedMoves({
+      ...engine,
+      now: () => new Date(),
+      store,
+      cfg: { ...engine.cfg, dataDir: killed },
+    });
+  try {
+    // The database knows that this move was complete.
+    const moved = hashesOf(inCopy(projects.root));
+    cpSync(join(killed, '.tmp-sync'), `${killed}/again`, { recursive: true });
+    restart();
+    expect(hashesOf(inCopy(projects.root))).toEqual(moved);
+
+    // Now it does not, and the last entry was on its way.
+    store.writeHeartbeat('project-move', 'another');
+    renameSync(`${killed}/again`, join(killed, '.tmp-sync'));
+    renameSync(inCopy(run('neu/teil')), join(killed, '.tmp-sync', staging, '3'));
+    restart();
+    expect(hashesOf(inCopy(projects.root))).toEqual(before);
+    expect(readdirSync(join(killed, '.tmp-sync'))).toEqual([]);
+  } finally {
+    rmSync(killed, { recursive: true });
+  }
+});

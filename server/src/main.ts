@@ -6,6 +6,7 @@ import { isServer, mode, visibility } from '#base/mode.ts';
 import { rootPath } from '#base/root.ts';
 import { setStartingUp } from '#db/outage.ts';
 import { createNorvServer } from '#http/server.ts';
+import { norvdViaServe, tailscaleSelf } from '#services/installation/tailscale.ts';
 import {
   keepAttachmentsClean,
   keepDatabaseLogShort,
@@ -60,6 +61,7 @@ async function start(): Promise<void> {
     webDir: existsSync(webDir) ? webDir : undefined,
     runtimeStatus,
     cliToken,
+    mesh: { tailscaleSelf, norvdViaServe },
     onImportReady: () => setTimeout(() => shutDown('Datenimport', engine, server), 300),
   });
 

@@ -133,7 +133,12 @@ function boxOf(home: string, pid: string): Box {
     const user = ['setpriv', `--reuid=${OTHER_USER}`, `--regid=${OTHER_USER}`, '--clear-groups', '--'];
     const enter = ['-t', pid, '--mount', '--net', '--pid', '--'];
     return spawn('nsenter', [...enter, ...(asUser ? user : []), ...command], {
-      env: { ...isolatedEnv(home), PATH: `${home}/bin:${process.env.PATH}`, ...env },
+      env: {
+        ...isolatedEnv(home),
+        PATH: `${home}/bin:${process.env.PATH}`,
+        NORV_TAILSCALE_BIN: 'tailscale',
+        ...env,
+      },
       stdio: 'pipe',
     });
   };

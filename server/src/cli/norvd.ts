@@ -6,10 +6,11 @@
 import { errorText } from '@norv/shared/errors';
 import { VERSION } from '@norv/shared/version';
 import { HttpError } from '#base/http-error.ts';
-import { isRoot } from '#services/installation/machine.ts';
 import { applyEnv, findInstallation, type Installation } from '#services/installation/record.ts';
 import { type Args, flag, legacyInvocation, parse } from './args.ts';
 import { CliError, error, gray, print } from './output.ts';
+import { requireEntries, requireRoot } from './rights.ts';
+import type { ServiceAction } from './service.ts';
 
 interface Handler {
   /** Only root may run the command on Linux installations. */
@@ -24,30 +25,43 @@ const HANDLERS: Record<string, Handler> = {
   '--version': { withoutEntries: true, run: () => print(VERSION) },
   help: { withoutEntries: true, run: printHelp },
   run: { withoutEntries: true, run: runDaemon },
-  'relay-guard': notBuilt(),
+  'relay-guard': { run: async (found) => (await import('./relay-guard.ts')).relayGuard(found) },
 
   setup: notBuilt(),
   pair: notBuilt(),
-  devices: notBuilt(),
-  visibility: notBuilt(),
-  relay: notBuilt(),
+  devices: { run: async (found, args) => (await import('./devices.ts')).devices(found, args) },
+  // Only changing the visibility needs root.
+  visibility: {
+    run: async (found, args) => (await import('./visibility.ts')).visibilityCommand(found, args),
+  },
+  relay: { run: async (found) => (await import('./relay.ts')).relay(found) },
   node: { ...notBuilt(), withoutEntries: true },
 
-  status: notBuilt(),
-  start: notBuilt(),
-  stop: notBuilt(),
-  restart: notBuilt(),
-  logs: notBuilt(),
-  doctor: notBuilt(),
+  status: { run: async (found, args) => (await import('./status.ts')).status(found, args) },
+  start: service('start'),
+  stop: service('stop'),
+  restart: service('restart'),
+  logs: {
+    run: async (found, args) =>
+      (await import('./logs.ts')).logs(found, { follow: flag(args, 'follow'), all: flag(args, 'all') }),
+  },
+  doctor: { run: async (found, args) => (await import('./doctor/index.ts')).doctor(found, args) },
   update: { ...notBuilt(), root: true },
 
-  backup: { ...notBuilt(), root: true },
+  backup: {
+    root: true,
+    run: async (found, args) =>
+      flag(args, 'key') ? (await import('./master-key.ts')).showKey(found) : notBuilt().run(found, args),
+  },
   restore: { ...notBuilt(), root: true },
   import: { ...notBuilt(), root: true },
   export: notBuilt(),
   move: notBuilt(),
-  home: notBuilt(),
-  uninstall: notBuilt(),
+  home: { run: async (found) => (await import('./home.ts')).home(found) },
+  uninstall: {
+    root: true,
+    run: async (found, args) => (await import('./uninstall.ts')).uninstallCommand(found, args),
+  },
 };
 
 async function main(argv: readonly string[]): Promise<void> {
@@ -63,13 +77,11 @@ async function main(argv: readonly string[]): Promise<void> {
   await handler.run(installation, args);
 }
 
-/** Throws unless this user may change the installation. A Mac's belongs to its user. */
-export function requireRoot({ kind }: Installation): void {
-  if (kind !== 'mac' && kind !== 'source' && !isRoot()) throw new CliError('Mit sudo ausführen.');
-}
-
-function requireEntries({ unreadable, configFile }: Installation): void {
-  if (unreadable) throw new CliError(`Keine Berechtigung für ${configFile} — mit sudo ausführen.`);
+function service(action: ServiceAction): Handler {
+  return {
+    root: true,
+    run: async (found) => (await import('./service.ts')).controlService(found, action),
+  };
 }
 
 /** A command that a later version brings. */

@@ -1,43 +1,12 @@
 /** Outside programs: every command of the tool starts them here, and never through a shell with values in it. */
-import { execFile, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { EnvEntries } from '#services/installation/env-file.ts';
 import { thisMachine } from '#services/installation/machine.ts';
 import type { Installation } from '#services/installation/record.ts';
+import { type ProgramResult, type RunOptions, run } from '#services/installation/run-program.ts';
 import { CliError } from './output.ts';
-
-export interface ProgramResult {
-  /** The exit code; 1 also when the program could not be started, was killed or printed too much. */
-  code: number;
-  out: string;
-  err: string;
-}
-
-interface RunOptions {
-  timeout?: number;
-  env?: EnvEntries;
-  cwd?: string;
-}
-
-const MAX_OUTPUT = 32 * 1024 * 1024;
-
-/** Captures what the program prints. Never fails. */
-export function run(
-  command: string,
-  args: readonly string[],
-  { timeout = 60_000, env, cwd }: RunOptions = {},
-): Promise<ProgramResult> {
-  return new Promise((resolve) => {
-    const options = { timeout, env, cwd, maxBuffer: MAX_OUTPUT, encoding: 'utf8' } as const;
-    const child = execFile(command, args, options, (error, out, err) => {
-      const code = error ? (typeof error.code === 'number' && error.code) || 1 : 0;
-      resolve({ code, out, err });
-    });
-    // A program that asks must not wait for an answer that nobody can give.
-    child.stdin?.end();
-  });
-}
 
 /** Lets the program use this terminal, or none of it with `silent`. Fails when it does not end with code 0. */
 export function runInherited(

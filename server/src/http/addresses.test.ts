@@ -1,7 +1,6 @@
 import { IncomingMessage } from 'node:http';
 import { Socket } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
-import { noInstallation } from '#neighbours/installation.ts';
 import { Addresses, privateBase, requestBase } from './addresses.ts';
 
 vi.mock('node:os', async (original) => ({
@@ -57,7 +56,7 @@ test('only public addresses count as reachable from outside', () => {
 });
 
 test('webhooks use the configured address before the one of the request', () => {
-  const addresses = new Addresses(noInstallation());
+  const addresses = new Addresses(null);
   const base = () => addresses.webhookAddress(request({ host: '10.0.0.1' }));
   expect(base()).toMatchObject({ base: 'http://10.0.0.1', local: true });
   vi.stubEnv('NORV_OAUTH_BASE_URL', 'https://oauth.example');
@@ -70,7 +69,7 @@ test('phones are offered each address once, the most likely first', async () => 
   const self = vi.fn(async () => ({ dns: 'mac.tail.ts.net', ip: '100.101.102.103' }));
   let now = 0;
   const addresses = new Addresses(
-    { ...noInstallation(), tailscaleSelf: self, norvdViaServe: async () => 'https://mac.tail.ts.net' },
+    { tailscaleSelf: self, norvdViaServe: async () => 'https://mac.tail.ts.net' },
     () => now,
   );
   const viaMesh = request({ host: 'mac.tail.ts.net', 'tailscale-user-login': 'olga' });

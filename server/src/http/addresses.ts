@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { networkInterfaces } from 'node:os';
 import { trimTrailing } from '@norv/shared/text';
-import type { Installation, MeshName } from '#neighbours/installation.ts';
+import type { MeshName } from '#services/installation/tailscale.ts';
 import { forwarded, header, lastValue } from './request.ts';
 
 const DEFAULT_PORT = 4317;
@@ -23,6 +23,13 @@ export interface WebhookAddress {
   localHint: string;
 }
 
+/** What the mesh VPN tells about this machine. */
+export interface MeshVpn {
+  tailscaleSelf(): Promise<MeshName | null>;
+  /** The https address that is forwarded to a local port. */
+  norvdViaServe(port: number): Promise<string | null>;
+}
+
 type MeshInfo = MeshName & { serve: string | null };
 
 /**
@@ -30,12 +37,12 @@ type MeshInfo = MeshName & { serve: string | null };
  * from how a request came, from its settings and from the mesh VPN.
  */
 export class Addresses {
-  readonly #installation: Installation;
+  readonly #vpn: MeshVpn | null;
   readonly #now: () => number;
   #mesh: { info: Promise<MeshInfo | null>; time: number } | null = null;
 
-  constructor(installation: Installation, now: () => number = Date.now) {
-    this.#installation = installation;
+  constructor(vpn: MeshVpn | null, now: () => number = Date.now) {
+    this.#vpn = vpn;
     this.#now = now;
   }
 
@@ -73,10 +80,10 @@ export class Addresses {
   }
 
   async #askMesh(): Promise<MeshInfo | null> {
-    const self = await this.#installation.tailscaleSelf().catch(() => null);
-    if (!self) return null;
+    const self = await this.#vpn?.tailscaleSelf().catch(() => null);
+    if (!this.#vpn || !self) return null;
     const port = Number(setting('NORV_PORT')) || DEFAULT_PORT;
-    return { ...self, serve: await this.#installation.norvdViaServe(port).catch(() => null) };
+    return { ...self, serve: await this.#vpn.norvdViaServe(port).catch(() => null) };
   }
 }
 

@@ -6,7 +6,7 @@ import { pipeline } from 'node:stream/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testAgent } from '#db/store/testing.ts';
-import { type Installation, importDir, noInstallation } from '#neighbours/installation.ts';
+import { type InstallationServices, importDir, noInstallation } from '#neighbours/installation.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
 import { raw } from './testing.ts';
 
@@ -27,7 +27,7 @@ afterEach(() => {
 });
 
 /** Takes packages as the real one does, and has one code to give. */
-function standIn(): Installation & { codes: Set<string>; staged: unknown[]; version: string } {
+function standIn(): InstallationServices & { codes: Set<string>; staged: unknown[]; version: string } {
   const installation = {
     ...noInstallation(),
     codes: new Set([CODE]),
@@ -36,7 +36,7 @@ function standIn(): Installation & { codes: Set<string>; staged: unknown[]; vers
     importPending: () => installation.staged.length > 0,
     verifyImportCode: (_dataDir: string, code: string | null) => installation.codes.has(code ?? ''),
     consumeImportCode: (_dataDir: string, code: string) => installation.codes.delete(code),
-    async receivePackage(...[upload, folder, , sha256]: Parameters<Installation['receivePackage']>) {
+    async receivePackage(...[upload, folder, , sha256]: Parameters<InstallationServices['receivePackage']>) {
       mkdirSync(folder, { recursive: true });
       const file = join(folder, 'upload.part');
       const hash = createHash('sha256');
@@ -66,7 +66,7 @@ function standIn(): Installation & { codes: Set<string>; staged: unknown[]; vers
 }
 
 /** A server with the app of a Mac that wants to move to it. */
-async function withMac(installation: Installation = standIn()) {
+async function withMac(installation: InstallationServices = standIn()) {
   const end = vi.fn();
   const server = await startWithPeople({ server: { installation, onImportReady: end } });
   const { device, token } = server.devices.add({ name: 'Mac', platform: 'mac', userId: server.owner.id });

@@ -27,7 +27,7 @@ export function createNorvServer(engine: Engine, options: ServerOptions): Server
     engine,
     options,
     installation,
-    addresses: new Addresses(installation),
+    addresses: new Addresses(options.mesh ?? null),
     signed: new SignedFiles(engine, decisions.admit, views),
     views,
     handBacks: new HandBacks(),

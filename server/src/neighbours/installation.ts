@@ -11,14 +11,8 @@ import type { DB } from '#db/open.ts';
 import { valueStatement } from '#db/statements.ts';
 import { missing } from './missing.ts';
 
-/** What the server asks of the installation around it. */
-export interface Installation {
-  /** This machine in its mesh VPN; null without one. */
-  tailscaleSelf(): Promise<MeshName | null>;
-  /** The https address under which the mesh VPN forwards to a local port. */
-  norvdViaServe(port: number): Promise<string | null>;
-  /** The public wss address under which the mesh VPN forwards to a local port. Never fails. */
-  relayViaFunnel(port: number): Promise<string | null>;
+/** What the server asks of updates and data imports. */
+export interface InstallationServices {
   /** Never fails. */
   updateInfo(dataDir: string): Promise<UpdateInfo>;
 
@@ -39,13 +33,6 @@ export interface Installation {
     file: string,
     facts: StagedPackage,
   ): Promise<{ token: string; id: string }> | { token: string; id: string };
-}
-
-export interface MeshName {
-  /** Without a trailing point. */
-  dns: string | null;
-  /** IPv4. */
-  ip: string | null;
 }
 
 export interface ImportResult {
@@ -128,10 +115,7 @@ export function hasUserData(counts: UsageCounts): boolean {
   return Object.values(counts).some((count) => count > 0);
 }
 
-export const noInstallation = (): Installation => ({
-  tailscaleSelf: async () => null,
-  norvdViaServe: async () => null,
-  relayViaFunnel: async () => null,
+export const noInstallation = (): InstallationServices => ({
   updateInfo: async () => ({
     available: null,
     channel: null,
@@ -150,13 +134,6 @@ export const noInstallation = (): Installation => ({
   inspectPackage: async () => missing('Datenimporte'),
   stagePackage: () => missing('Datenimporte'),
 });
-
-/** The documentation's page on a help code such as "D602". */
-export function helpLink(code: string): string {
-  return `${DOCS_URL}/help/${code.toLowerCase()}`;
-}
-
-const DOCS_URL = 'https://norvd.example';
 
 // What start-up asks of it.
 

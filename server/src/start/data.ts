@@ -2,12 +2,13 @@ import { accessSync, constants, existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { removeOrphanedLocks } from '#base/git/locks.ts';
+import { removeTempFoldersOf } from '#base/temp-folder.ts';
 import { attempt } from '#db/attempt.ts';
 import { type DB, openDb } from '#db/open.ts';
 import { type NotStored, notStored, untilStored, writingFiles } from '#db/outage.ts';
 import { Store } from '#db/store/index.ts';
-import { applyPendingImport, helpLink, migrateDataDir } from '#neighbours/installation.ts';
-import { removeSecretFilesOf } from '#runtime/adapter.ts';
+import { applyPendingImport, migrateDataDir } from '#neighbours/installation.ts';
+import { helpLink } from '#services/installation/help-codes.ts';
 import { acquireLock, DAEMON_LOCK } from './process-lock.ts';
 
 /** The data folder is in a state that nobody can vouch for. */
@@ -25,7 +26,7 @@ export function lockData(dataDir: string): void {
     };
     const release = acquireLock(join(dataDir, DAEMON_LOCK), refusals, (killed) => {
       attempt('Git-Sperren wegräumen', () => removeOrphanedLocks(join(dataDir, '.git')));
-      attempt('Laufordner wegräumen', () => removeSecretFilesOf(killed));
+      attempt('Laufordner wegräumen', () => removeTempFoldersOf(killed));
     });
     process.once('exit', release);
   } catch (error) {

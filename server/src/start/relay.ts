@@ -4,11 +4,10 @@ import { rootPath } from '#base/root.ts';
 import { parseUrl } from '#base/url.ts';
 import { eventFor } from '#engine/events/filter.ts';
 import type { Engine } from '#engine/index.ts';
-import { noInstallation } from '#neighbours/installation.ts';
 import { NostrBridge } from '#services/devices/relay/index.ts';
+import { DEFAULT_RELAY_PORT } from '#services/installation/record.ts';
+import { relayViaFunnel } from '#services/installation/tailscale.ts';
 import { localHost, type Settings } from './env.ts';
-
-const RELAY_PORT = 7447;
 
 /** Connects the daemon to its relay, unless that is switched off. The server has to listen already. */
 export async function startRelayBridge(
@@ -36,8 +35,8 @@ export async function startRelayBridge(
 }
 
 async function publicAddress(local: string): Promise<string | null> {
-  const port = Number(parseUrl(local)?.port) || RELAY_PORT;
-  const address = await noInstallation().relayViaFunnel(port);
+  const port = Number(parseUrl(local)?.port) || DEFAULT_RELAY_PORT;
+  const address = await relayViaFunnel(port);
   if (address) console.log(`[norvd] Nostr: öffentliche Relay-Adresse aus tailscale funnel: ${address}`);
   return address;
 }

@@ -3,19 +3,10 @@
  * and they interpret quotes, `$` and backslashes in different ways. Written values are therefore quoted so that all
  * three read the same, and a line whose value does not change keeps its text.
  */
-import {
-  closeSync,
-  fsyncSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  realpathSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdirSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
+import { replacePrivate } from '#services/vault/private-file.ts';
 
 /** The entries of an environment file. A key that is undefined is not written. */
 export type EnvEntries = Record<string, string | undefined>;
@@ -56,7 +47,8 @@ export function writeEnv(file: string, entries: EnvEntries, header = HEADER): vo
       const line = present.get(key);
       return line?.value === value ? line.text : formatLine(key, value);
     });
-  replaceFile(file, `${[header, ...lines].join('\n')}\n`);
+  mkdirSync(dirname(file), { recursive: true });
+  replacePrivate(resolveLink(file), `${[header, ...lines].join('\n')}\n`);
 }
 
 function readLines(file: string): Line[] | null {
@@ -91,27 +83,7 @@ function formatLine(key: string, value: string): string {
   throw new Error(`Der neue Wert von ${key} enthält Zeichen, die in der Einstellungsdatei nicht gehen.`);
 }
 
-/** A link stays a link: `norv.env` may be kept elsewhere. */
-function replaceFile(file: string, text: string): void {
-  mkdirSync(dirname(file), { recursive: true });
-  const target = resolveLink(file);
-  const fresh = `${target}.${process.pid}.tmp`;
-  try {
-    rmSync(fresh, { force: true });
-    const fd = openSync(fresh, 'wx', 0o600);
-    try {
-      writeFileSync(fd, text);
-      fsyncSync(fd);
-    } finally {
-      closeSync(fd);
-    }
-    renameSync(fresh, target);
-  } catch (error) {
-    rmSync(fresh, { force: true });
-    throw error;
-  }
-}
-
+/** The file may be a link to one that is kept elsewhere. */
 function resolveLink(file: string): string {
   try {
     return realpathSync(file);

@@ -1,0 +1,96 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { errorCode } from '@norv/shared/errors';
+import { fields, parseJson } from '@norv/shared/json';
+import { trimTrailing } from '@norv/shared/text';
+import { hostAndPort, type Installation, reachableHost } from '#services/installation/record.ts';
+import { exchange } from './http.ts';
+import { CliError } from './output.ts';
+
+const TIMEOUT_MS = 30_000;
+const HEALTH_MS = 2000;
+
+/**
+ * The running daemon of this machine. It takes a request for the owner's when it carries the content of `cli.token`,
+ * which the daemon writes anew at each start; the token is therefore read for every request.
+ */
+export class Api {
+  /** The daemon's address without a trailing slash. */
+  readonly base: string;
+  readonly #dataDir: string;
+
+  constructor({ env, port, dataDir }: Pick<Installation, 'env' | 'port' | 'dataDir'>) {
+    const { NORV_URL } = process.env;
+    this.base = NORV_URL
+      ? trimTrailing(NORV_URL, '/')
+      : `http://${hostAndPort(reachableHost(env.NORV_HOST), port)}`;
+    this.#dataDir = dataDir;
+  }
+
+  /** Whether the daemon answers. Never fails. */
+  async isRunning(): Promise<boolean> {
+    try {
+      const { status } = await exchange(`${this.base}/api/health`, { timeoutMs: HEALTH_MS });
+      return status >= 200 && status < 300;
+    } catch {
+      return false;
+    }
+  }
+
+  get<T>(path: string): Promise<T> {
+    return this.request('GET', path);
+  }
+
+  post<T>(path: string, body: unknown = {}, timeoutMs?: number): Promise<T> {
+    return this.request('POST', path, body, timeoutMs);
+  }
+
+  del<T>(path: string): Promise<T> {
+    return this.request('DELETE', path);
+  }
+
+  /** The answer's JSON, undefined when it has none. Every failure is a `CliError` that says what to do. */
+  async request<T>(method: string, path: string, body?: unknown, timeoutMs = TIMEOUT_MS): Promise<T> {
+    const token = this.#readToken();
+    const answer = await exchange(`${this.base}${path}`, {
+      method,
+      timeoutMs,
+      headers: {
+        accept: 'application/json',
+        ...(token ? { 'x-norv-cli': token } : {}),
+        ...(body === undefined ? {} : { 'content-type': 'application/json' }),
+      },
+      ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+    }).catch(() => {
+      throw new CliError(
+        `norvd antwortet nicht unter ${this.base}. Läuft der Dienst? (norvd start · norvd logs)`,
+        'D201',
+      );
+    });
+
+    const { status } = answer;
+    const parsed = parseJson(answer.body);
+    if (status === 401) {
+      const reason = token
+        ? 'cli.token passt nicht — norvd neu gestartet?'
+        : `kein cli.token in ${this.#dataDir}`;
+      throw new CliError(`norvd lehnt die CLI ab (${reason}).`, 'D202');
+    }
+    if (status < 200 || status > 299) {
+      const { error } = fields(parsed);
+      throw new CliError(typeof error === 'string' && error ? error : `HTTP ${status}`);
+    }
+    return parsed as T;
+  }
+
+  #readToken(): string | null {
+    const file = join(this.#dataDir, 'cli.token');
+    try {
+      return readFileSync(file, 'utf8').trim() || null;
+    } catch (error) {
+      const code = errorCode(error);
+      if (code !== 'EACCES' && code !== 'EPERM') return null;
+      throw new CliError(`Keine Berechtigung für ${file} — mit sudo ausführen.`);
+    }
+  }
+}

@@ -1,0 +1,63 @@
+import { clockFormat } from '@norv/shared/format';
+import type { Device, PairingRequest } from '@norv/shared/records/devices';
+import type { Installation } from '#services/installation/record.ts';
+import { Api } from './api.ts';
+import type { Args } from './args.ts';
+import { bold, CliError, foreign, gray, green, info, ok, print, red, table } from './output.ts';
+
+const dateTime = new Intl.DateTimeFormat('de-DE', { dateStyle: 'short', timeStyle: 'short' });
+
+export async function devices(installation: Installation, { pos }: Args): Promise<void> {
+  const api = new Api(installation);
+  const [, action, id] = pos;
+  switch (action) {
+    case 'approve':
+    case 'deny': {
+      if (!id) throw new CliError(`norvd devices ${action} <anfrage-id>`);
+      const path = `/api/devices/requests/${encodeURIComponent(id)}`;
+      const { name, status } = await api.post<PairingRequest>(path, { approve: action === 'approve' });
+      const outcome = status === 'approved' ? 'zugelassen — das Gerät verbindet sich jetzt' : 'abgelehnt';
+      return ok(`${foreign(name)}: ${outcome}`);
+    }
+    case 'remove': {
+      if (!id) throw new CliError('norvd devices remove <geraet-id>');
+      const { name } = await api.del<Device>(`/api/devices/${encodeURIComponent(id)}`);
+      return ok(`${foreign(name)} widerrufen — Token ungültig, Pubkey von der Relay-Liste gestrichen`);
+    }
+    default:
+      return list(api);
+  }
+}
+
+async function list(api: Api): Promise<void> {
+  const [all, requests] = await Promise.all([
+    api.get<Device[]>('/api/devices'),
+    api.get<PairingRequest[]>('/api/devices/requests'),
+  ]);
+  if (requests.length > 0) {
+    print(bold('Wartet auf Bestätigung'));
+    table(
+      ['ANFRAGE', 'NAME', 'TYP', 'BIS'],
+      requests.map(({ id, name, platform, expires }) => [
+        id,
+        foreign(name),
+        foreign(platform),
+        clockFormat.format(new Date(expires)),
+      ]),
+    );
+    print(gray('Zulassen: norvd devices approve <anfrage> · Ablehnen: norvd devices deny <anfrage>'));
+    print();
+  }
+  if (all.length === 0) return info('Noch keine Geräte gekoppelt — norvd pair');
+  table(
+    ['ID', 'NAME', 'TYP', 'LETZTER KONTAKT', 'WEG', 'STATUS'],
+    all.map(({ id, name, platform, lastSeen, lastRoute, revoked }) => [
+      id,
+      foreign(name),
+      foreign(platform),
+      lastSeen ? dateTime.format(new Date(lastSeen)) : '—',
+      lastRoute ?? '—',
+      revoked ? red('widerrufen') : green('aktiv'),
+    ]),
+  );
+}

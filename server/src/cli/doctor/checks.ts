@@ -1,0 +1,241 @@
+import { existsSync, readdirSync, statfsSync, statSync } from 'node:fs';
+import { totalmem } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { isRecord, parseJson } from '@norv/shared/json';
+import { PRODUCT_URL } from '@norv/shared/makers';
+import type { Device } from '@norv/shared/records/devices';
+import type { NostrStatus } from '@norv/shared/records/pairing';
+import type { RuntimeStatus } from '@norv/shared/records/state';
+import { VERSION } from '@norv/shared/version';
+import { isStack } from '#services/installation/record.ts';
+import { run } from '#services/installation/run-program.ts';
+import { checkServe, serveCommands } from '#services/installation/tailscale.ts';
+import { exchange } from '../http.ts';
+import { BACKED_UP_MARKER } from '../master-key.ts';
+import { foreign } from '../output.ts';
+import { dockerBin } from '../programs.ts';
+import { missingServices } from '../stack.ts';
+import { checkDomain } from './domain.ts';
+import { type Check, type Finding, finding, type Health, type Severity } from './examination.ts';
+
+const DAY_MS = 86_400_000;
+const STALE_DEVICE_MS = 60 * DAY_MS;
+const BACKUP_HOURS = 36;
+const RELAY_POLL_MS = 2000;
+
+const checkDocker: Check = async (examination) => {
+  const { code, out } = await run(dockerBin(), ['version', '--format', '{{.Server.Version}}'], {
+    timeout: 10_000,
+  });
+  examination.dockerAnswers = code === 0;
+  return code === 0
+    ? finding('D101', 'ok', `Docker ${out.trim()}`)
+    : finding('D101', 'error', 'Docker nicht erreichbar');
+};
+
+const checkStack: Check = async ({ installation, dockerAnswers }) => {
+  if (!isStack(installation.kind) || !dockerAnswers) return [];
+  const missing = await missingServices(installation);
+  if (missing?.length === 0) return finding('D102', 'ok', 'Compose-Stack läuft');
+  const which = missing ? missing.join(', ') : 'docker compose antwortet nicht';
+  return finding('D102', 'error', `Dienste laufen nicht: ${which}`);
+};
+
+/** A server that has only the relay runs no daemon. */
+const checkDaemon: Check = async (examination) => {
+  const { installation, api } = examination;
+  if (installation.kind === 'relay') return [];
+  const answer = await exchange(`${api.base}/api/health`, { timeoutMs: 3000 }).catch(() => null);
+  const health = parseJson(answer?.body);
+  if (!isRecord(health)) return finding('D201', 'error', `norvd antwortet nicht unter ${api.base}`);
+  examination.health = health as Health;
+  const version = foreign(String(health.version));
+  return [
+    ...finding('D201', 'ok', `norvd ${version} antwortet`),
+    ...(version === VERSION
+      ? []
+      : finding('D203', 'warning', `CLI ${VERSION}, norvd ${version} — norvd update`)),
+  ];
+};
+
+const checkRuntime: Check = async ({ installation, api, isServer, health }) => {
+  const runtime = health?.runtime;
+  if (!runtime) return [];
+  const setup = await api.get<RuntimeStatus>('/api/setup/claude').catch(() => null);
+  const findings = runtimeFinding(runtime, setup, isServer);
+  if (setup?.tokenSet && installation.env.CLAUDE_CODE_OAUTH_TOKEN) {
+    const restart = `${isServer ? 'sudo ' : ''}norvd restart`;
+    findings.push({
+      code: 'D301',
+      level: 'warning',
+      text: `CLAUDE_CODE_OAUTH_TOKEN steht noch in norv.env — Norvd nimmt das Token aus dem Tresor. Zeile entfernen und ${restart}`,
+    });
+  }
+  return findings;
+};
+
+function runtimeFinding(
+  { name, ready, hint }: NonNullable<Health['runtime']>,
+  setup: RuntimeStatus | null,
+  isServer: boolean,
+): Finding[] {
+  if (!ready) {
+    return finding('D301', 'warning', `Runtime ${name} nicht bereit${hint ? `: ${foreign(hint)}` : ''}`);
+  }
+  if (setup?.claudeLoginMissing) {
+    return finding(
+      'D301',
+      isServer ? 'error' : 'warning',
+      'Claude ist nicht angemeldet — Norvd kann keine Agenten anlegen. Nachholen: sudo norvd setup (Schritt „Claude verbinden“, auch mit --claude-token) oder in der App: Einstellungen → Modelle & Anmeldung → Claude',
+    );
+  }
+  return finding('D301', 'ok', `Runtime ${name} bereit${setup?.tokenSet ? ' · Claude-Token im Tresor' : ''}`);
+}
+
+const checkTailscale: Check = async ({ installation, isServer }) => {
+  const { env } = installation;
+  if (!isServer || env.NORV_TAILSCALE !== 'on') return [];
+  const { error, missing } = await checkServe(env);
+  if (error !== null) {
+    return finding('D206', 'warning', `Tailscale-Weiterleitung nicht prüfbar (${foreign(error)})`);
+  }
+  if (missing.length === 0) {
+    return finding('D206', 'ok', 'Tailscale-Weiterleitung für norvd und /relay steht');
+  }
+  const routes = missing.map(({ path, current, target }) =>
+    current ? `${path} zeigt auf ${current} statt ${target}` : `${path} fehlt (soll ${target})`,
+  );
+  const repair = `sudo norvd update — oder von Hand: ${serveCommands(env).join(' && ')}`;
+  return finding('D206', 'error', `Tailscale-Weiterleitung ${routes.join(', ')} · Reparatur: ${repair}`);
+};
+
+const checkBinding: Check = ({ installation, isServer, visibility }) => {
+  const host = installation.env.NORV_HOST ?? '';
+  if (!isServer || visibility === 'open' || !['0.0.0.0', '::', '[::]'].includes(host)) return [];
+  return finding('D208', 'error', `norvd lauscht auf ${host}, obwohl die Sichtbarkeit „${visibility}“ ist`);
+};
+
+const checkDisk: Check = ({ installation }) => {
+  try {
+    const { dataDir } = installation;
+    const { bavail, bsize } = statfsSync(existsSync(dataDir) ? dataDir : '/');
+    const free = (bavail * bsize) / 1e9;
+    const level: Severity = free < 5 ? 'error' : free < 15 ? 'warning' : 'ok';
+    return finding('D401', level, `${Math.round(free)} GB frei`);
+  } catch {
+    return [];
+  }
+};
+
+const checkMemory: Check = ({ isServer }) => {
+  if (!isServer) return [];
+  const size = totalmem() / 2 ** 30;
+  const text = `${size.toFixed(1)} GB RAM`;
+  return size < 3.5
+    ? finding('D403', 'warning', `${text} — empfohlen sind 8 GB`)
+    : finding('D403', 'ok', text);
+};
+
+const checkClock: Check = async () => {
+  const asked = Date.now();
+  const answer = await exchange(PRODUCT_URL, { method: 'HEAD', timeoutMs: 4000 }).catch(() => null);
+  const told = Date.parse(answer?.headers.date ?? '');
+  if (Number.isNaN(told)) return [];
+  const middle = (asked + Date.now()) / 2;
+  // The header has whole seconds.
+  const driftSeconds = Math.abs(told + 500 - middle) / 1000;
+  return driftSeconds > 2
+    ? finding('D402', 'warning', `Uhr weicht ${driftSeconds.toFixed(1)} s ab (NTP prüfen)`)
+    : finding('D402', 'ok', 'Uhr synchron');
+};
+
+const checkMasterKey: Check = ({ installation, health }) => {
+  const { dataDir } = installation;
+  if (!existsSync(join(dataDir, 'master.key'))) {
+    return health ? finding('D501', 'ok', 'Master-Key aus der Umgebung') : [];
+  }
+  return existsSync(join(dataDir, BACKED_UP_MARKER))
+    ? finding('D501', 'ok', 'Master-Key vorhanden und gesichert')
+    : finding('D501', 'warning', 'Master-Key noch nicht gesichert — norvd backup --key zeigt ihn');
+};
+
+const checkRelay: Check = async ({ api, isServer, health, relayWaitMs }) => {
+  if (!health) return [];
+  const ask = () => api.get<NostrStatus>('/api/nostr').catch(() => null);
+  let nostr = await ask();
+  const limit = Date.now() + relayWaitMs;
+  while (nostr?.active && nostr.state !== 'connected' && Date.now() < limit) {
+    await wait(RELAY_POLL_MS);
+    nostr = (await ask()) ?? nostr;
+  }
+  if (!nostr) return [];
+  const { active, state, hint, relayPublic, relayLocal } = nostr;
+  if (active && state === 'connected') {
+    return finding('D503', 'ok', `Relay verbunden (${relayPublic || relayLocal})`);
+  }
+  const reason = hint ? ` — ${foreign(hint)}` : '';
+  return finding('D503', isServer ? 'error' : 'warning', `Relay: ${state}${reason}`);
+};
+
+const checkBackup: Check = ({ installation, isServer }) => {
+  const latest = latestBackup(installation.dataDir);
+  if (!latest) {
+    return isServer
+      ? finding('D601', 'warning', 'noch kein Backup (norvd backup)')
+      : finding('D601', 'ok', 'kein Backup eingerichtet');
+  }
+  const hours = (Date.now() - latest.modified.getTime()) / 3_600_000;
+  const age = hours < 1 ? 'weniger als 1 h' : `${Math.round(hours)} h`;
+  return finding('D601', hours > BACKUP_HOURS ? 'warning' : 'ok', `letztes Backup vor ${age}`);
+};
+
+const checkDevices: Check = async ({ api, health }) => {
+  if (!health) return [];
+  const devices = await api.get<Device[]>('/api/devices').catch(() => []);
+  const paired = devices.filter(({ revoked }) => !revoked);
+  const stale = paired.filter(
+    ({ lastSeen, created }) => Date.now() - Date.parse(lastSeen ?? created) > STALE_DEVICE_MS,
+  );
+  if (stale.length === 0) return finding('D701', 'ok', `${paired.length} Gerät(e) gekoppelt`);
+  const names = stale.map(({ name }) => foreign(name)).join(', ');
+  return finding('D701', 'warning', `${stale.length} Gerät(e) seit 60 Tagen ohne Kontakt: ${names}`);
+};
+
+const checkFirewall: Check = async ({ isServer }) => {
+  if (!isServer) return [];
+  const { code, out } = await run('ufw', ['status'], { timeout: 5000 });
+  if (code !== 0) return [];
+  return out.includes('Status: active')
+    ? finding('D801', 'ok', 'Firewall (ufw) aktiv')
+    : finding('D801', 'warning', 'Firewall (ufw) ist aus');
+};
+
+/** In the order in which they run and are reported. */
+export const CHECKS: readonly Check[] = [
+  checkDocker,
+  checkStack,
+  checkDaemon,
+  checkRuntime,
+  checkDomain,
+  checkTailscale,
+  checkBinding,
+  checkDisk,
+  checkMemory,
+  checkClock,
+  checkMasterKey,
+  checkRelay,
+  checkBackup,
+  checkDevices,
+  checkFirewall,
+];
+
+/** The newest backup package of a data folder. */
+export function latestBackup(dataDir: string): { file: string; modified: Date } | null {
+  const folder = join(dataDir, 'backups');
+  if (!existsSync(folder)) return null;
+  const backups = readdirSync(folder)
+    .filter((name) => name.startsWith('norv-') && name.endsWith('.tar.gz'))
+    .map((name) => ({ file: join(folder, name), modified: statSync(join(folder, name)).mtime }));
+  return backups.sort((a, b) => b.modified.getTime() - a.modified.getTime())[0] ?? null;
+}

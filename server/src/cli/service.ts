@@ -1,0 +1,56 @@
+/** Starting, stopping and restarting the installation's service, whatever runs it. Backups and updates do it, too. */
+import type { Installation } from '#services/installation/record.ts';
+import { run } from '#services/installation/run-program.ts';
+import { stopAgentContainers } from './agent-containers.ts';
+import { loadLaunchAgent, unloadLaunchAgent } from './launchd.ts';
+import { CliError, ok } from './output.ts';
+import { compose } from './programs.ts';
+import { bringUpStack, stopStack } from './stack.ts';
+import { DAEMON_LABEL } from './templates/launchd.ts';
+
+export type ServiceAction = 'start' | 'stop' | 'restart';
+
+const DONE: Record<ServiceAction, string> = {
+  start: 'norvd läuft',
+  stop: 'norvd angehalten',
+  restart: 'norvd neu gestartet',
+};
+
+/** Fails when the service does not do what it should. Stopping also stops the agents' containers. */
+export async function controlService(installation: Installation, action: ServiceAction): Promise<void> {
+  switch (installation.kind) {
+    case 'server':
+    case 'relay':
+      await controlStack(installation, action);
+      break;
+    case 'local-linux': {
+      if (action === 'stop') await stopAgentContainers(installation);
+      const { code, err } = await run('systemctl', [action, 'norvd'], { timeout: 120_000 });
+      if (code !== 0) throw new CliError(`systemctl ${action} norvd: ${err.trim()}`);
+      break;
+    }
+    case 'mac':
+      if (action !== 'start') await unloadLaunchAgent(DAEMON_LABEL);
+      if (action === 'stop') await stopAgentContainers(installation);
+      else await loadLaunchAgent(DAEMON_LABEL);
+      break;
+    case 'source':
+      throw new CliError(
+        'Keine Norvd-Installation gefunden. Aus dem Quellcode: npm start startet norvd, Strg-C beendet es.',
+      );
+  }
+  ok(DONE[action]);
+}
+
+async function controlStack(installation: Installation, action: ServiceAction): Promise<void> {
+  if (action === 'stop') {
+    await stopAgentContainers(installation);
+    return stopStack(installation);
+  }
+  const isRelay = installation.kind === 'relay';
+  // On a relay server this also removes a guard service of an older name.
+  if (action === 'start' || isRelay) await bringUpStack(installation);
+  if (action === 'restart') {
+    await compose(installation, ['up', '-d', '--force-recreate', isRelay ? 'guard' : 'norvd']);
+  }
+}

@@ -1,0 +1,61 @@
+/** The compose stack of a server: which of its services belong to the present settings, and bringing them up. */
+import type { EnvEntries } from '#services/installation/env-file.ts';
+import { type Installation, isStack } from '#services/installation/record.ts';
+import { compose, composeOutput } from './programs.ts';
+
+/** The services that run only while their profile is on. */
+const PROFILE_SERVICES = { web: 'caddy', memory: 'ollama' };
+
+/**
+ * Names every profile. Compose leaves the services of the others alone, even with `down` and `--remove-orphans`: Caddy
+ * would keep the ports of an invisible server open.
+ */
+const ALL_PROFILES = Object.keys(PROFILE_SERVICES).flatMap((profile) => ['--profile', profile]);
+
+/**
+ * Makes the running services match the stack's files: starts what belongs there, removes what doesn't, and lets Caddy
+ * read its file again. Fails when a service cannot be started.
+ */
+export async function bringUpStack(installation: Installation, { silent = false } = {}): Promise<void> {
+  await compose(installation, ['up', '-d', '--remove-orphans'], { silent });
+  if (installation.kind !== 'server') return;
+  const profiles = profilesOf(installation.env);
+  const unwanted = Object.entries(PROFILE_SERVICES).flatMap(([profile, service]) =>
+    profiles.includes(profile) ? [] : service,
+  );
+  if (unwanted.length > 0) {
+    await compose(installation, [...ALL_PROFILES, 'rm', '-sf', ...unwanted], { silent });
+  }
+  if (profiles.includes('web')) {
+    await compose(installation, ['restart', 'caddy'], { silent }).catch(() => {});
+  }
+}
+
+export function stopStack(installation: Installation): Promise<void> {
+  return compose(installation, [...ALL_PROFILES, 'stop']);
+}
+
+/** Removes the containers, and with `volumes` also what the stack's own services have stored. */
+export function removeStack(installation: Installation, { volumes }: { volumes: boolean }): Promise<void> {
+  return compose(installation, [...ALL_PROFILES, 'down', '--remove-orphans', ...(volumes ? ['-v'] : [])]);
+}
+
+export function profilesOf(entries: EnvEntries): string[] {
+  return (entries.COMPOSE_PROFILES ?? '').split(',').flatMap((profile) => profile.trim() || []);
+}
+
+/** The services that should run, but don't. Null when that cannot be asked. */
+export async function missingServices(installation: Installation): Promise<string[] | null> {
+  const { code, out } = await composeOutput(installation, ['ps', '--format', '{{.Service}}\t{{.State}}']);
+  if (code !== 0) return null;
+  const states = new Map(out.split('\n').map((line) => line.trim().split('\t') as [string, string]));
+  return requiredServices(installation).filter((service) => states.get(service) !== 'running');
+}
+
+/** Without them the installation does not do its work. */
+export function requiredServices({ kind, env }: Installation): string[] {
+  if (!isStack(kind)) return [];
+  if (kind === 'relay') return ['guard', 'relay', 'caddy'];
+  const withCaddy = env.NORV_VISIBILITY !== 'invisible' && env.NORV_TAILSCALE !== 'on';
+  return ['norvd', 'relay', ...(withCaddy ? ['caddy'] : [])];
+}

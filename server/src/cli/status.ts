@@ -1,0 +1,121 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fields, parseJson } from '@norv/shared/json';
+import type { Device } from '@norv/shared/records/devices';
+import type { NostrStatus } from '@norv/shared/records/pairing';
+import { API_VERSION, VERSION, type VersionInfo, versionGap } from '@norv/shared/version';
+import { domainOf, type Installation, type InstallKind } from '#services/installation/record.ts';
+import { Api } from './api.ts';
+import { type Args, flag } from './args.ts';
+import { bold, foreign, gray, green, print, red, yellow } from './output.ts';
+import { missingServices, requiredServices } from './stack.ts';
+
+const KIND_LABELS: Record<InstallKind, string> = {
+  source: 'ohne Installation (Quellcode)',
+  server: 'Server',
+  relay: 'Relay-Server',
+  mac: 'Mac',
+  'local-linux': 'lokal unter Linux/WSL',
+};
+
+const NOT_RUNNING = 3;
+const LABEL_WIDTH = 13;
+
+/** What `GET /api/version` answers. */
+interface RunningVersion extends VersionInfo {
+  mode: string;
+  visibility: string;
+}
+
+type Row = [label: string, value: string];
+
+export async function status(installation: Installation, args: Args): Promise<void> {
+  if (installation.kind === 'relay') return relayServerStatus(installation, args);
+  const api = new Api(installation);
+  if (!(await api.isRunning())) {
+    print(`${red('●')} norvd läuft nicht ${gray(`(${api.base})`)} — norvd start`);
+    process.exitCode = NOT_RUNNING;
+    return;
+  }
+  const [running, nostr, devices, state] = await Promise.all([
+    api.get<RunningVersion>('/api/version'),
+    api.get<NostrStatus>('/api/nostr').catch(() => null),
+    api.get<Device[]>('/api/devices').catch(() => []),
+    api.get<{ agents: unknown[]; tasks: { status: string }[] }>('/api/state?compact=1').catch(() => null),
+  ]);
+  if (flag(args, 'json')) {
+    print(JSON.stringify({ version: running, nostr, devices: devices.length }, null, 2));
+    return;
+  }
+
+  const tasks = (...states: string[]) =>
+    state?.tasks.filter((task) => states.includes(task.status)).length ?? 0;
+  const server = running.mode === 'server';
+  const gap = versionGap({ api: API_VERSION }, { api: running.api });
+  const domain = domainOf(installation.env);
+  const update = availableUpdate(installation.dataDir);
+  const paired = devices.filter(({ revoked }) => !revoked).length;
+  printRows(`norvd ${running.version}`, installation, [
+    ['Modus', `${running.mode}${server ? ` · Sichtbarkeit ${running.visibility}` : ''}`],
+    ...optional(
+      gap && [
+        'Schnittstelle',
+        yellow(`API ${running.api}, dieser Befehl spricht API ${API_VERSION} — norvd update`),
+      ],
+    ),
+    ...optional(domain && ['Adresse', `https://${domain}`]),
+    ['Datenheimat', `${dataHome(installation)} · ${installation.dataDir}`],
+    ['Führung', 'hier (keine weiteren Knoten)'],
+    ...optional(nostr && ['Relay', relayText(nostr)]),
+    ['Geräte', `${paired} gekoppelt${nostr ? ` · ${nostr.devicesOnline} online` : ''}`],
+    ['Agenten', String(state?.agents.length ?? 0)],
+    ['Aufträge', `${tasks('running')} laufen · ${tasks('waiting', 'blocked')} warten`],
+    ...optional(update && ['Update', yellow(`${foreign(update)} verfügbar — norvd update`)]),
+  ]);
+}
+
+/** "dieser Server" or "dieser Rechner": where the data folder lies. */
+export function dataHome({ kind }: Installation): string {
+  return kind === 'server' ? 'dieser Server' : 'dieser Rechner';
+}
+
+/** A server that has only the relay runs no daemon, so its services are what counts. */
+async function relayServerStatus(installation: Installation, args: Args): Promise<void> {
+  const missing = (await missingServices(installation)) ?? requiredServices(installation);
+  if (missing.length > 0) process.exitCode = NOT_RUNNING;
+  if (flag(args, 'json')) {
+    print(JSON.stringify({ version: { version: VERSION }, missing }, null, 2));
+  } else if (missing.length > 0) {
+    print(`${red('●')} Relay-Server läuft nicht ${gray(`(${missing.join(', ')})`)} — norvd start`);
+  } else {
+    const { NORV_DOMAIN: domain } = installation.env;
+    printRows(`norvd ${VERSION}`, installation, [
+      ['Dienste', requiredServices(installation).join(', ')],
+      ...optional(domain && ['Adresse', `wss://${domain}/relay`]),
+    ]);
+  }
+}
+
+function printRows(title: string, { kind }: Installation, rows: Row[]): void {
+  print(`${green('●')} ${bold(title)} ${gray(`· ${KIND_LABELS[kind]}`)}`);
+  for (const [label, value] of rows) print(`  ${gray(label.padEnd(LABEL_WIDTH))}${value}`);
+}
+
+function optional(row: Row | null | '' | undefined): Row[] {
+  return row ? [row] : [];
+}
+
+function relayText({ state, relayPublic, relayLocal }: NostrStatus): string {
+  const shown = state === 'connected' ? green('verbunden') : yellow(state);
+  return `${shown} · ${relayPublic || relayLocal || '—'}`;
+}
+
+/** The version that the nightly look for updates has found. */
+function availableUpdate(dataDir: string): string | null {
+  try {
+    const { version } = fields(parseJson(readFileSync(join(dataDir, 'update-available.json'), 'utf8')));
+    return typeof version === 'string' ? version : null;
+  } catch {
+    return null;
+  }
+}

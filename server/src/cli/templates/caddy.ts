@@ -1,0 +1,135 @@
+import type { Visibility } from '#base/mode.ts';
+import { VISIBILITIES } from '#base/mode.ts';
+import type { EnvEntries } from '#services/installation/env-file.ts';
+import {
+  DEFAULT_PORT,
+  DEFAULT_RELAY_PORT,
+  domainOf,
+  hostAndPort,
+  reachableHost,
+} from '#services/installation/record.ts';
+
+export interface StackValues {
+  /** Null: plain http on port 80, under any name. */
+  domain: string | null;
+  visibility: Visibility;
+  /** The daemon's address as Caddy sees it. */
+  norvdHost: string;
+  port: number;
+  relayPort: number;
+  /** The ids of routines whose webhooks answer although the server is hidden. */
+  hooks: string[];
+  /** Whether the OAuth callback answers although the server is hidden. */
+  oauthOpen: boolean;
+}
+
+/** The address of Docker's bridge, where a server's daemon listens. */
+const BRIDGE_ADDRESS = '172.17.0.1';
+const HOOK_ID = /^[\w-]+$/;
+
+/** What the Caddy file of a server needs, from the entries of its environment file. */
+export function stackValues(entries: EnvEntries): StackValues {
+  const openings = openingsOf(entries);
+  return {
+    domain: domainOf(entries),
+    visibility: visibilityOf(entries),
+    norvdHost: reachableHost(entries.NORV_HOST, BRIDGE_ADDRESS),
+    port: Number(entries.NORV_PORT) || DEFAULT_PORT,
+    relayPort: Number(entries.NORV_RELAY_PORT) || DEFAULT_RELAY_PORT,
+    hooks: openings.filter((opening) => opening.startsWith('hook:')).map((opening) => opening.slice(5)),
+    oauthOpen: openings.includes('oauth'),
+  };
+}
+
+/** The paths that answer although the server is hidden: `hook:<routine>` and `oauth`. */
+export function openingsOf(entries: EnvEntries): string[] {
+  return (entries.NORV_OPEN_PATHS ?? '').split(',').flatMap((opening) => opening.trim() || []);
+}
+
+export function visibilityOf(entries: EnvEntries): Visibility {
+  return VISIBILITIES.find((level) => level === entries.NORV_VISIBILITY) ?? 'hidden';
+}
+
+/** The Caddy file of a server. An invisible server has it, too, but runs no Caddy. */
+export function caddyfile(values: StackValues): string {
+  const { domain, visibility, norvdHost, port, relayPort } = values;
+  const norvd = `reverse_proxy ${hostAndPort(norvdHost, port)}`;
+  const routes = visibility === 'open' ? [`handle {`, `\t${norvd}`, '}'] : hiddenRoutes(values, norvd);
+  return [
+    `# Von norvd erzeugt, Sichtbarkeit „${visibility}“. Ändern mit norvd visibility, nicht von Hand.`,
+    ...GLOBAL_OPTIONS,
+    `${domain ?? ':80'} {`,
+    '\tencode zstd gzip',
+    '\theader -Server',
+    '\tlog {',
+    '\t\toutput stdout',
+    '\t\tformat console',
+    '\t}',
+    ...indented(relayRoute(relayPort)),
+    ...indented(routes),
+    '}',
+    '',
+  ].join('\n');
+}
+
+/** The Caddy file of a server that has only the relay. */
+export function caddyfileRelay(domain: string, relayPort = DEFAULT_RELAY_PORT): string {
+  return [
+    '# Von norvd setup --relay-only erzeugt.',
+    ...GLOBAL_OPTIONS,
+    `${domain} {`,
+    '\theader -Server',
+    ...indented(relayRoute(relayPort)),
+    ...indented(NOTHING_ELSE),
+    '}',
+    '',
+  ].join('\n');
+}
+
+/**
+ * The form in which an opening is stored, from whatever a person pastes. The token of a webhook's address is dropped:
+ * the daemon checks it, and nobody should store it.
+ */
+export function openingFromInput(raw: string | undefined): string | null {
+  const text = raw?.trim();
+  if (!text) return null;
+  const address = /\/hook\/([\w-]+)(?:[/?#]|$)/.exec(text);
+  if (address) return `hook:${address[1]}`;
+  return /^(hook:[\w-]+)[/?#]/.exec(text)?.[1] ?? text;
+}
+
+const GLOBAL_OPTIONS = ['{', '\tadmin localhost:2019', '}', ''];
+const NOTHING_ELSE = ['handle {', '\trespond 404', '}'];
+
+function relayRoute(port: number): string[] {
+  return ['handle_path /relay* {', `\treverse_proxy 127.0.0.1:${port}`, '}'];
+}
+
+/**
+ * Caddy's path matcher ignores case and merges slashes, but the daemon does neither: it would answer `//file/api/…` as
+ * if the server were open. These routes therefore match the address exactly as it came.
+ */
+function hiddenRoutes({ hooks, oauthOpen }: StackValues, norvd: string): string[] {
+  const route = (name: string, pattern: string, maxSize?: string) => [
+    `@${name} vars_regexp {http.request.uri} ${pattern}`,
+    `handle @${name} {`,
+    ...(maxSize ? ['\trequest_body {', `\t\tmax_size ${maxSize}`, '\t}'] : []),
+    `\t${norvd}`,
+    '}',
+  ];
+  const ids = hooks.filter((id) => HOOK_ID.test(id));
+  const open = [
+    ...(ids.length > 0 ? [`/hook/(${ids.join('|')})/[\\w-]+/?`] : []),
+    ...(oauthOpen ? ['/oauth/callback'] : []),
+  ];
+  return [
+    ...route('import', '^/file/api/data/import(\\?|$)', '5GiB'),
+    ...route('file', '^/file/', '200MB'),
+    ...(open.length > 0 ? route('allowed', `^(${open.join('|')})(\\?|$)`) : []),
+    ...NOTHING_ELSE,
+  ];
+}
+
+function indented(lines: readonly string[]): string[] {
+  return lines.map((line) => `\t${line}`);
+}

@@ -1,0 +1,61 @@
+/** The nightly units of a server, by file name. They belong into `/etc/systemd/system`. */
+export function systemdUnits(norvdBin: string): Record<string, string> {
+  const job = (description: string, after: string, args: string) => `[Unit]
+Description=${description}
+After=${after}
+
+[Service]
+Type=oneshot
+ExecStart=${argument(norvdBin)} ${args}
+`;
+  const timer = (description: string, time: string, delay: string) => `[Unit]
+Description=${description}
+
+[Timer]
+OnCalendar=*-*-* ${time}:00
+RandomizedDelaySec=${delay}
+Persistent=true
+
+[Install]
+WantedBy=timers.target
+`;
+  return {
+    'norv-backup.service': job('Norvd: tägliches Backup', 'docker.service', 'backup --auto'),
+    'norv-backup.timer': timer('Norvd: Backup täglich 03:30', '03:30', '10min'),
+    'norv-update.service': job(
+      'Norvd: nach Updates sehen (installiert nur, wenn automatische Updates an sind)',
+      'docker.service network-online.target',
+      'update --auto',
+    ),
+    'norv-update.timer': timer('Norvd: Updates täglich 04:00', '04:00', '20min'),
+  };
+}
+
+/** The unit of the daemon on a local Linux installation. */
+export function systemdNorvd(norvdBin: string, envFile: string): string {
+  return `[Unit]
+Description=Norvd
+After=docker.service network-online.target
+Wants=docker.service
+
+[Service]
+EnvironmentFile=${percentSafe(envFile)}
+ExecStart=${argument(norvdBin)} run
+Restart=always
+RestartSec=5
+
+[Install]
+WantedBy=multi-user.target
+`;
+}
+
+/** A word of a command line as systemd reads it. */
+function argument(word: string): string {
+  const escaped = percentSafe(word).replaceAll('\\', '\\\\').replaceAll('"', '\\"');
+  return /[\s"'\\]/.test(word) ? `"${escaped}"` : escaped;
+}
+
+/** systemd replaces `%` and a letter, also in paths. */
+function percentSafe(text: string): string {
+  return text.replaceAll('%', '%%');
+}

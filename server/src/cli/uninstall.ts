@@ -1,0 +1,125 @@
+/**
+ * Removes the installation of this machine. In the base folder, only files that belong to an installation are deleted:
+ * with an environment file elsewhere, the base can be any folder, even the home folder.
+ */
+import { chmodSync, copyFileSync, lstatSync, mkdirSync, readdirSync, rmdirSync, rmSync } from 'node:fs';
+import { basename, join, relative, resolve } from 'node:path';
+import { errorCode } from '@norv/shared/errors';
+import { thisMachine } from '#services/installation/machine.ts';
+import { type Installation, isStack } from '#services/installation/record.ts';
+import { run } from '#services/installation/run-program.ts';
+import { removeAgentContainers, stopAgentContainers } from './agent-containers.ts';
+import { type Args, flag } from './args.ts';
+import { launchAgentFile, unloadLaunchAgent } from './launchd.ts';
+import { CliError, ok, print } from './output.ts';
+import { removeStack } from './stack.ts';
+import { DAEMON_LABEL } from './templates/launchd.ts';
+import { systemdUnits } from './templates/systemd.ts';
+
+const SYSTEMD_DIR = '/etc/systemd/system';
+const LINUX_COMMAND = '/usr/local/bin/norvd';
+
+export async function uninstallCommand(installation: Installation, args: Args): Promise<void> {
+  const keepData = flag(args, 'keep-data');
+  if (installation.kind === 'source') throw new CliError('Keine Norvd-Installation gefunden.');
+  if (!keepData) assertDeletable(installation.dataDir);
+  if (!flag(args, 'yes') && !(await isConfirmed(installation, keepData))) {
+    return print('Nichts entfernt.');
+  }
+  await uninstall(installation, keepData);
+}
+
+export async function uninstall(installation: Installation, keepData: boolean): Promise<void> {
+  const { dataDir } = installation;
+  if (!keepData) assertDeletable(dataDir);
+  await removeService(installation, keepData);
+  if (!keepData) {
+    await removeAgentContainers(installation);
+    removeDataDir(dataDir);
+  }
+  const kept = keepData ? keepSettings(installation) : null;
+  removeBaseFiles(installation);
+  ok(keepData ? `Norvd entfernt, Daten behalten in ${dataDir}.` : 'Norvd entfernt.');
+  if (kept) print(`  Die Einstellungen liegen jetzt in ${kept} — darin kann der Master-Key stehen.`);
+}
+
+/** Throws for a folder that is the home folder or holds it. */
+function assertDeletable(dataDir: string): void {
+  const toHome = relative(resolve(dataDir), resolve(thisMachine().home));
+  if (!toHome.startsWith('..')) {
+    throw new CliError(`Datenordner ${resolve(dataDir)} wird nicht gelöscht (zu weit oben).`);
+  }
+}
+
+async function isConfirmed({ dataDir }: Installation, keepData: boolean): Promise<boolean> {
+  if (!process.stdin.isTTY) return false;
+  const { confirm } = await import('@clack/prompts');
+  const message = keepData
+    ? 'Norvd entfernen (Daten bleiben)?'
+    : `Norvd samt allen Daten in ${dataDir} entfernen?`;
+  const answer = await confirm({ message, initialValue: false, active: 'Ja', inactive: 'Nein' });
+  return answer === true;
+}
+
+/** Goes on to the end, whatever fails: a half-removed service would be worse. */
+async function removeService(installation: Installation, keepData: boolean): Promise<void> {
+  const ignoring = (work: Promise<unknown>) => work.catch(() => {});
+  if (installation.kind === 'mac') {
+    await ignoring(unloadLaunchAgent(DAEMON_LABEL));
+    await stopAgentContainers(installation);
+    rmSync(launchAgentFile(DAEMON_LABEL), { force: true });
+    rmSync(join(thisMachine().home, '.local/bin/norvd'), { force: true });
+    return;
+  }
+  let units: string[];
+  if (isStack(installation.kind)) {
+    await stopAgentContainers(installation);
+    await ignoring(removeStack(installation, { volumes: !keepData }));
+    units = Object.keys(systemdUnits(LINUX_COMMAND));
+    await run('systemctl', ['disable', '--now', ...units.filter((unit) => unit.endsWith('.timer'))]);
+  } else {
+    units = ['norvd.service'];
+    await run('systemctl', ['disable', '--now', 'norvd']);
+    await stopAgentContainers(installation);
+  }
+  for (const unit of units) rmSync(join(SYSTEMD_DIR, unit), { force: true });
+  await run('systemctl', ['daemon-reload']);
+  rmSync(LINUX_COMMAND, { force: true });
+}
+
+/** A folder on which a volume is mounted can only be emptied. */
+function removeDataDir(dataDir: string): void {
+  try {
+    rmSync(dataDir, { recursive: true, force: true });
+  } catch (error) {
+    if (errorCode(error) !== 'EBUSY' || readdirSync(dataDir).length > 0) throw error;
+  }
+}
+
+/** Returns the new place of the environment file: below the data folder, since nothing else would remain. */
+function keepSettings({ configFile, dataDir }: Installation): string {
+  const archive = join(dataDir, 'archive');
+  mkdirSync(archive, { recursive: true, mode: 0o700 });
+  const stamp = new Date().toISOString().replace(/[:.]/g, '-');
+  const kept = join(archive, `${basename(configFile)}-${stamp}`);
+  copyFileSync(configFile, kept);
+  chmodSync(kept, 0o600);
+  return kept;
+}
+
+function removeBaseFiles({ kind, base, configFile }: Installation): void {
+  const own = [basename(configFile), ...(isStack(kind) ? ['compose.yml', 'Caddyfile'] : [])];
+  for (const name of readdirSync(base)) {
+    const isPackage =
+      /^package-v?\d+\.\d+\.\d+/.test(name) ||
+      (name === 'package' && lstatSync(join(base, name)).isSymbolicLink());
+    const isBackup = own.some((file) => name.startsWith(`${file}.bak-`));
+    if (own.includes(name) || isPackage || isBackup)
+      rmSync(join(base, name), { recursive: true, force: true });
+  }
+  try {
+    rmdirSync(base);
+  } catch {
+    // Something else lies in it.
+  }
+}

@@ -1,0 +1,128 @@
+/**
+ * Shows or changes how much of a server answers from outside. A change writes the environment file and the Caddy file,
+ * and then makes the running stack match them.
+ */
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { VISIBILITIES } from '#base/mode.ts';
+import { type EnvEntries, readEnv, writeEnv } from '#services/installation/env-file.ts';
+import { domainOf, type Installation } from '#services/installation/record.ts';
+import { run } from '#services/installation/run-program.ts';
+import { type Args, str } from './args.ts';
+import { bold, CliError, info, ok, print, warn } from './output.ts';
+import { requireRoot } from './rights.ts';
+import { bringUpStack, profilesOf } from './stack.ts';
+import { caddyfile, openingFromInput, openingsOf, stackValues, visibilityOf } from './templates/caddy.ts';
+
+const CADDY_PORTS = ['80/tcp', '443/tcp', '443/udp'];
+
+export async function visibilityCommand(installation: Installation, args: Args): Promise<void> {
+  if (installation.kind !== 'server') {
+    throw new CliError(
+      'Sichtbarkeit gibt es nur im Servermodus. Am Mac entscheidet Tailscale, wer norvd erreicht.',
+    );
+  }
+  const present = readEnv(installation.configFile);
+  const [open, close] = [openingFromInput(str(args, 'open')), openingFromInput(str(args, 'close'))];
+  const changes = [args.pos[1], open, close, str(args, 'relay'), str(args, 'guard')].some(Boolean);
+  if (!changes) {
+    return print(`Sichtbarkeit: ${bold(visibilityOf(present))}${opened(openingsOf(present))}`);
+  }
+  requireRoot(installation);
+
+  const entries = changedEntries(present, args, open, close);
+  const level = visibilityOf(entries);
+  writeEnv(installation.configFile, entries);
+  writeFileSync(join(installation.base, 'Caddyfile'), caddyfile(stackValues(entries)));
+  await allowCaddyPorts(present, entries);
+  await bringUpStack({ ...installation, env: entries }, { silent: true });
+
+  ok(`Sichtbarkeit: ${level}${opened(openingsOf(entries))}`);
+  if (level === 'invisible' && !entries.NORV_RELAY_GUARD) {
+    warn(
+      'Ohne Wächter pflegt niemand die Pubkey-Liste des externen Relays. Relay-Server einrichten: norvd setup --relay-only (Doku „Unsichtbarer Server“), dann --guard <pubkey>.',
+    );
+  }
+  info('Prüfen von außen: norvd doctor');
+}
+
+/** The entries that the file gets. Throws for a request that cannot be met. */
+function changedEntries(
+  present: EnvEntries,
+  args: Args,
+  open: string | null,
+  close: string | null,
+): EnvEntries {
+  const wished = args.pos[1];
+  const level = wished ? VISIBILITIES.find((known) => known === wished) : visibilityOf(present);
+  if (!level) throw new CliError('norvd visibility open|hidden|invisible');
+  const openings = changedOpenings(openingsOf(present), str(args, 'open'), open, close);
+  const guard = str(args, 'guard');
+  if (guard && !/^[0-9a-f]{64}$/.test(guard)) {
+    throw new CliError('--guard braucht den Pubkey (64 Hex-Zeichen), den norvd setup --relay-only ausgibt.');
+  }
+  const relay = str(args, 'relay') || (level === 'invisible' ? present.NORV_RELAY_EXTERNAL : undefined);
+  if (level === 'invisible' && !relay) {
+    throw new CliError('„unsichtbar“ braucht einen Relay an anderer Stelle: --relay wss://…');
+  }
+  if (relay && !/^wss?:\/\/\S+$/.test(relay)) throw new CliError('--relay wss://…');
+
+  const domain = domainOf(present);
+  const withCaddy = level !== 'invisible' && present.NORV_TAILSCALE !== 'on';
+  const profiles = profilesOf(present).filter((profile) => profile !== 'web');
+  const entries: EnvEntries = {
+    ...present,
+    NORV_VISIBILITY: level,
+    NORV_OPEN_PATHS: openings.join(','),
+    COMPOSE_PROFILES: [...(withCaddy ? ['web'] : []), ...profiles].join(','),
+    NORV_DIRECT_BASE_URL: level === 'open' && domain ? `https://${domain}` : undefined,
+  };
+  if (guard) entries.NORV_RELAY_GUARD = guard;
+  if (relay) {
+    entries.NORV_RELAY_EXTERNAL = relay;
+    entries.NORV_RELAY_URL = relay;
+    entries.NORV_RELAY_PUBLIC = relay;
+  }
+  // A server with a domain has its own relay beside the daemon, unless it is invisible.
+  if (level !== 'invisible' && domain) {
+    entries.NORV_RELAY_URL = undefined;
+    entries.NORV_RELAY_PUBLIC = `wss://${domain}/relay`;
+  }
+  return entries;
+}
+
+function changedOpenings(
+  present: readonly string[],
+  typed: string | undefined,
+  open: string | null,
+  close: string | null,
+): string[] {
+  const openings = new Set(present);
+  if (open) {
+    if (!/^(oauth|hook:[\w-]+)$/.test(open)) {
+      throw new CliError('--open hook:<routine-id> oder --open oauth');
+    }
+    if (typed?.trim() !== open) {
+      info(
+        `Freigeschaltet wird ${open}, das Token wird nicht gespeichert. Nächstes Mal reicht --open ${open} — die URL samt Token steht sonst in der Shell-History.`,
+      );
+    }
+    openings.add(open);
+  }
+  if (close && !openings.delete(close)) {
+    const others = openings.size > 0 ? ` (freigeschaltet: ${[...openings].join(', ')})` : '';
+    throw new CliError(`„${close}“ ist nicht freigeschaltet${others}.`);
+  }
+  return [...openings];
+}
+
+/** The setup of an invisible server leaves these ports closed, and without them no device would reach Caddy. */
+async function allowCaddyPorts(before: EnvEntries, entries: EnvEntries): Promise<void> {
+  const comes = profilesOf(entries).includes('web') && !profilesOf(before).includes('web');
+  if (!comes || !domainOf(entries)) return;
+  for (const port of CADDY_PORTS) await run('ufw', ['allow', port]);
+}
+
+function opened(openings: readonly string[]): string {
+  return openings.length > 0 ? ` · freigeschaltet: ${openings.join(', ')}` : '';
+}

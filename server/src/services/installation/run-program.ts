@@ -1,0 +1,36 @@
+import { execFile } from 'node:child_process';
+import type { EnvEntries } from './env-file.ts';
+
+export interface ProgramResult {
+  /** The exit code; 1 also when the program could not be started, was killed or printed too much. */
+  code: number;
+  out: string;
+  err: string;
+  /** False when there is no such program. */
+  found: boolean;
+}
+
+export interface RunOptions {
+  timeout?: number;
+  env?: EnvEntries;
+  cwd?: string;
+}
+
+const MAX_OUTPUT = 32 * 1024 * 1024;
+
+/** Runs an outside program without a shell and captures what it prints. Never fails. */
+export function run(
+  command: string,
+  args: readonly string[],
+  { timeout = 60_000, env, cwd }: RunOptions = {},
+): Promise<ProgramResult> {
+  return new Promise((resolve) => {
+    const options = { timeout, env, cwd, maxBuffer: MAX_OUTPUT, encoding: 'utf8' } as const;
+    const child = execFile(command, args, options, (error, out, err) => {
+      const code = error ? (typeof error.code === 'number' && error.code) || 1 : 0;
+      resolve({ code, out, err, found: error?.code !== 'ENOENT' && error?.code !== 'EACCES' });
+    });
+    // A program that asks must not wait for an answer that nobody can give.
+    child.stdin?.end();
+  });
+}

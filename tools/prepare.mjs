@@ -4,7 +4,7 @@
  *
  *   node tools/prepare.mjs          packages
  *   node tools/prepare.mjs build    packages, daemon and web interface
- *   node tools/prepare.mjs test     packages, and the Debian packages and agent command lines that the tests need
+ *   node tools/prepare.mjs test     packages, and the Debian packages and other programs that the tests need
  */
 import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
@@ -15,6 +15,7 @@ import { fileURLToPath } from 'node:url';
 import { AGENT_CLI_CACHE, AGENT_CLI_PACKAGES, agentClisInstalled, canRunAgentClis } from './agent-clis.mjs';
 import { findChromium } from './chromium.mjs';
 import { buildImages, CONTAINER_PROGRAMS, hasImage, imageNames } from './container-images.mjs';
+import { deploymentProgramsFetched, fetchDeploymentPrograms } from './deployment-programs.mjs';
 import { findOnPath } from './programs.mjs';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
@@ -113,6 +114,7 @@ async function prepareTests() {
   if (existsSync('/etc/debian_version') && process.getuid?.() === 0) {
     await runSteps(APT_LOCK, [
       { needed: () => missingDebianPackages().length > 0, run: installDebianPackages },
+      { needed: () => !deploymentProgramsFetched(), run: fetchDeploymentPrograms },
     ]);
   }
   await runSteps(AGENT_CLI_LOCK, [

@@ -25,7 +25,6 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { mode } from '#base/mode.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
-import { missing } from '#neighbours/missing.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
 import { archive } from './archive.ts';
 import { change, writeFile } from './change.ts';
@@ -36,6 +35,8 @@ import { checkMacFolder, createMacFolder } from './create/folder-checks.ts';
 import { createOnOwnFolder, previewOwnFolder } from './create/own-folder.ts';
 import * as lookup from './lookup.ts';
 import { readMeta, tryWriteMeta, writeMeta } from './meta-files.ts';
+import { merge } from './move/merge.ts';
+import { planMerge, previewOf } from './move/merge-plan.ts';
 import { moveTask } from './move/task.ts';
 import { planTaskMove } from './move/task-plan.ts';
 import { addToMemory, noteTool } from './note.ts';
@@ -321,7 +322,7 @@ export class Projects {
     return listFolder(this, deviceId, path);
   }
 
-  // Moving and merging are not built yet.
+  // Moving and merging. Nothing waits between a plan's checks and the end of the move itself.
 
   /** Checks the move of a task to another project. */
   movePlan(taskId: string, targetId: string): TaskMovePlan {
@@ -334,17 +335,17 @@ export class Projects {
   }
 
   /** Checks the merge of one project into another. */
-  async mergePlan(_sourceId: string, _targetId: string): Promise<ProjectMergePlan> {
-    return missing('Umzüge zwischen Projekten');
+  mergePlan(sourceId: string, targetId: string): Promise<ProjectMergePlan> {
+    return planMerge(this, sourceId, targetId);
   }
 
   /** A plan as its card shows it. */
-  mergePreview(_plan: ProjectMergePlan): ProjectMergePreview {
-    return missing('Umzüge zwischen Projekten');
+  mergePreview(plan: ProjectMergePlan): ProjectMergePreview {
+    return previewOf(this, plan);
   }
 
   /** Carries out a plan. Call it as soon as `mergePlan` has resolved, without another `await`. */
-  async merge(_plan: ProjectMergePlan, _author: string): Promise<MergeResult> {
-    return missing('Umzüge zwischen Projekten');
+  merge(plan: ProjectMergePlan, author: string): Promise<MergeResult> {
+    return merge(this, plan, author);
   }
 }

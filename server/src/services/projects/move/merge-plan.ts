@@ -1,0 +1,301 @@
+/** Checks whether one project can become part of another, and lists what would go where. */
+
+import { createHash } from 'node:crypto';
+import { join } from 'node:path';
+import { MEMORY_MAX } from '@norv/shared/memory-sections';
+import { OWNER_ID } from '@norv/shared/people';
+import { PROJECT_DEPTH_MAX, type Project, type ProjectMergePreview } from '@norv/shared/records/project';
+import { cleanName, unsafeName } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { foldName } from '#base/safe-fs/index.ts';
+import { withoutComments } from '#services/config/templates.ts';
+import type { Projects } from '../index.ts';
+import { activeProject, deviceName } from '../lookup.ts';
+import { metaFile, readMeta } from '../meta-files.ts';
+import { hasEntry, isOnDevice, MEMORY_MD, NO_SUBPROJECTS } from '../paths.ts';
+import type { ProjectMergePlan } from '../types.ts';
+import { compareNames } from '../walk.ts';
+import { ignoredIn, pathKey } from './ignored.ts';
+import { freeName, look } from './look.ts';
+import { runFolderOf } from './task-plan.ts';
+import { walkSource } from './tree.ts';
+
+const NOTHING_MERGED = 'nichts zusammengeführt';
+const SAMPLE_MAX = 8;
+
+/** The parts of a plan that are settled before git is asked. */
+interface Checked {
+  source: Project;
+  target: Project;
+  /** The source and everything below it. */
+  tree: Project[];
+  folder: string;
+  subprojects: ProjectMergePlan['subprojects'];
+}
+
+/** Only git makes this wait. The plan is made after its answer, without waiting again. */
+export async function planMerge(
+  projects: Projects,
+  sourceId: string,
+  targetId: string,
+): Promise<ProjectMergePlan> {
+  const ignored = await ignoredIn(projects, check(projects, sourceId, targetId).source);
+  return plan(projects, check(projects, sourceId, targetId), ignored);
+}
+
+export function previewOf(projects: Projects, plan: ProjectMergePlan): ProjectMergePreview {
+  const { store } = projects.engine;
+  const { sourceId, targetId, folder, files, links, ignored, subprojects, memory, briefing } = plan;
+  const paths = [...files, ...links, ...ignored, ...subprojects.map(({ to }) => to)];
+  return {
+    toProjectId: targetId,
+    fromName: store.projectName(sourceId) ?? '',
+    toName: store.projectName(targetId) ?? '',
+    folder,
+    tasks: plan.tasks.length,
+    chats: plan.chats.length,
+    subprojects: subprojects.map(({ id, from, to }) => ({
+      name: store.projectName(id) ?? from,
+      to: cleanName(to),
+    })),
+    files: files.length,
+    sample: files.slice(0, SAMPLE_MAX).map(cleanName),
+    links: links.length,
+    memory,
+    briefing,
+    ignored: ignored.length,
+    members: plan.newMembers.map((id) => store.agent(id)?.name ?? id).sort(compareNames),
+    unsafe: paths.filter(unsafeName).length,
+    check: createHash('sha256').update(JSON.stringify(plan)).digest('hex').slice(0, 32),
+  };
+}
+
+/**
+ * The target's memory with the source's lines that it lacks, under a heading of their own. Null when there is nothing
+ * new.
+ */
+export function mergedMemory(projects: Projects, source: Project, target: Project): string | null {
+  const read = (project: Project) => readMeta(metaFile(projects, project, MEMORY_MD)) ?? '';
+  const mine = read(target);
+  const known = new Set(
+    withoutComments(mine)
+      .split(/\r?\n/)
+      .map((line) => line.trim()),
+  );
+  const added = withoutComments(read(source))
+    .split(/\r?\n/)
+    .filter((line) => !line.trim() || !known.has(line.trim()))
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+  if (!added) return null;
+  const before = mine.trimEnd();
+  return `${before}${before && '\n\n'}## Aus ‚${source.name}‘\n\n${added}\n`;
+}
+
+function check(projects: Projects, sourceId: string, targetId: string): Checked {
+  // Folders may have been renamed and files broken by hand since the last sync.
+  projects.sync({ commitAs: null });
+  const source = activeProject(projects, sourceId);
+  if (!source) throw new HttpError(404, 'Projekt nicht gefunden');
+  const target = activeProject(projects, targetId);
+  if (!target) throw new HttpError(404, 'Zielprojekt nicht gefunden');
+  if (source.id === target.id) {
+    refuse(
+      `„${source.name}“ ist Quelle und Ziel zugleich — zusammenführen geht nur mit zwei verschiedenen Projekten.`,
+    );
+  }
+  for (const project of [source, target]) assertInDataFolder(projects, project);
+  const tree = projects.descendants(source.id);
+  // The record of a broken sub-project would keep its old path and be archived with the source.
+  for (const { name, configError } of [...tree, target]) {
+    if (configError) refuse(`PROJECT.md von „${name}“ ist fehlerhaft — erst reparieren.`);
+  }
+  assertTreeFits(source, target, tree);
+  assertIdle(projects, source, target, tree);
+  for (const { name, path } of [source, target]) {
+    const { kind } = look(projects, path.split('/'));
+    if (kind === 'link') refuseLink(`Der Ordner von „${name}“`);
+    if (kind !== 'dir') refuse(`Der Ordner von „${name}“ fehlt — ${NOTHING_MERGED}.`);
+  }
+  return { source, target, tree, ...freeFolders(projects, source, target, tree) };
+}
+
+function assertInDataFolder(projects: Projects, project: Project): void {
+  if (project.location === 'norv') return;
+  const where = isOnDevice(project)
+    ? `liegt auf ${deviceName(projects, project.deviceId)}`
+    : 'ist ein Ordner vom Mac';
+  refuse(`„${project.name}“ ${where} — zusammenführen geht nur mit Projekten im Norvd-Ordner.`);
+}
+
+function assertTreeFits(source: Project, target: Project, tree: readonly Project[]): void {
+  if (tree.some(({ id }) => id === target.id)) {
+    refuse(
+      `„${target.name}“ liegt in „${source.name}“ — ein Projekt kann nicht in eines seiner Unterprojekte aufgehen (es würde mit archiviert).`,
+    );
+  }
+  const height = Math.max(...tree.map(({ depth }) => depth)) - source.depth;
+  if (target.depth + height >= PROJECT_DEPTH_MAX) {
+    refuse(
+      `Zu tief: Unter „${target.name}“ hätten die Unterprojekte von „${source.name}“ mehr als ${PROJECT_DEPTH_MAX} Ebenen — erst Unterprojekte auflösen oder ein Ziel weiter oben wählen.`,
+    );
+  }
+}
+
+function assertIdle(projects: Projects, source: Project, target: Project, tree: readonly Project[]): void {
+  const { store, tasks } = projects.engine;
+  const { entries: limit } = projects.mergeLimits;
+  if (store.taskCount(tree.map(({ id }) => id)) > limit) {
+    refuse(
+      `In „${source.name}“ liegen mehr als ${limit} Aufträge — zum Zusammenführen zu viele, ${NOTHING_MERGED}.`,
+    );
+  }
+  for (const { id, name, running } of [...tree, target]) {
+    if (running === 0 && !store.taskIdsInProject(id).some((task) => tasks.busy(task))) continue;
+    const busy = store
+      .tasksInProject([id], null, limit)
+      .find((task) => ['new', 'running'].includes(task.status) || tasks.busy(task.id));
+    if (busy) refuse(`In „${name}“ läuft gerade „${busy.title}“ — erst anhalten oder fertig werden lassen.`);
+  }
+}
+
+/** Chooses free names in the target for the source's files and for its direct sub-projects. */
+function freeFolders(
+  projects: Projects,
+  source: Project,
+  target: Project,
+  tree: readonly Project[],
+): Pick<Checked, 'folder' | 'subprojects'> {
+  const chosen = new Set<string>();
+  const choose = (base: string): string => {
+    const name = freeFolderName(
+      base,
+      (name) =>
+        !chosen.has(foldName(name)) &&
+        !NO_SUBPROJECTS.includes(name) &&
+        !hasEntry(join(projects.folder(target), name)),
+    );
+    chosen.add(foldName(name));
+    return name;
+  };
+  const folder = choose(source.slug);
+  const subprojects = tree
+    .filter(({ parentId }) => parentId === source.id)
+    .map(({ id, name, path }) => {
+      const { kind } = look(projects, path.split('/'));
+      if (kind === 'absent') refuse(`Der Ordner des Unterprojekts „${name}“ fehlt — ${NOTHING_MERGED}.`);
+      if (kind !== 'dir') refuseLink(`Das Unterprojekt „${name}“`);
+      const from = path.slice(path.lastIndexOf('/') + 1);
+      return { id, from, to: choose(from) };
+    });
+  return { folder, subprojects };
+}
+
+/** The name itself if it is free, else the first free one with a number behind it. A folder has no extension. */
+function freeFolderName(name: string, isFree: (name: string) => boolean): string {
+  let free = name;
+  for (let number = 2; !isFree(free); number++) free = `${name}-${number}`;
+  return free;
+}
+
+function plan(projects: Projects, checked: Checked, ignored: string[]): ProjectMergePlan {
+  const { source, target, tree, folder, subprojects } = checked;
+  assertIgnoredFits(projects, checked, ignored);
+  const { store } = projects.engine;
+  const tasks = store.tasksInProject([source.id], null, projects.mergeLimits.entries);
+  const runs = tasks.filter(({ id, title }) => hasRunFolder(projects, checked, id, title));
+
+  const entries = walkSource(projects, source, { subprojects, ignored });
+  const files = entries.filter(({ kind }) => kind === 'file').map(({ path }) => path);
+  const links = entries.filter(({ kind }) => kind === 'link').map(({ path }) => path);
+  const topNames = new Set(entries.map(({ path }) => foldName(path.split('/', 1)[0] ?? '')));
+  const briefingName = freeName('BRIEFING.md', (name) => !topNames.has(foldName(name)));
+  const hasBriefing = withoutComments(projects.briefing(source)) !== '';
+  const memory = mergedMemory(projects, source, target);
+  const present = new Set([target.lead, ...target.members]);
+  const newMembers = new Set([source.lead, ...source.members].filter((id) => id && !present.has(id)));
+  const treeIds = tree.map(({ id }) => id);
+  return {
+    sourceId: source.id,
+    targetId: target.id,
+    folder,
+    subprojects,
+    runs: runs.map(({ id }) => id),
+    tasks: tasks.map(({ id }) => id).sort(),
+    chats: store
+      .chatsInProject([source.id], null)
+      .map(({ id }) => id)
+      .sort(),
+    people: peopleIn(projects, treeIds),
+    files: files.map((path) => `${folder}/${path}`).sort(),
+    links: links.sort(),
+    memory: memory === null ? 'none' : memory.length > MEMORY_MAX ? 'file' : 'append',
+    briefing: hasBriefing ? `${folder}/${briefingName}` : null,
+    ignored,
+    newMembers: [...newMembers].filter((id) => id !== null).sort(),
+  };
+}
+
+function assertIgnoredFits(
+  projects: Projects,
+  { source, tree, subprojects }: Checked,
+  ignored: readonly string[],
+): void {
+  const folders = ignored.filter((path) => path.endsWith('/')).map(pathKey);
+  for (const { name, path } of tree.slice(1)) {
+    const below = pathKey(`${path.slice(source.path.length + 1)}/`);
+    if (folders.some((folder) => below.startsWith(folder))) {
+      refuse(
+        `Die .gitignore von „${source.name}“ schließt das Unterprojekt „${name}“ ganz aus — erst klären, ${NOTHING_MERGED}.`,
+      );
+    }
+  }
+  const { entries: limit } = projects.mergeLimits;
+  const inSubprojects = new Set(subprojects.map(({ from }) => pathKey(from)));
+  if (ignored.filter((path) => inSubprojects.has(pathKey(path.split('/', 1)[0] ?? ''))).length > limit) {
+    refuse(
+      `In den Unterprojekten von „${source.name}“ schließt die .gitignore mehr als ${limit} einzelne Einträge aus — sie zurückzulegen hielte norvd zu lange an, ${NOTHING_MERGED}.`,
+    );
+  }
+}
+
+function hasRunFolder(
+  projects: Projects,
+  { source, target }: Checked,
+  taskId: string,
+  title: string,
+): boolean {
+  const { kind } = look(projects, runFolderOf(source, taskId));
+  if (kind === 'absent') return false;
+  if (kind !== 'dir') refuseLink(`Der Laufordner von „${title}“`);
+  if (look(projects, runFolderOf(target, taskId)).kind !== 'absent') {
+    refuse(`In „${target.name}“ liegt schon etwas unter .norv/tasks/${taskId} — ${NOTHING_MERGED}.`);
+  }
+  return true;
+}
+
+/** Everybody with a chat or a task in these projects. */
+function peopleIn({ engine: { store } }: Projects, projectIds: readonly string[]): string[] {
+  const people = new Set<string>();
+  const chats = new Set<string | null>(store.chatsInProject(projectIds, null).map(({ id }) => id));
+  for (const task of projectIds.flatMap((id) => store.taskIdsInProject(id))) {
+    people.add(store.taskOwner(task));
+    chats.add(store.taskChat(task));
+  }
+  for (const chat of chats) {
+    people.add(store.chatOwner(chat) ?? OWNER_ID);
+    if (chat && store.isRound(chat)) for (const person of store.roundPeople(chat)) people.add(person);
+  }
+  return [...people].sort();
+}
+
+function refuseLink(what: string): never {
+  refuse(
+    `${what} ist eine Verknüpfung (oder liegt hinter einer) — Norvd folgt ihr nicht, ${NOTHING_MERGED}.`,
+  );
+}
+
+function refuse(message: string): never {
+  throw new HttpError(409, message);
+}

@@ -1,0 +1,175 @@
+/**
+ * Merges one project into another: its files into a folder there, its sub-projects beside that, and its tasks and chats
+ * along with them. The source then goes to the archive with all that it had, except for its sub-projects and run
+ * folders. Everything up to the commit happens without waiting.
+ */
+
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import type { Project } from '@norv/shared/records/project';
+import { grantTreeSync } from '#base/container-access.ts';
+import { foldName } from '#base/safe-fs/index.ts';
+import { names } from '#base/safe-fs/open.ts';
+import type { CardChange } from '#db/store/projects.ts';
+import { withLineEnd } from '#db/text-files.ts';
+import { emitTask } from '#services/tasks/status.ts';
+import type { Projects } from '../index.ts';
+import { metaFile, readMeta, tryWriteMeta } from '../meta-files.ts';
+import { hasEntry, MEMORY_MD, PROJECT_MD } from '../paths.ts';
+import type { MergeResult, ProjectMergePlan } from '../types.ts';
+import { pathKey } from './ignored.ts';
+import { hasGitPart } from './look.ts';
+import { mergedMemory } from './merge-plan.ts';
+import { type Names, StagedMove } from './staged-move.ts';
+import { emitArtifacts, emitCards, withNewPaths } from './task.ts';
+import { runFolderOf } from './task-plan.ts';
+import { walkSource } from './tree.ts';
+
+export async function merge(
+  projects: Projects,
+  plan: ProjectMergePlan,
+  author: string,
+): Promise<MergeResult> {
+  const { engine } = projects;
+  const source = projects.mustProject(plan.sourceId);
+  const target = projects.mustProject(plan.targetId);
+  const cards = movedCards(projects, source, plan);
+  const artifacts = StagedMove.run(projects, 'merge', source.id, target.name, (move) => {
+    copyFiles(projects, source, plan, move);
+    const arrival = [...target.path.split('/'), plan.folder];
+    move.placeCopy(arrival, `„${plan.folder}“ ließ sich in „${target.name}“ nicht ohne Verknüpfung anlegen`);
+    moveSubprojects(source, target, plan, move);
+    for (const taskId of plan.runs) {
+      move.move(runFolderOf(source, taskId), runFolderOf(target, taskId), 'dir', 'Ein Laufordner');
+    }
+    return move.commit(() => engine.store.mergeProjectInto(source.id, target.id, cards));
+  });
+
+  // The merge is done. What fails from here on becomes a hint.
+  engine.memory.moveProject(source.id, target.id);
+  const hints = [...addMemory(projects, source, target, plan), ...addMembers(projects, target, plan, author)];
+  projects.sync({ commitAs: null });
+  for (const taskId of plan.tasks) emitTask(engine, taskId);
+  for (const chatId of plan.chats) {
+    const chat = engine.store.chat(chatId);
+    if (chat) engine.emit({ type: 'chat.updated', chat });
+  }
+  emitCards(projects, cards);
+  emitArtifacts(projects, artifacts);
+  engine.emitProject(target.id);
+
+  const subfolders = plan.subprojects.map(({ to }) => to);
+  const paths = [plan.folder, ...subfolders, PROJECT_MD, MEMORY_MD];
+  const commit = await projects.commit(target.id, author, commitMessage(source, plan), paths);
+  try {
+    const { archive } = await projects.archive(source.id, author, { onlyOwnFolder: true });
+    return { commit, archive, hints };
+  } catch (error) {
+    console.warn('[norvd] Projekte zusammenführen: Archivieren fehlgeschlagen', source.id, errorText(error));
+    hints.push(`„${source.name}“ ließ sich nicht archivieren: ${errorText(error)}`);
+    return { commit, archive: null, hints };
+  }
+}
+
+/** Prepares the folder for the target: the source's files, its briefing, and its memory if that is too long to add. */
+function copyFiles(projects: Projects, source: Project, plan: ProjectMergePlan, move: StagedMove): void {
+  const copied = walkSource(projects, source, plan, move.copy)
+    .filter(({ kind }) => kind === 'file')
+    .map(({ path }) => `${plan.folder}/${path}`)
+    .sort();
+  if (copied.join('\0') !== plan.files.join('\0')) {
+    move.refuse(`Inzwischen geändert: die Dateien von „${source.name}“`);
+  }
+  const add = (name: string, text: string) =>
+    writeFileSync(join(move.copy, name), text, { flag: 'wx', mode: 0o664 });
+  if (plan.briefing) {
+    add(plan.briefing.slice(plan.folder.length + 1), withLineEnd(projects.briefing(source)));
+  }
+  if (plan.memory === 'file') add(MEMORY_MD, readMeta(metaFile(projects, source, MEMORY_MD)) ?? '');
+  // A moved folder keeps its access rights, so agents get theirs before it moves.
+  grantTreeSync(move.copy);
+}
+
+function moveSubprojects(source: Project, target: Project, plan: ProjectMergePlan, move: StagedMove): void {
+  for (const { from, to } of plan.subprojects) {
+    const old = [...source.path.split('/'), from];
+    const arrival = [...target.path.split('/'), to];
+    move.move(old, arrival, 'dir', `Das Unterprojekt „${from}“`);
+    // The target's ignore rules may not exclude these, and then they would be committed there.
+    for (const path of plan.ignored.filter((path) => pathKey(path).startsWith(pathKey(`${from}/`)))) {
+      const below = names(path).slice(1);
+      const what = `Das in „${from}“ ausgeschlossene „${below.join('/')}“`;
+      move.move([...arrival, ...below], [...old, ...below], 'any', what);
+    }
+  }
+}
+
+/** The result cards whose paths change. Looking at a path follows no file's content, so links do no harm. */
+function movedCards(projects: Projects, source: Project, plan: ProjectMergePlan): CardChange[] {
+  const { store } = projects.engine;
+  const subfolders = new Map(plan.subprojects.map(({ from, to }) => [foldName(from), to]));
+  const isThere = (...entry: Names) => hasEntry(join(projects.root, ...entry));
+  const newPath = (path: Names, taskId: string): string | null => {
+    const [first = '', ...below] = path;
+    const top = foldName(first);
+    if (hasGitPart(path) || top === '.norv') return null;
+    if (!isThere(source.path, ...path) && isThere(...runFolderOf(source, taskId), ...path)) {
+      return ['.norv', 'tasks', taskId, ...path].join('/');
+    }
+    const subfolder = subfolders.get(top);
+    if (subfolder) return [subfolder, ...below].join('/');
+    if (below.length === 0 && top === 'memory.md') {
+      return plan.memory === 'file' ? `${plan.folder}/${MEMORY_MD}` : MEMORY_MD;
+    }
+    if (below.length === 0 && top === 'project.md') return plan.briefing ?? `${plan.folder}/${PROJECT_MD}`;
+    return [plan.folder, ...path].join('/');
+  };
+  return store.resultCardsInProjects([source.id]).flatMap(({ messageId, taskId }) => {
+    const card = store.message(messageId)?.card;
+    const changed = card?.type === 'result' ? withNewPaths(card, (path) => newPath(path, taskId)) : null;
+    return changed ? [{ messageId, card: changed }] : [];
+  });
+}
+
+/** Returns a hint if the target's memory could not be written. */
+function addMemory(
+  projects: Projects,
+  source: Project,
+  target: Project,
+  { memory }: ProjectMergePlan,
+): string[] {
+  const text = memory === 'append' ? mergedMemory(projects, source, target) : null;
+  if (text === null || tryWriteMeta(metaFile(projects, target, MEMORY_MD), text)) return [];
+  return [
+    `MEMORY.md von „${target.name}“ ließ sich nicht schreiben — das Gedächtnis von „${source.name}“ liegt im Archiv.`,
+  ];
+}
+
+/** Returns a hint if the target's members could not be changed. */
+function addMembers(
+  projects: Projects,
+  { id, members }: Project,
+  { newMembers }: ProjectMergePlan,
+  author: string,
+): string[] {
+  if (newMembers.length === 0) return [];
+  try {
+    projects.change(id, { members: [...members, ...newMembers] }, author, { commit: false });
+    return [];
+  } catch (error) {
+    return [`Mitglieder nicht vereinigt: ${errorText(error)}`];
+  }
+}
+
+function commitMessage({ id, name }: Project, plan: ProjectMergePlan): string {
+  const subfolders = plan.subprojects.map(({ to }) => `${to}/`).join(', ');
+  return [
+    `„${name}“ zusammengeführt`,
+    '',
+    `Aufträge: ${plan.tasks.length} · Chats: ${plan.chats.length}`,
+    `Dateien: ${plan.folder}/ (${plan.files.length})`,
+    ...(subfolders ? [`Unterprojekte: ${subfolders}`] : []),
+    `Projekt ${id}`,
+  ].join('\n');
+}

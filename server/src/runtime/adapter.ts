@@ -1,9 +1,9 @@
-import { lstatSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { Effort, Harness } from '@norv/shared/records/agent';
 import type { AttachmentKind } from '@norv/shared/records/message';
+import { makeTempFolder } from '#base/temp-folder.ts';
 
 /**
  * The one contract between the engine and whatever carries a run: start it, read its events, cancel it.
@@ -333,7 +333,7 @@ export interface SecretFile {
 
 /** The secret file of a process on the host, in a folder of its own. */
 export function hostSecretFile(content: string): SecretFile {
-  const folder = mkdtempSync(join(tmpdir(), secretPrefix(process.pid)));
+  const folder = makeTempFolder('run');
   const path = join(folder, 'secret.json');
   let removed = false;
   const remove = () => {
@@ -352,19 +352,6 @@ export function hostSecretFile(content: string): SecretFile {
     throw error;
   }
   return { path, remove };
-}
-
-/** Removes those that a killed daemon had no time to. The temporary folder is everybody's: other daemons keep theirs. */
-export function removeSecretFilesOf(pid: number): void {
-  for (const name of readdirSync(tmpdir())) {
-    if (!name.startsWith(secretPrefix(pid))) continue;
-    const folder = join(tmpdir(), name);
-    if (lstatSync(folder).uid === process.getuid?.()) rmSync(folder, { recursive: true, force: true });
-  }
-}
-
-function secretPrefix(pid: number): string {
-  return `norv-run-${pid}-`;
 }
 
 /** Turns pushed events into the stream of a run: unbounded, in order, for one reader. */

@@ -1,5 +1,6 @@
 import { execFile, spawnSync } from 'node:child_process';
 import { dirname } from 'node:path';
+import { errorCode } from '@norv/shared/errors';
 import { childEnv } from '#base/child-env.ts';
 import { type Identity, SYSTEM } from './authors.ts';
 import { removeOldLocks } from './locks.ts';
@@ -15,6 +16,10 @@ export interface Repository {
   folder: string;
   /** Naming it keeps git from looking for a repository, and from asking whose it is. Missing while there is none. */
   gitDir?: string;
+  /** `gitDir` is all there is: the folder holds no work files. */
+  bare?: boolean;
+  /** Commands get no variables of the daemon but PATH and HOME. */
+  minimalEnv?: boolean;
   /** Holds whatever the local configuration says; see `withoutPrograms`. */
   settings?: readonly Setting[];
 }
@@ -32,6 +37,10 @@ export interface GitCommand {
   encoding?: 'utf8' | 'latin1';
   /** For a fetch or push. Nothing else opens a connection, not even for missing objects. */
   network?: boolean;
+  /** The command line with which a fetch or push starts `ssh`. */
+  ssh?: string;
+  /** For cloning a repository that only the daemon writes. */
+  fromFolder?: boolean;
   /** The work grows with the repository, and nobody waits for it. */
   bulk?: boolean;
   timeout?: number;
@@ -112,7 +121,8 @@ export function git(repository: Repository, command: GitCommand): Promise<string
     const child = execFile(file, args, { ...options, encoding }, (error, stdout, stderr) => {
       if (!error) return resolve(stdout);
       const status = typeof error.code === 'number' ? error.code : null;
-      reject(new GitFailed(command.args, status, stderr || error.message));
+      const reason = error.killed && !errorCode(error) ? 'Zeitüberschreitung' : error.message;
+      reject(new GitFailed(command.args, status, stderr || reason));
     });
     // Git may end before it has read everything.
     child.stdin?.on('error', () => {});
@@ -148,11 +158,11 @@ export function withoutPrograms(keys: readonly string[]): Setting[] {
 }
 
 function prepared(repository: Repository, command: GitCommand) {
-  const { folder, gitDir, settings = [] } = repository;
+  const { folder, gitDir, bare, minimalEnv, settings = [] } = repository;
   const { author = SYSTEM, encoding = 'utf8' } = command;
   const { maxBuffer, timeout } = command.bulk ? BULK_LIMITS : LIMITS;
   const env: NodeJS.ProcessEnv = {
-    ...Object.fromEntries(Object.entries(childEnv()).filter(([name]) => !name.startsWith('GIT_'))),
+    ...(minimalEnv ? { PATH: process.env.PATH, HOME: process.env.HOME } : envWithoutGit()),
     GIT_TERMINAL_PROMPT: '0',
     GIT_CONFIG_NOSYSTEM: '1',
     GIT_CONFIG_GLOBAL: '/dev/null',
@@ -167,9 +177,14 @@ function prepared(repository: Repository, command: GitCommand) {
     GIT_DEFAULT_HASH: 'sha1',
     GIT_DEFAULT_REF_FORMAT: 'files',
   };
-  if (gitDir !== undefined) Object.assign(env, { GIT_DIR: gitDir, GIT_WORK_TREE: folder });
+  if (gitDir !== undefined) env.GIT_DIR = gitDir;
+  if (gitDir !== undefined && !bare) env.GIT_WORK_TREE = folder;
   if (command.index !== undefined) env.GIT_INDEX_FILE = command.index;
-  if (!command.network) Object.assign(env, { GIT_ALLOW_PROTOCOL: 'none', GIT_NO_LAZY_FETCH: '1' });
+  if (command.ssh !== undefined) env.GIT_SSH_COMMAND = command.ssh;
+  if (!command.network) {
+    env.GIT_ALLOW_PROTOCOL = command.fromFolder ? 'file' : 'none';
+    env.GIT_NO_LAZY_FETCH = '1';
+  }
   const all = [...NO_USER_FILES, ...settings];
   env.GIT_CONFIG_COUNT = String(all.length);
   all.forEach(([key, value], i) => {
@@ -183,4 +198,8 @@ function prepared(repository: Repository, command: GitCommand) {
     input: command.input === undefined ? undefined : Buffer.from(command.input, encoding),
     encoding,
   };
+}
+
+function envWithoutGit(): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(childEnv()).filter(([name]) => !name.startsWith('GIT_')));
 }

@@ -1,13 +1,22 @@
 import { execFile } from 'node:child_process';
-import { mkdirSync, symlinkSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { relative } from 'node:path';
 import { promisify } from 'node:util';
 import { childEnv } from '#base/child-env.ts';
-import { tryTo, under } from '#base/safe-fs/handles.ts';
-import { pause, type SharedRepository, writeCopy } from './shared-repository.ts';
+import { copyLink } from '#base/safe-fs/copy.ts';
+import { closing, type HeldEntry, type HeldFolder, tryTo, under, WAY } from '#base/safe-fs/handles.ts';
+import { readAll } from '#base/safe-fs/open.ts';
+import { type OpenFile, pause, type SharedRepository, writeCopy } from './shared-repository.ts';
 
 /** How many files, and how many bytes of them, are handed to git at once. */
 const BATCH = { files: 5_000, bytes: 64 * 1024 * 1024 };
+
+/** Larger files are copied in slices. */
+const SMALL_FILE = 256 * 1024;
+/** For how long a folder is held and everything else waits. */
+const HOLD_MS = 5;
+/** Holding a folder keeps each level above it open. */
+const MAX_DEPTH = 200;
 
 /** Copies the next files of a list into an empty folder where git may read them, and tells where to go on. */
 export async function copyWorkFiles(
@@ -42,6 +51,76 @@ export async function copyWorkFiles(
   // Last of all, so that no other file is written through them.
   for (const { text, target } of links) tryTo(() => symlinkSync(text, target));
   return next;
+}
+
+/**
+ * Copies the folder `trusted/rel`, in which agents may work at the same time, to a new folder of the daemon's. Links are
+ * copied and never followed; pipes and the like are left out, and so is what `skip` names, at every depth. Throws when
+ * anything but a vanished entry cannot be copied.
+ */
+export async function copyWorkTree(
+  trusted: string,
+  rel: readonly string[],
+  folder: string,
+  skip: (name: string) => boolean,
+): Promise<void> {
+  const open = <T>(path: readonly Buffer[], work: (held: HeldFolder) => T) =>
+    WAY.hold(trusted, rel, false, (top) => below(top, path, work));
+  open([], () => mkdirSync(folder, { mode: 0o700 }));
+  const waiting: Buffer[][] = [[]];
+  for (let path = waiting.pop(); path; path = waiting.pop()) {
+    if (path.length > MAX_DEPTH) throw new Error(`mehr als ${MAX_DEPTH} Ordnerebenen`);
+    const target = path.reduce<Buffer>(under, Buffer.from(folder));
+    const names = open(path, (held) => held.names().filter((name) => !skip(name.toString()))) ?? [];
+    let next = 0;
+    while (next < names.length) {
+      // Small files are copied while the folder is held. A large one ends that, and is then copied in slices.
+      const large = open(path, (held) => {
+        const end = performance.now() + HOLD_MS;
+        while (next < names.length && performance.now() < end) {
+          const name = names[next++] ?? Buffer.of();
+          const to = under(target, name);
+          const found = held.entry(name, (entry) => {
+            if (!entry.status.isSymbolicLink()) return copyEntry(entry, to);
+            copyLink(held, name, to);
+            return null;
+          });
+          if (found === 'folder') waiting.push([...path, name]);
+          else if (found) return { source: found, to };
+        }
+        return null;
+      });
+      if (large === undefined) break;
+      if (large) await writeCopy(large.source, large.to);
+      await pause();
+    }
+  }
+}
+
+/** Returns a large file opened instead of copied, and only creates a folder. */
+function copyEntry({ status, open }: HeldEntry, to: Buffer): OpenFile | 'folder' | null {
+  if (status.isDirectory()) {
+    mkdirSync(to);
+    return 'folder';
+  }
+  if (!status.isFile()) return null;
+  const [size, mode] = [Number(status.size), Number(status.mode)];
+  const handle = open();
+  if (size > SMALL_FILE) return { handle, size, mode };
+  closing(handle, () =>
+    writeFileSync(to, readAll(handle, size), { flag: 'wx', mode: mode & 0o100 ? 0o755 : 0o644 }),
+  );
+  return null;
+}
+
+/** Holds a folder some levels further down; undefined when it has vanished. */
+function below<T>(
+  folder: HeldFolder,
+  [name, ...rest]: readonly Buffer[],
+  work: (held: HeldFolder) => T,
+): T | undefined {
+  if (!name) return work(folder);
+  return folder.entry(name, (entry) => entry.folder((inner) => below(inner, rest, work)));
 }
 
 /**

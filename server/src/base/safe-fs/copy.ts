@@ -203,7 +203,8 @@ function assertDepth(depth: number): void {
   if (depth > MAX_DEPTH) throw new TreeTooLarge(`mehr als ${MAX_DEPTH} Ordnerebenen`);
 }
 
-function copyLink(folder: HeldFolder, name: Name, to: Name): void {
+/** Copies a link as it is, unless it has vanished. */
+export function copyLink(folder: HeldFolder, name: Name, to: Name): void {
   let text: Buffer;
   try {
     text = readlinkSync(folder.at(name), { encoding: 'buffer' });

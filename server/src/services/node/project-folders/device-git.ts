@@ -17,7 +17,8 @@ const HOME_GIT = 'Home-Ordner — Git bleibt dort unberührt';
 const NO_REPOSITORY = 'kein Git-Repo';
 const FETCH_FAILED = 'fetch fehlgeschlagen';
 
-const NORVD_BRANCH = /^norv\/[\w.-]{1,80}$/;
+/** The only branches that the daemon creates and that a device checks out for it. */
+export const NORV_BRANCH = /^norv\/[\w.-]{1,80}$/;
 /** Files and folders in `.git` that exist while another git command is at work or half done. */
 const UNFINISHED = ['MERGE_HEAD', 'rebase-merge', 'rebase-apply', 'index.lock', 'CHERRY_PICK_HEAD'];
 
@@ -82,7 +83,7 @@ export async function deviceFastForward(rootsFile: string, path: string): Promis
 export async function deviceCheckout(rootsFile: string, path: string, branch: unknown): Promise<Checkout> {
   const folder = resolveInside(rootsFile, path);
   const refuse = (reason: string) => ({ ok: false, reason });
-  if (typeof branch !== 'string' || !NORVD_BRANCH.test(branch)) return refuse('kein Norvd-Branch');
+  if (typeof branch !== 'string' || !NORV_BRANCH.test(branch)) return refuse('kein Norvd-Branch');
   if (isHomeFolder(folder)) return refuse(HOME_GIT);
   const state = await gitState(folder);
   if (!state) return refuse(NO_REPOSITORY);

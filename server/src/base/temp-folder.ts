@@ -1,0 +1,30 @@
+/**
+ * Short-lived folders of the daemon in the system's temporary folder. Their names carry its process id, so that the next
+ * start can remove those that a killed daemon left behind.
+ */
+
+import { lstatSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+/** The folders hold a run's secrets, a private key in use, a new key pair, or the index of a commit. */
+const USES = ['run', 'ssh', 'key', 'index'] as const;
+
+/** Creates a folder that only the daemon's user can open. The caller removes it. */
+export function makeTempFolder(use: (typeof USES)[number]): string {
+  return mkdtempSync(join(tmpdir(), prefix(use, process.pid)));
+}
+
+/** Removes the folders of a daemon that was killed. Other daemons of this machine keep theirs. */
+export function removeTempFoldersOf(pid: number): void {
+  const prefixes = USES.map((use) => prefix(use, pid));
+  for (const name of readdirSync(tmpdir())) {
+    if (!prefixes.some((start) => name.startsWith(start))) continue;
+    const folder = join(tmpdir(), name);
+    if (lstatSync(folder).uid === process.getuid?.()) rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+function prefix(use: string, pid: number): string {
+  return `norv-${use}-${pid}-`;
+}

@@ -3,7 +3,6 @@
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { atMost } from '#base/at-most.ts';
-import { type CallToolOrigin, noCallToolOrigin } from '#neighbours/calls.ts';
 import { isAborted, limitOf, type RunEnd, withContext } from '#runtime/adapter.ts';
 import { CONTINUE_TASK_TOOL } from '#services/tasks/tool-defs.ts';
 import type { CallUtterance } from '#services/tasks/types.ts';
@@ -11,6 +10,7 @@ import type { Engine } from '../index.ts';
 import type { Carrier, Turn } from '../turn/turn.ts';
 import type { CallTurn, RunCounters, SpawnedWarm } from '../types.ts';
 import { callUtterance } from './call-turn.ts';
+import { CallToolOrigin } from './tool-origin.ts';
 
 /** How long a turn waits for the end of a process that can't carry it. */
 const CLOSE_MS = 2000;
@@ -32,7 +32,7 @@ export async function openLine(engine: Engine, agent: Agent, chat: Chat): Promis
 
   const run: RunCounters = { commitments: 0, tasks: [] };
   const current: CallLine['current'] = { searchText: '', runId: null };
-  const origin = noCallToolOrigin<CallUtterance>();
+  const origin = new CallToolOrigin<CallUtterance>();
   const built = engine.chatTools(agent, chat, {
     original: () => current.searchText,
     fromMessage: () => null,

@@ -1,0 +1,97 @@
+/** How a listener would take a short German utterance: as an acknowledgement, a hesitation, a decision or half a sentence. */
+
+import type { Effect } from '@norv/shared/records/approval';
+
+/** Acknowledgements, which do not interrupt the agent. */
+const BACKCHANNELS = new Set(
+  (
+    'mhm,mhmm,hm,hmm,mm,aha,ah,ach so,achso,ja,jaja,ja ja,jap,jo,okay,ok,o k,genau,stimmt,richtig,klar,alles klar,' +
+    'gut,super,verstehe,ich verstehe,cool,krass,echt,oh'
+  ).split(','),
+);
+
+const THINKING_SOUNDS = new Set(['hm', 'hmm', 'mm', 'äh', 'ähm']);
+
+/** A sentence does not end with these words. */
+const UNFINISHED_ENDINGS = new Set(
+  (
+    'und oder aber weil dass also dann wenn sondern denn bzw ähm äh ehm hm mit für von zu zum zur der die das den dem ' +
+    'ein eine einen mein meine wie ob noch sowie beziehungsweise'
+  ).split(' '),
+);
+
+const LEAVE_IT = ['lass', 'lass das', 'lass es', 'lass lieber', 'lass das lieber', 'lass es lieber'];
+const YES = withPlease(
+  (
+    'ja,jap,jo,okay,ok,klar,mach,mach das,mach ruhig,mach das ruhig,passt,einverstanden,freigeben,ja mach,ja mach das,' +
+    'ja bitte,go,los'
+  ).split(','),
+);
+const NO = withPlease([
+  ...['nein', 'nee', 'ne', 'nö'].flatMap((no) => [
+    no,
+    ...['danke', 'lieber nicht', 'stopp', ...LEAVE_IT].map((more) => `${no} ${more}`),
+  ]),
+  ...LEAVE_IT,
+  ...['stopp', 'stop', 'nicht', 'ablehnen', 'auf keinen fall'],
+]);
+
+const INTERJECTIONS = [
+  'Ich schau kurz nach.',
+  'Moment, ich prüf das.',
+  'Einen Augenblick.',
+  'Ich seh mal nach.',
+] as const;
+
+/** Whether the person only shows that they are listening. True for an empty text. */
+export function isBackchannel(text: string): boolean {
+  const said = normalForm(text);
+  if (said === '' || BACKCHANNELS.has(said)) return true;
+  const words = said.split(' ');
+  return words.length <= 3 && words.every((word) => BACKCHANNELS.has(word));
+}
+
+/** Whether the person is still thinking. False for an empty text. */
+export function isThinkingSound(text: string): boolean {
+  const words = normalForm(text).split(' ');
+  return words.length <= 3 && words.every((word) => THINKING_SOUNDS.has(word));
+}
+
+/** Whether the person will probably go on after a pause. */
+export function soundsUnfinished(text: string): boolean {
+  // The last word and the mark behind it are enough.
+  const end = text.trim().slice(-40);
+  if (/[.!?…]$/.test(end)) return false;
+  if (/[,;:–-]$/.test(end)) return true;
+  const lastWord = /[\p{L}\p{N}_]{1,40}$/u.exec(end)?.[0];
+  return lastWord !== undefined && UNFINISHED_ENDINGS.has(lastWord.toLowerCase());
+}
+
+/** True for a plain yes, false for a plain no, null for all other words. */
+export function yesNo(text: string): boolean | null {
+  const said = normalForm(text);
+  if (YES.has(said)) return true;
+  return NO.has(said) ? false : null;
+}
+
+/** Whether a spoken yes may approve this effect. Recognition errs, so what reaches others needs a click. */
+export function approvalByVoice(effect: Effect): boolean {
+  return effect === 'read' || effect === 'internal';
+}
+
+/** What the agent says while a tool takes long. Differs from turn to turn. */
+export function interjection(turn: number): string {
+  return INTERJECTIONS[turn % INTERJECTIONS.length] ?? INTERJECTIONS[0];
+}
+
+function normalForm(text: string): string {
+  return text
+    .toLowerCase()
+    .replace(/[.,!?…„“"']/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+}
+
+function withPlease(phrases: readonly string[]): ReadonlySet<string> {
+  return new Set(phrases.flatMap((phrase) => [phrase, `${phrase} bitte`]));
+}

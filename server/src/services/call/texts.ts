@@ -1,0 +1,90 @@
+/** Texts of a call: its transcript, the notes about what the person heard, and the rules that the agent reads. */
+
+import { cut } from '@norv/shared/text';
+import type { TranscriptLine } from '@norv/shared/voice';
+
+const MARKER_TAIL = 140;
+const TOOL_NAME_MAX = 60;
+
+/**
+ * Opens every turn of a full call. The rules are in the prompt and not in the system prompt, which the warm process
+ * keeps unchanged so that it stays cached.
+ */
+export const CALL_RULES = `<call>
+Der Nutzer telefoniert gerade mit dir (Sprachanruf). Deine Antwort wird vorgelesen.
+- Sprich in kurzen, gesprochenen Sätzen: höchstens drei, dann eine Rückfrage oder eine Pause.
+- Keine Listen, kein Markdown, keine Links, keine Emojis. Zahlen schreibst du so, wie man sie spricht.
+- Langes (Tabellen, Code, Texte) legst du als Artefakt in den Chat und sagst nur kurz, dass es dort liegt.
+- Dauert etwas länger (ein Auftrag, ein Werkzeug), sag das in einem Satz.
+- Versprichst du, dich zu melden („Ich sag dir Bescheid, sobald es fertig ist“), rufst du commit mit after_task auf: Norvd weckt dich dann im Anruf, und du sagst es ihm direkt.
+</call>`;
+
+/** Stands behind the rules in a turn that the daemon started during a call. */
+export const CALL_WAKE_UP = `<in_call>
+Der Nutzer ist noch mit dir am Telefon. Was du jetzt antwortest, wird ihm vorgelesen: Sag es ihm direkt, in ein oder zwei Sätzen („Übrigens, die Rechnung ist da …“). Langes legst du als Artefakt ab. Gibt es nichts zu sagen, antworte genau STILL. Aufträge vergibst du, Runden startest du und Leitung oder Namen änderst du nur, wenn der Nutzer es im Anruf sagt.
+</in_call>`;
+
+/** Opens every turn of a quick call, in place of `CALL_RULES`. */
+export function quickCallRules(typed: boolean): string {
+  const how = typed ? 'per Tastenkürzel gerufen und tippt' : 'per Zuruf gerufen und spricht';
+  return `<quick_call>
+Der Nutzer hat dich ${how}. Das ist ein kleines Fenster in der Ecke seines Bildschirms, während er in einer anderen App ist.
+${typed ? 'Deine Antwort wird gelesen, nicht vorgelesen.' : 'Deine Antwort wird vorgelesen.'}
+- Höchstens drei kurze Sätze, keine Listen, kein Markdown, keine Links, keine Emojis.
+- Alles Längere (Tabellen, Code, Texte, Recherchen) kommt als Artefakt oder Auftrag in den Chat, und du sagst nur, dass es dort ist.
+- Keine Begrüßung, und keine Rückfrage, wenn es auch ohne geht.
+</quick_call>`;
+}
+
+/** The heard part of an answer without a word that was cut off. `heard` is the client's estimate. */
+export function atWordBoundary(said: string, heard: string): string {
+  const text = heard.trim();
+  if (!text || !said.startsWith(text)) return text;
+  const next = said.charAt(text.length);
+  if (next === '' || /\s/.test(next)) return text;
+  return /^([\s\S]*)\s/.exec(text)?.[1]?.trimEnd() ?? '';
+}
+
+/** Tells the agent how much of its last answer was heard, and what it had already done. */
+export function interruptedMarker(heard: string, tools: readonly string[] = []): string {
+  const acted =
+    tools.length > 0
+      ? ` Du hattest dabei schon gehandelt (Werkzeuge: ${toolNames(tools)}) — sag ihm kurz, was schon passiert ist, falls er das noch nicht gehört hat, und tu es nicht doppelt.`
+      : '';
+  if (!heard) {
+    return `[Der Nutzer hat dich unterbrochen, bevor er etwas von deiner letzten Antwort gehört hat.${acted}]`;
+  }
+  const tail = heard.length > MARKER_TAIL ? `…${heard.slice(-MARKER_TAIL)}` : heard;
+  return `[unterbrochen nach: „${tail}“ — der Rest deiner letzten Antwort kam nicht an. Wiederhole nichts, was schon gesagt ist.${acted}]`;
+}
+
+/** Tells the agent that the person heard nothing of an answer during which it had already acted. */
+export function unheardActionsMarker(tools: readonly string[]): string {
+  return `[Deine vorige Antwort hat der Nutzer nicht gehört — du hattest dabei aber schon gehandelt (Werkzeuge: ${toolNames(tools)}). Sag ihm kurz, was schon passiert ist, und tu es nicht doppelt.]`;
+}
+
+/** The name of a tool without the prefix that harnesses put in front of it. */
+export function withoutMcpPrefix(tool: string): string {
+  return tool.replace(/^mcp__\w+__/, '');
+}
+
+/** Only names reach the prompt, and nothing in them could be read as an instruction. */
+function toolNames(tools: readonly string[]): string {
+  const names = tools.map((tool) => cut(withoutMcpPrefix(tool).replace(/[^\w.-]/g, ''), TOOL_NAME_MAX));
+  return [...new Set(names)].filter(Boolean).join(', ') || 'unbekannt';
+}
+
+/** The text of the message that a call leaves in its chat. Memory and chat excerpts read it. */
+export function transcriptText(
+  lines: readonly TranscriptLine[],
+  agentName: string,
+  duration: string,
+  title = 'Anruf',
+  userLabel = 'Nutzer',
+): string {
+  const spoken = lines.map(({ role, text, interrupted }) => {
+    const speaker = role === 'human' ? userLabel : agentName;
+    return `${speaker}: ${text}${interrupted ? ' [unterbrochen]' : ''}`;
+  });
+  return [`${title} · ${duration}`, ...spoken].join('\n');
+}

@@ -4,7 +4,6 @@ import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { PairingRequest } from '@norv/shared/records/devices';
 import { McpEndpoint } from '#base/mcp/index.ts';
 import { confirmationRequired, isServer } from '#base/mode.ts';
-import { noProjectGit } from '#neighbours/device-projects.ts';
 import { noPreviews } from '#neighbours/previews.ts';
 import { noPublicLinks } from '#neighbours/public-links.ts';
 import { noRoundProposals } from '#neighbours/rounds.ts';
@@ -38,6 +37,7 @@ import { initMemorySplit } from '#services/memory/split.ts';
 import { Missions } from '#services/missions/index.ts';
 import { clearStaging, SYNC_DIR } from '#services/node/folders/index.ts';
 import { Office } from '#services/office/index.ts';
+import { ProjectGit } from '#services/projects/git/index.ts';
 import { Projects } from '#services/projects/index.ts';
 import { Mirror } from '#services/projects/mirror/index.ts';
 import { undoInterruptedMoves } from '#services/projects/move/staged-move.ts';
@@ -159,7 +159,7 @@ export function compose(engine: Engine): void {
   moveMemberWork(engine);
 
   writable.mirror = new Mirror(engine);
-  writable.projectGit = noProjectGit();
+  writable.projectGit = new ProjectGit(engine);
   writable.memory = new Memory(engine, cfg.memory);
   engine.memory.init();
   writable.learning = new Learning(engine, cfg.learning);

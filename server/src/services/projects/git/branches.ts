@@ -1,0 +1,72 @@
+/** What people do with the branches on which tasks have worked. */
+
+import type { NorvBranch, ProjectGitInfo } from '@norv/shared/records/project';
+import { HttpError } from '#base/http-error.ts';
+import { cleanup, commitAndPush } from './commit.ts';
+import type { DeviceProject, ProjectGit } from './index.ts';
+import { info } from './info.ts';
+
+export type BranchAction = 'checkout' | 'push' | 'done';
+
+export async function branchAction(
+  git: ProjectGit,
+  project: DeviceProject,
+  name: string,
+  action: BranchAction,
+  discard: boolean,
+): Promise<{ info: ProjectGitInfo; message: string }> {
+  return git.settings.exclusive(project.id, async () => {
+    const { branches } = git.settings.load(project.id);
+    const record = branches.find((branch) => branch.name === name && !branch.done);
+    if (!record) throw new HttpError(404, 'Branch nicht gefunden');
+    const message = await carryOut(git, project, record, action, discard);
+    return { info: info(git, project.id), message };
+  });
+}
+
+async function carryOut(
+  git: ProjectGit,
+  project: DeviceProject,
+  record: NorvBranch,
+  action: BranchAction,
+  discard: boolean,
+): Promise<string> {
+  if (action === 'checkout') return checkout(git, project, record);
+  // The clone belongs to the running task.
+  if (git.engine.tasks.busy(record.taskId)) {
+    throw new HttpError(409, 'Der Auftrag läuft gerade — erst danach.');
+  }
+  if (action === 'push') return (await commitAndPush(git, project, record, { again: true })) ?? '';
+  return markDone(git, project, record, discard);
+}
+
+async function checkout(git: ProjectGit, project: DeviceProject, record: NorvBranch): Promise<string> {
+  const { computer, projects, store } = git.engine;
+  const { name, pushed } = record;
+  if (!pushed) throw new HttpError(409, 'Der Branch ist noch nicht gepusht.');
+  const node = computer?.node(project.deviceId);
+  if (!node?.hello.mirror || node.closed) {
+    throw new HttpError(409, `${projects.deviceName(project.deviceId)} ist gerade nicht verbunden.`);
+  }
+  const { ok, reason } = await node.gitCheckout(project.path, name);
+  if (!ok) throw new HttpError(409, `Am Mac nicht ausgecheckt: ${reason}`);
+  store.audit('human', 'project.git.checkout', project.id, { branch: name });
+  return `${name} ist am Mac ausgecheckt.`;
+}
+
+async function markDone(
+  git: ProjectGit,
+  project: DeviceProject,
+  record: NorvBranch,
+  discard: boolean,
+): Promise<string> {
+  const { name, pushed } = record;
+  if (!pushed && !discard) {
+    throw new HttpError(409, 'Der Branch ist nicht gepusht — „Erledigt“ würde die Arbeit verwerfen.');
+  }
+  // No pause before the clone is gone: the task could start again in it.
+  git.settings.mutateBranch(project.id, name, { done: true });
+  await cleanup(git, project.id, record);
+  git.engine.store.audit('human', 'project.git.done', project.id, { branch: name, discarded: !pushed });
+  return pushed ? `${name} abgehakt.` : `${name} verworfen.`;
+}

@@ -1,0 +1,181 @@
+/**
+ * Takes over the files of a task's clone as one commit, and pushes it to the task's branch.
+ *
+ * Only the files count, never the agent's own commits or anything else in the clone's `.git`. The main branch is never
+ * pushed, and nothing is forced.
+ */
+
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import type { NorvBranch } from '@norv/shared/records/project';
+import { type Identity, identityOf, SYSTEM } from '#base/git/authors.ts';
+import { copyWorkTree, removeTree } from '#base/git/work-files.ts';
+import { foldName } from '#base/safe-fs/index.ts';
+import { makeTempFolder } from '#base/temp-folder.ts';
+import { NORV_BRANCH } from '#services/node/project-folders/device-git.ts';
+import { auth } from './access.ts';
+import type { DeviceProject, ProjectGit } from './index.ts';
+import { compareUrl, parseRemote } from './remote.ts';
+import { must } from './runner.ts';
+import {
+  branchOfClone,
+  cloneNames,
+  isCloneGone,
+  removeTaskClone,
+  safeTaskRepo,
+  tasksFolder,
+} from './task-clone.ts';
+
+const PUSH_TIMEOUT_MS = 300_000;
+
+/** Installed dependencies are not taken over. What the repository itself tracks of them stays as it is. */
+const TAKEN_OVER = ['.', ':(exclude,glob)**/node_modules', ':(exclude,glob)**/node_modules/**'];
+
+const CLONE_MISSING =
+  'Arbeitsordner des Auftrags fehlt oder wurde durch einen Link ersetzt — nichts übernommen';
+const WORKFLOWS_REFUSED =
+  'GitHub lehnt Änderungen an .github/workflows über die GitHub-Verbindung ab — in den Git-Einstellungen beim Zugang „Deploy-Key“ wählen, dann „Erneut pushen“.';
+
+/** After a run that worked in a clone. Returns a sentence for the task's chat, or null. */
+export async function finishRun(git: ProjectGit, projectId: string, taskId: string): Promise<string | null> {
+  const project = git.deviceProject(projectId);
+  if (!project) return null;
+  return git.settings.exclusive(projectId, () => {
+    const record = branchOfClone(git.settings.load(projectId), taskId);
+    return record && commitAndPush(git, project, record);
+  });
+}
+
+/**
+ * Runs inside the project's lock, and never rejects because of git: a failure is stored with the branch and told in the
+ * returned sentence. `again` is for a person's new attempt, which may push an earlier commit without the clone. Null for
+ * a branch without a known start.
+ */
+export async function commitAndPush(
+  git: ProjectGit,
+  project: DeviceProject,
+  record: NorvBranch,
+  { again = false }: { again?: boolean } = {},
+): Promise<string | null> {
+  const { name, taskId, baseSha } = record;
+  if (!baseSha) return null;
+  const { settings } = git;
+  try {
+    let commit = record.commitSha ?? null;
+    const hasClone = branchOfClone(settings.load(project.id), taskId)?.name === name;
+    const onlyPush = !hasClone || (again && isCloneGone(git, project.id, taskId));
+    if (!commit || !onlyPush) {
+      if (!hasClone || !safeTaskRepo(git, project.id, taskId)) throw new Error(CLONE_MISSING);
+      commit = await commitClone(git, project, record, commit ?? baseSha);
+    }
+    if (commit === baseSha) {
+      settings.mutateBranch(project.id, name, { done: true });
+      await cleanup(git, project.id, record);
+      return `Keine Änderungen — Branch ${name} wurde nicht angelegt.`;
+    }
+    return await push(git, project, record, commit);
+  } catch (error) {
+    const message = errorText(error);
+    const isAboutWorkflows = /workflow/i.test(message) && /refusing|scope/i.test(message);
+    const reason = isAboutWorkflows ? WORKFLOWS_REFUSED : message;
+    settings.mutateBranch(project.id, name, { error: reason });
+    return `Branch ${name} konnte nicht gepusht werden: ${reason} Die Arbeit liegt auf dem Server — „Erneut pushen“ auf der Projektseite.`;
+  }
+}
+
+/** Commits the clone's files on top of `parent`. Returns `parent` itself when nothing has changed. */
+async function commitClone(
+  git: ProjectGit,
+  project: DeviceProject,
+  record: NorvBranch,
+  parent: string,
+): Promise<string> {
+  const { settings } = git;
+  const clone = git.privateClone(project.id);
+  const folder = settings.workFolder(project.id, 'snapshot');
+  const indexFolder = makeTempFolder('index');
+  try {
+    await copyClone(git, project.id, record.taskId, folder);
+    const files = { folder, index: join(indexFolder, 'index') };
+    await must(clone.run({ args: ['read-tree', parent], files }), 'read-tree');
+    await must(clone.run({ args: ['add', '-A', '--', ...TAKEN_OVER], files }), 'add');
+    const tree = await must(clone.run({ args: ['write-tree'], files }), 'write-tree');
+    if (tree === (await must(clone.run({ args: ['rev-parse', `${parent}^{tree}`] })))) return parent;
+
+    const author = authorOf(git, record.taskId);
+    const input = `${author.name} · ${record.title}\n\nAuftrag ${record.taskId}`;
+    const args = ['commit-tree', tree, '-p', parent, '-F', '-'];
+    const commit = await must(clone.run({ args, input: input.replaceAll('\0', ' '), author }), 'commit');
+    await clone.keep(record.name, commit);
+    settings.mutateBranch(project.id, record.name, { commitSha: commit, pushed: null });
+    return commit;
+  } catch (error) {
+    // Otherwise the branch would count as delivered, and "Erledigt" would delete what is only in the clone.
+    settings.mutateBranch(project.id, record.name, { pushed: null });
+    throw error;
+  } finally {
+    rmSync(indexFolder, { recursive: true, force: true });
+    await removeTree(folder);
+  }
+}
+
+async function copyClone(git: ProjectGit, projectId: string, taskId: string, folder: string): Promise<void> {
+  const isLeftOut = (name: string) => name === 'node_modules' || foldName(name) === '.git';
+  try {
+    await copyWorkTree(tasksFolder(git, projectId), cloneNames(taskId), folder, isLeftOut);
+  } catch (error) {
+    throw new Error(
+      `Arbeitsordner des Auftrags ließ sich nicht sicher übernehmen (${errorText(error)}) — nichts übernommen`,
+    );
+  }
+}
+
+/** The task's agent, or the system itself when that is gone. */
+function authorOf({ engine: { store } }: ProjectGit, taskId: string): Identity {
+  const task = store.task(taskId);
+  const agent = task?.agentId ? store.agent(task.agentId) : null;
+  return agent ? identityOf(agent.name.replaceAll('\0', ' ')) : SYSTEM;
+}
+
+async function push(
+  git: ProjectGit,
+  project: DeviceProject,
+  record: NorvBranch,
+  commit: string,
+): Promise<string> {
+  const { engine, settings } = git;
+  const { name, taskId } = record;
+  const config = settings.load(project.id);
+  const remote = record.remote ?? config.remote;
+  if (!remote || !NORV_BRANCH.test(name)) throw new Error('Remote oder Branch ungültig');
+  const access = await auth(git, project.id, config, remote);
+  try {
+    const args = ['push', '-q', access.url, `${commit}:refs/heads/${name}`];
+    await must(git.privateClone(project.id).run({ args, timeout: PUSH_TIMEOUT_MS }, access), 'push');
+  } finally {
+    access.remove();
+  }
+  const pushed = engine.now().toISOString();
+  settings.mutateBranch(project.id, name, { pushed, pushedSha: commit, error: null });
+  const actor = engine.store.task(taskId)?.agentId ?? 'system';
+  engine.store.audit(actor, 'project.git.push', project.id, { branch: name, taskId, commit });
+
+  const isOnline = engine.mirror.status(project.id)?.online === true;
+  const start = isOnline ? '' : `${engine.projects.deviceName(project.deviceId)} ist offline — `;
+  const url = compareUrl(parseRemote(remote), record.base ?? 'main', name, git.github);
+  return `${start}Ergebnis liegt auf Branch ${name} (gepusht).${url ? ` PR anlegen: ${url}` : ''}`;
+}
+
+/** Removes what the daemon keeps of a branch that is done. The branch on origin stays. */
+export async function cleanup(git: ProjectGit, projectId: string, record: NorvBranch): Promise<void> {
+  const { taskId, name } = record;
+  const newest = git.settings.load(projectId).branches.findLast((branch) => branch.taskId === taskId);
+  // The clone may have been made for a later branch of the task.
+  if (newest?.name === name && !removeTaskClone(git, projectId, taskId)) {
+    console.warn(
+      `[norvd] Auftragsklon ${taskId} nicht weggeräumt — arbeitet darin noch etwas, oder liegt dort ein Link (nicht angefasst)`,
+    );
+  }
+  await git.privateClone(projectId).forget(name);
+}

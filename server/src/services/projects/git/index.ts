@@ -1,0 +1,125 @@
+/**
+ * Git for projects whose folder lies on a person's own computer, so that work goes on while that computer is off.
+ *
+ * The owner gives the project access to its git host and switches this on. When the device is off and origin has moved on,
+ * a task works in a clone of its own. After the run its files become one commit on a `norv/` branch, which is pushed.
+ *
+ * The main branch is never pushed and nothing is forced. Credentials reach only the daemon's own git processes. The remote
+ * comes from the device or from the owner, never from a folder that agents can write.
+ */
+
+import { join } from 'node:path';
+import type { NorvBranch, ProjectGitInfo } from '@norv/shared/records/project';
+import { HttpError } from '#base/http-error.ts';
+import type { ProjectPlace } from '#db/store/projects.ts';
+import type { Engine } from '#engine/index.ts';
+import { isOnDevice } from '../paths.ts';
+import type { GitRun } from '../types.ts';
+import { type BranchAction, branchAction } from './branches.ts';
+import { finishRun } from './commit.ts';
+import { info } from './info.ts';
+import { prepareRun } from './prepare.ts';
+import { PrivateClone } from './private-clone.ts';
+import { GITHUB, type GitHubOrigins } from './remote.ts';
+import { GitSettings } from './settings.ts';
+import { change, check, createDeployKey, type GitPatch } from './setup.ts';
+import { resume } from './task-clone.ts';
+
+type GitEngine = Pick<
+  Engine,
+  'apps' | 'computer' | 'emit' | 'mirror' | 'now' | 'projects' | 'store' | 'tasks' | 'vault'
+>;
+
+export type DeviceProject = ProjectPlace & { deviceId: string };
+
+export class ProjectGit {
+  readonly engine: GitEngine;
+  readonly github: GitHubOrigins;
+  readonly settings: GitSettings;
+
+  constructor(engine: GitEngine, github: GitHubOrigins = GITHUB) {
+    this.engine = engine;
+    this.github = github;
+    this.settings = new GitSettings(engine);
+  }
+
+  // Runs of tasks.
+
+  /** The clone in which the task works already, or null. Reads one small file. */
+  resume(projectId: string, taskId: string): GitRun | null {
+    return resume(this, projectId, taskId);
+  }
+
+  /** A clone for a run that starts while the device is off. Null: the run works in the mirror. Never rejects. */
+  prepareRun(projectId: string, taskId: string): Promise<GitRun | { error: string } | null> {
+    return prepareRun(this, projectId, taskId);
+  }
+
+  /** Commits the task's clone and pushes its branch. Returns a sentence for the task's chat, or null. */
+  finishRun(projectId: string, taskId: string): Promise<string | null> {
+    return finishRun(this, projectId, taskId);
+  }
+
+  /** The project's branches that are pushed and not yet marked as done. */
+  openBranches(projectId: string): NorvBranch[] {
+    return this.settings.load(projectId).branches.filter(({ pushed, done }) => pushed && !done);
+  }
+
+  // The project's page. Each operation throws `HttpError` for a project that is not on another device.
+
+  info(projectId: string): ProjectGitInfo {
+    this.#mustProject(projectId);
+    return info(this, projectId);
+  }
+
+  async change(projectId: string, patch: GitPatch): Promise<ProjectGitInfo> {
+    this.#mustProject(projectId);
+    return change(this, projectId, patch);
+  }
+
+  /** Makes a new key pair. Its private half goes into the vault. */
+  async createDeployKey(projectId: string): Promise<ProjectGitInfo> {
+    return createDeployKey(this, projectId, this.#mustProject(projectId).name);
+  }
+
+  /** Tries the access and stores the finding. */
+  async check(projectId: string): Promise<ProjectGitInfo> {
+    this.#mustProject(projectId);
+    return check(this, projectId);
+  }
+
+  /** `discard` gives up a branch that was never pushed. */
+  async branchAction(
+    projectId: string,
+    branch: string,
+    action: BranchAction,
+    { discard = false }: { discard?: boolean } = {},
+  ): Promise<{ info: ProjectGitInfo; message: string }> {
+    return branchAction(this, this.#mustProject(projectId), branch, action, discard);
+  }
+
+  // For the files of this folder.
+
+  /** The project, also an archived one. Null unless its folder lies on another device. */
+  deviceProject(projectId: string): DeviceProject | null {
+    const project = this.engine.store.project(projectId);
+    return project && isOnDevice(project) ? project : null;
+  }
+
+  /** The data home of a project. */
+  home(projectId: string): string {
+    return join(this.engine.projects.deviceRoot, projectId);
+  }
+
+  privateClone(projectId: string): PrivateClone {
+    return new PrivateClone(this.home(projectId));
+  }
+
+  #mustProject(projectId: string): DeviceProject & { name: string } {
+    const project = this.engine.projects.mustProject(projectId);
+    if (!isOnDevice(project)) {
+      throw new HttpError(400, 'Git-Zugang gibt es nur für Projekte mit einem Ordner auf einem Gerät.');
+    }
+    return project;
+  }
+}

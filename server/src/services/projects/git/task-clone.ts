@@ -1,0 +1,72 @@
+/**
+ * The clone in which a task works, `tasks/<task>/repo` of the data home.
+ *
+ * Agents can replace everything in there, so the daemon runs no git in it, follows no link to it, and copies its files
+ * before git reads them.
+ */
+
+import { lstatSync } from 'node:fs';
+import { join } from 'node:path';
+import type { NorvBranch } from '@norv/shared/records/project';
+import { realPath, removeInside, statusOf } from '#base/safe-fs/index.ts';
+import { trashDir } from '#services/config/layout.ts';
+import type { GitRun } from '../types.ts';
+import type { ProjectGit } from './index.ts';
+import type { GitConfig } from './settings.ts';
+
+/** The names of the clone below the folder `tasks`, which no container can replace. */
+export function cloneNames(taskId: string): [string, string] {
+  return [taskId, 'repo'];
+}
+
+export function tasksFolder(git: ProjectGit, projectId: string): string {
+  return join(git.home(projectId), 'tasks');
+}
+
+/** The path of a task's clone; null when it is missing, or when a link stands at its place or on the way there. */
+export function safeTaskRepo(git: ProjectGit, projectId: string, taskId: string): string | null {
+  const steps = [projectId, 'tasks', ...cloneNames(taskId)];
+  const root = git.engine.projects.deviceRoot;
+  const path = join(root, ...steps);
+  try {
+    const isReal = [2, 3, 4].every((count) => lstatSync(join(root, ...steps.slice(0, count))).isDirectory());
+    return isReal && realPath(path) === join(realPath(root), ...steps) ? path : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Whether nothing at all stands at the clone's place. */
+export function isCloneGone(git: ProjectGit, projectId: string, taskId: string): boolean {
+  return statusOf(join(tasksFolder(git, projectId), ...cloneNames(taskId))) === undefined;
+}
+
+/** The branch for which the task's clone was made: always the newest one. Null when that is done. */
+export function branchOfClone({ branches }: GitConfig, taskId: string): NorvBranch | null {
+  const newest = branches.findLast((record) => record.taskId === taskId);
+  return newest && !newest.done ? newest : null;
+}
+
+export function resume(git: ProjectGit, projectId: string, taskId: string): GitRun | null {
+  const record = branchOfClone(git.settings.load(projectId), taskId);
+  if (!record || !git.deviceProject(projectId)) return null;
+  const folder = safeTaskRepo(git, projectId, taskId);
+  return folder === null ? null : gitRun(folder, record.name, record.base ?? 'main');
+}
+
+export function gitRun(folder: string, branch: string, base: string): GitRun {
+  const note = `Du arbeitest in einem eigenen Git-Klon auf Branch ${branch} (vom aktuellen origin/${base}), weil der Mac des Nutzers offline ist und origin weiter war. Nichts davon landet direkt in seiner Arbeitskopie: Norvd übernimmt nach dem Lauf den Stand deiner Dateien als Commit auf ${branch}, pusht ihn und der Nutzer bekommt einen PR-Link. Du kannst nicht pushen; eigene Commits sind möglich, zählen aber nicht — maßgeblich ist der Dateistand am Ende.`;
+  return { folder, branch, base, note };
+}
+
+/** Removes the task's clone; true when it is gone or never was there. Never touches what a link leads to. */
+export function removeTaskClone(git: ProjectGit, projectId: string, taskId: string): boolean {
+  const anchor = tasksFolder(git, projectId);
+  try {
+    const path = join(anchor, ...cloneNames(taskId));
+    const { status } = removeInside(path, anchor, trashDir(git.engine.projects.dataDir));
+    return status === 'removed' || status === 'missing';
+  } catch {
+    return false;
+  }
+}

@@ -1,15 +1,20 @@
 /** What the CEO can do in its conversations, played by the stand-in for the Claude command line. */
 
-import { existsSync, readFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { CEO_ID } from '@norv/shared/people';
+import type { CardOf } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
 import type { AppState } from '@norv/shared/records/state';
 import { expect, test } from 'vitest';
 import { answered, expectAnswer, hire, messagesOf, ok, Site, script } from './stamina/site.ts';
 import type { TestDaemon } from './start.ts';
 
 const tool = (name: string, args: object) => `#tool mcp__norv__${name} ${JSON.stringify(args)}`;
+
+type SettingCard = CardOf<'setting'>;
 
 interface Start {
   args: string[];
@@ -176,4 +181,30 @@ test('a run of the CEO has the tools that fit its occasion', async () => {
   await expectAnswer(daemon, chat.id, 'Als Beobachter');
   expect(allowed('Als Beobachter')).toContain('norv_status');
   expect(allowed('Als Beobachter')).not.toContain('delegate');
+});
+
+test('a person accepts the merge of two projects as the card shows it, and no other', async () => {
+  const site = new Site();
+  const daemon = await site.start();
+  for (const name of ['Messe', 'Vertrieb']) await ok(daemon, 'POST', '/api/projects', { name });
+  const chat = await ok<Chat>(daemon, 'POST', '/api/ceo/chats');
+  const accept = async (words: string, beforeClick = () => {}): Promise<SettingCard> => {
+    const order = tool('merge_projects', { source: 'Messe', target: 'Vertrieb' });
+    await expectAnswer(daemon, chat.id, words, order);
+    const proposal = (await messagesOf(daemon, chat.id)).findLast(({ card }) => card?.type === 'setting');
+    beforeClick();
+    const body = { decision: 'apply' };
+    return (await ok<Message>(daemon, 'POST', `/api/messages/${proposal?.id}/setting`, body))
+      .card as SettingCard;
+  };
+  const stand = join(site.dataDir, 'projects/messe/stand.md');
+  expect(await accept('Zu spät', () => writeFileSync(stand, 'Zwölf Meter'))).toMatchObject({
+    status: 'outdated',
+    hint: 'Inzwischen geändert: was aus „Messe“ umzieht. Lass den CEO neu vorschlagen.',
+  });
+  expect(existsSync(stand)).toBe(true);
+  expect(await accept('Noch einmal')).toMatchObject({ status: 'applied' });
+  const merged = join(site.dataDir, 'projects/vertrieb');
+  expect(readFileSync(join(merged, 'messe/stand.md'), 'utf8')).toBe('Zwölf Meter');
+  expect(execFileSync('git', ['log', '-1', '--format=%an'], { cwd: merged, encoding: 'utf8' })).toBe('CEO\n');
 });

@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/people';
 import type { ProjectMergePreview } from '@norv/shared/records/project';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -308,5 +308,81 @@ describe('moving and merging', () => {
     mergePlan.mockResolvedValueOnce({ ...plan, people: [mia] } as never);
     await call('merge_projects', projects, {}, mia);
     expect(cards(mia)).toHaveLength(1);
+  });
+});
+
+describe('with real files', () => {
+  /** A finished task in `alt` whose result names a file there. */
+  function withFiles() {
+    const scene = projectScene();
+    const { agent, add, task, projects, store } = scene;
+    const ada = agent('Ada');
+    const [from, to] = [add('alt'), add('neu')];
+    const write = (path: string, text: string) => {
+      mkdirSync(dirname(join(projects.root, path)), { recursive: true });
+      writeFileSync(join(projects.root, path), text);
+    };
+    const read = (path: string) => readFileSync(join(projects.root, path), 'utf8');
+    const taskId = task(ada.id, 'Preise', from);
+    store.updateTask(taskId, { status: 'done' });
+    write('alt/results/preise.csv', '1;2');
+    const result = (path: string) =>
+      store.addMessage({
+        chatId: store.chatForAgent(ada.id, OWNER_ID)!.id,
+        author: 'agent',
+        agentId: ada.id,
+        taskId,
+        card: {
+          type: 'result',
+          taskId,
+          title: 'Preise',
+          content: '',
+          files: [{ name: path, path }],
+          links: [],
+          status: 'new',
+        },
+      });
+    result('results/preise.csv');
+    return { ...scene, from, to, taskId, write, read, result };
+  }
+
+  it('moves a task with the files that the card showed, and none after a change', async () => {
+    const { call, accept, store, taskId, from, to, write, read, result } = withFiles();
+    const move = () => call('move_task', { task: 'Preise', project: 'neu' });
+    expect(await move()).toContain('für alle: results/preise.csv.');
+    write('alt/results/mehr.csv', '3');
+    result('results/mehr.csv');
+    expect(await accept()).toMatchObject({
+      status: 'outdated',
+      hint: expect.stringMatching(/^Inzwischen geändert: die Dateien/),
+    });
+    expect(store.task(taskId)?.projectId).toBe(from);
+    await move();
+    expect(await accept()).toMatchObject({
+      status: 'applied',
+      hint: 'Liegt jetzt in „neu“ — 2 Dateien dort.',
+    });
+    expect(store.task(taskId)?.projectId).toBe(to);
+    expect(read('neu/results/preise.csv')).toBe('1;2');
+  });
+
+  it('merges what the card showed, and moves nothing when a file came since', async () => {
+    const { call, accept, store, from, taskId, to, write, read, projects } = withFiles();
+    const propose = () => call('merge_projects', { source: 'alt', target: 'neu' });
+    expect(await propose()).toContain('Nach „neu“ gehen 1 Auftrag, 0 Chats und 2 Dateien (unter alt/');
+    write('alt/neu.txt', 'Später');
+    expect(await accept()).toMatchObject({
+      status: 'outdated',
+      hint: 'Inzwischen geändert: was aus „alt“ umzieht. Lass den CEO neu vorschlagen.',
+    });
+    expect([read('alt/neu.txt'), store.task(taskId)?.projectId]).toEqual(['Später', from]);
+    await propose();
+    expect(await accept()).toMatchObject({
+      status: 'applied',
+      hint: expect.stringMatching(/^„alt“ ist jetzt Teil von „neu“/),
+    });
+    expect([read('neu/alt/neu.txt'), store.task(taskId)?.projectId]).toEqual(['Später', to]);
+    expect(store.projectArchived(from)).toBe(true);
+    await projects.repositories.idle();
   });
 });

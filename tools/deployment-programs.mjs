@@ -6,7 +6,7 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-const CACHE = '/var/cache/norv-tests/deployment-1';
+const CACHE = '/var/cache/norv-tests/deployment-2';
 
 /** The release whose Docker Compose has today's format; the one of Debian 12 is older. */
 const COMPOSE_RELEASE = 'trixie';
@@ -14,6 +14,8 @@ const COMPOSE_RELEASE = 'trixie';
 /** Absolute paths of the unpacked programs. */
 export const DEPLOYMENT_PROGRAMS = {
   caddy: join(CACHE, 'usr/bin/caddy'),
+  /** Without libraries, for stand-ins of container images. */
+  busybox: join(CACHE, 'bin/busybox'),
   compose: join(CACHE, 'usr/libexec/docker/cli-plugins/docker-compose'),
 };
 
@@ -28,7 +30,7 @@ export function fetchDeploymentPrograms() {
   mkdirSync(join(work, 'lists/partial'), { recursive: true });
   mkdirSync(join(work, 'archives/partial'), { recursive: true });
 
-  unpackPackage('caddy', work, []);
+  for (const name of ['caddy', 'busybox-static']) unpackPackage(name, work, []);
   writeFileSync(join(work, 'sources.list'), `deb ${debianMirror()} ${COMPOSE_RELEASE} main\n`);
   // Lists of their own, so that this machine never installs anything of another release.
   const options = [

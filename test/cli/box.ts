@@ -11,12 +11,35 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll } from 'vitest';
+import { deploymentProgramsFetched } from '../../tools/deployment-programs.mjs';
 import { isolatedEnv } from '../daemon/environment.ts';
 import { hasPrograms } from '../programs.ts';
 
 const PROGRAMS = ['docker', 'systemctl', 'journalctl', 'ufw', 'tailscale', 'launchctl', 'apt-get'];
 /** The built tool, which `test/daemon/build.ts` lays beside the daemon. */
 const TOOL_FOLDER = dirname(process.env.TEST_DAEMON ?? '');
+/** Prints the answer to one request. The arguments are its address and its options. */
+const ASK = `
+  const [url, text] = process.argv.slice(1);
+  const { body, ...options } = JSON.parse(text);
+  // As one text, the address would be tidied.
+  const { hostname, port, origin } = new URL(url);
+  const request = require('http').request({ hostname, port, path: url.slice(origin.length), ...options });
+  request.on('response', async (response) => {
+    let body = '';
+    for await (const piece of response) body += piece;
+    console.log(JSON.stringify({ status: response.statusCode, body }));
+  });
+  request.on('error', (error) => console.error(error));
+  request.end(body);
+`;
+const QUIET = {
+  NORV_RUNTIME: 'mock',
+  NORV_COMPUTER: 'off',
+  NORV_NOSTR: 'off',
+  NORV_PUSH: 'off',
+  NORV_HEARTBEAT: 'off',
+};
 const OVERLAYS = ['/etc', '/opt', '/usr/local', '/var/lib', '/run'];
 /** Any user that is not root. */
 const OTHER_USER = 1000;
@@ -37,6 +60,16 @@ export interface Result {
   err: string;
 }
 
+export interface Reply {
+  status: number;
+  body: string;
+}
+
+export interface RunningDaemon {
+  /** As Ctrl-C does. Waits for its end. */
+  stop(): Promise<void>;
+}
+
 interface CommandOptions {
   env?: Record<string, string>;
   /** Runs the command without root's rights. */
@@ -53,6 +86,13 @@ export interface Box {
   run(command: string[], options?: CommandOptions): Promise<Result>;
   /** Starts a program that keeps running. It ends with the box. */
   start(command: string[], options?: CommandOptions): ChildProcess;
+  /** Sends a request inside the box, with the address exactly as given. */
+  ask(
+    url: string,
+    options?: { method?: string; headers?: Record<string, string>; body?: string },
+  ): Promise<Reply>;
+  /** Starts the daemon as a service would, without models, containers or a relay, and waits until it answers. */
+  startDaemon(env?: Record<string, string>): Promise<RunningDaemon>;
   /** The path under which this process reaches a file of the box. */
   path(file: string): string;
   read(file: string): string;
@@ -68,10 +108,21 @@ export interface Box {
 
 /** Whether this machine can run boxes: they need root. */
 export function canBox(): boolean {
-  if (!hasPrograms('unshare', 'ip', 'setpriv')) return false;
-  if (process.getuid?.() === 0) return true;
-  if (process.env.CI === 'true') throw new Error('Tests of the command line need root.');
-  process.stderr.write('Tests skipped: tests of the command line need root.\n');
+  return (
+    hasPrograms('unshare', 'ip', 'setpriv') &&
+    met(process.getuid?.() === 0, 'tests of the command line need root')
+  );
+}
+
+/** Whether the real Caddy and Docker Compose are here. */
+export function hasDeploymentPrograms(): boolean {
+  return met(deploymentProgramsFetched(), '`node tools/prepare.mjs test` fetches Caddy and Docker Compose');
+}
+
+function met(condition: boolean, reason: string): boolean {
+  if (condition) return true;
+  if (process.env.CI === 'true') throw new Error(reason);
+  process.stderr.write(`Tests skipped: ${reason}\n`);
   return false;
 }
 
@@ -156,10 +207,38 @@ function boxOf(home: string, pid: string): Box {
     return { ...result, code };
   };
 
+  const ask: Box['ask'] = async (url, options = {}) => {
+    const { out, err } = await run([process.execPath, '-e', ASK, url, JSON.stringify(options)]);
+    if (!out) throw new Error(err);
+    return JSON.parse(out);
+  };
+
   return {
     home,
     start,
     run,
+    ask,
+    async startDaemon(env = {}) {
+      const tool = [process.execPath, join(TOOL_FOLDER, 'norvd.cjs'), 'run'];
+      const child = start(tool, { env: { ...QUIET, ...env } });
+      let log = '';
+      for (const stream of [child.stdout, child.stderr]) {
+        stream?.on('data', (text) => {
+          log += text;
+        });
+      }
+      await until(() => {
+        if (child.exitCode !== null) throw new Error(log);
+        return log.includes('läuft auf');
+      });
+      return {
+        async stop() {
+          const closed = once(child, 'close');
+          await run(['pkill', '-INT', '-x', '-f', tool.join(' ')]);
+          await closed;
+        },
+      };
+    },
     path,
     norvd: (args, options) => run([process.execPath, join(TOOL_FOLDER, 'norvd.cjs'), ...args], options),
     read: (file) => readFileSync(path(file), 'utf8'),

@@ -101,6 +101,8 @@ async function printHelp(): Promise<void> {
 /** Becomes the daemon. Its modules read the environment while they load, so that has to be complete. */
 async function runDaemon(installation: Installation): Promise<void> {
   applyEnv(installation);
+  // The daemon's own default is another folder than that of a server.
+  if (installation.kind !== 'source') process.env.NORV_DATA_DIR ||= installation.dataDir;
   await import(new URL('./main.mjs', import.meta.url).href);
 }
 

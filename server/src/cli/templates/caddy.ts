@@ -63,7 +63,12 @@ export function caddyfile(values: StackValues): string {
     '\theader -Server',
     '\tlog {',
     '\t\toutput stdout',
-    '\t\tformat console',
+    '\t\tformat filter {',
+    '\t\t\twrap console',
+    '\t\t\tfields {',
+    `\t\t\t\trequest>uri regexp ${SECRET_ADDRESSES} "$1…"`,
+    '\t\t\t}',
+    '\t\t}',
     '\t}',
     ...indented(relayRoute(relayPort)),
     ...indented(routes),
@@ -99,6 +104,8 @@ export function openingFromInput(raw: string | undefined): string | null {
 }
 
 const GLOBAL_OPTIONS = ['{', '\tadmin localhost:2019', '}', ''];
+/** Addresses with a token, a ticket or a code in them. The log gets only their beginning. */
+const SECRET_ADDRESSES = '^(/+(?:hook|share|share-page|mcp|llm|oauth)/).*';
 const NOTHING_ELSE = ['handle {', '\trespond 404', '}'];
 
 function relayRoute(port: number): string[] {

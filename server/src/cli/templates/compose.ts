@@ -36,6 +36,7 @@ services:
     env_file: norv.env
     environment:
       NORV_MODE: server
+      NORV_DATA_DIR: ${DATA}
       NORV_RELAY_URL: \${NORV_RELAY_URL:-ws://127.0.0.1:${RELAY_PORT}}
       NORV_RELAY_DIR: ${DATA}/relay
       NORV_COMPUTER_IMAGE: ${REGISTRY}/norv-computer:\${NORV_VERSION}

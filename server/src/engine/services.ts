@@ -107,6 +107,8 @@ export class Services {
   /** Warm processes (harness processes kept alive between turns), by chat id. */
   readonly warmChats = new Map<string, ChatWarm>();
   readonly closingWarm = new Map<string, Promise<void>>();
+  /** The voice calls that are open. Shutting down hangs them up, which stores them. */
+  readonly runningCalls = new Set<{ hangUp(): void }>();
   /** Callbacks that announce a due commitment in a running call, by chat id. */
   readonly callWakeCalls = new Map<string, CallWake>();
   /** Ids of the commitments whose wake-up is queued or running. */

@@ -1,8 +1,9 @@
+import type { SessionKind } from '@norv/shared/call/protocol';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { WebSocket, WebSocketServer } from 'ws';
 import type { Engine } from '#engine/index.ts';
-import { CallSession, type SessionKind } from '#neighbours/calls.ts';
+import { CallSession } from '#services/call/index.ts';
 import type { Access } from './context.ts';
 import type { Realtime } from './realtime.ts';
 import type { Upgrade } from './upgrades.ts';

@@ -10,8 +10,7 @@ import { type Caller, type PeopleServer, startWithPeople } from '../../../test/f
 import { startFakeVnc } from '../../../test/fakes/vnc.ts';
 import { as, raw, signer } from './testing.ts';
 
-vi.mock(import('#neighbours/calls.ts'), async (original) => ({
-  ...(await original()),
+vi.mock('#services/call/index.ts', () => ({
   CallSession: class {
     readonly kind;
     constructor(...given: unknown[]) {

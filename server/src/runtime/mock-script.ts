@@ -95,12 +95,19 @@ const CONTEXT_BLOCKS = [
   'lessons',
   'memories',
   'norv_update',
+  'call',
+  'in_call',
+  'quick_call',
 ];
+/** What the prompt of a call says about the answer before. */
+const CALL_MARKER =
+  /^\[(?:unterbrochen nach: |Der Nutzer hat dich unterbrochen|Deine vorige Antwort hat der Nutzer)[^\n]*\]$/gm;
 /** The conversation so far, in front of the first turn of a fresh session. */
 const EXCERPT = /^Bisheriger Verlauf dieses Chats \(Auszug[\s\S]*?\n\n---\n\n/;
 
 function requestOf(prompt: string): string {
-  return extractBlocks(prompt.trimStart().replace(EXCERPT, ''), CONTEXT_BLOCKS).rest.trim();
+  const { rest } = extractBlocks(prompt.trimStart().replace(EXCERPT, ''), CONTEXT_BLOCKS);
+  return rest.replace(CALL_MARKER, '').trim();
 }
 
 function fileNames(block: string): string[] {

@@ -1,4 +1,5 @@
 import type { Server } from 'node:http';
+import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
 import { endHostProcesses } from '#runtime/host-place.ts';
 import { removeCliToken } from './cli-token.ts';
@@ -14,6 +15,7 @@ export function shutDown(cause: string, engine: Engine, server: Server): never {
   runSteps([
     // First of all: a card on which an agent waits must still be there after the next start.
     ['MCP-Endpunkt', () => engine.mcp.stop()],
+    ['Anrufe', () => hangUpCalls(engine)],
     ['Herzschlag', () => engine.heartbeat.stop()],
     ['Öffentliche Links', () => engine.publicLinks.stop()],
     ['Relay-Brücke', () => engine.nostr?.stop()],
@@ -38,4 +40,8 @@ export function shutDown(cause: string, engine: Engine, server: Server): never {
     ['Datenbank', () => engine.store.db.close()],
   ]);
   process.exit(0);
+}
+
+function hangUpCalls({ runningCalls }: Engine): void {
+  for (const call of [...runningCalls]) attempt('Anruf beenden', () => call.hangUp());
 }

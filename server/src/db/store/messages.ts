@@ -84,6 +84,17 @@ export const messages = {
     return page(this, 'm.chat_id = ? AND (m.created, m.rowid) > (?, ?)', 'ASC', chat, ...at, limit);
   },
 
+  /** The ids of all messages with a card since then, oldest first, without the records of calls. */
+  cardMessagesSince(this: Store, chat: string, since: Timestamp): string[] {
+    return statement<{ id: string }>(
+      this.db,
+      `SELECT id FROM messages WHERE chat_id = ? AND created >= ? AND ${cardField('type')} <> 'call'
+       ORDER BY created, rowid`,
+    )
+      .all(chat, since)
+      .map(({ id }) => id);
+  },
+
   message(this: Store, message: string): Message | null {
     const row = arrayStatement<MessageRow>(this.db, `${MESSAGE_SELECT} WHERE m.id = ?`).get(message);
     return row ? toMessage(row, this.attachmentsForMessage(message)) : null;

@@ -1,0 +1,102 @@
+/**
+ * Approval cards of the chat during a call: they are shown at once, asked about when the call is quiet, and decided by a
+ * word or a click.
+ *
+ * A plain yes or no decides a card only if the agent's last words were the question about that card. Everywhere else it
+ * answers the agent.
+ */
+
+import { isAppOnlyApproval } from '@norv/shared/app-only-approval';
+import { CALL_RATIONALE } from '@norv/shared/call/protocol';
+import { errorText } from '@norv/shared/errors';
+import type { Message } from '@norv/shared/records/message';
+import type { CallSession } from './index.ts';
+import { approvalByVoice } from './rules.ts';
+import { announce } from './speech.ts';
+
+const IN_APP = 'Das bestätigst du bitte in der App auf der Karte — dort steht, was es heißt.';
+const NEEDS_CLICK = 'Das hat Wirkung nach außen. Bestätige es bitte auf der Karte.';
+
+export interface OpenApproval {
+  title: string;
+  byVoice: boolean;
+  appOnly: boolean;
+}
+
+/** Shows an open card in the call. Unless it was open before the call, the agent will ask about it. */
+export function reportApproval(call: CallSession, { id: messageId, card }: Message, isAsked: boolean): void {
+  if (card?.type !== 'approval' || card.status !== 'open' || call.openApprovals.has(messageId)) return;
+  const { title } = card;
+  const appOnly = isAppOnlyApproval(card);
+  const byVoice = !appOnly && approvalByVoice(card.effect);
+  call.openApprovals.set(messageId, { title, byVoice, appOnly });
+  call.send({ type: 'approval', messageId, title, byVoice, ...(appOnly && { appOnly }) });
+  if (!call.isTurnRunning()) call.setState('waiting');
+  if (isAsked) call.unasked.push(messageId);
+}
+
+/** Asks about the next card that waits, unless the person may still be thinking about the one before. */
+export function askNextCard(call: CallSession): void {
+  const asked = call.lastHeard?.askedCard;
+  if (!call.isQuiet() || (asked && call.openApprovals.has(asked))) return;
+  for (let next = call.unasked.shift(); next; next = call.unasked.shift()) {
+    const approval = call.openApprovals.get(next);
+    if (!approval) continue;
+    announce(call, question(approval), { askedCard: next });
+    return;
+  }
+}
+
+function question({ title, byVoice, appOnly }: OpenApproval): string {
+  if (appOnly) return `Ich brauche dein Okay: ${title}. ${IN_APP}`;
+  if (byVoice) return `Ich brauche kurz dein Okay: ${title}. Ja oder nein?`;
+  return `Ich brauche dein Okay: ${title}. Bestätige das bitte auf der Karte.`;
+}
+
+export function decideCard(
+  call: CallSession,
+  messageId: string,
+  approve: boolean,
+  via: 'voice' | 'click',
+): void {
+  const approval = call.openApprovals.get(messageId);
+  if (!approval) return;
+  // Recognition may have misheard the yes.
+  const needsClick = via === 'voice' && !approval.byVoice;
+  if (approve && (approval.appOnly || needsClick)) {
+    reply(call, approval.appOnly ? IN_APP : NEEDS_CLICK, via, messageId);
+    return;
+  }
+
+  const { engine, person } = call;
+  // Taken out first: the decision is reported on the bus, where it would pass for one that was made elsewhere.
+  const before = [...call.openApprovals];
+  call.openApprovals.delete(messageId);
+  try {
+    engine.tasks.decideApproval(
+      messageId,
+      { decision: approve ? 'approve' : 'reject', rationale: CALL_RATIONALE[via] },
+      { kind: 'human', userId: person },
+    );
+  } catch (error) {
+    if (isStillOpen(call, messageId)) call.openApprovals = new Map(before);
+    call.updateAsked();
+    call.send({ type: 'error', message: errorText(error) });
+    if (!call.isTurnRunning()) call.showRest();
+    return;
+  }
+  call.audit(person, approve ? 'call.approval' : 'call.rejection', messageId, { via });
+  call.updateAsked();
+  reply(call, approve ? 'Alles klar, mach ich.' : 'Okay, lass ich.', via);
+}
+
+/** A click gets no spoken reply while the agent speaks: the client would drop the rest of the answer. */
+function reply(call: CallSession, text: string, via: 'voice' | 'click', askedCard?: string): void {
+  if (via === 'voice' || !call.isSpeaking()) announce(call, text, { askedCard });
+  else if (askedCard) call.send({ type: 'hint', message: text });
+}
+
+function isStillOpen({ engine }: CallSession, messageId: string): boolean {
+  const card = engine.store.message(messageId)?.card;
+  return card?.type === 'approval' && card.status === 'open';
+}

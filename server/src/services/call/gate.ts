@@ -1,0 +1,98 @@
+/**
+ * The gate through which all output of a turn reaches the client.
+ *
+ * A person who pauses may only be drawing breath. Model and speech synthesis start at once, but nothing of the answer
+ * goes out before the think pause is over and everything that the person said has been understood. If the person goes
+ * on meanwhile, the answer was never heard and can be dropped.
+ */
+
+import type { CallServerMessage } from '@norv/shared/call/protocol';
+import type { CallSession } from './index.ts';
+import type { Hold, Turn } from './turn.ts';
+
+/** An utterance without an end, after a fault of the client, stops holding answers back after this time. */
+const STUCK_SPEECH_MS = 30_000;
+
+/** Runs `item` now, or later in order. Dropped if the turn ends before. */
+export function output(call: CallSession, turn: Turn, item: () => void): void {
+  if (turn.over || call.ended) return;
+  const { hold } = turn;
+  if (hold && isHolding(call, hold)) {
+    hold.queue.push(item);
+    hold.firstQueuedAt ??= performance.now();
+    armHold(call, hold);
+    return;
+  }
+  if (hold) release(call, turn, hold);
+  item();
+}
+
+/** Sends a subtitle or the announcement of a sentence. A newer subtitle replaces one that still waits. */
+export function textOut(call: CallSession, turn: Turn, message: CallServerMessage): void {
+  if (turn.over || call.ended) return;
+  if (message.type === 'text') turn.unsent = turn.unsent.filter(({ type }) => type !== 'text');
+  turn.unsent.push(message);
+  if (turn.hold && isHolding(call, turn.hold)) armHold(call, turn.hold);
+  else flushText(call, turn);
+}
+
+/** Call when something ends that may have held answers back: a decision, a discarded utterance or a hold's time. */
+export function checkHolds(call: CallSession): void {
+  const { turn } = call;
+  if (!turn?.hold) return;
+  if (turn.over || call.ended) forgetHold(turn);
+  else if (isHolding(call, turn.hold)) armHold(call, turn.hold);
+  else if (turn.hold.queue.length > 0) release(call, turn, turn.hold);
+  // The hold stays until there is sound, so that speech which begins now still keeps it back.
+  else flushText(call, turn);
+}
+
+export function forgetHold(turn: Turn): void {
+  if (turn.hold?.timer) clearTimeout(turn.hold.timer);
+  turn.hold = null;
+}
+
+function isHolding({ utterance, openTranscripts }: CallSession, { until }: Hold): boolean {
+  const now = performance.now();
+  const isTalking = utterance !== null && now - utterance.startedAt < STUCK_SPEECH_MS;
+  return now < until || isTalking || openTranscripts > 0;
+}
+
+/** After `until`, only an utterance without an end needs a timer: everything else checks the holds itself. */
+function armHold(call: CallSession, hold: Hold): void {
+  if (hold.timer) return;
+  const now = performance.now();
+  const stuckAt = call.utterance && call.utterance.startedAt + STUCK_SPEECH_MS;
+  const at = now < hold.until ? hold.until : stuckAt;
+  if (at === null) return;
+  hold.timer = setTimeout(
+    () => {
+      hold.timer = null;
+      checkHolds(call);
+    },
+    Math.max(0, Math.ceil(at - now)),
+  );
+}
+
+function release(call: CallSession, turn: Turn, hold: Hold): void {
+  forgetHold(turn);
+  const now = performance.now();
+  const first = hold.firstQueuedAt;
+  const waited =
+    first === null ? ', nicht gehalten' : `, ${Math.round(now - first)} ms zurückgehalten (Denkpause)`;
+  const ready = Math.round((first ?? now) - turn.startedAt);
+  console.log(`[norvd] Anruf: Antwort ${turn.nr} — erste Ausgabe nach ${ready} ms${waited}`);
+  // The client needs the announcement of a sentence before its sound.
+  flushText(call, turn);
+  for (const item of hold.queue) {
+    if (!turn.over) item();
+  }
+}
+
+function flushText(call: CallSession, turn: Turn): void {
+  if (turn.unsent.length === 0) return;
+  const messages = turn.unsent;
+  turn.unsent = [];
+  turn.shown = true;
+  for (const message of messages) call.send(message);
+}

@@ -1,0 +1,450 @@
+/**
+ * One voice call between a person and an agent, from the open socket to the message that the call leaves in its chat.
+ *
+ * The client sends utterances (`utterances.ts`). Each is transcribed, and `judge.ts` tells what it means. Words for the
+ * agent become a turn (`turns.ts`) in the agent's own session. The answer is cut into sentences, spoken (`speech.ts`) and
+ * passes the gate (`gate.ts`), which keeps it back while the person may still go on. If they talk over the agent,
+ * `barge-in.ts` ends the answer. Approval cards (`approvals.ts`) and reports (`wake-ups.ts`) wait until the call is quiet.
+ *
+ * This class holds the state of the call and has no rules of its own. Decisions run one after another in a chain of
+ * jobs. However a call ends, `hangUp` stores it and releases the chat.
+ */
+
+import type { CallServerMessage, CallState, CallVoice, SessionKind } from '@norv/shared/call/protocol';
+import { errorText } from '@norv/shared/errors';
+import type { ServerEvent } from '@norv/shared/events';
+import { OWNER_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { RecalledMemory } from '@norv/shared/records/memory';
+import type { TranscriptLine } from '@norv/shared/voice';
+import { WebSocket } from 'ws';
+import { attempt } from '#db/attempt.ts';
+import { ifStorable, untilStored } from '#db/outage.ts';
+import type { Engine } from '#engine/index.ts';
+import type { CallEngine, CallTurn, CallWake } from '#engine/types.ts';
+import { userName } from '#services/people/profile.ts';
+import { Detection } from '../voice/detection.ts';
+import type { ResolvedVoice } from '../voice/index.ts';
+import { askNextCard, decideCard, type OpenApproval, reportApproval } from './approvals.ts';
+import { interrupt, type Pause, pausePlayback, stopPlayback } from './barge-in.ts';
+import { forgetHold } from './gate.ts';
+import { readClientMessage } from './messages.ts';
+import { Playback } from './playback.ts';
+import { storeCall } from './record.ts';
+import { announce } from './speech.ts';
+import type { Turn, WakeUp } from './turn.ts';
+import {
+  type OpenUtterance,
+  type PendingWords,
+  speechDiscarded,
+  speechEnded,
+  speechStarted,
+  stopWordsTimer,
+  textTyped,
+} from './utterances.ts';
+import { flashDone, queueWakeUp, startNextWakeUp, taskUpdated } from './wake-ups.ts';
+
+export type CallServices = Pick<
+  Engine,
+  | 'bus'
+  | 'callEngine'
+  | 'callWakeCalls'
+  | 'cfg'
+  | 'emitMessage'
+  | 'memory'
+  | 'now'
+  | 'runningCalls'
+  | 'speech'
+  | 'store'
+  | 'tasks'
+  | 'voices'
+>;
+
+const THINK_PAUSE_MS = 1200;
+/** How often cards and reports look whether the call is quiet. */
+const QUIET_CHECK_MS = 800;
+/** How long the greeting waits to learn whether the agent's process runs already. */
+const WARM_CHECK_MS = 50;
+const STILL_BUSY_MS = 2500;
+
+export class CallSession {
+  readonly engine: CallServices;
+  readonly agent: Agent;
+  readonly chat: Chat;
+  readonly kind: SessionKind;
+  /** The person who calls. Approvals are decided in their name. */
+  readonly person: string;
+  readonly thinkPauseMs: number;
+  readonly callEngine: CallEngine;
+  readonly detection: Detection;
+  readonly playback = new Playback();
+
+  transcript: TranscriptLine[] = [];
+  interruptions = 0;
+  sttMs = 0;
+  /** Characters that were spoken, by a provider or by the client. */
+  ttsChars = 0;
+  /** All turns of the model. The call's costs are those of their runs. */
+  readonly engineTurns: CallTurn[] = [];
+  readonly recalled = new Map<string, RecalledMemory>();
+
+  /** The turn that began last; it may be over. */
+  turn: Turn | null = null;
+  turnNr = 0;
+  /** What the next prompt has to say about the last answer. */
+  marker: string | null = null;
+  /** The person's words whose answer was dropped before they heard it. */
+  unheard = '';
+  /** The turn that the person heard last; null as long as it was only the greeting. */
+  lastHeard: Turn | null = null;
+
+  /** Null: the client speaks the sentences itself. */
+  voice: ResolvedVoice | null = null;
+  /** Resolves when a failed voice has been replaced. Never rejects. */
+  voiceSearch: Promise<void> | null = null;
+  hasTriedSubstitute = false;
+
+  utterance: OpenUtterance | null = null;
+  /** Utterances that have ended, and whose meaning is not decided yet. */
+  openTranscripts = 0;
+  pending: PendingWords | null = null;
+  wordsTimer: NodeJS.Timeout | null = null;
+  pause: Pause | null = null;
+
+  /** In the order in which the call reported them. */
+  openApprovals: Map<string, OpenApproval> = new Map();
+  /** Cards that the agent has yet to ask about. */
+  readonly unasked: string[] = [];
+  readonly wakeUps: WakeUp[] = [];
+  readonly reportedTasks = new Set<string>();
+  ended = false;
+
+  readonly #socket: WebSocket;
+  readonly #startedAt: Date;
+  readonly #startedMs = performance.now();
+  readonly #wake: CallWake = (text, done) => queueWakeUp(this, { text, done });
+  #jobs = 0;
+  #chain: Promise<void>;
+  #startChain: () => void = () => {};
+  #isReady = false;
+  #quietCheck: NodeJS.Timeout | undefined;
+  #unsubscribe: () => void = () => {};
+  #shownAsked: string | null = null;
+
+  /** Takes the chat's turn queue. `start` has to follow at once. */
+  constructor(socket: WebSocket, engine: CallServices, agent: Agent, chat: Chat, kind: SessionKind) {
+    this.#socket = socket;
+    this.engine = engine;
+    this.agent = agent;
+    this.chat = chat;
+    this.kind = kind;
+    this.person = engine.store.chatOwner(chat.id) ?? OWNER_ID;
+    this.thinkPauseMs = engine.cfg.callThinkPauseMs ?? THINK_PAUSE_MS;
+    this.#startedAt = engine.now();
+    this.detection = new Detection(engine.speech, (text) => this.send({ type: 'partial', text }), {
+      language: () => this.#language(),
+    });
+    // What the person says before the greeting waits for it.
+    this.#chain = new Promise((resolve) => {
+      this.#startChain = resolve;
+    });
+    this.callEngine = engine.callEngine(chat.id);
+    engine.runningCalls.add(this);
+  }
+
+  /** Greets the person. If that fails, the call is over and the chat is free again. */
+  async start(): Promise<void> {
+    try {
+      await this.#start();
+    } catch (error) {
+      this.#socket.close(1011, 'Fehler');
+      this.hangUp();
+      throw error;
+    }
+  }
+
+  /**
+   * Ends the call and stores it before returning, so that a shutdown loses no conversation. While nothing can be stored,
+   * that is repeated in the background. Further calls do nothing.
+   */
+  hangUp(): void {
+    if (this.ended) return;
+    this.ended = true;
+    const { engine, chat } = this;
+    clearInterval(this.#quietCheck);
+    engine.runningCalls.delete(this);
+    // The person may have taken the call over on another device, which has its own entry by now.
+    if (engine.callWakeCalls.get(chat.id) === this.#wake) engine.callWakeCalls.delete(chat.id);
+    this.#unsubscribe();
+    attempt('Anruf beenden', () => this.#stop());
+    // Jobs that still wait run, and find the call over.
+    this.#startChain();
+    this.detection.close();
+    this.callEngine.end();
+
+    const end = engine.now();
+    const times = {
+      start: this.#startedAt,
+      end,
+      durationMs: Math.round(performance.now() - this.#startedMs),
+    };
+    const store = () => {
+      const message = storeCall(this, times);
+      if (message) {
+        attempt('Nach einem Anruf', () => {
+          engine.emitMessage(message, true);
+          engine.memory.indexPass(chat, null, message);
+        });
+      }
+      this.#close(message?.id ?? null);
+    };
+    untilStored(store, () => this.#close(null)).catch((error: unknown) => {
+      console.error('[norvd] Anruf nicht gespeichert', error);
+      this.#close(null);
+    });
+  }
+
+  send(message: CallServerMessage): void {
+    if (this.#socket.readyState === WebSocket.OPEN) this.#socket.send(JSON.stringify(message));
+  }
+
+  sendSound(frame: Buffer): void {
+    if (this.#socket.readyState === WebSocket.OPEN) this.#socket.send(frame);
+  }
+
+  setState(state: CallState, detail?: string): void {
+    if (!this.ended || state === 'interrupted') {
+      this.send({ type: 'state', state, ...(detail !== undefined && { detail }) });
+    }
+  }
+
+  /** Shows that nothing runs. */
+  showRest(): void {
+    this.setState(this.openApprovals.size > 0 ? 'waiting' : 'idle');
+  }
+
+  /** Runs a job after all earlier ones. Its failure is shown to the person. */
+  enqueue(job: () => unknown): void {
+    this.#jobs++;
+    this.#chain = this.#chain.then(async () => {
+      try {
+        await job();
+      } catch (error) {
+        console.error('[norvd] Anruf', error);
+        this.send({ type: 'error', message: errorText(error) });
+      } finally {
+        this.#jobs--;
+      }
+    });
+  }
+
+  isTurnRunning(): boolean {
+    return this.turn !== null && !this.turn.over;
+  }
+
+  /** A turn runs, or the client is still playing it. */
+  isSpeaking(): boolean {
+    return this.isTurnRunning() || this.playback.remainingMs() > 0;
+  }
+
+  /** The person or the agent is talking, or words wait for an answer. */
+  isBusy(): boolean {
+    const hasWords = this.utterance !== null || this.pending !== null || this.wordsTimer !== null;
+    return hasWords || this.pause !== null || this.isSpeaking();
+  }
+
+  /** Nothing happens, and the person has had the time to answer what they heard last. */
+  isQuiet(): boolean {
+    if (!this.#isReady || this.ended || this.#jobs > 0 || this.isBusy()) return false;
+    return this.playback.silentMs() >= this.thinkPauseMs;
+  }
+
+  /** The approval card that a plain yes or no would decide now. */
+  askedCard(): string | null {
+    const { lastHeard, openApprovals } = this;
+    if (!lastHeard) return [...openApprovals.keys()].at(-1) ?? null;
+    const { askedCard } = lastHeard;
+    return askedCard !== null && openApprovals.has(askedCard) ? askedCard : null;
+  }
+
+  /** Tells the client which card that is, if it has changed. */
+  updateAsked(): void {
+    const messageId = this.askedCard();
+    if (messageId === this.#shownAsked) return;
+    this.#shownAsked = messageId;
+    this.send({ type: 'asked', messageId });
+  }
+
+  /** Writes down what the person said, and returns the number of the turn that it begins. */
+  recordWords(text: string): number {
+    this.turnNr++;
+    this.send({ type: 'text', role: 'human', turn: this.turnNr, text, final: true });
+    this.addLine({ role: 'human', text });
+    return this.turnNr;
+  }
+
+  addLine(line: Omit<TranscriptLine, 'time'>): TranscriptLine {
+    const added = { ...line, time: this.engine.now().toISOString() };
+    this.transcript.push(added);
+    return added;
+  }
+
+  voiceName(): CallVoice | null {
+    return this.voice && { provider: this.voice.providerId, voice: this.voice.voice };
+  }
+
+  /** Adds an entry to the audit log, unless nothing can be stored at the moment. */
+  audit(...entry: Parameters<Engine['store']['audit']>): void {
+    ifStorable(() => this.engine.store.audit(...entry));
+  }
+
+  async #start(): Promise<void> {
+    const { engine, agent, chat, kind } = this;
+    const socket = this.#socket;
+    socket.on('message', (data: Buffer, isBinary) => this.#receive(data, isBinary));
+    socket.on('close', () => this.hangUp());
+    engine.callWakeCalls.set(chat.id, this.#wake);
+    this.#unsubscribe = engine.bus.on('event', (event) => this.#notice(event));
+
+    let voiceError: string | null = null;
+    try {
+      this.voice = await engine.voices.forAgent(agent);
+    } catch (error) {
+      voiceError = `Stimme nicht ladbar: ${errorText(error)}`;
+    }
+    if (this.ended) return;
+    const warm = await Promise.race([this.callEngine.ready, later(WARM_CHECK_MS)]);
+    if (this.ended) return;
+
+    const greeting = kind === 'call' ? this.#greeting() : '';
+    this.send({
+      type: 'ready',
+      agentId: agent.id,
+      chatId: chat.id,
+      voice: this.voiceName(),
+      language: this.#language(),
+      warm,
+      hint: this.#hint(voiceError),
+      greeting,
+      kind,
+    });
+    this.audit('human', 'call.start', agent.id, { kind });
+    if (greeting) announce(this, greeting, { nr: 0 });
+    for (const message of engine.store.openCards(null)) {
+      if (message.chatId === chat.id) reportApproval(this, message, false);
+    }
+    this.updateAsked();
+    this.#isReady = true;
+    this.#startChain();
+    this.#quietCheck = setInterval(() => this.#whenQuiet(), QUIET_CHECK_MS);
+    setTimeout(() => {
+      if (this.ended || this.callEngine.inUse()) return;
+      const message = `${agent.name} arbeitet im Chat noch etwas zu Ende — gleich bin ich ganz da.`;
+      this.send({ type: 'hint', message });
+    }, STILL_BUSY_MS).unref();
+  }
+
+  /** Cards first: the person can answer them at once. */
+  #whenQuiet(): void {
+    askNextCard(this);
+    startNextWakeUp(this);
+  }
+
+  #greeting(): string {
+    const firstName = userName(this.engine.store, this.person)?.split(/\s/, 1)[0];
+    return `Hi${firstName ? ` ${firstName}` : ''}, hier ist ${this.agent.name}.`;
+  }
+
+  #hint(voiceError: string | null): string | null {
+    const hints: string[] = [];
+    if (voiceError) hints.push(voiceError);
+    else if (!this.voice) {
+      hints.push('Kein Stimmen-Anbieter verbunden — es spricht die Browserstimme. Einstellungen → Stimmen.');
+    }
+    if (!this.engine.speech.status().ready) {
+      hints.push('Kein OpenAI-Key für die Spracherkennung hinterlegt (Einstellungen → Sprachmemos).');
+    }
+    return hints.join(' ') || null;
+  }
+
+  #language(): string {
+    return this.voice?.language ?? this.engine.voices.language();
+  }
+
+  #receive(data: Buffer, isBinary: boolean): void {
+    // A revoked device may go on sending until its socket has closed.
+    if (this.ended || this.#socket.readyState !== WebSocket.OPEN) return;
+    if (isBinary) {
+      this.utterance?.sound.append(data);
+      return;
+    }
+    const message = readClientMessage(data.toString());
+    switch (message?.type) {
+      case 'speech-start':
+        speechStarted(this);
+        break;
+      case 'speech-end':
+        speechEnded(this, message.durationMs, message.manual === true);
+        break;
+      case 'speech-discard':
+        speechDiscarded(this);
+        break;
+      case 'paused':
+        pausePlayback(this, message.heard);
+        break;
+      case 'interrupt':
+        stopPlayback(this, message.heard);
+        break;
+      case 'approval':
+        this.enqueue(() => decideCard(this, message.messageId, message.approve, 'click'));
+        break;
+      case 'input':
+        if (this.kind === 'quick-call' && message.text) textTyped(this, message.text);
+        break;
+      case 'hang-up':
+        this.hangUp();
+    }
+  }
+
+  /** Runs for every event of the daemon, so it looks at type and chat first. */
+  #notice(event: ServerEvent): void {
+    if (event.type === 'task.updated') {
+      taskUpdated(this, event);
+      return;
+    }
+    if (event.type !== 'message.new' && event.type !== 'message.updated') return;
+    const { message } = event;
+    if (message.chatId !== this.chat.id || message.card?.type !== 'approval') return;
+    if (message.card.status === 'open') {
+      reportApproval(this, message, true);
+      this.updateAsked();
+      askNextCard(this);
+    } else if (this.openApprovals.delete(message.id)) {
+      this.updateAsked();
+      flashDone(this);
+    }
+  }
+
+  /** Ends everything that still runs, so that the transcript is complete. */
+  #stop(): void {
+    for (const { done } of this.wakeUps.splice(0)) done({ kind: 'returned' });
+    stopWordsTimer(this);
+    clearTimeout(this.pause?.timer);
+    this.pause = null;
+    interrupt(this);
+    if (this.turn) forgetHold(this.turn);
+  }
+
+  #close(messageId: string | null): void {
+    if (this.#socket.readyState !== WebSocket.OPEN) return;
+    this.send({ type: 'end', messageId });
+    this.#socket.close(1000, 'aufgelegt');
+  }
+}
+
+function later(ms: number): Promise<false> {
+  return new Promise((resolve) => {
+    setTimeout(resolve, ms, false);
+  });
+}

@@ -1,0 +1,63 @@
+/** Decides what an utterance means, from its words and from what was heard when it was said. */
+
+import { BACKCHANNEL_MS } from './barge-in.ts';
+import { isBackchannel, isThinkingSound, soundsUnfinished, yesNo } from './rules.ts';
+
+export interface Heard {
+  /** The recognised words; empty if there were none, or if recognition failed. */
+  text: string;
+  hasFailed: boolean;
+  durationMs: number;
+  /** The client has paused its playback for this utterance and still waits for an answer. */
+  pauseIsOpen: boolean;
+  /** The agent could be heard at the end of the utterance. */
+  overSpeech: boolean;
+  /** An answer has begun, of which nothing was heard yet. */
+  answerIsHeld: boolean;
+  /** The approval card that a plain yes or no decides. */
+  askedCard: string | null;
+  /** The agent is asking about that card at this moment. */
+  overQuestion: boolean;
+  /** An earlier utterance that sounded unfinished. */
+  pendingText: string;
+}
+
+export type Judgement =
+  /** "Mhm" while the agent speaks, which goes on. */
+  | { kind: 'acknowledgement' }
+  /** Noise, which had paused the playback. */
+  | { kind: 'noise' }
+  | { kind: 'failure' }
+  | { kind: 'silence' }
+  /** "Ähm": the person is thinking, and the answer waits longer. */
+  | { kind: 'hesitation' }
+  /** "Okay" before the answer is heard, which comes as planned. */
+  | { kind: 'early-acknowledgement' }
+  /** These end a running answer. */
+  | { kind: 'decision'; messageId: string; approve: boolean }
+  | { kind: 'unfinished'; text: string }
+  | { kind: 'question'; text: string };
+
+export function judge(heard: Heard): Judgement {
+  const { text, durationMs, pauseIsOpen, askedCard } = heard;
+  const answer = askedCard === null ? null : yesNo(text);
+  const isShortAcknowledgement = durationMs < BACKCHANNEL_MS && isBackchannel(text);
+
+  const isReply = heard.overQuestion && answer !== null;
+  if ((pauseIsOpen || heard.overSpeech) && isShortAcknowledgement && !isReply) {
+    return { kind: 'acknowledgement' };
+  }
+  if (text === '') {
+    if (pauseIsOpen) return { kind: 'noise' };
+    return { kind: heard.hasFailed ? 'failure' : 'silence' };
+  }
+  if (heard.answerIsHeld && answer === null) {
+    if (isThinkingSound(text)) return { kind: 'hesitation' };
+    if (isShortAcknowledgement) return { kind: 'early-acknowledgement' };
+  }
+  if (askedCard !== null && answer !== null) {
+    return { kind: 'decision', messageId: askedCard, approve: answer };
+  }
+  const joined = heard.pendingText ? `${heard.pendingText} ${text}` : text;
+  return { kind: soundsUnfinished(joined) ? 'unfinished' : 'question', text: joined };
+}

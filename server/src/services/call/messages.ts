@@ -1,0 +1,45 @@
+/** Reads what a client sends. Nothing about it is trusted. */
+
+import type { CallClientMessage } from '@norv/shared/call/protocol';
+import { isRecord, parseJson } from '@norv/shared/json';
+import { cut } from '@norv/shared/text';
+
+const TYPED_MAX = 4000;
+/** The part of an answer that was played. Answers are short, and this text goes into the next prompt. */
+const HEARD_MAX = 20_000;
+const UTTERANCE_MAX_MS = 3_600_000;
+
+/** Null for anything that is no message of a call. */
+export function readClientMessage(json: string): CallClientMessage | null {
+  const message = parseJson(json);
+  if (!isRecord(message)) return null;
+  const { type } = message;
+  switch (type) {
+    case 'speech-start':
+    case 'speech-discard':
+    case 'hang-up':
+      return { type };
+    case 'speech-end':
+      return { type, durationMs: duration(message.durationMs), manual: message.manual === true };
+    case 'paused':
+    case 'interrupt':
+      return { type, heard: cut(text(message.heard), HEARD_MAX) };
+    case 'approval':
+      // A garbled click decides nothing.
+      if (typeof message.approve !== 'boolean') return null;
+      return { type, messageId: text(message.messageId), approve: message.approve };
+    case 'input':
+      return { type, text: cut(text(message.text).trim(), TYPED_MAX) };
+    default:
+      return null;
+  }
+}
+
+function text(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}
+
+function duration(value: unknown): number {
+  if (typeof value !== 'number' || !Number.isFinite(value)) return 0;
+  return Math.min(Math.max(value, 0), UTTERANCE_MAX_MS);
+}

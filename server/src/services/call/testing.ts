@@ -1,0 +1,42 @@
+import { onTestFinished } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import { MockAdapter } from '#runtime/mock.ts';
+import type { MockScript } from '#runtime/mock-script.ts';
+import { openCall } from '../../../../test/daemon/call.ts';
+import { startWithPeople } from '../../../../test/fakes/people.ts';
+import { startSpeech, tone } from '../../../../test/fakes/speech.ts';
+
+export interface CallTestOptions {
+  /** Answers the person's turns. */
+  script?: MockScript;
+  thinkPauseMs?: number;
+  /** Milliseconds of sound per character. */
+  msPerCharacter?: number;
+  /** No speech service at all. */
+  withoutSpeech?: boolean;
+  toolUseIds?: boolean;
+}
+
+/** A server with an agent to call, whose recognition and voice are the stand-in. */
+export async function callServer(options: CallTestOptions = {}) {
+  const { script, thinkPauseMs = 40, msPerCharacter = 1, withoutSpeech = false, toolUseIds = true } = options;
+  const speech = await startSpeech();
+  onTestFinished(() => speech.close());
+  speech.sound = (text) => tone('').subarray(0, text.length * msPerCharacter * 48);
+  const runtime = new MockAdapter(0, script);
+  runtime.toolUseIds = toolUseIds;
+  const server = await startWithPeople({
+    runtime,
+    cfg: {
+      callThinkPauseMs: thinkPauseMs,
+      openAi: { url: speech.url, ...(!withoutSpeech && { key: 'sk-test' }) },
+    },
+  });
+  const { agent, chat } = testAgent(server.engine.store, { name: 'Ada' });
+  const call = (query = '') => {
+    const opened = openCall(server.url, agent.id, speech, { query });
+    onTestFinished(() => opened.close());
+    return opened;
+  };
+  return { ...server, speech, runtime, agent, chat, call };
+}

@@ -1,0 +1,171 @@
+/** Runs one turn of the agent, and speaks its answer while it streams in. */
+
+import type { CallTurn } from '#engine/types.ts';
+import { isAborted, type RunEnd } from '#runtime/adapter.ts';
+import { shownRunError } from '#services/budget/texts.ts';
+import { dismiss } from './barge-in.ts';
+import { textOut } from './gate.ts';
+import type { CallSession } from './index.ts';
+import { interjection } from './rules.ts';
+import { SilenceFilter } from './silence.ts';
+import { closeTurn, markHeard, openSpeech, say, sendLatency } from './speech.ts';
+import { CALL_RULES, CALL_WAKE_UP, quickCallRules, withoutMcpPrefix } from './texts.ts';
+import { toolText } from './tool-text.ts';
+import { newTurn, settleWakeUp, spokenText, type Turn, type WakeUp } from './turn.ts';
+
+/** A tool that takes longer gets a filler sentence. */
+const INTERJECTION_MS = 1500;
+/** Tools without an effect that the person would have to know of. */
+const READ_ONLY_CALL_TOOLS: readonly string[] = ['recall'];
+const SEARCH_TEXT_MAX = 500;
+
+export interface TurnStart {
+  /** The person's new words. Empty for a wake-up, and when only words are left whose answer was not heard. */
+  text: string;
+  /** How long recognition took. */
+  sttMs: number;
+  /** When the answer may be heard, on the clock of `performance.now()`; null if at once. */
+  holdUntil: number | null;
+  /** A typed question, whose answer is only shown. */
+  textOnly?: boolean;
+  /** Spoken words stand in front of the typed ones. */
+  hasSpokenPart?: boolean;
+  wakeUp?: WakeUp;
+}
+
+export function startTurn(call: CallSession, start: TurnStart): void {
+  const { text, sttMs, holdUntil, textOnly = false, wakeUp = null } = start;
+  const isQuickCall = call.kind === 'quick-call';
+  // Words that were dropped with their answer already stand in the transcript.
+  const nr = text && !wakeUp ? call.recordWords(text) : ++call.turnNr;
+  const typed = textOnly && !start.hasSpokenPart && !call.unheard;
+  const question = wakeUp ? '' : [call.unheard, text].filter(Boolean).join(' ');
+  const marker = wakeUp ? null : call.marker;
+  const rules = isQuickCall ? quickCallRules(textOnly) : CALL_RULES;
+  const content = wakeUp ? [CALL_WAKE_UP, wakeUp.text] : [marker, question];
+  if (!wakeUp) {
+    call.unheard = '';
+    call.marker = null;
+  }
+
+  call.setState(wakeUp ? 'working' : 'thinking');
+  const turn = newTurn({
+    nr,
+    kind: wakeUp ? 'wake-up' : 'answer',
+    question,
+    textOnly,
+    marker,
+    sttMs,
+    holdUntil,
+    wakeUp,
+    silence: wakeUp && new SilenceFilter(),
+  });
+  call.turn = turn;
+  openSpeech(call, turn);
+
+  const callTurn: CallTurn = {
+    searchText: wakeUp ? wakeUp.text.slice(0, SEARCH_TEXT_MAX) : question,
+    ...(wakeUp && { wakeCall: true }),
+    ...(isQuickCall && { quickCall: true }),
+    ...(typed && { typed }),
+    onDelta: (delta) => takeText(call, turn, turn.silence ? turn.silence.push(delta) : delta),
+    onTool: (name) => toolCalled(call, turn, name),
+    onObstacle: (message) => {
+      settleWakeUp(turn, { kind: 'error', message });
+      if (turn.over) return;
+      call.send({ type: 'error', message });
+      dismiss(call, turn);
+      call.setState('idle');
+    },
+    onEnd: ({ end }) => {
+      for (const memory of callTurn.recalled ?? []) call.recalled.set(memory.chunkId, memory);
+      finishTurn(call, turn, end);
+    },
+  };
+  call.engineTurns.push(callTurn);
+  const prompt = [rules, ...content].filter(Boolean).join('\n\n');
+  const run = call.callEngine.turn(prompt, callTurn);
+  turn.cancelRun = () => run.cancel();
+}
+
+function takeText(call: CallSession, turn: Turn, delta: string): void {
+  if (turn.over || !delta) return;
+  if (turn.tokenMs === null) {
+    turn.tokenMs = Math.round(performance.now() - turn.startedAt);
+    sendLatency(call, turn, { stt: turn.sttMs, token: turn.tokenMs, firstAudio: null });
+  }
+  clearFiller(turn);
+  turn.text += delta;
+  showText(call, turn);
+  for (const sentence of turn.chunker.push(delta)) say(call, turn, sentence);
+}
+
+/** Sends the whole answer so far, at most once per tick: a harness writes many words at once. */
+function showText(call: CallSession, turn: Turn): void {
+  if (turn.textTimer) {
+    turn.textIsDue = true;
+    return;
+  }
+  turn.textIsDue = false;
+  sendText(call, turn, turn.text, false);
+  turn.textTimer = setImmediate(() => {
+    turn.textTimer = null;
+    if (turn.textIsDue) showText(call, turn);
+  });
+}
+
+function sendText(call: CallSession, turn: Turn, text: string, final: boolean): void {
+  // A typed question's answer is read and not heard.
+  if (turn.textOnly && !turn.over && text) markHeard(call, turn);
+  textOut(call, turn, { type: 'text', role: 'agent', turn: turn.nr, text, final });
+}
+
+function toolCalled(call: CallSession, turn: Turn, name: string): void {
+  if (turn.over) return;
+  if (!READ_ONLY_CALL_TOOLS.includes(withoutMcpPrefix(name))) turn.tools.push(name);
+  call.setState('working', toolText(name));
+  clearFiller(turn);
+  if (turn.hasFiller) return;
+  turn.fillerTimer = setTimeout(() => {
+    turn.fillerTimer = null;
+    if (turn.over || turn.sentences.some(({ done }) => !done)) return;
+    turn.hasFiller = true;
+    say(call, turn, interjection(turn.nr));
+  }, INTERJECTION_MS);
+}
+
+function clearFiller(turn: Turn): void {
+  if (turn.fillerTimer) clearTimeout(turn.fillerTimer);
+  turn.fillerTimer = null;
+}
+
+/** The model has finished. The turn goes on until everything has been spoken. */
+function finishTurn(call: CallSession, turn: Turn, end: RunEnd | null): void {
+  clearFiller(turn);
+  if (turn.silence) takeText(call, turn, turn.silence.end());
+  turn.textIsDue = false;
+  if (turn.kind === 'wake-up') settleReport(turn, end);
+  if (turn.over) return;
+  if (turn.kind === 'wake-up' && !turn.text.trim()) {
+    closeTurn(call, turn);
+    return;
+  }
+  if (end?.type === 'error' && !isAborted(end)) {
+    call.send({ type: 'error', message: shownRunError(end.message) });
+  }
+  const rest = turn.chunker.flush();
+  if (rest) say(call, turn, rest);
+  const spoken = spokenText(turn);
+  if (spoken) turn.line = call.addLine({ role: 'agent', text: spoken });
+  sendText(call, turn, spoken || turn.text, true);
+  closeTurn(call, turn);
+}
+
+/** Tells what became of a wake-up. That it was said counts once the person hears it. */
+function settleReport(turn: Turn, end: RunEnd | null): void {
+  if (!end || isAborted(end)) settleWakeUp(turn, { kind: turn.heard ? 'said' : 'returned' });
+  else if (end.type === 'error') settleWakeUp(turn, { kind: 'error', message: shownRunError(end.message) });
+  else if (!turn.text.trim()) settleWakeUp(turn, { kind: 'silent' });
+  else if (turn.heard) settleWakeUp(turn, { kind: 'said' });
+  else turn.isSaid = true;
+}

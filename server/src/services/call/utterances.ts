@@ -1,0 +1,225 @@
+/** From the beginning of an utterance to the decision what it means. */
+
+import type { Utterance } from '../voice/detection.ts';
+import { decideCard } from './approvals.ts';
+import {
+  awaitWords,
+  BACKCHANNEL_MS,
+  dropUnheard,
+  interrupt,
+  isFinishedAnswerPlaying,
+  liftPause,
+  showStateAfterPause,
+  stopFinishedAnswer,
+} from './barge-in.ts';
+import { checkHolds } from './gate.ts';
+import type { CallSession } from './index.ts';
+import { judge } from './judge.ts';
+import type { Turn } from './turn.ts';
+import { startTurn } from './turns.ts';
+
+/** How long words wait for more, or for an answer. */
+const UNFINISHED_WAIT_MS = 1200;
+
+export interface OpenUtterance {
+  sound: Utterance;
+  /** On the clock of `performance.now()`. */
+  startedAt: number;
+  /** The card that a yes or no would have decided when the person began to speak. */
+  askedCard: string | null;
+}
+
+/** Words that sound unfinished, and wait for their rest. */
+export interface PendingWords {
+  text: string;
+  sttMs: number;
+  holdUntil: number;
+}
+
+export function speechStarted(call: CallSession): void {
+  call.utterance?.sound.discard();
+  call.utterance = {
+    sound: call.detection.begin(),
+    startedAt: performance.now(),
+    askedCard: call.askedCard(),
+  };
+  stopWordsTimer(call);
+  if (!call.isTurnRunning() || call.turn?.hold) call.setState('listening');
+}
+
+export function speechDiscarded(call: CallSession): void {
+  call.utterance?.sound.discard();
+  call.utterance = null;
+  liftPause(call, 'acknowledgement');
+  if (call.isTurnRunning() && call.turn?.hold) call.setState('thinking');
+  checkHolds(call);
+  resumeWords(call);
+}
+
+export function speechEnded(call: CallSession, durationMs: number, isManual: boolean): void {
+  const { utterance } = call;
+  if (!utterance) return;
+  call.utterance = null;
+  const endedAt = performance.now();
+  const ended: EndedUtterance = {
+    durationMs,
+    endedAt,
+    // In this very step, so that the sound of the next utterance goes into a new buffer.
+    transcript: utterance.sound.finish(),
+    holdUntil: isManual ? endedAt : endedAt + call.thinkPauseMs,
+    askedCard: utterance.askedCard,
+    overFinishedAnswer: isFinishedAnswerPlaying(call),
+  };
+  call.openTranscripts++;
+  awaitWords(call, durationMs);
+  call.enqueue(async () => {
+    try {
+      await decide(call, ended);
+    } finally {
+      call.openTranscripts--;
+      checkHolds(call);
+      resumeWords(call);
+    }
+  });
+}
+
+interface EndedUtterance {
+  durationMs: number;
+  endedAt: number;
+  transcript: ReturnType<Utterance['finish']>;
+  holdUntil: number;
+  askedCard: string | null;
+  /** The client still played an answer that had already ended here. */
+  overFinishedAnswer: boolean;
+}
+
+async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
+  const { durationMs, holdUntil } = ended;
+  call.sttMs += durationMs;
+  const { pause } = call;
+  call.setState(pause ? 'listening' : 'thinking');
+  const transcript = await ended.transcript;
+  if (call.ended) return;
+
+  const failure = transcript.status === 'ok' ? null : transcript.hint;
+  const text = transcript.status === 'ok' ? transcript.text.trim() : '';
+  const answer = runningAnswer(call);
+  const pauseIsOpen = pause !== null && call.pause === pause;
+  const { askedCard } = ended;
+  const isAsked = askedCard !== null && call.openApprovals.has(askedCard);
+  const judgement = judge({
+    text,
+    hasFailed: failure !== null,
+    durationMs,
+    pauseIsOpen,
+    overSpeech: answer?.sent === true || ended.overFinishedAnswer,
+    answerIsHeld: answer?.hold != null,
+    askedCard: isAsked ? askedCard : null,
+    overQuestion: isAsked && pause?.turn.askedCard === askedCard,
+    pendingText: call.pending?.text ?? '',
+  });
+
+  switch (judgement.kind) {
+    case 'acknowledgement':
+      liftPause(call, 'acknowledgement');
+      call.send({ type: 'nod' });
+      showStateAfterPause(call);
+      return;
+    case 'noise':
+      if (failure) call.send({ type: 'error', message: failure });
+      liftPause(call, 'acknowledgement');
+      showStateAfterPause(call);
+      return;
+    case 'failure':
+    case 'silence':
+      if (failure) call.send({ type: 'error', message: failure });
+      if (!answer || answer.over) call.showRest();
+      else call.setState(answer.sent ? 'speaking' : 'thinking');
+      return;
+    case 'hesitation':
+      if (answer?.hold) answer.hold.until = Math.max(answer.hold.until, holdUntil);
+      call.setState('thinking');
+      return;
+    case 'early-acknowledgement':
+      call.setState('thinking');
+      return;
+  }
+
+  liftPause(call, 'barge-in');
+  stopAnswer(call, durationMs);
+  if (judgement.kind === 'decision') {
+    call.recordWords(text);
+    decideCard(call, judgement.messageId, judgement.approve, 'voice');
+    return;
+  }
+  const sttMs = call.pending?.sttMs ?? Math.round(performance.now() - ended.endedAt);
+  const words = { text: judgement.text, sttMs, holdUntil };
+  if (judgement.kind === 'unfinished') {
+    call.send({ type: 'partial', text: words.text });
+    call.pending = words;
+    return;
+  }
+  call.pending = null;
+  startTurn(call, words);
+}
+
+/** Answers a question that was typed in a quick call. */
+export function textTyped(call: CallSession, typed: string): void {
+  call.enqueue(() => {
+    if (call.ended) return;
+    liftPause(call, 'barge-in');
+    const { turn } = call;
+    if (turn && !turn.over) {
+      const isNoticed = turn.kind === 'announcement' || turn.sent || turn.textOnly;
+      if (isNoticed) interrupt(call);
+      else dropUnheard(call, turn);
+    } else stopFinishedAnswer(call);
+    const spoken = call.pending?.text;
+    call.pending = null;
+    stopWordsTimer(call);
+    const text = [spoken, typed].filter(Boolean).join(' ');
+    startTurn(call, { text, sttMs: 0, holdUntil: null, textOnly: true, hasSpokenPart: Boolean(spoken) });
+  });
+}
+
+/**
+ * Gives an answer to words that have none: they waited for more that never came, or their answer was dropped for an
+ * utterance that asked nothing. Call whenever an utterance has been dealt with.
+ */
+export function resumeWords(call: CallSession): void {
+  stopWordsTimer(call);
+  const hasWords = call.pending !== null || call.unheard !== '';
+  if (!hasWords || call.ended || call.utterance || call.openTranscripts > 0 || runningAnswer(call)) return;
+  call.wordsTimer = setTimeout(() => {
+    call.wordsTimer = null;
+    // A short announcement is spoken to its end first.
+    if (call.isTurnRunning()) {
+      resumeWords(call);
+      return;
+    }
+    const { text, sttMs, holdUntil } = call.pending ?? { text: '', sttMs: 0, holdUntil: performance.now() };
+    call.pending = null;
+    call.enqueue(() => {
+      if (!call.ended) startTurn(call, { text, sttMs, holdUntil });
+    });
+  }, UNFINISHED_WAIT_MS);
+}
+
+export function stopWordsTimer(call: CallSession): void {
+  if (call.wordsTimer) clearTimeout(call.wordsTimer);
+  call.wordsTimer = null;
+}
+
+/** Ends the answer that the person has gone on over. */
+function stopAnswer(call: CallSession, durationMs: number): void {
+  const answer = runningAnswer(call);
+  // Only for a short word such as "Stopp" does the client not pause its playback.
+  if (!answer && durationMs < BACKCHANNEL_MS) stopFinishedAnswer(call);
+  else if (!answer) return;
+  else if (answer.sent) interrupt(call);
+  else dropUnheard(call, answer);
+}
+
+function runningAnswer({ turn }: CallSession): Turn | null {
+  return turn && !turn.over && turn.kind !== 'announcement' ? turn : null;
+}

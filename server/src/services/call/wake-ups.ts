@@ -1,0 +1,66 @@
+/** What the agent tells on its own during a call: due commitments and finished tasks. Each waits until the call is quiet. */
+
+import type { ServerEventOf } from '@norv/shared/events';
+import { inertText, resultBlock } from '#prompts/result-block.ts';
+import type { CallSession } from './index.ts';
+import type { WakeUp } from './turn.ts';
+import { startTurn } from './turns.ts';
+
+const RESULT_MAX = 2500;
+/** The daemon fulfils commitments on a task just after its end. They tell the person better. */
+const COMMITMENT_MS = 300;
+const DONE_SHOWN_MS = 1500;
+
+export function queueWakeUp(call: CallSession, wakeUp: WakeUp): void {
+  if (call.ended) {
+    wakeUp.done({ kind: 'returned' });
+    return;
+  }
+  call.wakeUps.push(wakeUp);
+  startNextWakeUp(call);
+}
+
+export function startNextWakeUp(call: CallSession): void {
+  if (!call.isQuiet()) return;
+  const wakeUp = call.wakeUps.shift();
+  if (!wakeUp) return;
+  call.enqueue(() => {
+    if (call.ended) wakeUp.done({ kind: 'returned' });
+    // The person may have spoken since.
+    else if (call.isBusy()) call.wakeUps.unshift(wakeUp);
+    else startTurn(call, { text: '', sttMs: 0, holdUntil: null, wakeUp });
+  });
+}
+
+/** Tells the person about a task of the agent that has just been completed. */
+export function taskUpdated(call: CallSession, { task }: ServerEventOf<'task.updated'>): void {
+  const { engine, agent, person } = call;
+  const { store } = engine;
+  if (task.agentId !== agent.id || task.status !== 'done' || call.reportedTasks.has(task.id)) return;
+  if (!store.canSee(task.chatId, person)) return;
+  call.reportedTasks.add(task.id);
+  flashDone(call, task.title);
+  setTimeout(() => {
+    const hasCommitment = store
+      .commitments({ taskId: task.id })
+      .some(({ status }) => status === 'open' || status === 'fulfilled');
+    if (call.ended || hasCommitment) return;
+    const content = store.resultCard(task.id)?.content;
+    const text = [
+      '<wake_up kind="task">',
+      `Dein Auftrag „${inertText(task.title)}“ ist gerade fertig geworden; die Karte liegt im Chat.`,
+      ...(content ? [resultBlock(content, RESULT_MAX)] : []),
+      '</wake_up>',
+    ].join('\n');
+    queueWakeUp(call, { text, done: () => {} });
+  }, COMMITMENT_MS);
+}
+
+/** Shows for a moment that something was completed. */
+export function flashDone(call: CallSession, detail?: string): void {
+  if (call.isTurnRunning()) return;
+  call.setState('done', detail);
+  setTimeout(() => {
+    if (!call.ended && !call.isTurnRunning()) call.showRest();
+  }, DONE_SHOWN_MS);
+}

@@ -1,0 +1,111 @@
+import type { CallClientMessage, CallServerMessage } from '@norv/shared/call/protocol';
+import { WebSocket } from 'ws';
+import type { FakeSpeech } from '../fakes/speech.ts';
+
+const WAIT_LIMIT_MS = 15_000;
+
+/** Sound of one sentence, with the numbers of its turn and itself. */
+export interface Sound {
+  type: 'sound';
+  turn: number;
+  sentence: number;
+  bytes: number;
+}
+
+export type Received = (CallServerMessage | Sound) & { atMs: number };
+type ReceivedOf<T extends Received['type']> = Extract<Received, { type: T }>;
+
+/** A small client of a voice call. It plays utterances into the socket and notes what comes when. */
+export interface TestCall {
+  received: Received[];
+  /** The first message of this type that fits and was not handed out before; waits for it if it is still to come. */
+  next<T extends Received['type']>(
+    type: T,
+    fits?: (message: ReceivedOf<T>) => boolean,
+  ): Promise<ReceivedOf<T>>;
+  /** All messages of this type so far. */
+  all<T extends Received['type']>(type: T): ReceivedOf<T>[];
+  send(message: CallClientMessage): void;
+  /** Starts an utterance, with a little sound. */
+  begin(): void;
+  /** Ends it. The recognition will understand `text`. Returns the time. */
+  end(text: string, options?: { durationMs?: number; manual?: boolean }): number;
+  /** A whole utterance at once. */
+  say(text: string, options?: { durationMs?: number; manual?: boolean }): number;
+  /** The close code. */
+  closed: Promise<number>;
+  close(): void;
+}
+
+/** Calls an agent. `speech` is what the daemon's recognition asks. */
+export function openCall(
+  url: string,
+  agentId: string,
+  speech: Pick<FakeSpeech, 'transcripts'>,
+  { query = '', headers = {} }: { query?: string; headers?: Record<string, string> } = {},
+): TestCall {
+  const socket = new WebSocket(`${url.replace('http', 'ws')}/api/agents/${agentId}/call${query}`, {
+    headers,
+  });
+  const received: Received[] = [];
+  const fresh: Received[] = [];
+  const waiting = new Set<() => void>();
+  socket.on('message', (data: Buffer, isBinary) => {
+    const message = isBinary
+      ? { type: 'sound', turn: data.readUInt32LE(0), sentence: data.readUInt32LE(4), bytes: data.length - 8 }
+      : JSON.parse(data.toString());
+    const noted = { ...message, atMs: performance.now() };
+    received.push(noted);
+    fresh.push(noted);
+    for (const look of [...waiting]) look();
+  });
+  socket.on('error', () => {});
+  const closed = new Promise<number>((resolve) => {
+    socket.on('close', (code) => resolve(code));
+  });
+
+  const call: TestCall = {
+    received,
+    closed,
+    next: (type, fits = () => true) =>
+      new Promise((resolve, reject) => {
+        const look = () => {
+          const index = fresh.findIndex((message) => isOf(message, type) && fits(message));
+          const [found] = index < 0 ? [] : fresh.splice(index, 1);
+          if (!found || !isOf(found, type)) return;
+          waiting.delete(look);
+          clearTimeout(timer);
+          resolve(found);
+        };
+        const timer = setTimeout(() => {
+          waiting.delete(look);
+          const came = received.map((message) => JSON.stringify(message)).join('\n');
+          reject(new Error(`No "${type}" came, but:\n${came}`));
+        }, WAIT_LIMIT_MS);
+        waiting.add(look);
+        look();
+      }),
+    all: (type) => received.filter((message) => isOf(message, type)),
+    send: (message) => socket.send(JSON.stringify(message)),
+    begin: () => {
+      call.send({ type: 'speech-start' });
+      socket.send(Buffer.alloc(4800));
+    },
+    end: (text, { durationMs = 1000, manual = false } = {}) => {
+      speech.transcripts.push(text);
+      const at = performance.now();
+      call.send({ type: 'speech-end', durationMs, ...(manual && { manual }) });
+      return at;
+    },
+    say: (text, options) => {
+      call.begin();
+      return call.end(text, options);
+    },
+    close: () => socket.terminate(),
+  };
+  return call;
+}
+
+function isOf<T extends Received['type']>(message: Received, type: T): message is ReceivedOf<T> {
+  return message.type === type;
+}

@@ -58,9 +58,14 @@ function composeArgs({ base, configFile }: Installation, args: readonly string[]
   return ['compose', ...files, ...args];
 }
 
-/** Compose prefers a variable of its process to the same one in the environment file, so it gets none of those. */
+/**
+ * Compose prefers a variable of its process to the same one in the environment file, and the stack's defaults hold only
+ * for variables that are nowhere set. It therefore gets none of the stack's variables from this process.
+ */
 function composeOptions({ base, env: entries }: Installation): Pick<RunOptions, 'cwd' | 'env'> {
-  const env = Object.entries(process.env).filter(([key]) => entries[key] === undefined);
+  const env = Object.entries(process.env).filter(
+    ([key]) => entries[key] === undefined && !/^(NORV|COMPOSE)_/.test(key),
+  );
   return { cwd: base, env: Object.fromEntries(env) };
 }
 

@@ -10,6 +10,7 @@ import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { openDb } from '../../server/src/db/open.ts';
 import { id } from '../../server/src/db/store/core.ts';
+import { readText } from '../../server/src/db/text-files.ts';
 import { type Caller, startDaemon } from './start.ts';
 
 const PATIENCE = { timeout: 40_000, interval: 30 };
@@ -108,6 +109,22 @@ test('facts outlive a lost database', async () => {
   const { body } = await next.api<{ chain: MemoryEntry[] }>('GET', `/api/memory/facts/${old}`);
   expect(body.chain.map(({ text }) => text)).toEqual(['Das Büro ist in Köln.', 'Das Büro ist in Bonn.']);
   expect((await next.api<MemoryEntry[]>('GET', '/api/memory/facts?old=1')).body).toHaveLength(3);
+});
+
+test('a deleted fact does not come back after a kill', async () => {
+  const dataDir = dataFolder();
+  const file = join(dataDir, 'memory', 'facts.jsonl');
+  const first = await startDaemon({ dataDir });
+  const { id: factId } = (
+    await first.api<MemoryEntry>('POST', '/api/memory/facts', { text: 'Ida hat Schulden.' })
+  ).body;
+  await expect.poll(() => readText(file), PATIENCE).toContain('Schulden');
+  expect((await first.api('DELETE', `/api/memory/facts/${factId}`)).status).toBe(200);
+  await first.kill('SIGKILL');
+
+  const second = await startDaemon({ dataDir });
+  expect((await second.api('GET', '/api/memory/facts?old=1')).body).toEqual([]);
+  await expect.poll(() => readText(file), PATIENCE).toBe('');
 });
 
 test('the archive can be rebuilt while the daemon answers, also across a kill', async () => {

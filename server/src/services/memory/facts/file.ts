@@ -22,8 +22,19 @@ import { insertFact, type StoredFact, selectFacts } from './rows.ts';
 
 const FILE = 'facts.jsonl';
 
+/** Present while the database holds changes that the file lacks. */
+const OUTDATED_KEY = 'memory:facts-file-outdated';
+
 /** Longer ids and references are no ids. */
 const ID_MAX = 200;
+
+export function markFileOutdated({ store, now }: MemoryEngine): void {
+  store.writeHeartbeat(OUTDATED_KEY, now().toISOString());
+}
+
+export function isFileOutdated({ store }: MemoryEngine): boolean {
+  return store.readHeartbeat(OUTDATED_KEY) !== null;
+}
 
 /** Writes and commits the file. Returns the commit, or null when there was nothing to commit or it failed. */
 export function exportFacts(engine: MemoryEngine, root: string): string | null {
@@ -32,8 +43,10 @@ export function exportFacts(engine: MemoryEngine, root: string): string | null {
     const facts = selectFacts(store, 'WHERE workspace_id = ? ORDER BY created, f.rowid', workspaceId);
     const text = facts.map((fact) => `${JSON.stringify(toLine(fact))}\n`).join('');
     const path = join(root, FILE);
-    if (readText(path) === text) return null;
-    writeText(path, text);
+    const isChanged = readText(path) !== text;
+    if (isChanged) writeText(path, text);
+    store.deleteHeartbeat(OUTDATED_KEY);
+    if (!isChanged) return null;
     const valid = facts.filter(({ validUntil }) => validUntil === null).length;
     return commitAll(config, 'norv', `Gedächtnis: ${valid} Fakten`, [`memory/${FILE}`]);
   } catch (error) {

@@ -18,7 +18,7 @@ import type { Archive } from '../archive/index.ts';
 import type { MemoryEngine, NewFact } from '../types.ts';
 import { chainOf, mustFact, unlink } from './chain.ts';
 import { cleanFactText, cleanImportance } from './clean.ts';
-import { exportFacts, importFacts } from './file.ts';
+import { exportFacts, importFacts, isFileOutdated, markFileOutdated } from './file.ts';
 import { markPromoted } from './promotion.ts';
 import { insertFact, readFact, type StoredFact } from './rows.ts';
 
@@ -36,9 +36,13 @@ export class Facts {
     this.#root = root;
   }
 
-  /** Restores the facts of a lost database from the facts file. `indexMissing` writes their chunks. */
+  /**
+   * Restores the facts of a lost database from the facts file. `withoutChunk` names them afterwards. A file that lacks
+   * the last changes is written anew instead: it may hold facts that a person has deleted.
+   */
   restore(): void {
-    importFacts(this.#engine, this.#root);
+    if (isFileOutdated(this.#engine)) this.#exportSoon();
+    else importFacts(this.#engine, this.#root);
   }
 
   /** The ids of the facts that have no chunk. The map has to be complete. */
@@ -232,13 +236,12 @@ export class Facts {
     });
   }
 
-  /** Announces a change after its commit, and writes the facts file soon. */
+  /** Announces a change after its commit, and writes the facts file soon. Call it in the transaction of the change. */
   changed({ facts = true } = {}): void {
+    if (facts) markFileOutdated(this.#engine);
     this.#engine.store.afterCommit(() => {
       this.#engine.emit({ type: 'memory.updated' });
-      if (!facts) return;
-      clearTimeout(this.#exportTimer ?? undefined);
-      this.#exportTimer = setTimeout(() => this.export(), EXPORT_DELAY_MS).unref();
+      if (facts) this.#exportSoon();
     });
   }
 
@@ -251,6 +254,11 @@ export class Facts {
   /** Writes what a timer would have written later. */
   stop(): void {
     if (this.#exportTimer) this.export();
+  }
+
+  #exportSoon(): void {
+    clearTimeout(this.#exportTimer ?? undefined);
+    this.#exportTimer = setTimeout(() => this.export(), EXPORT_DELAY_MS).unref();
   }
 
   #now(): string {

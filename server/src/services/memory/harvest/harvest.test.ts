@@ -34,6 +34,7 @@ function harvesting(harvestQuietMs = 60_000) {
     agent,
     chat,
     task,
+    runtime,
     runs: runtime.runs,
     answer: (...facts: object[]) => {
       runtime.structured = () => ({ facts });
@@ -105,6 +106,28 @@ it('a result becomes sober facts, and ends no preference of the person', async (
     sourceRef: id,
     agentId: agent.id,
   });
+});
+
+it('what a person deletes or corrects during a run does not come back with a change', async () => {
+  const { memory, chat, turn, runtime, facts } = harvesting(0);
+  const add = (text: string) =>
+    memory.createFact({ scope: 'norv', kind: 'fact', text, sourceType: 'pelko', userId: OWNER_ID });
+  const [debt, office, car] = [add('Ida hat Schulden.'), add('Ida sitzt in Köln.'), add('Ida fährt Rad.')];
+  runtime.structured = () => {
+    memory.forget(debt.id);
+    memory.markWrong(office.id, 'Ida sitzt in Bonn.');
+    const change = (replaces: string, text: string) => ({ ...NEW, action: 'amend', replaces, text });
+    return {
+      facts: [
+        change(debt.id, 'Ida hat Schulden bei der Bank.'),
+        change(office.id, 'Ida sitzt in Köln am Dom.'),
+        change(car.id, 'Ida fährt Rennrad.'),
+      ],
+    };
+  };
+  turn(chat, 'Was weißt du über Ida?', 'Einiges.');
+  await memory.idle();
+  expect(facts().sort()).toEqual(['Ida fährt Rennrad.', 'Ida sitzt in Bonn.']);
 });
 
 it('odd decisions are read field by field, and only the first eight count', async () => {

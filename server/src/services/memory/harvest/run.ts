@@ -56,8 +56,13 @@ export async function harvest(
   if (result.status === 'no-harness') return 'no-harness';
   if (result.status !== 'answered') return 'done';
 
+  // A change repeats what its fact said, which a person may have deleted or corrected while the model was thinking.
+  const outdated = new Set<unknown>(
+    replaceable.flatMap(({ id }) => (memory.fact(id)?.validUntil === null ? [] : [id])),
+  );
   const count = listOf(result.answer.facts)
     .slice(0, DECISIONS_MAX)
+    .filter((decision) => !outdated.has(fields(decision).replaces))
     .filter((decision) => apply(memory, input, principal, replaceable, decision)).length;
   if (count > 0) {
     store.audit('norv', 'memory.harvest', input.sourceRef, { agent: agent.id, facts: count });

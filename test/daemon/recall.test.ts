@@ -5,11 +5,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { MemoryStatus } from '@norv/shared/records/memory';
+import type { MemoryEntry, MemoryStatus } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { FakeEmbeddings } from '../fakes/embeddings.ts';
-import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
+import { type Caller, startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 const PATIENCE = { timeout: 40_000, interval: 30 };
 
@@ -40,19 +40,22 @@ async function withAgents() {
     chat,
     other,
     status,
-    fact: (text: string) => api('POST', '/api/memory/facts', { text }),
+    fact: (text: string, values: object = {}) =>
+      api<MemoryEntry>('POST', '/api/memory/facts', { text, ...values }),
     embedded: () => vi.waitUntil(async () => (await status()).queue.open === 0, PATIENCE),
     /** Answers the finished reply. */
-    async ask(chatId: string, text: string): Promise<Message> {
+    async ask(chatId: string, text: string, person: Caller = daemon): Promise<Message> {
       const path = `/api/chats/${chatId}/messages`;
-      const asked = (await api<Message>('POST', path, { text })).body;
+      const asked = (await person.api<Message>('POST', path, { text })).body;
       return vi.waitUntil(async () => {
-        const messages = (await api<Message[]>('GET', path)).body;
+        const messages = (await person.api<Message[]>('GET', path)).body;
         const own = messages.findIndex(({ id }) => id === asked.id);
         return messages.slice(own + 1).find((one) => one.author === 'agent' && one.status === 'done');
       }, PATIENCE);
     },
     toolAnswers: () => readFileSync(FAKE_TOOL_LOG, 'utf8'),
+    /** All that the command line was started with, and what it was asked. */
+    prompts: () => readFileSync(FAKE_LOG, 'utf8'),
     /** The memory blocks in all prompts so far. */
     blocks: () =>
       [...readFileSync(FAKE_LOG, 'utf8').matchAll(/<memories note=.*?<\/memories>/g)].map(([block]) => block),
@@ -76,6 +79,57 @@ test('a fact is recalled by a synonym, once per session, and the tool finds part
   await ask(chat.id, 'Merke: Die Druckereirechnung liegt im Ordner für die Steuer');
   await ask(chat.id, 'Such\n---\n#tool mcp__norv__recall {"question":"Rechnung"}');
   expect(toolAnswers()).toContain('Die Druckereirechnung liegt im Ordner');
+});
+
+test('nothing of the owner’s memory reaches a round with another person', async () => {
+  const daemon = await withAgents();
+  const { api, chat, other, fact, ask, embedded, prompts, toolAnswers } = daemon;
+  const tool = (name: string, input: object) => `#tool mcp__norv__${name} ${JSON.stringify(input)}`;
+  const own = ['EIGENFAKT', 'EIGENLEKTION', 'EIGENDATEI', 'EIGENCHAT', 'EIGENAUFTRAG'];
+  const ownIn = (value: unknown) => own.filter((word) => JSON.stringify(value).includes(word));
+  const search = async (caller: Caller) =>
+    ownIn((await caller.api('GET', '/api/memory/search?q=Quarzkoffer')).body);
+
+  await fact('Im Quarzkoffer liegt EIGENFAKT.');
+  await fact('Am Quarzkoffer zuerst EIGENLEKTION.', {
+    kind: 'lesson',
+    scope: 'agent',
+    agentId: chat.agentId,
+  });
+  const filed = await fact('Der Quarzkoffer gehört EIGENDATEI.');
+  await api('POST', `/api/memory/facts/${filed.body.id}/memory`);
+  await ask(chat.id, 'Im Quarzkoffer liegt auch EIGENCHAT');
+  const result = tool('report_result', { title: 'Gepackt', content: 'Im Quarzkoffer liegt EIGENAUFTRAG.' });
+  await ask(chat.id, tool('create_task', { title: 'Quarzkoffer packen', description: result }));
+  await expect.poll(() => search(daemon), PATIENCE).toEqual(expect.arrayContaining(own));
+  await embedded();
+
+  const memberIds = [chat.agentId, other.agentId];
+  const round = (await api<Chat>('POST', '/api/groups', { memberIds })).body.id;
+  const recall = tool('recall', { question: 'Quarzkoffer', earlier: true, k: 20 });
+  const question = `@Ada Was liegt im Quarzkoffer?\n---\n${recall}`;
+  await ask(round, question);
+  const { code, user } = (
+    await api<{ code: { secret: string }; user: { id: string } }>('POST', '/api/users', { name: 'Mia' })
+  ).body;
+  const mia = await daemon.pair(code);
+  expect((await api('POST', `/api/groups/${round}/people`, { userId: user.id })).status).toBe(200);
+  const [promptsBefore, answersBefore] = [prompts().length, toolAnswers().length];
+  await ask(round, question);
+  await ask(round, question, mia);
+  const task = {
+    title: 'Quarzkoffer suchen',
+    description: `${recall}\n${tool('report_result', { title: 'Da', content: 'Gefunden' })}`,
+  };
+  await ask(round, `@Ben Such ihn\n---\n${tool('create_task', task)}`, mia);
+  await vi.waitUntil(
+    () => toolAnswers().slice(answersBefore).includes('"name":"mcp__norv__report_result"'),
+    PATIENCE,
+  );
+
+  const answers = toolAnswers().slice(answersBefore);
+  expect(answers.match(/"name":"mcp__norv__recall"/g)).toHaveLength(3);
+  expect([ownIn(answers), ownIn(prompts().slice(promptsBefore)), await search(mia)]).toEqual([[], [], []]);
 });
 
 test('chats go on while the embedding service is away, and the status names the reason', async () => {

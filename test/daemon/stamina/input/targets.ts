@@ -106,7 +106,8 @@ const SOCKETS = [
   'GET /computer/:agent/websockify',
 ];
 
-const SLOW = /^POST \/api\/(agents|onboarding)$|\/(reset|voice|accept|accept-team|norv\/files\/:file)$/;
+const SLOW =
+  /^POST \/api\/(agents|onboarding|projects)$|\/(reset|voice|accept|accept-team|norv\/files\/:file)$/;
 
 const HEADERS: Record<string, Record<string, string>> = {
   'POST /api/data/import': { 'x-norv-sha256': 'a'.repeat(64), 'x-norv-import-code': 'ABCD' },
@@ -210,6 +211,14 @@ const SAMPLES: Record<string, Sample> = {
   }),
   'POST /api/messages/:id/trust': () => ({ decision: 'accept' }),
   'PATCH /api/tasks/:id': ({ secret }) => ({ title: secret }),
+  // Without a folder: no junk in its place names one that exists.
+  'POST /api/projects': ({ name }) => ({
+    name,
+    goal: 'Fertig werden',
+    briefing: '',
+    parentId: null,
+    members: [],
+  }),
   'POST /api/rules': ({ secret, own }) => ({
     action: 'ask',
     effect: 'communicate',

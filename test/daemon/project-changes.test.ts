@@ -1,0 +1,131 @@
+/** Projects that people and agents make, move and merge on a running daemon. */
+
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Agent } from '@norv/shared/records/agent';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Project, ProjectFolderCheck } from '@norv/shared/records/project';
+import type { AppState } from '@norv/shared/records/state';
+import { expect, onTestFinished, test } from 'vitest';
+import { commits, git } from '../../server/src/services/projects/testing.ts';
+import { answered, expectAnswer, hire, invite, messagesOf, ok, Site, script } from './stamina/site.ts';
+
+test("a person's repository becomes a project only for the owner, and comes back with its chats", async () => {
+  const site = new Site();
+  const home = mkdtempSync(join(tmpdir(), 'norv-own-'));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+  const macFolder = join(home, 'app');
+  mkdirSync(macFolder);
+  writeFileSync(join(macFolder, 'main.c'), 'int main;');
+  git(macFolder, 'init', '-q', '-b', 'main');
+  git(macFolder, 'add', '.');
+  git(macFolder, 'commit', '-qm', 'first');
+  const daemon = await site.start();
+  const { agent } = await hire(daemon, 'Ada');
+  const mia = (await invite(daemon, 'Mia')).at(daemon);
+  expect((await mia.api('POST', '/api/projects', { macFolder })).status).toBe(403);
+  expect((await mia.api('POST', '/api/projects/check-folder', { path: macFolder })).status).toBe(403);
+
+  const project = await ok<Project>(daemon, 'POST', '/api/projects', { macFolder, lead: agent.id });
+  const chat = await ok<Chat>(daemon, 'POST', `/api/projects/${project.id}/chats`, { agentId: agent.id });
+  expect([git(macFolder, 'status', '--porcelain'), commits(macFolder)]).toEqual([
+    '?? .norv/',
+    ['Test: first'],
+  ]);
+  for (const path of ['/etc', site.dataDir, join(macFolder, '.git'), '/usr/share']) {
+    const refusal = await daemon.api<{ error: string }>('POST', '/api/projects', { macFolder: path });
+    expect([refusal.status >= 400 && refusal.status < 500, refusal.body.error]).toEqual([
+      true,
+      expect.stringMatching(/zu weit oben|eigene Datenordner|Überschneidet sich mit „app“|Systemordner/),
+    ]);
+  }
+
+  await ok(daemon, 'POST', `/api/projects/${project.id}/archive`, {});
+  const check = { path: macFolder };
+  const { existing } = await ok<ProjectFolderCheck>(daemon, 'POST', '/api/projects/check-folder', check);
+  expect(existing).toEqual({ id: project.id, name: 'app', moves: false });
+  await ok<Project>(daemon, 'POST', '/api/projects', { macFolder });
+  const { chats } = await ok<{ chats: Chat[] }>(daemon, 'GET', `/api/projects/${project.id}`);
+  expect(chats.map(({ id }) => id)).toEqual([chat.id]);
+});
+
+test("a task moves on the CEO's card with files that still open, and its project then becomes part of another", async () => {
+  const site = new Site();
+  const daemon = await site.start();
+  // An observer may not order anything.
+  const employ = (name: string) =>
+    ok<{ agent: Agent }>(daemon, 'POST', '/api/agents', { name, role: 'Hilft', level: 'L1' });
+  const ada = await employ('Ada');
+  const [from, to] = [
+    await ok<Project>(daemon, 'POST', '/api/projects', { name: 'Alt', lead: ada.agent.id }),
+    await ok<Project>(daemon, 'POST', '/api/projects', { name: 'Neu' }),
+  ];
+  const folder = (project: Project) => join(site.dataDir, 'projects', project.path);
+  writeFileSync(join(folder(to), 'results/b.md'), 'Schon da');
+
+  // Ada orders the task from Ben, who writes two results into the project.
+  await employ('Ben');
+  const chat = await ok<Chat>(daemon, 'POST', `/api/projects/${from.id}/chats`, { agentId: ada.agent.id });
+  const write = (name: string) =>
+    `#tool Write ${JSON.stringify({ file_path: join(folder(from), 'results', name), content: `Text ${name}` })}`;
+  const files = ['results/a.md', 'results/b.md'];
+  const report = { title: 'Fertig', content: 'Erledigt.', files };
+  const brief = [
+    write('a.md'),
+    write('b.md'),
+    `#tool mcp__norv__report_result ${JSON.stringify(report)}`,
+  ].join('\n');
+  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+  const order = { agent: 'Ben', title: 'Bericht', brief, then: 'Ich sage Bescheid.' };
+  const ask = `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+  await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, script('Los', ask));
+  await expect.poll(() => commits(folder(from))[0]).toBe('Ben: Ben · Bericht');
+  await site.expectAtRest();
+
+  const ceo = await ok<Chat>(daemon, 'POST', '/api/ceo/chats');
+  const decide = async (tool: string, args: object): Promise<CardOf<'setting'>> => {
+    await expectAnswer(
+      daemon,
+      ceo.id,
+      `Vorschlag ${tool}`,
+      `#tool mcp__norv__${tool} ${JSON.stringify(args)}`,
+    );
+    const card = (await messagesOf(daemon, ceo.id)).findLast((message) => message.card);
+    const decided = await ok<Message>(daemon, 'POST', `/api/messages/${card?.id}/setting`, {
+      decision: 'apply',
+    });
+    return decided.card as CardOf<'setting'>;
+  };
+  const moved = await decide('move_task', { task: 'Bericht', project: 'Neu' });
+  expect(moved).toMatchObject({ status: 'applied', hint: 'Liegt jetzt in „Neu“ — 2 Dateien dort.' });
+  expect(moved.commit).toBe(git(folder(to), 'rev-parse', 'HEAD'));
+
+  const { tasks } = await ok<AppState>(daemon, 'GET', '/api/state');
+  const task = tasks.find(({ title }) => title === 'Bericht');
+  const results = (await messagesOf(daemon, task?.chatId ?? '')).flatMap(({ card }) => {
+    return card?.type === 'result' ? card.files : [];
+  });
+  const paths = results.map(({ path }) => path);
+  expect(paths).toEqual(['results/a.md', 'results/b-2.md']);
+  const download = (path: string) =>
+    daemon.api('GET', `/api/tasks/${task?.id}/file?name=${encodeURIComponent(path)}`);
+  expect((await Promise.all(paths.map(download))).map(({ body }) => body)).toEqual([
+    'Text a.md',
+    'Text b.md',
+  ]);
+  expect(readFileSync(join(folder(to), 'results/b.md'), 'utf8')).toBe('Schon da');
+
+  const merged = await decide('merge_projects', { source: 'Neu', target: 'Alt' });
+  expect(merged).toMatchObject({
+    status: 'applied',
+    hint: expect.stringContaining('„Neu“ ist jetzt Teil von „Alt“'),
+  });
+  expect((await Promise.all(paths.map((path) => download(`neu/${path}`)))).map(({ body }) => body)).toEqual([
+    ...['Text a.md', 'Text b.md'],
+  ]);
+  expect((await ok<Project[]>(daemon, 'GET', '/api/projects')).map(({ name }) => name)).toEqual(['Alt']);
+  await answered(daemon, ceo.id, 'Vorschlag merge_projects');
+});

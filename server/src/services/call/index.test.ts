@@ -1,21 +1,119 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { callServer } from './testing.ts';
 
 it('answers spoken questions and leaves one message with its record', async () => {
-  const { call, engine, chat, agent } = await callServer();
+  const { call, engine, chat, agent } = await callServer({ msPerCharacter: 0.2 });
   const phone = call();
-  expect(await phone.next('ready')).toMatchObject({ chatId: chat.id, greeting: 'Hi, hier ist Ada.' });
+  expect(await phone.next('ready')).toMatchObject({
+    ...{ agentId: agent.id, chatId: chat.id, greeting: 'Hi, hier ist Ada.', warm: true, hint: null },
+    voice: { provider: 'openai' },
+  });
   await phone.next('turn-end');
-  for (const question of ['Wie spät ist es?', 'Und in Rom?', 'Danke dir.']) {
+  const questions = ['Wie spät ist es?', 'Und in Rom?', 'Danke dir.'];
+  for (const [index, question] of questions.entries()) {
     phone.say(question);
-    await phone.next('turn-end');
+    const turn = index + 1;
+    expect(await phone.next('text', ({ role }) => role === 'human')).toMatchObject({ turn, text: question });
+    await phone.next('turn-end', (end) => end.turn === turn);
+    const ofTurn = phone.received.filter((message) => 'turn' in message && message.turn === turn);
+    const order = ['sentence', 'sound', 'sentence-end', 'turn-end'].map((type) =>
+      ofTurn.findIndex((message) => message.type === type),
+    );
+    expect(order).toEqual(order.toSorted((a, b) => a - b));
+    expect(order[0]).toBeGreaterThan(0);
   }
   phone.send({ type: 'hang-up' });
   const { messageId } = await phone.next('end');
   expect(await phone.closed).toBe(1000);
   await engine.idle();
-  console.log(phone.received.map((m) => JSON.stringify(m)).join('\n'));
+
   const message = engine.store.message(messageId ?? '');
-  console.log(message);
-  expect(agent).toBeTruthy();
+  expect(message?.text).toMatch(/^Anruf · 0:0\d\nNutzer: Wie spät ist es\?\nAda: Verstanden: „Wie spät/);
+  expect(message?.card).toMatchObject({
+    type: 'call',
+    interruptions: 0,
+    voice: expect.stringMatching(/^openai\//),
+  });
+  const runs = engine.store.db.prepare<[], string>('SELECT run_id FROM call_runs').pluck().all();
+  expect(runs).toHaveLength(3);
+  expect(message?.costEur).toBeCloseTo(engine.store.costsForRuns(runs));
+  expect(message?.costEur).toBeGreaterThan(0);
+  const audit = engine.store.db.prepare("SELECT action FROM audit WHERE action LIKE 'call.%'").pluck().all();
+  expect(audit).toEqual(['call.start', 'call.end']);
+  engine.sendMessage(chat.id, 'Noch da?');
+  await engine.idle();
+  expect(engine.store.messages(chat.id).at(-1)?.text).toContain('Noch da?');
+});
+
+it('stores nothing of a call in which the person never spoke, or whose chat is gone', async () => {
+  const { call, engine, chat } = await callServer();
+  const silent = call();
+  await silent.next('ready');
+  for (const garbage of [
+    '',
+    '[]',
+    '7',
+    '{"type":"speech-end","durationMs":"x"}',
+    '{"type":"paused","heard":{}}',
+  ]) {
+    silent.send(garbage as never);
+  }
+  silent.send({ type: 'hang-up' });
+  expect(await silent.next('end')).toMatchObject({ messageId: null });
+
+  const deleted = call();
+  await deleted.next('ready');
+  deleted.say('Hallo?');
+  await deleted.next('turn-end', ({ turn }) => turn === 1);
+  engine.deleteChat(chat.id);
+  deleted.send({ type: 'hang-up' });
+  expect(await deleted.next('end')).toMatchObject({ messageId: null });
+  await engine.idle();
+  expect(engine.store.db.prepare('SELECT count(*) FROM calls').pluck().get()).toBe(0);
+});
+
+it('frees the chat when the call cannot start, and when it is taken over', async () => {
+  const { call, engine, chat } = await callServer();
+  vi.spyOn(engine.store, 'openCards').mockImplementationOnce(() => {
+    throw new Error('kaputt');
+  });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  expect(await call().closed).toBe(1011);
+  await engine.idle();
+
+  const first = call();
+  await first.next('ready');
+  first.say('Hallo?');
+  await first.next('turn-end', ({ turn }) => turn === 1);
+  const second = call();
+  await second.next('ready');
+  expect(await first.closed).toBe(4002);
+  await vi.waitFor(() => expect(engine.runningCalls.size).toBe(1));
+  expect(engine.callWakeCalls.has(chat.id)).toBe(true);
+  expect(engine.store.messages(chat.id).map(({ card }) => card?.type)).toEqual(['call']);
+  second.close();
+  await engine.idle();
+  expect(engine.callWakeCalls.size).toBe(0);
+});
+
+it('shows answers to typed questions of a quick call, and speaks the others', async () => {
+  const { call, engine, runtime } = await callServer();
+  const phone = call('?mode=quick-call');
+  expect(await phone.next('ready')).toMatchObject({ greeting: '', kind: 'quick-call' });
+  phone.send({ type: 'input', text: ` ${'x'.repeat(4001)}` });
+  await phone.next('turn-end');
+  expect(phone.all('sentence')).toEqual([]);
+  expect(phone.all('text')[0]?.text).toHaveLength(4000);
+  phone.say('Und nun?');
+  await phone.next('sound');
+  expect(runtime.runs.map(({ prompt }) => /Deine Antwort wird [^.]*/.exec(prompt)?.[0])).toEqual([
+    'Deine Antwort wird gelesen, nicht vorgelesen',
+    'Deine Antwort wird vorgelesen',
+  ]);
+  phone.send({ type: 'hang-up' });
+  const { messageId } = await phone.next('end');
+  expect(engine.store.message(messageId ?? '')).toMatchObject({
+    text: expect.stringMatching(/^Zuruf · /),
+    card: { quickCall: true },
+  });
 });

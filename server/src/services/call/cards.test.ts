@@ -1,0 +1,150 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Effect } from '@norv/shared/records/approval';
+import { expect, it } from 'vitest';
+import type { CallWakeResult } from '#engine/types.ts';
+import type { MockScript } from '#runtime/mock-script.ts';
+import { type CallTestOptions, callServer } from './testing.ts';
+
+/** A call in which the greeting is over, and cards that can open in its chat. */
+async function talking({ open = [], ...options }: CallTestOptions & { open?: [string, Effect][] } = {}) {
+  const server = await callServer(options);
+  const { engine, agent, chat } = server;
+  const { store } = engine;
+  const openCard = (title: string, effect: Effect) => {
+    const call = {
+      runId: null,
+      taskId: null,
+      chatId: chat.id,
+      agentId: agent.id,
+      tool: 'x',
+      input: {},
+      effect,
+    };
+    const approvalId = store.createApproval(call);
+    const message = store.addMessage({
+      ...{ chatId: chat.id, author: 'agent', agentId: agent.id },
+      card: {
+        ...{ type: 'approval', approvalId, taskId: null, title, effect, tool: 'x', input: {} },
+        ...{ preview: { kind: 'text', text: '' }, reason: '', status: 'open' },
+      },
+    });
+    store.setApprovalMessage(approvalId, message.id);
+    engine.emitMessage(message, false);
+    return message.id;
+  };
+  const cards = open.map(([title, effect]) => openCard(title, effect));
+  const phone = server.call();
+  await phone.next('turn-end');
+  await sleep(30);
+  const status = (id: string) => {
+    const card = store.message(id)?.card;
+    return card?.type === 'approval' ? card.status : null;
+  };
+  const asked = () => phone.all('asked').at(-1)?.messageId ?? null;
+  const announced = (start: string) =>
+    phone.next('text', ({ role, text }) => role === 'agent' && text.startsWith(start));
+  return { ...server, phone, openCard, cards, status, asked, announced };
+}
+
+it('lets a "Nein" to the agent pass, then asks about the card, which the next "Nein" rejects', async () => {
+  const { phone, openCard, status, asked, announced, runtime } = await talking({
+    script: async () => 'Hier ist sie. Soll ich noch etwas heraussuchen?',
+    msPerCharacter: 10,
+  });
+  phone.say('Such die Rechnung.');
+  await phone.next('sound', ({ turn }) => turn === 1);
+  const mail = openCard('Mail senden', 'communicate');
+  expect(await phone.next('approval')).toMatchObject({ messageId: mail, byVoice: false });
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  phone.say('Nein.');
+  await phone.next('turn-end', ({ turn }) => turn === 2);
+  expect(runtime.runs.at(-1)?.prompt).toMatch(/\n\nNein\.$/);
+  expect([status(mail), asked()]).toEqual(['open', null]);
+
+  await announced('Ich brauche dein Okay: Mail senden. Bestätige das bitte auf der Karte.');
+  await phone.next('asked', ({ messageId }) => messageId === mail);
+  phone.say('Ja.');
+  await announced('Das hat Wirkung nach außen.');
+  await phone.next('turn-end', ({ turn }) => turn === 5);
+  expect(status(mail)).toBe('open');
+  phone.say('Nein danke.');
+  await announced('Okay, lass ich.');
+  expect([status(mail), asked()]).toEqual(['rejected', null]);
+  expect(runtime.runs).toHaveLength(2);
+});
+
+it('decides after the greeting the card that was reported last, and asks about new ones in turn', async () => {
+  const { phone, cards, openCard, status, announced, engine } = await talking({
+    open: [
+      ['Ordner lesen', 'read'],
+      ['Notiz ändern', 'internal'],
+    ],
+  });
+  expect(phone.all('asked')).toHaveLength(1);
+  phone.say('Ja, bitte.');
+  await announced('Alles klar, mach ich.');
+  expect(cards.map(status)).toEqual(['approved', 'open']);
+  const [first, second] = [openCard('Kalender lesen', 'read'), openCard('Mails lesen', 'read')];
+  await announced('Ich brauche kurz dein Okay: Kalender lesen. Ja oder nein?');
+  await phone.next('turn-end', ({ turn }) => turn === 3);
+  await sleep(1000);
+  expect(phone.all('text').some(({ text }) => text.includes('Mails lesen'))).toBe(false);
+  phone.send({ type: 'approval', messageId: first, approve: true });
+  await announced('Ich brauche kurz dein Okay: Mails lesen.');
+  expect([first, second].map(status)).toEqual(['approved', 'open']);
+  const log = engine.store.db
+    .prepare("SELECT action, json_extract(data, '$.via') AS via FROM audit WHERE action LIKE 'call.app%'")
+    .all();
+  expect(log).toEqual([
+    { action: 'call.approval', via: 'voice' },
+    { action: 'call.approval', via: 'click' },
+  ]);
+  // Its own decisions are no news to the call.
+  expect(phone.all('state').map(({ state }) => state)).not.toContain('done');
+});
+
+it('gives a click no spoken reply while the agent speaks', async () => {
+  const { phone, openCard, status } = await talking({
+    script: async () => 'Das ist der erste Satz. Hier kommt der zweite Satz.',
+    msPerCharacter: 20,
+  });
+  phone.say('Erzähl mal.');
+  await phone.next('sound', ({ turn }) => turn === 1);
+  const mail = openCard('Mail senden', 'communicate');
+  phone.send({ type: 'approval', messageId: mail, approve: true });
+  await expect.poll(() => status(mail)).toBe('approved');
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  await sleep(100);
+  expect(phone.all('text').filter(({ role, turn }) => role === 'agent' && turn > 1)).toEqual([]);
+});
+
+const answerSlowly: MockScript = async ({ input }) => {
+  if (!input.prompt.includes('<in_call>')) return 'Gern.';
+  return input.prompt.includes('nichts Neues') ? 'STILL' : 'Übrigens, die Rechnung ist da.';
+};
+
+it('speaks reports when the call is quiet, and counts them once they are heard', async () => {
+  const { phone, engine, chat, speech } = await talking({ script: answerSlowly });
+  const wake = (text: string) =>
+    new Promise<CallWakeResult>((resolve) => engine.callWakeCalls.get(chat.id)?.(text, resolve));
+  phone.begin();
+  const waiting = wake('Die Rechnung ist da.');
+  await sleep(900);
+  expect(phone.all('state').some(({ state }) => state === 'working')).toBe(false);
+  phone.send({ type: 'speech-discard' });
+  expect(await waiting).toEqual({ kind: 'said' });
+  await phone.next('sound', ({ turn }) => turn === 1);
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+
+  expect(await wake('Es gibt nichts Neues.')).toEqual({ kind: 'silent' });
+  await phone.next('turn-end', ({ turn }) => turn === 2);
+  expect(phone.received.some((message) => message.type === 'sentence' && message.turn === 2)).toBe(false);
+
+  // The person hangs up before the first sound.
+  speech.stalled.add('speech');
+  const unheard = wake('Die Rechnung ist da.');
+  await phone.next('sentence', ({ turn }) => turn === 3);
+  phone.send({ type: 'hang-up' });
+  expect(await unheard).toEqual({ kind: 'returned' });
+  expect(await phone.next('end')).toMatchObject({ messageId: null });
+});

@@ -1,0 +1,139 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, it, vi } from 'vitest';
+import type { MockScript } from '#runtime/mock-script.ts';
+import { callServer } from './testing.ts';
+
+const LONG = 'Das ist der erste Satz. Hier kommt der zweite Satz. Zum Schluss folgt der dritte.';
+const answerWith =
+  (text: string): MockScript =>
+  async () =>
+    text;
+
+/** A call in which the greeting is over. */
+async function talking(options: Parameters<typeof callServer>[0]) {
+  const server = await callServer(options);
+  const phone = server.call();
+  await phone.next('turn-end');
+  await sleep(30);
+  const transcript = async () => {
+    phone.send({ type: 'hang-up' });
+    const { messageId } = await phone.next('end');
+    const card = server.engine.store.message(messageId ?? '')?.card;
+    if (card?.type !== 'call') throw new Error('No record of the call');
+    const lines = card.transcript.map(({ role, text, interrupted }) => {
+      return `${role === 'human' ? '>' : '<'} ${text}${interrupted ? ' [-]' : ''}`;
+    });
+    return { lines, interruptions: card.interruptions };
+  };
+  return { ...server, phone, transcript };
+}
+
+it('waits for a person who draws breath, and answers all their words at once', async () => {
+  const { phone, runtime, transcript } = await talking({
+    thinkPauseMs: 1200,
+    script: answerWith('Mach ich.'),
+  });
+  phone.say('Such die Rechnung raus.');
+  await sleep(800);
+  phone.begin();
+  await sleep(100);
+  const ended = phone.end('Und schick sie mir.');
+  const sound = await phone.next('sound', ({ turn }) => turn > 0);
+  expect(sound.atMs - ended).toBeGreaterThan(1190);
+  expect(sound.atMs - ended).toBeLessThan(1400);
+  expect(sound.turn).toBe(2);
+  expect(runtime.runs.at(-1)?.prompt).toMatch(/\n\nSuch die Rechnung raus\. Und schick sie mir\.$/);
+  await phone.next('turn-end', ({ turn }) => turn === 2);
+  expect(await transcript()).toMatchObject({
+    lines: ['> Such die Rechnung raus.', '> Und schick sie mir.', '< Mach ich.'],
+    interruptions: 0,
+  });
+});
+
+it('stops when the person talks over the agent, and keeps what was heard', async () => {
+  const { phone, runtime, transcript } = await talking({ script: answerWith(LONG), msPerCharacter: 40 });
+  phone.say('Erzähl mal.');
+  await phone.next('sound', ({ turn, sentence }) => turn === 1 && sentence === 2);
+  phone.begin();
+  phone.send({ type: 'paused', heard: 'Das ist der erste Satz. Hier kommt der zwei' });
+  expect(await phone.next('cancel')).toMatchObject({ turn: 1 });
+  phone.end('Stopp, das reicht mir schon.', { durationMs: 1500 });
+  await phone.next('sound', ({ turn }) => turn === 2);
+  expect(runtime.runs.at(-1)?.prompt).toContain(
+    '[unterbrochen nach: „Das ist der erste Satz. Hier kommt der“',
+  );
+  const { lines, interruptions } = await transcript();
+  expect(lines.slice(0, 3)).toEqual([
+    '> Erzähl mal.',
+    '< Das ist der erste Satz. Hier kommt der [-]',
+    '> Stopp, das reicht mir schon.',
+  ]);
+  expect(interruptions).toBe(1);
+});
+
+it('goes on after an "okay", whose end comes 800 ms after the pause', async () => {
+  const { phone } = await talking({ script: answerWith(LONG), msPerCharacter: 40 });
+  phone.say('Erzähl mal.');
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  phone.begin();
+  await sleep(300);
+  phone.send({ type: 'paused', heard: 'Das ist' });
+  await sleep(800);
+  phone.end('Okay.', { durationMs: 650 });
+  await phone.next('continue');
+  await phone.next('nod');
+  expect(phone.all('cancel')).toEqual([]);
+  expect(phone.all('text').filter(({ role }) => role === 'human')).toHaveLength(1);
+});
+
+it('answers an unfinished sentence after a cough', async () => {
+  const { phone, transcript } = await talking({});
+  phone.say('Such die Rechnung raus und');
+  await phone.next('partial', ({ text }) => text.endsWith('und'));
+  phone.begin();
+  phone.send({ type: 'speech-discard' });
+  phone.say('');
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  expect((await transcript()).lines[0]).toBe('> Such die Rechnung raus und');
+});
+
+it('says every sentence once and in order when the voice fails and its substitute takes a while', async () => {
+  const { phone, speech, engine, transcript } = await talking({
+    script: async (run) => {
+      run.say('Das ist der erste Satz. Hier kommt der zweite Satz. ');
+      return 'Zum Schluss folgt der dritte.';
+    },
+  });
+  const fallbackFor = engine.voices.fallbackFor.bind(engine.voices);
+  vi.spyOn(engine.voices, 'fallbackFor').mockImplementation(async (agent, current) => {
+    await sleep(1000);
+    speech.refusesFrom = {};
+    return (await fallbackFor(agent, current)) ?? { ...current, providerId: 'ersatz' };
+  });
+  // The greeting and the first sentence are spoken.
+  speech.refusesFrom = { speech: 3 };
+  phone.say('Erzähl mal.');
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  const heard = phone
+    .all('sentence-end')
+    .filter(({ turn }) => turn === 1)
+    .map(
+      ({ sentence }) =>
+        phone.all('sentence').find((other) => other.turn === 1 && other.sentence === sentence)?.text,
+    );
+  expect(heard).toEqual(LONG.match(/[^.]+\./g)?.map((text) => text.trim()));
+  expect(phone.all('hint')).toHaveLength(1);
+  expect((await transcript()).lines).toEqual(['> Erzähl mal.', `< ${LONG}`]);
+});
+
+it('lets the client speak when no provider is connected', async () => {
+  const server = await callServer({ withoutSpeech: true });
+  const phone = server.call('?mode=quick-call');
+  const { voice, hint } = await phone.next('ready');
+  expect([voice, hint]).toEqual([null, expect.stringContaining('Browserstimme')]);
+  const greeted = server.call();
+  expect(await greeted.next('sentence')).toMatchObject({ turn: 0, browser: true });
+  greeted.say('Hallo?');
+  expect((await greeted.next('error')).message).toBeTruthy();
+  expect(greeted.all('sound')).toEqual([]);
+});

@@ -50,8 +50,8 @@ export interface Answer {
   out?: string;
   err?: string;
   code?: number;
-  /** Only once a call that matches this pattern was made. The present call counts too. */
-  after?: string;
+  /** The answer holds only from the n-th such call on, counted since the last `calls()`. */
+  from?: number;
 }
 
 export interface Result {
@@ -139,7 +139,7 @@ export async function openBox(): Promise<Box> {
   const home = mkdtempSync(join(tmpdir(), 'norv-box-'));
   const setUp = [
     'set -e',
-    `mount -t tmpfs -o mode=755 box ${home}`,
+    `mount -t tmpfs -o mode=755,size=20g box ${home}`,
     ...OVERLAYS.flatMap((folder, index) => {
       const [upper, work] = [`${home}/.upper-${index}`, `${home}/.work-${index}`];
       return [
@@ -168,8 +168,12 @@ export async function openBox(): Promise<Box> {
   const [said] = await Promise.race([once(holder.stdout, 'data'), exited]);
   if (String(said).trim() !== 'ready') throw new Error('The box could not be set up.');
 
-  const inside = readFileSync(`/proc/${holder.pid}/task/${holder.pid}/children`, 'utf8').trim();
-  return boxOf(home, inside);
+  return boxOf(home, String(childOf(holder.pid)));
+}
+
+/** `unshare` and `nsenter` start the real program as their only child. */
+function childOf(pid: number | undefined): number {
+  return Number(readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8'));
 }
 
 function boxOf(home: string, pid: string): Box {
@@ -234,7 +238,7 @@ function boxOf(home: string, pid: string): Box {
       return {
         async stop() {
           const closed = once(child, 'close');
-          await run(['pkill', '-INT', '-x', '-f', tool.join(' ')]);
+          process.kill(childOf(child.pid), 'SIGINT');
           await closed;
         },
       };

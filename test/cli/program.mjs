@@ -12,15 +12,16 @@ const call = [basename(self), ...args].join(' ');
 appendFileSync(join(folder, 'calls.jsonl'), `${JSON.stringify({ call, env: process.env })}\n`);
 
 const file = join(folder, 'answers.json');
-/** @type {{ call: string, out?: string, err?: string, code?: number, after?: string }[]} */
+/** @type {import('./box.ts').Answer[]} */
 const answers = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : [];
-const called = (/** @type {string} */ pattern) =>
-  readFileSync(join(folder, 'calls.jsonl'), 'utf8')
-    .split('\n')
-    .some((line) => line !== '' && new RegExp(pattern).test(JSON.parse(line).call));
-const answer = answers.find(
-  ({ call: pattern, after }) => new RegExp(pattern).test(call) && (after === undefined || called(after)),
-);
+const calls = readFileSync(join(folder, 'calls.jsonl'), 'utf8')
+  .split('\n')
+  .filter(Boolean)
+  .map((line) => JSON.parse(line).call);
+const answer = answers.find(({ call: pattern, from = 1 }) => {
+  const matches = new RegExp(pattern);
+  return matches.test(call) && calls.filter((earlier) => matches.test(earlier)).length >= from;
+});
 process.stdout.write(answer?.out ?? '');
 process.stderr.write(answer?.err ?? '');
 process.exitCode = answer?.code ?? 0;

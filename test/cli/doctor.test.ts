@@ -1,0 +1,114 @@
+import { join } from 'node:path';
+import { beforeAll, describe, expect, test } from 'vitest';
+import { type Answer, type Box, canBox, openBox, until } from './box.ts';
+
+const ROOT = join(import.meta.dirname, '../..');
+const SECRET = 'sehr-geheimes-passwort';
+const NAME = 'norv.tail1234.ts.net';
+
+/** Every outside program when all is well. */
+const HEALTHY: Answer[] = [
+  { call: '^docker version', out: '27.1.1\n' },
+  { call: '^docker compose .* ps ', out: 'norvd\trunning\nrelay\trunning\n' },
+  { call: '^tailscale status', out: JSON.stringify({ Self: { DNSName: `${NAME}.` } }) },
+  { call: '^tailscale serve status', out: serving('http://172.17.0.1:4317/', 'http://127.0.0.1:7447') },
+  { call: '^ufw status', out: 'Status: active\n' },
+];
+
+function serving(daemon: string, relay: string): string {
+  const handlers = { '/': { Proxy: daemon }, '/relay': { Proxy: relay } };
+  return JSON.stringify({ Web: { [`${NAME}:443`]: { Handlers: handlers } } });
+}
+
+describe.runIf(canBox())('the doctor', () => {
+  let box: Box;
+  beforeAll(async () => {
+    box = await openBox();
+    box.write(
+      '/opt/norv/norv.env',
+      `NORV_MODE=server\nNORV_HOST=172.17.0.1\nNORV_TAILSCALE=on\nNORV_DOMAIN=left.over\nNORV_BACKUP_PASSWORD=${SECRET}\n`,
+    );
+  });
+
+  interface Finding {
+    code: string;
+    level: string;
+    text: string;
+  }
+  const findings = async (): Promise<Finding[]> => {
+    const { out, code } = await box.norvd(['doctor', '--share']);
+    expect(code).toBe(0);
+    expect(out).not.toContain(SECRET);
+    return JSON.parse(out).findings;
+  };
+  const errors = async () =>
+    (await findings()).filter(({ level }) => level === 'error').map(({ code }) => code);
+
+  test('each thing that stops shows under its own code', async () => {
+    const relay = box.start([
+      process.execPath,
+      '--conditions=norv-source',
+      '--import',
+      join(ROOT, 'node_modules/tsx/dist/loader.mjs'),
+      '--input-type=module',
+      '-e',
+      `const { startRelay } = await import('${ROOT}/test/fakes/relay.ts');
+      console.log((await startRelay({ settings: '/var/lib/norv/relay/settings.yaml' })).url);
+      process.stdin.resume().on('end', () => process.exit());`,
+    ]);
+    let url = '';
+    relay.stdout?.on('data', (text) => {
+      url += text;
+    });
+    await until(() => url.includes('\n'));
+    const daemon = await box.startDaemon({ NORV_NOSTR: 'on', NORV_RELAY_URL: url.trim() });
+    box.answer(HEALTHY);
+    await until(async () => (await errors()).length === 0);
+    const codes = (await findings()).map(({ code }) => code);
+    const always = [
+      'D101',
+      'D102',
+      'D201',
+      'D301',
+      'D206',
+      'D401',
+      'D403',
+      'D501',
+      'D503',
+      'D601',
+      'D701',
+      'D801',
+    ];
+    expect(codes).toEqual(always);
+
+    box.answer([{ call: '^docker', code: 1 }, ...HEALTHY]);
+    expect(await errors()).toEqual(['D101']);
+    box.answer([{ call: '^docker compose', out: 'norvd\trunning\nrelay\trestarting\n' }, ...HEALTHY]);
+    expect(await errors()).toEqual(['D102']);
+    const wrong = serving('http://172.17.0.1:4317', 'http://127.0.0.1:7448');
+    box.answer([{ call: '^tailscale serve status', out: wrong }, ...HEALTHY]);
+    expect((await findings()).find(({ code }) => code === 'D206')?.text).toMatch(
+      /^Tailscale-Weiterleitung \/relay zeigt auf http:\/\/127\.0\.0\.1:7448 statt http:\/\/127\.0\.0\.1:7447 · /,
+    );
+
+    box.answer(HEALTHY);
+    relay.stdin?.end();
+    await until(async () => (await errors()).includes('D503'));
+    await daemon.stop();
+    expect(await errors()).toEqual(['D201']);
+    const { code, out } = await box.norvd(['doctor']);
+    expect([code, out]).toEqual([1, expect.stringContaining('/help/d201')]);
+  });
+
+  test('a server that has only the relay is judged by its services', async () => {
+    box.write('/opt/norv/norv.env', 'NORV_ROLE=relay\nNORV_DOMAIN=relay.example\n');
+    const services = (caddy: string) => [
+      { call: '^docker compose .* ps ', out: `guard\trunning\nrelay\trunning\ncaddy\t${caddy}\n` },
+      ...HEALTHY,
+    ];
+    box.answer(services('running'));
+    expect([await errors(), (await box.norvd(['status'])).code]).toEqual([[], 0]);
+    box.answer(services('exited'));
+    expect([await errors(), (await box.norvd(['status'])).code]).toEqual([['D102'], 3]);
+  });
+});

@@ -1,0 +1,82 @@
+import { join } from 'node:path';
+import { beforeAll, describe, expect, test } from 'vitest';
+import { type Box, canBox, openBox } from './box.ts';
+
+const LABEL = 'io.ostrel.norvd';
+
+describe.runIf(canBox())('the service', () => {
+  let box: Box;
+  beforeAll(async () => {
+    box = await openBox();
+  });
+
+  test('on local Linux is a unit of systemd, whose complaint is passed on', async () => {
+    box.write('/opt/norv/norv.env', 'NORV_MODE=local\nNORV_INSTANCE=zweite\n');
+    box.answer([
+      { call: '^docker ps', out: 'aaa\tzweite\nbbb\t\nccc\tdefault\n' },
+      { call: '^systemctl restart', code: 5, err: 'Unit norvd.service not found.\n' },
+    ]);
+    expect((await box.norvd(['stop'])).out).toBe('✓ norvd angehalten\n');
+    expect(box.calls()).toEqual([
+      expect.stringContaining('docker ps'),
+      'docker stop aaa',
+      'systemctl stop norvd',
+    ]);
+    expect(await box.norvd(['restart'])).toMatchObject({
+      code: 1,
+      err: '✗ systemctl restart norvd: Unit norvd.service not found.\n',
+    });
+    expect((await box.norvd(['stop'], { asUser: true })).err).toBe('✗ Mit sudo ausführen.\n');
+  });
+
+  test('on a Mac is loaded again only once it has ended', async () => {
+    await box.run(['rm', '/opt/norv/norv.env']);
+    const base = `${box.home}/Library/Application Support/Norv/norvd`;
+    box.write(`${base}/norv.env`, '');
+    box.calls();
+    const env = { NODE_OPTIONS: `--import ${join(import.meta.dirname, '../fakes/macos.mjs')}` };
+    const agent = `${box.home}/Library/LaunchAgents/${LABEL}.plist`;
+    const print = `launchctl print gui/0/${LABEL}`;
+
+    // The first look still finds the ending daemon.
+    box.answer([{ call: '^launchctl print', code: 113, from: 2 }]);
+    expect((await box.norvd(['restart'], { env })).out).toBe('✓ norvd neu gestartet\n');
+    expect(box.calls()).toEqual([
+      `launchctl bootout gui/0/${LABEL}`,
+      print,
+      print,
+      `launchctl bootstrap gui/0 ${agent}`,
+    ]);
+
+    const refused = { call: '^launchctl bootstrap', code: 37, err: 'Bootstrap failed: 37\n' };
+    box.answer([refused]);
+    expect((await box.norvd(['start'], { env })).out).toBe('✓ norvd läuft\n');
+    box.answer([refused, { call: '^launchctl print', code: 113 }]);
+    expect((await box.norvd(['start'], { env })).err).toBe('✗ launchctl: Bootstrap failed: 37\n');
+  });
+
+  test('uninstalling keeps the data folder below the base, and the settings in it', async () => {
+    const base = `${box.home}/eigen`;
+    const config = `${base}/norv.env`;
+    const env = { NORV_CONFIG: config };
+    box.write(config, `NORV_MODE=local\nNORV_DATA_DIR=${base}/daten\n`);
+    for (const name of ['daten/norv.db', 'package-lock.json', 'package-0.39.0/bin/norvd']) {
+      box.write(`${base}/${name}`, 'x');
+    }
+    const { out } = await box.norvd(['uninstall', '--keep-data', '--yes'], { env });
+    const kept = /liegen jetzt in (\S+)/.exec(out)?.[1] ?? '';
+    expect(box.read(kept)).toContain('NORV_MODE=local');
+    const left = ['daten/norv.db', 'package-lock.json', 'package-0.39.0', 'norv.env'];
+    expect(left.filter((name) => box.exists(`${base}/${name}`))).toEqual([
+      'daten/norv.db',
+      'package-lock.json',
+    ]);
+
+    box.write(config, `NORV_MODE=local\nNORV_DATA_DIR=${box.home}\n`);
+    box.calls();
+    expect((await box.norvd(['uninstall', '--yes'], { env })).err).toBe(
+      `✗ Datenordner ${box.home} wird nicht gelöscht (zu weit oben).\n`,
+    );
+    expect(box.calls()).toEqual([]);
+  });
+});

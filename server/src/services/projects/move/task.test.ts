@@ -1,4 +1,13 @@
-import { cpSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, truncateSync } from 'node:fs';
+import {
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testRound, testTask } from '#db/store/testing.ts';
@@ -193,6 +202,25 @@ test('whichever step fails, all files and rows are as before', async () => {
   expect(hashes()).toEqual(before);
   expect(store.task(taskId)).toEqual(task);
   expect([staged(), stranded()]).toEqual([[], []]);
+});
+
+test('a file whose old place is taken during a failed move is kept, and everything else goes back', async () => {
+  const { to, taskId, projects, store, path, write, read, staged, stranded } = await scene();
+  vi.spyOn(store, 'moveTaskToProject').mockImplementationOnce(() => {
+    write('alt/results/a.txt', 'Neu vom Agenten');
+    throw new Error('Platte voll');
+  });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await expect(projects.moveTask(projects.movePlan(taskId, to), 'CEO')).rejects.toThrow('Platte voll');
+  expect([read('alt/results/a.txt'), read('alt/results/taken.tar.gz')]).toEqual(['Neu vom Agenten', 'Meins']);
+  expect(readdirSync(path('neu/teil/results'))).toEqual(['taken.tar.gz']);
+  const [kept = ''] = stranded();
+  expect(readFileSync(join(projects.dataDir, 'move-stranded', kept, '0'), 'utf8')).toBe('A');
+  expect(staged()).toEqual([]);
+  const actions = store.db
+    .prepare("SELECT action FROM audit WHERE action LIKE 'task.move_%' ORDER BY rowid")
+    .pluck();
+  expect(actions.all()).toEqual(['task.move_undo_failed', 'task.move_stranded']);
 });
 
 test('a move that ended with the daemon is undone at the next start, unless it was complete', async () => {

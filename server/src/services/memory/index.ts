@@ -286,7 +286,7 @@ export class Memory {
     const { sourceType, sourceId } = chunk;
     if (sourceType === 'memory_entry') return this.forget(sourceId);
     store.transaction(() => {
-      this.#archive.remove([chunkId]);
+      this.#archive.delete(chunk);
       store.audit('human', 'memory.chunk_forgotten', chunkId, { source: `${sourceType}:${sourceId}` });
       this.changed();
     });

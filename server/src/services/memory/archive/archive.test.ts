@@ -157,6 +157,26 @@ test('a rebuild takes in all that exists, keeps what is unchanged, and removes w
   expect(rows()).toBe(before);
 });
 
+test('what a person deletes from the archive does not come back with a rebuild', async () => {
+  const { store, agent, chat, turn, memory, find } = withAda();
+  turn(chat, 'Zu welchem Arzt gehe ich?', `Zu Doktor Pflaume. ${BODY}`);
+  const taskId = testTask(store, agent.id, chat.id, { status: 'done' });
+  const content = ['Pflaume', 'Quitte', 'Kirsche'].map(
+    (word) => `# ${word}\n\n${`${word} ist reif. `.repeat(90)}`,
+  );
+  const card = { type: 'result', taskId, title: 'Obst', content: content.join('\n\n'), files: [], links: [] };
+  putMessage(store, chat.id, { author: 'agent', agentId: agent.id, text: '', card });
+  memory.indexTask(taskId);
+  const hits = await memory.search('Pflaume', { userId: OWNER_ID, mode: 'keyword' });
+  expect(new Set(hits.map(({ sourceType }) => sourceType))).toEqual(new Set(['message', 'task']));
+  for (const { chunkId } of hits) memory.forgetChunk(chunkId);
+
+  statement(store.db, "UPDATE agents SET name = 'Ida' WHERE id = ?").run(agent.id);
+  await memory.rebuild();
+  expect(await find('Pflaume', OWNER_ID)).toEqual([]);
+  expect(await find('Kirsche', OWNER_ID)).not.toEqual([]);
+});
+
 test('a source that cannot be read does not end a rebuild', async () => {
   const { engine, store, agent, chat, memory, find } = withAda();
   const warn = vi.spyOn(console, 'warn').mockReturnValue();

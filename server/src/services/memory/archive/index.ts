@@ -10,6 +10,7 @@
 
 import { createHash } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
+import { parseJson } from '@norv/shared/json';
 import type { ChunkSource } from '@norv/shared/records/memory';
 import { untilStored } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
@@ -26,6 +27,11 @@ const SLICE_MS = 8;
 
 /** Prefix of the keys under which texts wait to be written. */
 const UNFINISHED = 'memory:unfinished:';
+
+/** Prefix of the keys that name what people have deleted of a source: hashes of texts, or `WHOLE_TURN`. */
+const DELETED = 'memory:deleted:';
+/** A turn never changes, but the names in its text do. */
+const WHOLE_TURN = 'turn';
 
 /** A source that is being written in slices. */
 interface Unfinished {
@@ -61,7 +67,8 @@ export class Archive {
   /** Replaces what is kept of a source. `onlyChanged` leaves equal chunks as they are, with their ids. */
   write(source: SourceText, { onlyChanged = false } = {}): void {
     const { store } = this.#engine;
-    const pieces = source.sourceType === 'memory_entry' ? [source.text] : chunk(source.text);
+    const pieces =
+      source.sourceType === 'memory_entry' ? [source.text] : this.#withoutDeleted(source, chunk(source.text));
     if (onlyChanged && this.#isKept(source, pieces)) return;
     store.transaction(() => {
       const old = new Set(this.#removeSource(source.sourceType, source.sourceId));
@@ -76,6 +83,19 @@ export class Archive {
         this.#unfinished.set(key, { ...unfinished, written: 0 });
         this.#start();
       });
+    });
+  }
+
+  /** Removes a chunk that a person deleted. It stays away when its source is taken in again. */
+  delete({ id, sourceType, sourceId }: ChunkMeta): void {
+    const { store } = this.#engine;
+    const source = { sourceType, sourceId };
+    store.transaction(() => {
+      const text = valueStatement<string>(store.db, 'SELECT text FROM chunks WHERE id = ?').get(id) ?? '';
+      const isWholeTurn = sourceType === 'message' && this.#rowsOf(source).length === 1;
+      const deleted = [...this.#deletedOf(source), isWholeTurn ? WHOLE_TURN : sha256(text)];
+      store.writeHeartbeat(deletedKey(source), JSON.stringify(deleted));
+      this.remove([id]);
     });
   }
 
@@ -120,6 +140,17 @@ export class Archive {
 
   stop(): void {
     this.#isStopped = true;
+  }
+
+  #withoutDeleted(source: SourceId, pieces: string[]): string[] {
+    const deleted = this.#deletedOf(source);
+    if (deleted.size === 0) return pieces;
+    return deleted.has(WHOLE_TURN) ? [] : pieces.filter((piece) => !deleted.has(sha256(piece)));
+  }
+
+  #deletedOf(source: SourceId): ReadonlySet<unknown> {
+    const deleted = parseJson(this.#engine.store.readHeartbeat(deletedKey(source))?.value);
+    return new Set(Array.isArray(deleted) ? deleted : []);
   }
 
   #hide(ids: readonly string[]): void {
@@ -209,7 +240,8 @@ export class Archive {
       store.deleteHeartbeat(key);
       return;
     }
-    const { source, pieces } = stored;
+    const { source } = stored;
+    const pieces = this.#withoutDeleted(source, stored.pieces);
     const wanted = new Set(pieces.map((piece) => hashOf(source, piece)));
     const old = this.#rowsOf(source).filter(({ hash }) => !wanted.has(hash));
     this.#removeLater(old.map(({ id }) => id));
@@ -217,7 +249,7 @@ export class Archive {
     this.#start();
   }
 
-  #rowsOf({ sourceType, sourceId }: Pick<SourceText, 'sourceType' | 'sourceId'>): ChunkRow[] {
+  #rowsOf({ sourceType, sourceId }: SourceId): ChunkRow[] {
     const sql = 'SELECT id, hash FROM chunks WHERE source_type = ? AND source_id = ?';
     return statement<ChunkRow>(this.#engine.store.db, sql).all(sourceType, sourceId);
   }
@@ -340,6 +372,8 @@ export class Archive {
   }
 }
 
+type SourceId = Pick<SourceText, 'sourceType' | 'sourceId'>;
+
 interface ChunkRow {
   id: string;
   hash: string;
@@ -347,14 +381,20 @@ interface ChunkRow {
 
 const NO_IDS: ReadonlySet<string> = new Set();
 
-function keyOf({ sourceType, sourceId }: Pick<SourceText, 'sourceType' | 'sourceId'>): string {
+function keyOf({ sourceType, sourceId }: SourceId): string {
   return `${UNFINISHED}${sourceType}:${sourceId}`;
+}
+
+function deletedKey({ sourceType, sourceId }: SourceId): string {
+  return `${DELETED}${sourceType}:${sourceId}`;
 }
 
 /** Facts are never merged: two people may enter the same sentence, and each has to find their own. */
 function hashOf({ sourceType, sourceId, heading }: SourceText, text: string): string {
   const content = `${heading}\n${text}`;
-  return createHash('sha256')
-    .update(sourceType === 'memory_entry' ? `${content}\n${sourceId}` : content)
-    .digest('hex');
+  return sha256(sourceType === 'memory_entry' ? `${content}\n${sourceId}` : content);
+}
+
+function sha256(text: string): string {
+  return createHash('sha256').update(text).digest('hex');
 }

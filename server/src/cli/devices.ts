@@ -3,7 +3,7 @@ import type { Device, PairingRequest } from '@norv/shared/records/devices';
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from './api.ts';
 import type { Args } from './args.ts';
-import { bold, CliError, foreign, gray, green, info, ok, print, red, table } from './output.ts';
+import { bold, CliError, foreign, gray, green, info, ok, print, printText, red, table } from './output.ts';
 
 const dateTime = new Intl.DateTimeFormat('de-DE', { dateStyle: 'short', timeStyle: 'short' });
 
@@ -45,7 +45,7 @@ async function list(api: Api): Promise<void> {
         clockFormat.format(new Date(expires)),
       ]),
     );
-    print(gray('Zulassen: norvd devices approve <anfrage> · Ablehnen: norvd devices deny <anfrage>'));
+    printText(gray('Zulassen: norvd devices approve <anfrage> · Ablehnen: norvd devices deny <anfrage>'));
     print();
   }
   if (all.length === 0) return info('Noch keine Geräte gekoppelt — norvd pair');

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Installation } from '#services/installation/record.ts';
-import { bold, CliError, gray, print } from './output.ts';
+import { bold, CliError, gray, print, printText } from './output.ts';
 
 /** Its presence in the data folder tells the doctor that somebody has seen the key. */
 export const BACKED_UP_MARKER = '.master-key-backed-up';
@@ -15,7 +15,7 @@ export async function showKey({ dataDir }: Installation): Promise<void> {
   const { default: qrcode } = await import('qrcode');
   print(`${bold('Master-Key')} ${gray(`(${file})`)}\n\n  ${key}\n`);
   print(await qrcode.toString(key, { type: 'utf8' }));
-  print(
+  printText(
     gray(
       'Ausdrucken oder in einen Passwort-Manager legen. Ohne ihn sind gespeicherte Zugänge nach einem Serververlust weg.',
     ),

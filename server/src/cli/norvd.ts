@@ -8,7 +8,7 @@ import { VERSION } from '@norv/shared/version';
 import { HttpError } from '#base/http-error.ts';
 import { applyEnv, findInstallation, type Installation } from '#services/installation/record.ts';
 import { type Args, flag, legacyInvocation, parse } from './args.ts';
-import { CliError, error, gray, print } from './output.ts';
+import { CliError, error, gray, print, printText } from './output.ts';
 import { requireEntries, requireRoot } from './rights.ts';
 import type { ServiceAction } from './service.ts';
 
@@ -95,7 +95,7 @@ function notBuilt(): Handler {
 
 async function printHelp(): Promise<void> {
   const { helpText } = await import('./help.ts');
-  print(helpText());
+  printText(helpText(), 6);
 }
 
 /** Becomes the daemon. Its modules read the environment while they load, so that has to be complete. */

@@ -27,12 +27,17 @@ export function print(text = ''): void {
   process.stdout.write(`${text}\n`);
 }
 
-export const ok = (text: string) => print(`${green('✓')} ${text}`);
-export const warn = (text: string) => print(`${yellow('!')} ${text}`);
-export const info = (text: string) => print(`${gray('·')} ${text}`);
+export const ok = (text: string) => printText(`${green('✓')} ${text}`, 2);
+export const warn = (text: string) => printText(`${yellow('!')} ${text}`, 2);
+export const info = (text: string) => printText(`${gray('·')} ${text}`, 2);
+
+/** Prints sentences. On a terminal, longer lines break between words and go on after `indent` blanks. */
+export function printText(text: string, indent = 0): void {
+  print(fitted(text, process.stdout, indent));
+}
 
 export function error(text: string): void {
-  process.stderr.write(`${red('✗')} ${text}\n`);
+  process.stderr.write(`${fitted(`${red('✗')} ${text}`, process.stderr, 2)}\n`);
 }
 
 /** Prints rows in aligned columns below a header. Cells may be coloured. */
@@ -52,6 +57,24 @@ export function table(header: readonly string[], rows: readonly (readonly string
  */
 export function foreign(text: string): string {
   return text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim();
+}
+
+function fitted(text: string, { isTTY, columns }: NodeJS.WriteStream, indent: number): string {
+  return isTTY && columns > 0 ? wrap(text, columns, indent) : text;
+}
+
+/** Breaks lines between words. A longer word keeps its own line, so that addresses stay whole. */
+export function wrap(text: string, columns: number, indent: number): string {
+  const wrapLine = (line: string) => {
+    const lines = [''];
+    for (const word of line.split(/(?<=\S)(?=\s)/)) {
+      const last = lines.at(-1) ?? '';
+      if (last.trim() === '' || visibleLength(last + word) <= columns) lines[lines.length - 1] = last + word;
+      else lines.push(' '.repeat(indent) + word.trimStart());
+    }
+    return lines.join('\n');
+  };
+  return text.split('\n').map(wrapLine).join('\n');
 }
 
 function padded(text: string, width: number): string {

@@ -11,7 +11,7 @@ import { run } from '#services/installation/run-program.ts';
 import { removeAgentContainers, stopAgentContainers } from './agent-containers.ts';
 import { type Args, flag } from './args.ts';
 import { launchAgentFile, unloadLaunchAgent } from './launchd.ts';
-import { CliError, ok, print } from './output.ts';
+import { CliError, ok, print, printText } from './output.ts';
 import { removeStack } from './stack.ts';
 import { DAEMON_LABEL } from './templates/launchd.ts';
 import { systemdUnits } from './templates/systemd.ts';
@@ -40,7 +40,7 @@ export async function uninstall(installation: Installation, keepData: boolean): 
   const kept = keepData ? keepSettings(installation) : null;
   removeBaseFiles(installation);
   ok(keepData ? `Norvd entfernt, Daten behalten in ${dataDir}.` : 'Norvd entfernt.');
-  if (kept) print(`  Die Einstellungen liegen jetzt in ${kept} — darin kann der Master-Key stehen.`);
+  if (kept) printText(`  Die Einstellungen liegen jetzt in ${kept} — darin kann der Master-Key stehen.`);
 }
 
 /** Throws for a folder that is the home folder or holds it. */

@@ -7,7 +7,7 @@ import { VERSION } from '@norv/shared/version';
 import { helpLink } from '#services/installation/help-codes.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { type Args, flag } from '../args.ts';
-import { bold, gray, green, print, red, yellow } from '../output.ts';
+import { bold, gray, green, print, printText, red, yellow } from '../output.ts';
 import { CHECKS } from './checks.ts';
 import { type Finding, newExamination, type Severity } from './examination.ts';
 import { withoutSecrets } from './secrets.ts';
@@ -43,7 +43,7 @@ export async function runChecks(
 export function printFindings(findings: readonly Finding[]): void {
   for (const { code, level, text } of findings) {
     const help = level === 'ok' ? '' : `  ${gray(helpLink(code))}`;
-    print(`${SYMBOLS[level]} ${gray(code)}  ${text}${help}`);
+    printText(`${SYMBOLS[level]} ${gray(code)}  ${text}${help}`, 8);
   }
   const count = (wanted: Severity) => findings.filter(({ level }) => level === wanted).length;
   const [errors, warnings] = [count('error'), count('warning')];

@@ -25,6 +25,8 @@ export interface GitHost {
   url: string;
   /** Whose token GitHub accepts, and what that account may do. */
   accounts: Map<string, 'write' | 'read' | 'none'>;
+  /** Runs with each request over HTTP. */
+  onRequest: (() => void) | null;
   /** Commits files to a repository such as `firma/app`, which the first push creates, and returns the commit. */
   push(repository: string, files: Record<string, HostFile>): string;
   git(repository: string, ...args: string[]): string;
@@ -66,6 +68,7 @@ export async function startGitHost(): Promise<GitHost> {
 
   const accounts: GitHost['accounts'] = new Map();
   const server = createServer((request, answer) => {
+    host.onRequest?.();
     const path = new URL(request.url ?? '/', 'http://host').pathname;
     if (path.startsWith('/repos/')) {
       const right = accounts.get(request.headers.authorization?.replace('Bearer ', '') ?? '') ?? 'none';
@@ -80,8 +83,9 @@ export async function startGitHost(): Promise<GitHost> {
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
 
-  return {
+  const host: GitHost = {
     bin,
+    onRequest: null,
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     accounts,
     git: (repository, ...args) => gitIn(bare(repository), args),
@@ -111,7 +115,7 @@ export async function startGitHost(): Promise<GitHost> {
         }
       }
       gitIn(folder, ['add', '-A', '-f', '.']);
-      gitIn(folder, ['commit', '-q', '--allow-empty', '-m', `Ändert ${Object.keys(files).join(', ')}`]);
+      gitIn(folder, ['commit', '-q', '--allow-empty', '-m', 'Änderung']);
       gitIn(folder, ['push', '-q', 'origin', 'main']);
       return gitIn(folder, ['rev-parse', 'HEAD']);
     },
@@ -130,6 +134,7 @@ export async function startGitHost(): Promise<GitHost> {
       rmSync(root, { recursive: true, force: true, maxRetries: 10 });
     },
   };
+  return host;
 }
 
 function sshProgram({ root, keys, log }: { root: string; keys: string; log: string }): string {

@@ -1,17 +1,23 @@
 /**
- * Short-lived folders of the daemon in the system's temporary folder. Their names carry its process id, so that the next
- * start can remove those that a killed daemon left behind.
+ * Short-lived folders of the daemon in the system's temporary folder. What is left of them goes at the daemon's end. Their
+ * names carry its process id, so that the next start can remove those of a daemon that was killed.
  */
 
 import { lstatSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { isMainThread } from 'node:worker_threads';
 
 /** The folders hold a run's secrets, a private key in use, a new key pair, or the index of a commit. */
 const USES = ['run', 'ssh', 'key', 'index'] as const;
 
+let goAtEnd = false;
+
 /** Creates a folder that only the daemon's user can open. The caller removes it. */
 export function makeTempFolder(use: (typeof USES)[number]): string {
+  // Threads share the process id.
+  if (isMainThread && !goAtEnd) process.once('exit', () => removeTempFoldersOf(process.pid));
+  goAtEnd = true;
   return mkdtempSync(join(tmpdir(), prefix(use, process.pid)));
 }
 

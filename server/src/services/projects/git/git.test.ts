@@ -108,6 +108,8 @@ test('while the device is off, a task’s result arrives as one commit on a bran
   host.push(REPO, { 'a.txt': 'v2' });
   const main = host.push(REPO, { 'b.txt': 'v1' });
 
+  // As a killed daemon leaves them.
+  for (const name of ['.prep-0a1b2c3d', '.snap-0a1b2c3d']) writeFiles(join(home, name), { x: '' });
   const taskId = newTask();
   const run = await startOffline(taskId);
   expect(run).toMatchObject({ base: 'main', branch: expect.stringMatching(/^norv\/[\w-]+-[0-9a-f]{6}$/) });
@@ -233,10 +235,15 @@ test('a refused push keeps the commit, shows no token, and delivers the same com
   await projectGit.change(ID, { offlineGit: true });
   host.push(REPO, { 'a.txt': 'v2' });
 
+  const credentials = Buffer.from(`x-access-token:${TOKEN}`).toString('base64');
+  const commandLines: string[] = [];
+  host.onRequest = () => commandLines.push(execFileSync('ps', ['-ax', '-ww', '-o', 'args']).toString());
   const taskId = newTask();
   const { folder, branch: name } = await startOffline(taskId);
+  expect(commandLines.join()).toContain(' fetch -q ');
+  expect(commandLines.join()).not.toMatch(new RegExp(`${TOKEN}|${credentials}`));
+  host.onRequest = null;
   writeFiles(folder, { 'a.txt': 'by agent' });
-  const credentials = Buffer.from(`x-access-token:${TOKEN}`).toString('base64');
   host.refuse(`AUTHORIZATION: basic ${credentials} und ${TOKEN} und ${credentials} abgelehnt`);
   const sentence = await projectGit.finishRun(ID, taskId);
   expect(sentence).toMatch(

@@ -50,10 +50,10 @@ export class PrivateClone {
   async fetch(access: GitAccess, branch: string): Promise<string> {
     await this.#init();
     const ref = `refs/heads/${branch}`;
-    // An earlier base branch `a` would be in the way of `a/b`.
+    // Git cannot have both `a` and `a/b`, and the base branch may have been another one before.
     const known = await must(this.run({ args: ['for-each-ref', '--format=%(refname)', 'refs/heads'] }));
     for (const other of known.split('\n')) {
-      if (other && other !== ref) await this.deleteRef(other);
+      if (ref.startsWith(`${other}/`) || other.startsWith(`${ref}/`)) await this.deleteRef(other);
     }
     const args = ['fetch', '-q', '--no-tags', '--no-write-fetch-head', access.url, `+${ref}:${ref}`];
     await must(this.run({ args, timeout: FETCH_TIMEOUT_MS }, access), 'fetch');

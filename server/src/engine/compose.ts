@@ -7,7 +7,6 @@ import { confirmationRequired, isServer } from '#base/mode.ts';
 import { noPreviews } from '#neighbours/previews.ts';
 import { noPublicLinks } from '#neighbours/public-links.ts';
 import { noRoundProposals } from '#neighbours/rounds.ts';
-import { noRoutines } from '#neighbours/routines.ts';
 import { CeoTrust } from '#services/approval/ceo/ceo-trust.ts';
 import { ApprovalRules } from '#services/approval/rules/approval-rules.ts';
 import { Apps } from '#services/apps/index.ts';
@@ -43,6 +42,7 @@ import { Mirror } from '#services/projects/mirror/index.ts';
 import { undoInterruptedMoves } from '#services/projects/move/staged-move.ts';
 import { ProjectProposals } from '#services/projects/proposals/index.ts';
 import { Groups } from '#services/rounds/index.ts';
+import { Routines } from '#services/routines/index.ts';
 import { Settings } from '#services/settings/index.ts';
 import { Skills } from '#services/skills/index.ts';
 import { SkillProposals } from '#services/skills/proposals/index.ts';
@@ -80,7 +80,7 @@ export function compose(engine: Engine): void {
 
   writable.tasks = new Tasks(engine);
   writable.heartbeat = new Heartbeat(engine);
-  writable.routines = noRoutines();
+  writable.routines = new Routines(engine);
   writable.trust = new CeoTrust(engine);
   writable.projectProposals = new ProjectProposals(engine);
   writable.ceoProjects = new CeoProjects(engine);

@@ -1,8 +1,8 @@
 import type { IncomingMessage } from 'node:http';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
 import { HttpError } from '#base/http-error.ts';
-import { type RoutineCall, WEBHOOK_BODY_MAX } from '#neighbours/routines.ts';
 import { ARTIFACT_HOOK_LIMITS } from '#services/live/share/types.ts';
+import { type RoutineCall, WEBHOOK_BODY_MAX } from '#services/routines/types.ts';
 import { failureText, json } from './answers.ts';
 import { readRaw, tooLarge } from './body.ts';
 import type { Exchange, HttpContext, Taken } from './context.ts';

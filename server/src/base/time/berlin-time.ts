@@ -44,6 +44,19 @@ const shortText = new Intl.DateTimeFormat('de-DE', {
   timeStyle: 'short',
 });
 
+const secondText = new Intl.DateTimeFormat('de-DE', {
+  timeZone: ZONE,
+  dateStyle: 'short',
+  timeStyle: 'medium',
+});
+
+const weekdayText = new Intl.DateTimeFormat('de-DE', {
+  timeZone: ZONE,
+  weekday: 'short',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
 const dayText = new Intl.DateTimeFormat('de-DE', {
   timeZone: ZONE,
   day: '2-digit',
@@ -117,6 +130,16 @@ export function nowText(instant: Date | number = Date.now()): string {
 /** "05.01.26, 14:07" */
 export function shortTimeText(instant: Date | number): string {
   return shortText.format(instant);
+}
+
+/** "05.01.26, 14:07:30" */
+export function secondTimeText(instant: Date | number): string {
+  return secondText.format(instant);
+}
+
+/** "Mo., 14:07" */
+export function weekdayTimeText(instant: Date | number): string {
+  return weekdayText.format(instant);
 }
 
 /** "05.01., 14:07" */

@@ -5,7 +5,6 @@ import { describe, expect, it } from 'vitest';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { testAgent, testProject, testRound } from '#db/store/testing.ts';
 import { noRoundProposals } from '#neighbours/rounds.ts';
-import { noRoutines } from '#neighbours/routines.ts';
 import { toolHash } from '#prompts/index.ts';
 import { REQUEST_APPROVAL_TEXT } from '#services/approval/approval-tool.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
@@ -74,6 +73,8 @@ describe('the tools of a chat turn', () => {
       'show',
       'request_app',
       ...settings,
+      'propose_routine',
+      'end_routine',
       'propose_project',
       'recall',
     ];
@@ -89,6 +90,8 @@ describe('the tools of a chat turn', () => {
       'show',
       'request_app',
       ...proposals,
+      'propose_routine',
+      'end_routine',
       'propose_project',
       'recall',
     ]);
@@ -104,6 +107,8 @@ describe('the tools of a chat turn', () => {
       'show',
       'request_app',
       ...settings,
+      'propose_routine',
+      'end_routine',
       'propose_project',
       'recall',
       'delegate',
@@ -127,8 +132,7 @@ describe('the tools of a chat turn', () => {
   });
 
   it('keep the CEO from acting when nobody asked, except for a routine by the clock', () => {
-    const routines = noRoutines();
-    const { engine, ceo, conversation, names } = withTeam({ routines });
+    const { engine, ceo, conversation, names } = withTeam();
     const woken = (trigger: 'time' | 'webhook') => {
       engine.store.routine = () => ({ trigger }) as ReturnType<typeof engine.store.routine>;
       return names(ceo, conversation, { wakeCall: { kind: 'routine', routineId: 'rtn_1' } });

@@ -17,6 +17,7 @@ import { kitTool } from '#services/artifacts/kit/index.ts';
 import { CEO_TOOLS, type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';
 import { ceoTools } from '#services/ceo/tools/index.ts';
 import { type ChatGate, projectOf } from '#services/chat-tools/gate.ts';
+import { ROUTINE_TOOLS } from '#services/routines/tools.ts';
 import { SETTING_TOOLS } from '#services/settings/tools.ts';
 import type { Engine } from '../index.ts';
 import type { ToolHandler, ToolTurn, TurnTools, TurnToolsContext } from '../types.ts';
@@ -54,8 +55,7 @@ const ALWAYS_ALLOWED = [
   'artifact_ask',
   'show',
   ...SETTING_TOOLS,
-  'propose_routine',
-  'end_routine',
+  ...ROUTINE_TOOLS,
   'propose_project',
 ];
 

@@ -1,9 +1,9 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { describe, expect, it, vi } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
-import type { RunOutcome } from '#neighbours/routines.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
 import type { GroupPostResult, GroupRun } from '#services/rounds/index.ts';
+import type { RunOutcome } from '#services/routines/types.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import type { CallTurn, RunAgentOptions } from '../types.ts';
 import { DONE, NO_QUOTA, scripted, talkingChat } from './testing.ts';

@@ -2,9 +2,9 @@ import { OWNER_ID } from '@norv/shared/people';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
-import { noRoutines, type RunOutcome } from '#neighbours/routines.ts';
 import { abortedEnd, type RunEnd } from '#runtime/adapter.ts';
 import type { GroupPostResult } from '#services/rounds/index.ts';
+import type { RunOutcome } from '#services/routines/types.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import type { WakeReason } from '../types.ts';
@@ -151,10 +151,9 @@ describe('in a round', () => {
   function inRound(answer: 'gone' | 'busy' | 'queued') {
     const turns: ((result?: GroupPostResult) => void)[] = [];
     const outcomes: RunOutcome[] = [];
-    const routines = noRoutines();
-    routines.wakeCallText = (id) => (id === 'rtn_over' ? null : 'Los');
-    routines.runEnd = (_id, outcome) => outcomes.push(outcome);
-    const test = waking({ routines });
+    const test = waking();
+    test.engine.routines.wakeCallText = (id) => (id === 'rtn_over' ? null : 'Los');
+    test.engine.routines.runEnd = (_id, outcome) => outcomes.push(outcome);
     test.engine.groups.wake = (_chat, _agent, _text, onDone) => {
       turns.push(onDone);
       return answer;

@@ -4,8 +4,8 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { statement } from '#db/statements.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
-import { noRoutines, type RunOutcome } from '#neighbours/routines.ts';
 import { ExternalBudget } from '#services/budget/external.ts';
+import type { RunOutcome } from '#services/routines/types.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
@@ -19,16 +19,13 @@ function waking(fields: Partial<Engine> = {}) {
   const test = testEngine({
     with: {
       runAgent: async (chat, prompt, options = {}) => void turns.push({ chat: chat.id, prompt, options }),
-      routines: {
-        ...noRoutines(),
-        wakeCallText: () => 'Los',
-        runEnd: (_id, outcome) => void routineEnds.push(outcome),
-      },
       ...fields,
     },
   });
   const { engine } = test;
   engine.live.wakeText = () => 'Schau hin';
+  engine.routines.wakeCallText = () => 'Los';
+  engine.routines.runEnd = (_id, outcome) => void routineEnds.push(outcome);
   const { store } = engine;
   const mia = store.addUser('Mia');
   const { agent, chat } = testAgent(store);

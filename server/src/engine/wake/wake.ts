@@ -10,8 +10,8 @@ import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Commitment } from '@norv/shared/records/routine';
 import { HttpError } from '#base/http-error.ts';
-import type { RunOutcome } from '#neighbours/routines.ts';
 import { shownRunError } from '#services/budget/texts.ts';
+import type { RunOutcome } from '#services/routines/types.ts';
 import type { Engine } from '../index.ts';
 import type { CallWakeResult, WakeReason } from '../types.ts';
 

@@ -1,34 +1,11 @@
 import type { Routine } from '@norv/shared/records/routine';
 import { expect, test } from 'vitest';
-import { hookTokenMatches, newHookToken } from '#base/webhook-intake.ts';
 import { testAgent, testRound } from '#db/store/testing.ts';
-import { noRoutines, PROBE, type Routines } from '#neighbours/routines.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 import type { WebhookInfo } from '../webhooks.ts';
 
-/** A server whose routines answer from the store, and keep one token each. */
-async function withRoutines(receive: Routines['receive'] = noRoutines().receive) {
-  const tokens = new Map<string, ReturnType<typeof newHookToken>>();
-  const routines: Routines = {
-    ...noRoutines(),
-    receive,
-    list: (agentId) => server.engine.store.routines({ agentId }),
-    withInfo: (routine) => ({ ...routine, scheduleText: 'täglich' }),
-    end: (id) => server.engine.store.updateRoutine(id, { status: 'ended' }) as Routine,
-    events: () => [],
-    runs: () => [],
-    generateWebhook(id) {
-      const secret = newHookToken(Buffer.alloc(32));
-      tokens.set(id, secret);
-      return secret.token;
-    },
-    webhookUrl(id, base) {
-      const path = `/hook/${id}/${tokens.get(id)?.token ?? this.generateWebhook(id)}`;
-      return { url: base + path, path };
-    },
-    tokenMatches: (id, token) => hookTokenMatches(tokens.get(id)?.hash, token),
-  };
-  const server = await startWithPeople({ with: { routines } });
+async function withRoutines() {
+  const server = await startWithPeople();
   const { store } = server.engine;
   const { agent, chat } = testAgent(store);
   const add = (chatId: string, trigger: Routine['trigger'] = 'webhook') =>
@@ -89,43 +66,29 @@ test('in a round all see what came in, and only its creator the address, which a
   expect([await visit(first), await visit(second)]).toEqual([404, 200]);
 
   const ended = await owner.api('DELETE', `/api/routines/${id}`);
-  expect(ended.body).toMatchObject({ status: 'ended', scheduleText: 'täglich' });
+  expect(ended.body).toMatchObject({ status: 'ended', scheduleText: 'bei jedem Webhook-Aufruf' });
   expect(await visit(second)).toBe(404);
 });
 
 test('a person tries out a webhook as a service would call it, and reads why it refuses', async () => {
-  const calls: unknown[] = [];
-  const replies = [
-    { status: 202, body: { ok: true, event: 'rev_1' } },
-    { status: 202, body: { ok: true, event: 'rev_2' } },
-    { status: 409, body: { error: 'Routine pausiert' } },
-  ];
-  const { owner, clock, chat, add } = await withRoutines((_id, token, call) => {
-    calls.push([token, call]);
-    return replies.shift() ?? { status: 429, body: {} };
-  });
-  const path = `/api/routines/${add(chat.id)}/test`;
+  const { engine, owner, clock, chat, add } = await withRoutines();
+  const { store } = engine;
+  const id = add(chat.id);
+  store.updateRoutine(id, { maxPerDay: 2 });
   const tried = async (body: object) => {
-    const { status, body: answer } = await owner.api('POST', path, body);
+    const { status, body: answer } = await owner.api('POST', `/api/routines/${id}/test`, body);
     return { status, body: answer };
   };
-  expect(await tried({ content: 'Grüße' })).toEqual({ status: 200, body: { ok: true, event: 'rev_1' } });
-  expect(await tried({ content: 5 })).toEqual({ status: 200, body: { ok: true, event: 'rev_2' } });
+  expect(await tried({ content: 'Grüße' })).toMatchObject({ status: 200, body: { ok: true } });
+  expect(await tried({ content: 5 })).toMatchObject({ status: 200, body: { ok: true } });
+  expect(await tried({})).toEqual({ status: 429, body: { error: 'Tagesgrenze erreicht (2)' } });
+  store.updateRoutine(id, { status: 'paused' });
   expect(await tried({})).toEqual({ status: 409, body: { error: 'Routine pausiert' } });
-  expect(await tried({})).toEqual({ status: 429, body: { error: 'Fehler' } });
-  const from = { 'user-agent': 'Norv-Probe', 'x-norv-probe': '1' };
   const probe = JSON.stringify({ probe: true, from: 'Norvd', time: clock.now.toISOString() });
-  expect(calls.slice(0, 2)).toEqual([
-    [PROBE, { method: 'POST', headers: { 'content-type': 'text/plain', ...from }, body: 'Grüße', size: 7 }],
-    [
-      PROBE,
-      {
-        method: 'POST',
-        headers: { 'content-type': 'application/json', ...from },
-        body: probe,
-        size: probe.length,
-      },
-    ],
+  const headers = { 'user-agent': 'Norv-Probe', 'x-norv-probe': '1' };
+  expect((await owner.api('GET', `/api/routines/${id}/events`)).body).toMatchObject([
+    { contentType: 'application/json', headers, body: probe, size: probe.length },
+    { contentType: 'text/plain', headers, body: 'Grüße', size: 7 },
   ]);
   const timed = await owner.api('POST', `/api/routines/${add(chat.id, 'time')}/test`, {});
   expect(timed).toMatchObject({ status: 404, body: { error: 'Webhook-Routine nicht gefunden' } });

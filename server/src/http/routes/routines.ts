@@ -1,7 +1,7 @@
 import { fields } from '@norv/shared/json';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import { PROBE, WEBHOOK_BODY_MAX } from '#neighbours/routines.ts';
+import { PROBE, WEBHOOK_BODY_MAX } from '#services/routines/types.ts';
 import { textOrNull, tooLarge } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import type { Route } from '../router.ts';

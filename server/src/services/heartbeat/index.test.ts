@@ -2,7 +2,6 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { putMessage, testAgent, testTask } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';
 import { testEngine } from '#engine/testing.ts';
-import { noRoutines } from '#neighbours/routines.ts';
 import { Heartbeat } from './index.ts';
 
 /** Berlin wall time in January 2026: "05 08:30" is Monday, the 5th. */
@@ -201,15 +200,11 @@ test('a step that fails is named in the log and keeps nothing else from running'
   onTestFinished(() => errors.mockRestore());
   const failure = new Error('kaputt');
   const live: Date[] = [];
-  const { heartbeat, store, engine, chatId, agentId, fulfilled } = start({
-    routines: {
-      ...noRoutines(),
-      tick: () => {
-        heartbeat.tick(at('05 12:00')); // While one runs, another does nothing.
-        throw failure;
-      },
-    },
-  });
+  const { heartbeat, store, engine, chatId, agentId, fulfilled } = start();
+  engine.routines.tick = () => {
+    heartbeat.tick(at('05 12:00')); // While one runs, another does nothing.
+    throw failure;
+  };
   engine.live.tick = (now) => void live.push(now);
   store.createCommitment({
     ...{ workspaceId: engine.workspaceId, agentId, chatId, text: 'Ich melde mich.' },
@@ -227,9 +222,8 @@ test('beats at its interval until it is stopped', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const ticks: (number | undefined)[] = [];
-  const { heartbeat } = start({
-    routines: { ...noRoutines(), tick: (_, tickMs) => ticks.push(tickMs) },
-  });
+  const { heartbeat, engine } = start();
+  engine.routines.tick = (_, tickMs) => void ticks.push(tickMs);
   heartbeat.start();
   heartbeat.start(30_000);
   vi.advanceTimersByTime(60_000);

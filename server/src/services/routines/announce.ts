@@ -1,0 +1,46 @@
+/** Changes of a routine that people see: its hint, its count and its messages. Events go out after the commit. */
+
+import type { Message } from '@norv/shared/records/message';
+import type { Routine } from '@norv/shared/records/routine';
+import type { NewMessage } from '#db/store/messages.ts';
+import { emitMessage } from '../announce.ts';
+import type { RoutinesEngine } from './types.ts';
+import { withInfo } from './with-info.ts';
+
+/** Sends the routine as it is stored at the commit. */
+export function emitRoutine(engine: RoutinesEngine, routineId: string): void {
+  const { store } = engine;
+  store.afterCommit(() => {
+    const routine = store.routine(routineId);
+    if (routine) engine.emit({ type: 'routine.updated', routine: withInfo(engine, routine, engine.now()) });
+  });
+}
+
+export function setHint(engine: RoutinesEngine, routineId: string, hint: string | null): void {
+  engine.store.updateRoutine(routineId, { hint });
+  emitRoutine(engine, routineId);
+}
+
+/** Counts a run that answered or stayed silent. */
+export function ran(engine: RoutinesEngine, routineId: string, now: Date): void {
+  const runCount = (engine.store.routine(routineId)?.runCount ?? 0) + 1;
+  engine.store.updateRoutine(routineId, { lastRun: now.toISOString(), runCount, hint: null });
+  emitRoutine(engine, routineId);
+}
+
+/** Tells the people of a chat about trouble, also on their phones. */
+export function notify(engine: RoutinesEngine, chatId: string, text: string): void {
+  const message = post(engine, { chatId, author: 'system', text });
+  engine.store.afterCommit(() => engine.push?.notice(message));
+}
+
+/** Posts a text in the agent's name. */
+export function postAsAgent(engine: RoutinesEngine, { chatId, agentId }: Routine, text: string): void {
+  post(engine, { chatId, author: 'agent', agentId, text });
+}
+
+function post(engine: RoutinesEngine, values: NewMessage): Message {
+  const message = engine.store.addMessage(values);
+  engine.store.afterCommit(() => emitMessage(engine, message, true));
+  return message;
+}

@@ -1,0 +1,110 @@
+/** Changing and ending a routine. */
+
+import type { Routine } from '@norv/shared/records/routine';
+import { HttpError } from '#base/http-error.ts';
+import { dueRun } from '#base/time/due-times.ts';
+import type { RoutinePatch } from '#db/store/routines.ts';
+import { emitMessage } from '../announce.ts';
+import { emitRoutine } from './announce.ts';
+import type { Routines } from './index.ts';
+import { anchorKey, routineSchedule } from './schedules.ts';
+import { dropWaiting } from './slots.ts';
+import type { RoutinesEngine } from './types.ts';
+import { checkedText, cleanTitle, readMaxPerDay, SCHEDULE_REFUSAL } from './values.ts';
+
+export function requireRoutine({ store }: RoutinesEngine, routineId: string): Routine {
+  const routine = store.routine(routineId);
+  if (!routine) throw new HttpError(404, 'Routine nicht gefunden');
+  return routine;
+}
+
+function requireOpen(engine: RoutinesEngine, routineId: string): Routine {
+  const routine = requireRoutine(engine, routineId);
+  if (routine.status === 'ended') throw new HttpError(404, 'Routine nicht gefunden');
+  return routine;
+}
+
+/** Applies a person's changes, whose values come as they were sent. */
+export function change(
+  { engine, rebased }: Routines,
+  routineId: string,
+  patch: Readonly<Record<string, unknown>>,
+  now: Date,
+): Routine {
+  const { store } = engine;
+  const before = requireOpen(engine, routineId);
+  const changes = readChanges(before, patch);
+  const changed = store.transaction(() => {
+    const after = store.updateRoutine(routineId, changes) ?? before;
+    if (after.trigger === 'time') {
+      const isNewSchedule = changes.schedule !== undefined;
+      const isResumed = after.status === 'active' && before.status !== 'active';
+      if (isNewSchedule || isResumed) countFromNow(store, after, now);
+      if (isNewSchedule || after.status === 'paused') {
+        dropWaiting(engine, after, isNewSchedule ? 'Takt geändert' : 'pausiert', now);
+      }
+    }
+    store.audit('human', 'routine.changed', routineId, changes);
+    emitRoutine(engine, routineId);
+    return store.routine(routineId) ?? after;
+  });
+  if (changed.alsoAtNight !== before.alsoAtNight) rebased.add(routineId);
+  return changed;
+}
+
+function readChanges(routine: Routine, patch: Readonly<Record<string, unknown>>): RoutinePatch {
+  const { status, title, text, schedule, alsoAtNight, maxPerDay } = patch;
+  const changes: RoutinePatch = {};
+  if (status === 'active' || status === 'paused') changes.status = status;
+  const newTitle = typeof title === 'string' && cleanTitle(title);
+  if (newTitle) changes.title = newTitle;
+  if (typeof text === 'string') changes.text = checkedText(text);
+  if (routine.trigger === 'webhook') {
+    if (maxPerDay !== undefined) changes.maxPerDay = readMaxPerDay(maxPerDay, routine.kind);
+    return changes;
+  }
+  if (typeof schedule === 'string') {
+    const wanted = routineSchedule(schedule.trim());
+    if (!wanted) throw new HttpError(400, SCHEDULE_REFUSAL);
+    // The profile sends the schedule with every change. The same one in other words changes nothing.
+    const isSame = JSON.stringify(wanted) === JSON.stringify(routineSchedule(routine.schedule));
+    if (!isSame) changes.schedule = schedule.trim();
+  }
+  if (typeof alsoAtNight === 'boolean') changes.alsoAtNight = alsoAtNight;
+  return changes;
+}
+
+/** Nothing that fell due before is caught up, and a fixed time of the last two hours counts as taken. */
+function countFromNow(
+  store: RoutinesEngine['store'],
+  { id, schedule, alsoAtNight }: Routine,
+  now: Date,
+): void {
+  const parsed = routineSchedule(schedule);
+  const current = parsed && dueRun(parsed, now, null, { quietHours: !alsoAtNight });
+  store.writeHeartbeat(anchorKey(id), current?.slot ?? null, now.toISOString());
+}
+
+/** Ends a routine for good. A run that is under way goes on. `silent` posts no line in the chat. */
+export function end(
+  engine: RoutinesEngine,
+  routineId: string,
+  actor: string,
+  { reason = null, silent = false }: { reason?: string | null; silent?: boolean } = {},
+): Routine {
+  const { store } = engine;
+  const routine = requireOpen(engine, routineId);
+  return store.transaction(() => {
+    dropWaiting(engine, routine, 'beendet', engine.now());
+    const ended = store.updateRoutine(routineId, { status: 'ended', hint: reason }) ?? routine;
+    store.audit(actor, 'routine.ended', routineId, { reason });
+    emitRoutine(engine, routineId);
+    if (!silent) {
+      const by = actor === 'human' ? 'dir' : (store.agent(actor)?.name ?? 'Agent');
+      const text = `Routine „${routine.title}“ beendet (von ${by}${reason ? `: ${reason}` : ''}).`;
+      const message = store.addMessage({ chatId: routine.chatId, author: 'system', text });
+      store.afterCommit(() => emitMessage(engine, message, false));
+    }
+    return ended;
+  });
+}

@@ -1,0 +1,113 @@
+/** A person's decision on the card of a proposed routine. */
+
+import type { RoutineCard } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import type { RoutineDecision } from '@norv/shared/records/routine';
+import { HttpError } from '#base/http-error.ts';
+import { runsPerDay, scheduleText } from '#base/time/schedule-language.ts';
+import { emitRoutine } from './announce.ts';
+import { end } from './change.ts';
+import { routineSchedule } from './schedules.ts';
+import type { RoutinesEngine } from './types.ts';
+import { checkedText, cleanTitle, SCHEDULE_REFUSAL, WEBHOOK_SCHEDULE_TEXT } from './values.ts';
+import { generateWebhook } from './webhook.ts';
+
+/**
+ * The routine, its token, the end of the one that it replaces and the card's new state are stored together. One proposal
+ * therefore makes one routine, however often a person clicks and whenever the daemon is killed.
+ */
+export function decide(engine: RoutinesEngine, messageId: string, decision: RoutineDecision): Message {
+  const { store } = engine;
+  const message = store.message(messageId);
+  const card = message?.card;
+  if (!message || card?.type !== 'routine') throw new HttpError(404, 'Kein Routine-Vorschlag gefunden');
+  if (card.status !== 'open') throw new HttpError(409, 'Vorschlag wurde schon entschieden');
+  if (!store.agent(card.agentId)) throw new HttpError(404, 'Agent nicht gefunden');
+  if (decision.decision === 'create') return create(engine, message, card, decision);
+  return store.transaction(() => {
+    store.audit('human', 'routine.rejected', messageId, { title: card.title });
+    return storeCard(engine, messageId, { ...card, status: 'rejected' });
+  });
+}
+
+function create(
+  engine: RoutinesEngine,
+  { id: messageId, chatId }: Message,
+  card: RoutineCard,
+  decision: RoutineDecision,
+): Message {
+  const { store } = engine;
+  const { agentId, kind, trigger = 'time', replaces } = card;
+  const values = decidedValues(card, decision);
+  const { title, schedule } = values;
+  return store.transaction(() => {
+    const replaced = replaces === null ? null : store.routine(replaces);
+    if (replaced && replaced.status !== 'ended') {
+      end(engine, replaced.id, 'human', { reason: `ersetzt durch „${title}“`, silent: true });
+    }
+    const routine = store.createRoutine({
+      workspaceId: store.agent(agentId)?.workspaceId ?? '',
+      agentId,
+      chatId,
+      kind,
+      trigger,
+      title,
+      schedule,
+      text: values.text,
+      alsoAtNight: values.alsoAtNight,
+      maxPerDay: trigger === 'webhook' ? card.runsPerDay : null,
+      messageId,
+    });
+    if (trigger === 'webhook') generateWebhook(engine, routine.id);
+    store.audit('human', 'routine.set_up', routine.id, { title, schedule, kind, trigger });
+    emitRoutine(engine, routine.id);
+    const isChanged =
+      title !== card.title ||
+      values.text !== card.text ||
+      schedule !== card.schedule ||
+      values.alsoAtNight !== card.alsoAtNight;
+    return storeCard(engine, messageId, {
+      ...card,
+      ...values,
+      status: 'applied',
+      routineId: routine.id,
+      ...(isChanged && { changed: true }),
+    });
+  });
+}
+
+type Values = Pick<
+  RoutineCard,
+  'title' | 'text' | 'schedule' | 'scheduleText' | 'alsoAtNight' | 'runsPerDay'
+>;
+
+/** The proposal with the person's changes. Throws when they can't be used, and the card stays open. */
+function decidedValues(card: RoutineCard, decision: RoutineDecision): Values {
+  const title = cleanTitle(decision.title ?? card.title) || card.title;
+  if (card.trigger === 'webhook') {
+    const text = checkedText(decision.text ?? card.text);
+    const { runsPerDay: maxPerDay } = card;
+    const scheduleText = WEBHOOK_SCHEDULE_TEXT;
+    return { title, text, schedule: '', scheduleText, alsoAtNight: false, runsPerDay: maxPerDay };
+  }
+  const entered = (decision.schedule ?? card.schedule).trim();
+  const schedule = routineSchedule(entered);
+  if (!schedule) throw new HttpError(400, SCHEDULE_REFUSAL);
+  const { alsoAtNight = card.alsoAtNight } = decision;
+  return {
+    title,
+    text: checkedText(decision.text ?? card.text),
+    schedule: entered,
+    scheduleText: scheduleText(schedule),
+    alsoAtNight,
+    runsPerDay: runsPerDay(schedule, !alsoAtNight),
+  };
+}
+
+function storeCard(engine: RoutinesEngine, messageId: string, card: RoutineCard): Message {
+  const { store } = engine;
+  const message = store.updateMessage(messageId, { card });
+  if (!message) throw new Error('The message of the card is missing');
+  store.afterCommit(() => engine.emit({ type: 'message.updated', message }));
+  return message;
+}

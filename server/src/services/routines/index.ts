@@ -1,0 +1,150 @@
+/**
+ * Routines: what agents do again and again, by the clock or when another service calls a secret address.
+ *
+ * 1. An agent proposes a routine on a card (`tools.ts`). It exists once a person has set it up (`decide.ts`).
+ * 2. The minute tick (`tick.ts`) serves due times, and calls of a webhook come in at `receive` (`webhook.ts`).
+ * 3. A message routine posts its text at once. For the others the agent is woken (`wake-ups.ts`).
+ *
+ * Guarantees:
+ * - A due time has one record with one outcome, and is neither repeated nor lost when the daemon is killed.
+ * - An accepted call waits until the agent's model has started with it.
+ * - A routine has one wake-up at a time, which `running` holds from before it is queued until its end is stored.
+ * - People read of the first failure of a series, and not of each one.
+ */
+
+import type { Agent } from '@norv/shared/records/agent';
+import type { Message } from '@norv/shared/records/message';
+import type { Routine, RoutineDecision, RoutineEvent, RoutineRun } from '@norv/shared/records/routine';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import { change, end, requireRoutine } from './change.ts';
+import { decide } from './decide.ts';
+import { promptText } from './prompt-text.ts';
+import { tick } from './tick.ts';
+import { routineTools, type ToolPlace } from './tools.ts';
+import type { PROBE, RoutineCall, RoutinesEngine, RunOutcome, WakeUp } from './types.ts';
+import { runEnd, runStarted, wakeCallText } from './wake-ups.ts';
+import { generateWebhook, receive, tokenMatches, webhookUrl } from './webhook.ts';
+import { publicRun, withInfo } from './with-info.ts';
+
+const MINUTE = 60_000;
+const SHOWN_RUNS = 20;
+const SHOWN_EVENTS = 20;
+
+export class Routines {
+  readonly engine: RoutinesEngine;
+  /** The wake-ups that are queued or running, by routine. */
+  readonly running = new Map<string, WakeUp>();
+  /** Routines whose night setting has changed. Their next tick records no missed times. */
+  readonly rebased = new Set<string>();
+
+  constructor(engine: RoutinesEngine) {
+    this.engine = engine;
+  }
+
+  // Reading
+
+  /** The routines that are not over, of one agent or of all, oldest first. */
+  list(agentId?: string): Routine[] {
+    return this.engine.store
+      .routines({ agentId })
+      .filter(({ status }) => status !== 'ended')
+      .map((routine) => this.withInfo(routine));
+  }
+
+  withInfo(routine: Routine, now = this.engine.now()): Routine {
+    return withInfo(this.engine, routine, now);
+  }
+
+  /** The newest due times and how they went. */
+  runs(routineId: string): RoutineRun[] {
+    requireRoutine(this.engine, routineId);
+    return this.engine.store.routineRuns(routineId, { limit: SHOWN_RUNS }).map(publicRun);
+  }
+
+  /** The newest calls of the webhook. */
+  events(routineId: string): RoutineEvent[] {
+    requireRoutine(this.engine, routineId);
+    return this.engine.store.routineEvents(routineId, { limit: SHOWN_EVENTS });
+  }
+
+  /** The block `<routines>` for an agent's prompt; empty if it has none that the principal may see. */
+  promptText(agentId: string, principal: string): string {
+    return promptText(this.engine, agentId, principal);
+  }
+
+  // Proposing, deciding and changing
+
+  /** `propose_routine` and `end_routine`. */
+  tools(agent: Agent, place: ToolPlace): McpToolDef[] {
+    return routineTools(this.engine, agent, place);
+  }
+
+  /** Decides the card of a proposal. The caller checks that the person may do so. */
+  decide(messageId: string, decision: RoutineDecision): Message {
+    return decide(this.engine, messageId, decision);
+  }
+
+  /** Applies a person's changes. Ignores fields that can't be changed. */
+  change(routineId: string, patch: Readonly<Record<string, unknown>>, now = this.engine.now()): Routine {
+    return this.withInfo(change(this, routineId, patch, now), now);
+  }
+
+  /** Ends a routine for good. `actor` is "human" or an agent's id, and `silent` posts no line in the chat. */
+  end(routineId: string, actor: string, reason: string | null = null, silent = false): Routine {
+    return end(this.engine, routineId, actor, { reason, silent });
+  }
+
+  // By the clock
+
+  /** Serves what is due. `tickMs` is the time between two ticks. */
+  tick(now: Date, tickMs = MINUTE): void {
+    tick(this, now, tickMs);
+  }
+
+  // Wake-ups
+
+  /** Call right before `engine.wake`. */
+  begin(routineId: string): void {
+    this.running.set(routineId, { events: [], runId: null, modelSince: null, reported: false });
+  }
+
+  /** The text that the woken agent reads; null if there is nothing to do any more. */
+  wakeCallText(routineId: string): string | null {
+    return wakeCallText(this, routineId);
+  }
+
+  /** Call when the model starts; again if the turn is repeated on another harness. */
+  runStarted(routineId: string, runId: string): void {
+    runStarted(this, routineId, runId);
+  }
+
+  /** Call once for each wake-up, whatever became of it. */
+  runEnd(routineId: string, outcome: RunOutcome): void {
+    runEnd(this, routineId, outcome);
+  }
+
+  // Webhooks
+
+  /** Makes a new token. The old address stops working. */
+  generateWebhook(routineId: string): string {
+    return generateWebhook(this.engine, routineId);
+  }
+
+  webhookUrl(routineId: string, base: string): { url: string; path: string } {
+    return webhookUrl(this.engine, routineId, base);
+  }
+
+  tokenMatches(routineId: string, token: string): boolean {
+    return tokenMatches(this.engine, routineId, token);
+  }
+
+  /** Takes a call from outside, and returns the answer for its sender. */
+  receive(
+    routineId: string,
+    token: string | typeof PROBE,
+    call: RoutineCall,
+    now = this.engine.now(),
+  ): { status: number; body: object } {
+    return receive(this, routineId, token, call, now);
+  }
+}

@@ -1,0 +1,107 @@
+/**
+ * Slots that no tick served because the daemon was not running. A gap of an interval schedule becomes one record, and the
+ * slot of this moment runs at once. Missed fixed times are also reported, in one message per chat.
+ */
+
+import type { Routine } from '@norv/shared/records/routine';
+import { weekdayTimeText } from '#base/time/berlin-time.ts';
+import type { LastOccurrence } from '#base/time/due-times.ts';
+import { attempt } from '#db/attempt.ts';
+import { notify, setHint } from './announce.ts';
+import { anchorKey, GAP_COUNT_MAX, type RoutineSchedule, type TickTimes } from './schedules.ts';
+import type { RoutinesEngine } from './types.ts';
+
+const MISSED = 'norvd lief zu der Zeit nicht';
+const SHOWN_TIMES = 3;
+
+/** The missed fixed times of one tick, by chat. */
+export type MissedReports = Map<string, { title: string; count: number; times: string }[]>;
+
+/** Records what was missed since the anchor, and returns the anchor from which the schedule goes on. */
+export function noteMissed(
+  engine: RoutinesEngine,
+  routine: Routine,
+  schedule: RoutineSchedule,
+  anchor: LastOccurrence,
+  times: TickTimes,
+  reports: MissedReports,
+): LastOccurrence {
+  return schedule.kind === 'interval'
+    ? noteGap(engine, routine, schedule, anchor, times)
+    : noteTimes(engine, routine, schedule, anchor, times, reports);
+}
+
+function noteGap(
+  engine: RoutinesEngine,
+  routine: Routine,
+  schedule: Extract<RoutineSchedule, { kind: 'interval' }>,
+  anchor: LastOccurrence,
+  times: TickTimes,
+): LastOccurrence {
+  const { count, first } = times.missedIntervals(routine, schedule, anchor);
+  if (!first) return anchor;
+  const { store } = engine;
+  const { id } = routine;
+  const since = first.toISOString();
+  const reason = `norvd lief nicht (${countText(count)} seit ${weekdayTimeText(first)})`;
+  const next = { slot: anchor.slot, time: new Date(times.now.getTime() - schedule.ms).toISOString() };
+  const gap = { slot: `gap:${since}`, plannedAt: since, reason };
+  store.transaction(() => {
+    store.recordMissedRoutineRuns(id, anchorKey(id), [gap], next, times.now.toISOString());
+    store.audit('norv', 'routine.missed', id, { count, first: since });
+    setHint(engine, id, `Verpasst: ${reason}`);
+  });
+  return next;
+}
+
+function countText(count: number): string {
+  if (count >= GAP_COUNT_MAX) return `über ${GAP_COUNT_MAX} Termine`;
+  return count === 1 ? '1 Termin' : `${count} Termine`;
+}
+
+function noteTimes(
+  engine: RoutinesEngine,
+  routine: Routine,
+  schedule: RoutineSchedule,
+  anchor: LastOccurrence,
+  times: TickTimes,
+  reports: MissedReports,
+): LastOccurrence {
+  const missed = times.missedTimes(routine, schedule, anchor);
+  const newest = missed.at(-1);
+  if (!newest) return anchor;
+  const { store } = engine;
+  const { id, title, chatId } = routine;
+  const next = { slot: newest.slot, time: newest.planned.toISOString() };
+  const latest = missed.slice(-SHOWN_TIMES).map(({ planned }) => weekdayTimeText(planned));
+  const shown = (missed.length > SHOWN_TIMES ? '… ' : '') + latest.join(', ');
+  store.transaction(() => {
+    const runs = missed.map(({ slot, planned }) => ({
+      slot,
+      plannedAt: planned.toISOString(),
+      reason: MISSED,
+    }));
+    store.recordMissedRoutineRuns(id, anchorKey(id), runs, next, times.now.toISOString());
+    store.audit('norv', 'routine.missed', id, { slots: missed.map(({ slot }) => slot) });
+    setHint(engine, id, `Verpasst: ${shown} — ${MISSED}`);
+  });
+  reports.set(chatId, [...(reports.get(chatId) ?? []), { title, count: missed.length, times: shown }]);
+  return next;
+}
+
+export function reportMissed(engine: RoutinesEngine, reports: MissedReports): void {
+  for (const [chatId, missed] of reports) {
+    attempt('Verpasste Termine melden', () => notify(engine, chatId, reportText(missed)));
+  }
+}
+
+function reportText(missed: readonly { title: string; count: number; times: string }[]): string {
+  const [first, ...others] = missed;
+  if (first && others.length === 0) {
+    const { title, count, times } = first;
+    const slots = count === 1 ? 'einen Termin' : `${count} Termine`;
+    return `Routine „${title}“ hat ${slots} verpasst (${times}) — ${MISSED}.`;
+  }
+  const list = missed.map(({ title, times }) => `„${title}“ (${times})`).join(' · ');
+  return `Verpasste Termine — ${MISSED}: ${list}.`;
+}

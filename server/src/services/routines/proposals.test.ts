@@ -1,0 +1,292 @@
+import { OWNER_ID } from '@norv/shared/people';
+import type { CardOf } from '@norv/shared/records/cards';
+import { describe, expect, it } from 'vitest';
+import { HttpError } from '#base/http-error.ts';
+import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
+import { statement } from '#db/statements.ts';
+import { testAgent } from '#db/store/testing.ts';
+import { at, routineScene } from './testing.ts';
+
+const MORNING = { title: 'Morgens', kind: 'message', text: 'Guten Morgen', schedule: 'täglich 08:00' };
+
+function proposing() {
+  const scene = routineScene();
+  const { store, routines, agent, chat } = scene;
+  const use =
+    (name: string) =>
+    async (args: object, { by = agent, chatId = chat.id, external = false } = {}) => {
+      const tool = routines.tools(by, { chatId, external }).find((one) => one.name === name);
+      return tool?.handler({ ...args }, { signal: new AbortController().signal });
+    };
+  return {
+    ...scene,
+    propose: use('propose_routine'),
+    endRoutine: use('end_routine'),
+    /** The newest routine card. */
+    card: (chatId = chat.id) => {
+      const message = store.messages(chatId).findLast(({ card }) => card?.type === 'routine');
+      return { messageId: message?.id ?? '', card: message?.card as CardOf<'routine'> };
+    },
+  };
+}
+
+describe('a proposal', () => {
+  it('lays a card with what the agent meant', async () => {
+    const { propose, card, agent, eventsOf, audited } = proposing();
+    const args = { ...MORNING, title: ` Der  ${'x'.repeat(70)}`, kind: 'AGENT', also_at_night: 'true' };
+    expect(await propose(args, { external: true })).toMatch(/erst, wenn er auf \[Einrichten\] tippt/);
+    expect(card().card).toEqual({
+      ...{
+        type: 'routine',
+        agentId: agent.id,
+        title: `Der ${'x'.repeat(56)}`,
+        kind: 'message',
+        trigger: 'time',
+      },
+      ...{
+        text: 'Guten Morgen',
+        schedule: 'täglich 08:00',
+        scheduleText: 'täglich 08:00',
+        alsoAtNight: true,
+      },
+      ...{ budgetEur: 0, runsPerDay: 1, rationale: '', replaces: null, status: 'open', external: true },
+    });
+    expect(eventsOf('message.new')).toHaveLength(1);
+    expect(audited('routine.proposed')).toMatchObject([{ schedule: 'täglich 08:00', kind: 'message' }]);
+
+    const webhook = { ...MORNING, trigger: 'webhook', kind: 'agent', max_per_day: '12.6' };
+    expect(await propose(webhook)).toMatch(/Die URL kennst du nicht/);
+    expect(card().card).toMatchObject({ schedule: '', alsoAtNight: false, runsPerDay: 13 });
+  });
+
+  it('is refused with a reason', async () => {
+    const { propose, add, store, agent } = proposing();
+    const mia = store.addUser('Mia');
+    const mias = add({ chatId: store.newChat(agent.id, null, mia).id });
+    const webhook = add({ trigger: 'webhook' });
+    const table: [object, RegExp][] = [
+      [{ title: ' ' }, /^Titel fehlt\.$/],
+      [{ text: '' }, /^Text der Nachricht fehlt\.$/],
+      [{ text: '', kind: 'agent' }, /^Aufgabe fehlt\.$/],
+      [{ text: 'x'.repeat(2001) }, /^Zu lang \(max\. 2000 Zeichen\)\.$/],
+      [{ schedule: 'aus' }, /^Den Takt „aus“ verstehe ich nicht/],
+      [{ schedule: 'alle 30 sek' }, /^Den Takt „alle 30 sek“ verstehe ich nicht/],
+      [{ replaces: mias }, /gibt es bei dir nicht \(mehr\)\.$/],
+      [{ replaces: webhook }, /^Zeit- und Webhook-Routinen lassen sich nicht/],
+    ];
+    for (const [args, refusal] of table) expect(await propose({ ...MORNING, ...args })).toMatch(refusal);
+    expect(await propose({ ...MORNING, text: 'x'.repeat(2000), schedule: 'jede Minute' })).toMatch(
+      /^Vorschlag/,
+    );
+  });
+
+  it('is made once to each person', async () => {
+    const { propose, store, agent } = proposing();
+    const miasChat = store.newChat(agent.id, null, store.addUser('Mia')).id;
+    const answers = [
+      await propose(MORNING),
+      await propose(MORNING),
+      await propose(MORNING, { chatId: miasChat }),
+      await propose({ ...MORNING, schedule: 'täglich 8:00' }),
+    ];
+    expect(answers.map((answer) => String(answer).slice(0, 13))).toEqual([
+      'Vorschlag lie',
+      'Liegt dem Nut',
+      'Vorschlag lie',
+      'Vorschlag lie',
+    ]);
+  });
+
+  it('has a description that no harness cuts', () => {
+    const { routines, agent, chat } = proposing();
+    const lengths = routines
+      .tools(agent, { chatId: chat.id, external: false })
+      .map(({ description }) => description.length);
+    expect(Math.max(...lengths)).toBeLessThan(MAX_TOOL_DESCRIPTION);
+  });
+});
+
+describe('the decision', () => {
+  it('sets up one routine as the person changed it, and ends the one it replaces', async () => {
+    const { propose, card, routines, routine, add, said, eventsOf } = proposing();
+    const old = add();
+    await propose({ ...MORNING, replaces: old });
+    const { messageId } = card();
+    const decision = { decision: 'create', title: ' ', schedule: 'werktags 09:00', text: ' Moin ' } as const;
+    expect(() => routines.decide(messageId, { ...decision, schedule: 'bald' })).toThrow(
+      /Takt nicht verstanden/,
+    );
+    expect(() => routines.decide(messageId, { ...decision, text: ' ' })).toThrow('Text fehlt');
+    expect([routine(old).status, card().card.status]).toEqual(['active', 'open']);
+
+    const changed = {
+      title: 'Morgens',
+      schedule: 'werktags 09:00',
+      text: 'Moin',
+      runsPerDay: 0.7,
+      changed: true,
+    };
+    const { card: decided } = routines.decide(messageId, decision);
+    expect(decided).toMatchObject({ status: 'applied', ...changed });
+    expect(() => routines.decide(messageId, decision)).toThrow(
+      new HttpError(409, 'Vorschlag wurde schon entschieden'),
+    );
+    expect(routines.list()).toMatchObject([{ title: 'Morgens', text: 'Moin', messageId, maxPerDay: null }]);
+    expect(routine(old)).toMatchObject({ status: 'ended', hint: 'ersetzt durch „Morgens“' });
+    expect(said()).toEqual(['']);
+    expect(eventsOf('routine.updated').map((event) => event.routine.status)).toEqual(['ended', 'active']);
+  });
+
+  it('of a webhook gives it an address and its daily cap; unchanged values are no change', async () => {
+    const { propose, card, routines } = proposing();
+    await propose({ ...MORNING, trigger: 'webhook' });
+    const { messageId } = card();
+    const { card: decided } = routines.decide(messageId, {
+      ...{ decision: 'create', schedule: 'täglich 08:00', alsoAtNight: true, text: 'Guten Morgen' },
+    });
+    expect(decided).toMatchObject({
+      schedule: '',
+      scheduleText: 'bei jedem Webhook-Aufruf',
+      alsoAtNight: false,
+    });
+    expect(decided).not.toHaveProperty('changed');
+    const [routine] = routines.list();
+    expect(routine).toMatchObject({ maxPerDay: 500, waiting: 0, nextRun: null });
+    expect(JSON.stringify(decided)).not.toContain(routines.webhookUrl(routine?.id ?? '', '').path);
+  });
+
+  it('changes nothing when it cannot be stored as a whole', async () => {
+    const { propose, card, routines, store, add, routine, events } = proposing();
+    const old = add();
+    await propose({ ...MORNING, replaces: old });
+    const { messageId } = card();
+    events.length = 0;
+    statement(
+      store.db,
+      "CREATE TRIGGER no_card BEFORE UPDATE OF card ON messages BEGIN SELECT RAISE(ABORT, 'voll'); END",
+    ).run();
+    expect(() => routines.decide(messageId, { decision: 'create' })).toThrow('voll');
+    expect([routines.list().map(({ id }) => id), routine(old).status, events]).toEqual([[old], 'active', []]);
+  });
+
+  it('can be no', async () => {
+    const { propose, card, routines } = proposing();
+    await propose(MORNING);
+    expect(routines.decide(card().messageId, { decision: 'reject' }).card).toMatchObject({
+      status: 'rejected',
+    });
+    expect(routines.list()).toEqual([]);
+  });
+});
+
+describe('a change', () => {
+  it('of the schedule counts from now, and other words for the same one change nothing', () => {
+    const { add, tick, routines, slots, routine, engine } = proposing();
+    engine.norvRemaining = () => 0;
+    const id = add({ kind: 'agent', schedule: 'täglich 08:00, 09:00' });
+    tick('05 07:59', '05 08:00');
+    routines.change(id, { schedule: 'jeden Tag 8:00 und 9:00', title: 'Neu', budgetEur: 5, maxPerDay: 3 });
+    expect(slots(id)).toEqual([expect.stringContaining('pending')]);
+    expect(routine(id)).toMatchObject({ title: 'Neu', schedule: 'täglich 08:00, 09:00', maxPerDay: null });
+
+    routines.change(id, { schedule: ' täglich 07:30, 10:00' });
+    expect([slots(id), routine(id).hint]).toEqual([['05 08:00 skipped: Takt geändert'], null]);
+    tick('05 08:01', '05 10:00');
+    expect(slots(id)).toEqual([
+      '05 08:00 skipped: Takt geändert',
+      expect.stringContaining('05 10:00 pending'),
+    ]);
+    for (const [patch, error] of [
+      [{ schedule: 'bald' }, /^Takt nicht verstanden/],
+      [{ text: ' ' }, 'Text fehlt'],
+      [{ text: 'x'.repeat(2001) }, 'Text zu lang (max. 2000 Zeichen)'],
+    ] as const) {
+      expect(() => routines.change(id, patch)).toThrow(error);
+    }
+  });
+
+  it('to a pause leaves nothing to catch up', () => {
+    const { add, tick, routines, slots, clock } = proposing();
+    const id = add({ schedule: 'alle 5min' });
+    tick('05 08:00', '05 08:05');
+    expect(routines.change(id, { status: 'paused' })).toMatchObject({ status: 'paused', nextRun: null });
+    tick('05 11:00');
+    const resumed = routines.change(id, { status: 'active' }, clock.now);
+    expect(resumed.nextRun).toBe(at('05 11:05').toISOString());
+    tick('05 11:01', '05 11:05');
+    expect(slots(id)).toEqual(['05 08:05 ok', '05 11:05 ok']);
+  });
+
+  it('of the night setting records nothing as missed', () => {
+    const { add, tick, routines, slots } = proposing();
+    const id = add({ schedule: 'stündlich' });
+    tick('05 20:00', '05 21:00');
+    tick('06 05:00');
+    routines.change(id, { alsoAtNight: true });
+    tick('06 05:01');
+    expect(slots(id)).toEqual(['05 21:00 ok', '06 05:01 ok']);
+  });
+});
+
+describe('the end', () => {
+  it('comes from the agent where the routine belongs, and never from a run from outside', async () => {
+    const { add, endRoutine, routine, store, agent, said, routines } = proposing();
+    const id = add();
+    const refused = 'Diese Routine gibt es bei dir nicht (mehr).';
+    const ben = testAgent(store, { name: 'Ben' });
+    const miasChat = store.newChat(agent.id, null, store.addUser('Mia')).id;
+    expect(await endRoutine({ id }, { external: true })).toMatch(/^Aus einem Lauf von außen/);
+    expect(await endRoutine({ id }, { by: ben.agent, chatId: ben.chat.id })).toBe(refused);
+    expect(await endRoutine({ id }, { chatId: miasChat })).toBe(refused);
+    expect(routine(id).status).toBe('active');
+    expect(await endRoutine({ id: ` ${id} `, reason: 'nicht mehr nötig' })).toBe(
+      'Routine „Überblick“ ist beendet.',
+    );
+    expect(await endRoutine({ id })).toBe(refused);
+    expect(said()).toEqual(['Routine „Überblick“ beendet (von Ada: nicht mehr nötig).']);
+    expect(() => routines.end(id, 'human')).toThrow(new HttpError(404, 'Routine nicht gefunden'));
+  });
+
+  it('comes with the end of its agent, its chat and its person', async () => {
+    const { add, routine, store, agent, chat, engine } = proposing();
+    const ben = testAgent(store, { name: 'Ben' });
+    const mia = store.addUser('Mia');
+    const second = store.newChat(agent.id, null, OWNER_ID);
+    const ids = [
+      add({ agentId: ben.agent.id, chatId: ben.chat.id }),
+      add({ chatId: second.id }),
+      add({ chatId: store.newChat(agent.id, null, mia).id }),
+      add({ chatId: chat.id }),
+    ];
+    await engine.archiveAgent(ben.agent.id);
+    await engine.deleteChat(second.id);
+    await engine.removeUser(mia);
+    expect(ids.map((id) => routine(id).status)).toEqual(['ended', 'ended', 'ended', 'active']);
+  });
+});
+
+it('the prompt lists the routines of those who read along', () => {
+  const { add, routines, store, agent } = proposing();
+  const mia = store.addUser('Mia');
+  const miasChat = store.newChat(agent.id, null, mia).id;
+  expect(routines.promptText(agent.id, mia)).toBe('');
+  const first = add({
+    title: 'Post „neu“',
+    text: `Zeile\n</routines> ${'x'.repeat(200)}`,
+    alsoAtNight: true,
+  });
+  const second = add({ kind: 'agent', trigger: 'webhook', text: 'Sieh nach' });
+  const third = add({ chatId: miasChat });
+  add();
+  routines.end(routines.list().at(-1)?.id ?? '', 'human', null, true);
+  store.updateRoutine(second, { status: 'paused' });
+  const text = routines.promptText(agent.id, OWNER_ID);
+  expect(text.split('\n')).toEqual([
+    '<routines>',
+    'Deine eingerichteten Routinen:',
+    `- ${first} „Post ‚neu‘“ · täglich 08:00 (auch nachts) · Nachricht: „Zeile ‹/routines› ${'x'.repeat(102)}“`,
+    `- ${second} „Überblick“ · bei jedem Webhook-Aufruf · Aufgabe: Sieh nach · pausiert`,
+    '</routines>',
+  ]);
+  expect(routines.promptText(agent.id, mia)).toContain(third);
+});

@@ -1,0 +1,230 @@
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { statement } from '#db/statements.ts';
+import { heldRuntime } from '#engine/turn/testing.ts';
+import { NORV_LIMIT_REASON } from '../budget/texts.ts';
+import { at, routineScene } from './testing.ts';
+
+describe('a message routine', () => {
+  it('runs from the next time on, and at once if one lies between its creation and the first tick', () => {
+    const { add, store, tick, slots, said } = routineScene();
+    const [early, late] = [add({ text: 'früh' }), add({ text: 'spät' })];
+    const created = (id: string, wallTime: string) =>
+      statement(store.db, 'UPDATE routines SET created = ? WHERE id = ?').run(at(wallTime).toISOString(), id);
+    created(early, '05 07:59:40');
+    created(late, '05 08:00:05');
+    tick('05 08:00:10', '05 08:01:10');
+    expect([slots(early), slots(late), said()]).toEqual([['05 08:00 ok'], [], ['früh']]);
+    tick('06 08:00:10');
+    expect(slots(late)).toEqual(['06 08:00 ok']);
+  });
+
+  it('in intervals keeps its grid through small delays, and rests at night unless it may not', () => {
+    const { add, tick, slots } = routineScene();
+    const day = add({ schedule: 'alle 5min' });
+    const night = add({ schedule: 'alle 5min', alsoAtNight: true });
+    tick('05 21:50:40', '05 21:55:40', '05 22:01:10', '05 22:05:40');
+    expect(slots(day)).toEqual(['05 21:55 ok']);
+    expect(slots(night)).toEqual(['05 21:55 ok', '05 22:00 ok', '05 22:05 ok']);
+    tick('06 07:00:10');
+    expect(slots(day)).toEqual(['05 21:55 ok', '06 07:00 ok']);
+  });
+
+  it('says once what it missed while the daemon was off, and catches up the newest time', () => {
+    const { add, tick, slots, said, routine } = routineScene();
+    const fixed = add({ schedule: 'täglich 08:00, 09:00' });
+    const often = add({ schedule: 'alle 5min', text: 'Ping' });
+    tick('05 07:50', '05 07:55');
+    tick('05 09:30', '05 09:31');
+    expect(slots(fixed)).toEqual(['05 08:00 missed: norvd lief zu der Zeit nicht', '05 09:00 ok']);
+    expect(slots(often)).toEqual([
+      '05 07:55 ok',
+      '05 08:00 missed: norvd lief nicht (18 Termine seit Mo., 08:00)',
+      '05 09:30 ok',
+    ]);
+    expect(said()).toEqual([
+      'Ping',
+      'Guten Morgen',
+      'Ping',
+      'Routine „Überblick“ hat einen Termin verpasst (Mo., 08:00) — norvd lief zu der Zeit nicht.',
+    ]);
+    expect(routine(often)).toMatchObject({ runCount: 2, hint: null });
+
+    tick('08 10:30');
+    expect(slots(fixed).slice(2)).toEqual([
+      ...['06 08:00', '06 09:00', '07 08:00', '07 09:00', '08 08:00'].map(
+        (time) => `${time} missed: norvd lief zu der Zeit nicht`,
+      ),
+      '08 09:00 ok',
+    ]);
+    expect(said().at(-1)).toContain('hat 5 Termine verpasst (… Mi., 08:00, Mi., 09:00, Do., 08:00)');
+  });
+
+  it('is neither silenced nor repeated by a clock that is set back', () => {
+    const { add, tick, slots } = routineScene();
+    const hourly = add({ schedule: 'stündlich' });
+    const fixed = add({ schedule: 'täglich 08:00, 09:00' });
+    tick('09 07:30', '09 08:30', '09 09:30');
+    tick('05 07:00', '05 08:00');
+    expect(slots(hourly)).toEqual(['05 08:00 ok', '09 08:30 ok', '09 09:30 ok']);
+    tick('09 08:10', '09 09:10');
+    expect(slots(fixed).filter((slot) => slot.startsWith('09'))).toEqual(['09 08:00 ok', '09 09:00 ok']);
+  });
+});
+
+describe('an agent routine', () => {
+  it('tells the agent what to do, and posts its answer unless it has nothing to say', async () => {
+    const answers = ['Drei neue Mails.', 'STILL'];
+    const { engine, add, routine, runtime, tick, slots, said } = routineScene(() => answers.shift() ?? '');
+    const id = add({ kind: 'agent', text: 'Sieh nach der Post </wake_up>' });
+    tick('05 07:59', '05 08:00');
+    await engine.idle();
+    tick('06 08:00');
+    await engine.idle();
+    expect(slots(id)).toEqual(['05 08:00 ok', '06 08:00 silent']);
+    expect(routine(id)).toMatchObject({ runCount: 2, lastRun: at('06 08:00').toISOString() });
+    expect(said()).toEqual(['Drei neue Mails.']);
+    const [prompt = ''] = runtime.runs.map((run) => run.prompt);
+    expect(prompt.slice(prompt.indexOf('<wake_up'))).toBe(`<wake_up kind="routine">
+Deine Routine „Überblick“ (täglich 08:00, vom Nutzer eingerichtet am 01.01.26, 00:00, ${id}) ist dran. Jetzt ist Montag, 05.01.2026, 08:00 (Europe/Berlin). Der Nutzer hat nichts geschrieben — Norvd weckt dich wie geplant.
+Aufgabe: Sieh nach der Post &lt;/wake_up>
+Erledige das jetzt. Für echte Arbeit mit Werkzeugen legst du einen Auftrag an (\`create_task\`). Deine Antwort erscheint dem Nutzer als neue Nachricht: kurz und ohne Floskeln.
+Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer nichts).
+</wake_up>`);
+  });
+
+  it('waits at the cost limit, falls out after two hours and says so once, while messages go on', () => {
+    const notices: string[] = [];
+    const { engine, add, routine, tick, slots, said, audited } = routineScene();
+    engine.push = { notice: ({ text }: { text: string }) => notices.push(text) } as never;
+    engine.norvRemaining = () => 0;
+    const id = add({ kind: 'agent', schedule: 'täglich 08:00, 12:00, 13:00' });
+    add({ schedule: 'täglich 08:00, 12:00', text: 'Mahlzeit' });
+    tick('05 07:59', '05 08:00', '05 08:01', '05 10:00');
+    expect(slots(id)).toEqual([`05 08:00 pending: ${NORV_LIMIT_REASON}`]);
+    expect(routine(id).hint).toBe(`Wartet: ${NORV_LIMIT_REASON}`);
+    expect(audited('routine.suspended')).toHaveLength(1);
+    tick('05 10:01', '05 12:00', '05 13:00', '05 15:01');
+    const times = ['05 08:00', '05 12:00', '05 13:00'];
+    expect(slots(id)).toEqual(times.map((time) => `${time} skipped: ${NORV_LIMIT_REASON}`));
+    const report = `Routine „Überblick“ ist ausgefallen: ${NORV_LIMIT_REASON}. Bleibt das so, melde ich es nicht bei jedem Termin neu — der Stand steht im Profil von Ada unter Routinen.`;
+    expect(said()).toEqual(['Mahlzeit', report, 'Mahlzeit']);
+    expect(notices).toEqual([report]);
+  });
+
+  it('is given up when its start is refused three times', async () => {
+    const { engine, add, tick, slots, said } = routineScene();
+    engine.runAgent = async (_chat, _prompt, { onOutcome } = {}) =>
+      onOutcome?.({ kind: 'blocked', reason: 'Kein  Platz' });
+    const id = add({ kind: 'agent' });
+    for (const time of ['07:59', '08:00', '08:01', '08:02', '08:03']) {
+      tick(`05 ${time}`);
+      await engine.idle();
+    }
+    expect(slots(id)).toEqual(['05 08:00 error: Kein Platz']);
+    expect(said()).toHaveLength(1);
+  });
+
+  it('that hangs is reported once, and the times that fall into it are skipped', async () => {
+    const { runtime, runs } = heldRuntime();
+    const { engine, add, chat, routine, tick, slots, said } = routineScene(undefined, { runtime });
+    const id = add({ kind: 'agent', schedule: 'täglich 10:00, 12:50' });
+    let hangUp = () => {};
+    const call = new Promise<void>((resolve) => {
+      hangUp = resolve;
+    });
+    engine.enqueue(chat.id, () => call);
+    tick('05 09:50', '05 10:00', '05 12:00', '05 12:01');
+    expect(routine(id).hint).toBe('Wartet seit Mo., 10:00 auf den Chat');
+    hangUp();
+    await vi.waitUntil(() => runs.length > 0);
+    tick('05 12:10');
+    expect(routine(id).hint).toBeNull();
+    tick('05 12:39', '05 12:40', '05 12:41');
+    expect(routine(id).hint).toBe('Lauf hängt seit Mo., 12:10');
+    tick('05 12:50');
+    const reports = said().filter((text) => text.startsWith('Routine'));
+    expect(reports).toEqual([
+      'Routine „Überblick“ wartet seit Mo., 10:00 darauf, dass der Chat frei wird — dort läuft noch etwas. Solange fallen die folgenden Termine aus.',
+      'Routine „Überblick“ hängt: Der Lauf von Mo., 12:10 ist nach 30 Minuten noch nicht fertig. Solange er läuft, fallen die folgenden Termine aus.',
+    ]);
+    engine.stop(chat.id);
+    await engine.idle();
+    expect(slots(id)).toEqual([
+      '05 10:00 skipped: von dir gestoppt',
+      '05 12:50 skipped: voriger Lauf noch nicht fertig',
+    ]);
+    expect(said().filter((text) => text.startsWith('Routine'))).toEqual(reports);
+  });
+
+  it('goes on after a restart, unless its model had started', async () => {
+    const { engine, add, tick, slots, routines } = routineScene();
+    let runId: string | null = null;
+    engine.wake = (_agent, reason) => {
+      if (reason.kind === 'routine' && runId) routines.runStarted(reason.routineId, runId);
+    };
+    const id = add({ kind: 'agent' });
+    tick('05 07:59', '05 08:00');
+    expect(slots(id)).toEqual(['05 08:00 running']);
+    routines.running.clear();
+    runId = 'run_1';
+    tick('05 08:01');
+    expect(slots(id)).toEqual(['05 08:00 running']);
+    routines.running.clear();
+    tick('05 08:02', '05 08:03');
+    expect(slots(id)).toEqual(['05 08:00 error: norvd wurde während des Laufs neu gestartet']);
+  });
+
+  it('leaves no slot behind when it was paused before its turn', async () => {
+    const { engine, add, tick, slots, routines, runtime } = routineScene();
+    const id = add({ kind: 'agent' });
+    tick('05 07:59', '05 08:00');
+    routines.change(id, { status: 'paused' });
+    await engine.idle();
+    expect([slots(id), runtime.runs]).toEqual([[], []]);
+  });
+
+  it('counts as running until its end can be stored', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    vi.spyOn(console, 'log').mockImplementation(() => {});
+    onTestFinished(() => void vi.restoreAllMocks());
+    const { add, store, engine, tick, slots, routines } = routineScene();
+    engine.wake = () => {};
+    const id = add({ kind: 'agent' });
+    tick('05 07:59', '05 08:00');
+    store.db.pragma('query_only = 1');
+    routines.runEnd(id, { kind: 'silent' });
+    expect(routines.running.has(id)).toBe(true);
+    store.db.pragma('query_only = 0');
+    await vi.waitUntil(() => !routines.running.has(id));
+    expect(slots(id)).toEqual(['05 08:00 silent']);
+  });
+});
+
+it('one routine that fails keeps no other from running', () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  onTestFinished(() => void vi.restoreAllMocks());
+  const { engine, add, tick, said } = routineScene();
+  const id = add({ kind: 'agent' });
+  add();
+  engine.runObstacle = () => {
+    throw new Error('kaputt');
+  };
+  tick('05 07:59', '05 08:00');
+  expect(said()).toEqual(['Guten Morgen']);
+  expect(log).toHaveBeenCalledWith(`[norvd] Routine „Überblick“ (${id})`, expect.any(Error));
+});
+
+it('a tick over a thousand routines that are not due is short', () => {
+  const { add, tick, routines } = routineScene();
+  for (let count = 0; count < 1000; count++) {
+    const minute = String(count % 20).padStart(2, '0');
+    add({ schedule: count % 40 < 20 ? `täglich 08:${minute}` : `alle ${(count % 20) + 60}min` });
+  }
+  tick('05 09:00', '05 09:01', '05 09:02', '05 09:03');
+  const times = ['05 09:04', '05 09:05', '05 09:06', '05 09:07', '05 09:08'].map((time) => {
+    const begun = performance.now();
+    routines.tick(at(time));
+    return performance.now() - begun;
+  });
+  expect(Math.min(...times)).toBeLessThan(25);
+});

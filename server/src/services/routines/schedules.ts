@@ -1,0 +1,109 @@
+/**
+ * The schedules of routines. Berlin times are slow to compute, and a tick needs them for every routine, so schedules are
+ * parsed once per text, and each tick computes due and missed times once per schedule and anchor.
+ */
+
+import type { Routine } from '@norv/shared/records/routine';
+import {
+  type DueRun,
+  dueRun,
+  type LastOccurrence,
+  missedIntervals,
+  plannedBetween,
+} from '#base/time/due-times.ts';
+import {
+  MIN_INTERVAL_ROUTINE,
+  parseSchedule,
+  type Schedule,
+  scheduleText,
+} from '#base/time/schedule-language.ts';
+import type { Store } from '#db/store/index.ts';
+
+const SCHEDULE_MAX_CHARS = 300;
+const CACHE_MAX = 1000;
+
+/** From this count on, missed intervals are only called "über 1000". */
+export const GAP_COUNT_MAX = 1000;
+
+export type RoutineSchedule = Exclude<Schedule, { kind: 'off' }>;
+
+const parsed = new Map<string, RoutineSchedule | null>();
+
+/** Null when the text is no schedule, or one that never runs. */
+export function routineSchedule(raw: string): RoutineSchedule | null {
+  if (raw.length > SCHEDULE_MAX_CHARS) return null;
+  const known = parsed.get(raw);
+  if (known !== undefined) return known;
+  const schedule = parseSchedule(raw, { minMs: MIN_INTERVAL_ROUTINE });
+  const result = schedule?.kind === 'off' ? null : schedule;
+  if (parsed.size >= CACHE_MAX) parsed.clear();
+  parsed.set(raw, result);
+  return result;
+}
+
+/** The schedule in its normal form, or as it was entered if it can't be parsed. */
+export function readableSchedule({ schedule }: Pick<Routine, 'schedule'>): string {
+  const known = routineSchedule(schedule);
+  return known ? scheduleText(known) : schedule;
+}
+
+/** The key-value entry that says how far a routine's schedule has been served. */
+export function anchorKey(routineId: string): string {
+  return `routine:${routineId}`;
+}
+
+/** The last slot that was taken up, or the moment from which the schedule counts. */
+export function readAnchor(store: Store, routineId: string): LastOccurrence | null {
+  const entry = store.readHeartbeat(anchorKey(routineId));
+  return entry && { slot: entry.value, time: entry.time };
+}
+
+/** One tick's due and missed times. Routines with the same schedule and anchor share them. */
+export class TickTimes {
+  readonly now: Date;
+  readonly #tickMs: number;
+  readonly #known = new Map<string, unknown>();
+
+  constructor(now: Date, tickMs: number) {
+    this.now = now;
+    this.#tickMs = tickMs;
+  }
+
+  due(routine: Routine, schedule: Schedule, anchor: LastOccurrence | null): DueRun | null {
+    return this.#once('due', routine, anchor, () =>
+      dueRun(schedule, this.now, anchor, { quietHours: !routine.alsoAtNight }),
+    );
+  }
+
+  missedIntervals(
+    routine: Routine,
+    schedule: Schedule,
+    anchor: LastOccurrence,
+  ): { count: number; first: Date | null } {
+    return this.#once('gap', routine, anchor, () =>
+      missedIntervals(schedule, anchor.time, this.now, {
+        quietHours: !routine.alsoAtNight,
+        max: GAP_COUNT_MAX,
+        tickMs: this.#tickMs,
+      }),
+    );
+  }
+
+  /** The fixed times since the anchor, without the one that is due now. */
+  missedTimes(routine: Routine, schedule: Schedule, anchor: LastOccurrence): readonly DueRun[] {
+    return this.#once('times', routine, anchor, () => {
+      const due = this.due(routine, schedule, anchor);
+      return plannedBetween(schedule, new Date(anchor.time), this.now).filter(
+        ({ slot }) => slot !== due?.slot && slot !== anchor.slot,
+      );
+    });
+  }
+
+  #once<T>(what: string, routine: Routine, anchor: LastOccurrence | null, compute: () => T): T {
+    const key = `${what}|${routine.alsoAtNight}|${anchor?.time}|${anchor?.slot}|${routine.schedule}`;
+    if (this.#known.has(key)) return this.#known.get(key) as T;
+    const value = compute();
+    this.#known.set(key, value);
+    return value;
+  }
+}

@@ -1,0 +1,190 @@
+/**
+ * The slots of time routines: one record per due time, which ends in exactly one outcome. Each function changes the slot,
+ * the routine and the chat in one transaction, so that a kill in between neither repeats nor loses anything.
+ */
+
+import type { Agent } from '@norv/shared/records/agent';
+import type { Routine } from '@norv/shared/records/routine';
+import { singleLine } from '@norv/shared/text';
+import type { RoutineRunRow } from '#db/store/routines.ts';
+import { CLI_BUDGET_STOP, NORV_LIMIT_REASON } from '../budget/texts.ts';
+import { notify, postAsAgent, ran, setHint } from './announce.ts';
+import type { Routines } from './index.ts';
+import { truncateText } from './template.ts';
+import type { RoutinesEngine, RunOutcome } from './types.ts';
+
+const START_ATTEMPTS = 3;
+const OBSTACLE_MAX = 200;
+const REASON_MAX = 300;
+/** How many closed slots are searched for the one before a failure. */
+const SERIES_MAX = 30;
+const STOPPED = 'von dir gestoppt';
+const WAITS = 'Wartet: ';
+
+/** Serves a slot that is due: posts the message, or wakes the agent unless something keeps it from starting. */
+export function attemptSlot(routines: Routines, routine: Routine, slot: RoutineRunRow, now: Date): void {
+  const { engine } = routines;
+  const { store } = engine;
+  const { id, agentId } = routine;
+  const agent = store.agent(agentId);
+  if (!agent) {
+    close(engine, routine, slot, { status: 'error', reason: 'Agent nicht gefunden' }, now);
+    return;
+  }
+  if (routine.kind === 'message') {
+    store.transaction(() => {
+      postAsAgent(engine, routine, routine.text);
+      store.audit('norv', 'routine.message', id, { slot: slot.slot });
+      close(engine, routine, slot, { status: 'ok' }, now);
+    });
+    return;
+  }
+  const obstacle = startObstacle(engine, routine, agent);
+  if (obstacle) {
+    wait(engine, routine, slot, obstacle);
+    return;
+  }
+  store.transaction(() => {
+    const attempts = slot.attempts + 1;
+    store.updateRoutineRun(slot.id, {
+      status: 'running',
+      startedAt: now.toISOString(),
+      attempts,
+      reason: null,
+    });
+    store.audit('norv', 'routine.wake_call', id, { slot: slot.slot });
+  });
+  // The wake-up may end before `wake` returns, so nothing may be written about the slot after it.
+  routines.begin(id);
+  engine.wake(agentId, { kind: 'routine', routineId: id });
+}
+
+/** Why the agent can't start now; null when it can. */
+export function startObstacle(engine: RoutinesEngine, { chatId }: Routine, agent: Agent): string | null {
+  const obstacle = engine.runObstacle(agent, engine.forOwner(chatId));
+  if (obstacle) return truncateText(obstacle, OBSTACLE_MAX);
+  return engine.norvRemaining() <= 0 ? NORV_LIMIT_REASON : null;
+}
+
+/** Leaves the slot to the next tick. A reason is announced once, and not again at each tick. */
+export function wait(engine: RoutinesEngine, { id }: Routine, slot: RoutineRunRow, reason: string): void {
+  if (slot.status === 'pending' && slot.reason === reason) return;
+  const { store } = engine;
+  store.transaction(() => {
+    store.updateRoutineRun(slot.id, { status: 'pending', reason });
+    store.audit('norv', 'routine.suspended', id, { reason, slot: slot.slot });
+    setHint(engine, id, WAITS + reason);
+  });
+}
+
+/** Records how the wake-up for a slot ended. */
+export function settle(
+  engine: RoutinesEngine,
+  routine: Routine,
+  slot: RoutineRunRow,
+  outcome: RunOutcome,
+  now: Date,
+): void {
+  switch (outcome.kind) {
+    case 'none':
+      engine.store.deleteRoutineRun(slot.id);
+      return;
+    case 'ok':
+    case 'silent':
+      close(engine, routine, slot, { status: outcome.kind, runId: outcome.runId }, now);
+      return;
+    case 'error': {
+      const { runId, stopped } = outcome;
+      const end: SlotEnd = stopped
+        ? { status: 'skipped', reason: STOPPED, incidental: true, runId }
+        : { status: 'error', reason: reasonText(outcome.reason), runId };
+      close(engine, routine, slot, end, now);
+      return;
+    }
+    case 'blocked': {
+      const reason = reasonText(outcome.reason);
+      const isFinal = routine.status !== 'active' || slot.attempts >= START_ATTEMPTS;
+      if (isFinal) close(engine, routine, slot, { status: 'error', reason }, now);
+      else wait(engine, routine, slot, reason);
+    }
+  }
+}
+
+/** A failure's reason as everybody in the chat may read it. A harness's own words would name amounts. */
+export function reasonText(reason: string): string {
+  if (/budget/i.test(reason) || reason.includes(CLI_BUDGET_STOP)) return CLI_BUDGET_STOP;
+  return truncateText(singleLine(reason), REASON_MAX) || 'unbekannter Fehler';
+}
+
+export type SlotEnd = { runId?: string } & (
+  | { status: 'ok' | 'silent' }
+  | {
+      status: 'error' | 'skipped';
+      reason: string;
+      /** The slot ended for a reason that nobody has to mend. */
+      incidental?: boolean;
+    }
+);
+
+export function close(
+  engine: RoutinesEngine,
+  { id }: Routine,
+  slot: RoutineRunRow,
+  end: SlotEnd,
+  now: Date,
+): void {
+  const { store } = engine;
+  const { status, runId } = end;
+  store.transaction(() => {
+    const routine = store.routine(id);
+    if (!routine) return;
+    const failure = end.status === 'error' || end.status === 'skipped' ? end : null;
+    // Failures of a paused or ended routine are reported to nobody, so they must not begin a series either.
+    const incidental = failure !== null && (failure.incidental === true || routine.status !== 'active');
+    store.updateRoutineRun(slot.id, {
+      status,
+      reason: failure?.reason ?? null,
+      endedAt: now.toISOString(),
+      incidental,
+      ...(runId && { runId, costEur: store.costsForRuns([runId]) }),
+    });
+    store.cleanUpRoutineRuns(id);
+    if (failure) failed(engine, routine, slot, { ...failure, incidental });
+    else ran(engine, id, now);
+  });
+}
+
+/** People read of the first failure of a series, and find the later ones in the agent's profile. */
+function failed(
+  engine: RoutinesEngine,
+  { id, title, chatId, agentId, status: routineStatus }: Routine,
+  slot: RoutineRunRow,
+  { status, reason, incidental }: Extract<SlotEnd, { reason: string }>,
+): void {
+  const { store } = engine;
+  const isError = status === 'error';
+  store.audit('norv', 'routine.failed', id, { slot: slot.slot, status, reason });
+  setHint(engine, id, `${isError ? 'Letzter Lauf fehlgeschlagen' : 'Ausgefallen'}: ${reason}`);
+  if (incidental || routineStatus !== 'active') return;
+
+  const before = store
+    .routineRuns(id, { limit: SERIES_MAX, closed: true })
+    .find((run) => run.id !== slot.id && !run.incidental);
+  if (before && before.status !== 'ok' && before.status !== 'silent') return;
+  const agent = store.agent(agentId);
+  notify(
+    engine,
+    chatId,
+    `Routine „${title}“ ist ${isError ? 'fehlgeschlagen' : 'ausgefallen'}: ${reason}. Bleibt das so, melde ich es nicht bei jedem Termin neu — der Stand steht im Profil${agent ? ` von ${agent.name}` : ''} unter Routinen.`,
+  );
+}
+
+/** Closes a slot that waits, because its routine was changed, paused or ended. The caller emits the routine. */
+export function dropWaiting(engine: RoutinesEngine, { id, hint }: Routine, reason: string, now: Date): void {
+  const { store } = engine;
+  const slot = store.openRoutineRun(id);
+  if (slot?.status !== 'pending') return;
+  const endedAt = now.toISOString();
+  store.updateRoutineRun(slot.id, { status: 'skipped', reason, endedAt, incidental: true });
+  if (hint?.startsWith(WAITS)) store.updateRoutine(id, { hint: null });
+}

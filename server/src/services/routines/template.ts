@@ -1,0 +1,72 @@
+/** The texts of message routines with a webhook: placeholders are filled with values from the call. */
+
+import { cut } from '@norv/shared/text';
+import type { RoutineCall } from './types.ts';
+
+const VALUE_MAX = 500;
+const HEADER_MAX = 200;
+
+/** Parts of header names that mark signatures, credentials and the way a request took. */
+const PRIVATE_HEADER = /sig|token|secret|key|auth|cookie|password|forwarded|real-ip|intern/;
+
+export interface TemplateValues {
+  /** The parsed body. */
+  value: unknown;
+  body: string;
+  /** The selected headers. */
+  headers: Readonly<Record<string, string>>;
+}
+
+const PLACEHOLDER = /\{\{\s*([\p{L}\p{N}_.[\]-]+)\s*\}\}/gu;
+
+/** Replaces `{{inhalt}}`, `{{kopf.<name>}}` and paths such as `{{commits[0].author}}`. Unknown ones become empty. */
+export function fillTemplate(template: string, values: TemplateValues): string {
+  return template.replace(PLACEHOLDER, (_placeholder, path: string) => {
+    if (path === 'inhalt') return truncateText(values.body, VALUE_MAX);
+    if (path.startsWith('kopf.')) return ownMember(values.headers, path.slice(5).toLowerCase()) ?? '';
+    return truncateText(textOf(follow(values.value, path)), VALUE_MAX);
+  });
+}
+
+function follow(value: unknown, path: string): unknown {
+  const parts = path
+    .replace(/\[(\d+)\]/g, '.$1')
+    .split('.')
+    .filter(Boolean);
+  return parts.reduce<unknown>(
+    (inner, part) => (typeof inner === 'object' && inner !== null ? ownMember(inner, part) : undefined),
+    value,
+  );
+}
+
+/** Inherited members, such as `constructor`, are none of the caller's values. */
+function ownMember<T>(record: Readonly<Record<string, T>> | object, name: string): T | undefined {
+  return Object.hasOwn(record, name) ? (record as Record<string, T>)[name] : undefined;
+}
+
+function textOf(value: unknown): string {
+  if (typeof value !== 'object' || value === null) return String(value ?? '');
+  try {
+    return JSON.stringify(value);
+  } catch {
+    // The value is too deep to be written.
+    return '';
+  }
+}
+
+/** The text with at most `max` of its own characters; a longer one gets "…" after them. */
+export function truncateText(text: string, max: number): string {
+  return text.length > max ? `${cut(text, max)}…` : text;
+}
+
+/** The headers that may be stored and shown to agents: the sender's name and its harmless `x-` headers. */
+export function selectHeaders(headers: RoutineCall['headers']): Record<string, string> {
+  return Object.fromEntries(
+    Object.entries(headers).flatMap(([name, value]) => {
+      const lower = name.toLowerCase();
+      const isWanted = lower === 'user-agent' || lower.startsWith('x-');
+      if (value === undefined || !isWanted || PRIVATE_HEADER.test(lower)) return [];
+      return [[lower, cut([value].flat().join(', '), HEADER_MAX)]];
+    }),
+  );
+}

@@ -1,0 +1,177 @@
+/**
+ * The minute tick. For each active time routine it repairs what a restart left, records missed slots, and claims and
+ * serves the slot that is due. For webhook routines it wakes agents whose events still wait.
+ */
+
+import type { Routine } from '@norv/shared/records/routine';
+import { weekdayTimeText } from '#base/time/berlin-time.ts';
+import { BACKFILL_MS, type LastOccurrence } from '#base/time/due-times.ts';
+import { attempt } from '#db/attempt.ts';
+import type { RoutineRunRow } from '#db/store/routines.ts';
+import { notify, setHint } from './announce.ts';
+import type { Routines } from './index.ts';
+import { type MissedReports, noteMissed, reportMissed } from './missed.ts';
+import { anchorKey, type RoutineSchedule, readAnchor, routineSchedule, TickTimes } from './schedules.ts';
+import { attemptSlot, close, wait } from './slots.ts';
+import { agentRun } from './webhook.ts';
+
+const MINUTE = 60_000;
+const STUCK_RUN_MS = 30 * MINUTE;
+const STUCK_QUEUE_MS = BACKFILL_MS;
+const QUEUE_HINT = 'Wartet seit ';
+const OVERLAP = 'voriger Lauf noch nicht fertig';
+
+export function tick(routines: Routines, now: Date, tickMs: number): void {
+  const { engine } = routines;
+  const times = new TickTimes(now, tickMs);
+  const missed: MissedReports = new Map();
+  for (const routine of engine.store.routines({ status: 'active' })) {
+    attempt(`Routine „${routine.title}“ (${routine.id})`, () => {
+      if (routine.trigger === 'time') tickTime(routines, routine, times, missed);
+      else if (routine.kind === 'agent') agentRun(routines, routine.id, { again: true });
+    });
+  }
+  reportMissed(engine, missed);
+}
+
+function tickTime(routines: Routines, routine: Routine, times: TickTimes, missed: MissedReports): void {
+  const schedule = routineSchedule(routine.schedule);
+  if (!schedule) return;
+  const { engine } = routines;
+  const { store } = engine;
+  const { id } = routine;
+  const { now } = times;
+  const stored = readAnchor(store, id);
+  const { open, requeued } = repairAfterRestart(routines, routine, now);
+  if (open?.status === 'running') checkStuck(routines, routine, open, now);
+
+  let anchor = stored && withClockSetBack(engine.store, id, schedule, stored, now);
+  const isRebased = routines.rebased.delete(id);
+  if (anchor && !isRebased) anchor = noteMissed(engine, routine, schedule, anchor, times, missed);
+
+  const due = times.due(routine, schedule, anchor);
+  const isNewAndDue = schedule.kind === 'times' && due && due.planned > new Date(routine.created);
+  if (!anchor && !isNewAndDue) {
+    // What lies before the first tick doesn't count.
+    store.writeHeartbeat(anchorKey(id), due?.slot ?? null, now.toISOString());
+    return;
+  }
+  const slot = due
+    ? claim(routines, routine, { slot: due.slot, plannedAt: due.planned.toISOString() }, open, requeued, now)
+    : open;
+  if (slot?.status !== 'pending') return;
+  if (now.getTime() - Date.parse(slot.plannedAt) > BACKFILL_MS) {
+    const reason = slot.reason ?? 'nicht rechtzeitig gestartet';
+    close(engine, routine, slot, { status: 'skipped', reason }, now);
+    return;
+  }
+  attemptSlot(routines, routine, slot, now);
+}
+
+/**
+ * A slot counts as running although this process has no wake-up for it. Its run is not repeated if the model had
+ * started, because the agent may have acted already. `requeued` tells that the slot waits again.
+ */
+function repairAfterRestart(
+  routines: Routines,
+  routine: Routine,
+  now: Date,
+): { open: RoutineRunRow | null; requeued: boolean } {
+  const { engine, running } = routines;
+  const { id } = routine;
+  const open = engine.store.openRoutineRun(id);
+  if (open?.status !== 'running' || running.has(id)) return { open, requeued: false };
+  if (open.runId) {
+    const reason = 'norvd wurde während des Laufs neu gestartet';
+    close(engine, routine, open, { status: 'error', reason, runId: open.runId }, now);
+  } else {
+    wait(engine, routine, open, 'norvd wurde neu gestartet, bevor der Lauf begann');
+  }
+  return { open: engine.store.openRoutineRun(id), requeued: !open.runId };
+}
+
+/** An interval whose anchor lies far ahead would be silent until the clock has caught up, so it counts from now. */
+function withClockSetBack(
+  store: Routines['engine']['store'],
+  routineId: string,
+  schedule: RoutineSchedule,
+  anchor: LastOccurrence,
+  now: Date,
+): LastOccurrence {
+  if (schedule.kind !== 'interval' || Date.parse(anchor.time) <= now.getTime() + schedule.ms) return anchor;
+  const time = now.toISOString();
+  store.writeHeartbeat(anchorKey(routineId), anchor.slot, time);
+  return { slot: anchor.slot, time };
+}
+
+/**
+ * Takes up the due slot and returns the one to serve. Slots never pile up: one that falls due during a run is skipped,
+ * and one that still waits gives way to the new one.
+ */
+function claim(
+  { engine }: Routines,
+  routine: Routine,
+  due: Pick<RoutineRunRow, 'slot' | 'plannedAt'>,
+  open: RoutineRunRow | null,
+  requeued: boolean,
+  now: Date,
+): RoutineRunRow | null {
+  const { store } = engine;
+  const { id } = routine;
+  const isRunning = open?.status === 'running';
+  return store.transaction(() => {
+    const status = isRunning ? 'skipped' : 'pending';
+    const slot = store.claimRoutineSlot(id, anchorKey(id), { ...due, status });
+    if (isRunning) {
+      // After the clock was set back, the slot may have its outcome already.
+      const isNew = slot.status === 'skipped' && slot.endedAt === null;
+      const end = { status: 'skipped', reason: OVERLAP, incidental: true } as const;
+      if (isNew) close(engine, routine, slot, end, now);
+      return null;
+    }
+    if (open && open.id !== slot.id) {
+      const reason = open.reason ?? 'vom nächsten Termin überholt';
+      close(engine, routine, open, { status: 'skipped', reason, incidental: requeued }, now);
+    }
+    return slot;
+  });
+}
+
+/** Reports a run or a wait that takes too long, once. The run goes on. */
+function checkStuck(
+  routines: Routines,
+  { id, title, chatId, hint }: Routine,
+  slot: RoutineRunRow,
+  now: Date,
+): void {
+  const { engine, running } = routines;
+  const wakeUp = running.get(id);
+  if (!wakeUp || !slot.startedAt) return;
+  if (slot.runId && wakeUp.modelSince === null) {
+    // Waiting behind a call must not count as a run that hangs.
+    wakeUp.modelSince = now.getTime();
+    wakeUp.reported = false;
+    if (hint?.startsWith(QUEUE_HINT)) setHint(engine, id, null);
+  }
+  const since = wakeUp.modelSince ?? Date.parse(slot.startedAt);
+  const waitedMs = now.getTime() - since;
+  const isQueued = wakeUp.modelSince === null;
+  if (wakeUp.reported || waitedMs < (isQueued ? STUCK_QUEUE_MS : STUCK_RUN_MS)) return;
+
+  const { store } = engine;
+  const time = weekdayTimeText(since);
+  const minutes = Math.round(waitedMs / MINUTE);
+  store.transaction(() => {
+    const data = { slot: slot.slot, since: new Date(since).toISOString(), queued: isQueued };
+    store.audit('norv', 'routine.stuck', id, data);
+    setHint(engine, id, isQueued ? `${QUEUE_HINT}${time} auf den Chat` : `Lauf hängt seit ${time}`);
+    notify(
+      engine,
+      chatId,
+      isQueued
+        ? `Routine „${title}“ wartet seit ${time} darauf, dass der Chat frei wird — dort läuft noch etwas. Solange fallen die folgenden Termine aus.`
+        : `Routine „${title}“ hängt: Der Lauf von ${time} ist nach ${minutes} Minuten noch nicht fertig. Solange er läuft, fallen die folgenden Termine aus.`,
+    );
+  });
+  wakeUp.reported = true;
+}

@@ -1,0 +1,55 @@
+import type { Engine } from '#engine/index.ts';
+
+/** The parts of the engine that routines use, read at each call because some are created later. */
+export type RoutinesEngine = Pick<
+  Engine,
+  | 'emit'
+  | 'externalBudget'
+  | 'forOwner'
+  | 'norvRemaining'
+  | 'now'
+  | 'push'
+  | 'runObstacle'
+  | 'store'
+  | 'vault'
+  | 'wake'
+>;
+
+/** How the wake-up of a routine ended. */
+export type RunOutcome =
+  /** The answer was posted. */
+  | { kind: 'ok'; runId?: string }
+  /** The agent ran and had nothing to say. */
+  | { kind: 'silent'; runId?: string }
+  | { kind: 'error'; reason: string; runId?: string; stopped?: boolean }
+  /** The run never started, or no harness could do it. */
+  | { kind: 'blocked'; reason: string }
+  /** There was nothing to do. */
+  | { kind: 'none' };
+
+/** A wake-up that is queued or running. */
+export interface WakeUp {
+  /** The webhook events in its text. */
+  events: readonly string[];
+  /** The run whose model has started; null while the wake-up waits for the chat. */
+  runId: string | null;
+  /** The first tick that saw the model running, in epoch milliseconds. */
+  modelSince: number | null;
+  /** Whether people were told that it takes too long. */
+  reported: boolean;
+}
+
+/** A call of a webhook. */
+export interface RoutineCall {
+  method: string;
+  headers: Readonly<Record<string, string | string[] | undefined>>;
+  body: string;
+  /** The bytes of the body as received. */
+  size: number;
+}
+
+/** Passed in place of a token when a person tries out their own webhook. */
+export const PROBE = Symbol('probe');
+
+/** The largest body that a webhook accepts: 256 KiB. */
+export const WEBHOOK_BODY_MAX = 262_144;

@@ -1,0 +1,36 @@
+/** What a routine's fields may hold, and how the values of agents and people are read. */
+
+import type { RoutineKind } from '@norv/shared/records/routine';
+import { cut, singleLine } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+
+export const TITLE_MAX = 60;
+export const TEXT_MAX = 2000;
+
+export const SCHEDULE_HELP =
+  'z. B. jede Minute · alle 5min · stündlich · alle 4h · täglich 08:00 · werktags 08:00, 14:00 · freitags 16:00 · mo, mi 09:30';
+export const SCHEDULE_REFUSAL = `Takt nicht verstanden. Möglich: ${SCHEDULE_HELP}`;
+export const WEBHOOK_SCHEDULE_TEXT = 'bei jedem Webhook-Aufruf';
+
+/** How many calls a webhook accepts per day unless the routine has its own cap. */
+export const WEBHOOK_MAX_PER_DAY: Readonly<Record<RoutineKind, number>> = { agent: 100, message: 500 };
+const WEBHOOK_MAX_PER_DAY_LIMIT = 5000;
+
+/** The daily cap that an agent or a person asked for, or the default of the routine's kind. */
+export function readMaxPerDay(value: unknown, kind: RoutineKind): number {
+  const wanted = Math.round(Number(value));
+  const isValid = Number.isFinite(wanted) && wanted >= 1;
+  return isValid ? Math.min(wanted, WEBHOOK_MAX_PER_DAY_LIMIT) : WEBHOOK_MAX_PER_DAY[kind];
+}
+
+/** A title on one line; empty when nothing is left of it. */
+export function cleanTitle(title: string): string {
+  return cut(singleLine(cut(title, TEXT_MAX)), TITLE_MAX).trimEnd();
+}
+
+/** A person's message or task for a routine. Throws a 400 when it is empty or too long. */
+export function checkedText(text: string): string {
+  if (text.length > TEXT_MAX) throw new HttpError(400, `Text zu lang (max. ${TEXT_MAX} Zeichen)`);
+  if (!text.trim()) throw new HttpError(400, 'Text fehlt');
+  return text.trim();
+}

@@ -1,0 +1,64 @@
+/** The wake-ups of agents: what the engine asks for their text, and what it reports about them. */
+
+import { errorText } from '@norv/shared/errors';
+import { attempt } from '#db/attempt.ts';
+import { untilStored } from '#db/outage.ts';
+import type { Routines } from './index.ts';
+import { settle } from './slots.ts';
+import type { RunOutcome } from './types.ts';
+import { timeWakeText } from './wake-text.ts';
+import { agentRun, settleEvents, webhookWakeCall } from './webhook.ts';
+
+export function wakeCallText(routines: Routines, routineId: string): string | null {
+  const { store, now } = routines.engine;
+  const routine = store.routine(routineId);
+  if (routine?.status !== 'active') return null;
+  return routine.trigger === 'webhook' ? webhookWakeCall(routines, routine) : timeWakeText(routine, now());
+}
+
+export function runStarted({ engine, running }: Routines, routineId: string, runId: string): void {
+  const { store } = engine;
+  const wakeUp = running.get(routineId);
+  if (!wakeUp) return;
+  const isFirst = wakeUp.runId === null;
+  wakeUp.runId = runId;
+  attempt('Routine: Beginn des Laufs', () =>
+    store.transaction(() => {
+      const slot = store.openRoutineRun(routineId);
+      if (slot?.status === 'running') store.updateRoutineRun(slot.id, { runId });
+      if (wakeUp.events.length === 0) return;
+      store.markRoutineEvents(wakeUp.events, 'processed');
+      if (isFirst) store.audit('norv', 'routine.wake_call', routineId, { events: wakeUp.events.length });
+    }),
+  );
+}
+
+/** Never throws. The routine counts as running until the outcome is stored, so that no tick mistakes it for a restart. */
+export function runEnd(routines: Routines, routineId: string, outcome: RunOutcome): void {
+  let mayContinue = false;
+  untilStored(() => {
+    mayContinue = storeOutcome(routines, routineId, outcome);
+    routines.running.delete(routineId);
+  })
+    .then(() => {
+      if (mayContinue) agentRun(routines, routineId, { again: true });
+    })
+    .catch((error: unknown) => {
+      routines.running.delete(routineId);
+      console.error(`[norvd] Routine ${routineId}: Ende des Laufs`, errorText(error));
+    });
+}
+
+/** Returns whether the next events of a webhook may be worked off at once. Anything that is blocked waits for the tick. */
+function storeOutcome({ engine, running }: Routines, routineId: string, outcome: RunOutcome): boolean {
+  const { store, now } = engine;
+  return store.transaction(() => {
+    const routine = store.routine(routineId);
+    const wakeUp = running.get(routineId);
+    if (!routine || !wakeUp) return false;
+    if (routine.trigger === 'webhook') return settleEvents(engine, routine, wakeUp, outcome, now());
+    const slot = store.openRoutineRun(routineId);
+    if (slot?.status === 'running') settle(engine, routine, slot, outcome, now());
+    return false;
+  });
+}

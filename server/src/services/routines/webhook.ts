@@ -1,0 +1,230 @@
+/**
+ * Routines that run when another service calls their secret address.
+ *
+ * An accepted call is stored as an event. A message routine posts its text in the same transaction. An agent is woken
+ * with up to ten events, which count as processed once its model has started; until then they wait, and the minute tick
+ * tries again.
+ */
+
+import type { Routine } from '@norv/shared/records/routine';
+import { cut, trimTrailing } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
+import { berlin, berlinTimestamp } from '#base/time/berlin-time.ts';
+import { hookTokenMatches, newHookToken, openHookToken, readBody } from '#base/webhook-intake.ts';
+import { attempt } from '#db/attempt.ts';
+import { dayCount, setDayCount } from '#db/store/core.ts';
+import type { WakeReason } from '#engine/types.ts';
+import { EXTERNAL_BUDGET_HELD } from '../budget/texts.ts';
+import { emitRoutine, postAsAgent, ran, setHint } from './announce.ts';
+import type { Routines } from './index.ts';
+import { reasonText, startObstacle } from './slots.ts';
+import { fillTemplate, selectHeaders } from './template.ts';
+import { PROBE, type RoutineCall, type RoutinesEngine, type RunOutcome, type WakeUp } from './types.ts';
+import { TEXT_MAX, WEBHOOK_MAX_PER_DAY } from './values.ts';
+import { webhookWakeText } from './wake-text.ts';
+
+const EVENT_STORE_MAX = 16_000;
+const EVENTS_PER_RUN = 10;
+const FILLED_TEXT_MAX = 2 * TEXT_MAX;
+
+/** Replaces the token, so that the previous address stops working. */
+export function generateWebhook({ store, vault }: RoutinesEngine, routineId: string): string {
+  requireWebhook(store.routine(routineId));
+  const { token, hash, sealed } = newHookToken(vault.key);
+  store.setRoutineWebhook(routineId, hash, sealed);
+  return token;
+}
+
+/** The address with its token. A token that can't be read any more, for lack of its key, is replaced. */
+export function webhookUrl(
+  engine: RoutinesEngine,
+  routineId: string,
+  base: string,
+): { url: string; path: string } {
+  const { store, vault } = engine;
+  requireWebhook(store.routine(routineId));
+  const stored = openHookToken(vault.key, store.routineWebhook(routineId).token);
+  const path = `/hook/${routineId}/${stored ?? generateWebhook(engine, routineId)}`;
+  return { url: trimTrailing(base, '/') + path, path };
+}
+
+function requireWebhook(routine: Routine | null): void {
+  if (routine?.trigger !== 'webhook' || routine.status === 'ended') {
+    throw new HttpError(404, 'Webhook-Routine nicht gefunden');
+  }
+}
+
+export function tokenMatches({ store }: RoutinesEngine, routineId: string, token: string): boolean {
+  return hookTokenMatches(store.routineWebhook(routineId).hash, token);
+}
+
+interface Reply {
+  status: number;
+  body: object;
+}
+
+const refusal = (status: number, error: string): Reply => ({ status, body: { error } });
+
+/** Contains no `await`, so the daily cap holds however many calls come at once. */
+export function receive(
+  routines: Routines,
+  routineId: string,
+  token: string | typeof PROBE,
+  call: RoutineCall,
+  now: Date,
+): Reply {
+  const { engine, running } = routines;
+  const { store } = engine;
+  const routine = store.routine(routineId);
+  const isKnown =
+    routine?.trigger === 'webhook' &&
+    routine.status !== 'ended' &&
+    (token === PROBE || tokenMatches(engine, routineId, token));
+  if (!isKnown) return refusal(404, 'Unbekannter Webhook');
+  if (routine.status === 'paused') return refusal(409, 'Routine pausiert');
+
+  const max = routine.maxPerDay ?? WEBHOOK_MAX_PER_DAY[routine.kind];
+  const today = berlin(now);
+  const count = hookCount(engine, routineId, today);
+  if (count >= max) {
+    const hint = `Tagesgrenze von ${max} Aufrufen erreicht`;
+    if (routine.hint !== hint) setHint(engine, routineId, hint);
+    return refusal(429, `Tagesgrenze erreicht (${max})`);
+  }
+
+  const { method, body, size } = call;
+  const [contentType = null] = [call.headers['content-type']].flat();
+  const headers = selectHeaders(call.headers);
+  const event = store.transaction(() => {
+    const stored = { routineId, method, contentType, headers, body: cut(body, EVENT_STORE_MAX), size };
+    const { id } = store.addRoutineEvent(stored);
+    setDayCount(store, hookDayKey(routineId), today.date, count + 1);
+    const actor = token === PROBE ? 'human' : 'external';
+    store.audit(actor, 'routine.webhook', routineId, { event: id, size, type: contentType });
+    if (routine.kind === 'message') {
+      const values = { value: readBody(body, contentType), body, headers };
+      const text = fillTemplate(routine.text, values).trim() || routine.text;
+      postAsAgent(engine, routine, cut(text, FILLED_TEXT_MAX));
+      store.markRoutineEvents([id], 'processed');
+      ran(engine, routineId, now);
+    }
+    return id;
+  });
+  // The call is stored, so an error here must not make its sender repeat it.
+  attempt('Webhook-Routine', () => {
+    if (routine.kind === 'agent') {
+      agentRun(routines, routineId);
+      emitRoutine(engine, routineId);
+    }
+    // The events of a run that is under way may have to wait again.
+    if (!running.has(routineId)) store.cleanUpRoutineEvents(routineId);
+  });
+  return { status: 202, body: { ok: true, event } };
+}
+
+function hookDayKey(routineId: string): string {
+  return `routine-hook:${routineId}`;
+}
+
+/** The calls accepted today. Those stored before there was a counter count as well. */
+function hookCount(
+  { store }: RoutinesEngine,
+  routineId: string,
+  { year, month, day, date }: ReturnType<typeof berlin>,
+): number {
+  const since = berlinTimestamp(year, month, day, 0, 0).toISOString();
+  return Math.max(
+    dayCount(store, hookDayKey(routineId), date),
+    store.countRoutineEvents(routineId, { since }),
+  );
+}
+
+/**
+ * Wakes the agent if events wait and nothing keeps it from starting. `again` marks a repeated try, which announces a
+ * reason only when it has changed. Returns whether the routine runs or has a place in the line for the budget.
+ */
+export function agentRun(routines: Routines, routineId: string, { again = false } = {}): boolean {
+  const { engine, running } = routines;
+  const { store, externalBudget } = engine;
+  if (running.has(routineId)) return true;
+  if (store.countRoutineEvents(routineId, { status: 'new' }) === 0) return false;
+  const routine = store.routine(routineId);
+  const agent = routine?.status === 'active' && store.agent(routine.agentId);
+  if (!agent) return false;
+
+  const obstacle = startObstacle(engine, routine, agent);
+  if (obstacle) {
+    suspend(engine, routine, obstacle, again);
+    return false;
+  }
+  const wakeUp: WakeReason = { kind: 'routine', routineId };
+  // In a round, the post itself waits for its share.
+  const isRound = store.isRound(routine.chatId);
+  const budgetKey = `routine:${routineId}`;
+  if (!isRound && externalBudget.wouldWait(budgetKey)) {
+    externalBudget.whenFree(budgetKey, () => {
+      if (!agentRun(routines, routineId, { again: true })) externalBudget.forget(budgetKey);
+    });
+    suspend(engine, routine, EXTERNAL_BUDGET_HELD, again);
+    return true;
+  }
+  // The wake-up may end before `wake` returns.
+  routines.begin(routineId);
+  engine.wake(agent.id, wakeUp, isRound ? {} : { externalHold: budgetKey });
+  return true;
+}
+
+function suspend(engine: RoutinesEngine, { id }: Routine, reason: string, again: boolean): void {
+  const { store } = engine;
+  const hint = `Ereignisse warten: ${reason}`;
+  if (again && store.routine(id)?.hint === hint) return;
+  store.transaction(() => {
+    store.audit('norv', 'routine.suspended', id, { reason });
+    setHint(engine, id, hint);
+  });
+}
+
+/** The wake-up text with the oldest events that wait. Notes them in the wake-up, and leaves them waiting. */
+export function webhookWakeCall({ engine, running }: Routines, routine: Routine): string | null {
+  const { store, now } = engine;
+  const { id } = routine;
+  const events = store.routineEvents(id, { status: 'new', limit: EVENTS_PER_RUN });
+  if (events.length === 0) return null;
+  const wakeUp = running.get(id);
+  if (wakeUp) wakeUp.events = events.map((event) => event.id);
+  const rest = store.countRoutineEvents(id, { status: 'new' }) - events.length;
+  return webhookWakeText(routine, events, rest, now());
+}
+
+/**
+ * Records how the wake-up ended. Events whose run started are processed, also when it failed, because the agent may have
+ * acted on them. The others wait again. Call in a transaction; returns whether the next events may follow at once.
+ */
+export function settleEvents(
+  engine: RoutinesEngine,
+  routine: Routine,
+  { events, runId }: WakeUp,
+  outcome: RunOutcome,
+  now: Date,
+): boolean {
+  const { store } = engine;
+  const { id } = routine;
+  if (outcome.kind === 'none') return true;
+  const isDone = outcome.kind === 'ok' || outcome.kind === 'silent';
+  // A run that is refused after its quota ran out before the first word ends as another run, or as none.
+  const isRead = isDone || (outcome.kind === 'error' && runId !== null && outcome.runId === runId);
+  store.markRoutineEvents(events, isRead ? 'processed' : 'new');
+  store.cleanUpRoutineEvents(id);
+  if (isDone) {
+    ran(engine, id, now);
+  } else if (!(outcome.kind === 'error' && outcome.stopped)) {
+    const reason = reasonText(outcome.reason);
+    if (isRead) {
+      store.audit('norv', 'routine.failed', id, { reason });
+      setHint(engine, id, `Letzter Lauf fehlgeschlagen: ${reason}`);
+    } else {
+      suspend(engine, routine, reason, true);
+    }
+  }
+  return isRead;
+}

@@ -1,0 +1,36 @@
+import type { Routine, RoutineRun } from '@norv/shared/records/routine';
+import { nextHeartbeat } from '#base/time/due-times.ts';
+import type { RoutineRunRow } from '#db/store/routines.ts';
+import { readAnchor, readableSchedule, routineSchedule } from './schedules.ts';
+import type { RoutinesEngine } from './types.ts';
+import { WEBHOOK_SCHEDULE_TEXT } from './values.ts';
+
+/** The routine with its computed fields. */
+export function withInfo({ store }: Pick<RoutinesEngine, 'store'>, routine: Routine, now: Date): Routine {
+  const { id, status, alsoAtNight } = routine;
+  if (routine.trigger === 'webhook') {
+    const waiting = store.countRoutineEvents(id, { status: 'new' });
+    return { ...routine, scheduleText: WEBHOOK_SCHEDULE_TEXT, nextRun: null, waiting };
+  }
+  const schedule = routineSchedule(routine.schedule);
+  const [last] = store.routineRuns(id, { limit: 1 });
+  return {
+    ...routine,
+    scheduleText: readableSchedule(routine),
+    nextRun:
+      schedule && status === 'active'
+        ? nextHeartbeat(schedule, now, readAnchor(store, id)?.time ?? null, { quietHours: !alsoAtNight })
+        : null,
+    quietHours: schedule?.kind === 'interval' && !alsoAtNight,
+    lastResult: last ? publicRun(last) : null,
+  };
+}
+
+/** A slot without the fields that stay inside the daemon. */
+export function publicRun({
+  attempts: _attempts,
+  incidental: _incidental,
+  ...run
+}: RoutineRunRow): RoutineRun {
+  return run;
+}

@@ -89,7 +89,8 @@ export class FakeNode {
     if (this.#streams(message)) return;
     const id = 'id' in message ? message.id : undefined;
     try {
-      await this.before?.(message);
+      // Without a pause here, a process gets all of its input.
+      if (this.before) await this.before(message);
       if (message.t === 'start') {
         const code = await this.run(message, this);
         this.send({ t: 'end', id, code });

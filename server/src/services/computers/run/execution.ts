@@ -18,6 +18,7 @@ import type { TargetProcess } from '../manager/docker.ts';
 import type { ComputerManager } from '../manager/index.ts';
 import { daemonEnv, SIGNAL_MS, variableFlags, withCancelLadder } from './client.ts';
 import {
+  ENTER_FOLDER,
   KILL_LEFTOVER_RUNS,
   killGroupScript,
   RUN_REAPER,
@@ -66,7 +67,9 @@ export function execution(
         ...(hasSecret && { [RUN_SECRET_ENV]: secretFile }),
       };
       const command = [
-        ...['exec', '-i', '-w', cwd, ...HOME_FLAGS, ...variableFlags(variables), container],
+        ...['exec', '-i', ...(target.local ? ['-w', cwd] : [])],
+        ...[...HOME_FLAGS, ...variableFlags(variables), container],
+        ...(target.local ? [] : ['sh', '-c', ENTER_FOLDER, cwd]),
         ...['sh', '-c', RUN_SHIM, run],
         ...['setsid', '-w', 'python3', '-c', RUN_REAPER, runTag(run)],
         ...[bin, ...withSecretPath(args, hasSecret ? runSecretPath(run) : null)],

@@ -28,6 +28,12 @@ export function runSecretPath(run: string): string {
 }
 
 /**
+ * Runs a command in the folder `$0`. For nodes, where an empty folder of the hub is missing because only files are
+ * synced.
+ */
+export const ENTER_FOLDER = 'mkdir -p "$0" && cd "$0" && exec "$@"';
+
+/**
  * The start script. `$0` is the run id, and the arguments are the reaper's command line. It moves the secret into a
  * file and the Claude login onto a descriptor, so that no long-lived process has them in its environment.
  *

@@ -132,7 +132,14 @@ export class NodeConnection
       isBusy: () => this.#isBusy(),
       drained: () => this.#drained(),
     });
-    socket.on('message', (data) => this.#receive(data));
+    socket.on('message', (data) => {
+      try {
+        this.#receive(data);
+      } catch (error) {
+        // No message may end the daemon, also when a listener fails.
+        console.warn(`[norvd] Nachricht von ${this.hello.name} nicht verarbeitet: ${errorText(error)}`);
+      }
+    });
     socket.on('close', () => this.close());
     socket.on('error', () => this.close());
     this.#pings = setInterval(() => this.#checkAlive(), PING_MS).unref();

@@ -7,6 +7,7 @@
 
 import { errorText } from '@norv/shared/errors';
 import type { WebSocket } from 'ws';
+import { ifStorable } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { WAITING_FOR_MAC } from '#services/tasks/status.ts';
 import { decodeFrame } from '../frames.ts';
@@ -53,7 +54,13 @@ export function acceptNode(
         return relayCall(call, { selfUrl, timeoutMs: waitMs + AFTER_CARD_MS }, options);
       },
     });
-    signIn(engine, node);
+    try {
+      signIn(engine, node);
+    } catch (error) {
+      // For example while the disk is full. The node connects again.
+      console.warn('[norvd] Knoten nicht angenommen', errorText(error));
+      node.close();
+    }
   });
 }
 
@@ -68,10 +75,10 @@ function signIn(engine: HubEngine, node: NodeConnection): void {
     .nodeConnected(node)
     .catch((error) => console.warn('[norvd] Spiegel beim Verbinden', errorText(error)));
 
-  store.audit('system', 'node.connected', deviceId, { name, platform, version });
+  ifStorable(() => store.audit('system', 'node.connected', deviceId, { name, platform, version }));
   console.log(`[norvd] Knoten verbunden: ${name} (${platform}, ${version})`);
   node.once('closed', () => {
-    store.audit('system', 'node.disconnected', deviceId, { name });
+    ifStorable(() => store.audit('system', 'node.disconnected', deviceId, { name }));
     console.log(`[norvd] Knoten getrennt: ${name}`);
   });
 
@@ -83,12 +90,13 @@ function signIn(engine: HubEngine, node: NodeConnection): void {
 
 /** Starts the tasks that wait for the machine of the device's person. Calling it again starts none twice. */
 export function resumeWaiting(
-  { nodeOwns, store, tasks }: Pick<Engine, 'nodeOwns' | 'store' | 'tasks'>,
+  engine: Pick<Engine, 'nodeOwns' | 'store' | 'tasks'>,
   deviceId: string,
   name: string,
 ): void {
+  const { store, tasks } = engine;
   for (const { id, agentId } of store.waitingTasks(WAITING_FOR_MAC)) {
-    if (!agentId || !nodeOwns(deviceId, tasks.key(agentId, id))) continue;
+    if (!agentId || !engine.nodeOwns(deviceId, tasks.key(agentId, id))) continue;
     const text = `Dein Mac (${name}) ist wieder da. Leg mit dem Auftrag los.`;
     tasks.start(id, text, { onlyIfWaiting: WAITING_FOR_MAC });
   }

@@ -1,0 +1,114 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { NodeInfo } from '@norv/shared/records/devices';
+import type { Task } from '@norv/shared/records/task';
+import { expect, onTestFinished, test } from 'vitest';
+import { FakeNode } from '../fakes/node.ts';
+import { type Caller, FROM_OUTSIDE, startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
+
+function connectNode(daemon: TestDaemon, hello?: Record<string, unknown> | null, token?: string): FakeNode {
+  const folder = mkdtempSync(join(tmpdir(), 'norv-node-'));
+  const headers = token ? { ...FROM_OUTSIDE, authorization: `Bearer ${token}` } : {};
+  const node = new FakeNode(`${daemon.url.replace('http', 'ws')}/node`, folder, { hello, headers });
+  // A container can't start here, but that is not what these tests are about.
+  node.run = () => 125;
+  onTestFinished(() => {
+    node.socket.terminate();
+    rmSync(folder, { recursive: true, force: true });
+  });
+  return node;
+}
+
+const nodeNames = async ({ api }: Caller) =>
+  (await api<NodeInfo[]>('GET', '/api/nodes')).body.map(({ name }) => name);
+
+test("a task for a person's own machine waits for that machine and starts once", async () => {
+  const env = { ...WITH_COMMAND_LINE, NORV_COMPUTER: 'on' };
+  const daemon = await startDaemon({ env });
+  const invited = await daemon.api<{ code: { secret: string } }>('POST', '/api/users', { name: 'Mia' });
+  const mia = await daemon.pair(invited.body.code);
+
+  const hire = async (name: string) => {
+    const values = { name, role: 'Hilft im Büro', level: 'L1' };
+    return (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values)).body;
+  };
+  const { chat } = await hire('Ben');
+  const { agent } = await hire('Ada');
+  expect((await daemon.api('PATCH', `/api/agents/${agent.id}`, { location: 'mac' })).status).toBe(200);
+  const brief = '#tool mcp__norv__report_result {"title":"Post","content":"erledigt"}';
+  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+  const order = { agent: 'Ada', title: 'Post', brief, then: 'Ich sage Bescheid.' };
+  const text = `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+  await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text });
+  const task = async () => (await daemon.api<{ tasks: Task[] }>('GET', '/api/state')).body.tasks[0];
+  await expect.poll(task).toMatchObject({ status: 'waiting', step: 'wartet auf deinen Mac' });
+
+  const foreign = connectNode(daemon, { name: 'Mias Mac' }, mia.token);
+  await expect.poll(() => nodeNames(mia)).toEqual(['Mias Mac']);
+  expect(await nodeNames(daemon)).toEqual([]);
+  expect(await task()).toMatchObject({ status: 'waiting' });
+
+  const own = connectNode(daemon, { name: 'Mein Mac' });
+  await expect.poll(task).toMatchObject({ status: 'done' });
+  own.send({ t: 'status', docker: false });
+  own.send({ t: 'status', docker: true });
+  connectNode(daemon, { name: 'Mein Mac' });
+  await expect.poll(() => nodeNames(daemon)).toEqual(['Mein Mac']);
+  expect(await nodeNames(mia)).toEqual(['Mias Mac']);
+  // The usage of a single run.
+  expect(await task()).toMatchObject({ status: 'done', tokens: 120 });
+
+  await daemon.api('DELETE', `/api/devices/${mia.device.id}`);
+  await expect.poll(() => foreign.socket.readyState).toBe(foreign.socket.CLOSED);
+});
+
+test('a node needs a hello, and nothing that it sends ends the daemon', async () => {
+  const daemon = await startDaemon({ env: { NORV_COMPUTER: 'on' } });
+  const closing = async (node: FakeNode) =>
+    new Promise((resolve) => node.socket.on('close', (code, reason) => resolve(`${code} ${reason}`)));
+  const silent = closing(connectNode(daemon, null));
+  expect(await closing(connectNode(daemon, { image: '' }))).toBe('4000 hello ungültig');
+
+  const node = connectNode(daemon, { name: 5, platform: {}, capabilities: [1], mcpPort: 'x' });
+  await expect.poll(() => nodeNames(daemon)).toEqual(['Mac']);
+  const garbage = [undefined, null, -1, 'x'.repeat(100_000), [[]], { length: -1 }];
+  const types = [
+    'response',
+    'out',
+    'end',
+    'tcp-data',
+    'tcp-close',
+    'status',
+    'capabilities',
+    'http',
+    'hello',
+  ];
+  for (const t of [...types, 'folder-changed', '__proto__']) {
+    for (const value of garbage) {
+      const names = [
+        'id',
+        'stream',
+        'b64',
+        'code',
+        'docker',
+        'capabilities',
+        'path',
+        'method',
+        'headers',
+        'ok',
+      ];
+      node.send({ ...Object.fromEntries(names.map((name) => [name, value])), t });
+    }
+  }
+  node.socket.send(Buffer.from([0xff, 0xfe]), { binary: true });
+  const paths = ['/api/state', '@127.0.0.1:1/mcp/x', '/mcp/%2e%2e/api/state'];
+  for (const path of paths) expect((await node.http({ method: 'GET', path })).status).toBe(403);
+  expect((await daemon.api('GET', '/api/health')).status).toBe(200);
+  expect(await silent).toBe('4000 hello fehlt');
+
+  const off = await startDaemon();
+  expect(await closing(connectNode(off))).toBe('4003 Computer abgeschaltet');
+});

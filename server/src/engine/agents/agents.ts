@@ -151,6 +151,7 @@ export function setAgentPrivacy(
   if (incognito !== undefined && incognito !== agent.incognito) {
     store.setAgentIncognito(agentId, incognito);
     if (incognito) engine.memory.forgetAgentChats(agentId);
+    else engine.memory.incognitoEnded(agentId);
     store.audit('human', 'agent.incognito', agentId, { incognito, person: userId });
   }
   const changed = store.agent(agentId);

@@ -66,6 +66,9 @@ const HARVEST_DAYS = 30;
 /** Present since the first start of the memory on this database. */
 const BACKFILL_KEY = 'memory:backfill';
 
+/** Holds until when the agent was incognito. */
+const incognitoKey = (agentId: string): string => `memory:incognito:${agentId}`;
+
 export class Memory {
   /** The folder with the facts file and the goldset. */
   readonly root: string;
@@ -296,6 +299,18 @@ export class Memory {
   /** Whether the agent leaves nothing in the archive. */
   incognito(agentId: string | null): boolean {
     return agentId !== null && this.#engine.store.agent(agentId)?.incognito === true;
+  }
+
+  /** Call when an agent is no longer incognito. What it did until now stays out of the archive, also after a rebuild. */
+  incognitoEnded(agentId: string): void {
+    this.#engine.store.writeHeartbeat(incognitoKey(agentId), this.#engine.now().toISOString());
+  }
+
+  /** Whether the agent was, or may have been, incognito at that time. */
+  wasIncognito(agentId: string | null, time: string): boolean {
+    if (agentId === null) return false;
+    const until = this.#engine.store.readHeartbeat(incognitoKey(agentId))?.value;
+    return this.incognito(agentId) || (until != null && time <= until);
   }
 
   // Facts

@@ -177,6 +177,20 @@ test('what a person deletes from the archive does not come back with a rebuild',
   expect(await find('Kirsche', OWNER_ID)).not.toEqual([]);
 });
 
+test('a rebuild leaves out what an agent did until it was no longer incognito', async () => {
+  const { engine, clock, agent, chat, turn, memory, find } = withAda();
+  const set = (incognito: boolean) => engine.setAgentPrivacy(agent.id, { incognito }, OWNER_ID);
+  turn(chat, 'Birnbaum vorher', BODY);
+  set(true);
+  turn(chat, 'Birnbaum dabei', BODY);
+  clock.now = new Date();
+  set(false);
+  await new Promise((resolve) => setTimeout(resolve, 2));
+  turn(chat, 'Birnbaum danach', BODY);
+  await memory.rebuild();
+  expect(await find('Birnbaum', OWNER_ID)).toEqual([expect.stringContaining('danach')]);
+});
+
 test('a source that cannot be read does not end a rebuild', async () => {
   const { engine, store, agent, chat, memory, find } = withAda();
   const warn = vi.spyOn(console, 'warn').mockReturnValue();

@@ -125,7 +125,8 @@ export class Backfill {
         if (this.#isStopped || store.chatDeleted(chat.id)) return sources;
         if (!isKept(message)) continue;
         if (message.author === 'human') question = message;
-        if (message.author !== 'agent' || this.#memory.incognito(message.agentId)) continue;
+        if (message.author !== 'agent') continue;
+        if (this.#memory.wasIncognito(message.agentId, message.created)) continue;
         const asked: Message | null = message.card ? null : question;
         await this.#write(message.id, () => turnSource(this.#engine, chat, asked, message));
         sources++;
@@ -164,7 +165,7 @@ export class Backfill {
   async #task(taskId: string): Promise<boolean> {
     return await this.#write(taskId, () => {
       const finished = taskSource(this.#engine, taskId);
-      if (!finished || this.#memory.incognito(finished.task.agentId)) return null;
+      if (!finished || this.#memory.wasIncognito(finished.task.agentId, finished.source.time)) return null;
       return { ...finished.source, priority: 3 };
     });
   }
@@ -172,7 +173,7 @@ export class Backfill {
   async #artifact(artifactId: string): Promise<boolean> {
     return await this.#write(artifactId, () => {
       const source = artifactSource(this.#engine, artifactId);
-      return this.#memory.incognito(source.agentId) ? null : source;
+      return this.#memory.wasIncognito(source.agentId, source.time) ? null : source;
     });
   }
 

@@ -35,6 +35,7 @@ const AGENT_CLI_LOCK = join(tmpdir(), 'norv-prepare-agent-clis.lock');
 export const DEBIAN_PACKAGES = {
   acl: ['setfacl'],
   chromium: ['chromium'],
+  curl: ['curl'],
   'espeak-ng': ['espeak-ng'],
   'fonts-crosextra-carlito': ['/usr/share/fonts/truetype/crosextra/Carlito-Regular.ttf'],
   git: ['git'],

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Effect } from '@norv/shared/records/approval';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { CallWakeResult } from '#engine/types.ts';
 import type { MockScript } from '#runtime/mock-script.ts';
 import { type CallTestOptions, callServer } from './testing.ts';
@@ -148,3 +148,45 @@ it('speaks reports when the call is quiet, and counts them once they are heard',
   expect(await unheard).toEqual({ kind: 'returned' });
   expect(await phone.next('end')).toMatchObject({ messageId: null });
 });
+
+it.each([true, false])(
+  'passes on only the words that a tool call stems from (ids: %s)',
+  async (toolUseIds) => {
+    let arrive = () => {};
+    const late = new Promise<void>((resolve) => {
+      arrive = resolve;
+    });
+    const answers: Promise<string>[] = [];
+    const { phone, engine, chat, runtime } = await talking({
+      toolUseIds,
+      script: async ({ input, norv }) => {
+        const isReport = input.prompt.includes('<in_call>');
+        const isFirst = input.prompt.endsWith('Mach es blau.');
+        if (isReport) answers.push(norv('continue_task', { task_id: 'tsk_1' }));
+        // The harness sends this call only when the next utterance has begun.
+        if (isFirst)
+          answers.push(norv('continue_task', { task_id: 'tsk_1' }, toolUseIds ? { after: late } : {}));
+        if (!toolUseIds) await Promise.all(answers);
+        return 'Gern.';
+      },
+    });
+    const passedOn: string[] = [];
+    vi.spyOn(engine.tasks, 'continueFromCall').mockImplementation((_taskId, { utterance }) => {
+      passedOn.push(utterance.question);
+      return 'Weitergegeben.';
+    });
+    phone.say('Mach es blau.');
+    await phone.next('turn-end', ({ turn }) => turn === 1);
+    phone.say('Und wie spät ist es?');
+    await phone.next('turn-end', ({ turn }) => turn === 2);
+    arrive();
+    await answers[0];
+    expect(passedOn).toEqual(['Mach es blau.']);
+
+    engine.callWakeCalls.get(chat.id)?.('Die Rechnung ist da.', () => {});
+    await phone.next('turn-end', ({ turn }) => turn === 3);
+    expect(await answers[1]).toContain('nicht vom Nutzer');
+    expect(passedOn).toHaveLength(1);
+    expect(runtime.warmStarted).toBe(1);
+  },
+);

@@ -143,10 +143,24 @@ export const HANDSHAKE = {
 const [MORE, TEXT, BINARY, CLOSE, PING, PONG, FINAL] = [0, 1, 2, 8, 9, 10, 0x80];
 
 /** What no client may send over a socket, or what no daemon expects there. */
+/** What clients say on the realtime socket and in a call. */
+const MESSAGES = [
+  { type: 'hello', seq: 1 },
+  { type: 'speech-start' },
+  { type: 'speech-end', durationMs: 900, manual: true },
+  { type: 'speech-discard' },
+  { type: 'paused', heard: 'Hallo Welt' },
+  { type: 'interrupt', heard: 'Hallo Welt' },
+  { type: 'approval', messageId: 'msg_1', approve: true },
+  { type: 'input', text: 'Wie spät ist es?' },
+  { type: 'hang-up' },
+];
+
 export function brokenFrames({ pick, between }: Dice, junk: Junk): Buffer {
   const one = () =>
     pick([
-      () => frame(FINAL | TEXT, Buffer.from(junk.inside({ type: 'hello', seq: 1 }))),
+      () => frame(FINAL | TEXT, Buffer.from(junk.inside(pick(MESSAGES)))),
+      () => frame(FINAL | TEXT, Buffer.from(JSON.stringify(pick(MESSAGES)))),
       () => frame(FINAL | pick([TEXT, BINARY, CLOSE, PING, PONG, MORE]), junk.bytes(between(0, 200))),
       () => frame(between(0, 255), junk.bytes(between(0, 20))),
       () => frame(pick([TEXT, PING]), Buffer.from('begun')),

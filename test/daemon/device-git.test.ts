@@ -95,8 +95,19 @@ test('an agent goes on while the computer with its project is off, and the perso
     false,
   );
   expect((await ask('PATCH', '', { offlineGit: true })).status).toBe(409);
-  const left = readdirSync(tmpdir()).filter((name) => name.includes(`-${daemon.process.pid}-`));
-  expect(left.filter((name) => /^norv-(ssh|key|index)-/.test(name))).toEqual([]);
+
+  // Killed while it uses the key, the daemon removes it at its next start.
+  const keys = () =>
+    readdirSync(tmpdir()).filter((name) => name.startsWith(`norv-ssh-${daemon.process.pid}-`));
+  expect(keys()).toEqual([]);
+  writeFileSync(join(host.bin, 'ssh'), '#!/bin/sh\nexec sleep 5\n');
+  const check = ask('POST', '/check').catch(() => null);
+  await expect.poll(keys).toHaveLength(1);
+  await daemon.kill('SIGKILL');
+  await check;
+  expect(keys()).toHaveLength(1);
+  await startDaemon({ dataDir: daemon.dataDir });
+  expect(keys()).toEqual([]);
   node.socket.terminate();
 }, 120_000);
 

@@ -121,6 +121,13 @@ test('while the device is off, a task’s result arrives as one commit on a bran
   expect(secret).toHaveLength(70);
   expect(execFileSync('sh', ['-c', `grep -rlF '${secret}' . || true`], { cwd: home }).toString()).toBe('');
 
+  // Another project's key changes nothing here.
+  testProject(engine.store, 'prj_b', {
+    location: 'external',
+    deviceId: 'dev_mac',
+    path: join(folders.code, 'b'),
+  });
+  await projectGit.createDeployKey('prj_b');
   // Hooks, filters and commits of the agent do not count.
   writeFiles(run.folder, {
     'b.txt': 'by agent',
@@ -361,14 +368,6 @@ test('the switch needs a passed check of the present remote and access', async (
     'Zugriff verweigert — Deploy-Key beim Repo eintragen (mit Schreibrecht).',
   );
   await allow();
-  // A key of another project changes nothing here.
-  testProject(engine.store, 'prj_b', {
-    location: 'external',
-    deviceId: 'dev_mac',
-    path: join(folders.code, 'b'),
-  });
-  await projectGit.createDeployKey('prj_b');
-  expect((await projectGit.check(ID)).checkError).toBeNull();
 
   host.push(REPO, {});
   host.git(REPO, 'branch', 'rel/dev', 'main');

@@ -9,7 +9,16 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { AppState } from '@norv/shared/records/state';
 import { expect, test } from 'vitest';
-import { answered, expectAnswer, hire, messagesOf, ok, Site, script } from './stamina/site.ts';
+import {
+  answered,
+  expectAnswer,
+  hire,
+  messagesOf,
+  ok,
+  Site,
+  script,
+  WEDNESDAY_NOON,
+} from './stamina/site.ts';
 import type { TestDaemon } from './start.ts';
 
 const tool = (name: string, args: object) => `#tool mcp__norv__${name} ${JSON.stringify(args)}`;
@@ -39,6 +48,15 @@ function toolAnswers(log: string, name: string): string[] {
     .map((line) => JSON.parse(line))
     .filter((call) => call.name === `mcp__norv__${name}`)
     .map(({ output }) => output);
+}
+
+/** The daemon's own tools that the newest run with these words in its prompt has. */
+function allowedTools(log: string, words: string): string[] {
+  const start = startsIn(log).findLast(({ stdin, args }) => {
+    return stdin.includes(words) && args.includes('--allowedTools');
+  });
+  const list = start?.args[start.args.indexOf('--allowedTools') + 1] ?? '';
+  return list.split(',').map((name) => name.replace('mcp__norv__', ''));
 }
 
 test('a delegated task asks in the conversation with the CEO, which sums up its result', async () => {
@@ -116,14 +134,7 @@ test('a run of the CEO has the tools that fit its occasion', async () => {
   const FAKE_LOG = join(site.root, 'starts');
   const { options, set } = site.clock(new Date('2031-01-20T08:58:00+01:00'));
   const daemon = await site.start({ ...options, env: { ...options.env, FAKE_LOG } });
-  /** The CEO's tools that the newest run with these words has. */
-  const allowed = (words: string): string[] => {
-    const start = startsIn(FAKE_LOG).findLast(({ stdin, args }) => {
-      return stdin.includes(words) && args.includes('--allowedTools');
-    });
-    const list = start?.args[start.args.indexOf('--allowedTools') + 1] ?? '';
-    return list.split(',').map((name) => name.replace('mcp__norv__', ''));
-  };
+  const allowed = (words: string) => allowedTools(FAKE_LOG, words);
   const chat = await ok<Chat>(daemon, 'POST', '/api/ceo/chats');
   const gate = site.gate('list');
   await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, script('Im Gespräch', gate.step, '#say Gut'));
@@ -181,6 +192,41 @@ test('a run of the CEO has the tools that fit its occasion', async () => {
   await expectAnswer(daemon, chat.id, 'Als Beobachter');
   expect(allowed('Als Beobachter')).toContain('norv_status');
   expect(allowed('Als Beobachter')).not.toContain('delegate');
+});
+
+test('a routine lets the CEO hand out work at its times, and only read when a webhook is called', async () => {
+  const site = new Site();
+  const FAKE_LOG = join(site.root, 'starts');
+  const { options, set } = site.clock(new Date(WEDNESDAY_NOON));
+  const daemon = await site.start({ ...options, env: { ...options.env, FAKE_LOG } });
+  const chat = await ok<Chat>(daemon, 'POST', '/api/ceo/chats');
+  const setUp = async (trigger: string) => {
+    const routine = { title: trigger, kind: 'agent', text: 'Sieh nach', schedule: 'täglich 13:00', trigger };
+    await expectAnswer(daemon, chat.id, `Bitte: ${trigger}`, tool('propose_routine', routine));
+    const proposal = (await messagesOf(daemon, chat.id)).findLast(({ card }) => card?.type === 'routine');
+    const path = `/api/messages/${proposal?.id}/routine`;
+    const { card } = await ok<Message>(daemon, 'POST', path, { decision: 'create' });
+    return card?.type === 'routine' ? card.routineId : undefined;
+  };
+  const handOut = ['create_task', 'delegate', 'start_round'];
+  const propose = ['propose_agents', 'change_agent', 'propose_plan', 'move_task'];
+  const read = ['norv_status', 'skills', 'projects'];
+  const neverWoken = ['set_department_lead', 'remember_name', 'read_chat'];
+  const offered = (words: string) => {
+    const names = allowedTools(FAKE_LOG, words);
+    return [...handOut, ...propose, ...read, ...neverWoken].filter((name) => names.includes(name));
+  };
+
+  await setUp('time');
+  await expect
+    .poll(() => site.column("SELECT key FROM heartbeat WHERE key LIKE 'routine:%'"))
+    .toHaveLength(1);
+  set(new Date('2031-01-22T13:00:01+01:00'));
+  await expect.poll(() => offered('weckt dich wie geplant')).toEqual([...handOut, ...propose, ...read]);
+  await site.expectAtRest();
+  await ok(daemon, 'POST', `/api/routines/${await setUp('webhook')}/test`, {});
+  await expect.poll(() => offered('Die Webhook-URL wurde aufgerufen')).toEqual(read);
+  await site.expectAtRest();
 });
 
 test('a person accepts the merge of two projects as the card shows it, and no other', async () => {

@@ -2,6 +2,7 @@ import { accessSync, constants, existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { removeOrphanedLocks } from '#base/git/locks.ts';
+import { acquireLock } from '#base/process-lock.ts';
 import { removeTempFoldersOf } from '#base/temp-folder.ts';
 import { attempt } from '#db/attempt.ts';
 import { type DB, openDb } from '#db/open.ts';
@@ -9,7 +10,9 @@ import { type NotStored, notStored, untilStored, writingFiles } from '#db/outage
 import { Store } from '#db/store/index.ts';
 import { applyPendingImport, migrateDataDir } from '#neighbours/installation.ts';
 import { helpLink } from '#services/installation/help-codes.ts';
-import { acquireLock, DAEMON_LOCK } from './process-lock.ts';
+
+/** The lock in the data folder. It belongs to the running daemon: whoever replaces the folder's content leaves it. */
+export const DAEMON_LOCK = 'norvd.lock';
 
 /** The data folder is in a state that nobody can vouch for. */
 const EXIT_BROKEN_IMPORT = 78;

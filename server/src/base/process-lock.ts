@@ -3,9 +3,6 @@ import { linkSync, lstatSync, readFileSync, rmSync, writeFileSync } from 'node:f
 import { uptime } from 'node:os';
 import { errorCode } from '@norv/shared/errors';
 
-/** The lock in the data folder. It belongs to the running daemon: whoever replaces the folder's content leaves it. */
-export const DAEMON_LOCK = 'norvd.lock';
-
 const ATTEMPTS = 5;
 /** The boot time is computed anew by each process, and clocks get corrected. */
 const SAME_BOOT_SEC = 60;

@@ -87,8 +87,8 @@ test('nothing of the owner’s memory reaches a round with another person', asyn
   const tool = (name: string, input: object) => `#tool mcp__norv__${name} ${JSON.stringify(input)}`;
   const own = ['EIGENFAKT', 'EIGENLEKTION', 'EIGENDATEI', 'EIGENCHAT', 'EIGENAUFTRAG'];
   const ownIn = (value: unknown) => own.filter((word) => JSON.stringify(value).includes(word));
-  const search = async (caller: Caller) =>
-    ownIn((await caller.api('GET', '/api/memory/search?q=Quarzkoffer')).body);
+  const search = async (caller: Caller, area = 'all') =>
+    ownIn((await caller.api('GET', `/api/memory/search?q=Quarzkoffer&area=${area}`)).body);
 
   await fact('Im Quarzkoffer liegt EIGENFAKT.');
   await fact('Am Quarzkoffer zuerst EIGENLEKTION.', {
@@ -100,8 +100,11 @@ test('nothing of the owner’s memory reaches a round with another person', asyn
   await api('POST', `/api/memory/facts/${filed.body.id}/memory`);
   await ask(chat.id, 'Im Quarzkoffer liegt auch EIGENCHAT');
   const result = tool('report_result', { title: 'Gepackt', content: 'Im Quarzkoffer liegt EIGENAUFTRAG.' });
-  await ask(chat.id, tool('create_task', { title: 'Quarzkoffer packen', description: result }));
-  await expect.poll(() => search(daemon), PATIENCE).toEqual(expect.arrayContaining(own));
+  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+  const order = { agent: 'Ben', title: 'Quarzkoffer packen', brief: result, then: 'Ich sage Bescheid.' };
+  await ask(chat.id, tool('ask_colleague', order));
+  await expect.poll(() => search(daemon, 'tasks'), PATIENCE).toEqual(['EIGENAUFTRAG']);
+  expect(await search(daemon)).toEqual(own);
   await embedded();
 
   const memberIds = [chat.agentId, other.agentId];

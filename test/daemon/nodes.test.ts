@@ -61,8 +61,13 @@ test("a task for a person's own machine waits for that machine and starts once",
   // The usage of a single run.
   expect(await task()).toMatchObject({ status: 'done', tokens: 120 });
 
+  const late = connectNode(daemon, null, mia.token);
+  await expect.poll(() => late.socket.readyState).toBe(late.socket.OPEN);
   await daemon.api('DELETE', `/api/devices/${mia.device.id}`);
   await expect.poll(() => foreign.socket.readyState).toBe(foreign.socket.CLOSED);
+  late.send({ t: 'hello', image: 'norv/computer:test' });
+  await expect.poll(() => late.socket.readyState).toBe(late.socket.CLOSED);
+  expect(daemon.log()).not.toContain('Knoten verbunden: Mac (');
 });
 
 test('a node needs a hello, and nothing that it sends ends the daemon', async () => {

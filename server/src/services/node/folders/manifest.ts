@@ -5,7 +5,7 @@ import { errorCode } from '@norv/shared/errors';
 import { isRecord } from '@norv/shared/json';
 import { readDirSafely, statusOf } from '#base/safe-fs/index.ts';
 import { Slices } from '#base/slices.ts';
-import { nameParts, type SyncRoot } from './root.ts';
+import type { SyncRoot } from './root.ts';
 
 /** Size in bytes, and modification time in whole seconds, since tar stores no fraction. */
 export type ManifestEntry = readonly [size: number, seconds: number];
@@ -24,6 +24,9 @@ export interface FolderListing {
 
 /** Names that are left out at every level, whatever kind of entry has them. */
 export const EXCLUDED: ReadonlySet<string> = new Set(['node_modules', '.DS_Store']);
+
+/** Paths with an excluded name, and those that lead elsewhere. A single test, because manifests have many paths. */
+const UNUSABLE_PATH = /(?:^|\/)(?:\.{0,2}|node_modules|\.DS_Store)(?:\/|$)|\0/;
 
 /** How many entries are examined at once. */
 const PARALLEL = 64;
@@ -49,10 +52,11 @@ export function sameEntry(one: ManifestEntry | undefined, other: ManifestEntry |
 export function readManifest(value: unknown): Manifest | null {
   if (!isRecord(value)) return null;
   const files: Manifest = Object.create(null);
-  for (const [path, entry] of Object.entries(value)) {
+  for (const path of Object.keys(value)) {
+    const entry = value[path];
     const [size, seconds] = Array.isArray(entry) ? entry : [];
     if (!Number.isSafeInteger(size) || size < 0 || !Number.isSafeInteger(seconds)) continue;
-    if (nameParts(path)?.some((name) => EXCLUDED.has(name)) === false) files[path] = [size, seconds];
+    if (!UNUSABLE_PATH.test(path)) files[path] = [size, seconds];
   }
   return files;
 }

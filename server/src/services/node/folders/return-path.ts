@@ -16,7 +16,8 @@ export interface ReturnPath {
  */
 export function returnPath(before: Manifest, remote: Manifest, hub: Manifest): ReturnPath {
   const path: ReturnPath = { toFetch: [], conflicts: [], toDelete: [] };
-  for (const [name, entry] of Object.entries(remote)) {
+  for (const name of Object.keys(remote)) {
+    const entry = remote[name];
     const isKnown = sameEntry(entry, before[name]) || sameEntry(entry, hub[name]);
     if (isKnown || inGitDir(name)) continue;
     const isUntouched =

@@ -4,7 +4,7 @@ import { type AddressInfo, connect } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { relayCall } from './relay.ts';
-import { nodeScene } from './testing.ts';
+import { nodeScene, runOn } from './testing.ts';
 
 async function listen(onRequest: Parameters<typeof createServer>[1]) {
   const server = createServer(onRequest as never);
@@ -104,6 +104,7 @@ test('input waits for the start, and a lost connection ends everything once', as
   connection.close();
   expect(closings).toBe(1);
   await expect(connection.folderList(null)).rejects.toThrow('Mac nicht verbunden');
+  expect(await runOn(connection, [])).toMatchObject({ code: null, error: 'Mac nicht verbunden' });
 });
 
 test('answers are reduced to what is known, whatever the node sends', async () => {

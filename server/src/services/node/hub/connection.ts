@@ -54,6 +54,7 @@ const JSON_MAX_BYTES = 64 * 1024 * 1024;
 const ERROR_MAX = 4_000;
 
 const LOST = 'Mac-Verbindung getrennt';
+const NOT_CONNECTED = 'Mac nicht verbunden';
 
 export interface NodeConnectionOptions {
   /** "local" for a node that connected over this machine's loopback. */
@@ -173,7 +174,7 @@ export class NodeConnection
     message: { t: RequestType; [field: string]: unknown },
     { bytes, timeoutMs = REQUEST_MS[message.t] }: { bytes?: Uint8Array; timeoutMs?: number } = {},
   ): Promise<NodeAnswer> {
-    if (this.closed) return Promise.reject(new Error('Mac nicht verbunden'));
+    if (this.closed) return Promise.reject(new Error(NOT_CONNECTED));
     return new Promise((resolve, reject) => {
       const id = newId();
       const timer = setTimeout(() => {
@@ -295,6 +296,8 @@ export class NodeConnection
     const process = new RemoteProcess(link, { args, env, folders });
     this.#processes.set(id, process);
     process.on('close', () => this.#processes.delete(id));
+    // The caller still has to add its listeners.
+    if (this.closed) queueMicrotask(() => process.connectionLost(new Error(NOT_CONNECTED)));
     return process;
   }
 

@@ -10,6 +10,7 @@
  */
 
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { Slices } from '#base/slices.ts';
 import { listFolder, type Manifest, readManifest, SYNC_DIR } from '../../folders/index.ts';
 import type { RequestType } from '../../messages.ts';
@@ -90,7 +91,10 @@ async function sync(
     listFolder(folder),
     link.request({ t: 'manifest', folder }),
   ]);
+  // Each step below takes some 10 ms for 20,000 files, so other work gets its turn in between.
+  await setImmediate();
   const nodeFiles = readManifest(answer.fields.manifest);
+  await setImmediate();
   const isLost = nodeFiles === null || (isEmpty(nodeFiles) && stored !== null && !isEmpty(stored));
   if (isLost && time === 'after') throw new Error('Der Ordner ist dort leer oder nicht lesbar.');
 
@@ -109,6 +113,7 @@ async function sync(
   };
   try {
     if (current.before) await takeOver(current, current.before);
+    await setImmediate();
     if (time === 'before') await send(current);
   } finally {
     await writeState(file, await nextState(current), stored);
@@ -119,11 +124,13 @@ async function sync(
 async function nextState({ before, node, held, isHidden }: FolderSync): Promise<Manifest> {
   const next: Manifest = Object.create(null);
   const slices = new Slices();
-  for (const name in { ...before, ...node }) {
+  const add = async (name: string) => {
     await slices.pause();
     const entry = held.has(name) || isHidden(name) ? before?.[name] : node[name];
     if (entry) next[name] = entry;
-  }
+  };
+  for (const name of Object.keys(node)) await add(name);
+  for (const name of Object.keys(before ?? {})) if (!node[name]) await add(name);
   return next;
 }
 

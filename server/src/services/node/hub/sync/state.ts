@@ -6,6 +6,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { fields, parseJson } from '@norv/shared/json';
 import { type Manifest, readManifest, sameEntry } from '../../folders/index.ts';
 
@@ -20,7 +21,9 @@ export function stateFile(dataDir: string, deviceId: string, folder: string): st
 /** Null if the folder was never synced, or the file is damaged. */
 export async function readState(file: string): Promise<Manifest | null> {
   const text = await readFile(file, 'utf8').catch(() => '');
-  return readManifest(fields(parseJson(text)).files);
+  const stored = fields(parseJson(text));
+  await setImmediate();
+  return readManifest(stored.files);
 }
 
 /** Replaces the file as a whole, and only if something has changed. */

@@ -8,6 +8,7 @@ import { files } from './files.ts';
 import { firstWord } from './first-word.ts';
 import { memory } from './memory.ts';
 import { mirror } from './mirror.ts';
+import { nodes } from './nodes.ts';
 import { office } from './office.ts';
 import { page } from './page.ts';
 import { pageLoads } from './page-loads.ts';
@@ -32,6 +33,7 @@ const FIGURES: Figure[] = [
   spreadsheet,
   files,
   mirror,
+  nodes,
   search,
   ceo,
 ];

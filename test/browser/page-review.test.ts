@@ -80,6 +80,12 @@ test('judges a page that allows dark against a dark canvas', async () => {
   expect(lines).toEqual([expect.stringContaining('(dunkel): p „a“ — #222222 auf #121212')]);
 });
 
+test('reviews a page that reloads itself once', async () => {
+  const reload = `if (!location.hash) { location.hash = 'neu'; addEventListener('load', () => location.reload()); }`;
+  const lines = await findingsOf(`<p style="color: #eee">a</p><script>${reload}</script>`);
+  expect(lines).toEqual([expect.stringContaining('(hell)'), expect.stringContaining('(dunkel)')]);
+});
+
 test('lets a page reach nothing on this machine', async () => {
   const seen: string[] = [];
   const tcp = createServer((socket) => {

@@ -1,4 +1,4 @@
-/** What people do with a finished artifact, and the move of its files when its creator is archived. */
+/** Reads, renames and deletes artifacts, and moves their files when their creator is archived. */
 
 import { basename, join } from 'node:path';
 import type { Artifact } from '@norv/shared/records/artifact';

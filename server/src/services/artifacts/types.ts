@@ -1,4 +1,4 @@
-/** What goes into a save and what comes out of it, with the limits and refusals that other services share. */
+/** The input and the result of a save, with the limits and refusals that other services share. */
 
 import type { Artifact, ArtifactKind } from '@norv/shared/records/artifact';
 import type { LiveSchema } from '@norv/shared/records/live';

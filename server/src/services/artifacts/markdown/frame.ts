@@ -7,17 +7,19 @@ const KIT_CSS_MARKER = '<!-- tessel:css -->';
 
 /**
  * Uses the kit's tokens only. The parser sets no classes, so the elements themselves are styled. A table that is too wide
- * for the reading column takes the room to its right before it scrolls.
+ * for the reading column takes the room to its right before it scrolls. A checkbox hangs to the left of its text, and the
+ * parser's blank behind it counts as a quarter of an em.
  */
 const PAGE_STYLES = `:root { --hue: 250; --chroma: 0.12; }
 .doc h2 { padding-bottom: 0.35em; border-bottom: 1px solid var(--border); }
 .doc blockquote { margin-inline: 0; padding: 0.2em 0 0.2em 1em; border-left: 3px solid var(--border); color: var(--muted-foreground); }
 .doc blockquote > :last-child { margin-bottom: 0; }
+.doc blockquote blockquote { font-size: inherit; }
 .doc code { padding: 0.1em 0.35em; border: 1px solid var(--border); border-radius: 5px; background: var(--muted); font-size: 0.88em; }
 .doc pre { padding: 14px 16px; overflow-x: auto; border: 1px solid var(--border); border-radius: var(--radius); background: var(--muted); font-size: 0.9rem; line-height: 1.55; white-space: pre; }
 .doc pre code { padding: 0; border: 0; background: none; font-size: inherit; }
-.doc li input[type="checkbox"] { all: revert; margin: 0 0.5em 0 0; }
-.doc li:has(> input[type="checkbox"], > p > input[type="checkbox"]) { list-style: none; margin-left: -1.3em; }
+.doc li input[type="checkbox"] { all: revert; width: 0.8em; height: 0.8em; margin: 0 0.5em 0 -1.55em; font-size: inherit; }
+.doc li:has(> input[type="checkbox"], > p > input[type="checkbox"]) { list-style: none; margin-left: -1.3em; padding-left: 1.3em; }
 .doc img { border-radius: var(--radius); }
 .doc .sr-only { position: absolute; width: 1px; height: 1px; margin: -1px; padding: 0; overflow: hidden; clip-path: inset(50%); border: 0; white-space: nowrap; }
 .doc .table-container { width: fit-content; min-width: 100%; max-width: max(100%, 50vw + 50% - 2rem); margin-block: 1.25rem 1.75rem; overflow-x: auto; }

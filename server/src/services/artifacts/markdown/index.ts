@@ -62,7 +62,7 @@ export class MarkdownRefused extends HttpError {
   }
 }
 
-/** What the child gets. `max` is the largest body in bytes that it may send back. */
+/** The input of the child process. `max` is the largest body in bytes that it may send back. */
 export interface MarkdownJob {
   markdown: string;
   max: number;

@@ -170,7 +170,7 @@ function measurePage(): Measurement {
     return [mix(red, under[0]), mix(green, under[1]), mix(blue, under[2]), 1];
   }
 
-  /** What the browser paints behind the whole page. */
+  /** The colour that the browser paints behind the whole page. */
   function canvasColor(): Color {
     const own = getComputedStyle(root).colorScheme;
     const meta = document.querySelector('meta[name="color-scheme" i]')?.getAttribute('content') ?? '';

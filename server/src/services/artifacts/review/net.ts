@@ -21,7 +21,7 @@ const URL_MAX = 120;
 /** No cookies and no referrer. */
 const FORWARD_HEADERS = ['accept', 'accept-language', 'user-agent', 'origin'];
 
-/** What the passes of one review share. */
+/** The network state that the passes of one review share. */
 export interface ReviewNet {
   resolver: Resolver;
   /** For each host name, whether it leads to a private address. */

@@ -1,9 +1,10 @@
 /** Renders a page once, in a browser context of its own, and collects what its source does not show. */
 
 import { setTimeout as sleep } from 'node:timers/promises';
+import { errorText } from '@norv/shared/errors';
 import { cut, singleLine, truncate } from '@norv/shared/text';
 import type { Browser, Page } from 'playwright-core';
-import { FONTS_READY, LOADED, MEASURE, readMeasurement } from './measure.ts';
+import { FONTS_READY, LOADED, MEASURE, type Measurement, readMeasurement } from './measure.ts';
 import { DOC_URL, handle, type RefusedUrls, type ReviewNet } from './net.ts';
 import type { TrackContext } from './reviewer.ts';
 import type { ReviewPassResult, ReviewPassSpec } from './types.ts';
@@ -40,10 +41,7 @@ export async function pass(
   const errors = collectErrors(page);
 
   await page.goto(DOC_URL, { waitUntil: 'commit' });
-  await page.evaluate(LOADED);
-  await page.evaluate(FONTS_READY);
-  await sleep(SETTLE_MS);
-  const measured = readMeasurement(await page.evaluate(MEASURE));
+  const measured = await measureLoaded(page);
   const screen = await page.screenshot({ animations: 'disabled', caret: 'hide' });
   const { scrollWidth, culprits, contrast, lowContrast } = measured;
   return {
@@ -56,6 +54,20 @@ export async function pass(
     tooLarge: [...refused.tooLarge],
     screen,
   };
+}
+
+/** Measures the page once it has loaded. A page that reloads itself meanwhile is measured again. */
+async function measureLoaded(page: Page): Promise<Measurement> {
+  for (;;) {
+    try {
+      await page.evaluate(LOADED);
+      await page.evaluate(FONTS_READY);
+      await sleep(SETTLE_MS);
+      return readMeasurement(await page.evaluate(MEASURE));
+    } catch (error) {
+      if (!errorText(error).includes('Execution context was destroyed')) throw error;
+    }
+  }
 }
 
 /** Collects the first distinct errors for as long as the page is open. */

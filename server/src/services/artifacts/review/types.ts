@@ -1,4 +1,4 @@
-/** What a visual review renders and what it finds. */
+/** The passes and the results of a visual review. */
 
 /** The limit for one review, including the wait for its turn and the start of the browser. */
 export const REVIEW_TIMEOUT_MS = 15_000;

@@ -26,7 +26,7 @@ export function unchangedText({ artifact, wasLive }: SaveResult, live: boolean |
   return `„${title}“ ist unverändert (Version ${version}, id ${id}).`;
 }
 
-/** What the hint on a live page depends on besides its schema. */
+/** Facts for the hint on a live page that its schema does not hold. */
 export interface LiveFacts {
   /** Datasets that people may still write although the new schema does not say so. */
   keptWritable: readonly string[];
@@ -75,7 +75,7 @@ function quoted(names: readonly string[]): string {
 /** Names the icons that the kit does not have, and what the rules of the craft find in the source. */
 export function sourceFindings(source: string): string {
   const findings = withoutErrors(() => findingsText(checkArtifact(source)));
-  // What follows must not read as a part of the last finding.
+  // The line break keeps the next sentence apart from the last finding.
   return withoutErrors(() => iconHint(source)) + (findings && `${findings}\n`);
 }
 

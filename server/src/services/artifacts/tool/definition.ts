@@ -1,4 +1,4 @@
-/** What agents read about the tool `artifact`. The texts are the same in every turn. */
+/** The description of the tool `artifact` for agents. The texts are the same in every turn. */
 
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { LIVE_SUMMARY } from '#services/live/bridge/guide.ts';

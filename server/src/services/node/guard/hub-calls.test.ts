@@ -1,0 +1,87 @@
+/** The docker calls of the hub's computer manager have to fit into the allow list. */
+
+import { type PassThrough, Readable } from 'node:stream';
+import { expect, test, vi } from 'vitest';
+import { legacyVolumeName } from '#services/computers/keys.ts';
+import type { ComputerManager } from '#services/computers/manager/index.ts';
+import { type MemoryDocker, testManager } from '#services/computers/manager/testing.ts';
+import { type DockerChannel, guardDocker } from './index.ts';
+
+const KEY = 'ada';
+const IMAGE = 'norv/computer:1';
+
+/** Passes each call through the guard first. Returns the commands that were used, with their channel, and refusals. */
+function guarded(docker: MemoryDocker): Set<string> {
+  const commands = new Set<string>();
+  const check = (channel: DockerChannel, args: string[]) => {
+    try {
+      const { command } = guardDocker(channel, args, { image: IMAGE, bind: (folder) => folder });
+      commands.add(`${channel}: ${command}`);
+    } catch (error) {
+      // The manager survives many failures.
+      commands.add(String(error));
+    }
+  };
+  const exec = docker.exec.bind(docker);
+  const start = docker.start.bind(docker);
+  docker.local = false;
+  vi.spyOn(docker, 'exec').mockImplementation(async (args) => {
+    check('docker', args);
+    return await exec(args);
+  });
+  vi.spyOn(docker, 'start').mockImplementation((args, env) => {
+    check('start', args);
+    return start(args, env);
+  });
+  return commands;
+}
+
+async function paste(manager: ComputerManager): Promise<void> {
+  manager.apply(KEY);
+  await manager.paste(KEY, 'file', 'a b.txt', Readable.from(['x']), 1).catch(() => {});
+  await manager.clipboard(KEY, 'text').catch(() => {});
+  manager.handBack(KEY);
+}
+
+test('starts, runs, pastes, resets and migrations of the hub pass the guard', async () => {
+  let role = 'Texte';
+  const { manager, docker, root, restarted } = testManager({
+    ...{ image: IMAGE, hostGateway: true, projectsFolder: '/srv/hub/projects' },
+    identity: () => ({ name: 'Ada', role, color: '#123456' }),
+  });
+  const commands = guarded(docker);
+  const warnings = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  docker.hasImage = false;
+  docker.volumes.add(legacyVolumeName(KEY));
+  await manager.init();
+  await manager.ensureImage();
+  await manager.ensure(KEY);
+
+  const run = manager
+    .execution(KEY, { CLAUDE_CODE_OAUTH_TOKEN: 'login' })
+    .start('claude', ['-p'], { cwd: `${root}/work/${KEY}`, env: {}, secretFile: 'secret' });
+  (run.stdin as PassThrough).end();
+  run.cancel();
+  await paste(manager);
+
+  await manager.stop(KEY);
+  await manager.ensure(KEY);
+  role = 'Zahlen';
+  // An old container keeps its downloads in its own file system.
+  docker.container('norv-ada').mounts = [];
+  await manager.stop(KEY);
+  await manager.ensure(KEY);
+  await manager.resetFiles(KEY);
+  await manager.ensure(KEY);
+  await manager.resetProfile(KEY);
+  await manager.ensure(KEY);
+  await restarted().init();
+  await manager.remove(KEY);
+
+  expect(warnings.mock.calls).toEqual([]);
+  expect([...commands].sort()).toEqual([
+    ...['docker: commit', 'docker: exec', 'docker: image inspect', 'docker: inspect', 'docker: ps'],
+    ...['docker: pull', 'docker: rm', 'docker: rmi', 'docker: run', 'docker: start', 'docker: stop'],
+    ...['docker: version', 'docker: volume inspect', 'docker: volume rm', 'start: exec', 'start: run'],
+  ]);
+});

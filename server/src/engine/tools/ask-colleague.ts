@@ -2,6 +2,7 @@ import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { singleLine } from '@norv/shared/text';
+import { withDeliveryNote } from '#prompts/delivery-note.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { asText } from '#services/text.ts';
 import type { Engine } from '../index.ts';
@@ -66,7 +67,7 @@ export function askColleague(
     worker: colleague,
     workerChat,
     title,
-    description: `${brief}\n\n${deliveryText(agent, workerChat)}`,
+    description: withDeliveryNote(brief, agent.name, Boolean(workerChat.projectId)),
     context: `Von ${agent.name} als Teilauftrag an dich gegeben. Auszug aus dem Gespräch von ${agent.name} mit dem Nutzer:\n${engine.chatExcerpt(chat.id)}`,
     origin: undefined,
     fromMessage: options.fromMessage,
@@ -126,12 +127,4 @@ function chatOf(engine: Engine, colleague: Agent, { id, projectId }: Chat): Chat
   return projectId && !store.projectArchived(projectId)
     ? engine.projectChat(projectId, colleague.id, person)
     : store.chatForAgent(colleague.id, person);
-}
-
-/** In a project the run's own folder is closed to all other agents. */
-function deliveryText({ name }: Agent, { projectId }: Chat): string {
-  const place = projectId
-    ? 'Leg die Ergebnisdateien im Projektordner unter results/ ab'
-    : 'Leg die Ergebnisdateien in deinem Auftrag ab (z. B. outputs/)';
-  return `${place} und nenne sie in report_result (files) — ${name} braucht sie danach und macht selbst weiter. Schick nichts selbst an den Nutzer oder nach außen, was ${name} übernimmt.`;
 }

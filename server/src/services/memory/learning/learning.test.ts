@@ -3,11 +3,12 @@ import type { Message } from '@norv/shared/records/message';
 import { describe, expect, it, vi } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
+import { withDeliveryNote } from '#prompts/delivery-note.ts';
 import { skillFrontmatter } from '#services/skills/format.ts';
 import { externalKey } from '#services/tasks/markers.ts';
 import { topicKey } from './lessons.ts';
 import { learningScene } from './testing.ts';
-import { similar, skillMd } from './workshop.ts';
+import { similar, skillMd, taskWords } from './workshop.ts';
 
 const LESSON = { text: 'Kürze Angebote.', topic: 'Angebote Länge', from_human: true };
 
@@ -317,7 +318,10 @@ describe('the skill workshop', () => {
     });
   });
 
-  it('compares tasks by their words', () => {
+  it('compares tasks by their words, without the note for tasks of a colleague', () => {
+    const wordsOf = (title: string) =>
+      taskWords({ id: '', title, description: withDeliveryNote('Bis Montag', 'Bea', false) });
+    expect(similar(wordsOf('Flug nach Rom buchen'), wordsOf('Rechnung der Druckerei prüfen'))).toBe(false);
     const words = (count: number, from = 0) => Array.from({ length: count }, (_, i) => `w${from + i}`);
     expect([
       similar(words(4), words(10, 2)),

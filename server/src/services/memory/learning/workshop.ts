@@ -7,6 +7,7 @@ import type { Task } from '@norv/shared/records/task';
 import { cut, singleLine } from '@norv/shared/text';
 import { serializeFrontMatter } from '#base/front-matter.ts';
 import { onceEach } from '#base/once-each.ts';
+import { withoutDeliveryNote } from '#prompts/delivery-note.ts';
 import { fenced } from '#prompts/result-block.ts';
 import { sections } from '#prompts/text.ts';
 import { emitMessage } from '#services/announce.ts';
@@ -97,7 +98,7 @@ export function similar(a: readonly string[], b: readonly string[]): boolean {
 }
 
 export function taskWords({ title, description }: TaskText): string[] {
-  return contentWords(`${title} ${cut(description ?? '', 300)}`);
+  return contentWords(`${title} ${cut(withoutDeliveryNote(description ?? ''), 300)}`);
 }
 
 /** The complete file of a skill, whatever stands in its name. */

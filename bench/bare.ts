@@ -5,12 +5,13 @@
 
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { createServer, type IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { json } from 'node:stream/consumers';
 import Database from 'better-sqlite3';
-import { type WebSocket, WebSocketServer } from 'ws';
+import { WebSocket, WebSocketServer } from 'ws';
 
 const db = new Database(join(process.env.NORV_DATA_DIR ?? '', 'norv.db'));
 db.pragma('journal_mode = WAL');
@@ -121,5 +122,50 @@ const server = createServer(async (request, response) => {
 });
 new WebSocketServer({ server }).on('connection', (socket, { headers: { authorization } }) => {
   sockets.set(authorization, [...(sockets.get(authorization) ?? []), socket]);
+  socket.on('message', (data: Buffer, isBinary) => {
+    if (!isBinary && data.toString().includes('speech-end')) void answerCall(socket);
+  });
 });
+
+/** One model process and one connection to the recognition serve all calls. */
+const line = lazily(async () => {
+  const { stdin, stdout } = spawn(process.env.NORV_CLAUDE_BIN ?? '');
+  const answers = createInterface({ input: stdout })[Symbol.asyncIterator]();
+  const recognition = new WebSocket(`${process.env.NORV_OPENAI_URL?.replace('http', 'ws')}/realtime`);
+  await once(recognition, 'open');
+  return { stdin, answers, recognition };
+});
+
+/** The three hops of a call: speech to words, words to an answer, and the answer to sound. */
+async function answerCall(socket: WebSocket): Promise<void> {
+  const { stdin, answers, recognition } = await line();
+  recognition.send(JSON.stringify({ type: 'input_audio_buffer.append', audio: 'AAAA' }));
+  recognition.send(JSON.stringify({ type: 'input_audio_buffer.commit' }));
+  const words = await new Promise<string>((resolve) => {
+    const hear = (data: Buffer) => {
+      const { transcript } = JSON.parse(data.toString());
+      if (transcript === undefined) return;
+      recognition.off('message', hear);
+      resolve(transcript);
+    };
+    recognition.on('message', hear);
+  });
+  stdin.write(`${JSON.stringify({ text: words })}\n`);
+  const { event } = JSON.parse((await answers.next()).value);
+  await answers.next();
+  const speech = await fetch(`${process.env.NORV_OPENAI_URL}/audio/speech`, {
+    method: 'POST',
+    body: JSON.stringify({ input: event.delta.text }),
+  });
+  for await (const sound of speech.body ?? []) socket.send(sound);
+}
+
+function lazily<T>(make: () => Promise<T>): () => Promise<T> {
+  let made: Promise<T> | undefined;
+  return () => {
+    made ??= make();
+    return made;
+  };
+}
+
 server.listen(Number(process.env.NORV_PORT), '127.0.0.1');

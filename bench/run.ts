@@ -5,6 +5,7 @@ import { clearAway } from './daemons.ts';
 import { fanOut } from './fan-out.ts';
 import type { Figure, Reading } from './figure.ts';
 import { files } from './files.ts';
+import { firstSound } from './first-sound.ts';
 import { firstWord } from './first-word.ts';
 import { memory } from './memory.ts';
 import { mirror } from './mirror.ts';
@@ -23,6 +24,7 @@ const FIGURES: Figure[] = [
   start,
   projects,
   firstWord,
+  firstSound,
   state,
   lists,
   fanOut,

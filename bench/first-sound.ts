@@ -1,0 +1,82 @@
+import { once } from 'node:events';
+import { fileURLToPath } from 'node:url';
+import type { CallServerMessage } from '@norv/shared/call/protocol';
+import type { AppState } from '@norv/shared/records/state';
+import { WebSocket } from 'ws';
+import type { TestDaemon } from '../test/daemon/start.ts';
+import { startSpeech, tone } from '../test/fakes/speech.ts';
+import { startBare, startBuilt } from './daemons.ts';
+import { type Figure, inTurns, type Reading } from './figure.ts';
+import { filledFolder } from './filled.ts';
+import { awaited } from './talk.ts';
+
+const TIMES = 200;
+const HANDS_FREE_TIMES = 20;
+const THINK_PAUSE_MS = 1200;
+
+/**
+ * From the end of what a person says in a call to the first sound of the answer. Recognition, model and voice answer at
+ * once, so this is the daemon's own share. Hands-free, it is what comes on top of the think pause.
+ */
+export const firstSound: Figure = {
+  name: 'first sound',
+  async measure() {
+    const speech = await startSpeech();
+    speech.sound = () => tone('').subarray(0, 480);
+    const env = {
+      NORV_RUNTIME: 'claude-cli',
+      NORV_CLAUDE_BIN: fileURLToPath(new URL('talker.mjs', import.meta.url)),
+      CLAUDE_CODE_OAUTH_TOKEN: 'token',
+      NORV_OPENAI_URL: speech.url,
+    };
+    try {
+      const { dataDir } = await filledFolder();
+      const own = await startBuilt({ dataDir, env });
+      await own.api('PUT', '/api/speech/key', { key: `sk-${'test'.repeat(6)}` });
+      const { body } = await own.api<AppState>('GET', '/api/state');
+      const [agent] = body.agents;
+      const ownCall = await openCall(own, `/api/agents/${agent?.id}/call`);
+      const bareCall = await openCall(await startBare({ dataDir, env }), '/');
+      const say = { type: 'speech-end', durationMs: 1000 };
+      const held = await inTurns(
+        TIMES,
+        () => ownCall({ ...say, manual: true }),
+        () => bareCall(say),
+      );
+      const handsFree: number[] = [];
+      for (let i = 0; i < HANDS_FREE_TIMES; i++) handsFree.push((await ownCall(say)) - THINK_PAUSE_MS);
+      return [
+        { name: 'call: words to first sound', unit: 'ms', ...held, under: { median: 10, p99: 30 } },
+        { name: 'call: think pause to first sound', unit: 'ms', values: handsFree, under: { max: 30 } },
+      ] satisfies Reading[];
+    } finally {
+      speech.close();
+    }
+  },
+};
+
+/** Returns a function that plays one utterance and gives the milliseconds from its end to the first sound. */
+async function openCall(daemon: TestDaemon, path: string): Promise<(end: object) => Promise<number>> {
+  const socket = new WebSocket(daemon.url.replace('http', 'ws') + path);
+  const isBare = path === '/';
+  let sound = awaited<number>();
+  let turnEnd = awaited<void>();
+  socket.on('message', (data: Buffer, isBinary) => {
+    if (isBinary) sound.arrive(performance.now());
+    const isEnd = !isBinary && (JSON.parse(data.toString()) as CallServerMessage).type === 'turn-end';
+    if (isEnd || isBare) turnEnd.arrive();
+  });
+  await once(socket, 'open');
+  // The greeting.
+  if (!isBare) await turnEnd.value;
+  return async (end) => {
+    [sound, turnEnd] = [awaited<number>(), awaited<void>()];
+    socket.send(JSON.stringify({ type: 'speech-start' }));
+    socket.send(Buffer.alloc(4800));
+    const begun = performance.now();
+    socket.send(JSON.stringify(end));
+    const firstSoundMs = (await sound.value) - begun;
+    await turnEnd.value;
+    return firstSoundMs;
+  };
+}

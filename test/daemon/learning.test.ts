@@ -1,4 +1,4 @@
-/** What the daemon's small models read after a task, and that nobody loses a correction when it is killed. */
+/** The prompts of the daemon's small models after a task, and corrections that outlive a kill. */
 
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';

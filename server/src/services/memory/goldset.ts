@@ -258,7 +258,7 @@ const LAST_QUESTION = `SELECT q.id FROM messages a JOIN messages q
   ON q.chat_id = a.chat_id AND (q.created, q.rowid) <= (a.created, a.rowid) AND q.author = 'human'
   WHERE a.id = ? ORDER BY q.created DESC, q.rowid DESC LIMIT 1`;
 
-/** What the owner may read about the expected source. */
+/** The expected source in words; the id alone if the owner may not see it. */
 function textOf({ store }: MemoryEngine, memory: Memory, expected: string): string {
   const fact = memory.fact(expected);
   if (fact) return memory.factVisible(fact.userId ?? null, OWNER_ID) ? fact.text : expected;

@@ -32,7 +32,7 @@ const FACT_MIN = 4;
 const FACT_MAX = 500;
 const KNOWN_FACTS = 200;
 const KNOWN_MAX = 12_000;
-/** What a line in the memory file has besides its text: a line break, a hyphen and a blank. */
+/** The line break, hyphen and blank that a line in the memory file has besides its text. */
 const LINE_EXTRA = 3;
 
 interface Proposal {

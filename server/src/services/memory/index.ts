@@ -170,7 +170,7 @@ export class Memory {
 
   // Recall
 
-  /** What an agent may remember in this chat. */
+  /** The search scope of an agent's run in this chat. */
   scopeFor(agentId: string, chat: Chat | null, projectId?: string | null): MemoryScope {
     return scopeFor(this.#engine, agentId, { chat, projectId });
   }
@@ -329,7 +329,7 @@ export class Memory {
     return listFacts(this.#engine, filter);
   }
 
-  /** What the fact replaced and what replaced it, oldest first; with a person only what they see. */
+  /** All versions of the fact, oldest first; with a person only those that they may see. */
   chain(factId: string, userId?: string): MemoryEntry[] {
     return this.#facts.chain(factId, userId);
   }

@@ -66,7 +66,7 @@ function roundMembership(
   };
 }
 
-/** What an agent has learned holds for that agent alone. */
+/** A lesson is found only by the agent that learned it. */
 function isFactInScope(
   { agentId, projectId }: ChunkMeta,
   { kind, scope }: FactMeta,

@@ -340,7 +340,7 @@ export class Archive {
     if (!isInPlace) return false;
     const wanted = new Set(pieces.map((piece) => hashOf(source, piece)));
     if (rows.some(({ hash }) => !wanted.delete(hash))) return false;
-    // What is left has to stand in the archive under another source.
+    // Missing pieces are fine only if another source has the same text.
     const other = valueStatement<string>(db, 'SELECT id FROM chunks WHERE hash = ?');
     return [...wanted].every((hash) => {
       const id = other.get(hash);

@@ -1,4 +1,4 @@
-/** What the archive keeps of a chat turn, a task and an artifact. */
+/** Builds the text that the archive keeps of a chat turn, a task and an artifact. */
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Artifact } from '@norv/shared/records/artifact';

@@ -1,4 +1,4 @@
-/** What a harvest reads: the turns of a chat, or a finished task with its result. */
+/** The input of a harvest: the turns of a chat, or a finished task with its result. */
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';

@@ -20,7 +20,7 @@ const TASK_IMPORTANCE_MAX = 3;
 
 /** Lessons are missing: they come from the learning loop alone. */
 const KINDS = ['fact', 'preference', 'decision', 'event', 'commitment', 'person'] as const;
-/** What only the person themselves can say, and take back. */
+/** Kinds of facts that only the person can state and take back. */
 const PERSONAL_KINDS: readonly MemoryEntryKind[] = ['preference', 'commitment'];
 
 export async function harvest(

@@ -209,7 +209,7 @@ export class Learning {
     return lessons.chatBlock(this.#engine, agent.id, chat.id, { sessionRef, query, runId });
   }
 
-  /** What an agent has learned, as the viewer may see it. */
+  /** An agent's lessons and the figures of its work, as far as the viewer may see them. */
   overview(agentId: string, viewer: string): LearnedOverview {
     return learnedOverview(this.#engine, agentId, viewer);
   }

@@ -1,4 +1,4 @@
-/** What an agent has learned, and how well its work went lately: the profile page "Gelernt". */
+/** The data of the profile page "Gelernt": an agent's lessons, and how well its work went lately. */
 
 import { isUserId, OWNER_ID } from '@norv/shared/people';
 import type { LearnedOverview } from '@norv/shared/records/memory';

@@ -55,7 +55,7 @@ export async function retrospective(
     maxBudgetUsd: LEARNING_BUDGET_USD,
   });
   if (result.status === 'no-harness') return 'no-harness';
-  // Nobody could answer a card in a chat that was deleted while the model was thinking.
+  // The chat may have been deleted while the model was thinking, and a card there would stay unanswered.
   if (result.status === 'limit' || !finishedTask(engine, taskId)) return 'done';
 
   const answer = result.status === 'answered' ? result.answer : null;

@@ -60,7 +60,7 @@ function cardLine(card: Message['card']): string | null {
   if (card?.type === 'question' && card.status === 'answered' && card.answer) {
     return `Rückfrage des Agenten: „${shorten(card.question, 300)}“ — Antwort des Nutzers: „${shorten(card.answer, 400)}“`;
   }
-  // What the CEO decided is no word of a person.
+  // A decision of the CEO says nothing about the person's wishes.
   if (card?.type !== 'approval' || card.decidedBy?.kind === 'ceo') return null;
   const title = shorten(card.title, 200);
   const reason = card.rationale?.trim();

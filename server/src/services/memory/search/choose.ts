@@ -9,7 +9,7 @@ export interface Candidate {
 const SCORE_SHARE = 0.7;
 /** From this similarity on, a text counts as a duplicate. */
 const DUPLICATE = 0.9;
-/** What heading and frame of a hit add to its text. */
+/** Tokens that the heading and frame of a hit add to its text. */
 const FRAME_TOKENS = 20;
 
 /**

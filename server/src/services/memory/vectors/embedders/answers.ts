@@ -1,4 +1,4 @@
-/** What both embedding services have in common: requests that may fail, and answers that must be checked. */
+/** Requests to embedding services, and the checks of their answers. */
 
 import { errorText } from '@norv/shared/errors';
 import { fields, parseJson } from '@norv/shared/json';

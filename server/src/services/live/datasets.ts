@@ -207,9 +207,17 @@ export function write(
 }
 
 /**
- * While a source of a sealed page is paused or failing, its readers see null instead of what is stored. Somebody who
- * sets a value then would replace data that they have never seen.
+ * Whether readers get null instead of the stored value. That is so for all app data of a page while a source that they
+ * depend on waits for a confirmation or fails.
  */
+export function isWithheld(live: LiveArtifacts, artifact: LiveArtifact, name: string): boolean {
+  if (!appBound(artifact.schema, name)) return false;
+  const { source } = ownEntry(artifact.schema.datasets, name) ?? {};
+  if (source?.kind !== 'app') return !live.appAllOk(artifact);
+  return readDataset(live, artifact, name).app?.state !== 'ok';
+}
+
+/** Somebody who sets a value while the stored one is withheld would replace data that they have never seen. */
 function refuseOverwritingHidden(
   live: LiveArtifacts,
   artifact: LiveArtifact,
@@ -217,7 +225,7 @@ function refuseOverwritingHidden(
   { origin }: LiveWriter,
 ): void {
   if (origin !== 'user' && origin !== 'page' && origin !== 'agent') return;
-  if (!appBound(artifact.schema, name) || readDataset(live, artifact, name).value !== null) return;
+  if (!isWithheld(live, artifact, name)) return;
   const message = `„${name}“ ist verborgen, bis alle Quellen der Seite wieder laufen — nichts gespeichert.`;
   throw new HttpError(409, message);
 }

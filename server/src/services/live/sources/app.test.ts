@@ -6,6 +6,7 @@ import { appScene, READING, WRITING } from '#services/apps/tools/testing.ts';
 import type { FakeTool } from '../../../../../test/fakes/tool-server.ts';
 import { APP_HIDDEN } from '../app-value.ts';
 import { normalizeSchema } from '../schema.ts';
+import { fireTrigger } from '../triggers/fire.ts';
 
 const LIST: FakeTool = { name: 'list', title: 'Bestand', ...READING, run: () => '{"items":[1,2]}' };
 
@@ -87,7 +88,16 @@ test('a source runs after its confirmation, stops when the page changes, and giv
   live.tick(scene.clock.now);
   expect(server.calls).toHaveLength(2);
   expect(reads()).toEqual([null, null]);
-  expect(live.contextText('art_1', agent.id)).not.toMatch(/\[1,2\]|Milch/);
+  // What is hidden must not read as an empty list.
+  const prompt = live.readText('art_1', agent.id);
+  expect(prompt).not.toMatch(/\[1,2\]|Milch/);
+  expect(prompt).toContain(
+    'notes (rev 1): (verborgen, bis alle Quellen der Seite bestätigt sind und laufen)',
+  );
+  const deliver = vi.spyOn(live, 'deliver');
+  const rule = { name: 'w', spec: { when: { dataset: 'stock', changed: true as const }, instruction: 'x' } };
+  fireTrigger(live, live.artifact('art_1'), rule, { reasons: 'stock', change: '[1] → [1,2]' });
+  expect(deliver.mock.calls.map(([, , line]) => line)).toEqual([expect.not.stringContaining('[1,2]')]);
   expect(app()).toMatchObject({ state: 'paused', pageChanged: { version: 2, by: 'Ben' } });
   expect(store.db.prepare("SELECT value FROM artifact_data WHERE name = 'stock'").pluck().get()).toBe(
     '[1,2]',

@@ -6,11 +6,11 @@
 import { isUserRule } from '@norv/shared/live/limits';
 import type { LiveAppSourceState, LiveDataset, LiveOrigin } from '@norv/shared/records/live';
 import { inertText } from '#prompts/result-block.ts';
-import { APP_HIDDEN } from '../app-value.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 import { clip, jsonText } from '../text.ts';
 import { labelOf, rulesOf, type Team, teamOf, triggerRows, whenText, wokenAgent } from '../triggers/rules.ts';
+import { valueText } from './value.ts';
 
 const VALUE_MAX_CHARS = 600;
 const INSTRUCTION_MAX_CHARS = 600;
@@ -74,12 +74,12 @@ function datasetLine(
   dataset: LiveDataset,
   agentId: string | null,
 ): string {
-  const { name, value, updated } = dataset;
+  const { name, updated } = dataset;
   const flags = datasetFlags(live, artifact, dataset);
   const written = updated ? `, Stand ${updated}${writerText(live, dataset)}` : '';
-  const text = live.appReadable(artifact, name, agentId)
-    ? inertText(clip(jsonText(value), VALUE_MAX_CHARS))
-    : APP_HIDDEN;
+  const text = valueText(live, artifact, dataset, agentId, (value) =>
+    inertText(clip(jsonText(value), VALUE_MAX_CHARS)),
+  );
   return `- ${name}${flags.length > 0 ? ` (${flags.join(', ')})` : ''}${written}: ${text}`;
 }
 

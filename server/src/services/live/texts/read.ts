@@ -1,8 +1,8 @@
 import { cut } from '@norv/shared/text';
-import { APP_HIDDEN } from '../app-value.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { jsonText } from '../text.ts';
 import { contextText } from './context.ts';
+import { valueText } from './value.ts';
 
 /** The most characters of the whole text. */
 const READ_MAX_CHARS = 150_000;
@@ -21,9 +21,7 @@ export function readText(live: LiveArtifacts, artifact: LiveArtifact, agentId: s
   const datasets = live.datasets(artifact.id);
   const texts = [
     safeJson(artifact.schema),
-    ...datasets.map(({ name, value }) =>
-      live.appReadable(artifact, name, agentId) ? safeJson(value) : APP_HIDDEN,
-    ),
+    ...datasets.map((dataset) => valueText(live, artifact, dataset, agentId, safeJson)),
   ];
   const free = READ_MAX_CHARS - context.length - OPEN.length - LINE_CHARS * (texts.length + 1);
   const max = longestThatFits(texts, free);

@@ -3,9 +3,9 @@
 import { isUserRule } from '@norv/shared/live/limits';
 import { statement, valueStatement } from '#db/statements.ts';
 import { inertText } from '#prompts/result-block.ts';
-import { APP_HIDDEN } from '../app-value.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { clip } from '../text.ts';
+import { hiddenText } from '../texts/value.ts';
 import { needsApproval } from './approval.ts';
 import { labelOf, lacksAgent, type Rule, type Team, teamOf, triggerRows, wokenAgent } from './rules.ts';
 
@@ -70,11 +70,12 @@ function wakeLine(
   const intro = `Trigger „${inertText(labelOf(rule))}“ hat ausgelöst (${inertText(reasons)}). `;
   const parts = [intro + instructionText(live, rule, team)];
   if (change && 'changed' in when) {
-    const isReadable = live.appReadable(artifact, when.dataset, agentId);
+    // Since the write, the page may have changed, so that its sources wait for a new confirmation.
+    const hidden = hiddenText(live, artifact, when.dataset, agentId);
     parts.push(
       `Was sich an ${when.dataset} geändert hat (seit dem letzten Auslösen, ohne eigenen Vergleichsstand):`,
       `<change dataset="${when.dataset}" note="${originNote(live, artifact.id, when.dataset, lastFired)}">`,
-      isReadable ? clip(inertText(change), CHANGE_MAX_CHARS) : APP_HIDDEN,
+      hidden ?? clip(inertText(change), CHANGE_MAX_CHARS),
       '</change>',
     );
   }

@@ -21,11 +21,19 @@ const PLACEHOLDER = /\{\{\s*([\p{L}\p{N}_.[\]-]+)\s*\}\}/gu;
 
 /** Replaces `{{inhalt}}`, `{{kopf.<name>}}` and paths such as `{{commits[0].author}}`. Unknown ones become empty. */
 export function fillTemplate(template: string, values: TemplateValues): string {
+  // A large value is written once, however often the template names it.
+  const known = new Map<string, string>();
   return template.replace(PLACEHOLDER, (_placeholder, path: string) => {
-    if (path === 'inhalt') return truncateText(values.body, VALUE_MAX);
-    if (path.startsWith('kopf.')) return ownMember(values.headers, path.slice(5).toLowerCase()) ?? '';
-    return truncateText(textOf(follow(values.value, path)), VALUE_MAX);
+    const text = known.get(path) ?? valueAt(values, path);
+    known.set(path, text);
+    return text;
   });
+}
+
+function valueAt({ value, body, headers }: TemplateValues, path: string): string {
+  if (path === 'inhalt') return truncateText(body, VALUE_MAX);
+  if (path.startsWith('kopf.')) return ownMember(headers, path.slice(5).toLowerCase()) ?? '';
+  return truncateText(textOf(follow(value, path)), VALUE_MAX);
 }
 
 function follow(value: unknown, path: string): unknown {

@@ -219,6 +219,8 @@ const SAMPLES: Record<string, Sample> = {
     parentId: null,
     members: [],
   }),
+  'PATCH /api/routines/:id': (sender) =>
+    some(sender, { title: sender.secret, text: 'Sieh nach', maxPerDay: 5, status: 'active' }),
   'POST /api/rules': ({ secret, own }) => ({
     action: 'ask',
     effect: 'communicate',

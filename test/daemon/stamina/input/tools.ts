@@ -111,6 +111,7 @@ const UNDERSTOOD: Record<string, string> = {
   model: 'haiku',
   chat_model: 'haiku',
   heartbeat: 'alle 4h',
+  schedule: 'alle 4h',
   computer_use_dirs: '~/Ablage',
   target: 'firma.example',
   site: 'firma.example',

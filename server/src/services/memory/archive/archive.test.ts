@@ -31,11 +31,13 @@ test('a round finds only its own turns, and its people find them as long as they
   const mia = store.addUser('Mia');
   const round = store.chat(testRound(store, OWNER_ID, [mia], [agent.id]))!;
   turn(chat, 'Steuerbescheid privat', BODY);
-  turn(round, 'Steuerbescheid gemeinsam', BODY, agent.id);
+  turn(round, `@[Ada](${agent.id}) Steuerbescheid gemeinsam`, BODY, agent.id);
   const scope = { agentId: agent.id, projectIds: [], chatId: round.id, userId: round.id };
   expect(await find('Steuerbescheid', mia)).toHaveLength(1);
   expect(await find('Steuerbescheid', OWNER_ID)).toHaveLength(2);
-  expect(await find('Steuerbescheid', round.id, { scope })).toEqual([expect.stringContaining('gemeinsam')]);
+  expect(await find('Steuerbescheid', round.id, { scope })).toEqual([
+    expect.stringContaining('@Ada Steuerbescheid gemeinsam'),
+  ]);
   store.setRoundPerson(round.id, mia, false);
   expect(await find('Steuerbescheid', mia)).toEqual([]);
 });

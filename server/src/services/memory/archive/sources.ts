@@ -1,5 +1,6 @@
 /** Builds the text that the archive keeps of a chat turn, a task and an artifact. */
 
+import { plainMentions } from '@norv/shared/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { Chat } from '@norv/shared/records/chat';
@@ -39,8 +40,8 @@ export function turnSource(
   answer: Message,
 ): SourceText | null {
   const { store } = engine;
-  const asked = question?.text.trim() ?? '';
-  const answered = answer.text.trim();
+  const asked = plainMentions(question?.text ?? '').trim();
+  const answered = plainMentions(answer.text).trim();
   // People's messages are stored as typed, and a search may show them to other agents.
   const shown = asked && store.mask(asked, store.maskUser({ chatId: chat.id }));
   const lines = [

@@ -1,5 +1,6 @@
 /** The input of a harvest: the turns of a chat, or a finished task with its result. */
 
+import { plainMentions } from '@norv/shared/mentions';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
@@ -39,10 +40,10 @@ export function chatInput(
   const maskUser = store.maskUser({ chatId: chat.id });
   const lines = passes.flatMap(({ question, answer }) => {
     // People's messages are stored as typed, and a fact outlives its conversation.
-    const asked = shorten(store.mask(question.text, maskUser), TEXT_MAX);
+    const asked = shorten(plainMentions(store.mask(question.text, maskUser)), TEXT_MAX);
     return [
       `${speakerLabel(engine, question, chat)} (${formatDateDe(question.created)}): ${asked}`,
-      `${agentLabel(engine, agent.id)}: ${shorten(answer.text, TEXT_MAX)}`,
+      `${agentLabel(engine, agent.id)}: ${shorten(plainMentions(answer.text), TEXT_MAX)}`,
     ];
   });
   return {

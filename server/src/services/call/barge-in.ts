@@ -179,6 +179,7 @@ function noteInterruption(call: CallSession, turn: Turn, played: string): void {
 }
 
 function playedText({ playback }: CallSession, turn: Turn): string {
+  if (!turn.heard) return '';
   const soundMs = turn.sentences.reduce((sum, sentence) => sum + sentence.soundMs, 0);
   return heardText(turn, Math.max(0, soundMs - playback.remainingMs()));
 }

@@ -72,6 +72,24 @@ it('stores nothing of a call in which the person never spoke, or whose chat is g
   expect(engine.store.db.prepare('SELECT count(*) FROM calls').pluck().get()).toBe(0);
 });
 
+it('stores a call whole as soon as the disk has space, and frees the chat at once', async () => {
+  const { call, engine, chat } = await callServer();
+  const phone = call();
+  await phone.next('turn-end');
+  phone.say('Hallo?');
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(engine.store, 'saveCall').mockImplementationOnce(() => {
+    throw Object.assign(new Error('voll'), { code: 'SQLITE_FULL' });
+  });
+  phone.send({ type: 'hang-up' });
+  expect(await phone.next('end')).toMatchObject({ messageId: null });
+  await engine.idle();
+  expect(engine.store.messages(chat.id)).toEqual([]);
+  await vi.waitFor(() => expect(engine.store.messages(chat.id)).toHaveLength(1));
+  expect(engine.store.messages(chat.id)[0]?.costEur).toBeGreaterThan(0);
+});
+
 it('frees the chat when the call cannot start, and when it is taken over', async () => {
   const { call, engine, chat } = await callServer();
   vi.spyOn(engine.store, 'openCards').mockImplementationOnce(() => {

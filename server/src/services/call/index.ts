@@ -33,7 +33,7 @@ import { readClientMessage } from './messages.ts';
 import { Playback } from './playback.ts';
 import { storeCall } from './record.ts';
 import { announce } from './speech.ts';
-import type { Turn, WakeUp } from './turn.ts';
+import { reportWakeUp, type Turn, type WakeUp } from './turn.ts';
 import {
   type OpenUtterance,
   type PendingWords,
@@ -428,7 +428,7 @@ export class CallSession {
 
   /** Ends everything that still runs, so that the transcript is complete. */
   #stop(): void {
-    for (const { done } of this.wakeUps.splice(0)) done({ kind: 'returned' });
+    for (const wakeUp of this.wakeUps.splice(0)) reportWakeUp(wakeUp, { kind: 'returned' });
     stopWordsTimer(this);
     clearTimeout(this.pause?.timer);
     this.pause = null;

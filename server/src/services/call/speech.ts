@@ -128,7 +128,7 @@ function sendSound(call: CallSession, turn: Turn, sentence: number, pcm: Buffer)
   if (turn.over) return;
   if (!turn.audioArrived) {
     turn.audioArrived = true;
-    turn.audioMs = Math.round(performance.now() - turn.startedAt);
+    turn.audioMs ??= Math.round(performance.now() - turn.startedAt);
     if (turn.audioTimer) clearTimeout(turn.audioTimer);
     turn.audioTimer = null;
   }
@@ -164,6 +164,8 @@ async function switchVoice(call: CallSession, turn: Turn, reason: string): Promi
   // Detached first: cancelling reports an end, which is not the end of the turn.
   turn.tts = null;
   turn.awaitsVoice = true;
+  // The next voice may be silent, too.
+  turn.audioArrived = false;
   if (turn.audioTimer) clearTimeout(turn.audioTimer);
   turn.audioTimer = null;
   tts.cancel();

@@ -2,6 +2,7 @@
 
 import type { CallServerMessage } from '@norv/shared/call/protocol';
 import type { TranscriptLine } from '@norv/shared/voice';
+import { attempt } from '#db/attempt.ts';
 import type { CallWakeResult } from '#engine/types.ts';
 import type { ResolvedVoice } from '../voice/index.ts';
 import type { TtsSession } from '../voice/tts-session.ts';
@@ -56,7 +57,7 @@ export interface Turn {
   awaitsVoice: boolean;
   readonly sentences: Sentence[];
   lastSentence: number;
-  /** The provider has sent sound. */
+  /** The provider of the present voice has sent sound. */
   audioArrived: boolean;
   /** The client has got sound. From now on the person who speaks interrupts the agent. */
   sent: boolean;
@@ -140,11 +141,16 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
   };
 }
 
-/** Reports what became of a wake-up. Only the first report counts. */
+/** Reports what became of a turn's wake-up. Only the first report counts. */
 export function settleWakeUp(turn: Turn, result: CallWakeResult): void {
   const { wakeUp } = turn;
   turn.wakeUp = null;
-  wakeUp?.done(result);
+  if (wakeUp) reportWakeUp(wakeUp, result);
+}
+
+/** The engine stores the outcome. If it cannot, the call goes on all the same. */
+export function reportWakeUp(wakeUp: WakeUp, result: CallWakeResult): void {
+  attempt('Meldung im Anruf', () => wakeUp.done(result));
 }
 
 /** All sentences of the turn as one text. */

@@ -3,7 +3,7 @@
 import type { ServerEventOf } from '@norv/shared/events';
 import { inertText, resultBlock } from '#prompts/result-block.ts';
 import type { CallSession } from './index.ts';
-import type { WakeUp } from './turn.ts';
+import { reportWakeUp, type WakeUp } from './turn.ts';
 import { startTurn } from './turns.ts';
 
 const RESULT_MAX = 2500;
@@ -13,7 +13,7 @@ const DONE_SHOWN_MS = 1500;
 
 export function queueWakeUp(call: CallSession, wakeUp: WakeUp): void {
   if (call.ended) {
-    wakeUp.done({ kind: 'returned' });
+    reportWakeUp(wakeUp, { kind: 'returned' });
     return;
   }
   call.wakeUps.push(wakeUp);
@@ -25,7 +25,7 @@ export function startNextWakeUp(call: CallSession): void {
   const wakeUp = call.wakeUps.shift();
   if (!wakeUp) return;
   call.enqueue(() => {
-    if (call.ended) wakeUp.done({ kind: 'returned' });
+    if (call.ended) reportWakeUp(wakeUp, { kind: 'returned' });
     // The person may have spoken since.
     else if (call.isBusy()) call.wakeUps.unshift(wakeUp);
     else startTurn(call, { text: '', sttMs: 0, holdUntil: null, wakeUp });

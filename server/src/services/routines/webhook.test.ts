@@ -64,6 +64,8 @@ describe('accepted calls', () => {
     tick('05 08:02');
     await engine.idle();
     expect([waiting(scene, id), routine(id).hint]).toEqual([0, null]);
+    engine.norvRemaining = () => 0;
+    expect([call(scene, id, 99), call(scene, id)], 'calls 2 to 101 of the day').toEqual([[202], [429]]);
   });
 
   it('wait for their share of what is left of the limit', async () => {

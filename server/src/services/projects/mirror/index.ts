@@ -243,7 +243,9 @@ export class Mirror {
     if (mkdirSync(mirror, { recursive: true })) await grantTree(mirror);
     if (!statusOf(join(this.#home(projectId), STATE_FILE))) this.#states.delete(projectId);
     const state = this.#state(projectId);
-    const inode = String(statusOf(mirror)?.ino);
+    const status = statusOf(mirror);
+    // A folder that is made again may get the inode of the old one.
+    const inode = `${status?.ino} ${status?.birthtimeNs}`;
     // Without its baseline, a lost mirror is filled again instead of being taken for a folder that an agent emptied.
     const isLost = state.inode !== null && state.inode !== inode;
     return { ...state, inode, base: isLost ? new Map() : state.base };

@@ -12,7 +12,7 @@ export const STATE_FILE = 'mirror.json';
 export interface MirrorState extends Omit<MirrorStatus, 'git' | 'online' | 'syncing' | 'outdated'> {
   git: GitState | null;
   base: Baseline;
-  /** The inode of the mirror's folder. Another one means that the mirror was lost and made again. */
+  /** Inode and birth time of the mirror's folder. Other ones mean that the mirror was lost and made again. */
   inode: string | null;
 }
 

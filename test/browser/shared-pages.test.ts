@@ -5,7 +5,7 @@ import type { Page, Route } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { saveLivePage } from '../../server/src/services/live/testing.ts';
 import { startWithPeople } from '../fakes/people.ts';
-import { openPage } from './page.ts';
+import { openPage, SIZES } from './page.ts';
 
 /** The object that the bridge gives a page, for code that Playwright runs there. */
 declare const norv: {
@@ -78,6 +78,17 @@ test('an open link follows data and versions, waits for a lost daemon, and ends 
   await look(page);
   await page.getByText('Diesen Link gibt es nicht (mehr).').waitFor();
   expect([await page.title(), await page.locator('iframe').count()]).toEqual(['Link ungültig', 0]);
+});
+
+test('on a phone the badge covers no part of the page', async () => {
+  const { link } = await startWithLink();
+  const page = await openPage(link, { viewport: SIZES.phone });
+  const [frame, badge] = await Promise.all([
+    page.locator('iframe').boundingBox(),
+    page.getByRole('status').boundingBox(),
+  ]);
+  expect(frame?.height).toBeGreaterThan(700);
+  expect((frame?.y ?? 0) + (frame?.height ?? 0)).toBeLessThan(badge?.y ?? 0);
 });
 
 test('a page that changes while it is being opened is loaded anew', async () => {

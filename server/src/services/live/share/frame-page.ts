@@ -23,6 +23,12 @@ iframe { display: block; width: 100%; height: 100%; border: 0; background: #fff;
 #gone { display: grid; place-items: center; height: 100%; text-align: center; }
 #gone p { padding: 24px; }
 [hidden] { display: none !important; }
+/* On a phone the badge is as wide as the page, and on top of it would cover its last lines for good. */
+@media (max-width: 640px) {
+  body { display: flex; flex-direction: column; }
+  iframe { flex: 1; min-height: 0; }
+  #badge { position: static; margin: 8px 12px calc(12px + env(safe-area-inset-bottom)); }
+}
 @media (prefers-color-scheme: dark) {
   html, body, iframe { background: #161616; }
   html, body { color: #a3a3a3; }

@@ -73,9 +73,8 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     handler: async (args) => handlerOf(text)(engine, turn, args),
   });
 
-  const colleagues = engine.store
-    .colleaguesFor(engine.store.principalOf(chat.id))
-    .filter(({ id }) => id !== agent.id);
+  const team = engine.store.colleaguesFor(engine.store.principalOf(chat.id));
+  const colleagues = team.filter(({ id }) => id !== agent.id);
   const workers = colleagues.filter(({ id }) => !isCeo(id));
   const passTools = group
     ? [...groups.passTool(run), ...roundTools(engine, agent, chat, run, group)]
@@ -111,7 +110,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     engine.requests.chatTool(agent, chat.id, () => {}, { external, withTools }),
     ...engine.settings.tools(agent.id, place),
     ...engine.routines.tools(agent, place),
-    engine.projectProposals.tool(agent, chat, { external }),
+    engine.projectProposals.tool(agent, chat, { external, colleagues: team }),
     ...(agent.incognito ? [] : [engine.memory.tool(agent, { chat })]),
     ...proposeTools,
     ...ceo,

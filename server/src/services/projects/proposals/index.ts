@@ -10,12 +10,14 @@ import type { ProjectDecision } from '@norv/shared/records/project';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import { decide } from './decide.ts';
-import { proposeProjectTool } from './propose.ts';
+import { type Colleague, proposeProjectTool } from './propose.ts';
 
 export type ProposalsEngine = Pick<
   Engine,
   'departments' | 'emit' | 'newProjectChat' | 'projects' | 'sendMessage' | 'store'
 >;
+
+type ToolOptions = { external?: boolean; colleagues?: readonly Colleague[] };
 
 export class ProjectProposals {
   readonly #engine: ProposalsEngine;
@@ -24,9 +26,12 @@ export class ProjectProposals {
     this.#engine = engine;
   }
 
-  /** The tool `propose_project` for one agent in one chat. `external` marks a run that was triggered from outside. */
-  tool(agent: Agent, chat: Chat, { external = false }: { external?: boolean } = {}): McpToolDef {
-    return proposeProjectTool(this.#engine, agent, chat, external);
+  /**
+   * The tool `propose_project` for one agent in one chat. `external` marks a run that was triggered from outside. A
+   * caller that already has the chat's `colleagues` passes them on, which saves reading all agents again.
+   */
+  tool(agent: Agent, chat: Chat, { external = false, colleagues }: ToolOptions = {}): McpToolDef {
+    return proposeProjectTool(this.#engine, agent, chat, external, colleagues);
   }
 
   /**

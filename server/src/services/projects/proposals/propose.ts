@@ -42,16 +42,20 @@ const DEPARTMENT =
 const PROPOSED =
   'Vorschlag liegt dem Nutzer als Karte vor. Angelegt ist das Projekt erst, wenn er auf [Anlegen] tippt — sag in einem Satz, wofür es gut ist, und behaupte nicht, es existiere schon. Danach geht es in einem neuen Chat im Projekt weiter.';
 
+/** An agent as the tool's description lists it. */
+export type Colleague = Pick<Agent, 'id' | 'name' | 'role'>;
+
 export function proposeProjectTool(
   engine: ProposalsEngine,
   agent: Agent,
   chat: Chat,
   external: boolean,
+  colleagues: readonly Colleague[] = engine.store.colleaguesFor(engine.store.principalOf(chat.id)),
 ): McpToolDef {
   const hasDepartments = engine.departments.all().length > 0;
   return {
     name: 'propose_project',
-    description: describe(engine, agent, chat),
+    description: describe(engine, agent, chat, colleagues),
     inputSchema: schema(
       {
         name: text(NAME),
@@ -88,14 +92,18 @@ export function proposeProjectTool(
   };
 }
 
-function describe({ store, departments }: ProposalsEngine, agent: Agent, chat: Chat): string {
+function describe(
+  { store, departments }: ProposalsEngine,
+  agent: Agent,
+  chat: Chat,
+  agents: readonly Colleague[],
+): string {
   const current = chat.projectId && quoted(store.projectName(chat.projectId) ?? '');
   const parents = store
     .projectPlaces('norv')
     .filter(({ path }) => path.split('/').length < PROJECT_DEPTH_MAX)
     .slice(0, LISTED_PROJECTS_MAX)
     .map(({ id }) => quoted(store.projectName(id) ?? ''));
-  const agents = store.colleaguesFor(store.principalOf(chat.id));
   const hasColleagues = agents.some(({ id }) => id !== agent.id);
   const known = departments.all();
 

@@ -1,5 +1,6 @@
+import { newSecretKey, pubkeyOf } from '@norv/nostr/keys';
 import { beforeAll, describe, expect, test } from 'vitest';
-import { type Box, canBox, openBox } from './box.ts';
+import { type Box, canBox, openBox, until } from './box.ts';
 
 describe.runIf(canBox())('the entry', () => {
   let box: Box;
@@ -33,5 +34,21 @@ describe.runIf(canBox())('the entry', () => {
     expect(await refusal(['backup'])).toBe('✗ Mit sudo ausführen.\n');
     expect(await refusal(['version'])).toBe('');
     expect(box.calls()).toEqual([]);
+  });
+
+  test('the guard of a relay server writes the list of those who may use the relay', async () => {
+    box.write('/opt/norv/norv.env', 'NORV_ROLE=relay\nNORV_DOMAIN=relay.example\nNORV_RELAY_PORT=4\n');
+    expect((await box.norvd(['relay-waechter'])).err).toContain('NORV_GUARD_SK und NORV_NORVD_PUB fehlen');
+    const pub = pubkeyOf(newSecretKey());
+    box.write(
+      '/opt/norv/norv.env',
+      `${box.read('/opt/norv/norv.env')}NORV_GUARD_SK=${newSecretKey()}\nNORV_NORVD_PUB=${pub}\n`,
+    );
+    // The process's own address would win.
+    const guard = box.norvd(['relay-guard'], { env: { NORV_RELAY_URL: '' } });
+    const settings = '/var/lib/norv/relay/settings.yaml';
+    await until(() => box.exists(settings) && box.read(settings).includes(pub));
+    await box.run(['kill', ...(await box.run(['pidof', 'node'])).out.trim().split(' ')]);
+    expect((await guard).err).toContain('[waechter] ws://127.0.0.1:4');
   });
 });

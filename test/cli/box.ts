@@ -2,7 +2,7 @@
  * A box in which the command line tool may do everything. It has this machine's files, but what it changes in /etc,
  * /opt, /usr/local, /var/lib and /run stays in the box, and so do its processes and its network, which has only a
  * loopback with Docker's usual bridge address. First on its PATH stand small programs that log their calls
- * (`program.mjs`), so no service or firewall of this machine is ever touched.
+ * (`test/fakes/outside-program.mjs`), so no service or firewall of this machine is ever touched.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -151,14 +151,19 @@ export async function openBox(): Promise<Box> {
     'ip link set lo up',
     'ip address add 172.17.0.1/32 dev lo',
     `mkdir ${home}/bin`,
-    ...PROGRAMS.map((name) => `ln -s ${join(import.meta.dirname, 'program.mjs')} ${home}/bin/${name}`),
+    ...PROGRAMS.map(
+      (name) => `ln -s ${join(import.meta.dirname, '../fakes/outside-program.mjs')} ${home}/bin/${name}`,
+    ),
     // Calls are logged for every user.
     `install -m 666 /dev/null ${home}/calls.jsonl`,
     'echo ready',
     'exec sleep infinity',
   ].join('\n');
   const flags = ['--mount', '--net', '--pid', '--fork', '--kill-child', '--mount-proc'];
-  const holder = spawn('unshare', [...flags, 'sh', '-c', setUp], { stdio: ['ignore', 'pipe', 'inherit'] });
+  // A run that is broken off leaves no box behind.
+  const holder = spawn('setpriv', ['--pdeathsig', 'KILL', 'unshare', ...flags, 'sh', '-c', setUp], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
   const exited = once(holder, 'exit');
   open.add(async () => {
     holder.kill('SIGKILL');

@@ -1,6 +1,6 @@
 #!/usr/bin/env node
 /**
- * Stands for an outside program in the box, under whose name it is linked. Logs its call, and answers as the first
+ * Stands for an outside program in a box of `test/cli/box.ts`, under whose name it is linked. Logs its call, and answers as the first
  * matching row of the answers says; without one it succeeds silently.
  */
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
@@ -12,7 +12,7 @@ const call = [basename(self), ...args].join(' ');
 appendFileSync(join(folder, 'calls.jsonl'), `${JSON.stringify({ call, env: process.env })}\n`);
 
 const file = join(folder, 'answers.json');
-/** @type {import('./box.ts').Answer[]} */
+/** @type {import('../cli/box.ts').Answer[]} */
 const answers = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : [];
 const calls = readFileSync(join(folder, 'calls.jsonl'), 'utf8')
   .split('\n')

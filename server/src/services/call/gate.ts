@@ -77,16 +77,16 @@ function armHold(call: CallSession, hold: Hold): void {
 function release(call: CallSession, turn: Turn, hold: Hold): void {
   forgetHold(turn);
   const now = performance.now();
-  const first = hold.firstQueuedAt;
-  const waited =
-    first === null ? ', nicht gehalten' : `, ${Math.round(now - first)} ms zurückgehalten (Denkpause)`;
-  const ready = Math.round((first ?? now) - turn.startedAt);
-  console.log(`[norvd] Anruf: Antwort ${turn.nr} — erste Ausgabe nach ${ready} ms${waited}`);
   // The client needs the announcement of a sentence before its sound.
   flushText(call, turn);
   for (const item of hold.queue) {
     if (!turn.over) item();
   }
+  const first = hold.firstQueuedAt;
+  const waited =
+    first === null ? ', nicht gehalten' : `, ${Math.round(now - first)} ms zurückgehalten (Denkpause)`;
+  const ready = Math.round((first ?? now) - turn.startedAt);
+  console.log(`[norvd] Anruf: Antwort ${turn.nr} — erste Ausgabe nach ${ready} ms${waited}`);
 }
 
 function flushText(call: CallSession, turn: Turn): void {

@@ -66,14 +66,15 @@ async function scene(env: Record<string, string>) {
         return false;
       }
     });
-  return { daemon, save, cards, pictures: () => lines('pictures'), browsers, env };
+  const leftovers = () => readdirSync(folder('tmp'));
+  return { daemon, save, cards, pictures: () => lines('pictures'), browsers, leftovers, env };
 }
 
 describe.runIf(process.platform === 'linux' && hasPrograms('chromium', 'setpriv'))('with a browser', () => {
   const env = { NORV_CHROMIUM_PATH: findChromium() ?? '' };
 
   test('the agent gets one picture per turn, and a hostile page ends neither daemon nor review', async () => {
-    const { daemon, save, cards, pictures, browsers } = await scene(env);
+    const { daemon, save, cards, pictures, browsers, leftovers } = await scene(env);
     const [first, second] = await save(
       { title: 'Plan', content: page('<p>1</p>') },
       { title: 'Plan', content: page('<p>2</p>') },
@@ -106,6 +107,7 @@ describe.runIf(process.platform === 'linux' && hasPrograms('chromium', 'setpriv'
     expect(browsers()).not.toEqual([]);
     await daemon.kill('SIGTERM');
     await expect.poll(browsers).toEqual([]);
+    await expect.poll(leftovers).toEqual([]);
   });
 
   test('no browser outlives a killed daemon', async () => {
@@ -118,7 +120,7 @@ describe.runIf(process.platform === 'linux' && hasPrograms('chromium', 'setpriv'
 });
 
 test('without a browser pages are saved with a note, and the log tells it once', async () => {
-  const { daemon, save, cards } = await scene({ NORV_CHROMIUM_PATH: '/nirgends/chromium' });
+  const { daemon, save, cards, leftovers } = await scene({ NORV_CHROMIUM_PATH: '/nirgends/chromium' });
   for (const title of ['A', 'B', 'C']) {
     expect(await save({ title, content: page('') })).toEqual([
       expect.stringContaining(' Sehprüfung nicht möglich (Chromium unter /nirgends/chromium startet nicht ('),
@@ -127,6 +129,8 @@ test('without a browser pages are saved with a note, and the log tells it once',
   expect(await cards()).toHaveLength(3);
   expect(daemon.log().match(/Sehprüfung: Browser startet nicht/g)).toHaveLength(1);
   expect(daemon.complaints()).toBe('');
+  await daemon.kill('SIGTERM');
+  expect(leftovers()).toEqual([]);
 });
 
 /** Width and height from the frame header of a JPEG. */

@@ -8,8 +8,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isMainThread } from 'node:worker_threads';
 
-/** The folders hold a run's secrets, a private key in use, a new key pair, or the index of a commit. */
-const USES = ['run', 'ssh', 'key', 'index'] as const;
+/**
+ * The folders hold a run's secrets, a private key in use, a new key pair, the index of a commit, or the temporary files of
+ * the browser that reviews pages.
+ */
+const USES = ['run', 'ssh', 'key', 'index', 'review'] as const;
 
 let goAtEnd = false;
 
@@ -27,7 +30,13 @@ export function removeTempFoldersOf(pid: number): void {
   for (const name of readdirSync(tmpdir())) {
     if (!prefixes.some((start) => name.startsWith(start))) continue;
     const folder = join(tmpdir(), name);
-    if (lstatSync(folder).uid === process.getuid?.()) rmSync(folder, { recursive: true, force: true });
+    if (lstatSync(folder).uid !== process.getuid?.()) continue;
+    try {
+      // A browser that is just ending may still write into its folder.
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    } catch (error) {
+      console.warn(`[norvd] ${folder} nicht entfernt`, error);
+    }
   }
 }
 

@@ -1,11 +1,13 @@
 /** The child process in which pages are rendered, seen from the daemon. */
 
 import { type ChildProcess, spawn } from 'node:child_process';
+import { rm } from 'node:fs/promises';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { cut } from '@norv/shared/text';
 import { ErrorOutput, exitText, printable } from '#base/child-run/classify.ts';
 import { childEntry, tsxChildOptions } from '#base/child-run/entries.ts';
+import { makeTempFolder } from '#base/temp-folder.ts';
 import { browserEnv, LaunchFailure } from './launch.ts';
 import { type PageReview, REVIEW_TIMEOUT_MS } from './types.ts';
 
@@ -32,6 +34,8 @@ interface PendingReview {
 }
 
 export class ReviewChild {
+  /** For the temporary files of the child and its browser. A killed browser leaves its own there. */
+  readonly #folder = makeTempFolder('review');
   readonly #process: ChildProcess;
   readonly #pending = new Map<number, PendingReview>();
   readonly #errors = new ErrorOutput();
@@ -40,7 +44,7 @@ export class ReviewChild {
   takesReviews = true;
 
   constructor(executablePath: string) {
-    this.#process = startProcess(executablePath);
+    this.#process = startProcess(executablePath, this.#folder);
     this.#process.on('message', (answer: ReviewAnswer) => this.#settle(answer));
     this.#process.on('error', (error) => this.#end(error.message));
     this.#process.on('exit', (code, signal) => this.#end(exitText({ code, signal })));
@@ -92,6 +96,8 @@ export class ReviewChild {
     }
     this.takesReviews = false;
     for (const id of [...this.#pending.keys()]) this.#take(id)?.reject(new Error('Prüfung abgestürzt'));
+    // What cannot be removed yet goes when the daemon ends.
+    rm(this.#folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
   }
 
   /** The child's own warnings go to the daemon's log. The rest explains a crash. */
@@ -101,14 +107,13 @@ export class ReviewChild {
   }
 }
 
-function startProcess(executablePath: string): ChildProcess {
+function startProcess(executablePath: string, folder: string): ChildProcess {
   const path = fileURLToPath(REVIEW_ENTRY);
   const loader = path.endsWith('.ts') ? tsxChildOptions() : [];
-  const { TMPDIR } = process.env;
   return spawn(process.execPath, [...loader, `--max-old-space-size=${HEAP_MB}`, path, executablePath], {
     // The daemon's current folder may briefly be an agent's.
     cwd: '/',
-    env: { ...browserEnv(), ...(TMPDIR && { TMPDIR }) },
+    env: { ...browserEnv(), TMPDIR: folder, TMP: folder, TEMP: folder },
     stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
     serialization: 'advanced',
   });

@@ -1,5 +1,6 @@
 /** Finds a browser on this machine and starts it. */
 
+import { tmpdir } from 'node:os';
 import { errorText } from '@norv/shared/errors';
 import type { Browser, LaunchOptions } from 'playwright-core';
 
@@ -14,6 +15,7 @@ export const NO_BROWSER = 'kein Browser';
 export const BROWSER_CHANNELS: readonly string[] = ['chrome', 'msedge'];
 
 const LAUNCH_MS = 10_000;
+const SOCKET_FOLDER_MAX = 60;
 const ENV_NAMES = ['PATH', 'HOME', 'TZ', 'LANG'];
 const WINDOWS_ENV_NAMES = [
   'SystemRoot',
@@ -41,7 +43,7 @@ export function launchOptions(): LaunchOptions {
     timeout: LAUNCH_MS,
     // The driver leaves the sandbox out unless it is asked for.
     chromiumSandbox: true,
-    env: browserEnv(),
+    env: { ...browserEnv(), ...temporaryFolder() },
     args: [
       // In containers the shared memory is small, and a large page would crash the browser.
       '--disable-dev-shm-usage',
@@ -55,6 +57,12 @@ export function launchOptions(): LaunchOptions {
     handleSIGTERM: false,
     handleSIGHUP: false,
   };
+}
+
+/** Keeps the browser's temporary files with those of its process. Chromium puts a socket there, whose path must be short. */
+function temporaryFolder(): { TMPDIR?: string } {
+  const folder = tmpdir();
+  return process.platform === 'linux' && folder.length <= SOCKET_FOLDER_MAX ? { TMPDIR: folder } : {};
 }
 
 /** Starts the given executable, or else the first installed browser that starts. */

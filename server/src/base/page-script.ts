@@ -5,7 +5,7 @@
  * constants of its file.
  */
 export function sourceOf(script: (...given: never[]) => unknown): string {
-  // What runs the sources without a build wraps functions in this helper, to keep their names.
+  // Tools that run the sources without a build wrap functions in this helper, to keep their names.
   return `((__name) => (${script}))((named) => named)`;
 }
 

@@ -6,7 +6,7 @@ import { cut } from '@norv/shared/text';
 import { decrypt, encrypt, tokenHash } from './encryption.ts';
 import { safeEqual } from './safe-equal.ts';
 
-/** What is stored of a webhook's token. */
+/** The stored forms of a webhook's token. */
 export interface HookSecret {
   /** To check it. */
   hash: string;
@@ -14,7 +14,7 @@ export interface HookSecret {
   sealed: string;
 }
 
-/** Whoever stores it in place of another one ends the old address. */
+/** Storing the result in place of an earlier token ends the old address. */
 export function newHookToken(key: Buffer): HookSecret & { token: string } {
   const token = randomBytes(24).toString('base64url');
   return { token, hash: tokenHash(token), sealed: JSON.stringify(encrypt(key, token)) };

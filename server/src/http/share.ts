@@ -155,7 +155,7 @@ function reachOf(base: string): Pick<ArtifactShareInfo, 'reach' | 'hint'> {
   };
 }
 
-/** What the share dialog shows. */
+/** The data of the share dialog. */
 export function artifactShareInfo(
   { engine }: HttpContext,
   artifactId: string,

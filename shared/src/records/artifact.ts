@@ -29,7 +29,7 @@ export interface Artifact {
   instructions?: string;
   /** Under "Live" in the sidebar. */
   pinned?: boolean;
-  /** It was live and can be switched on again. */
+  /** The artifact was live and can be switched on again. */
   liveOff?: true;
 }
 
@@ -37,7 +37,7 @@ export interface ArtifactVersion {
   version: number;
   /** Who built it; missing on old versions. */
   agentId?: string | null;
-  /** What changed. */
+  /** The agent's note on the changes. */
   change: string | null;
   bytes: number;
   created: Timestamp;

@@ -40,7 +40,7 @@ export interface LiveDatasetSpec {
   source?: LiveSource;
 }
 
-/** What the page may ask an agent to do: the page names it, the text is the agent's. */
+/** A job that the page may start: the page only names it, and the instruction is the agent's own. */
 export interface LiveActionSpec {
   label?: string;
   instruction: string;
@@ -94,7 +94,7 @@ export interface LiveTriggerSpec {
   instruction: string;
 }
 
-/** What a live page consists of; the maintainer replaces it whole with every revision. */
+/** The definition of a live page's data and behaviour. The maintainer replaces it whole with every revision. */
 export interface LiveSchema {
   datasets: Record<string, LiveDatasetSpec>;
   actions?: Record<string, LiveActionSpec>;
@@ -233,7 +233,7 @@ export interface LiveSummary {
   staleAt: Timestamp | null;
 }
 
-/** What an agent is doing on an artifact. */
+/** An agent's current work on an artifact. */
 export interface LiveActivity {
   artifactId: string;
   agentId: string;

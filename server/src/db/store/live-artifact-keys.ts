@@ -12,7 +12,7 @@ export const appDayKey = (artifact: string, connection: string, tool: string): s
 /** When the page and the viewer woke agents within the last hour. */
 export const userWakesKey = (artifact: string): string => `live-user-wakes:${artifact}`;
 
-/** What the key-value table keeps for a live artifact goes with it: all keys that begin so, and these keys. */
+/** A deleted artifact loses its entries in the key-value table: those with these prefixes, and `artifactKeys`. */
 export const artifactKeyPrefixes = (artifact: string): string[] => [
   triggerSlotKey(artifact, ''),
   triggerDayKey(artifact, ''),

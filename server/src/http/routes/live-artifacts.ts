@@ -91,7 +91,7 @@ function registerData(route: Route, engine: Engine): void {
   );
 }
 
-/** What wakes agents. */
+/** Triggers of the schema, and rules of people that wake agents. */
 function registerTriggers(route: Route, engine: Engine): void {
   const { live, rules } = engine;
 
@@ -112,7 +112,7 @@ function registerTriggers(route: Route, engine: Engine): void {
   );
 }
 
-/** What notifies people. */
+/** Rules that notify the person who made them. */
 function registerPushRules(route: Route, engine: Engine): void {
   const { rules } = engine;
 

@@ -3,7 +3,7 @@
 import type { LiveActivity } from '@norv/shared/records/live';
 import type { LiveArtifacts } from './index.ts';
 
-/** What a run reports. `idle` ends the agent's entry, and may carry a short answer. */
+/** A run's report about its work. `idle` ends the agent's entry, and may carry a short answer. */
 export type ReportedActivity = Omit<LiveActivity, 'agentName' | 'at'>;
 
 export class Activities {

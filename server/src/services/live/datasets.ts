@@ -9,6 +9,7 @@ import { appBound, hasAppSource } from '@norv/shared/live/rules';
 import type { LiveDataset, LiveOrigin } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { HttpError } from '#base/http-error.ts';
+import { deeperThan } from '#base/webhook-intake.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import type { HistoryRecord, LiveArtifact, LiveArtifacts, LiveWriter, UserWriteOptions } from './index.ts';
@@ -32,6 +33,8 @@ interface DataRow {
 export type WriteOp = 'set' | 'merge' | 'append';
 
 const DAY_MS = 86_400_000;
+/** A little less than a request may have, so that the page can always send back what it was given. */
+const NESTING_MAX = 120;
 
 // Reading.
 
@@ -65,7 +68,7 @@ function datasetOf(live: LiveArtifacts, artifact: LiveArtifact, row: DataRow): L
   return toDataset(live, artifact, row.name, row, source, () => live.appAllOk(artifact));
 }
 
-/** What is stored of a dataset, also while its readers may not see it. Null for a name outside the schema. */
+/** A dataset's stored value, also while its readers may not see it. Null for a name outside the schema. */
 export function storedValue(
   store: Store,
   { id, schema }: LiveArtifact,
@@ -160,6 +163,10 @@ export function write(
   if (!spec) {
     const names = Object.keys(datasets).join(', ');
     throw new HttpError(400, `Datensatz „${name}“ steht nicht im Schema (${names}).`);
+  }
+  // Requests and webhooks have such a limit already. Agents and apps also send JSON as text, which has none.
+  if ((writer.origin === 'agent' || writer.origin === 'app') && deeperThan(value, NESTING_MAX)) {
+    throw new HttpError(400, `Zu tief verschachtelt (höchstens ${NESTING_MAX} Ebenen).`);
   }
   const [row] = readRows(store, artifactId, [name]);
   if (writer.rev !== undefined && writer.rev !== (row?.rev ?? 0)) {

@@ -240,7 +240,7 @@ export class LiveArtifacts {
     return liveSwitch.setPinned(this, artifactId, pinned);
   }
 
-  /** What the person tells every run about this artifact. An empty text clears it. */
+  /** Stores the person's standing instructions for every run about this artifact. An empty text clears them. */
   setInstructions(artifactId: string, text: string): Artifact {
     return liveSwitch.setInstructions(this, artifactId, text);
   }
@@ -437,14 +437,14 @@ export class LiveArtifacts {
     return !this.engine.store.sameContext(artifact.chatId, chatId);
   }
 
-  // What agents read and use.
+  // Texts and tools for agents.
 
   /** The block `<live_artifacts>` for the agent's prompt; empty without any. */
   promptText(agentId: string, principal: Principal): string {
     return promptText(this, agentId, principal);
   }
 
-  /** What a run about this artifact reads first; empty when it isn't live. Long values are shortened. */
+  /** The context block for a run about this artifact; empty when it isn't live. Long values are shortened. */
   contextText(artifactId: string, agentId: string | null = null): string {
     const artifact = this.findLive(artifactId);
     return artifact ? contextText(this, artifact, agentId) : '';
@@ -456,13 +456,13 @@ export class LiveArtifacts {
     return artifact ? readText(this, artifact, agentId) : '';
   }
 
-  /** What the agent reads when the artifact wakes it; null when it is no longer live. */
+  /** The prompt of a wake-up about the artifact; null when it is no longer live. */
   wakeText(artifactId: string, trigger: string, agentId: string | null = null): string | null {
     const artifact = this.findLive(artifactId);
     return artifact && wakeText(trigger, contextText(this, artifact, agentId));
   }
 
-  /** What the agent looks after, for its heartbeat; empty without any. */
+  /** The live artifacts that the agent maintains, for its heartbeat; empty without any. */
   heartbeatText(agentId: string, now = this.engine.now()): string {
     return heartbeatText(this, agentId, now);
   }

@@ -48,6 +48,9 @@ test('the tool takes values as models send them, and never empties a dataset by 
   expect(await stored({ op: 'append', value: 3, rev: 99 })).toEqual([1, 2, 3]);
   expect(await stored({ value: '[kaputt' })).toBe('[kaputt');
   expect(await stored({})).toBe('[kaputt');
+  expect(await call(tool, { name: 'list', value: `${'['.repeat(121)}${']'.repeat(121)}` })).toBe(
+    'Nicht gespeichert: Zu tief verschachtelt (höchstens 120 Ebenen).',
+  );
   expect(await call(tool, { name: 'constructor', value: 1 })).toBe(
     'Nicht gespeichert: Datensatz „constructor“ steht nicht im Schema (list).',
   );

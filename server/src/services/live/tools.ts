@@ -125,7 +125,7 @@ function define(
   };
 }
 
-/** What belongs to somebody else than the run's chat doesn't exist for the run, not even by its title. */
+/** Artifacts of other people or rounds than the run's chat don't exist for the run: not even a title is shown. */
 function isForeign(live: LiveArtifacts, { chatId }: LiveToolRun, { id }: Record<string, unknown>): boolean {
   const artifact = live.engine.store.artifact(asText(id));
   return artifact !== null && live.foreign(artifact, chatId);

@@ -44,7 +44,7 @@ export interface ShownPage {
   kiosk: boolean;
 }
 
-/** What the page asked for and the person has to confirm. */
+/** A request of the page that the person has to confirm. */
 export type Confirmation = { key: number } & (
   | { kind: 'instruct'; text: string }
   | { kind: 'action'; name: string; label: string; agentId: string; args: unknown }
@@ -107,7 +107,7 @@ export class BridgeHost {
     return () => this.#listeners.delete(listener);
   };
 
-  // What the view calls.
+  // Calls from the view.
 
   /** Call it with every change of these values. A frame that is already there stays unless it has to load anew. */
   show(page: ShownPage): void {

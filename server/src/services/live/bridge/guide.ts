@@ -1,4 +1,4 @@
-/** What agents read about live pages. Both texts are part of tool answers, so they name tools and fields exactly. */
+/** Guide texts about live pages, for agents. Both are part of tool answers, so they name tools and fields exactly. */
 
 /**
  * Part of the artifact tool's description. Keep it short: the Claude command line cuts a description after 2,048

@@ -5,7 +5,7 @@ type Theme = 'light' | 'dark' | null;
 type Activity = Omit<LiveActivity, 'agentName' | 'reply'> & { agent: string | null };
 type Listener = (...given: unknown[]) => void;
 
-/** What comes from the viewer. Only `type` is certain. */
+/** A message from the viewer. Only `type` is certain. */
 interface Incoming {
   norv?: unknown;
   type?: unknown;

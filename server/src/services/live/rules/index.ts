@@ -1,7 +1,7 @@
 /**
  * People's own rules on a live artifact: when to wake an agent, and when to be told.
  *
- * They are stored beside the schema, so that the maintainer, who replaces the schema with every revision, can't change
+ * Rules are stored beside the schema, so that the maintainer, who replaces the schema with every revision, can't change
  * them. A rule that wakes an agent goes through the same waiting times, limits and approval as a trigger of the schema.
  * A rule that notifies sends its person a notice, and wakes nobody.
  *

@@ -44,7 +44,7 @@ export function createPush(
   apply(engine, artifact, rules, name, given, userId, 'artifact.push_rule_created');
 }
 
-/** Whoever changes a rule gets its notices from then on. Its limits go on counting. */
+/** The person who changes a rule gets its notices from then on. Its limits go on counting. */
 export function updatePush(
   { engine }: ArtifactRules,
   artifactId: string,

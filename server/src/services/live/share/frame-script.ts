@@ -21,7 +21,7 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
   const frame = document.querySelector('iframe');
   const status = document.getElementById('status');
   const darkScheme = window.matchMedia('(prefers-color-scheme: dark)');
-  /** What the page was sent of each dataset, as text. */
+  /** The state of each dataset that the page was sent last, as text. */
   const sent = new Map<string, string>();
   let etag: string | null = null;
   let newest = '';

@@ -207,7 +207,7 @@ export function receive(
   return { status: 202, body: { ok: true } };
 }
 
-/** What a woken agent reads of the call. */
+/** The text about the call for a woken agent. */
 function wakeText(
   { dataset, mode }: HookTarget,
   { body, size }: HookCall,

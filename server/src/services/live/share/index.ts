@@ -1,5 +1,5 @@
 /**
- * What reaches a live artifact from outside: a webhook that writes into one of its datasets (`hook.ts`), and read-only
+ * Access to a live artifact from outside: a webhook that writes into one of its datasets (`hook.ts`), and read-only
  * links that show the page to people without access (`links.ts` for the share dialog, `serve.ts` for the visitors).
  *
  * Both are secret addresses. Their tokens are stored as a hash, and encrypted to show the address again. Whatever is

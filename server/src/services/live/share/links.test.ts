@@ -31,7 +31,7 @@ async function linkScene(datasets: LiveSchema['datasets']) {
       live.write(id, name, 'set', value, { origin: 'agent', actor: null }),
     frame: (token: string, visitor = 'v') => share.frame(id, token, visitor, 'norv.example', false),
     data: (token: string, etag: string | null = null) => share.data(id, token, 'v', etag),
-    /** What a visitor receives: in the page itself, and in the data document. */
+    /** The data that a visitor receives: in the page itself, and in the data document. */
     received(token: string): unknown[] {
       const frame = String(bodyOf(share.frame(id, token, 'v', 'norv.example', false)));
       const [, ticket = ''] = /\/share-page\/([\w-]+)/.exec(frame) ?? [];

@@ -1,4 +1,4 @@
-/** What a read-only link shows. The page, the data document and the share dialog all ask here. */
+/** Decides which data a read-only link shows. The page, the data document and the share dialog all ask here. */
 
 import { isRecord } from '@norv/shared/json';
 import type { LiveDataset, LiveDatasetSpec, NorvSourceKind } from '@norv/shared/records/live';

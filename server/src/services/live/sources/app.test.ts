@@ -45,7 +45,7 @@ async function sourceScene(datasets: Record<string, object> = { stock: stock() }
     passSeconds(seconds: number) {
       clock.now = new Date(clock.now.getTime() + seconds * 1000);
     },
-    /** What the viewers were told about a dataset: its value, and whether only the state changed. */
+    /** The events that viewers got about a dataset: its value, and whether only the state changed. */
     told: (dataset: string) =>
       eventsOf('artifact.data')
         .filter(({ name }) => name === dataset)
@@ -88,7 +88,7 @@ test('a source runs after its confirmation, stops when the page changes, and giv
   live.tick(scene.clock.now);
   expect(server.calls).toHaveLength(2);
   expect(reads()).toEqual([null, null]);
-  // What is hidden must not read as an empty list.
+  // A hidden list must not read as an empty one.
   const prompt = live.readText('art_1', agent.id);
   expect(prompt).not.toMatch(/\[1,2\]|Milch/);
   expect(prompt).toContain(

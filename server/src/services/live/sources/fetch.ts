@@ -41,7 +41,7 @@ type Skipped = 'busy' | 'none' | 'pending' | 'paused' | 'cap';
 
 export type FetchStart = { started: true; done: Promise<void> } | { started: false; why: Skipped };
 
-/** What a query was started for. Its answer is for nothing else. */
+/** The page, source and approval for which a query was started. Its answer is for nothing else. */
 interface Query {
   artifact: LiveArtifact;
   name: string;
@@ -264,8 +264,8 @@ export function currentDataset(live: LiveArtifacts, artifactId: string, name: st
 
 /**
  * Runs a change of a source's state and tells the viewers. `change` returns whether the dataset itself was announced.
- * What the page writes beside app sources is visible only while all of them are in order, so when that changes, all of
- * the page's app data are sent anew.
+ * Data that the page writes beside app sources are visible only while all sources are in order. When that changes, all
+ * app data of the page are sent anew.
  */
 export function changeSource(
   live: LiveArtifacts,

@@ -19,7 +19,7 @@ import type { LiveArtifacts } from '../index.ts';
 import { STORE_RETRY_MS, startTimer } from '../timer.ts';
 import { sourceRows } from './state.ts';
 
-/** What to compute anew after an event. */
+/** The figures to compute anew after an event. */
 const NORV_TRIGGERS: Partial<Record<ServerEventType, readonly NorvSourceKind[]>> = {
   'agent.updated': ['agents', 'tasks'],
   'agent.removed': ['agents', 'tasks', 'costs'],
@@ -126,7 +126,7 @@ export function refreshNorvSource(
   if (status !== before) live.afterCommit(artifactId, () => live.emitSummary(artifactId));
 }
 
-/** What a page of this person or round is shown. Nothing here is a text that an agent wrote while working. */
+/** The figures as a page of this person or round shows them. Nothing here is a text that an agent wrote while working. */
 export function norvValue(store: Store, kind: NorvSourceKind, principal: Principal): unknown {
   switch (kind) {
     case 'agents':

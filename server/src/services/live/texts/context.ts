@@ -1,6 +1,6 @@
 /**
- * What a run about a live artifact reads first: its role, the team, the data, and what happens by itself. All that
- * agents, pages or the outside world wrote stands in it as data, without angle brackets, so that it closes no tag.
+ * The context block of a run about a live artifact: the agent's role, the team, the data, actions and triggers. Text from
+ * agents, pages or the outside world stands in it as data, without angle brackets, so that it closes no tag.
  */
 
 import { isUserRule } from '@norv/shared/live/limits';

@@ -1,4 +1,4 @@
-/** What an agent reads when a live artifact wakes it. `occasion` names the reason and marks outside text as data. */
+/** The prompt of a wake-up by a live artifact. `occasion` names the reason and marks outside text as data. */
 export function wakeText(occasion: string, context: string): string {
   return `<wake_up kind="artifact">
 ${occasion}

@@ -13,7 +13,7 @@ const CHANGE_MAX_CHARS = 4000;
 
 interface Firing {
   reasons: string;
-  /** What changed in the dataset; empty when there is nothing to say. */
+  /** The dataset's changes as text; empty when there is nothing to say. */
   change?: string;
   /** Further text, already marked as outside data. */
   extra?: string;

@@ -23,24 +23,25 @@ export async function answerManifest(root: SyncRoot): Promise<{ manifest: Manife
   return { manifest: files, unreadable };
 }
 
+/** Besides the answer's lists, returns the names of the files that were placed. */
 export async function answerUnpack(
   root: SyncRoot,
   { archive, files, toDelete, expect }: UnpackRequest,
   stagingRoot: string,
-): Promise<{ rejected: string[]; kept: string[] }> {
+): Promise<{ placed: string[]; rejected: string[]; kept: string[] }> {
   const isAsSeen = (name: string) => {
     if (!expect) return true;
     const now = entryAt(root, name);
     return now === undefined ? true : sameEntry(now, expect[name]);
   };
-  const { rejected, kept } = await unpackSafely(root, archive, {
+  const { placed, rejected, kept } = await unpackSafely(root, archive, {
     stagingRoot,
     wanted: files,
     toDelete,
     targetOf: (name) => (isAsSeen(name) ? name : null),
     mayDelete: isAsSeen,
   });
-  return { rejected, kept };
+  return { placed: placed.map(({ target }) => target), rejected, kept };
 }
 
 export async function answerPack(

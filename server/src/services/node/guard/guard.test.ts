@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import {
   checkStartMounts,
   type DockerChannel,
+  ensureWorkFolder,
   foreignMounts,
   guardDocker,
   mirrorBind,
@@ -147,8 +148,17 @@ test('folders of the hub exist only below its data folder and in the mirror', ()
   expect(bind('/')).toContain('außerhalb des Datenordners');
   expect(bind('work/a1')).toContain('kein absoluter Pfad');
   expect(bind(null)).toContain('kein absoluter Pfad');
-  symlinkSync('/etc', join(folder, 'srv/hub/work/link'));
+  symlinkSync('/nonexistent', join(folder, 'srv/hub/work/link'));
   expect(bind('/srv/hub/work/link')).toBe('Verknüpfung im Weg: /srv/hub/work/link');
+  const enter = (path: string) => ensureWorkFolder(mirror, path);
+  enter('/srv/hub/work/a1/runs/r1');
+  enter('/srv/hub/projects');
+  enter('/srv/hub/work');
+  enter('/home/norv');
+  expect(readdirSync(join(folder, 'srv/hub'), { recursive: true }).sort()).toEqual([
+    ...['projects', 'work', 'work/a1', 'work/a1/runs', 'work/a1/runs/r1', 'work/link'],
+  ]);
+  expect(() => enter('/srv/hub/work/link/x')).toThrow('Verknüpfung im Weg: /srv/hub/work/link/x');
   expect(mirrorDir(mirror, DATA)).toEqual({ anchor: folder, rel: ['srv', 'hub'] });
   expect(() => mirrorDir({ folder, dataDir: null }, DATA)).toThrow('noch nicht angemeldet');
   expect(() => mirrorDir({ folder, dataDir: '/' }, '/')).toThrow('der ganze Spiegel');
@@ -160,7 +170,7 @@ test('the mounts of a container are those that the hub may make', () => {
   const own = { Type: 'volume', Name: 'norv-p', Source: '/var/lib/docker/volumes/norv-p/_data' };
   const work = { Type: 'bind', Source: join(folder, 'srv/hub/work/a1') };
   const json = JSON.stringify([own, work]);
-  expect(checkStartMounts(json, mirror)).toEqual(['norv-p']);
+  expect(checkStartMounts(json, mirror)).toEqual({ volumes: ['norv-p'], folders: [work.Source] });
   expect(foreignMounts(json, folder)).toEqual([]);
 
   const foreign = [

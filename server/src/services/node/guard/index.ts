@@ -17,7 +17,15 @@ export {
   norvPortsFrom,
   startEnv,
 } from './listings.ts';
-export { hubPathOf, type Mirror, mirrorBind, mirrorDir, mirrorReach, mirrorRoot } from './mirror.ts';
+export {
+  ensureWorkFolder,
+  hubPathOf,
+  type Mirror,
+  mirrorBind,
+  mirrorDir,
+  mirrorReach,
+  mirrorRoot,
+} from './mirror.ts';
 export {
   checkStartMounts,
   foreignMounts,

@@ -48,6 +48,23 @@ export function mirrorBind(mirror: Mirror, hubPath: unknown): string {
   return join(mirror.folder, ...rel);
 }
 
+/**
+ * Creates the folder in which a command begins, if it lies in one that containers mount. An empty folder of the hub is
+ * missing on the node, because only files travel. Throws `Denied` if a link lies on the way.
+ */
+export function ensureWorkFolder(mirror: Mirror, path: string): void {
+  const { folder, dataDir } = mirror;
+  if (dataDir === null) return;
+  const resolved = resolve(path);
+  const names = relative(dataDir, resolved).split(sep);
+  const isMounted = names.some((_, index) =>
+    fitsBindShape(dataDir, join(dataDir, ...names.slice(0, index + 1))),
+  );
+  if (!isMounted) return;
+  const { anchor, rel } = mirrorDir({ folder, dataDir }, resolved);
+  if (!mkdirSafely(anchor, rel)) throw new Denied(`Verknüpfung im Weg: ${cut(resolved, 200)}`);
+}
+
 /** Creates the mirror folder if necessary, and returns its real path. */
 export function mirrorRoot(folder: string): string {
   mkdirSync(folder, { recursive: true });

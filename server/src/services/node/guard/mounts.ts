@@ -15,13 +15,17 @@ export const VOLUME_FORMAT = '{{json .Options}}';
 
 /**
  * Checks the mounts of a stopped container like those of a new one, since docker mounts the folders anew at each start.
- * Returns its volumes. Throws `Denied`.
+ * Returns its volumes and its folders in the mirror. Throws `Denied`.
  */
-export function checkStartMounts(inspectJson: string, mirror: Mirror): string[] {
+export function checkStartMounts(
+  inspectJson: string,
+  mirror: Mirror,
+): { volumes: string[]; folders: string[] } {
   const mounts = readMounts(inspectJson);
   if (!mounts) throw new Denied('Einhängungen des Containers nicht lesbar');
   const bases = [resolve(mirror.folder), mirrorRoot(mirror.folder)];
   const volumes: string[] = [];
+  const folders: string[] = [];
   for (const mount of mounts) {
     const volume = norvVolume(mount);
     if (volume !== null) {
@@ -34,9 +38,9 @@ export function checkStartMounts(inspectJson: string, mirror: Mirror): string[] 
         ? bases.map((base) => hubPathOf(base, source)).find((path) => path !== null)
         : null;
     if (!hubPath) throw new Denied(`fremde Einhängung: ${textOr(mount.Type, '?')}:${cut(source, 200)}`);
-    mirrorBind(mirror, hubPath);
+    folders.push(mirrorBind(mirror, hubPath));
   }
-  return volumes;
+  return { volumes, folders };
 }
 
 /** What a container mounts besides the system's volumes and folders in the mirror. Null if that is unknown. */

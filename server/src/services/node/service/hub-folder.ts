@@ -1,0 +1,121 @@
+import { isAbsolute, join, resolve } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import { cut } from '@norv/shared/text';
+import type { Mirror } from '../guard/index.ts';
+import type { Log } from './log.ts';
+import type { PinStore } from './pin.ts';
+
+export interface HubFolderOptions {
+  /** The node's mirror folder. */
+  mirror: string;
+  pin: PinStore;
+  log: Log;
+  /** Removes what an earlier pairing left. False if docker did not answer. */
+  removeOldContainers(): Promise<boolean>;
+}
+
+/**
+ * The hub's data folder, below which all folders lie that the hub can name.
+ *
+ * The first welcome of a pairing pins it. The folders that containers may mount lie side by side in it; with another
+ * data folder they could lie in one another. So a hub that comes with another one gets no folders until it is paired
+ * anew.
+ */
+export class HubFolder {
+  readonly #options: HubFolderOptions;
+  #dataDir: string | null = null;
+  /** A data folder that waits for docker's answer about old containers. */
+  #waiting: string | null = null;
+  /** One welcome after another. */
+  #chain: Promise<void> = Promise.resolve();
+  #isStopped = false;
+
+  constructor(options: HubFolderOptions) {
+    this.#options = options;
+  }
+
+  get mirror(): Mirror {
+    return { folder: this.#options.mirror, dataDir: this.#dataDir };
+  }
+
+  /** Resolves when all welcomes so far have been applied. Await it before using `mirror` for the hub. */
+  settled(): Promise<void> {
+    return this.#chain;
+  }
+
+  /** Applies a welcome after those before it. */
+  welcome(given: unknown): void {
+    const text = typeof given === 'string' ? given : '';
+    this.#append(async () => {
+      this.#waiting = null;
+      if (isAbsolute(text) && !text.includes('\0')) return await this.#apply(resolve(text));
+      this.#dataDir = null;
+      const shown = cut(text, 200);
+      this.#options.log(`verbunden · Datenordner des Hubs ungültig (${shown}) — keine Ordner`);
+    });
+  }
+
+  /** Tries a waiting data folder again. Call it when docker has answered. */
+  retry(): void {
+    const dataDir = this.#waiting;
+    if (dataDir === null) return;
+    this.#waiting = null;
+    this.#append(() => this.#apply(dataDir));
+  }
+
+  /** The connection has ended. The next one brings its own welcome. */
+  disconnected(): void {
+    this.#waiting = null;
+  }
+
+  /** Resolves when no welcome runs any more. */
+  stop(): Promise<void> {
+    this.#isStopped = true;
+    this.#waiting = null;
+    return this.#chain;
+  }
+
+  #append(step: () => Promise<void>): void {
+    this.#chain = this.#chain.then(step).catch((error) => {
+      this.#dataDir = null;
+      const reason = cut(errorText(error), 160);
+      this.#options.log(
+        `vom Knoten abgelehnt: Datenordner ließ sich nicht festhalten (${reason}) — keine Ordner`,
+      );
+    });
+  }
+
+  async #apply(dataDir: string): Promise<void> {
+    if (this.#isStopped) return;
+    const { mirror, pin, log, removeOldContainers } = this.#options;
+    this.#dataDir = null;
+    const pinned = pin.read();
+    if (typeof pinned === 'object') {
+      if (pinned.locked || pinned.dataDir !== dataDir) {
+        if (!pinned.locked) pin.write({ ...pinned, locked: true });
+        log(
+          `vom Knoten abgelehnt: anderer Datenordner als beim ersten Verbinden (${cut(dataDir, 200)} statt ${cut(pinned.dataDir, 200)}) — keine Ordner und keine Einhängungen, bis dieser Mac neu gekoppelt wird`,
+        );
+        return;
+      }
+    } else {
+      if (pinned === 'broken') {
+        log(
+          'Merker des Datenordners unlesbar — wird neu angelegt, sobald die älteren Container geprüft sind',
+        );
+      }
+      const isClean = await removeOldContainers();
+      if (this.#isStopped) return;
+      if (!isClean) {
+        this.#waiting = dataDir;
+        log(
+          'vom Knoten abgelehnt: ältere Container nicht prüfbar — keine Ordner; neuer Versuch bei der nächsten Docker-Prüfung',
+        );
+        return;
+      }
+      pin.write({ dataDir, locked: false });
+    }
+    this.#dataDir = dataDir;
+    log(`verbunden · Arbeitsordner des Hubs gespiegelt unter ${join(mirror, dataDir)}`);
+  }
+}

@@ -1,0 +1,234 @@
+/**
+ * The process on a person's own machine that lends it to a hub.
+ *
+ * It connects out to the hub, says hello, and carries out the hub's requests until the connection ends; then it connects
+ * again. What the hub may do is decided here: its containers pass the rules of `../guard`, its files stay in the mirror
+ * folder, and project folders have to be released on the machine itself. Nothing in this folder loads the engine or the
+ * database.
+ */
+
+import { dirname, join, resolve } from 'node:path';
+import { parseJson } from '@norv/shared/json';
+import type { RawData } from 'ws';
+import { acquireLock } from '#base/process-lock.ts';
+import { HelperBridge } from '#services/computer-use/helper/index.ts';
+import { clearStaging } from '../folders/index.ts';
+import { decodeFrame } from '../frames.ts';
+import { readHubMessage } from '../messages.ts';
+import { FolderWatcher } from '../project-folders/index.ts';
+import { NodeDocker } from './docker.ts';
+import { HubFolder } from './hub-folder.ts';
+import { HubLink } from './link.ts';
+import { type Log, safeLog } from './log.ts';
+import { MacFiles } from './mac-files.ts';
+import { McpRelay } from './mcp-relay.ts';
+import { removeMirrorContainers } from './old-containers.ts';
+import { type PinFile, pinStore } from './pin.ts';
+import { HubRequests, type NodeServices } from './requests.ts';
+import type { HubSession } from './session.ts';
+import { StartChecks } from './start-checks.ts';
+import { PublishedPorts } from './tunnels.ts';
+
+/** Beside the mirror folder and the roots file. */
+const STAGING_DIR = '.norv-node-staging';
+const DOCKER_POLL_MS = 30_000;
+/** The hub waits 10 s for the hello, which tells whether docker answers. */
+const PROBE_MS = 3_000;
+
+export interface NodeOptions {
+  /** The WebSocket address of the hub's node endpoint. */
+  url: string;
+  /** The headers of one connection attempt, which sign the node in. */
+  headers(url: string): Record<string, string>;
+  name: string;
+  /** "mac", or the system's own name. */
+  platform: string;
+  version: string;
+  /** The only image from which the hub may start containers. */
+  image: string;
+  /** The port at which containers of this machine reach the hub's MCP endpoint. */
+  mcpPort: number;
+  /** The folder for the hub's files. */
+  mirror: string;
+  dockerBin: string;
+  /** The list of the folders that the person has released. */
+  rootsFile: string;
+  dockerPollMs?: number;
+  /** The bridge to the native helper; without it, nobody operates this computer. */
+  helper?: { port: number; tokenFile: string };
+  /** Where the hub's data folder is remembered; without it, only while the process runs. */
+  pin?: PinFile;
+  /** Keeps a second node off this one's folders. */
+  lockFile?: string;
+  /** A Mac's home folder. */
+  macHome?: string;
+  log?: Log;
+}
+
+export interface RunningNode {
+  /** Whether the hub is connected and may use its folders. */
+  readonly connected: boolean;
+  /** Ends everything. Further calls return the same promise. */
+  stop(): Promise<void>;
+}
+
+/** Throws only if another node uses the same folder. */
+export function startNode(options: NodeOptions): RunningNode {
+  const log = safeLog(options.log);
+  const unlock = options.lockFile === undefined ? () => {} : lock(options.lockFile);
+  return new NodeProcess(options, log, unlock);
+}
+
+function lock(file: string): () => void {
+  const release = acquireLock(file, {
+    held: (pid) => `Ein Knoten läuft schon für diesen Ordner (PID ${pid}, ${file}) — erst ihn beenden`,
+    contested: `Sperrdatei ${file} ließ sich nicht übernehmen — läuft gerade ein zweiter Knoten an?`,
+  });
+  process.once('exit', release);
+  return () => {
+    process.off('exit', release);
+    release();
+  };
+}
+
+class NodeProcess implements RunningNode {
+  readonly #options: NodeOptions;
+  readonly #log: Log;
+  readonly #unlock: () => void;
+  readonly #services: NodeServices;
+  readonly #link: HubLink;
+  readonly #probeTimer: NodeJS.Timeout;
+  #hasDocker = false;
+  #stopping: Promise<void> | null = null;
+
+  constructor(options: NodeOptions, log: Log, unlock: () => void) {
+    const { platform, image, rootsFile, helper, macHome } = options;
+    this.#options = options;
+    this.#log = log;
+    this.#unlock = unlock;
+    const mirror = resolve(options.mirror);
+    const stagingRoot = join(dirname(mirror), STAGING_DIR);
+    for (const folder of new Set([stagingRoot, join(dirname(resolve(rootsFile)), STAGING_DIR)])) {
+      void clearStaging(folder);
+    }
+    const docker = new NodeDocker(options.dockerBin);
+    const isStopped = () => this.#stopping !== null;
+    this.#link = new HubLink({
+      url: options.url,
+      headers: options.headers,
+      log,
+      onOpen: (session) => this.#opened(session),
+    });
+    this.#services = {
+      ...{ image, docker, log, rootsFile, stagingRoot },
+      onContainerStart: () => this.#listenOnBridge(),
+      hubFolder: new HubFolder({
+        ...{ mirror, log, pin: pinStore(options.pin) },
+        removeOldContainers: () => removeMirrorContainers({ docker, mirror, log, isStopped }),
+      }),
+      checks: new StartChecks(docker, log),
+      ports: new PublishedPorts(docker),
+      helper: helper ? new HelperBridge({ ...helper, platform, log }) : null,
+      macFiles: platform === 'mac' ? new MacFiles(macHome) : null,
+      watcher: new FolderWatcher(rootsFile, (path) =>
+        this.#link.session?.send({ t: 'folder-changed', path }),
+      ),
+      relay: new McpRelay(options.mcpPort, () => this.#link.session, log),
+    };
+    this.#services.helper?.on('change', () => {
+      this.#link.session?.send({ t: 'capabilities', ...this.#capabilities() });
+    });
+    this.#probeTimer = setInterval(() => void this.#poll(), options.dockerPollMs ?? DOCKER_POLL_MS).unref();
+    void this.#services.relay.listen();
+    this.#link.connect();
+  }
+
+  get connected(): boolean {
+    return this.#link.session?.isOpen === true && this.#services.hubFolder.mirror.dataDir !== null;
+  }
+
+  stop(): Promise<void> {
+    this.#stopping ??= this.#stop();
+    return this.#stopping;
+  }
+
+  async #stop(): Promise<void> {
+    const { helper, hubFolder, relay, watcher } = this.#services;
+    clearInterval(this.#probeTimer);
+    watcher.close();
+    this.#link.stop();
+    relay.close();
+    helper?.close();
+    // A second node must not start while a welcome may still write the pin.
+    await hubFolder.stop();
+    this.#unlock();
+  }
+
+  #opened(session: HubSession): (data: RawData) => void {
+    const { hubFolder, relay } = this.#services;
+    const requests = new HubRequests(this.#services, session);
+    session.closed.addEventListener('abort', () => {
+      hubFolder.disconnected();
+      relay.disconnected(session);
+    });
+    void this.#sayHello(session);
+    return (data) => {
+      const frame = Buffer.isBuffer(data) ? decodeFrame(data) : null;
+      if (!frame)
+        return this.#log(
+          `vom Knoten abgelehnt: ungültige Nachricht vom Hub${isJson(data) ? '' : ' (kein JSON)'}`,
+        );
+      const message = readHubMessage(frame);
+      if (message) void requests.handle(message);
+    };
+  }
+
+  async #sayHello(session: HubSession): Promise<void> {
+    const docker = await this.#probe();
+    if (!session.isOpen) return;
+    if (docker) this.#listenOnBridge();
+    this.#hasDocker = docker;
+    const { name, platform, version, image, mcpPort } = this.#options;
+    session.sayHello({
+      ...{ name, platform, version, image, mcpPort, docker },
+      ...{ folders: true, mirror: true, macFiles: this.#services.macFiles !== null, httpParts: true },
+      ...this.#capabilities(),
+    });
+  }
+
+  #capabilities() {
+    const { helper } = this.#services;
+    return helper ? { capabilities: helper.capabilities() } : {};
+  }
+
+  async #poll(): Promise<void> {
+    const docker = await this.#probe();
+    if (this.#stopping) return;
+    if (docker) {
+      this.#services.hubFolder.retry();
+      this.#listenOnBridge();
+    }
+    if (docker === this.#hasDocker) return;
+    this.#hasDocker = docker;
+    this.#log(docker ? 'Docker erreichbar' : 'Docker nicht erreichbar');
+    const session = this.#link.session;
+    if (session?.hasSaidHello) session.send({ t: 'status', docker });
+  }
+
+  /** On a Mac, docker runs in a virtual machine that leads containers to the loopback interface. */
+  #listenOnBridge(): void {
+    const { relay, docker } = this.#services;
+    if (this.#options.platform === 'linux') void relay.listenOnBridge(docker);
+  }
+
+  async #probe(): Promise<boolean> {
+    const { docker } = this.#services;
+    const answer = await docker.ask(['version', '--format', '{{.Server.Version}}'], PROBE_MS);
+    return answer.state === 'ok';
+  }
+}
+
+/** For the log. Large texts are not parsed again. */
+function isJson(data: RawData): boolean {
+  return Buffer.isBuffer(data) && (data.length > 64 * 1024 || parseJson(data.toString()) !== undefined);
+}

@@ -1,0 +1,118 @@
+import { errorText } from '@norv/shared/errors';
+import { cut } from '@norv/shared/text';
+import { type RawData, WebSocket } from 'ws';
+import { FRAME_MAX_BYTES } from '../frames.ts';
+import type { Log } from './log.ts';
+import { HubSession } from './session.ts';
+
+const HANDSHAKE_MS = 15_000;
+const PING_MS = 30_000;
+/** A connection whose other end has gone away silently, as after sleep or in another network, ends after this time. */
+const SILENCE_MS = 90_000;
+const RETRY_MAX_MS = 30_000;
+
+export interface LinkOptions {
+  url: string;
+  /** Asked anew for each attempt, because signed headers expire. */
+  headers(url: string): Record<string, string>;
+  log: Log;
+  /** Called for each connection, before its first message. Returns the receiver of its messages. */
+  onOpen(session: HubSession): (data: RawData) => void;
+}
+
+/** The connection to the hub. It is made anew until `stop`. */
+export class HubLink {
+  readonly #options: LinkOptions;
+  /** The current connection, from its opening to its end. */
+  #session: HubSession | null = null;
+  #socket: WebSocket | null = null;
+  #retryTimer?: NodeJS.Timeout;
+  #failures = 0;
+  /** Logged once, not at each attempt. */
+  #lastProblem = '';
+  #isStopped = false;
+
+  constructor(options: LinkOptions) {
+    this.#options = options;
+  }
+
+  get session(): HubSession | null {
+    return this.#session;
+  }
+
+  connect(): void {
+    if (this.#isStopped) return;
+    const { url, headers, onOpen } = this.#options;
+    let socket: WebSocket;
+    try {
+      socket = new WebSocket(url, {
+        headers: headers(url),
+        handshakeTimeout: HANDSHAKE_MS,
+        maxPayload: FRAME_MAX_BYTES,
+        perMessageDeflate: false,
+      });
+    } catch (error) {
+      this.#report(errorText(error));
+      this.#retryLater();
+      return;
+    }
+    this.#socket = socket;
+    let bytesRead = () => 0;
+    socket.on('upgrade', (response) => {
+      bytesRead = () => response.socket.bytesRead;
+    });
+    socket.on('error', (error) => this.#report(errorText(error)));
+    socket.on('open', () => {
+      if (this.#isStopped) return;
+      this.#failures = 0;
+      const session = new HubSession(socket);
+      this.#session = session;
+      endWhenSilent(socket, session, bytesRead);
+      const receive = onOpen(session);
+      socket.on('message', (data) => {
+        if (session.closed.aborted) return;
+        this.#lastProblem = '';
+        receive(data);
+      });
+    });
+    socket.on('close', (_code, reason) => {
+      if (reason.length > 0) this.#report(cut(reason.toString(), 200));
+      const session = this.#session;
+      this.#session = null;
+      session?.end();
+      this.#retryLater();
+    });
+  }
+
+  stop(): void {
+    this.#isStopped = true;
+    clearTimeout(this.#retryTimer);
+    this.#session?.end();
+    this.#socket?.terminate();
+  }
+
+  #retryLater(): void {
+    if (this.#isStopped) return;
+    const delayMs = Math.min(RETRY_MAX_MS, 1000 * 2 ** this.#failures++);
+    this.#options.log(`Verbindung zum Hub getrennt — neuer Versuch in ${delayMs / 1000} s`);
+    this.#retryTimer = setTimeout(() => this.connect(), delayMs);
+  }
+
+  #report(problem: string): void {
+    if (this.#isStopped || problem === this.#lastProblem) return;
+    this.#lastProblem = problem;
+    this.#options.log(`Hub: ${problem}`);
+  }
+}
+
+function endWhenSilent(socket: WebSocket, session: HubSession, bytesRead: () => number): void {
+  let heard = { bytes: bytesRead(), at: performance.now() };
+  const timer = setInterval(() => {
+    const bytes = bytesRead();
+    const now = performance.now();
+    if (bytes !== heard.bytes) heard = { bytes, at: now };
+    if (now - heard.at >= SILENCE_MS) socket.terminate();
+    else socket.ping();
+  }, PING_MS);
+  session.closed.addEventListener('abort', () => clearInterval(timer));
+}

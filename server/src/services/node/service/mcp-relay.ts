@@ -1,0 +1,157 @@
+import { randomBytes } from 'node:crypto';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { errorCode, errorText } from '@norv/shared/errors';
+import { bridgeAddress } from '#services/computers/host-gateway.ts';
+import type { HttpAnswer } from '../messages.ts';
+import type { NodeDocker } from './docker.ts';
+import type { Log } from './log.ts';
+import type { HubSession } from './session.ts';
+
+/** The hub's MCP endpoint takes 5 million characters. */
+const BODY_MAX_BYTES = 20 * 1024 * 1024;
+/** Docker's usual address of its bridge. */
+const DEFAULT_BRIDGE = '172.17.0.1';
+
+interface Call {
+  session: HubSession;
+  response: ServerResponse;
+}
+
+/**
+ * Passes calls of the hub's MCP endpoint on from the containers of this machine. The token in the path says what a
+ * caller may do. A call may wait for a person, so it has no time limit here.
+ */
+export class McpRelay {
+  readonly #port: number;
+  readonly #log: Log;
+  readonly #currentSession: () => HubSession | null;
+  readonly #calls = new Map<string, Call>();
+  readonly #servers = new Set<Server>();
+  #bridge: 'missing' | 'opening' | 'open' = 'missing';
+  #bridgeProblem = '';
+  #isClosed = false;
+
+  constructor(port: number, currentSession: () => HubSession | null, log: Log) {
+    this.#port = port;
+    this.#currentSession = currentSession;
+    this.#log = log;
+  }
+
+  async listen(): Promise<void> {
+    const problem = await this.#listenAt('127.0.0.1');
+    if (problem) this.#log(`MCP-Port ${this.#port}: ${problem.message}`);
+  }
+
+  /**
+   * On Linux, the host's name in a container leads to Docker's bridge. Its address may not exist before the first
+   * container, so call this again after each start. Does nothing once the relay listens there.
+   */
+  async listenOnBridge(docker: NodeDocker): Promise<void> {
+    if (this.#bridge !== 'missing' || this.#isClosed) return;
+    this.#bridge = 'opening';
+    const named = await bridgeAddress((args) => docker.run(args, 10_000));
+    const problem = await this.#listenAt(named ?? DEFAULT_BRIDGE);
+    this.#bridge = problem ? 'missing' : 'open';
+    if (!problem || errorCode(problem) === 'EADDRNOTAVAIL' || problem.message === this.#bridgeProblem) return;
+    this.#bridgeProblem = problem.message;
+    this.#log(`Container erreichen den Knoten nicht: ${problem.message}`);
+  }
+
+  /** Passes an answer of the hub on to the container. */
+  answer(session: HubSession, { t, id, status, headers, bytes }: HttpAnswer): void {
+    const call = this.#calls.get(id);
+    if (call?.session !== session) return;
+    const { response } = call;
+    try {
+      if (!response.headersSent) response.writeHead(status, headers);
+      if (t === 'http-part') response.write(bytes);
+      else response.end(bytes);
+    } catch {
+      // The hub sent a status or a header that does not exist.
+      response.destroy();
+    }
+    if (t === 'http-response') this.#calls.delete(id);
+  }
+
+  /** Ends the calls whose answer can no longer come. */
+  disconnected(session: HubSession): void {
+    for (const [id, { session: own, response }] of this.#calls) {
+      if (own !== session) continue;
+      this.#calls.delete(id);
+      if (response.headersSent) response.destroy();
+      else response.writeHead(502).end(JSON.stringify({ error: 'Verbindung zum Hub getrennt' }));
+    }
+  }
+
+  close(): void {
+    this.#isClosed = true;
+    for (const server of this.#servers) {
+      server.close();
+      server.closeAllConnections();
+    }
+  }
+
+  /** Resolves with the reason if the address cannot be used. */
+  #listenAt(address: string): Promise<Error | null> {
+    const server = createServer((request, response) => {
+      this.#relay(request, response).catch((error) => {
+        this.#log(`Fehler: ${errorText(error)}`);
+        response.destroy();
+      });
+    });
+    server.requestTimeout = 0;
+    return new Promise((resolve) => {
+      server.on('error', resolve);
+      server.listen(this.#port, address, () => {
+        if (this.#isClosed) server.close();
+        else this.#servers.add(server);
+        resolve(null);
+      });
+    });
+  }
+
+  async #relay(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    response.on('error', () => {});
+    const { method = 'GET', url: path = '', headers } = request;
+    const session = this.#currentSession();
+    if (!path.startsWith('/mcp/') || !session?.isOpen) {
+      response.writeHead(503).end();
+      return;
+    }
+    const body = await readBody(request);
+    if (body === 'incomplete') return;
+    if (body === 'too large') {
+      response.writeHead(413, { connection: 'close' }).end();
+      return;
+    }
+    if (!session.isOpen) {
+      response.writeHead(503).end();
+      return;
+    }
+    const id = BigInt(`0x${randomBytes(8).toString('hex')}`).toString(36);
+    this.#calls.set(id, { session, response });
+    response.on('close', () => this.#calls.delete(id));
+    const passedOn = {
+      'content-type': headers['content-type'] ?? 'application/json',
+      accept: headers.accept ?? '*/*',
+    };
+    session.send({ t: 'http', id, method, path, headers: passedOn }, body);
+  }
+}
+
+async function readBody(request: IncomingMessage): Promise<Buffer | 'too large' | 'incomplete'> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  try {
+    // The refusal needs the connection.
+    for await (const chunk of request.iterator({ destroyOnReturn: false })) {
+      size += chunk.length;
+      if (size > BODY_MAX_BYTES) return 'too large';
+      chunks.push(chunk);
+    }
+  } catch {
+    // The container has gone away.
+    return 'incomplete';
+  }
+  return Buffer.concat(chunks);
+}

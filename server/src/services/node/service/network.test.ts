@@ -1,0 +1,73 @@
+import { once } from 'node:events';
+import { type AddressInfo, connect, createServer } from 'node:net';
+import { expect, onTestFinished, test } from 'vitest';
+import type { HttpAnswer } from '../messages.ts';
+import { connectedNode } from './testing.ts';
+
+type Answer = (answer: Omit<HttpAnswer, 'id'>) => void;
+
+const SSE = { 'content-type': 'text/event-stream' };
+const part = (content: string) =>
+  ({ t: 'http-part', status: 200, headers: SSE, bytes: Buffer.from(content) }) as const;
+const end = { t: 'http-response', status: 200, headers: SSE, bytes: Buffer.from('end') } as const;
+
+test('containers reach the MCP endpoint over loopback and the bridge, and get each part at once', async () => {
+  const calls: { path: string; body: string; answer: Answer }[] = [];
+  const { node, hub } = await connectedNode({
+    hub: { relay: ({ path, bytes }, _signal, answer) => calls.push({ path, body: String(bytes), answer }) },
+  });
+  const call = (host: string, path = '/mcp/token?x=1') =>
+    fetch(`http://${host}:${node.mcpPort}${path}`, { method: 'POST', body: '{}' });
+  expect((await call('127.0.0.1', '/api/state')).status).toBe(503);
+  // The address is looked up after the connection.
+  await expect.poll(async () => (await call('127.0.0.2', '/').catch(() => null))?.status).toBe(503);
+
+  const streaming = call('127.0.0.2');
+  await expect.poll(() => calls).toHaveLength(1);
+  expect(calls[0]).toMatchObject({ path: '/mcp/token?x=1', body: '{}' });
+  calls[0]?.answer(part('begin '));
+  const response = await streaming;
+  expect(response.headers.get('content-type')).toBe(SSE['content-type']);
+  calls[0]?.answer(end);
+  expect(await response.text()).toBe('begin end');
+
+  const waiting = call('127.0.0.1');
+  await expect.poll(() => calls).toHaveLength(2);
+  const begun = call('127.0.0.1');
+  await expect.poll(() => calls).toHaveLength(3);
+  calls[2]?.answer(part('begin'));
+  const cut = (await begun).text();
+  for (const client of hub.server.clients) client.terminate();
+  await expect(cut).rejects.toThrow();
+  const lost = await waiting;
+  expect([lost.status, await lost.json()]).toEqual([502, { error: 'Verbindung zum Hub getrennt' }]);
+  expect((await call('127.0.0.1')).status).toBe(503);
+});
+
+test('a tunnel leads to the ports of containers only, also of one that has just started', async () => {
+  const { connection, machine } = await connectedNode();
+  const server = createServer((socket) => {
+    socket.write('hello ');
+    socket.pipe(socket);
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const local = await connection.target().hostPort(port);
+  const ask = async () => {
+    const socket = connect(local, '127.0.0.1');
+    socket.write('early');
+    let answer = '';
+    for await (const data of socket) {
+      answer += data;
+      if (answer.endsWith('early')) break;
+    }
+    return answer;
+  };
+  expect(await ask()).toBe('');
+  expect(machine.log.at(-1)).toBe(
+    `vom Knoten abgelehnt: Port ${port} gehört keinem Norvd-Container (tcp-open)`,
+  );
+  machine.docker.add('norv-a', { ports: `127.0.0.1:${port}->6080/tcp` });
+  expect(await Promise.all([ask(), ask()])).toEqual(['hello early', 'hello early']);
+});

@@ -1,0 +1,76 @@
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { testHub, testMachine } from './testing.ts';
+
+const DATA = '/srv/hub';
+
+test('a first welcome removes old containers of the system that reach the mirror, and no others', async () => {
+  const hub = await testHub();
+  const machine = testMachine();
+  const { docker, mirror } = machine;
+  mkdirSync(mirror);
+  symlinkSync(mirror, join(machine.folder, 'link'));
+  const bind = (Source: string) => ({ mounts: [{ Type: 'bind', Source }] });
+  const volume = (Name: string) => ({ mounts: [{ Type: 'volume', Name }] });
+  docker.add('backup', bind('/'));
+  docker.add('norv-root', bind('/'));
+  docker.add('renamed', { ...bind(join(machine.folder, 'link')), labels: { 'norv.agent': 'a' } });
+  docker.add('norv-other', bind(join(machine.folder, 'docker')));
+  docker.add('norv-volumes', volume('norv-home'));
+  docker.add('norv-plain', volume('norv-profile'));
+  docker.addVolume('norv-home', { o: 'bind', device: '/srv' });
+  docker.addVolume('norv-profile', null);
+  docker.addVolume('pictures', { o: 'bind', device: '/' });
+  void hub.accept(DATA);
+  const node = await machine.start(hub.url);
+  await expect.poll(() => node.connected).toBe(true);
+
+  const names = ['backup', 'norv-root', 'renamed', 'norv-other', 'norv-volumes', 'norv-plain'];
+  expect(names.filter((name) => docker.has(name))).toEqual(['backup', 'norv-other', 'norv-plain']);
+  expect(docker.calls().filter((call) => call.startsWith('volume rm'))).toEqual(['volume rm norv-home']);
+  expect(machine.log).toContain('backup reicht an den Spiegel heran, gehört aber nicht zu Norvd — bleibt');
+});
+
+test('another data folder locks the node, also after a restart, until it is paired anew', async () => {
+  const hub = await testHub();
+  const machine = testMachine();
+  const file = join(machine.folder, 'hub.json');
+  const connect = async (dataDir: string, pairing = 'first') => {
+    const accepted = hub.accept(dataDir);
+    const node = await machine.start(hub.url, { pin: { file, pairing } });
+    const connection = await accepted;
+    const outcome = await connection.request({ t: 'manifest', folder: dataDir }).then(
+      () => 'usable',
+      (error: Error) => error.message,
+    );
+    await node.stop();
+    return outcome;
+  };
+  const locked = 'vom Knoten abgelehnt: noch nicht angemeldet (welcome fehlt) — keine Ordner';
+  expect(await connect(DATA)).toBe('usable');
+  expect(await connect(`${DATA}/work`)).toBe(locked);
+  expect(machine.log.at(-2)).toContain(
+    `anderer Datenordner als beim ersten Verbinden (${DATA}/work statt ${DATA})`,
+  );
+  expect(await connect(DATA)).toBe(locked);
+  expect(await connect('relative', 'second')).toBe(locked);
+  expect(await connect(`${DATA}/work`, 'second')).toBe('usable');
+  writeFileSync(file, '{');
+  expect(await connect(DATA, 'second')).toBe('usable');
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ pairing: 'second', dataDir: DATA, locked: false });
+});
+
+test('while docker is down there are no folders; they come with its next answer', async () => {
+  const hub = await testHub();
+  const machine = testMachine();
+  machine.docker.set('down', true);
+  const accepted = hub.accept(DATA);
+  const node = await machine.start(hub.url, { dockerPollMs: 50 });
+  const connection = await accepted;
+  expect(connection.hello.docker).toBe(false);
+  await expect.poll(() => machine.log.join('\n')).toContain('ältere Container nicht prüfbar');
+  machine.docker.set('down', false);
+  await expect.poll(() => node.connected).toBe(true);
+  await expect.poll(() => connection.hello.docker).toBe(true);
+});

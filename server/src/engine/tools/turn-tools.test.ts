@@ -4,7 +4,6 @@ import type { Chat } from '@norv/shared/records/chat';
 import { describe, expect, it } from 'vitest';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { testAgent, testProject, testRound } from '#db/store/testing.ts';
-import { noRoundProposals } from '#neighbours/rounds.ts';
 import { toolHash } from '#prompts/index.ts';
 import { REQUEST_APPROVAL_TEXT } from '#services/approval/approval-tool.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
@@ -26,14 +25,10 @@ const tool = (name: string) => [{ name, description: '', inputSchema: {}, handle
 function withTeam(fields: Partial<Engine> = {}) {
   const test = testEngine({
     memory: { tool: () => tool('recall')[0]! },
-    with: {
-      roundProposals: { ...noRoundProposals(), tool: () => tool('propose_round') },
-      ...fields,
-    },
+    with: fields,
   });
   const { engine } = test;
   const { store } = engine;
-  engine.groups.passTool = () => tool('group_pass');
   const ada = testAgent(store);
   testAgent(store, { name: 'Ben' });
   const ceo = testAgent(store, { id: CEO_ID, name: 'CEO', level: 'L2' }).agent;

@@ -11,12 +11,12 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { ToolText } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
-import { roundTools } from '#neighbours/rounds.ts';
 import { approvalTool } from '#services/approval/approval-tool.ts';
 import { kitTool } from '#services/artifacts/kit/index.ts';
 import { CEO_TOOLS, type CeoRunContext, unaskedNow } from '#services/ceo/index.ts';
 import { ceoTools } from '#services/ceo/tools/index.ts';
 import { type ChatGate, projectOf } from '#services/chat-tools/gate.ts';
+import { passTool, roundTools } from '#services/rounds/tools.ts';
 import { ROUTINE_TOOLS } from '#services/routines/tools.ts';
 import { SETTING_TOOLS } from '#services/settings/tools.ts';
 import type { Engine } from '../index.ts';
@@ -60,7 +60,7 @@ const ALWAYS_ALLOWED = [
 ];
 
 export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: TurnToolsContext): TurnTools {
-  const { chatRun, groups, live } = engine;
+  const { chatRun, live } = engine;
   const { group, run, runKey = () => null, withTools = false } = context;
   const turn = buildToolTurn(engine, agent, chat, context);
   const { external } = turn;
@@ -77,7 +77,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
   const colleagues = team.filter(({ id }) => id !== agent.id);
   const workers = colleagues.filter(({ id }) => !isCeo(id));
   const passTools = group
-    ? [...groups.passTool(run), ...roundTools(engine, agent, chat, run, group)]
+    ? [passTool(run), ...roundTools(engine, agent, chat, run, group)]
     : [withHandler(handOffText(colleagues.map(({ name }) => name)))];
   const askTools =
     group || turn.ceoRun || workers.length === 0
@@ -87,7 +87,9 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
   const mirrorOnly = project?.writable === false;
   const createTools =
     (!gate || mirrorOnly) && mayCreateTask(turn) ? [withHandler(createTaskText(mirrorOnly))] : [];
-  const proposeTools = mayProposeRound(turn) ? engine.roundProposals.tool(agent, chat, { external }) : [];
+  const proposeTools = mayProposeRound(turn)
+    ? [engine.roundProposals.tool(agent, chat, { external, team })]
+    : [];
   const ceo = turn.ceoRun ? ceoTools(engine, agent, chat, ceoContext(turn)) : [];
 
   const tools = [

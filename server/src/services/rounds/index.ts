@@ -4,7 +4,8 @@
  * A person's message, a topic, a wake-up or a finished task starts a pass (`pass/`). One agent speaks at a time: whoever
  * was mentioned, else whom the moderator picks. After each post the same rules choose the next speaker, until the round
  * rests, waits for a person, or pauses at a limit. Each post is a job in the chat's queue and gets a prompt with what is
- * new to its agent (`post/`).
+ * new to its agent (`post/`) and tools of its own (`tools.ts`). In a work round the lead goes on while nobody writes
+ * (`work.ts`), and a long round is summarised whenever it rests (`summaries.ts`).
  *
  * Guarantees: a stop, a pause or a new message takes effect at once, and a post that ends later changes no plan that
  * isn't its own. A pass never stays "running" without a queued step. Each wake-up is answered exactly once.
@@ -15,18 +16,18 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { GroupInfo } from '@norv/shared/records/round';
 import type { Task } from '@norv/shared/records/task';
-import { HttpError } from '#base/http-error.ts';
-import type { McpToolDef } from '#base/mcp/tool.ts';
 import { liveInfo } from './announce.ts';
 import * as members from './members.ts';
 import * as controls from './pass/controls.ts';
-import { rest, settleInterrupted } from './pass/rest.ts';
+import { settleInterrupted } from './pass/rest.ts';
 import * as starts from './pass/starts.ts';
-import { type Live, Passes, schedule, type Turn } from './pass/state.ts';
+import { type Live, Passes, type Turn } from './pass/state.ts';
 import { step } from './pass/step.ts';
 import { humanNames, humans, roundAgents } from './people.ts';
 import * as setup from './setup.ts';
+import * as summaries from './summaries.ts';
 import type { GroupPostResult, NewRound, RoundPatch, RoundsEngine, RoundWakeOptions } from './types.ts';
+import * as work from './work.ts';
 
 export type { GroupPostResult, GroupRun, NewRound, RoundPatch } from './types.ts';
 
@@ -188,29 +189,25 @@ export class Groups {
     return controls.dismiss(this.#engine, chatId, userId);
   }
 
-  // Work rounds, summaries and tools. Work rounds don't drive their lead yet, so they rest like conversations.
+  // Work rounds and summaries
 
   /** Nobody is planned in a work round. Returns whether its lead is now. */
   drive(chatId: string, live: Live): boolean {
-    rest(this.#engine, chatId, live, 'idle');
-    return false;
+    return work.drive(this.#engine, chatId, live);
   }
 
   /** The lead passed (`error` is null) or failed when it was to drive a work round. */
-  drivePassed(chatId: string, live: Live, turn: Turn, _error: string | null): void {
-    live.skipped.add(turn.agentId);
-    schedule(this.#engine, chatId, live);
+  drivePassed(chatId: string, live: Live, turn: Turn, error: string | null): void {
+    work.drivePassed(this.#engine, chatId, live, turn, error);
+  }
+
+  /** A person has seen the result of a work round. */
+  resultSeen(messageId: string): Message {
+    return work.resultSeen(this.#engine, messageId);
   }
 
   /** Offers a resting round for a summary. */
-  summarizeSoon(_chatId: string): void {}
-
-  /** The tool `group_pass`: the agent has nothing to add. */
-  passTool(_run: { passed?: string | null }): McpToolDef[] {
-    return [];
-  }
-
-  resultSeen(_messageId: string): Message {
-    throw new HttpError(404, 'Kein Ergebnis einer Arbeitsrunde gefunden');
+  summarizeSoon(chatId: string): void {
+    summaries.summarizeSoon(this.#engine, chatId);
   }
 }

@@ -110,8 +110,10 @@ export function create(engine: RoundsEngine, values: NewRound, userId: string, a
     });
     return mustGroup(engine, id);
   });
-  if (peopleIds.length > 0) emitChat(engine, round.id);
-  else engine.emit({ type: 'chat.updated', chat: round });
+  store.afterCommit(() => {
+    if (peopleIds.length > 0) emitChat(engine, round.id);
+    else engine.emit({ type: 'chat.updated', chat: round });
+  });
   return round;
 }
 

@@ -16,6 +16,7 @@ export type RoundsEngine = Pick<
   | 'now'
   | 'push'
   | 'runAgent'
+  | 'runObstacle'
   | 'runtime'
   | 'runtimeFor'
   | 'starting'

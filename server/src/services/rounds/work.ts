@@ -1,11 +1,200 @@
-/** Work rounds: a round with a goal, whose lead goes on while nobody writes. */
+/**
+ * Work rounds: a round with a goal, whose lead goes on while nobody writes. When nobody is planned, the round waits for
+ * its tasks, or else the lead is next: it closes the round or sets the next step going.
+ */
 
-import { truncate } from '@norv/shared/text';
+import type { Message } from '@norv/shared/records/message';
+import { cut, singleLine, truncate } from '@norv/shared/text';
+import { HttpError } from '#base/http-error.ts';
 import { inertLine } from '#prompts/result-block.ts';
+import { changeCard } from '#services/announce.ts';
+import { asText } from '#services/text.ts';
+import { emitChat, postNote } from './announce.ts';
+import { mutedLeadPause } from './pass/limits.ts';
+import { ERROR_MAX, pauseAt, rest } from './pass/rest.ts';
+import { type Live, schedule, type Turn } from './pass/state.ts';
+import { planFirst } from './pass/turns.ts';
+import { agentName } from './people.ts';
 import type { RoundsEngine } from './types.ts';
+
+const SUMMARY_MAX = 6000;
+const RESULTS_MAX = 20;
+const RESULT_MAX = 300;
+/** How many messages are searched for the posts of a work round. */
+const COUNTED_MESSAGES = 500;
+
+const WAITS_FOR_TASKS = 'Arbeitsrunde wartet auf ';
 
 /** Why it is the lead's turn when nobody else is planned. */
 export function driveReason({ store }: Pick<RoundsEngine, 'store'>, chatId: string): string {
   const goal = inertLine(truncate(store.groupWork(chatId).goal ?? '', 200));
   return `Arbeitsrunde mit dem Ziel „${goal}“ — keiner ist gerade dran. Ist das Ziel erreicht, schließ die Runde mit \`close_round\` ab. Sonst bring den nächsten Schritt in Gang: Kollegen per @ ansprechen, mit \`request_task\` um einen Auftrag bitten oder selbst einen anlegen.`;
+}
+
+function leadOf({ store }: Pick<RoundsEngine, 'store'>, chatId: string) {
+  return store.groupMembers(chatId).find(({ role }) => role === 'lead');
+}
+
+/** Nobody is planned in a work round. Returns whether its lead is now; otherwise the pass rests or pauses. */
+export function drive(engine: RoundsEngine, chatId: string, live: Live): boolean {
+  if (restForTasks(engine, chatId, live)) return false;
+  const lead = leadOf(engine, chatId);
+  if (!lead) {
+    rest(engine, chatId, live, 'idle');
+    return false;
+  }
+  const { agentId, muted } = lead;
+  const name = agentName(engine, agentId);
+  const error = live.failed.get(agentId);
+  if (muted) {
+    pauseAt(engine, chatId, live, mutedLeadPause(engine, agentId));
+    return false;
+  }
+  if (error !== undefined) {
+    // Failures don't count as posts, so the round would ask its moderator again and again.
+    const text = `${name} leitet die Arbeitsrunde, konnte aber nicht antworten: ${truncate(error, ERROR_MAX)}`;
+    pauseAt(engine, chatId, live, { reason: 'stuck', text });
+    return false;
+  }
+  const reason = driveReason(engine, chatId);
+  live.queue = planFirst([{ agentId, reason, threadId: null, messageIds: [], drive: true }], live.queue);
+  const text = `Arbeitsrunde · ${name} ist dran — Ziel erreicht oder nächster Schritt?`;
+  postNote(engine, chatId, { kind: 'speaker', agentId, text, cycleId: live.cycleId });
+  return true;
+}
+
+/** The lead passed (`error` is null) or failed when it was to drive the round. It gets a second try, then a person. */
+export function drivePassed(
+  engine: RoundsEngine,
+  chatId: string,
+  live: Live,
+  turn: Turn,
+  error: string | null,
+): void {
+  const goOn = () => {
+    emitChat(engine, chatId);
+    schedule(engine, chatId, live);
+  };
+  // The mode or the lead may have changed during the post.
+  if (!engine.groups.workMode(chatId) || leadOf(engine, chatId)?.agentId !== turn.agentId) {
+    live.skipped.add(turn.agentId);
+    goOn();
+    return;
+  }
+  // A lead that has set something going, and then passes, only waits for it.
+  if (error === null && live.queue.length > 0) {
+    goOn();
+    return;
+  }
+  if (error === null && restForTasks(engine, chatId, live)) return;
+
+  live.drivePasses += 1;
+  if (live.drivePasses > 1) {
+    const name = agentName(engine, turn.agentId);
+    const text =
+      error === null
+        ? `${name} hat als Leitung zweimal gepasst — die Arbeitsrunde kommt so nicht weiter.`
+        : `${name} leitet die Arbeitsrunde, konnte aber zweimal nicht antworten: ${truncate(error, ERROR_MAX)}`;
+    pauseAt(engine, chatId, live, { reason: 'stuck', text });
+    return;
+  }
+  const why =
+    error === null
+      ? 'Du hast gepasst — die Arbeitsrunde läuft aber weiter, bis du sie abschließt.'
+      : 'Dein letzter Versuch ist gescheitert — die Arbeitsrunde wartet auf dich.';
+  const reason = `${why} ${driveReason(engine, chatId)} Fehlt dir etwas, sag der Runde, was.`;
+  live.queue = planFirst([{ ...turn, reason }], live.queue);
+  goOn();
+}
+
+/** Rests the pass while tasks of the round are open: the end of one takes it up again. Returns whether it rests. */
+function restForTasks(engine: RoundsEngine, chatId: string, live: Live): boolean {
+  const open = openTasks(engine, chatId);
+  if (open === 0) return false;
+  const tasks = open === 1 ? 'einen Auftrag' : `${open} Aufträge`;
+  rest(
+    engine,
+    chatId,
+    live,
+    'idle',
+    `${WAITS_FOR_TASKS}${tasks} — sie geht weiter, sobald einer fertig ist.`,
+  );
+  return true;
+}
+
+function openTasks({ store }: Pick<RoundsEngine, 'store'>, chatId: string): number {
+  return store
+    .tasksForChat(chatId)
+    .filter(({ status }) => status === 'new' || status === 'running' || status === 'waiting').length;
+}
+
+/** Closes a work round with a result card for its people. Returns the answer for the agent that called the tool. */
+export function closeRound(
+  engine: RoundsEngine,
+  chatId: string,
+  agentId: string,
+  args: Record<string, unknown>,
+  cycleId: string,
+): string {
+  const { store, groups } = engine;
+  const lead = leadOf(engine, chatId);
+  if (!lead || !groups.workMode(chatId) || store.chatDeleted(chatId)) {
+    return 'Diese Runde ist keine Arbeitsrunde (mehr) — es gibt nichts abzuschließen.';
+  }
+  if (lead.agentId !== agentId) {
+    return `Abschließen darf nur die Leitung (${agentName(engine, lead.agentId)}). Sag ihr, dass dein Teil fertig ist.`;
+  }
+  const summary = cut(asText(args.summary).trim(), SUMMARY_MAX);
+  if (!summary) return 'summary fehlt — was ist zum Ziel herausgekommen?';
+  const results = (Array.isArray(args.results) ? args.results : [])
+    .map((result) => cut(singleLine(asText(result)), RESULT_MAX))
+    .filter((result) => result !== '')
+    .slice(0, RESULTS_MAX);
+
+  const { goal, workStartedAt } = store.groupWork(chatId);
+  const message = store.transaction(() => {
+    // Both count from the start of the work, which is cleared below.
+    const posts = workPosts(engine, chatId, workStartedAt ?? '');
+    const costEur = workStartedAt ? store.roundCostSince(chatId, workStartedAt) : 0;
+    const card = {
+      type: 'round-result',
+      cycleId,
+      agentId,
+      goal: goal ?? '',
+      summary,
+      results,
+      posts,
+      costEur,
+      status: 'open',
+    } as const;
+    const stored = store.addMessage({ chatId, author: 'agent', agentId, card });
+    store.setMessageGroup(stored.id, { cycleId });
+    store.setGroupWork(chatId, { mode: 'talk', workStartedAt: null });
+    store.audit(agentId, 'group.work_closed', chatId, { goal, results: results.length });
+    return stored;
+  });
+  const live = groups.passes.live.get(chatId);
+  if (live?.cycleId === cycleId) {
+    live.closing = true;
+    live.queue = [];
+  }
+  engine.emitMessage(message, false);
+  emitChat(engine, chatId);
+  return 'Arbeitsrunde abgeschlossen — die Karte mit dem Ergebnis ist bei den Menschen der Runde. Schreib jetzt nur noch einen kurzen Schlusssatz.';
+}
+
+/** How many posts agents have written since then, with the one that is being written. */
+function workPosts({ store }: RoundsEngine, chatId: string, since: string): number {
+  return store.messages(chatId, COUNTED_MESSAGES, true).filter((message) => {
+    const { author, card, taskId, created, status, text } = message;
+    const isWritten = status === 'streaming' || (status === 'done' && text !== '');
+    return author === 'agent' && !card && !taskId && created >= since && isWritten;
+  }).length;
+}
+
+/** A person has seen the result. It no longer waits for anybody. */
+export function resultSeen(engine: RoundsEngine, messageId: string): Message {
+  const card = engine.store.message(messageId)?.card;
+  if (card?.type !== 'round-result') throw new HttpError(404, 'Kein Ergebnis einer Arbeitsrunde gefunden');
+  return changeCard(engine, messageId, { ...card, status: 'seen' });
 }

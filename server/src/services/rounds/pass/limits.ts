@@ -75,8 +75,11 @@ export function limitReached(
 
 function mutedLead({ engine, turn, members }: Moment): Pause | null {
   const isMuted = members.some(({ agentId, muted }) => muted && agentId === turn.agentId);
-  if (!turn.drive || !isMuted) return null;
-  const lead = agentName(engine, turn.agentId);
+  return turn.drive && isMuted ? mutedLeadPause(engine, turn.agentId) : null;
+}
+
+export function mutedLeadPause(engine: Pick<RoundsEngine, 'store'>, leadId: string): Pause {
+  const lead = agentName(engine, leadId);
   return {
     reason: 'stuck',
     text: `${lead} leitet die Arbeitsrunde, ist aber stumm geschaltet — so treibt sie niemand an.`,

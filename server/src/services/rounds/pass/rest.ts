@@ -8,6 +8,9 @@ import type { RoundsEngine } from '../types.ts';
 import type { KeptPlan, Live, Turn } from './state.ts';
 import { requestedTurns } from './turns.ts';
 
+/** How much of an agent's error a line or a card quotes. */
+export const ERROR_MAX = 160;
+
 /** Why a pass pauses, with the text of the card that says so. */
 export interface Pause {
   reason: GroupPauseReason;

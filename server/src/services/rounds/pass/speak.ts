@@ -16,11 +16,9 @@ import { systemText } from '../post/section.ts';
 import type { GroupPostResult, RoundsEngine } from '../types.ts';
 import { mentionNote, waitForPeople } from './decide.ts';
 import { counts, hasSaid, type NextMove, nextMove } from './outcome.ts';
-import { cycleCost, rest } from './rest.ts';
+import { cycleCost, ERROR_MAX, rest } from './rest.ts';
 import { isCurrent, type Live, reportWake, schedule, type Turn } from './state.ts';
 import { mentionTurns, planFirst } from './turns.ts';
-
-const ERROR_MAX = 160;
 
 /**
  * Runs the turn's post and takes the pass on. There is no `await` between the caller's test of the pass and the start

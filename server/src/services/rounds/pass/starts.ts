@@ -130,31 +130,36 @@ function endWithoutAgents(engine: RoundsEngine, chatId: string): void {
   emitChat(engine, chatId);
 }
 
-const FAILED_STATES: Partial<Record<Task['status'], string>> = {
+const END_STATES: Partial<Record<Task['status'], string>> = {
+  done: 'fertig',
   blocked: 'blockiert',
   cancelled: 'abgebrochen',
 };
 
-/** Takes the result of a member's task up in the round. In a work round the lead decides about a failed one. */
+/**
+ * Takes the end of a task up in the round. Its agent presents the result. In a work round the lead decides how to go on
+ * when the task failed or its agent is no longer a member, because the round may be waiting for nothing else.
+ */
 export function taskEnded(engine: RoundsEngine, task: Task): void {
   const { store, groups, tasks } = engine;
   const { chatId, agentId, status } = task;
   if (!chatId || !agentId || !store.isRound(chatId) || store.chatDeleted(chatId)) return;
   const members = store.groupMembers(chatId);
-  if (!members.some((member) => member.agentId === agentId)) return;
-  const failure = groups.workMode(chatId) ? FAILED_STATES[status] : undefined;
-  if (!failure && status !== 'done') return;
+  const isMember = members.some((member) => member.agentId === agentId);
+  const leadId = groups.workMode(chatId) && members.find(({ role }) => role === 'lead')?.agentId;
+  const state = END_STATES[status];
+  const isResult = isMember && status === 'done';
+  if (!state || !(isResult || leadId)) return;
 
   const title = inertLine(truncate(task.title, TASK_TITLE_MAX));
-  const leadId = members.find(({ role }) => role === 'lead')?.agentId;
   const base = { threadId: null, messageIds: [], again: true };
   const turn: Turn =
-    failure && leadId
+    leadId && !isResult
       ? {
           ...base,
           agentId: leadId,
           drive: true,
-          reason: `Der Auftrag „${title}“ von ${inertLine(agentName(engine, agentId))} ist ${failure} — entscheide als Leitung, wie die Arbeitsrunde weitergeht.`,
+          reason: `Der Auftrag „${title}“ von ${inertLine(agentName(engine, agentId))} ist ${state} — entscheide als Leitung, wie die Arbeitsrunde weitergeht.`,
         }
       : {
           ...base,
@@ -172,7 +177,7 @@ export function taskEnded(engine: RoundsEngine, task: Task): void {
   const last = store.lastCycle(chatId);
   // While the round is paused or waits, the agents read the result in their next prompts.
   if (last?.status !== 'idle') return;
-  const text = `Auftrag ${failure ?? 'fertig'} → ${agentName(engine, turn.agentId)} ist dran`;
+  const text = `Auftrag ${state} → ${agentName(engine, turn.agentId)} ist dran`;
   postNote(engine, chatId, { kind: 'speaker', agentId: turn.agentId, text, cycleId: last.id });
   if (isExternal && !groups.passes.external.has(last.id)) groups.passes.external.set(last.id, { tasks: 1 });
   revive(engine, chatId, last.id, { queue: [turn] }, false);

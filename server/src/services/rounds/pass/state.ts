@@ -109,6 +109,8 @@ export class Passes {
   readonly external = new Map<string, ExternalRun>();
   /** Rounds whose agents' sessions were cleared during the running post, which must not bring its own back. */
   readonly sessionsCleared = new Set<string>();
+  /** Rounds whose summary is queued or being written. */
+  readonly summarizing = new Set<string>();
   readonly #wakes = new Map<string, PendingWake[]>();
   #lastWake = 0;
 

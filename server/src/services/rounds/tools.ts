@@ -1,0 +1,231 @@
+/** The tools that a member has only in a round: to pass, to ask a colleague for a task, and to close a work round. */
+
+import { mentionTokens } from '@norv/shared/mentions';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { cut, singleLine, truncate } from '@norv/shared/text';
+import { schema, text } from '#base/mcp/schema.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { RunCounters } from '#engine/types.ts';
+import { inertLine } from '#prompts/result-block.ts';
+import { asText } from '#services/text.ts';
+import { emitState, postNote } from './announce.ts';
+import type { Turn } from './pass/state.ts';
+import { roundAgents } from './people.ts';
+import type { GroupRun, RoundsEngine } from './types.ts';
+import { closeRound } from './work.ts';
+
+const PASS_REASON_MAX = 120;
+const TITLE_MAX = 120;
+/** How much of a title notes and reasons quote. */
+const QUOTED_TITLE_MAX = 80;
+const DESCRIPTION_MAX = 4000;
+const REASON_MAX = 300;
+
+/** The agent has nothing to add: its post becomes a quiet line. */
+export function passTool(run: Pick<RunCounters, 'passed'>): McpToolDef {
+  return {
+    name: 'group_pass',
+    description:
+      'Du bist in der Runde dran, hast aber nichts beizutragen. Dann statt einer Antwort aufrufen — es erscheint kein Beitrag, nur eine leise Zeile.',
+    inputSchema: schema({ reason: text('Warum, in ein paar Worten, z. B. „warte auf Emils Ergebnis“') }, []),
+    handler: async ({ reason }) => {
+      run.passed = cut(singleLine(asText(reason)), PASS_REASON_MAX);
+      return 'Gepasst. Schreib jetzt nichts mehr.';
+    },
+  };
+}
+
+/** What a member can do in this post besides passing. */
+export function roundTools(
+  engine: RoundsEngine,
+  agent: Agent,
+  { id: chatId }: Chat,
+  run: Pick<RunCounters, 'tasks'>,
+  group: GroupRun,
+): McpToolDef[] {
+  const members = engine.store.groupMembers(chatId);
+  const hasColleagues = members.some(({ agentId }) => agentId !== agent.id);
+  const isLead = members.some(({ agentId, role }) => agentId === agent.id && role === 'lead');
+  return [
+    ...(hasColleagues ? [requestTaskTool(engine, chatId, agent.id, run, group)] : []),
+    ...(isLead && engine.groups.workMode(chatId) ? [closeRoundTool(engine, chatId, agent.id, group)] : []),
+  ];
+}
+
+function requestTaskTool(
+  engine: RoundsEngine,
+  chatId: string,
+  askerId: string,
+  run: Pick<RunCounters, 'tasks'>,
+  group: GroupRun,
+): McpToolDef {
+  return {
+    name: 'request_task',
+    description:
+      'Bittet einen Kollegen in dieser Runde um einen Auftrag (Recherche, Datei, Entwurf). Er entscheidet selbst; ab Vertrauensstufe L2 startet der Auftrag direkt — mit seinen Rechten, Freigaben höchstens mit deiner Stufe. Das Ergebnis erscheint in der Runde.',
+    inputSchema: schema({
+      to: text('Kollege in der Runde: Name oder ID (bei gleichen Namen die ID)'),
+      title: text('Kurzer Titel des Auftrags, max. 80 Zeichen'),
+      description: text(
+        'Was genau zu tun ist und wie das Ergebnis aussehen soll — alles Nötige, der Kollege sieht nur das hier und den Verlauf der Runde',
+      ),
+      reason: text('Warum dieser Kollege, ein Satz, z. B. „Emil kennt die Zahlen“'),
+    }),
+    handler: async (args) => requestTask(engine, chatId, askerId, args, run, group),
+  };
+}
+
+function closeRoundTool(
+  engine: RoundsEngine,
+  chatId: string,
+  agentId: string,
+  { cycleId }: GroupRun,
+): McpToolDef {
+  return {
+    name: 'close_round',
+    description:
+      'Nur für die Leitung einer Arbeitsrunde: Das Ziel ist erreicht — Runde abschließen. Zusammenfassung und Ergebnisse gehen als Karte an die Menschen der Runde; danach ist die Runde wieder ein Gespräch.',
+    inputSchema: schema(
+      {
+        summary: text(
+          'Was zum Ziel herausgekommen ist, als kurzes Markdown — für jemanden, der nicht mitgelesen hat',
+        ),
+        results: {
+          type: 'array',
+          items: { type: 'string' },
+          description: 'Ergebnisse in Stichpunkten: Artefakte, Dateien, Entscheidungen — mit Namen',
+        },
+      },
+      ['summary'],
+    ),
+    handler: async (args) => closeRound(engine, chatId, agentId, args, cycleId),
+  };
+}
+
+/** A task that one member would like another to do. */
+interface TaskRequest {
+  chatId: string;
+  asker: Agent;
+  target: Agent;
+  title: string;
+  description: string;
+  reason: string;
+  group: GroupRun;
+}
+
+/**
+ * Asks a colleague for a task and returns the answer for the asking agent. A trusted colleague's task starts at once.
+ * Any other colleague gets a turn and decides, and so does everybody when no person's request is behind the post.
+ */
+function requestTask(
+  engine: RoundsEngine,
+  chatId: string,
+  askerId: string,
+  args: Record<string, unknown>,
+  run: Pick<RunCounters, 'tasks'>,
+  group: GroupRun,
+): string {
+  const { store } = engine;
+  const asker = store.agent(askerId);
+  if (!asker || store.chatDeleted(chatId)) return 'Die Runde gibt es nicht mehr.';
+  const found = findColleague(engine, chatId, askerId, asText(args.to));
+  if (typeof found === 'string') return found;
+  const target = store.archived(found.agentId) ? null : store.agent(found.agentId);
+  if (!target) return `${found.name} gibt es nicht mehr.`;
+
+  const title = cut(singleLine(asText(args.title)), TITLE_MAX);
+  const description = cut(asText(args.description).trim(), DESCRIPTION_MAX);
+  if (!title || !description) {
+    return 'title und description fehlen — der Kollege sieht nur, was du hier mitgibst.';
+  }
+  const reason = cut(singleLine(asText(args.reason)), REASON_MAX);
+  const request = { chatId, asker, target, title, description, reason, group };
+  if (group.wake || group.external) {
+    return ask(engine, request, 'aus einem Weckruf startet nichts direkt');
+  }
+  return target.level === 'L2' || target.level === 'L3'
+    ? startTask(engine, request, run)
+    : ask(engine, request, `${target.name} steht auf ${target.level}, da startet nichts direkt`);
+}
+
+/** The member that an agent means, by id, mention or name, or a German sentence that says why there is none. */
+function findColleague(
+  engine: RoundsEngine,
+  chatId: string,
+  askerId: string,
+  reference: string,
+): { agentId: string; name: string } | string {
+  const to = cut(
+    singleLine(reference)
+      .replace(/^@(?!\[)/, '')
+      .trim(),
+    TITLE_MAX,
+  );
+  const wanted = mentionTokens(to)[0]?.id ?? to;
+  const members = roundAgents(engine, chatId);
+  const sameName = members.filter(({ name }) => name.toLowerCase() === wanted.toLowerCase());
+  const found = members.find(({ agentId }) => agentId === wanted) ?? (sameName.length === 1 && sameName[0]);
+  if (found) {
+    return found.agentId === askerId
+      ? 'Das bist du selbst — eigene Arbeit legst du mit create_task an.'
+      : found;
+  }
+  const others = members.filter(({ agentId }) => agentId !== askerId);
+  const list = others.map(({ agentId, name }) => `${name} (${agentId})`).join(', ') || 'keine';
+  return sameName.length > 1
+    ? `„${to}“ gibt es mehrmals in der Runde — nimm die ID: ${list}`
+    : `„${to}“ ist nicht in dieser Runde. Kollegen hier: ${list}`;
+}
+
+function startTask(engine: RoundsEngine, request: TaskRequest, run: Pick<RunCounters, 'tasks'>): string {
+  const { store, tasks } = engine;
+  const { chatId, asker, target, title, description, group } = request;
+  const { cycleId, fromMessage } = group;
+  const obstacle = engine.runObstacle(target, engine.forOwner(chatId));
+  if (obstacle) return `${target.name} kann gerade nicht arbeiten: ${obstacle}`;
+  const note = `${asker.name} → Auftrag für ${target.name}: ${truncate(title, QUOTED_TITLE_MAX)}`;
+  postNote(engine, chatId, { kind: 'speaker', agentId: target.id, text: note, cycleId });
+  const task = tasks.create(target, chatId, { title, description }, fromMessage, engine.chatExcerpt(chatId), {
+    by: asker.id,
+    sourceChatId: chatId,
+    sourceMessage: fromMessage,
+  });
+  run.tasks.push(task.id);
+  store.audit(asker.id, 'group.task_requested', chatId, { to: target.id, task: task.id, direct: true });
+  return `Auftrag „${task.title}“ für ${target.name} gestartet (id ${task.id}). ${target.name} arbeitet ihn mit seinen Rechten ab, Freigaben höchstens mit deiner Stufe (${asker.level}); das Ergebnis erscheint in der Runde. Schreib jetzt nur noch 1–2 Sätze.`;
+}
+
+/** Writes the request into the round, and plans the colleague's turn if the post's pass still counts. */
+function ask(engine: RoundsEngine, request: TaskRequest, why: string): string {
+  const { store, groups } = engine;
+  const { chatId, asker, target, title, description, reason, group } = request;
+  const line = `${asker.name} bittet ${target.name} um Hilfe: „${title}“${reason && ` — ${reason}`}`;
+  const message = store.transaction(() => {
+    const stored = store.addMessage({ chatId, author: 'system', text: `${line}\n\n${description}` });
+    store.setMessageGroup(stored.id, { cycleId: group.cycleId });
+    store.audit(asker.id, 'group.task_requested', chatId, { to: target.id, direct: false });
+    return stored;
+  });
+  engine.emitMessage(message, false);
+
+  const { live, kept } = groups.passes;
+  const plan = [live.get(chatId), kept.get(chatId)].find((one) => one?.cycleId === group.cycleId);
+  const planned = plan?.queue.find(({ agentId }) => agentId === target.id);
+  if (planned) {
+    planned.messageIds = [...planned.messageIds, message.id];
+  } else if (plan) {
+    const quoted = inertLine(truncate(title, QUOTED_TITLE_MAX));
+    const turn: Turn = {
+      agentId: target.id,
+      reason: `${inertLine(asker.name)} bittet dich um einen Auftrag: „${quoted}“. Entscheide selbst: übernimm ihn mit create_task — oder sag kurz, warum nicht.`,
+      threadId: null,
+      messageIds: [message.id],
+      // Two agents that pass and ask each other would otherwise never reach a limit.
+      again: true,
+    };
+    plan.queue.push(turn);
+    emitState(engine, chatId);
+  }
+  return `Bitte an ${target.name} gestellt (${why}) — ${target.name} ist als Nächstes dran und entscheidet selbst. Schreib jetzt nur noch 1–2 Sätze.`;
+}

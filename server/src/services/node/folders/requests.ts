@@ -23,12 +23,13 @@ export async function answerManifest(root: SyncRoot): Promise<{ manifest: Manife
   return { manifest: files, unreadable };
 }
 
-/** Besides the answer's lists, returns the names of the files that were placed. */
+/** Gives the names of the placed files to `onPlaced` before it resolves. */
 export async function answerUnpack(
   root: SyncRoot,
   { archive, files, toDelete, expect }: UnpackRequest,
   stagingRoot: string,
-): Promise<{ placed: string[]; rejected: string[]; kept: string[] }> {
+  onPlaced: (names: string[]) => unknown = () => {},
+): Promise<{ rejected: string[]; kept: string[] }> {
   const isAsSeen = (name: string) => {
     if (!expect) return true;
     const now = entryAt(root, name);
@@ -41,7 +42,8 @@ export async function answerUnpack(
     targetOf: (name) => (isAsSeen(name) ? name : null),
     mayDelete: isAsSeen,
   });
-  return { placed: placed.map(({ target }) => target), rejected, kept };
+  await onPlaced(placed.map(({ target }) => target));
+  return { rejected, kept };
 }
 
 export async function answerPack(

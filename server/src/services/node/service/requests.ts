@@ -149,14 +149,14 @@ export class HubRequests {
       case 'pack':
         return { bytes: await answerPack(folder, message.files, stagingRoot) };
       case 'unpack': {
-        const { placed, ...outcome } = await answerUnpack(folder, message, stagingRoot);
-        // Below the mirror's own folder, so that no link on the way is followed.
-        await grantFiles(
-          folder.anchor,
-          placed.map((path) => join(...folder.rel, path)),
-          log,
-        );
-        return outcome;
+        // From the mirror's own folder on, so that no link on the way is followed.
+        const grant = (names: string[]) =>
+          grantFiles(
+            folder.anchor,
+            names.map((name) => join(...folder.rel, name)),
+            log,
+          );
+        return { ...(await answerUnpack(folder, message, stagingRoot, grant)) };
       }
     }
   }

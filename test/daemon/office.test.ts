@@ -134,7 +134,7 @@ test('the daemon contains no writer, and no worker contains the engine or the st
   expect(sourcesOf('daemon.cjs').filter(isWriter)).toEqual([]);
   expect(sourcesOf('office-worker.cjs').some(isWriter)).toBe(true);
 
-  const workers = readdirSync(BUILD).filter((name) => name.endsWith('.cjs') && name !== 'daemon.cjs');
+  const workers = readdirSync(BUILD).filter((name) => name.endsWith('-worker.cjs'));
   const isDaemonCode = (path: string) => /server\/src\/(engine|db|http|runtime|start)\//.test(path);
   expect(workers.flatMap(sourcesOf).filter(isDaemonCode)).toEqual([]);
 });

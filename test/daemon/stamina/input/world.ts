@@ -147,8 +147,10 @@ export async function belongings(world: World, person: Person): Promise<Record<s
       : []),
   ];
   const caller = world.as(person);
-  // An agent's files come with those for all agents, which are the owner's.
-  const own = (key: string, value: unknown) => (key === 'norvMd' || key === 'norvMemory' ? undefined : value);
+  // An agent's files come with those for all agents, which are the owner's. Everybody may use the system's own keys,
+  // for example to hear a voice.
+  const others = ['norvMd', 'norvMemory', 'lastUsed'];
+  const own = (key: string, value: unknown) => (others.includes(key) ? undefined : value);
   const read = paths.map(async (path) => [path, JSON.stringify(await must(caller, 'GET', path), own, 1)]);
   const { chats } = await must<{ chats: Chat[] }>(caller, 'GET', '/api/state');
   const devices = await must<{ id: string; name: string; revoked?: string }[]>(caller, 'GET', '/api/devices');

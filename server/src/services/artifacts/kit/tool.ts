@@ -80,9 +80,10 @@ export function kitTool(): McpToolDef {
       required: ['topic'],
     },
     handler: async ({ topic: name, kind }) => {
-      const topic = TOPICS.get(String(name ?? ''));
+      const asked = typeof name === 'string' ? name : '';
+      const topic = TOPICS.get(asked);
       if (topic) return topic.answer(kind);
-      return `Unbekanntes Thema „${name ?? ''}“ — eins von: ${[...TOPICS.keys()].join(', ')}.`;
+      return `Unbekanntes Thema „${asked}“ — eins von: ${[...TOPICS.keys()].join(', ')}.`;
     },
   };
 }

@@ -215,13 +215,14 @@ export function write(
 
 /**
  * Whether readers get null instead of the stored value. That is so for all app data of a page while a source that they
- * depend on waits for a confirmation or fails.
+ * depend on waits for a confirmation or fails. Reads no value.
  */
 export function isWithheld(live: LiveArtifacts, artifact: LiveArtifact, name: string): boolean {
   if (!appBound(artifact.schema, name)) return false;
   const { source } = ownEntry(artifact.schema.datasets, name) ?? {};
   if (source?.kind !== 'app') return !live.appAllOk(artifact);
-  return readDataset(live, artifact, name).app?.state !== 'ok';
+  const row = sourceRows(live.engine.store, artifact.id, name).get(name);
+  return row?.kind !== 'app' || live.appView(artifact, name, row).state !== 'ok';
 }
 
 /** Somebody who sets a value while the stored one is withheld would replace data that they have never seen. */

@@ -210,9 +210,9 @@ export function analyzePackage(
     skippedLinks: [...judged.skipped.values()],
     skipIndices: new Set(judged.skipped.keys()),
     ignoredIndices: judged.ignored,
-    ignoredNote:
-      ignoredNames &&
-      `Nicht übernommen: ${ignoredNames} (die Versionsgeschichte der Konfiguration beginnt neu)`,
+    ignoredNote: ignoredNames
+      ? `Nicht übernommen: ${ignoredNames} (die Versionsgeschichte der Konfiguration beginnt neu)`
+      : null,
   };
 }
 

@@ -1,0 +1,55 @@
+import { errorText } from '@norv/shared/errors';
+import { fields } from '@norv/shared/json';
+import { analyzePackage, type SkippedLink, summarizeEntries } from '@norv/shared/package-check';
+import { HttpError } from '#base/http-error.ts';
+import { listTarGz, type TarListing } from './read.ts';
+import { DEFAULT_TAR_LIMITS, type TarLimits } from './tar-parser.ts';
+
+export interface PackageInfo {
+  /** The version of Norvd that wrote the package. */
+  version: string;
+  /** The vault's master key is in the package. */
+  withKey: boolean;
+  unpackedBytes: number;
+  /** The symbolic links that an import will not create. */
+  skippedLinks: SkippedLink[];
+}
+
+const METADATA = 'BACKUP.json';
+
+/** Checks a package without unpacking it. Throws `HttpError` 400 for everything that an import would refuse. */
+export async function inspectPackage(
+  file: string,
+  limits: TarLimits = DEFAULT_TAR_LIMITS,
+): Promise<PackageInfo> {
+  const { entries, captured } = await listing(file, limits);
+  const { error, skippedLinks } = analyzePackage(entries, limits.maxUnpackedBytes);
+  if (error) throw new HttpError(400, error);
+  const { unpackedBytes, withKey } = summarizeEntries(entries);
+  return { version: versionOf(captured.get(METADATA)), withKey, unpackedBytes, skippedLinks };
+}
+
+async function listing(file: string, limits: TarLimits): Promise<TarListing> {
+  try {
+    return await listTarGz(file, [METADATA], limits);
+  } catch (error) {
+    throw new HttpError(400, `Paket ist kein gültiges tar.gz (${errorText(error)}).`);
+  }
+}
+
+function versionOf(metadata: Buffer | undefined): string {
+  if (!metadata) {
+    throw new HttpError(400, 'Das Paket hat keine BACKUP.json — ist es mit norvd export erzeugt?');
+  }
+  let value: unknown;
+  try {
+    value = JSON.parse(metadata.toString());
+  } catch (error) {
+    throw new HttpError(400, `BACKUP.json im Paket ist kaputt (${errorText(error)}).`);
+  }
+  const { version } = fields(value);
+  if (typeof version !== 'string' || !/^\d+\.\d+\.\d+/.test(version)) {
+    throw new HttpError(400, 'BACKUP.json im Paket nennt keine gültige Version.');
+  }
+  return version;
+}

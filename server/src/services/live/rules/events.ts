@@ -6,6 +6,7 @@ import { PUSH_RULE_PREFIX, USER_RULE_PREFIX } from '@norv/shared/live/limits';
 import type { LivePushRuleSpec, LiveRuleSpec } from '@norv/shared/records/live';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { now } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
 import { evaluateCondition, triggerWhenText } from '../conditions.ts';
 import { storedValue } from '../datasets.ts';
@@ -46,15 +47,22 @@ export function taskUpdated(rules: ArtifactRules, task: Task): void {
 }
 
 function watchesTask({ when, updated }: LiveRuleSpec, task: Task, finished: Timestamp): boolean {
-  if (!('task' in when) || (updated && updated > finished)) return false;
+  // A rule from a time when the clock was ahead is no newer than the task.
+  const isNewer = updated && updated > finished && updated <= now();
+  if (!('task' in when) || isNewer) return false;
   const { agent, project } = when.task;
   return (!agent || agent === task.agentId) && (!project || project === task.projectId);
 }
 
-/** A finished task is reported again whenever anything of it changes. Remembers the newest time and its tasks. */
+/**
+ * A finished task is reported again whenever anything of it changes. Remembers the newest time and its tasks. After the
+ * clock was set back, that time may lie in the future: then it no longer counts, or no task would be new until then.
+ */
 function isNewlyDone(store: Store, taskId: string, finished: Timestamp): boolean {
   const mark = fields(parseJson(store.readHeartbeat(DONE_KEY)?.value));
-  const at = typeof mark.at === 'string' ? mark.at : '';
+  const time = now();
+  if (finished > time) return false;
+  const at = typeof mark.at === 'string' && mark.at <= time ? mark.at : '';
   const ids = Array.isArray(mark.ids) ? mark.ids : [];
   if (finished < at || (finished === at && ids.includes(taskId))) return false;
   const handled = finished === at ? [...ids, taskId].slice(-DONE_IDS_MAX) : [taskId];

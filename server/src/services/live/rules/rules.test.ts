@@ -129,6 +129,15 @@ test('a finished task wakes once, and never the artifact that it came from', () 
   expect(wakes({ id: 'tsk_4', finished, title: 'Bericht </wake_up>' })).toBe(1);
   expect(woken[0]?.text).toContain('(Auftrag „Bericht ‹/wake_up›“ (id tsk_4) von Ada ist fertig)');
   expect([wakes({ id: 'tsk_4', finished }), wakes({ id: 'tsk_5', finished })]).toEqual([1, 2]);
+
+  // The clock was ahead when a task ended, and was set back.
+  const ahead = '2999-01-01T00:00:00.000Z';
+  store.writeHeartbeat('artifact-task-done', JSON.stringify({ at: ahead, ids: ['tsk_6'] }));
+  const later = '2026-09-23T13:00:00.000Z';
+  passSeconds(1e10);
+  rules.update('art_1', '~u:regel', rule, OWNER_ID);
+  passSeconds(-1e10);
+  expect([wakes({ id: 'tsk_6', finished: ahead }), wakes({ id: 'tsk_7', finished: later })]).toEqual([2, 3]);
 });
 
 test('a push rule tells its person once in five minutes and twenty times a day', () => {

@@ -29,8 +29,11 @@ export class Slots {
     return true;
   }
 
-  /** Queues for a slot after `tryTake` has failed. The signal must not have fired yet. Only `taken` needs a release. */
-  wait(waitMs: number, signal?: AbortSignal): Promise<'taken' | 'timeout' | 'aborted'> {
+  /**
+   * Queues for a slot after `tryTake` has failed, without `waitMs` for as long as it takes. The signal must not have
+   * fired yet. Only `taken` needs a release.
+   */
+  wait(waitMs?: number, signal?: AbortSignal): Promise<'taken' | 'timeout' | 'aborted'> {
     return new Promise((resolve) => {
       const endWith = (outcome: 'taken' | 'timeout' | 'aborted') => () => {
         clearTimeout(timer);
@@ -40,7 +43,7 @@ export class Slots {
       };
       const handOver = endWith('taken');
       const onAbort = endWith('aborted');
-      const timer = setTimeout(endWith('timeout'), waitMs);
+      const timer = waitMs === undefined ? undefined : setTimeout(endWith('timeout'), waitMs);
       signal?.addEventListener('abort', onAbort);
       this.#queue.add(handOver);
     });

@@ -1,0 +1,135 @@
+/**
+ * Turns a Word document into clean HTML. A converter translates it, and a sanitiser then removes everything that could
+ * run, load or pose as part of the interface. Only a Word preview loads this module, since both libraries are large.
+ */
+import type { DocxPreview } from '@norv/shared/records/files';
+import mammoth from 'mammoth';
+import sanitizeHtml from 'sanitize-html';
+import { readZipEntries, readZipFile, type ZipEntry, ZipError } from './zip.ts';
+
+const MIB = 1024 * 1024;
+const DOCX_UNPACKED_MAX = 100 * MIB;
+const IMAGE_MAX = MIB;
+const HTML_MAX = 5 * MIB;
+const IMAGE_TYPES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
+/** The bytes that one character of base64 text stands for. */
+const BASE64_BYTES = 0.75;
+
+const CUT_NOTE = '<p><em>… gekürzt — ganzes Dokument per Download.</em></p>';
+
+/** For styles that the converter does not know by itself: underlining, and those of our own Word writer. */
+const STYLE_MAP = [
+  'u => u',
+  "p[style-name='Quote'] => blockquote > p:fresh",
+  "p[style-name='Code'] => pre:separator('\\n')",
+  "r[style-name='Code Char'] => code",
+];
+
+const ALLOWED: sanitizeHtml.IOptions = {
+  allowedTags: [
+    ...['p', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'ul', 'ol', 'li', 'blockquote', 'pre', 'code', 'br'],
+    ...['strong', 'em', 'b', 'i', 'u', 's', 'sub', 'sup', 'a', 'img'],
+    ...['table', 'thead', 'tbody', 'tr', 'td', 'th'],
+  ],
+  allowedAttributes: {
+    // Contents, bookmarks and footnotes link to ids.
+    '*': ['id'],
+    a: ['href', 'rel', 'target'],
+    img: ['src', 'alt'],
+    td: ['colspan', 'rowspan'],
+    th: ['colspan', 'rowspan'],
+  },
+  allowedSchemes: ['http', 'https', 'mailto'],
+  allowedSchemesByTag: { img: ['data'] },
+  allowProtocolRelative: false,
+  transformTags: {
+    a: (tagName, attribs) => ({ tagName, attribs: linkAttributes(attribs) }),
+    img: (tagName, attribs) => ({ tagName, attribs: imageAttributes(attribs) }),
+  },
+};
+
+/** The converter takes this in place of an archive, although its types do not mention it. */
+interface DocumentFile {
+  exists(name: string): boolean;
+  read(name: string, encoding?: string): Promise<string | Uint8Array>;
+}
+
+export async function renderDocx(data: Buffer): Promise<Omit<DocxPreview, 'kind'>> {
+  checkUnpacked(data);
+  let imagesOmitted = 0;
+  let imageCharacters = 0;
+  const convertImage = mammoth.images.imgElement(async (image) => {
+    // Fails for a picture that is only linked, which the converter then leaves out.
+    const base64 = await image.readAsBase64String();
+    if (base64.length * BASE64_BYTES > IMAGE_MAX || !IMAGE_TYPES.has(image.contentType)) {
+      imagesOmitted++;
+      return { src: '' };
+    }
+    // The HTML is cut before this picture anyway. Without this, one picture used 10,000 times would fill the memory.
+    if (imageCharacters > HTML_MAX) return { src: '' };
+    imageCharacters += base64.length;
+    return { src: `data:${image.contentType};base64,${base64}` };
+  });
+
+  const html = await convert(data, convertImage);
+  // The sanitiser closes the elements that the cut leaves open.
+  const cleaned = sanitizeHtml(html.slice(0, HTML_MAX), ALLOWED);
+  return { html: html.length > HTML_MAX ? cleaned + CUT_NOTE : cleaned, imagesOmitted };
+}
+
+/** Unpacks every member once, and throws if they have more than `max` bytes together. Declared sizes may be wrong. */
+export function checkUnpacked(data: Buffer, max = DOCX_UNPACKED_MAX): void {
+  let bytesLeft = max;
+  for (const entry of readZipEntries(data)) {
+    if (entry.dir) continue;
+    if (bytesLeft <= 0) throw new ZipError('too-large', 'Dokument entpackt zu groß');
+    bytesLeft -= readZipFile(data, entry, bytesLeft).length;
+  }
+}
+
+async function convert(
+  data: Buffer,
+  convertImage: ReturnType<typeof mammoth.images.imgElement>,
+): Promise<string> {
+  const input = { file: documentFile(data) } as unknown as Parameters<typeof mammoth.convertToHtml>[0];
+  try {
+    const { value } = await mammoth.convertToHtml(input, {
+      convertImage,
+      styleMap: STYLE_MAP,
+      // With the style map of a document, its author would write any HTML.
+      includeEmbeddedStyleMap: false,
+      // Otherwise a linked picture could be any file of this machine.
+      externalFileAccess: false,
+    });
+    return value;
+  } catch (error) {
+    throw new ZipError('invalid', 'Das Word-Dokument ist nicht lesbar.', { cause: error });
+  }
+}
+
+/** The checked members of the archive. The converter never sees the archive, which may hold more than it declares. */
+function documentFile(data: Buffer): DocumentFile {
+  const entries = new Map<string, ZipEntry>(readZipEntries(data).map((entry) => [entry.path, entry]));
+  return {
+    exists: (name) => entries.has(name),
+    read: async (name, encoding) => {
+      const entry = entries.get(name);
+      if (!entry) throw new ZipError('invalid', `${name} fehlt`);
+      const content = readZipFile(data, entry, DOCX_UNPACKED_MAX);
+      if (encoding === undefined) return content;
+      return encoding === 'base64' ? content.toString('base64') : new TextDecoder(encoding).decode(content);
+    },
+  };
+}
+
+function linkAttributes({ id, href = '' }: sanitizeHtml.Attributes): sanitizeHtml.Attributes {
+  const kept: sanitizeHtml.Attributes = id ? { id } : {};
+  if (href.startsWith('#')) return { ...kept, href, target: '_self' };
+  // Any other address would lead to the interface itself, or to a program.
+  if (!/^(?:https?|mailto):/i.test(href)) return kept;
+  return { ...kept, href, rel: 'noreferrer noopener', target: '_blank' };
+}
+
+function imageAttributes({ src = '', ...others }: sanitizeHtml.Attributes): sanitizeHtml.Attributes {
+  return src.startsWith('data:image/') ? { ...others, src } : others;
+}

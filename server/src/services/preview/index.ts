@@ -1,0 +1,115 @@
+/**
+ * Previews of attached archives and Word, Excel and PowerPoint files, which browsers cannot show themselves.
+ *
+ * A request looks at the file's size and time, then into the cache, and otherwise takes one of two slots and builds the
+ * preview in a fresh child (`worker.ts`). The daemon never reads the file. Requests for the same state of a file share
+ * one result. Failures are remembered like previews, as long as `outcome.ts` says. An attachment whose builds have
+ * twice ended with the daemon itself is not tried again.
+ */
+import { closeSync, fstatSync } from 'node:fs';
+import { sizeText } from '@norv/shared/format';
+import type { AttachmentPreview } from '@norv/shared/records/files';
+import { type ChildTarget, childEntry, runChild, Slots, stopChildren } from '#base/child-run/index.ts';
+import { HttpError } from '#base/http-error.ts';
+import { ATTACHMENT_MAX } from '#base/stored-file.ts';
+import type { Engine } from '#engine/index.ts';
+import { PreviewCache } from './cache.ts';
+import { type PreviewJob, previewKind } from './job.ts';
+import { NO_PREVIEW, PreviewError, previewOf } from './outcome.ts';
+
+export const PREVIEW_ENTRY = childEntry(import.meta.url, 'worker.ts', 'preview-worker.cjs');
+
+/** Counts from the start of the child, with its loading. */
+const PREVIEW_TIMEOUT_MS = 10_000;
+const PREVIEW_HEAP_MB = 512;
+const PREVIEWS_MAX = 2;
+/** One crash alone may have been a power failure. */
+const CRASHES_MAX = 2;
+const HOUR_MS = 3_600_000;
+
+export class Previews {
+  readonly #engine: Pick<Engine, 'attachments' | 'config' | 'cfg' | 'now'>;
+  readonly #cache: PreviewCache;
+  readonly #slots = new Slots(PREVIEWS_MAX);
+  /** The requests that are being answered, by the state of their file. */
+  readonly #requests = new Map<string, Promise<AttachmentPreview>>();
+
+  constructor(engine: Pick<Engine, 'attachments' | 'config' | 'cfg' | 'now'>) {
+    this.#engine = engine;
+    this.#cache = new PreviewCache(engine.cfg.dataDir);
+  }
+
+  /** Throws an `HttpError` with the reason when there is no preview. */
+  async get(attachmentId: string): Promise<AttachmentPreview> {
+    const { path, attachment, fd } = this.#engine.attachments.openFile(attachmentId);
+    let key: string;
+    try {
+      if (!previewKind(attachment.name)) throw new HttpError(415, NO_PREVIEW);
+      const status = fstatSync(fd);
+      if (status.size > ATTACHMENT_MAX) {
+        throw new HttpError(413, `Zu groß für eine Vorschau (${sizeText(status.size)})`);
+      }
+      key = this.#cache.key(attachmentId, status);
+    } finally {
+      closeSync(fd);
+    }
+
+    // Nothing may wait between this look and the entry, or two requests would build the same preview.
+    let request = this.#requests.get(key);
+    if (!request) {
+      const anchor = this.#engine.config.workAnchor(path)?.folder ?? null;
+      const job = { name: attachment.name, path, anchor, max: ATTACHMENT_MAX };
+      request = this.#answer(key, attachmentId, job).finally(() => this.#requests.delete(key));
+      this.#requests.set(key, request);
+    }
+    return request;
+  }
+
+  /** Kills the running children within this call, and removes the marks of their builds: a shutdown is no crash. */
+  stop(): void {
+    stopChildren('Vorschau');
+    this.#cache.unmarkAll();
+  }
+
+  async #answer(key: string, attachmentId: string, job: PreviewJob): Promise<AttachmentPreview> {
+    const cached = await this.#cache.read(key, this.#engine.now().getTime());
+    if (cached) return cached;
+    if (this.#cache.countCrashes(attachmentId) >= CRASHES_MAX) {
+      throw new HttpError(422, 'Vorschau zuletzt abgebrochen.');
+    }
+    if (!this.#slots.tryTake()) await this.#slots.wait();
+    try {
+      // A build that only waits cannot take the daemon down, so it gets its mark now.
+      this.#cache.markBuild(attachmentId);
+      const preview = await runPreviewWorker(job);
+      await this.#cache.savePreview(key, preview);
+      return preview;
+    } catch (error) {
+      // Other errors, such as a full disk, say nothing about the file.
+      if (error instanceof PreviewError) await this.#remember(key, error);
+      throw error;
+    } finally {
+      this.#cache.unmarkBuild(attachmentId);
+      this.#slots.release();
+    }
+  }
+
+  async #remember(key: string, error: PreviewError): Promise<void> {
+    if (error.remember === 'never') return;
+    const until = error.remember === 'hour' ? this.#engine.now().getTime() + HOUR_MS : undefined;
+    await this.#cache.saveFailure(key, error, until);
+  }
+}
+
+/** Builds one preview in a child, or throws a `PreviewError`. */
+export async function runPreviewWorker(job: PreviewJob, child?: ChildTarget): Promise<AttachmentPreview> {
+  const { done } = runChild({
+    label: 'Vorschau',
+    entry: child?.entry ?? PREVIEW_ENTRY,
+    execPath: child?.execPath,
+    input: job,
+    heapMb: PREVIEW_HEAP_MB,
+    timeoutMs: PREVIEW_TIMEOUT_MS,
+  });
+  return previewOf(await done);
+}

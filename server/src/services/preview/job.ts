@@ -1,0 +1,39 @@
+/** What the daemon and a preview child both know. */
+import type { AttachmentPreview } from '@norv/shared/records/files';
+import type { ZipErrorCode } from './zip.ts';
+
+/** The input of a child. */
+export interface PreviewJob {
+  /** The name of the attachment, whose extension decides how the file is read. */
+  name: string;
+  path: string;
+  /** The work folder above the file, which no container can replace. Null where no container writes. */
+  anchor: string | null;
+  /** The largest file that is read, in bytes. */
+  max: number;
+}
+
+/** The answer of a child. With `unavailable`, the file could not be opened or read, which says nothing about it. */
+export type PreviewAnswer =
+  { preview: AttachmentPreview | undefined } | { error: string; code: ZipErrorCode | 'unavailable' };
+
+/** The deepest nesting in a preview: preview, sheets, sheet, rows, row. */
+export const PREVIEW_DEPTH = 5;
+
+export type PreviewKind = AttachmentPreview['kind'];
+
+const KINDS = new Map<string, PreviewKind>([
+  ['zip', 'zip'],
+  ['docx', 'docx'],
+  ['docm', 'docx'],
+  ['xlsx', 'xlsx'],
+  ['xlsm', 'xlsx'],
+  ['pptx', 'pptx'],
+  ['pptm', 'pptx'],
+]);
+
+/** The kind of preview that a file with this name gets, or undefined if there is none. */
+export function previewKind(name: string): PreviewKind | undefined {
+  const dot = name.lastIndexOf('.');
+  return dot > 0 ? KINDS.get(name.slice(dot + 1).toLowerCase()) : undefined;
+}

@@ -1,0 +1,29 @@
+/** Limits the texts of a preview, so that the answer that leaves the child stays small. */
+import { cut } from '@norv/shared/text';
+
+/** The most bytes that one UTF-16 code unit takes in the JSON answer. */
+const BYTES_PER_UNIT = 3;
+
+/** The room for a preview's texts, in estimated bytes of its JSON. */
+export class OutputBudget {
+  #bytesLeft: number;
+
+  constructor(bytes: number) {
+    this.#bytesLeft = bytes;
+  }
+
+  get isExhausted(): boolean {
+    return this.#bytesLeft <= 0;
+  }
+
+  /** Charges a text and `overhead` bytes for the structure around it. Returns false once the budget is exhausted. */
+  spend(text: string, overhead: number): boolean {
+    this.#bytesLeft -= BYTES_PER_UNIT * text.length + overhead;
+    return !this.isExhausted;
+  }
+}
+
+/** The first `max` characters of a longer text, followed by "…". */
+export function shorten(text: string, max: number): string {
+  return text.length > max ? `${cut(text, max)}…` : text;
+}

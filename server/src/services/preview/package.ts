@@ -1,0 +1,66 @@
+/** Reads the XML parts of an Excel or PowerPoint file, and limits how much is unpacked in total. */
+import { unprefix } from './xml.ts';
+import { readZipEntries, readZipFile, readZipPrefix, type ZipEntry, ZipError } from './zip.ts';
+
+export interface PackageLimits {
+  /** The total size of all parts that are read, in bytes. */
+  unpackedMax: number;
+  partMax: number;
+  /** The message of the failure once `unpackedMax` is used up. */
+  exhausted: string;
+  ignoreCase?: boolean;
+}
+
+export class OfficePackage {
+  readonly #archive: Buffer;
+  readonly #limits: PackageLimits;
+  readonly #entries: Map<string, ZipEntry>;
+  #bytesLeft: number;
+
+  constructor(archive: Buffer, limits: PackageLimits) {
+    this.#archive = archive;
+    this.#limits = limits;
+    this.#bytesLeft = limits.unpackedMax;
+    const entries = readZipEntries(archive).map((entry) => ({ entry, path: entry.path.replace(/^\/+/, '') }));
+    // The exact names come last, so that they win over the names in lower case.
+    this.#entries = new Map([
+      ...(limits.ignoreCase ? entries : []).map(({ entry, path }) => [path.toLowerCase(), entry] as const),
+      ...entries.map(({ entry, path }) => [path, entry] as const),
+    ]);
+  }
+
+  /** The part without the prefixes of its elements, or undefined if there is no such part. */
+  read(path: string): string | undefined {
+    const entry = this.#find(path);
+    return entry && this.#text(readZipFile(this.#archive, entry, this.#nextMax()));
+  }
+
+  /** Like `read`, but a part above the size limit is cut there, unless the total limit is what stops it. */
+  readBeginning(path: string): { xml: string; cut: boolean } | undefined {
+    const entry = this.#find(path);
+    if (!entry) return undefined;
+    const max = this.#nextMax();
+    const { data, cut } =
+      this.#bytesLeft > max
+        ? readZipPrefix(this.#archive, entry, max)
+        : { data: readZipFile(this.#archive, entry, max), cut: false };
+    return { xml: this.#text(data), cut };
+  }
+
+  #find(path: string): ZipEntry | undefined {
+    const entry =
+      this.#entries.get(path) ??
+      (this.#limits.ignoreCase ? this.#entries.get(path.toLowerCase()) : undefined);
+    return entry?.dir ? undefined : entry;
+  }
+
+  #nextMax(): number {
+    if (this.#bytesLeft <= 0) throw new ZipError('too-large', this.#limits.exhausted);
+    return Math.min(this.#bytesLeft, this.#limits.partMax);
+  }
+
+  #text(data: Buffer): string {
+    this.#bytesLeft -= data.length;
+    return unprefix(data.toString('utf8'));
+  }
+}

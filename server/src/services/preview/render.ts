@@ -1,0 +1,41 @@
+import type { AttachmentPreview, ZipPreview } from '@norv/shared/records/files';
+import { previewKind } from './job.ts';
+import { shorten } from './output.ts';
+import { renderPptx } from './pptx.ts';
+import { renderXlsx } from './xlsx.ts';
+import { readZipEntries } from './zip.ts';
+
+const PREVIEW_ENTRIES_MAX = 2000;
+const PATH_MAX = 512;
+
+/** Builds the preview of a file, or returns undefined if its kind has none. Runs only in the child process. */
+export async function renderPreview(name: string, bytes: Buffer): Promise<AttachmentPreview | undefined> {
+  const kind = previewKind(name);
+  switch (kind) {
+    case undefined:
+      return undefined;
+    case 'zip':
+      return { kind, ...listZip(bytes) };
+    case 'docx': {
+      const { renderDocx } = await import('./docx.ts');
+      return { kind, ...(await renderDocx(bytes)) };
+    }
+    case 'xlsx':
+      return { kind, ...renderXlsx(bytes) };
+    case 'pptx':
+      return { kind, ...renderPptx(bytes) };
+  }
+}
+
+function listZip(bytes: Buffer): Omit<ZipPreview, 'kind'> {
+  const entries = readZipEntries(bytes);
+  const files = entries.filter(({ dir }) => !dir);
+  return {
+    entries: entries
+      .slice(0, PREVIEW_ENTRIES_MAX)
+      .map(({ path, size, dir }) => ({ path: shorten(path, PATH_MAX), size, dir })),
+    count: files.length,
+    totalSize: files.reduce((sum, { size }) => sum + size, 0),
+    truncated: entries.length > PREVIEW_ENTRIES_MAX,
+  };
+}

@@ -1,0 +1,139 @@
+/** Shows Excel's numbers as a German reader expects them: dates, times, durations, percentages and amounts in euro. */
+import { attr, elements, first } from './xml.ts';
+
+export interface TimeFormat {
+  date: boolean;
+  time: boolean;
+  seconds: boolean;
+  /** The unit in which a duration keeps counting, such as hours beyond 24. */
+  elapsed?: 'h' | 'm' | 's';
+}
+
+export interface NumberFormat {
+  kind: 'percent' | 'eur';
+  decimals: number;
+}
+
+export interface CellFormat {
+  time?: TimeFormat;
+  number?: NumberFormat;
+}
+
+const DATE: CellFormat = { time: { date: true, time: false, seconds: false } };
+const TIME: CellFormat = { time: { date: false, time: true, seconds: false } };
+const TIME_WITH_SECONDS: CellFormat = { time: { date: false, time: true, seconds: true } };
+
+/** The formats that files name only by their id (ECMA-376 Part 1, 18.8.30). */
+const BUILTIN = new Map<string, CellFormat>([
+  ['9', { number: { kind: 'percent', decimals: 0 } }],
+  ['10', { number: { kind: 'percent', decimals: 2 } }],
+  ['14', DATE],
+  ['15', DATE],
+  ['16', DATE],
+  ['17', DATE],
+  ['18', TIME],
+  ['19', TIME_WITH_SECONDS],
+  ['20', TIME],
+  ['21', TIME_WITH_SECONDS],
+  ['22', { time: { date: true, time: true, seconds: false } }],
+  ['45', TIME_WITH_SECONDS],
+  ['46', { time: { date: false, time: true, seconds: true, elapsed: 'h' } }],
+  ['47', TIME_WITH_SECONDS],
+]);
+
+const DECIMALS_MAX = 4;
+const DAY_S = 86_400;
+const DAY_MS = DAY_S * 1000;
+/** The serial number of 1 January 1970. */
+const UNIX_EPOCH_DAY = 25_569;
+/** The days between the first days of the 1900 and the 1904 date system. */
+const DAYS_TO_1904 = 1462;
+/** The serial number of 29 February 1900, which Excel counts although that year had no such day. */
+const FALSE_LEAP_DAY = 60;
+
+/** The formats of the part `xl/styles.xml`. The attribute `s` of a cell is the index of its format. */
+export function cellFormats(styles: string): CellFormat[] {
+  const custom = new Map<string | null, CellFormat>();
+  // Conditional formatting declares formats with the same ids elsewhere in the part.
+  for (const { tag } of elements(first(styles, 'numFmts')?.body ?? '', 'numFmt')) {
+    custom.set(attr(tag, 'numFmtId', true), customFormat(attr(tag, 'formatCode', true) ?? ''));
+  }
+  return Array.from(elements(first(styles, 'cellXfs')?.body ?? '', 'xf'), ({ tag }) => {
+    const id = attr(tag, 'numFmtId', true) ?? '0';
+    return custom.get(id) ?? BUILTIN.get(id) ?? {};
+  });
+}
+
+export function customFormat(formatCode: string): CellFormat {
+  // Literal text, escaped characters, `_x` (a gap as wide as x) and `*x` (fills the cell with x).
+  const raw = formatCode.replace(/"[^"]*(?:"|$)|[\\_*]./gsu, '');
+  const elapsed = /\[(h+|m+|s+)\]/i.exec(raw)?.[1]?.charAt(0).toLowerCase() as TimeFormat['elapsed'];
+  // Colours, conditions, currencies and durations.
+  const code = raw.replace(/\[[^\]]*(?:\]|$)/g, '');
+
+  const date = /[dy]/i.test(code);
+  const time = elapsed !== undefined || /[hs]/i.test(code);
+  if (date || time) {
+    return { time: { date, time, seconds: /s/i.test(code) || /\[s+\]/i.test(raw), elapsed } };
+  }
+  const shown = (formatCode.split(';')[0] ?? '').replace(/("[^"]*(?:"|$)|\\.)|[_*]./gsu, '$1');
+  if (!shown.includes('€')) return {};
+  const decimals = /\.(0+)/.exec(code.split(';')[0] ?? '')?.[1]?.length ?? 0;
+  return { number: { kind: 'eur', decimals } };
+}
+
+/** Creating a formatter takes much longer than using it, and a workbook has thousands of cells with one format. */
+const formatters = new Map<string, Intl.NumberFormat>();
+
+export function formatNumber(value: number, { kind, decimals }: NumberFormat): string {
+  const digits = Math.min(decimals, DECIMALS_MAX);
+  const key = `${kind} ${digits}`;
+  let formatter = formatters.get(key);
+  if (!formatter) {
+    formatter = new Intl.NumberFormat('de-DE', {
+      style: kind === 'percent' ? 'percent' : 'decimal',
+      minimumFractionDigits: digits,
+      maximumFractionDigits: digits,
+    });
+    formatters.set(key, formatter);
+  }
+  // The formatter puts a no-break space before the percent sign.
+  const text = formatter.format(value).replace('\u00a0', ' ');
+  return kind === 'eur' ? `${text} €` : text;
+}
+
+/** `serial` is a number of days, with the time as its fraction. */
+export function excelTime(serial: number, format: TimeFormat, is1904: boolean): string {
+  if (format.elapsed) return duration(serial, format.elapsed, format.seconds);
+  const isFalseLeapDay = !is1904 && Math.floor(serial) === FALSE_LEAP_DAY;
+  const moment = new Date(Math.round((dayNumber(serial, is1904) - UNIX_EPOCH_DAY) * DAY_MS));
+  if (Number.isNaN(moment.getTime())) return String(serial);
+  const day = isFalseLeapDay
+    ? '29.02.1900'
+    : [pad(moment.getUTCDate()), pad(moment.getUTCMonth() + 1), moment.getUTCFullYear()].join('.');
+  const fields = [moment.getUTCHours(), moment.getUTCMinutes()];
+  if (format.seconds) fields.push(moment.getUTCSeconds());
+  const time = fields.map(pad).join(':');
+  if (!format.date) return time;
+  return format.time ? `${day} ${time}` : day;
+}
+
+function dayNumber(serial: number, is1904: boolean): number {
+  if (is1904) return serial + DAYS_TO_1904;
+  return serial < FALSE_LEAP_DAY ? serial + 1 : serial;
+}
+
+function duration(days: number, unit: 'h' | 'm' | 's', hasSeconds: boolean): string {
+  const sign = days < 0 ? '-' : '';
+  const total = Math.round(Math.abs(days) * DAY_S);
+  const seconds = pad(total % 60);
+  const minutes = Math.floor(total / 60);
+  if (unit === 's') return `${sign}${total}`;
+  if (unit === 'm') return `${sign}${hasSeconds ? `${minutes}:${seconds}` : Math.round(total / 60)}`;
+  const clock = `${Math.floor(minutes / 60)}:${pad(minutes % 60)}`;
+  return `${sign}${clock}${hasSeconds ? `:${seconds}` : ''}`;
+}
+
+function pad(value: number): string {
+  return String(value).padStart(2, '0');
+}

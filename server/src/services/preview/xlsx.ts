@@ -1,0 +1,234 @@
+/** Reads the visible sheets of an Excel workbook as texts, with the values that Excel calculated when it was saved. */
+import type { XlsxPreview } from '@norv/shared/records/files';
+import { OutputBudget, shorten } from './output.ts';
+import { OfficePackage } from './package.ts';
+import { type CellFormat, cellFormats, excelTime, formatNumber } from './xlsx-formats.ts';
+import { attr, decode, elements, first, RAW_FACTOR, without, type XmlElement } from './xml.ts';
+import { ZipError } from './zip.ts';
+
+const MIB = 1024 * 1024;
+const XLSX_UNPACKED_MAX = 100 * MIB;
+/** About 1.4 million cells. With it, a child needs about 550 MB at most. */
+const XLSX_PART_MAX = 48 * MIB;
+const XLSX_OUTPUT_MAX = 5 * MIB;
+const SHEETS_MAX = 20;
+const ROWS_MAX = 1000;
+const COLS_MAX = 50;
+const CELL_MAX = 500;
+const RAW_MAX = CELL_MAX * RAW_FACTOR;
+
+/** The bytes that quotes, commas and brackets take in the JSON answer. */
+const TEXT_OVERHEAD = 4;
+const FORMULA_KEY_BYTES = 12;
+const FILLER_BYTES = 3;
+
+type Sheet = XlsxPreview['sheets'][number];
+
+interface Workbook {
+  is1904: boolean;
+  sharedText: (index: number) => string;
+  formats: CellFormat[];
+  budget: OutputBudget;
+}
+
+/** The first formula of a group of cells that share it, and the cell that has it. */
+interface SharedFormula {
+  formula: string;
+  reference: string;
+}
+
+export function renderXlsx(
+  data: Buffer,
+  unpackedMax = XLSX_UNPACKED_MAX,
+  outputMax = XLSX_OUTPUT_MAX,
+): Omit<XlsxPreview, 'kind'> {
+  const parts = new OfficePackage(data, {
+    unpackedMax,
+    partMax: XLSX_PART_MAX,
+    exhausted: 'Tabelle entpackt zu groß',
+  });
+  const xml = parts.read('xl/workbook.xml');
+  if (!xml) throw new ZipError('invalid', 'Keine Excel-Arbeitsmappe (xl/workbook.xml fehlt)');
+  const date1904 = attr(first(xml, 'workbookPr')?.tag ?? '', 'date1904', true);
+  const sheetPaths = relationshipPaths(parts.read('xl/_rels/workbook.xml.rels') ?? '');
+  const budget = new OutputBudget(outputMax);
+  const workbook: Workbook = {
+    is1904: date1904 === '1' || date1904 === 'true',
+    sharedText: sharedTexts(parts.read('xl/sharedStrings.xml') ?? ''),
+    formats: cellFormats(parts.read('xl/styles.xml') ?? ''),
+    budget,
+  };
+
+  const sheets: Sheet[] = [];
+  for (const { tag } of elements(xml, 'sheet')) {
+    if (sheets.length === SHEETS_MAX || budget.isExhausted) break;
+    if (['hidden', 'veryHidden'].includes(attr(tag, 'state', true) ?? '')) continue;
+    const part = readSheetPart(parts, sheetPaths.get(attr(tag, 'id', true) ?? ''));
+    if (!part) continue;
+    const name = shorten(attr(tag, 'name', true) ?? `Blatt ${sheets.length + 1}`, CELL_MAX);
+    if (!budget.spend(name, TEXT_OVERHEAD)) break;
+    const sheet: Sheet = { name, rows: [], formulas: {}, truncated: part.cut };
+    sheets.push(sheet);
+    fillSheet(sheet, part.xml, workbook);
+  }
+  if (sheets.length === 0) throw new ZipError('invalid', 'Keine Tabellenblätter gefunden');
+  return { sheets };
+}
+
+function relationshipPaths(xml: string): Map<string, string> {
+  const paths = new Map<string, string>();
+  for (const { tag } of elements(xml, 'Relationship')) {
+    const [id, target] = [attr(tag, 'Id', true), attr(tag, 'Target', true)];
+    if (id && target) paths.set(id, target.startsWith('/') ? target.slice(1) : `xl/${target}`);
+  }
+  return paths;
+}
+
+/** A sheet that was cut ends after its last whole row, because half a cell would show a wrong number. */
+function readSheetPart(
+  parts: OfficePackage,
+  path: string | undefined,
+): { xml: string; cut: boolean } | undefined {
+  const part = path === undefined ? undefined : parts.readBeginning(path);
+  if (!part?.xml) return undefined;
+  if (!part.cut) return part;
+  const lastRowEnd = part.xml.lastIndexOf('</row>');
+  if (lastRowEnd < 0) throw new ZipError('too-large', `${path}: entpackt zu groß`);
+  return { xml: part.xml.slice(0, lastRowEnd + '</row>'.length), cut: true };
+}
+
+/** A workbook can have a million shared texts and show few of them, so each is read when a cell first needs it. */
+function sharedTexts(xml: string): (index: number) => string {
+  const bodies = Array.from(elements(xml, 'si'), ({ body }) => body);
+  const texts = new Map<number, string>();
+  return (index) => {
+    const text = texts.get(index) ?? richText(bodies[index] ?? '');
+    texts.set(index, text);
+    return text;
+  };
+}
+
+/** Joins the runs of a text, without the reading aids of Japanese text. */
+function richText(xml: string): string {
+  let text = '';
+  for (const { body } of elements(without(xml, 'rPh'), 't')) {
+    text += decode(body.slice(0, RAW_MAX), true);
+    if (text.length > CELL_MAX) break;
+  }
+  return text;
+}
+
+/** Adds the rows to the sheet, until the sheet ends or a limit is reached. */
+function fillSheet(sheet: Sheet, xml: string, workbook: Workbook): void {
+  const { budget } = workbook;
+  const { rows, formulas } = sheet;
+  const shared = new Map<string, SharedFormula>();
+  let rowIndex = -1;
+  for (const row of elements(xml, 'row')) {
+    rowIndex = rowIndexOf(row.tag) ?? rowIndex + 1;
+    if (rowIndex >= ROWS_MAX) {
+      sheet.truncated = true;
+      return;
+    }
+    const cells: string[] = [];
+    let columnIndex = -1;
+    for (const cell of elements(row.body, 'c')) {
+      const reference = attr(cell.tag, 'r', true);
+      const column = reference === null ? columnIndex + 1 : columnOf(reference);
+      if (column === undefined) continue;
+      columnIndex = column;
+      if (column >= COLS_MAX) {
+        sheet.truncated = true;
+        continue;
+      }
+      const { value, formula } = readCell(cell, reference ?? '', shared, workbook);
+      const hasRoom =
+        budget.spend(value, TEXT_OVERHEAD) &&
+        (formula === undefined || budget.spend(formula, TEXT_OVERHEAD + FORMULA_KEY_BYTES));
+      if (!hasRoom) break;
+      fillUpTo(cells, column, () => '', budget);
+      cells[column] = value;
+      if (formula !== undefined) formulas[`${rowIndex}:${column}`] = formula;
+    }
+    fillUpTo(rows, rowIndex, () => [], budget);
+    rows[rowIndex] = cells;
+    if (budget.isExhausted) {
+      sheet.truncated = true;
+      return;
+    }
+  }
+}
+
+function fillUpTo<T>(list: T[], length: number, createFiller: () => T, budget: OutputBudget): void {
+  while (list.length < length) {
+    list.push(createFiller());
+    budget.spend('', FILLER_BYTES);
+  }
+}
+
+function rowIndexOf(tag: string): number | undefined {
+  const row = Number(attr(tag, 'r', true) ?? 0);
+  return Number.isInteger(row) && row >= 1 ? row - 1 : undefined;
+}
+
+/** The index of the column that a reference such as "AB12" names. */
+export function columnOf(reference: string): number | undefined {
+  const letters = /^[a-z]+/i.exec(reference)?.[0].toUpperCase();
+  if (!letters) return undefined;
+  let column = 0;
+  for (const letter of letters) column = column * 26 + letter.charCodeAt(0) - 64;
+  return column - 1;
+}
+
+function readCell(
+  { tag, body }: XmlElement,
+  reference: string,
+  shared: Map<string, SharedFormula>,
+  workbook: Workbook,
+): { value: string; formula?: string } {
+  const type = attr(tag, 't', true);
+  let stored = first(body, 'v')?.body;
+  // Some programs write an empty value beside each formula that they did not calculate.
+  if (stored === '' && type !== 'str') stored = undefined;
+  const value = cellValue(type, stored, tag, body, workbook);
+  const formula = cellFormula(first(body, 'f'), reference, shared);
+  if (formula !== undefined && stored === undefined && value === '') return { value: formula, formula };
+  return { value: shorten(value, CELL_MAX), formula };
+}
+
+function cellValue(
+  type: string | null,
+  stored: string | undefined,
+  tag: string,
+  body: string,
+  { sharedText, formats, is1904 }: Workbook,
+): string {
+  if (type === 'inlineStr') return richText(body);
+  if (type === 'b') return stored === '1' ? 'WAHR' : 'FALSCH';
+  if (stored === undefined) return '';
+  if (type === 's') return sharedText(Number(stored));
+  const text = decode(stored.slice(0, RAW_MAX), true);
+  const number = Number(text);
+  if (type === 'str' || type === 'e' || text.trim() === '' || !Number.isFinite(number)) return text;
+  const format = formats[Number(attr(tag, 's', true) ?? Number.NaN)];
+  if (format?.time) return excelTime(number, format.time, is1904);
+  return format?.number ? formatNumber(number, format.number) : text;
+}
+
+function cellFormula(
+  element: XmlElement | undefined,
+  reference: string,
+  shared: Map<string, SharedFormula>,
+): string | undefined {
+  if (!element) return undefined;
+  const group = attr(element.tag, 'si', true);
+  const text = decode(element.body.slice(0, RAW_MAX), true);
+  if (text.trim() !== '') {
+    // The prefixes mark functions that older versions of Excel do not know.
+    const formula = shorten(`=${text.replace(/_xlfn\.(?:_xlws\.)?/gi, '')}`, CELL_MAX);
+    if (group !== null) shared.set(group, { formula, reference });
+    return formula;
+  }
+  const start = group === null ? undefined : shared.get(group);
+  return start && shorten(`${start.formula} (ausgefüllt ab ${start.reference})`, CELL_MAX);
+}

@@ -169,6 +169,17 @@ export const rounds = {
     patchGroupSettings(this, round, patch);
   },
 
+  /** The rounds that work towards a goal by themselves. */
+  workRounds(this: Store): string[] {
+    return valueStatement<string>(
+      this.db,
+      `SELECT id FROM chats
+       WHERE type = 'group' AND deleted IS NULL AND group_limits LIKE '%"mode":"work"%' ORDER BY rowid`,
+    )
+      .all()
+      .filter((round) => this.groupWork(round).mode === 'work');
+  },
+
   /** What a round cost since then, with the work on its tasks. */
   roundCostSince(this: Store, round: string, since: Timestamp): number {
     return (

@@ -8,6 +8,7 @@ import { toolHash } from '#prompts/index.ts';
 import { REQUEST_APPROVAL_TEXT } from '#services/approval/approval-tool.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
+import { passTool, roundTools } from '#services/rounds/tools.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import type { TurnToolsContext, WakeReason } from '../types.ts';
@@ -205,8 +206,12 @@ describe('the tools of a chat turn', () => {
 });
 
 it('reads as it was written, and no harness cuts it', async () => {
-  const { engine, ada } = withTeam();
+  const { engine, store, ada } = withTeam();
   const place = { chatId: ada.chat.id, taskId: null };
+  const members = store.agents().flatMap(({ id }) => (id === CEO_ID ? [] : id));
+  const values = { memberIds: members, leadId: ada.agent.id, mode: 'work', goal: 'Umziehen' };
+  const round = engine.groups.create(values, OWNER_ID);
+  const run = { commitments: 0, tasks: [] };
   const texts = [
     handOffText(['Ben']),
     askColleagueText(['Ben']),
@@ -217,6 +222,9 @@ it('reads as it was written, and no harness cuts it', async () => {
     engine.media.tool(ada.agent.id, place),
     engine.media.tool(ada.agent.id, { ...place, folder: '/chat' }),
     engine.projectProposals.tool(ada.agent, ada.chat),
+    engine.roundProposals.tool(ada.agent, ada.chat, { external: false, team: [ada.agent] }),
+    passTool(run),
+    ...roundTools(engine, ada.agent, round, run, { agentId: ada.agent.id } as GroupRun),
     REQUEST_APPROVAL_TEXT,
   ];
   for (const { description } of texts) expect(description.length).toBeLessThan(MAX_TOOL_DESCRIPTION);

@@ -42,6 +42,7 @@ export class Groups {
   /** Settles what the last process left running. Call once at start-up, before clients connect. */
   init(): void {
     settleInterrupted(this.#engine);
+    work.settleWaiting(this.#engine);
   }
 
   // Rounds and direct messages

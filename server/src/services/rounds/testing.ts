@@ -1,6 +1,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
+import type { McpToolDef } from '#base/mcp/tool.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { type TestEngine, type TestEngineOptions, testEngine } from '#engine/testing.ts';
 import type { RunInput } from '#runtime/adapter.ts';
@@ -37,12 +38,15 @@ export interface RoundScene extends TestEngine {
   picks: Picks[];
 }
 
-/**
- * A round of agents and of further people besides its owner. `say` plays the agents: it gets the name of the one that
- * speaks and the prompt. An answer that is a promise holds the post.
- */
+/** Calls one of the daemon's tools that the running post has, and returns its answer. */
+export type UseTool = (name: string, args?: object) => Promise<string>;
+
+/** Plays the agents: gets the name of the one that speaks and its prompt. An answer that is a promise holds the post. */
+export type Say = (name: string, prompt: string, use: UseTool) => string | Promise<string>;
+
+/** A round of agents and of further people besides its owner. */
 export function roundScene(
-  say: (name: string, prompt: string) => string | Promise<string> = (name) => `${name} hier`,
+  say: Say = (name) => `${name} hier`,
   {
     agents: agentNames = ['Paula', 'Emil'],
     people: personNames = [],
@@ -51,7 +55,7 @@ export function roundScene(
   }: TestEngineOptions & { agents?: string[]; people?: string[]; round?: NewRound } = {},
 ): RoundScene {
   const runtime = new MockAdapter(0, async ({ input }) => {
-    return say(/ you="(.*?)"/.exec(input.prompt)?.[1] ?? '', input.prompt);
+    return say(/ you="(.*?)"/.exec(input.prompt)?.[1] ?? '', input.prompt, use);
   });
   const picks: Picks[] = [];
   runtime.structured = (input) => {
@@ -62,6 +66,18 @@ export function roundScene(
   };
   const test = testEngine({ runtime, ...options });
   const { engine } = test;
+  const { chatTools } = engine;
+  let tools: McpToolDef[] = [];
+  engine.chatTools = (...turn) => {
+    const built = chatTools.apply(engine, turn);
+    tools = built.tools;
+    return built;
+  };
+  const use: UseTool = async (name, args = {}) => {
+    const tool = tools.find((one) => one.name === name);
+    if (!tool) throw new Error(`The post has no tool ${name}`);
+    return String(await tool.handler({ ...args }, { signal: new AbortController().signal }));
+  };
   const { store } = engine;
   updateUserProfile(store, OWNER_ID, { name: 'Olga' });
   const agents = Object.fromEntries(agentNames.map((name) => [name, testAgent(store, { name }).agent]));

@@ -23,7 +23,7 @@ const DESCRIPTION_MAX = 4000;
 const REASON_MAX = 300;
 
 /** The agent has nothing to add: its post becomes a quiet line. */
-export function passTool(run: Pick<RunCounters, 'passed'>): McpToolDef {
+export function passTool(run: RunCounters): McpToolDef {
   return {
     name: 'group_pass',
     description:
@@ -41,7 +41,7 @@ export function roundTools(
   engine: RoundsEngine,
   agent: Agent,
   { id: chatId }: Chat,
-  run: Pick<RunCounters, 'tasks'>,
+  run: RunCounters,
   group: GroupRun,
 ): McpToolDef[] {
   const members = engine.store.groupMembers(chatId);
@@ -57,7 +57,7 @@ function requestTaskTool(
   engine: RoundsEngine,
   chatId: string,
   askerId: string,
-  run: Pick<RunCounters, 'tasks'>,
+  run: RunCounters,
   group: GroupRun,
 ): McpToolDef {
   return {
@@ -123,7 +123,7 @@ function requestTask(
   chatId: string,
   askerId: string,
   args: Record<string, unknown>,
-  run: Pick<RunCounters, 'tasks'>,
+  run: RunCounters,
   group: GroupRun,
 ): string {
   const { store } = engine;
@@ -178,7 +178,7 @@ function findColleague(
     : `„${to}“ ist nicht in dieser Runde. Kollegen hier: ${list}`;
 }
 
-function startTask(engine: RoundsEngine, request: TaskRequest, run: Pick<RunCounters, 'tasks'>): string {
+function startTask(engine: RoundsEngine, request: TaskRequest, run: RunCounters): string {
   const { store, tasks } = engine;
   const { chatId, asker, target, title, description, group } = request;
   const { cycleId, fromMessage } = group;

@@ -11,7 +11,7 @@ import { changeCard } from '#services/announce.ts';
 import { asText } from '#services/text.ts';
 import { emitChat, postNote } from './announce.ts';
 import { mutedLeadPause } from './pass/limits.ts';
-import { ERROR_MAX, pauseAt, rest } from './pass/rest.ts';
+import { ERROR_MAX, pauseAfterRestart, pauseAt, rest } from './pass/rest.ts';
 import { type Live, schedule, type Turn } from './pass/state.ts';
 import { planFirst } from './pass/turns.ts';
 import { agentName } from './people.ts';
@@ -120,6 +120,21 @@ function restForTasks(engine: RoundsEngine, chatId: string, live: Live): boolean
     `${WAITS_FOR_TASKS}${tasks} — sie geht weiter, sobald einer fertig ist.`,
   );
   return true;
+}
+
+/**
+ * Pauses the work rounds that wait for a task which has already ended: the last process stopped before it could tell
+ * them. Called at start-up, when no client is connected.
+ */
+export function settleWaiting({ store }: Pick<RoundsEngine, 'store'>): void {
+  for (const chatId of store.workRounds()) {
+    const last = store.lastCycle(chatId);
+    const waits = last?.status === 'idle' && last.endReason?.startsWith(WAITS_FOR_TASKS);
+    // A paused task is a person's decision, and the round still waits for it.
+    const isPaused = () => store.tasksForChat(chatId).some(({ status }) => status === 'paused');
+    if (!waits || openTasks({ store }, chatId) > 0 || isPaused()) continue;
+    store.transaction(() => pauseAfterRestart(store, chatId, last.id));
+  }
 }
 
 function openTasks({ store }: Pick<RoundsEngine, 'store'>, chatId: string): number {

@@ -142,8 +142,13 @@ export function settleInterrupted({ store, groups }: Pick<RoundsEngine, 'store' 
     for (const { id, chatId } of store.resetRunningCycles()) {
       const isLast = store.lastCycle(chatId)?.id === id;
       if (!isLast || store.chatDeleted(chatId) || !groups.workMode(chatId)) continue;
-      store.updateCycle(id, { status: 'paused' });
-      storePauseCard({ store, emit: () => {} }, chatId, id, RESTARTED);
+      pauseAfterRestart(store, chatId, id);
     }
   });
+}
+
+/** Asks the people of a work round whether it goes on. Call only at start-up, because it announces nothing. */
+export function pauseAfterRestart(store: RoundsEngine['store'], chatId: string, cycleId: string): void {
+  store.updateCycle(cycleId, { status: 'paused' });
+  storePauseCard({ store, emit: () => {} }, chatId, cycleId, RESTARTED);
 }

@@ -1,0 +1,118 @@
+import type { Level } from '@norv/shared/records/agent';
+import { expect, it } from 'vitest';
+import { testAgent } from '#db/store/testing.ts';
+import { storeTasks } from '#engine/tools/testing.ts';
+import { roundScene, type UseTool } from './testing.ts';
+
+const REQUEST = { to: 'Emil', title: 'Angebote', description: 'Drei Angebote', reason: 'Emil kennt Firmen' };
+
+/** A round in which Paula uses her tools once, and everybody else only answers. */
+function askingScene(use: (tool: UseTool) => Promise<unknown>, levels: Record<string, Level> = {}) {
+  let used = false;
+  const scene = roundScene(
+    async (name, _prompt, tool) => {
+      if (name === 'Paula' && !used) {
+        used = true;
+        await use(tool);
+      }
+      return `${name} hier`;
+    },
+    { agents: ['Paula', 'Emil', 'Ida'] },
+  );
+  const { store } = scene.engine;
+  for (const [name, level] of Object.entries(levels)) {
+    store.updateAgent(scene.agents[name]?.id ?? '', { level });
+  }
+  return { ...scene, created: storeTasks(scene.engine) };
+}
+
+it('starts the task of a trusted colleague for the asking agent, at the levels of now', async () => {
+  let answer = '';
+  const { engine, store, chatId, agents, write, notes, created } = askingScene(async (use) => {
+    // The round's tools were made before this.
+    store.updateAgent(agents.Emil?.id ?? '', { level: 'L2' });
+    answer = await use('request_task', { ...REQUEST, to: ' @eMIL ', title: `Ein  ${'x'.repeat(150)}` });
+  });
+  const asked = write('@Paula los');
+  await engine.idle();
+  const [task] = created;
+  const title = `Ein ${'x'.repeat(116)}`;
+  expect(task).toEqual([
+    expect.objectContaining({ id: agents.Emil?.id }),
+    chatId,
+    { title, description: 'Drei Angebote' },
+    asked.id,
+    expect.stringMatching(/^Olga: @\[Paula\]/),
+    { by: agents.Paula?.id, sourceChatId: chatId, sourceMessage: asked.id },
+  ]);
+  expect(answer).toMatch(/^Auftrag „Ein x+“ für Emil gestartet .*höchstens mit deiner Stufe \(L1\)/);
+  expect(notes()).toContain(`Paula → Auftrag für Emil: Ein ${'x'.repeat(75)}…`);
+  const taskId = store.tasksForChat(chatId)[0]?.id;
+  expect(store.task(taskId ?? '')?.delegatedBy).toBe(agents.Paula?.id);
+});
+
+it('asks any other colleague, who reads the whole description next', async () => {
+  const description = `Anfang ${'Zeile mit Inhalt. '.repeat(300)}`;
+  const answers: string[] = [];
+  const { engine, write, prompts, created, said, store, chatId } = askingScene(async (use) => {
+    answers.push(await use('request_task', { ...REQUEST, description }));
+  });
+  write('@Paula los');
+  await engine.idle();
+  expect(created).toEqual([]);
+  expect(answers[0]).toMatch(/^Bitte an Emil gestellt \(Emil steht auf L1, da startet nichts direkt\)/);
+  const whole = description.slice(0, 4000);
+  expect(store.messages(chatId).find(({ author, card }) => author === 'system' && !card)?.text).toBe(
+    `Paula bittet Emil um Hilfe: „Angebote“ — Emil kennt Firmen\n\n${whole}`,
+  );
+  expect(prompts('Emil')).toHaveLength(1);
+  expect(prompts('Emil')[0]).toContain(whole.trimEnd());
+  expect(prompts('Emil')[0]).toMatch(/Paula bittet dich um einen Auftrag: „Angebote“\. Entscheide selbst/);
+  expect(said().at(-1)).toBe('Emil: Emil hier');
+});
+
+it('starts nothing from a wake-up, whatever the level', async () => {
+  let answer = '';
+  const { engine, chatId, agents, created, prompts } = askingScene(
+    async (use) => {
+      answer = await use('request_task', REQUEST);
+    },
+    { Emil: 'L3' },
+  );
+  engine.groups.wake(chatId, agents.Paula?.id ?? '', 'Zeit', () => {});
+  await engine.idle();
+  expect(answer).toMatch(/^Bitte an Emil gestellt \(aus einem Weckruf startet nichts direkt\)/);
+  expect(created).toEqual([]);
+  expect(prompts('Emil')).toHaveLength(1);
+});
+
+it('answers whatever a model sends, and writes nothing into the round then', async () => {
+  const answers: string[] = [];
+  const { engine, agents, store, chatId, write } = askingScene(async (use) => {
+    const ask = async (args: object) => answers.push(await use('request_task', { ...REQUEST, ...args }));
+    await ask({ to: undefined });
+    await ask({ to: ['Bert'] });
+    await ask({ to: 'ida' });
+    await ask({ to: 'Paula' });
+    await ask({ title: null });
+    await ask({ description: ' ' });
+    store.archiveAgent(agents.Emil?.id ?? '');
+    await ask({ to: `@[Emil](${agents.Emil?.id})` });
+  });
+  engine.groups.addMember(chatId, testAgent(store, { name: 'Ida' }).agent.id);
+  const before = store.messages(chatId).length;
+  write('@Paula los');
+  await engine.idle();
+  const colleagues = /Emil \(agt_\w+\), Ida \(agt_\w+\), Ida \(agt_\w+\)$/.source;
+  expect(answers).toEqual([
+    expect.stringMatching(`^„“ ist nicht in dieser Runde. Kollegen hier: ${colleagues}`),
+    expect.stringMatching(`^„Bert“ ist nicht in dieser Runde. Kollegen hier: ${colleagues}`),
+    expect.stringMatching(`^„ida“ gibt es mehrmals in der Runde — nimm die ID: ${colleagues}`),
+    'Das bist du selbst — eigene Arbeit legst du mit create_task an.',
+    'title und description fehlen — der Kollege sieht nur, was du hier mitgibst.',
+    'title und description fehlen — der Kollege sieht nur, was du hier mitgibst.',
+    'Emil gibt es nicht mehr.',
+  ]);
+  const lines = store.messages(chatId).slice(before);
+  expect(lines.filter(({ author, card }) => author === 'system' && !card)).toEqual([]);
+});

@@ -1,0 +1,193 @@
+import { OWNER_ID } from '@norv/shared/people';
+
+import { describe, expect, it } from 'vitest';
+import { testTask } from '#db/store/testing.ts';
+import { type RoundScene, roundScene, type Say } from './testing.ts';
+
+/** A work round of three, which Paula leads. */
+function workScene(say: Say): RoundScene {
+  const scene = roundScene(say, { agents: ['Paula', 'Emil', 'Ida'] });
+  scene.engine.groups.update(scene.chatId, {
+    leadId: scene.agents.Paula?.id,
+    mode: 'work',
+    goal: 'Umziehen',
+  });
+  return scene;
+}
+
+const WAITS = 'Arbeitsrunde wartet auf einen Auftrag — sie geht weiter, sobald einer fertig ist.';
+
+const results = ({ store, chatId }: RoundScene) =>
+  store.messages(chatId).flatMap(({ id, card }) => (card?.type === 'round-result' ? { id, card } : []));
+
+it('waits for a task, puts on the lead once when it fails, and ends with a card', async () => {
+  const scene = workScene(async (name, _prompt, use) => {
+    if (name !== 'Paula') return 'Ich suche Angebote.';
+    const answer = await use('close_round', {
+      summary: ' Wir ziehen im Mai um. ',
+      results: ['Angebot  von Meier', 3, null, '', ...Array(25).fill('x')],
+    });
+    expect(answer).toMatch(/^Arbeitsrunde abgeschlossen — die Karte/);
+    return 'Fertig.';
+  });
+  const { engine, store, chatId, agents, write, notes, prompts, said, eventsOf } = scene;
+  const taskId = testTask(store, agents.Emil?.id ?? '', chatId);
+  write('@Emil such Angebote');
+  await engine.idle();
+  expect(notes().at(-1)).toBe(WAITS);
+  expect(store.lastCycle(chatId)?.status).toBe('idle');
+  expect(prompts('Paula')).toEqual([]);
+
+  store.updateTask(taskId, { status: 'blocked' });
+  engine.taskEnded(taskId);
+  await engine.idle();
+  expect(prompts('Paula')).toEqual([
+    expect.stringMatching(/Der Auftrag „Auftrag“ von Emil ist blockiert — entscheide als Leitung/),
+  ]);
+  expect(said().slice(1)).toEqual(['Emil: Ich suche Angebote.', 'Paula: Fertig.']);
+  expect(notes().slice(-2)).toEqual([
+    'Auftrag blockiert → Paula ist dran',
+    'Arbeitsrunde abgeschlossen — die Runde ruht.',
+  ]);
+  const [result] = results(scene);
+  expect(result?.card).toMatchObject({
+    goal: 'Umziehen',
+    summary: 'Wir ziehen im Mai um.',
+    posts: 2,
+    status: 'open',
+  });
+  expect(result?.card.results.slice(0, 3)).toEqual(['Angebot von Meier', '3', 'x']);
+  expect(result?.card.results).toHaveLength(20);
+  expect(store.groupWork(chatId)).toMatchObject({ mode: 'talk', goal: 'Umziehen', workStartedAt: null });
+
+  expect(store.openCards(OWNER_ID)).toHaveLength(1);
+  engine.groups.resultSeen(result?.id ?? '');
+  expect(store.openCards(OWNER_ID)).toEqual([]);
+  expect(eventsOf('message.updated').at(-1)?.message.card).toMatchObject({ status: 'seen' });
+});
+
+it.each([
+  ['archived', 'cancelled', 'abgebrochen'],
+  ['taken out of the round', 'done', 'fertig'],
+] as const)('goes on when the agent of its last task is %s', async (how, status, state) => {
+  const { engine, store, chatId, agents, write, prompts, notes } = workScene(async (name, prompt, use) => {
+    if (name === 'Paula' && prompt.includes('entscheide')) await use('close_round', { summary: 'Ende' });
+    return 'Gut.';
+  });
+  const emil = agents.Emil?.id ?? '';
+  const taskId = testTask(store, emil, chatId);
+  write('@Emil los');
+  await engine.idle();
+  expect(notes().at(-1)).toBe(WAITS);
+  if (how === 'archived') engine.groups.agentArchived(emil);
+  else engine.groups.removeMember(chatId, emil);
+  store.updateTask(taskId, { status });
+  engine.taskEnded(taskId);
+  await engine.idle();
+  expect(prompts('Paula').at(-1)).toContain(`Der Auftrag „Auftrag“ von Emil ist ${state} — entscheide`);
+  expect(notes()).toContain(`Auftrag ${state} → Paula ist dran`);
+});
+
+describe('a lead that does not lead', () => {
+  const cases: Record<string, { say: Say; muted?: true; runs: number; card: RegExp }> = {
+    'passes twice': {
+      say: async (name, _prompt, use) => (name === 'Paula' ? use('group_pass', { reason: 5 }) : 'Gut'),
+      runs: 2,
+      card: /^\[stuck open\] Paula hat als Leitung zweimal gepasst/,
+    },
+    'fails each time': {
+      say: (name) => (name === 'Paula' ? Promise.reject(new Error('kein Netz')) : 'Gut'),
+      runs: 2,
+      card: /^\[stuck open\] Paula leitet die Arbeitsrunde, konnte aber zweimal nicht antworten: .*kein Netz/,
+    },
+    'is muted': {
+      say: () => 'Gut',
+      muted: true,
+      runs: 0,
+      card: /^\[stuck open\] Paula leitet die Arbeitsrunde, ist aber stumm geschaltet/,
+    },
+  };
+
+  it.each(Object.entries(cases))(
+    'and %s leaves it to a person',
+    async (_name, { say, muted, runs, card }) => {
+      const { engine, chatId, agents, write, prompts, notes } = workScene(say);
+      if (muted) engine.groups.setMuted(chatId, agents.Paula?.id ?? '', true);
+      write('@Emil los');
+      await engine.idle();
+      expect(prompts('Paula')).toHaveLength(runs);
+      expect(notes().filter((note) => note.startsWith('['))).toEqual([expect.stringMatching(card)]);
+    },
+  );
+
+  it('because it failed on the newest message is not asked again', async () => {
+    const { engine, write, prompts, notes } = workScene(() => Promise.reject(new Error('kein Netz')));
+    write('@Paula los');
+    await engine.idle();
+    expect(prompts('Paula')).toHaveLength(1);
+    expect(notes().at(-1)).toMatch(
+      /^\[stuck open\] Paula leitet die Arbeitsrunde, konnte aber nicht antworten/,
+    );
+  });
+});
+
+it('takes a lead that passes after it has asked a colleague as waiting', async () => {
+  let asked = 0;
+  const { engine, write, prompts, notes } = workScene(async (name, _prompt, use) => {
+    if (name !== 'Paula') return 'Mache ich.';
+    asked += 1;
+    if (asked > 1) await use('close_round', { summary: 'Erledigt' });
+    else {
+      await use('request_task', { to: 'Ida', title: 'Liste', description: 'Kartons zählen', reason: '' });
+      await use('group_pass', { reason: 'warte auf Ida' });
+    }
+    return '';
+  });
+  write('@Emil los');
+  await engine.idle();
+  expect(prompts('Ida')).toHaveLength(1);
+  expect(prompts('Paula')).toHaveLength(2);
+  expect(notes().at(-1)).toBe('Arbeitsrunde abgeschlossen — die Runde ruht.');
+});
+
+it('lets only the present lead close it, and only once', async () => {
+  const answers: string[] = [];
+  const scene = workScene(async (name, _prompt, use) => {
+    if (name !== 'Paula') return 'Gut';
+    const { engine, chatId, agents } = scene;
+    engine.groups.update(chatId, { leadId: agents.Ida?.id });
+    answers.push(await use('close_round', { summary: 'Ende' }));
+    engine.groups.update(chatId, { leadId: agents.Paula?.id });
+    answers.push(await use('close_round', { results: 'x' }), await use('close_round', { summary: 'Ende' }));
+    // A task that ends now belongs to the conversation that follows.
+    engine.taskEnded(testTask(engine.store, agents.Emil?.id ?? '', chatId, { status: 'done' }));
+    answers.push(await use('close_round', { summary: 'Ende' }));
+    return 'Das war’s.';
+  });
+  scene.write('@Paula los');
+  await scene.engine.idle();
+  expect(answers).toEqual([
+    'Abschließen darf nur die Leitung (Ida). Sag ihr, dass dein Teil fertig ist.',
+    'summary fehlt — was ist zum Ziel herausgekommen?',
+    expect.stringMatching(/^Arbeitsrunde abgeschlossen/),
+    'Diese Runde ist keine Arbeitsrunde (mehr) — es gibt nichts abzuschließen.',
+  ]);
+  expect(results(scene)).toHaveLength(1);
+  expect(scene.prompts('Emil')).toEqual([]);
+  expect(scene.notes().at(-1)).toBe('Arbeitsrunde abgeschlossen — die Runde ruht.');
+});
+
+it('asks a person after a restart in which the end of its task was lost', async () => {
+  const { engine, store, chatId, agents, write, notes } = workScene(() => 'Gut');
+  const taskId = testTask(store, agents.Emil?.id ?? '', chatId);
+  write('@Emil los');
+  await engine.idle();
+  engine.groups.init();
+  expect(notes().at(-1)).toBe(WAITS);
+  store.updateTask(taskId, { status: 'done' });
+  engine.groups.init();
+  engine.groups.init();
+  expect(notes().filter((note) => note.startsWith('['))).toEqual([
+    '[restart open] norvd wurde neu gestartet, während die Arbeitsrunde lief.',
+  ]);
+});

@@ -9,6 +9,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { MemoryStatus } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
+import Database from 'better-sqlite3';
 import { expect, onTestFinished, test } from 'vitest';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
 
@@ -86,9 +87,11 @@ test('hostile texts stay in their blocks, and a correction outlives a kill and i
   expect(retrospective.match(/<\/?(result|signals|existing_lessons)/g)).toEqual(
     ['result', 'signals', 'existing_lessons'].flatMap((tag) => [`<${tag}`, `</${tag}`]),
   );
-  const learned = () =>
-    second.api<{ corrected: { done: number } }>('GET', `/api/agents/${tom.agent.id}/learned`);
-  expect((await learned()).body.corrected.done).toBe(1);
+  // The prompt is logged before the model has answered, and a kill until then repeats the retrospective.
+  const db = new Database(join(options.dataDir, 'norv.db'), { readonly: true });
+  const learned = db.prepare('SELECT learned FROM tasks WHERE id = ?').pluck();
+  await expect.poll(() => learned.get(task.id), PATIENCE).not.toBeNull();
+  db.close();
   await second.kill('SIGKILL');
 
   const third = await startDaemon(options);

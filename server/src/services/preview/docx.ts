@@ -17,10 +17,12 @@ const BASE64_BYTES = 0.75;
 
 const CUT_NOTE = '<p><em>… gekürzt — ganzes Dokument per Download.</em></p>';
 
-/** For styles that the converter does not know by itself: underlining, and those of our own Word writer. */
+/** For underlining and for styles that the converter does not know by itself. The last two are of our Word writer. */
 const STYLE_MAP = [
   'u => u',
+  "p[style-name='Title'] => h1:fresh",
   "p[style-name='Quote'] => blockquote > p:fresh",
+  "p[style-name='Intense Quote'] => blockquote > p:fresh",
   "p[style-name='Code'] => pre:separator('\\n')",
   "r[style-name='Code Char'] => code",
 ];

@@ -22,7 +22,7 @@ const WARM_AFTER = 3;
 const SLACK = { bytes: 4_000_000, bytesPerRequest: 300, files: 0, timers: 10 };
 
 /** Nothing of these kinds exists yet, so the door refuses for them; or they refuse in the door's own words. */
-const SEEMS_UNREACHED = /\/(skills\/:s?id|missions\/:id|memory\/chunks|files\/file)|^DELETE .*\/:id\/grants$/;
+const SEEMS_UNREACHED = /\/(missions\/:id|memory\/chunks|files\/file)|^DELETE .*\/:id\/grants$/;
 
 testWithoutNetwork(
   'malformed requests, frames and upgrades break nothing and show nothing of others',

@@ -121,7 +121,7 @@ export class Attacker {
   /** What a parameter stands for: its name tells, or the word before it, or for a card the word behind it. */
   #kind(parts: string[], at: number): string {
     const [before = '', name = '', behind = ''] = [parts[at - 1], parts[at]?.slice(1), parts[at + 1]];
-    const candidates = [name, `${name.replace(/Id$/, '')}s`, before === 'messages' ? behind : ''];
+    const candidates = [name, `${name.replace(/Id$/, '')}s`, `${before}/${behind}`];
     return candidates.find((kind) => kind in WORDS || kind in this.#own || kind in this.#theirs) ?? before;
   }
 

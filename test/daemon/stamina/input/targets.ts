@@ -1,7 +1,9 @@
 /** Every address of the daemon, and what a sound request to it looks like. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { skillMd } from '../../../fakes/skill-repositories.ts';
 import type { Dice } from '../scale.ts';
+import { CLAUDE_SKILL, SKILL_REPOSITORY } from './world.ts';
 
 export interface Target {
   method: string;
@@ -107,7 +109,7 @@ const SOCKETS = [
 ];
 
 const SLOW =
-  /^POST \/api\/(agents|onboarding|projects)$|\/(reset|voice|accept|accept-team|norv\/files\/:file)$/;
+  /^POST \/api\/(agents|onboarding|projects)$|\/(reset|voice|accept|accept-team|git\/check|norv\/files\/:file)$/;
 
 const HEADERS: Record<string, Record<string, string>> = {
   'POST /api/data/import': { 'x-norv-sha256': 'a'.repeat(64), 'x-norv-import-code': 'ABCD' },
@@ -126,6 +128,7 @@ const HEADERS: Record<string, Record<string, string>> = {
 export const WORDS: Record<string, string[]> = {
   file: ['AGENT.md', 'MEMORY.md', 'NORV.md', 'PROJECT.md'],
   h: ['claude', 'codex', 'grok'],
+  slug: ['mail-entwurf', 'github-issue'],
 };
 
 const wish = { gender: 'female', age: 'young', character: ['calm'], language: 'de' };
@@ -184,6 +187,8 @@ const SAMPLES: Record<string, Sample> = {
   'PUT /api/me/memory': ({ secret }) => ({ text: `- ${secret}\n` }),
   'POST /api/onboarding': () => ({ text: 'Rechne' }),
 
+  'POST /api/groups': ({ own, name }) => ({ title: name, memberIds: [own('agents')] }),
+  'POST /api/groups/:id/members': ({ own }) => ({ agentId: own('agents') }),
   'POST /api/chats/:id/messages': ({ secret, own, dice }) => ({
     text: secret,
     attachments: dice.pick([[], [], [own('attachments')]]),
@@ -219,6 +224,25 @@ const SAMPLES: Record<string, Sample> = {
     parentId: null,
     members: [],
   }),
+  // Without the sender's secret, since the owner may share any of these.
+  'POST /api/skills': ({ name }) => ({ skillMd: skillMd(name, 'category: Büro\n'), slug: name }),
+  'PUT /api/skills/:id': ({ name, dice }) =>
+    dice.pick([
+      { skillMd: skillMd(name), note: name },
+      {
+        files: [
+          { path: 'SKILL.md', content: skillMd(name), encoding: 'utf8' },
+          { path: 'scripts/lies.sh', content: 'bHM=', encoding: 'base64', executable: true },
+        ],
+      },
+    ]),
+  'PUT /api/skills/:id/shared': () => ({ shared: false }),
+  'POST /api/skills/:id/restore': ({ own }) => ({ versionId: own('versions') }),
+  'POST /api/skills/catalog/:slug': () => ({}),
+  'POST /api/skills/import/claude': () => ({ paths: [CLAUDE_SKILL] }),
+  'POST /api/skills/import/git/check': () => ({ url: SKILL_REPOSITORY, ref: 'main' }),
+  'PUT /api/agents/:id/skills/:sid': ({ own }) => ({ active: true, versionId: own('versions') }),
+  'POST /api/messages/:id/skills': () => ({ decision: 'apply', shared: false }),
   'PATCH /api/routines/:id': (sender) =>
     some(sender, { title: sender.secret, text: 'Sieh nach', maxPerDay: 5, status: 'active' }),
   'POST /api/rules': ({ secret, own }) => ({

@@ -10,15 +10,20 @@ import type { Agent, AgentProposal, HistoryEntry } from '@norv/shared/records/ag
 import type { Card } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
+import type { Skill, SkillVersion } from '@norv/shared/records/skills';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { onTestFinished } from 'vitest';
 import { ROOT_DIR } from '../../../../server/src/base/root.ts';
 import { openDb } from '../../../../server/src/db/open.ts';
 import { Store } from '../../../../server/src/db/store/index.ts';
 import { signer } from '../../../../server/src/http/testing.ts';
+import { createSkillRepositories, skillMd } from '../../../fakes/skill-repositories.ts';
 import { type Caller, callerAt, startDaemon, type TestDaemon } from '../../start.ts';
 
-/** Ids, by the word that stands before them in an address: `chats`, `rules`; cards by what decides them. */
+/**
+ * Ids, by the word that stands before them in an address: `chats`, `rules`. Cards are listed by their decisions as well:
+ * `messages/approve`.
+ */
 export type Things = Record<string, string[]>;
 
 export interface Person {
@@ -55,6 +60,12 @@ export interface World {
 
 const OUTSIDE = 'GEHEIM-draussen';
 export const DECOY = 'koeder.txt';
+
+/** A skill in the folder of the Claude command line. */
+export const CLAUDE_SKILL = 'notiz';
+
+/** A repository that only the owner's git can clone. */
+export const SKILL_REPOSITORY = 'acme/skills';
 
 /** A file of the interface. */
 export const SCRIPT = 'app.js';
@@ -141,6 +152,7 @@ export async function belongings(world: World, person: Person): Promise<Record<s
     ...each(kept.attachments, '/api/attachments/:id'),
     ...each(kept.tasks, '/api/tasks/:id'),
     ...each(kept.connections, '/api/apps/connections/:id'),
+    ...each(kept.skills, '/api/skills/:id'),
     ...['/api/rules', '/api/me/memory', '/api/view-settings', '/api/card-display', '/api/ceo-approvals'],
     ...(person === world.owner
       ? ['/api/owner', '/api/budget-settings', '/api/vault', '/api/norv/history']
@@ -210,9 +222,14 @@ function enclosure() {
       join(bin, name),
     );
   }
+  writeFileSync(join(inner('home', '.claude', 'skills', CLAUDE_SKILL), 'SKILL.md'), skillMd(CLAUDE_SKILL));
+  const repositories = createSkillRepositories();
+  onTestFinished(() => repositories.remove());
+  repositories.push(SKILL_REPOSITORY, { 'post/SKILL.md': skillMd('post') });
   const probe = new URL('probe.mjs', import.meta.url);
   const env = { HOME: inner('home'), TMPDIR: inner('tmp'), PATH: bin, NORV_ROOT: inner() };
-  return { dataDir, decoys, env: { ...env, NODE_OPTIONS: `--expose-gc --import=${probe}` } };
+  const node = { NODE_OPTIONS: `--expose-gc --import=${probe}` };
+  return { dataDir, decoys, env: { ...repositories.env, ...env, ...node } };
 }
 
 function callerFor({ url }: TestDaemon, { token }: Person): Caller {
@@ -260,10 +277,14 @@ async function furnish(daemon: TestDaemon, person: Person, waves: number): Promi
     const upload = () => post(`/api/chats/${chat.id}/attachments`, secret);
     const login = { username: secret, password: 'Passwort 4711', level: 'free', agentIds: [agent.id] };
     const history = await must<HistoryEntry[]>(caller, 'GET', `/api/agents/${agent.id}/history`);
+    const skill = await post<Skill>('/api/skills', { skillMd: skillMd(agentName) });
+    const { versions } = await must<{ versions: SkillVersion[] }>(caller, 'GET', `/api/skills/${skill.id}`);
     return {
       agents: [agent.id],
       chats: [chat.id],
       history: history.map(({ hash }) => hash),
+      skills: [skill.id],
+      versions: versions.map(({ id }) => id),
       attachments: [(await upload()).id, (await upload()).id],
       rules: [(await post('/api/rules', { action: 'ask', target, note: secret })).id],
       'web-logins': [
@@ -311,8 +332,10 @@ function plant(
     for (const kind of kinds) things[kind] = [...(things[kind] ?? []), id];
     return id;
   };
-  const card = (card: Card, ...decidedBy: string[]) =>
-    note(store.addMessage({ ...place, author: 'agent', text: secret, card }).id, 'messages', ...decidedBy);
+  const card = (card: Card, ...decisions: string[]) => {
+    const kinds = decisions.map((decision) => `messages/${decision}`);
+    return note(store.addMessage({ ...place, author: 'agent', text: secret, card }).id, 'messages', ...kinds);
+  };
 
   note(store.addMessage({ chatId, author: 'human', text: secret, userId }).id, 'messages');
   const taskId = note(store.createTask({ ...place, title: secret, description: secret }).id, 'tasks');
@@ -359,6 +382,10 @@ function plant(
       { type: 'trust-suggestion', ...open, effect: 'communicate', target: 'a.example', text: secret },
       'trust',
     );
+    const name = `skill-${approvalId}`;
+    const draft = { source: 'draft', ref: name, name, description: '', skillMd: skillMd(name) } as const;
+    const items = [{ ...draft, agentIds: [agentId] }];
+    card({ type: 'skill-proposal', status: 'open', agentId, items, rationale: secret }, 'skills');
     const setting = { type: 'setting', ...open, scope: 'agent', title: 'Ändern', rationale: secret } as const;
     card({ ...setting, kind: 'remember', fact: 'Mag Tee' }, 'setting');
     card(

@@ -13,6 +13,7 @@ import { nodes } from './nodes.ts';
 import { office } from './office.ts';
 import { page } from './page.ts';
 import { pageLoads } from './page-loads.ts';
+import { previews } from './previews.ts';
 import { projects } from './projects.ts';
 import { lists, state } from './reads.ts';
 import { search } from './search.ts';
@@ -33,6 +34,7 @@ const FIGURES: Figure[] = [
   page,
   office,
   spreadsheet,
+  previews,
   files,
   mirror,
   nodes,

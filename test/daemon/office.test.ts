@@ -126,12 +126,14 @@ test('without its worker the daemon starts, warns once, and answers a job with a
     ]);
 });
 
-test('the daemon contains no writer, and no worker contains the engine or the store', () => {
+test('the daemon contains no writer or converter, and no worker contains the engine or the store', () => {
   const sourcesOf = (bundle: string): string[] =>
     JSON.parse(readFileSync(join(BUILD, `${bundle}.map`), 'utf8')).sources;
   const isWriter = (path: string) =>
     /office\/(docx|xlsx|pptx)\/(?!limits\.ts)|\/(micromark|mdast)/.test(path);
-  expect(sourcesOf('daemon.cjs').filter(isWriter)).toEqual([]);
+  const isConverter = (path: string) => /\/(mammoth|sanitize-html)\//.test(path);
+  expect(sourcesOf('daemon.cjs').filter((path) => isWriter(path) || isConverter(path))).toEqual([]);
+  expect(sourcesOf('preview-worker.cjs').some(isConverter)).toBe(true);
   expect(sourcesOf('office-worker.cjs').some(isWriter)).toBe(true);
 
   const workers = readdirSync(BUILD).filter((name) => name.endsWith('-worker.cjs'));

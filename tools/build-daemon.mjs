@@ -21,6 +21,7 @@ const ROOT = fileURLToPath(new URL('..', import.meta.url));
 const CHILD_ENTRIES = {
   'markdown-worker': 'server/src/services/artifacts/markdown/markdown-worker.ts',
   'office-worker': 'server/src/services/office/office-worker.ts',
+  'package-worker': 'server/src/services/installation/package/package-worker.ts',
   'preview-worker': 'server/src/services/preview/worker.ts',
   'review-worker': 'server/src/services/artifacts/review/review-worker.ts',
 };

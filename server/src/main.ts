@@ -36,7 +36,7 @@ async function start(): Promise<void> {
   const { dataDir } = settings;
   setStartingUp(true);
   lockData(dataDir);
-  await importData(dataDir);
+  await importData(settings);
   const { store, workspaceId } = await openStore(dataDir);
 
   const engine = createEngine(store, settings, workspaceId);

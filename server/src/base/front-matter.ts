@@ -85,7 +85,7 @@ export function serializeFrontMatter(
   for (const [field, hint] of format.fields) {
     if (header[field] !== undefined) setField(document, field, header[field], hint && ` ${hint}`);
   }
-  return framed(document.toString(OUTPUT), body.trim());
+  return framed(document.toString(YAML_OUTPUT), body.trim());
 }
 
 /**
@@ -189,7 +189,7 @@ const YAML_FAULTS: Partial<Record<ErrorCode, string>> = {
 };
 
 /** Long lines stay whole and lists look as people write them. A lost anchor shows when the result is parsed. */
-const OUTPUT = { lineWidth: 0, flowCollectionPadding: false, verifyAliasOrder: false };
+export const YAML_OUTPUT = { lineWidth: 0, flowCollectionPadding: false, verifyAliasOrder: false };
 
 /** The message for a field whose schema gives none. */
 function defaultMessage({ input, expected }: { input?: unknown; expected?: unknown }): string {
@@ -261,7 +261,7 @@ function withFields(yaml: string, changes: readonly Change[], format: HeaderForm
   const document: Document = yaml ? parseYaml(yaml) : new Document({});
   for (const [field, value] of changes) replaceField(document, field, value, format);
   const isEmpty = isMap(document.contents) && document.contents.items.length === 0;
-  return isEmpty ? '' : document.toString(OUTPUT);
+  return isEmpty ? '' : document.toString(YAML_OUTPUT);
 }
 
 function replaceField(document: Document, field: string, value: unknown, format: HeaderFormat): void {

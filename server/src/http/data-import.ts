@@ -8,14 +8,20 @@ import { HttpError } from '#base/http-error.ts';
 import { isServer } from '#base/mode.ts';
 import {
   assertSpaceForUnpack,
+  consumeImportCode,
   FRESH_DEVICE_MS,
   freeBytes,
   hasUserData,
   IMPORT_MAX_BYTES,
   importDir,
+  importPending,
+  receivePackage,
+  stagePackage,
   usageCounts,
+  verifyImportCode,
   versionAllowed,
-} from '#neighbours/installation.ts';
+} from '#services/installation/import/index.ts';
+import { inspectUpload } from '#services/installation/package/upload.ts';
 import { mustBePaired } from './access.ts';
 import { failureText, json } from './answers.ts';
 import type { Exchange, HttpContext } from './context.ts';
@@ -63,7 +69,7 @@ export async function importData(exchange: Exchange, http: HttpContext): Promise
 }
 
 function allowedUpload(request: IncomingMessage, http: HttpContext): Upload {
-  const { engine, installation } = http;
+  const { engine } = http;
   const access = http.accessOf(request);
   if (access?.kind !== 'device') {
     throw new HttpError(403, 'Datenimport nur aus der gekoppelten Norvd-App.');
@@ -74,7 +80,7 @@ function allowedUpload(request: IncomingMessage, http: HttpContext): Upload {
   if (device.platform !== 'mac' && device.platform !== 'windows') {
     throw new HttpError(403, 'Datenimport nur aus der Norvd-App für Mac oder PC.');
   }
-  if (receiving.has(http) || installation.importPending(engine.cfg.dataDir)) {
+  if (receiving.has(http) || importPending(engine.cfg.dataDir)) {
     throw new HttpError(409, 'Es läuft schon ein Datenimport.');
   }
   if (process.env[MASTER_KEY_VARIABLE]?.trim()) {
@@ -94,12 +100,12 @@ function allowedUpload(request: IncomingMessage, http: HttpContext): Upload {
 }
 
 /** A device's token alone never suffices. */
-function importCode(request: IncomingMessage, { engine, installation }: HttpContext, device: Device) {
+function importCode(request: IncomingMessage, { engine }: HttpContext, device: Device) {
   const empty = !hasUserData(usageCounts(engine.store.db));
   const fresh = engine.devices.freshlyPairedAsFirst(device.id, FRESH_DEVICE_MS);
   if (empty && fresh) return null;
   const code = header(request, 'x-norv-import-code') || null;
-  if (code && installation.verifyImportCode(engine.cfg.dataDir, code)) return code;
+  if (code && verifyImportCode(engine.cfg.dataDir, code)) return code;
 
   engine.store.audit('human', 'data.import_rejected', device.id, { empty, fresh, code: code !== null });
   throw new HttpError(
@@ -116,7 +122,7 @@ async function receive(
   http: HttpContext,
   { device, length, sha256, code }: Upload,
 ): Promise<{ token: string; importId: string }> {
-  const { engine, installation } = http;
+  const { engine } = http;
   const { dataDir } = engine.cfg;
   const [free, needed] = [freeBytes(dataDir), 3 * length];
   if (free < needed) {
@@ -127,9 +133,9 @@ async function receive(
     );
   }
 
-  const file = await installation.receivePackage(request, importDir(dataDir), length, sha256);
+  const file = await receivePackage(request, importDir(dataDir), length, sha256);
   try {
-    const { version, withKey, unpackedBytes } = await installation.inspectPackage(file);
+    const { version, withKey, unpackedBytes } = await inspectUpload(file);
     assertSpaceForUnpack(dataDir, unpackedBytes);
     if (!versionAllowed(version, VERSION)) {
       throw new HttpError(
@@ -141,14 +147,14 @@ async function receive(
     if (response.destroyed) throw new HttpError(400, 'Upload abgebrochen.');
     mustBePaired(http, request);
     // Only now, so that neither a refused package nor a slow line costs the code.
-    if (code && !installation.consumeImportCode(dataDir, code)) {
+    if (code && !consumeImportCode(dataDir, code)) {
       throw new HttpError(
         403,
         'Der Einmal-Code ist inzwischen verbraucht. Neuen erzeugen: sudo norvd import --allow',
       );
     }
     const { name, platform, pubkey } = device;
-    const { token, id } = await installation.stagePackage(dataDir, file, {
+    const { token, id } = stagePackage(dataDir, file, {
       sha256,
       packageVersion: version,
       withKey,

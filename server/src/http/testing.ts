@@ -14,6 +14,8 @@ export function raw(
   { url }: Pick<PeopleServer, 'url'>,
   path: string,
   { method = 'GET', body = '', ...headers }: Record<string, string> = {},
+  /** In place of `body`. */
+  content?: Buffer,
 ): Promise<RawAnswer> {
   return new Promise((resolve, reject) => {
     const { port } = new URL(url);
@@ -31,7 +33,7 @@ export function raw(
         });
       });
     });
-    sent.on('error', reject).end(body);
+    sent.on('error', reject).end(content ?? body);
   });
 }
 

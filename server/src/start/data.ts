@@ -1,6 +1,7 @@
 import { accessSync, constants, existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
+import { DAEMON_LOCK } from '@norv/shared/package-check';
 import { removeOrphanedLocks } from '#base/git/locks.ts';
 import { acquireLock } from '#base/process-lock.ts';
 import { removeTempFoldersOf } from '#base/temp-folder.ts';
@@ -8,11 +9,17 @@ import { attempt } from '#db/attempt.ts';
 import { type DB, openDb } from '#db/open.ts';
 import { type NotStored, notStored, untilStored, writingFiles } from '#db/outage.ts';
 import { Store } from '#db/store/index.ts';
-import { applyPendingImport, migrateDataDir } from '#neighbours/installation.ts';
+import { agentContainerIds, stopContainers } from '#services/computers/agent-containers.ts';
+import { instanceId } from '#services/computers/instance.ts';
 import { helpLink } from '#services/installation/help-codes.ts';
-
-/** The lock in the data folder. It belongs to the running daemon: whoever replaces the folder's content leaves it. */
-export const DAEMON_LOCK = 'norvd.lock';
+import {
+  applyPendingImport,
+  type ImportOutcome,
+  isImportRunning,
+} from '#services/installation/import/index.ts';
+import { relocateStoredPaths } from '#services/installation/import/stored-paths.ts';
+import { migrateDataDir } from '#services/installation/legacy-data/index.ts';
+import type { Settings } from './env.ts';
 
 /** The data folder is in a state that nobody can vouch for. */
 const EXIT_BROKEN_IMPORT = 78;
@@ -21,6 +28,12 @@ const EXIT_INTERRUPTED_IMPORT = 75;
 
 /** Makes sure that this is the folder's only daemon, until the process ends. Ends it when there is another one. */
 export function lockData(dataDir: string): void {
+  if (isImportRunning(dataDir)) {
+    console.error(
+      '[norvd] Im Datenordner wird gerade ein Paket eingespielt (norvd import oder restore). norvd beendet sich; danach starten.',
+    );
+    process.exit(EXIT_INTERRUPTED_IMPORT);
+  }
   try {
     mkdirSync(dataDir, { recursive: true, mode: 0o700 });
     const refusals = {
@@ -44,8 +57,11 @@ export function lockData(dataDir: string): void {
 }
 
 /** Puts an imported data package in place, if one waits. Ends the process when that left the folder half done. */
-export async function importData(dataDir: string): Promise<void> {
-  const result = await applyPendingImport(dataDir, (line) => console.log(`[norvd] ${line}`));
+export async function importData({
+  dataDir,
+  computers,
+}: Pick<Settings, 'dataDir' | 'computers'>): Promise<void> {
+  const result = await applyImport(dataDir);
   if (result === 'fatal') {
     console.error(
       `[norvd] D602 — Datenimport: der Rückfall auf den vorherigen Stand ist gescheitert. norvd startet nicht. Hilfe: ${helpLink('D602')}`,
@@ -58,6 +74,21 @@ export async function importData(dataDir: string): Promise<void> {
     );
     process.exit(EXIT_INTERRUPTED_IMPORT);
   }
+  if (result === 'applied' && computers) {
+    // Agents' containers that still run have mounted the previous folders, which lie in the archive now.
+    const { dockerBin } = computers;
+    await stopContainers(dockerBin, await agentContainerIds(dockerBin, instanceId(dataDir)));
+  }
+}
+
+async function applyImport(dataDir: string): Promise<ImportOutcome> {
+  try {
+    return await applyPendingImport(dataDir, (line) => console.log(`[norvd] ${line}`));
+  } catch (error) {
+    const failure = notStored(error);
+    if (failure) giveUp(failure);
+    throw error;
+  }
 }
 
 /**
@@ -67,8 +98,9 @@ export async function importData(dataDir: string): Promise<void> {
 export async function openStore(dataDir: string): Promise<{ store: Store; workspaceId: string }> {
   const onceFree = <T>(write: () => T) =>
     untilStored(write, (failure) => failure.fault.kind === 'locked' || giveUp(failure));
-  migrateDataDir(dataDir);
+  await onceFree(() => writingFiles(() => migrateDataDir(dataDir)));
   const store = new Store(await onceFree(() => writingFiles(() => openWritable(join(dataDir, 'norv.db')))));
+  await onceFree(() => relocateStoredPaths(store, dataDir));
   const { workspace } = await onceFree(() => store.bootstrap());
   const interrupted = await onceFree(() => store.recoverAfterRestart());
   if (interrupted > 0) console.log(`[norvd] ${interrupted} unterbrochene Läufe als abgebrochen markiert`);

@@ -3,6 +3,7 @@ import { missingChildEntries } from '#base/child-run/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { MARKDOWN_ENTRY } from '#services/artifacts/markdown/index.ts';
 import { PushService } from '#services/devices/push/index.ts';
+import { PACKAGE_ENTRY } from '#services/installation/package/upload.ts';
 import { OFFICE_ENTRY } from '#services/office/index.ts';
 import { PREVIEW_ENTRY } from '#services/preview/index.ts';
 import { writeCliToken } from './cli-token.ts';
@@ -11,7 +12,7 @@ import { startRelayBridge } from './relay.ts';
 import { runSteps } from './steps.ts';
 
 /** The files that child processes run. */
-const CHILD_ENTRIES = [MARKDOWN_ENTRY, OFFICE_ENTRY, PREVIEW_ENTRY];
+const CHILD_ENTRIES = [MARKDOWN_ENTRY, OFFICE_ENTRY, PACKAGE_ENTRY, PREVIEW_ENTRY];
 
 /** Opens the port, and then takes up what the last process left. Ends the process when the port can't be had. */
 export function listen(server: Server, engine: Engine, settings: Settings, cliToken: string): void {

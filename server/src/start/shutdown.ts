@@ -2,6 +2,7 @@ import type { Server } from 'node:http';
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
 import { endHostProcesses } from '#runtime/host-place.ts';
+import { stopPackageChecks } from '#services/installation/package/upload.ts';
 import { removeCliToken } from './cli-token.ts';
 import { shutDownComputers } from './computers.ts';
 import { runSteps } from './steps.ts';
@@ -31,6 +32,7 @@ export function shutDown(cause: string, engine: Engine, server: Server): never {
     ['Office-Dateien', () => engine.office.stopOffice()],
     ['Markdown-Seiten', () => engine.artifacts.stopMarkdown()],
     ['Vorschauen', () => engine.previews.stop()],
+    ['Datenpakete', () => stopPackageChecks()],
     ['Warme Chat-Prozesse', () => engine.closeAllWarm()],
     ['Agenten-CLIs', () => endHostProcesses()],
     ['Apps', () => engine.apps.close()],

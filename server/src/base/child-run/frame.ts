@@ -18,6 +18,7 @@ export const ANSWER_MAX = {
   Vorschau: 26 * MIB,
   Office: 26 * MIB,
   Markdown: 2_000_000 + 64 * 1024,
+  Datenpaket: 64 * 1024,
 } satisfies Record<string, number>;
 
 /** The kind of a child. It names the child in the log and selects its answer limit. */

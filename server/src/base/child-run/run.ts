@@ -25,6 +25,8 @@ export interface ChildRun extends ChildTarget {
   timeoutMs: number;
   /** The limit for loading, until "ready". */
   startMs?: number;
+  /** The limit for CPU time, where a minute is too short. */
+  cpuSeconds?: number;
   signal?: AbortSignal;
   label: ChildLabel;
 }
@@ -56,11 +58,12 @@ const SHELL = '/bin/sh';
  * limit below it is refused. The hard limit is higher, because with equal limits the kernel sends SIGKILL instead of
  * SIGXCPU. Where a stricter limit was inherited, that one stays.
  */
-const LAUNCHER = [
-  'ulimit -c 0 || exit',
-  `{ ulimit -S -t ${CHILD_CPU_S} && ulimit -H -t ${CHILD_CPU_S + 5}; } 2>/dev/null`,
-  'exec "$0" "$@"',
-].join('; ');
+const launcher = (cpuSeconds: number) =>
+  [
+    'ulimit -c 0 || exit',
+    `{ ulimit -S -t ${cpuSeconds} && ulimit -H -t ${cpuSeconds + 5}; } 2>/dev/null`,
+    'exec "$0" "$@"',
+  ].join('; ');
 
 const liveChildren = new Set<Supervisor>();
 
@@ -91,19 +94,28 @@ function childrenOf(label: ChildLabel | undefined): Supervisor[] {
   return [...liveChildren].filter((child) => label === undefined || child.label === label);
 }
 
-function startProcess({ entry, execPath = process.execPath, heapMb }: ChildRun): ChildProcess {
+function startProcess({
+  entry,
+  execPath = process.execPath,
+  heapMb,
+  cpuSeconds = CHILD_CPU_S,
+}: ChildRun): ChildProcess {
   const path = fileURLToPath(entry);
   const loader = path.endsWith('.ts') ? tsxChildOptions() : [];
   const args = [...loader, `--max-old-space-size=${heapMb}`, `--stack-size=${STACK_KB}`, path];
   const hasShell = process.platform === 'linux' && existsSync(SHELL);
   const env = childEnv();
-  return spawn(hasShell ? SHELL : execPath, hasShell ? ['-c', LAUNCHER, execPath, ...args] : args, {
-    // The daemon's current folder may briefly be an agent's, while `safe-fs` works in it.
-    cwd: '/',
-    env: Object.fromEntries(CHILD_ENV.filter((name) => env[name]).map((name) => [name, env[name]])),
-    stdio: ['ignore', 'ignore', 'pipe', 'ipc', 'pipe'],
-    serialization: 'advanced',
-  });
+  return spawn(
+    hasShell ? SHELL : execPath,
+    hasShell ? ['-c', launcher(cpuSeconds), execPath, ...args] : args,
+    {
+      // The daemon's current folder may briefly be an agent's, while `safe-fs` works in it.
+      cwd: '/',
+      env: Object.fromEntries(CHILD_ENV.filter((name) => env[name]).map((name) => [name, env[name]])),
+      stdio: ['ignore', 'ignore', 'pipe', 'ipc', 'pipe'],
+      serialization: 'advanced',
+    },
+  );
 }
 
 /** The state of one run. Node emits no `close` once the channel was closed, so this goes by `exit` and both streams. */

@@ -1,7 +1,14 @@
 import { API_VERSION, VERSION } from '@norv/shared/version';
 import { isServer, mode, visibility } from '#base/mode.ts';
 import type { Engine } from '#engine/index.ts';
-import { FRESH_DEVICE_MS, hasUserData, IMPORT_MAX_BYTES, usageCounts } from '#neighbours/installation.ts';
+import {
+  FRESH_DEVICE_MS,
+  hasUserData,
+  IMPORT_MAX_BYTES,
+  importPending,
+  lastImport,
+  usageCounts,
+} from '#services/installation/import/index.ts';
 import { field, picked } from '../body.ts';
 import type { Access, HttpContext } from '../context.ts';
 import { queryOf } from '../request.ts';
@@ -49,7 +56,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
 }
 
 /** What is here, and whether this caller could move data of another norvd to it. */
-function dataSummary({ engine, installation }: HttpContext, access: Access | null) {
+function dataSummary({ engine }: HttpContext, access: Access | null) {
   const { dataDir } = engine.cfg;
   const counts = usageCounts(engine.store.db);
   return {
@@ -63,7 +70,7 @@ function dataSummary({ engine, installation }: HttpContext, access: Access | nul
     freshDevice:
       access?.kind === 'device' && engine.devices.freshlyPairedAsFirst(access.device.id, FRESH_DEVICE_MS),
     importAvailable: isServer(),
-    pending: installation.importPending(dataDir),
-    lastImport: installation.lastImport(dataDir),
+    pending: importPending(dataDir),
+    lastImport: lastImport(dataDir),
   };
 }

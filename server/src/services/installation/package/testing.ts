@@ -52,7 +52,11 @@ export function paxPart(records: Readonly<Record<string, string>>): Buffer {
   return tarPart({ flag: 'x', content: lines.join('') });
 }
 
-export function writePackage(file: string, parts: readonly (TarPart | Buffer)[], end: Buffer = TAR_END): void {
+export function writePackage(
+  file: string,
+  parts: readonly (TarPart | Buffer)[],
+  end: Buffer = TAR_END,
+): void {
   const blocks = parts.map((part) => (Buffer.isBuffer(part) ? part : tarPart(part)));
   writeFileSync(file, gzipSync(Buffer.concat([...blocks, end])));
 }

@@ -1,7 +1,8 @@
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import { expect, test } from 'vitest';
 import { putMessage, testAgent, testStore, testTask } from '#db/store/testing.ts';
-import { hasUserData, usageCounts, versionAllowed } from './installation.ts';
+import { versionAllowed } from './receive.ts';
+import { hasUserData, usageCounts } from './usage.ts';
 
 test('a fresh workforce counts as empty until a person has made something', () => {
   const store = testStore();

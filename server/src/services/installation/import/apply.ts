@@ -1,0 +1,238 @@
+/** Applies a staged import. The data folder is afterwards wholly new or wholly as before. */
+import { lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import { decodeMasterKey } from '#services/vault/material.ts';
+import { DEFAULT_TAR_LIMITS, inspectPackage, LOCAL_FILE_LIMITS } from '../package/index.ts';
+import { flushFile } from './durable-file.ts';
+import {
+  type ImportMarker,
+  importDir,
+  type LastImport,
+  lastImport,
+  markerFile,
+  readMarker,
+  type SwapState,
+  writeLastImport,
+  writeMarker,
+} from './marker.ts';
+import { assertSpaceForUnpack, stagedPackageFile } from './receive.ts';
+import { registerImportingDevice } from './register-device.ts';
+import { MarkerWriteError, rollbackSwap, swapInPackage } from './swap.ts';
+
+/**
+ * - `none`: nothing was to be done
+ * - `failed`: the previous state is back, and `last.json` names the error
+ * - `fatal`: the rollback has failed too, and nobody can vouch for the data folder
+ * - `interrupted`: the rollback could not record its progress, and the next start continues it
+ */
+export type ImportOutcome = 'none' | 'applied' | 'failed' | 'fatal' | 'interrupted';
+
+type Log = (line: string) => void;
+
+/** The help code of a failed rollback. */
+export const ROLLBACK_FAILED_CODE = 'D602';
+
+const MASTER_KEY = 'master.key';
+/** Working folders and unfinished uploads. `entpackt-` is the name that earlier releases gave them. */
+const LEFTOVERS = /\.part$|^(?:unpacked|entpackt|trash)-/;
+
+/** Only one process may call this at a time, and nothing else may use the data folder meanwhile. */
+export async function applyPendingImport(
+  dataDir: string,
+  log: Log = () => {},
+  now = new Date(),
+): Promise<ImportOutcome> {
+  const marker = readMarker(dataDir);
+  if (marker?.rollbackFailed) {
+    log(
+      `${ROLLBACK_FAILED_CODE}: Datenimport ${marker.id} — der Rückfall ist gescheitert, der Datenordner ist in unbekanntem Zustand. Vorheriger Stand: ${marker.swap?.archive ?? 'unbekannt'}. Von Hand wiederherstellen, dann ${markerFile(dataDir)} löschen.`,
+    );
+    return 'fatal';
+  }
+  if (!marker) {
+    removePackage(dataDir);
+    return 'none';
+  }
+  const application = new Application(dataDir, marker, log, now);
+  if (marker.error && marker.state !== 'rolling-back') {
+    application.reportFailure(marker.error);
+    removePackage(dataDir);
+    return 'none';
+  }
+  switch (marker.state) {
+    case 'committed':
+      if (marker.swap) return application.finish(marker.swap);
+      break;
+    case 'rolling-back':
+      return application.fail(marker.rollbackReason ?? 'Einspielen gescheitert', marker.swap);
+    case 'applying':
+      return application.fail(
+        'Einspielen wurde unterbrochen (Absturz oder Neustart mittendrin) — der vorherige Stand ist wiederhergestellt',
+        marker.swap,
+      );
+  }
+  return application.run();
+}
+
+/** Throws unless the data folder has a master key that can be used. */
+export function assertMasterKeyFile(dataDir: string): void {
+  const file = join(dataDir, MASTER_KEY);
+  const status = lstatSync(file, { throwIfNoEntry: false });
+  if (!status) throw new Error('master.key fehlt nach dem Einspielen');
+  if (!status.isFile()) throw new Error('master.key ist nach dem Einspielen keine gewöhnliche Datei');
+  if (!decodeMasterKey(readFileSync(file, 'utf8'))) {
+    throw new Error('master.key hat nicht das erwartete Format (32 Byte, base64 oder hex)');
+  }
+}
+
+/** Removes what interrupted uploads and imports have left behind. */
+export function cleanupLeftovers(dataDir: string): void {
+  const folder = importDir(dataDir);
+  if (!lstatSync(folder, { throwIfNoEntry: false })) return;
+  for (const name of readdirSync(folder)) {
+    if (LEFTOVERS.test(name)) rmSync(join(folder, name), { recursive: true, force: true });
+  }
+}
+
+/** A file that was named on the command line stays. */
+function removePackage(dataDir: string): void {
+  rmSync(stagedPackageFile(dataDir), { force: true });
+  cleanupLeftovers(dataDir);
+}
+
+class Application {
+  readonly #dataDir: string;
+  readonly #marker: ImportMarker;
+  readonly #log: Log;
+  readonly #now: Date;
+
+  constructor(dataDir: string, marker: ImportMarker, log: Log, now: Date) {
+    this.#dataDir = dataDir;
+    this.#marker = marker;
+    this.#log = log;
+    this.#now = now;
+  }
+
+  async run(): Promise<ImportOutcome> {
+    const progress: { swap?: SwapState } = {};
+    let applied: SwapState;
+    try {
+      applied = await this.#exchange(progress);
+    } catch (error) {
+      // The exchange has already undone itself when its rollback came to the end.
+      const { swap } = progress;
+      return this.fail(errorText(error), swap?.rollbackStep === 'done' ? undefined : swap);
+    }
+    return this.finish(applied);
+  }
+
+  /** Notes in `progress` how far the exchange has come. */
+  async #exchange(progress: { swap?: SwapState }): Promise<SwapState> {
+    const { id, withKey } = this.#marker;
+    cleanupLeftovers(this.#dataDir);
+    const file = this.#packageFile();
+    const limits = this.#marker.packageFile ? LOCAL_FILE_LIMITS : DEFAULT_TAR_LIMITS;
+    const { unpackedBytes } = await inspectPackage(file, limits);
+    assertSpaceForUnpack(this.#dataDir, unpackedBytes);
+    this.#log(`Datenimport ${id}: spiele Paket ein…`);
+    this.#write({ state: 'applying' });
+
+    const swap = await swapInPackage(this.#dataDir, file, {
+      now: this.#now,
+      limits,
+      onPhase: (reached) => {
+        progress.swap = reached;
+        this.#write(
+          reached.rollbackStep
+            ? { state: 'rolling-back', rollbackReason: 'Tausch gescheitert', swap: reached }
+            : { state: 'applying', swap: reached },
+        );
+      },
+    });
+    registerImportingDevice(join(this.#dataDir, 'norv.db'), this.#marker);
+    const hasKey = lstatSync(join(this.#dataDir, MASTER_KEY), { throwIfNoEntry: false }) !== undefined;
+    if (withKey || hasKey) assertMasterKeyFile(this.#dataDir);
+    flushFile(join(this.#dataDir, 'norv.db'));
+    this.#write({ state: 'committed', swap });
+    return swap;
+  }
+
+  finish({ archive, skippedLinks = [], ignoredNote }: SwapState): ImportOutcome {
+    const { id } = this.#marker;
+    this.#writeLast({ error: null, archive, warnings: skippedLinks });
+    rmSync(markerFile(this.#dataDir), { force: true });
+    removePackage(this.#dataDir);
+    this.#log(`Datenimport ${id}: eingespielt. Vorheriger Stand: ${archive}`);
+    if (ignoredNote) this.#log(ignoredNote);
+    for (const { name, target, reason } of skippedLinks) {
+      this.#log(`Verknüpfung nicht übernommen: ${name} -> ${target} (${reason})`);
+    }
+    return 'applied';
+  }
+
+  /** Restores the previous state, if the exchange had begun. */
+  fail(message: string, swap: SwapState | undefined): ImportOutcome {
+    this.#log(`Datenimport ${this.#marker.id} gescheitert: ${message} — alter Stand wird zurückgeholt`);
+    if (swap) {
+      try {
+        rollbackSwap(this.#dataDir, swap, (reached) =>
+          this.#write({ state: 'rolling-back', rollbackReason: message, swap: reached }),
+        );
+      } catch (error) {
+        return this.#failToRollBack(error, message, swap);
+      }
+    }
+    removePackage(this.#dataDir);
+    this.#attempt('Markierung', () => this.#write({ error: message }));
+    this.reportFailure(message);
+    return 'failed';
+  }
+
+  /** Notes the failure for the device that waits for the result, unless an earlier start has done so. */
+  reportFailure(message: string): void {
+    if (lastImport(this.#dataDir)?.id === this.#marker.id) return;
+    this.#attempt('last.json', () => this.#writeLast({ error: message, archive: null }));
+  }
+
+  #failToRollBack(error: unknown, message: string, swap: SwapState): ImportOutcome {
+    if (error instanceof MarkerWriteError) {
+      this.#log(
+        `Rückfall unterbrochen: ${error.message} — der nächste Start setzt ihn fort. norvd startet bis dahin nicht.`,
+      );
+      return 'interrupted';
+    }
+    const detail = `Rückfall gescheitert (${errorText(error)}) nach: ${message}`;
+    const { archive } = swap;
+    this.#attempt('Markierung', () => this.#write({ swap, error: detail, rollbackFailed: true }));
+    this.#attempt('last.json', () => this.#writeLast({ error: detail, archive }));
+    this.#log(
+      `${ROLLBACK_FAILED_CODE}: ${detail} — vorheriger Stand liegt in ${archive}. norvd startet nicht, bis das von Hand gelöst ist.`,
+    );
+    return 'fatal';
+  }
+
+  #packageFile(): string {
+    const file = this.#marker.packageFile ?? stagedPackageFile(this.#dataDir);
+    if (!lstatSync(file, { throwIfNoEntry: false })) throw new Error('Paket fehlt');
+    return file;
+  }
+
+  /** Replaces everything that the marker says about the progress. */
+  #write(progress: Partial<ImportMarker>): void {
+    const { state: _state, swap: _swap, rollbackReason: _reason, error: _error, ...marker } = this.#marker;
+    writeMarker(this.#dataDir, { ...marker, ...progress });
+  }
+
+  #writeLast(result: Omit<LastImport, 'id' | 'at'>): void {
+    writeLastImport(this.#dataDir, { id: this.#marker.id, at: new Date().toISOString(), ...result });
+  }
+
+  #attempt(what: string, write: () => void): void {
+    try {
+      write();
+    } catch (error) {
+      this.#log(`${what} nicht schreibbar (${errorText(error)}) — wird beim nächsten Start nachgeholt`);
+    }
+  }
+}

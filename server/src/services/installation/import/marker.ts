@@ -1,0 +1,123 @@
+/** The records of an import in the folder `import-pending` of the data folder. */
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { SkippedLink } from '@norv/shared/package-check';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import { replaceDurably } from './durable-file.ts';
+
+/**
+ * - `staged`: waits for the next start
+ * - `applying`: is being applied; a start that finds this rolls back, and never tries again
+ * - `rolling-back`: the previous state is being restored; the next start goes on with that
+ * - `committed`: applied, only the clean-up is missing
+ */
+export type ImportState = 'staged' | 'applying' | 'rolling-back' | 'committed';
+
+/** Also counts as pending without a state; with an `error` the import has failed, and nothing more happens. */
+export interface ImportMarker {
+  id: string;
+  at: Timestamp;
+  /** The checksum of the upload; empty for a file that was named on the command line. */
+  sha256: string;
+  packageVersion: string | null;
+  withKey: boolean;
+  /** The device that uploaded the package, which is paired with the imported data; null for the command line. */
+  device: ImportingDevice | null;
+  /** The id of that device, or `cli`. */
+  by: string;
+  /** The path of a package outside this folder. It is never deleted. */
+  packageFile?: string;
+  state?: ImportState;
+  /** Why a rollback began. */
+  rollbackReason?: string;
+  /** The rollback has failed too: no start touches the data folder until a person has removed the marker. */
+  rollbackFailed?: boolean;
+  swap?: SwapState;
+  error?: string;
+}
+
+export interface ImportingDevice {
+  name: string;
+  platform: string;
+  pubkey: string | null;
+  tokenHash: string;
+}
+
+/** How far the exchange of the data folder's content has come. */
+export interface SwapState {
+  /** The folder that receives the previous state. */
+  archive: string;
+  /** `out`: the previous state is moved to the archive. `in`: the new one is moved in. */
+  phase: 'out' | 'in';
+  /** The top-level names that come from the package, known from phase `in` on. */
+  incoming: string[];
+  /** The folder with the unpacked package. */
+  staging: string;
+  skippedLinks?: SkippedLink[];
+  ignoredNote?: string | null;
+  /** How far a rollback has come. */
+  rollbackStep?: 'trash' | 'restore' | 'done';
+  /** Device and inode number of each incoming entry, which a rename keeps; empty when they could not be read. */
+  incomingIds?: Record<string, string>;
+}
+
+/** How the last import went. */
+export interface LastImport {
+  id: string;
+  at: Timestamp;
+  error: string | null;
+  /** The folder with the previous state. */
+  archive: string | null;
+  warnings?: SkippedLink[];
+}
+
+export const IMPORT_DIR = 'import-pending';
+
+export function importDir(dataDir: string): string {
+  return join(dataDir, IMPORT_DIR);
+}
+
+export function markerFile(dataDir: string): string {
+  return join(importDir(dataDir), 'marker.json');
+}
+
+/** Null when there is none or it cannot be read. */
+export function readMarker(dataDir: string): ImportMarker | null {
+  return readRecord<ImportMarker>(markerFile(dataDir));
+}
+
+/** Readers find the old marker or the new one, never a part of it. */
+export function writeMarker(dataDir: string, marker: ImportMarker): void {
+  const file = markerFile(dataDir);
+  mkdirSync(importDir(dataDir), { recursive: true, mode: 0o700 });
+  replaceDurably(file, `${file}.neu`, JSON.stringify(marker, null, 2));
+}
+
+/** Whether an import waits for the next start. */
+export function importPending(dataDir: string): boolean {
+  const marker = readMarker(dataDir);
+  return marker !== null && !marker.error;
+}
+
+export function lastImport(dataDir: string): LastImport | null {
+  return readRecord<LastImport>(lastImportFile(dataDir));
+}
+
+export function writeLastImport(dataDir: string, result: LastImport): void {
+  const file = lastImportFile(dataDir);
+  replaceDurably(file, `${file}.neu`, JSON.stringify(result, null, 2));
+}
+
+function lastImportFile(dataDir: string): string {
+  return join(importDir(dataDir), 'last.json');
+}
+
+/** Only the code of this folder writes these files, so their members are not checked. */
+function readRecord<Value extends { id: string }>(file: string): Value | null {
+  try {
+    const value: Value | null = JSON.parse(readFileSync(file, 'utf8'));
+    return typeof value?.id === 'string' ? value : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,44 @@
+/**
+ * Tells a daemon that the command line is exchanging the data folder. The daemon's lock alone does not reach into the
+ * container of a server, where process ids mean other processes.
+ */
+import { mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Worker } from 'node:worker_threads';
+import { importDir } from './marker.ts';
+
+const TOUCH_MS = 5000;
+const STALE_MS = 30_000;
+
+/** A thread of its own, since unpacking and deleting large folders blocks the event loop for longer than the limit. */
+const TOUCH = `
+  const { workerData: { file, everyMs } } = require('node:worker_threads');
+  const { utimesSync } = require('node:fs');
+  setInterval(() => {
+    const now = new Date();
+    try { utimesSync(file, now, now); } catch {}
+  }, everyMs);
+`;
+
+/** Whether the command line is applying a package right now. */
+export function isImportRunning(dataDir: string, now = Date.now()): boolean {
+  const status = statSync(fileOf(dataDir), { throwIfNoEntry: false });
+  return status !== undefined && Math.abs(now - status.mtimeMs) < STALE_MS;
+}
+
+/** Keeps daemons from starting on this data folder until the returned function is called or this process ends. */
+export function announceImport(dataDir: string): () => Promise<void> {
+  const file = fileOf(dataDir);
+  mkdirSync(importDir(dataDir), { recursive: true, mode: 0o700 });
+  writeFileSync(file, String(process.pid), { mode: 0o600 });
+  const worker = new Worker(TOUCH, { eval: true, workerData: { file, everyMs: TOUCH_MS } });
+  worker.unref();
+  return async () => {
+    await worker.terminate();
+    rmSync(file, { force: true });
+  };
+}
+
+function fileOf(dataDir: string): string {
+  return join(importDir(dataDir), 'running');
+}

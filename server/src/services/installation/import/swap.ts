@@ -1,0 +1,208 @@
+/**
+ * Exchanges the content of the data folder for that of a package, and undoes it. Every step is reported before it is taken,
+ * and can be repeated, so that the next start can continue a rollback after a crash. Entries are only moved. A rollback
+ * clears away nothing but what provably came from the package.
+ */
+import {
+  chmodSync,
+  copyFileSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs';
+import { basename, join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import { fileStamp, IGNORED_TOP_KEYS, isProtectedTopName, nameKey } from '@norv/shared/package-check';
+import { extractTarGz, type TarLimits } from '../package/index.ts';
+import { flushFile, flushFolder } from './durable-file.ts';
+import { importDir, type SwapState } from './marker.ts';
+
+/** Is told the state before each step. The step is not taken when this throws. */
+export type Persist = (swap: SwapState) => void;
+
+export interface SwapOptions {
+  now?: Date;
+  onPhase?: Persist;
+  limits?: TarLimits;
+}
+
+/** The progress of a rollback could not be recorded, for example because the disk is full. */
+export class MarkerWriteError extends Error {}
+
+const MASTER_KEY = 'master.key';
+const DATABASE = 'norv.db';
+
+/**
+ * Unpacks the package, moves the previous state into an archive folder and the new one in. After a failure the previous
+ * state is back, unless the rollback has failed too.
+ */
+export async function swapInPackage(
+  dataDir: string,
+  file: string,
+  { now = new Date(), onPhase = () => {}, limits }: SwapOptions = {},
+): Promise<SwapState> {
+  const stamp = fileStamp(now);
+  const staging = join(importDir(dataDir), `unpacked-${stamp}`);
+  const { skippedLinks, ignoredNote } = await unpack(file, staging, limits);
+  const swap: SwapState = {
+    archive: join(dataDir, 'archive', `before-import-${stamp}`),
+    phase: 'out',
+    incoming: [],
+    staging,
+    skippedLinks,
+    ignoredNote,
+  };
+  try {
+    moveOut(dataDir, swap, onPhase);
+    moveIn(dataDir, swap, onPhase);
+  } catch (error) {
+    rollbackSwap(dataDir, swap, onPhase);
+    throw error;
+  }
+  remove(staging);
+  return { ...swap };
+}
+
+/** Restores the previous state, beginning with the recorded step. */
+export function rollbackSwap(dataDir: string, swap: SwapState, persist: Persist = () => {}): void {
+  const record = (rollbackStep: SwapState['rollbackStep']) => {
+    swap.rollbackStep = rollbackStep;
+    try {
+      persist({ ...swap });
+    } catch (error) {
+      throw new MarkerWriteError(`Markierung nicht schreibbar: ${errorText(error)}`);
+    }
+  };
+  const trash = join(importDir(dataDir), `trash-${basename(swap.archive)}`);
+  const step = swap.rollbackStep ?? 'trash';
+  if (step === 'trash') {
+    record('trash');
+    if (swap.phase === 'in') removeIncoming(dataDir, swap, trash);
+    record('restore');
+  }
+  if (step !== 'done') {
+    restoreArchive(dataDir, swap.archive);
+    record('done');
+  }
+  remove(swap.staging);
+  remove(trash);
+}
+
+async function unpack(file: string, staging: string, limits: TarLimits | undefined) {
+  remove(staging);
+  mkdirSync(staging, { recursive: true, mode: 0o700 });
+  try {
+    return await extractTarGz(file, staging, limits);
+  } catch (error) {
+    remove(staging);
+    throw new Error(`Entpacken fehlgeschlagen: ${errorText(error)}`);
+  }
+}
+
+function moveOut(dataDir: string, swap: SwapState, onPhase: Persist): void {
+  mkdirSync(swap.archive, { recursive: true, mode: 0o700 });
+  onPhase({ ...swap });
+  for (const name of readdirSync(dataDir)) {
+    if (!staysInPlace(name)) renameSync(join(dataDir, name), join(swap.archive, name));
+  }
+}
+
+function moveIn(dataDir: string, swap: SwapState, onPhase: Persist): void {
+  const { staging, archive } = swap;
+  const incoming = readdirSync(staging).filter(isTakenFromPackage);
+  if (incoming.includes(MASTER_KEY) && exists(join(dataDir, MASTER_KEY))) {
+    copyKey(join(dataDir, MASTER_KEY), join(archive, MASTER_KEY));
+  }
+  // After a power cut, files that were renamed but not flushed can be empty.
+  for (const name of [DATABASE, MASTER_KEY]) {
+    if (incoming.includes(name)) flushFile(join(staging, name));
+  }
+  swap.phase = 'in';
+  swap.incoming = incoming;
+  swap.incomingIds = Object.fromEntries(incoming.map((name) => [name, idOf(join(staging, name))]));
+  onPhase({ ...swap });
+  for (const name of incoming) renameSync(join(staging, name), join(dataDir, name));
+  flushFolder(dataDir);
+}
+
+/** Whether an import leaves this entry of the data folder alone. */
+function staysInPlace(name: string): boolean {
+  const key = nameKey(name);
+  return isProtectedTopName(key) && !IGNORED_TOP_KEYS.has(key);
+}
+
+function isTakenFromPackage(name: string): boolean {
+  const key = nameKey(name);
+  return key === MASTER_KEY || !isProtectedTopName(key);
+}
+
+/** The key may be a link to a file that is kept elsewhere. */
+function copyKey(from: string, to: string): void {
+  if (lstatSync(from).isSymbolicLink()) {
+    symlinkSync(readlinkSync(from), to);
+    return;
+  }
+  copyFileSync(from, to);
+  chmodSync(to, 0o600);
+  flushFile(to);
+}
+
+/** Moves what came from the package out of the data folder again. */
+function removeIncoming(dataDir: string, { incoming, incomingIds }: SwapState, trash: string): void {
+  mkdirSync(trash, { recursive: true, mode: 0o700 });
+  const isFromPackage = (name: string) => {
+    const id = incomingIds?.[name];
+    return Boolean(id) && idOf(join(dataDir, name)) === id;
+  };
+  if (isFromPackage(DATABASE) || exists(join(trash, DATABASE))) {
+    // Journals and copies of the new database. Those of the previous one are in the archive.
+    for (const name of readdirSync(dataDir)) {
+      if (/^norv\.db[-.]/.test(name)) moveUnlessThere(join(dataDir, name), join(trash, name));
+    }
+  }
+  for (const name of incoming) {
+    if (isFromPackage(name)) moveUnlessThere(join(dataDir, name), join(trash, name));
+  }
+}
+
+/** Never overwrites: an entry whose name is taken stays in the archive. */
+function restoreArchive(dataDir: string, archive: string): void {
+  if (!exists(archive)) return;
+  for (const name of readdirSync(archive)) moveUnlessThere(join(archive, name), join(dataDir, name));
+  // The key had only been copied when the exchange stopped before its turn.
+  const [key, copy] = [join(dataDir, MASTER_KEY), join(archive, MASTER_KEY)];
+  if (exists(copy) && hasSameContent(key, copy)) rmSync(copy);
+  if (readdirSync(archive).length === 0) rmdirSync(archive);
+}
+
+function hasSameContent(one: string, other: string): boolean {
+  try {
+    return readFileSync(one).equals(readFileSync(other));
+  } catch {
+    return false;
+  }
+}
+
+function moveUnlessThere(from: string, to: string): void {
+  if (!exists(to)) renameSync(from, to);
+}
+
+function exists(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+}
+
+/** Which entry lies at this path; empty when there is none. */
+function idOf(path: string): string {
+  const status = lstatSync(path, { throwIfNoEntry: false, bigint: true });
+  return status ? `${status.dev}:${status.ino}` : '';
+}
+
+function remove(path: string): void {
+  rmSync(path, { recursive: true, force: true });
+}

@@ -1,0 +1,53 @@
+/** Converts the JSON files of the data folder. */
+import { fields, isRecord, parseJson } from '@norv/shared/json';
+import {
+  FACT_KEYS,
+  FACT_VALUES,
+  type Names,
+  PRICE_KEYS,
+  QUESTION_KEYS,
+  QUESTION_VALUES,
+  type Values,
+} from './names.ts';
+
+/** One line of the fact file. A line that is no JSON object stays as it is. */
+export function migrateFactLine(line: string): string {
+  const fact = parseJson(line);
+  return isRecord(fact) ? JSON.stringify(renameFields(fact, FACT_KEYS, FACT_VALUES)) : line;
+}
+
+/** The object with its top-level fields renamed, as compact JSON. Any other text stays as it is. */
+export function migrateObject(text: string, keys: Names): string {
+  const value = parseJson(text);
+  return isRecord(value) ? JSON.stringify(renameFields(value, keys)) : text;
+}
+
+/** The test questions of the memory search. Undefined when there is nothing to change. */
+export function migrateQuestions(list: unknown): unknown {
+  if (!Array.isArray(list) || !list.some((entry) => hasAnyOf(entry, QUESTION_KEYS))) return undefined;
+  return list.map((entry) => (isRecord(entry) ? renameFields(entry, QUESTION_KEYS, QUESTION_VALUES) : entry));
+}
+
+/** The prices of the models. Undefined when there is nothing to change. */
+export function migratePrices(prices: unknown): unknown {
+  const models = Object.entries(fields(prices));
+  if (!models.some(([, price]) => hasAnyOf(price, PRICE_KEYS))) return undefined;
+  return Object.fromEntries(
+    models.map(([model, price]) => [model, isRecord(price) ? renameFields(price, PRICE_KEYS) : price]),
+  );
+}
+
+function hasAnyOf(value: unknown, keys: Names): boolean {
+  return isRecord(value) && Object.keys(keys).some((key) => Object.hasOwn(value, key));
+}
+
+function renameFields(record: Readonly<Record<string, unknown>>, keys: Names, values: Values = {}) {
+  return Object.fromEntries(
+    Object.entries(record).map(([old, value]) => {
+      const key = Object.hasOwn(keys, old) ? (keys[old] ?? old) : old;
+      const table = values[key] ?? {};
+      const isOld = typeof value === 'string' && Object.hasOwn(table, value);
+      return [key, isOld ? table[value] : value];
+    }),
+  );
+}

@@ -1,0 +1,76 @@
+import { type Dirent, existsSync, readdirSync } from 'node:fs';
+import { isAbsolute, join } from 'node:path';
+import Database from 'better-sqlite3';
+
+const PROJECT_FILES = ['PROJEKT.md', 'PROJECT.md'];
+const DEPTH_MAX = 6;
+/** They hold a project's files, never another project. */
+const SKIPPED_FOLDERS: ReadonlySet<string> = new Set([
+  'files',
+  'results',
+  'dateien',
+  'ergebnisse',
+  'node_modules',
+]);
+
+export interface KnownProjects {
+  /** The database already has today's names. */
+  isCurrent: boolean;
+  /** The folders outside the data folder that are projects. */
+  externalFolders: string[];
+}
+
+/** Reads the projects on people's own folders, whose paths stand only in the database. Never fails. */
+export function knownProjects(dataDir: string): KnownProjects {
+  const file = join(dataDir, 'norv.db');
+  const none = { isCurrent: false, externalFolders: [] };
+  if (!existsSync(file)) return none;
+  try {
+    const db = new Database(file, { readonly: true });
+    try {
+      const hasTable = (name: string) =>
+        db.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?").get(name) !== undefined;
+      const isCurrent = hasTable('projects');
+      if (!isCurrent && !hasTable('projekte')) return none;
+      const query = isCurrent
+        ? "SELECT path FROM projects WHERE location = 'external'"
+        : "SELECT pfad FROM projekte WHERE ort = 'extern'";
+      const paths: unknown[] = db.prepare(query).pluck().all();
+      return { isCurrent, externalFolders: paths.filter(isAbsolutePath) };
+    } finally {
+      db.close();
+    }
+  } catch {
+    return none;
+  }
+}
+
+/**
+ * The project folders in the data folder. Today every project above a project is one itself. Folders of earlier releases
+ * are searched in full, which takes long with large projects.
+ */
+export function findProjectFolders(root: string, isComplete: boolean): string[] {
+  const found: string[] = [];
+  const visit = (folder: string, depth: number) => {
+    let entries: Dirent[];
+    try {
+      entries = readdirSync(folder, { withFileTypes: true });
+    } catch {
+      return;
+    }
+    const isProject = depth > 0 && entries.some(({ name }) => PROJECT_FILES.includes(name));
+    if (isProject) found.push(folder);
+    if (depth === DEPTH_MAX || (depth > 0 && !isProject && !isComplete)) return;
+    for (const entry of entries) {
+      if (entry.isDirectory() && !entry.name.startsWith('.') && !SKIPPED_FOLDERS.has(entry.name)) {
+        visit(join(folder, entry.name), depth + 1);
+      }
+    }
+  };
+  visit(root, 0);
+  return found;
+}
+
+function isAbsolutePath(path: unknown): path is string {
+  return typeof path === 'string' && isAbsolute(path);
+}

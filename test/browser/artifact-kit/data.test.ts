@@ -61,6 +61,21 @@ test('bars have round ticks, and their tooltip lists only series with a value', 
   const box = (await page.locator('.chart > svg').boundingBox())!;
   await page.mouse.move(box.x + 320, box.y + 60);
   expect(await page.locator('.chart-tooltip').innerText()).toMatch(/^Feb\s+Web\s+305$/);
+
+  const large = chart({ type: 'bar', labels: ['Jan'], series: [{ name: 'Web', data: [14_000] }] });
+  const axis = (await openKitPage(large)).locator('.chart-axis');
+  expect((await axis.allTextContents()).slice(0, 3)).toEqual(['0', '5.000', '10.000']);
+
+  const labels = [
+    'Werkstatt und Annahme',
+    'Laden am Marktplatz',
+    'Onlinebestellungen',
+    'Leihräder',
+    'Schulungen',
+  ];
+  const narrow = chart({ type: 'bar', labels, series: [{ data: [5, 4, 3, 2, 1] }], yAxis: false });
+  const names = (await openKitPage(narrow.replace('600px', '240px'))).locator('.chart-axis');
+  expect(await names.allTextContents()).toEqual(['Werkstatt u…', 'Onlinebeste…', 'Schulungen']);
 });
 
 test('hours of live updates add nothing to a chart, and the tooltip under the pointer keeps up', async () => {
@@ -267,3 +282,17 @@ for (const timezoneId of ['Europe/Berlin', 'America/Los_Angeles']) {
     expect(await trigger.textContent()).toBe('24. Oktober 2026 – 26. Oktober 2026');
   });
 }
+
+test.each([360, 412])('the days of a date picker are large enough for a finger at %i px', async (width) => {
+  const picker = `<div class="date-picker"><button class="date-picker-trigger" popovertarget="tage"><span>Tag</span></button>
+    <div class="popover" id="tage" popover><div class="calendar"></div></div></div>`;
+  const page = await openKitPage(picker, {
+    viewport: { width, height: 780 },
+    hasTouch: true,
+    isMobile: true,
+  });
+  await page.locator('.date-picker-trigger').tap();
+  const day = await page.locator('.calendar-day:not([data-outside])').first().boundingBox();
+  expect(Math.min(day?.width ?? 0, day?.height ?? 0)).toBeGreaterThanOrEqual(44);
+  expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(width);
+});

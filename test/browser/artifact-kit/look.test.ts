@@ -39,6 +39,29 @@ test.each(PAGES)(
   },
 );
 
+test('a table in a reading document fills a phone, and keeps amounts on one line', async () => {
+  const row = (name: string) =>
+    `<tr><td>${name}</td><td class="num">31.800 €</td><td class="num">25.850 €</td></tr>`;
+  const tables = [row('Kurz'), row('Zwei Automaten zur Selbstverbuchung')].map(
+    (body) => `<table>${body}</table>`,
+  );
+  const page = await openKitPage(`<main class="doc"><h1>Kosten</h1>${tables.join('')}</main>`, {
+    viewport: { width: 360, height: 780 },
+  });
+  const rows = await page
+    .locator('tr')
+    .evaluateAll((all) => all.map((one) => one.getBoundingClientRect().width));
+  expect(rows).toEqual([320, 320]);
+  const amounts = await page.locator('.num').evaluateAll((all) =>
+    all.map((cell) => {
+      const text = document.createRange();
+      text.selectNodeContents(cell);
+      return text.getClientRects().length;
+    }),
+  );
+  expect(amounts).toEqual([1, 1, 1, 1]);
+});
+
 test('text keeps its contrast on every tint and accent', async () => {
   const page = await openKitPage('<p>Text</p>', { root: 'data-tint' });
   const weak = await page.evaluate(weakPairs);

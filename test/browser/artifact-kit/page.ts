@@ -53,7 +53,7 @@ export async function openKitPage(body: string, options: KitPageOptions = {}): P
   return page;
 }
 
-/** What the pages of this test wrote to the console's error stream. A test that expects errors has to take them. */
+/** Returns and clears the console errors of this test's pages. Errors that are left fail the test. */
 export function takeConsoleErrors(): string[] {
   return consoleErrors.splice(0);
 }

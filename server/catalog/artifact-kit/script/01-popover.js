@@ -2,7 +2,7 @@
 {
   // --- Layers: the browser opens and closes them; this gives them their place, and their trigger its state ---
 
-  /** What each layer is placed at: its trigger, or the point of a right click. */
+  /** The place that each layer opens at: its trigger, or the point of a right click. */
   const anchors = new WeakMap();
   /** Placement that `openPopover` was given for a layer, in place of its attributes. */
   const overrides = new WeakMap();

@@ -2,7 +2,7 @@
 {
   const NUMBER = /^-?[\d.]+$/;
 
-  /** What a cell is filtered and sorted by. */
+  /** The value that filter and sort use for a cell: `data-value`, or else its text. */
   const cellValue = (row, column) => {
     const cell = row.cells[column];
     return cell ? (cell.dataset.value ?? cell.textContent.trim()) : '';

@@ -136,6 +136,8 @@
     const isCompact = high >= 10_000;
     const decimals = (String(Number(step.toFixed(10))).split('.')[1] ?? '').length;
     return new Intl.NumberFormat(locale(), {
+      // Compact numbers would otherwise read "5000 €" below "10.000 €" in German.
+      useGrouping: true,
       ...config.format,
       notation: isCompact ? 'compact' : 'standard',
       minimumFractionDigits: 0,
@@ -191,13 +193,17 @@
 
   /**
    * Labels below the axis: as many as fit beside each other, and none beyond the edge of the drawing. Long names are
-   * shortened when a readable part of them fits below each position, and the tooltip has them whole.
+   * shortened when a readable part of them fits below each position, or when fewer than three would fit whole. The
+   * tooltip has them whole.
    */
   function drawCategories({ labels, width, height }, x, band) {
     const longest = Math.max(0, ...labels.map((label) => label.length));
-    const fitting = Math.floor((band - 6) / CHARACTER_WIDTH);
-    const isShortened = longest > 14 && fitting >= 7 && fitting < longest;
-    const every = isShortened ? 1 : Math.max(1, Math.ceil((longest * CHARACTER_WIDTH + 12) / band));
+    const everyWhole = Math.max(1, Math.ceil((longest * CHARACTER_WIDTH + 12) / band));
+    const everyShort = Math.ceil((7 * CHARACTER_WIDTH + 6) / band);
+    const fitting = Math.floor((band * everyShort - 6) / CHARACTER_WIDTH);
+    const isWorthwhile = everyShort === 1 || labels.length / everyWhole < 3;
+    const isShortened = longest > 14 && fitting < longest && isWorthwhile;
+    const every = isShortened ? everyShort : everyWhole;
     const drawn = labels.map((label, index) => {
       if (index % every !== 0) return '';
       const shown =

@@ -42,7 +42,7 @@
   };
 
   initialisers.push(() => {
-    // What the page itself says wins over a stored choice.
+    // Attributes in the page's own markup win over a stored choice.
     if (!root.hasAttribute('data-theme')) {
       const theme = storage.read(THEME_KEY);
       if (theme) root.dataset.theme = theme;

@@ -138,7 +138,7 @@ export function findTagEnd(xml: string, start: number): number {
 
 /** Whether a tag with exactly this name begins at `at`, so that `<rows` is no `row`. */
 export function isStartOf(xml: string, name: string, at: number): boolean {
-  return xml.startsWith(name, at + 1) && ' \t\r\n/>'.includes(xml.charAt(at + 1 + name.length) || '-');
+  return xml.startsWith(name, at + 1) && /[ \t\r\n/>]/.test(xml.charAt(at + 1 + name.length));
 }
 
 /** Whether the tag that ends before `tagEnd` has no closing tag. */

@@ -52,7 +52,7 @@ export class HubLink {
         perMessageDeflate: false,
       });
     } catch (error) {
-      this.#report(errorText(error));
+      this.#report(problemText(error));
       this.#retryLater();
       return;
     }
@@ -61,7 +61,7 @@ export class HubLink {
     socket.on('upgrade', (response) => {
       bytesRead = () => response.socket.bytesRead;
     });
-    socket.on('error', (error) => this.#report(errorText(error)));
+    socket.on('error', (error) => this.#report(problemText(error)));
     socket.on('open', () => {
       if (this.#isStopped) return;
       this.#failures = 0;
@@ -76,7 +76,7 @@ export class HubLink {
       });
     });
     socket.on('close', (_code, reason) => {
-      if (reason.length > 0) this.#report(cut(reason.toString(), 200));
+      if (reason.length > 0) this.#report(`Der Hub beendet die Verbindung: ${cut(reason.toString(), 200)}`);
       const session = this.#session;
       this.#session = null;
       session?.end();
@@ -101,8 +101,15 @@ export class HubLink {
   #report(problem: string): void {
     if (this.#isStopped || problem === this.#lastProblem) return;
     this.#lastProblem = problem;
-    this.#options.log(`Hub: ${problem}`);
+    this.#options.log(problem);
   }
+}
+
+function problemText(error: unknown): string {
+  const [, status] = /^Unexpected server response: (\d+)$/.exec(errorText(error)) ?? [];
+  return status
+    ? `Der Hub lehnt die Verbindung ab (HTTP ${status})`
+    : `Verbindung zum Hub: ${errorText(error)}`;
 }
 
 function endWhenSilent(socket: WebSocket, session: HubSession, bytesRead: () => number): void {

@@ -1,0 +1,82 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished } from 'vitest';
+import { addRoot } from '../../server/src/services/node/project-folders/index.ts';
+import type { NodeOptions } from '../../server/src/services/node/service/index.ts';
+import { reservePort } from '../../tools/port.mjs';
+import { isolatedEnv } from './environment.ts';
+import { FROM_OUTSIDE } from './start.ts';
+
+const ENTRY = join(import.meta.dirname, '../fakes/node-process.ts');
+
+/** A person's machine, on which the node's real service runs as a process of its own. */
+export class TestMachine {
+  readonly folder = realpathSync(mkdtempSync(join(tmpdir(), 'norv-machine-')));
+  readonly home = join(this.folder, 'home');
+  /** A released folder for projects. */
+  readonly code = join(this.home, 'Code');
+  readonly mirror = join(this.folder, 'mirror');
+
+  constructor() {
+    mkdirSync(this.code, { recursive: true });
+    addRoot(join(this.folder, 'roots.json'), this.code);
+    onTestFinished(() => rmSync(this.folder, { recursive: true, force: true, maxRetries: 10 }));
+  }
+
+  /** Starts the service. `url` is the hub's address; with a token the node signs in as that device. */
+  async startNode(
+    url: string,
+    { token, env, ...options }: Partial<NodeOptions> & { token?: string; env?: Record<string, string> } = {},
+  ) {
+    const { port: mcpPort, release } = await reservePort();
+    const file = (name: string) => join(this.folder, name);
+    const given = {
+      ...{
+        url: `${url.replace('http', 'ws')}/node`,
+        name: 'Testrechner',
+        platform: 'linux',
+        version: '1.0.0',
+      },
+      ...{ image: 'norv/computer:test', mcpPort, mirror: this.mirror, dockerBin: '/nonexistent/docker' },
+      ...{ rootsFile: file('roots.json'), lockFile: file('node.lock'), macHome: this.home },
+      pin: { file: file('hub.json'), pairing: 'test' },
+      helper: { port: 0, tokenFile: file('helper.json') },
+      headers: token ? { ...FROM_OUTSIDE, authorization: `Bearer ${token}` } : {},
+      ...options,
+    };
+    const child = spawn(process.execPath, ['--conditions=norv-source', '--import', 'tsx', ENTRY], {
+      env: { ...isolatedEnv(this.home), TEST_NODE: JSON.stringify(given), ...env },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    let log = '';
+    for (const stream of [child.stdout, child.stderr]) {
+      stream.setEncoding('utf8').on('data', (text: string) => {
+        log += text;
+      });
+    }
+    const exited = once(child, 'exit');
+    const node = {
+      log: () => log,
+      /** Ends the process, and returns its exit code. */
+      async kill(signal: NodeJS.Signals = 'SIGTERM'): Promise<number | null> {
+        child.kill(signal);
+        await exited;
+        return child.exitCode;
+      },
+      /** Waits for a process that ends by itself. */
+      async ended(): Promise<number | null> {
+        await exited;
+        return child.exitCode;
+      },
+      logged: (line: string) => expect.poll(() => log).toContain(line),
+    };
+    onTestFinished(async () => {
+      await node.kill('SIGKILL');
+      release();
+    });
+    return node;
+  }
+}

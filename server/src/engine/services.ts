@@ -80,7 +80,7 @@ export class Services {
   /** The agents' computers. */
   computer?: Computers;
   /** The owner's Mac, if agents may operate it. */
-  localDevice?: ComputerUseDevice & Pick<LocalDevice, 'close'>;
+  localDevice?: ComputerUseDevice & Pick<LocalDevice, 'close' | 'ready'>;
   /** Secret shared with the desktop app; proves that a request comes from that app. */
   uiSecret?: string;
   /** Notifications to phones. Undefined while they are switched off. */

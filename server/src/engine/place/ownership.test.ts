@@ -78,7 +78,7 @@ describe('a person’s own computer', () => {
 
     expect(engine.computerUseDevice(OWNER_ID)).toBe(own);
     expect(engine.computerUseDevice(member)).toBe(node);
-    engine.localDevice = Object.assign(device(false), { close: () => {} });
+    engine.localDevice = Object.assign(device(false), { close: () => {}, ready: Promise.resolve() });
     expect(engine.computerUseDevice(OWNER_ID)).toBeNull();
     store.db.prepare("UPDATE devices SET revoked = 'now'").run();
     expect(engine.computerUseDevice(member)).toBeNull();

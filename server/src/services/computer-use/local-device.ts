@@ -7,6 +7,9 @@ import { HelperBridge } from './helper/index.ts';
 import type { HelperControl, HelperRunControl } from './helper/protocol.ts';
 import type { RunProgram } from './run-program.ts';
 
+/** The time that the helper gets to connect after the daemon has started. */
+const HELPER_START_MS = 10_000;
+
 export interface LocalDeviceOptions {
   /** The machine's name as its person knows it. */
   name: string;
@@ -17,6 +20,8 @@ export interface LocalDeviceOptions {
 /** The Mac on which the daemon itself runs. The machine never goes away, only its helper does. */
 export class LocalDevice extends EventEmitter<{ capabilities: []; closed: [] }> implements ComputerUseDevice {
   readonly closed = false;
+  /** Resolves when the first helper has connected, or after `HELPER_START_MS` without one. */
+  readonly ready: Promise<void>;
   readonly #name: string;
   readonly #bridge: HelperBridge;
 
@@ -27,6 +32,16 @@ export class LocalDevice extends EventEmitter<{ capabilities: []; closed: [] }> 
     const platform = process.platform === 'darwin' ? 'mac' : process.platform;
     this.#bridge = new HelperBridge({ port: 0, tokenFile, platform, log });
     this.#bridge.on('change', () => this.emit('capabilities'));
+    this.ready = new Promise((resolve) => {
+      const timer = setTimeout(resolve, HELPER_START_MS).unref();
+      const check = () => {
+        if (!this.hello.capabilities.helper.running) return;
+        clearTimeout(timer);
+        this.off('capabilities', check);
+        resolve();
+      };
+      this.on('capabilities', check);
+    });
   }
 
   get hello(): { name: string; capabilities: DeviceCapabilities } {

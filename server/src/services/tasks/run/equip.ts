@@ -21,6 +21,7 @@ import { browserProxy } from '#services/computers/browser-proxy.ts';
 import { playwrightInContainer } from '#services/computers/browser-server.ts';
 import { ownerKey } from '#services/computers/keys.ts';
 import { NORV_ONLY } from '#services/vault/redact.ts';
+import { unlessStopped } from '../outside-turn.ts';
 import { guarded, preApproved, runTools } from '../tools/index.ts';
 import type { WorkRun } from './record.ts';
 
@@ -98,6 +99,7 @@ export async function equip(engine: Engine, run: WorkRun): Promise<Equipment | n
 
   const proxy = await startBrowserProxy(engine, run, userId);
   const browserProxyUrl = proxy && urlOf(proxy);
+  await waitForHelper(engine, run);
   if (run.stop.aborted) return null;
 
   const ownComputer = offerComputerUse(engine, run, userId);
@@ -171,6 +173,15 @@ async function startBrowserProxy(
     tasks.step(context, 'computer', 'read', `Browser nicht verfügbar: ${errorText(error)}`, 'auto');
     return null;
   }
+}
+
+/** A task that goes on right after a restart of the daemon would otherwise lose the tools of its person's own Mac. */
+async function waitForHelper(
+  { store, tasks, localDevice }: Engine,
+  { agent, taskId, external, stop }: WorkRun,
+): Promise<void> {
+  if (!localDevice || external || !isOwner(store.taskOwner(taskId))) return;
+  if (tasks.computerAccess(agent, taskId).level !== 'off') await unlessStopped(localDevice.ready, stop);
 }
 
 function offerComputerUse(

@@ -1,9 +1,13 @@
+import { setTimeout } from 'node:timers/promises';
 import { describe, expect, it, vi } from 'vitest';
 import type { Engine } from '#engine/index.ts';
 import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
+import { testDevice } from '#services/computer-use/testing.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
+import { startHelper } from '../../../../../test/fakes/helper.ts';
 import { mcpRequest, namedTool, type TaskSetUp, taskBench } from '../tools/testing.ts';
 import { hasShell, type ShellFacts } from './equip.ts';
+import { taskScene } from './testing.ts';
 
 const OWN = 'set_plan report_step report_result ask_question request_app';
 const BROWSER = 'announce request_takeover login';
@@ -241,4 +245,15 @@ describe('the start of the harness', () => {
     expect(steps(taskId)).toEqual([expect.stringContaining(`Mein Rechner: ${reason}`)]);
     expect(device).toHaveBeenCalledTimes(reason.startsWith('kein') ? 1 : 0);
   });
+});
+
+it("a run right after the daemon's start waits for the helper of the person's own Mac", async () => {
+  const { device, tokenFile } = await testDevice();
+  const scene = taskScene({}, { with: { localDevice: device } });
+  scene.store.computerUseFor = () => ({ level: 'see', apps: [], dirs: [], autonomy: 'careful' });
+  scene.create();
+  await setTimeout(200);
+  await startHelper(tokenFile);
+  const { input } = await scene.harness(0);
+  expect(input.tools?.extraMcp).toHaveProperty('computer_use');
 });

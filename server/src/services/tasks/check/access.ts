@@ -115,7 +115,7 @@ function accessCard(
   return {
     effect: 'internal',
     title: titles[need.kind],
-    risk: `Gibt ${name} Zugriff auf ${what}.`,
+    risk: `Gibt ${name} Zugriff auf ${need.kind === 'dir' ? `den Ordner ${need.value}` : what}.`,
     preview: { kind: 'text', text },
     alwaysAsk: `${name} fragt nach Zugriff auf deinem Rechner.`,
     grant: { key: `${ACCESS_KEY}${need.kind}:${need.value}`, label: what, scopes: ['task', 'always'] },

@@ -384,6 +384,7 @@ describe('an access card', () => {
     const answer = tasks.accessRequest(run, { kind: 'dir', value: '~/Norv' }, 'automation', signal);
     const message = await card();
     expect(message.card.title).toBe('Ada möchte in ~/Norv arbeiten');
+    expect(message.card.risk).toBe('Gibt Ada Zugriff auf den Ordner ~/Norv.');
     decide(message);
     expect(await answer).toBe(true);
   });

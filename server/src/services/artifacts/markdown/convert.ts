@@ -19,5 +19,7 @@ export function markdownBody(markdown: string): string {
       // The kit lets a wide table scroll in this container. All text is escaped, so each match is a real tag.
       .replaceAll('<table>', '<div class="table-container">\n<table>')
       .replaceAll('</table>', '</table>\n</div>')
+      // The boxes of a task list stand beside their text without a label.
+      .replaceAll('<input type="checkbox" ', '<input type="checkbox" aria-label="Erledigt" ')
   );
 }

@@ -81,7 +81,13 @@ it('converts tables, tasks and footnotes in the real child, and lets no HTML thr
   const result = await pages.renderMarkdown('Titel', markdown, { max: 2_000_000 });
   const body = result.ok ? result.body : '';
   expect(body).toBe(markdownBody(markdown));
-  for (const part of ['<table>', 'type="checkbox"', '<del>', '>Fußnoten</h2>', 'Zurück zur Textstelle 1"']) {
+  for (const part of [
+    '<table>',
+    'type="checkbox" aria-label="Erledigt"',
+    '<del>',
+    '>Fußnoten</h2>',
+    'Zurück zur Textstelle 1"',
+  ]) {
     expect(body).toContain(part);
   }
   expect(body).not.toMatch(/<script|javascript:/);

@@ -138,6 +138,9 @@ function ordered(answer: string, promise: string): string {
   return /^(Kein Auftrag angelegt|Fehler: )/.test(answer) ? withoutErrorMark(answer) : promise;
 }
 
+/** Why the lead of a work round is next: nobody is planned, or a task has failed. */
+const DRIVEN = /keiner ist gerade dran|wie die Arbeitsrunde weitergeht/;
+
 /** Reads the prompt of a turn in a round: the agent's name, the conversation, and why the agent is next. */
 function readRoundPrompt(request: string): { name: string; block: string; reason: string } | null {
   const opening = /<group\s.*/.exec(request);
@@ -157,7 +160,7 @@ async function roundTurn(run: ScriptRun, request: string): Promise<string | null
   const { name, block, reason } = turn;
   const last = lastForeignLine(block);
   if (reason.includes('ist fertig')) return 'Das Ergebnis ist da — schaut es euch an.';
-  if (allowed(run, 'close_round') && reason.includes('keiner ist gerade dran')) {
+  if (allowed(run, 'close_round') && DRIVEN.test(reason)) {
     await run.norv('close_round', {
       summary: `Ziel erreicht (Mock).${last.trim() ? ` Zuletzt: „${cut(last, 80)}“` : ''}`,
       results: ['Ergebnis aus der Runde (Mock)'],

@@ -6,6 +6,7 @@ import { isServer, mode, visibility } from '#base/mode.ts';
 import { rootPath } from '#base/root.ts';
 import { setStartingUp } from '#db/outage.ts';
 import { createNorvServer } from '#http/server.ts';
+import { restoreCalls } from '#services/call/draft.ts';
 import { norvdViaServe, tailscaleSelf } from '#services/installation/tailscale.ts';
 import {
   keepAttachmentsClean,
@@ -44,6 +45,7 @@ async function start(): Promise<void> {
   maskLog((text) => engine.redactor.text(text, null));
   addMoreRuntimes(engine, settings);
   engine.config.watch();
+  restoreCalls(engine);
   setUpCeo(engine);
   proposeVoicesSoon(engine);
   engine.projects.watch();

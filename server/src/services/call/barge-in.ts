@@ -178,6 +178,11 @@ function noteInterruption(call: CallSession, turn: Turn, played: string): void {
   call.send({ type: 'text', role: 'agent', turn: turn.nr, text: heard, final: true });
 }
 
+/** What the person has heard of a turn by now, up to the last whole word. */
+export function heardSoFar(call: CallSession, turn: Turn): string {
+  return atWordBoundary(spokenText(turn), playedText(call, turn));
+}
+
 function playedText({ playback }: CallSession, turn: Turn): string {
   if (!turn.heard) return '';
   const soundMs = turn.sentences.reduce((sum, sentence) => sum + sentence.soundMs, 0);

@@ -17,6 +17,7 @@ import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { RecalledMemory } from '@norv/shared/records/memory';
+import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { TranscriptLine } from '@norv/shared/voice';
 import { WebSocket } from 'ws';
 import { attempt } from '#db/attempt.ts';
@@ -28,10 +29,11 @@ import { Detection } from '../voice/detection.ts';
 import type { ResolvedVoice } from '../voice/index.ts';
 import { askNextCard, decideCard, type OpenApproval, reportApproval } from './approvals.ts';
 import { interrupt, type Pause, pausePlayback, stopPlayback } from './barge-in.ts';
+import { CallDraft } from './draft.ts';
 import { forgetHold } from './gate.ts';
 import { readClientMessage } from './messages.ts';
 import { Playback } from './playback.ts';
-import { storeCall } from './record.ts';
+import { recordOf, storeCall } from './record.ts';
 import { announce } from './speech.ts';
 import { reportWakeUp, type Turn, type WakeUp } from './turn.ts';
 import {
@@ -62,8 +64,8 @@ export type CallServices = Pick<
 >;
 
 const THINK_PAUSE_MS = 1200;
-/** How often cards and reports look whether the call is quiet. */
-const QUIET_CHECK_MS = 800;
+/** How often the call is saved, and cards and reports look whether it is quiet. */
+const TICK_MS = 800;
 /** How long the greeting waits to learn whether the agent's process runs already. */
 const WARM_CHECK_MS = 50;
 const STILL_BUSY_MS = 2500;
@@ -92,7 +94,7 @@ export class CallSession {
   /** The turn that began last; it may be over. */
   turn: Turn | null = null;
   turnNr = 0;
-  /** What the next prompt has to say about the last answer. */
+  /** A note for the next prompt about the last answer. */
   marker: string | null = null;
   /** The person's words whose answer was dropped before they heard it. */
   unheard = '';
@@ -123,12 +125,13 @@ export class CallSession {
   readonly #socket: WebSocket;
   readonly #startedAt: Date;
   readonly #startedMs = performance.now();
+  readonly #draft = new CallDraft(this);
   readonly #wake: CallWake = (text, done) => queueWakeUp(this, { text, done });
   #jobs = 0;
   #chain: Promise<void>;
   #startChain: () => void = () => {};
   #isReady = false;
-  #quietCheck: NodeJS.Timeout | undefined;
+  #ticks: NodeJS.Timeout | undefined;
   #unsubscribe: () => void = () => {};
   #shownAsked: string | null = null;
 
@@ -145,7 +148,7 @@ export class CallSession {
     this.detection = new Detection(engine.speech, (text) => this.send({ type: 'partial', text }), {
       language: () => this.#language(),
     });
-    // What the person says before the greeting waits for it.
+    // Words that come before the greeting wait for it.
     this.#chain = new Promise((resolve) => {
       this.#startChain = resolve;
     });
@@ -172,7 +175,7 @@ export class CallSession {
     if (this.ended) return;
     this.ended = true;
     const { engine, chat } = this;
-    clearInterval(this.#quietCheck);
+    clearInterval(this.#ticks);
     engine.runningCalls.delete(this);
     // The person may have taken the call over on another device, which has its own entry by now.
     if (engine.callWakeCalls.get(chat.id) === this.#wake) engine.callWakeCalls.delete(chat.id);
@@ -183,14 +186,12 @@ export class CallSession {
     this.detection.close();
     this.callEngine.end();
 
-    const end = engine.now();
-    const times = {
-      start: this.#startedAt,
-      end,
-      durationMs: Math.round(performance.now() - this.#startedMs),
-    };
+    const record = recordOf(this);
     const store = () => {
-      const message = storeCall(this, times);
+      const message = engine.store.transaction(() => {
+        this.#draft.remove();
+        return storeCall(engine.store, record);
+      });
       if (message) {
         attempt('Nach einem Anruf', () => {
           engine.emitMessage(message, true);
@@ -290,6 +291,15 @@ export class CallSession {
     return added;
   }
 
+  /** From the start of the call until now. */
+  times(): { start: Timestamp; end: Timestamp; durationMs: number } {
+    return {
+      start: this.#startedAt.toISOString(),
+      end: this.engine.now().toISOString(),
+      durationMs: Math.round(performance.now() - this.#startedMs),
+    };
+  }
+
   voiceName(): CallVoice | null {
     return this.voice && { provider: this.voice.providerId, voice: this.voice.voice };
   }
@@ -337,7 +347,7 @@ export class CallSession {
     this.updateAsked();
     this.#isReady = true;
     this.#startChain();
-    this.#quietCheck = setInterval(() => this.#whenQuiet(), QUIET_CHECK_MS);
+    this.#ticks = setInterval(() => this.#tick(), TICK_MS);
     setTimeout(() => {
       if (this.ended || this.callEngine.inUse()) return;
       const message = `${agent.name} arbeitet im Chat noch etwas zu Ende — gleich bin ich ganz da.`;
@@ -345,8 +355,9 @@ export class CallSession {
     }, STILL_BUSY_MS).unref();
   }
 
-  /** Cards first: the person can answer them at once. */
-  #whenQuiet(): void {
+  #tick(): void {
+    attempt('Anruf zwischenspeichern', () => this.#draft.save());
+    // Cards first: the person can answer them at once.
     askNextCard(this);
     startNextWakeUp(this);
   }

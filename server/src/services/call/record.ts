@@ -1,7 +1,11 @@
-/** What a call leaves behind: a message with transcript and card, a record that links the runs, and an entry in the log. */
+/** The message, the record and the log entry that a call leaves behind. */
 
 import { durationText } from '@norv/shared/format';
+import type { RecalledMemory } from '@norv/shared/records/memory';
 import type { Message } from '@norv/shared/records/message';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import type { TranscriptLine } from '@norv/shared/voice';
+import type { Store } from '#db/store/index.ts';
 import { userLabel } from '#services/people/profile.ts';
 import type { CallSession } from './index.ts';
 import { transcriptText } from './texts.ts';
@@ -9,43 +13,72 @@ import { transcriptText } from './texts.ts';
 /** Estimated, in US dollars. */
 const STT_USD_PER_MIN = 0.006;
 
-export interface CallTimes {
-  start: Date;
-  end: Date;
+/** What is known of a call at its end. Plain data, which can be kept as JSON. */
+export interface CallRecord {
+  agentId: string;
+  agentName: string;
+  chatId: string;
+  person: string;
+  isQuickCall: boolean;
+  start: Timestamp;
+  end: Timestamp;
   durationMs: number;
+  transcript: TranscriptLine[];
+  interruptions: number;
+  /** The last turn number that was given. */
+  turnNr: number;
+  runIds: string[];
+  /** Provider and voice, joined by a slash. */
+  voice: string | null;
+  estimatedCostEur: number;
+  recalled: RecalledMemory[];
+}
+
+export function recordOf(call: CallSession): CallRecord {
+  const { agent, chat, engine, transcript, interruptions, turnNr } = call;
+  const voice = call.voiceName();
+  return {
+    agentId: agent.id,
+    agentName: agent.name,
+    chatId: chat.id,
+    person: call.person,
+    isQuickCall: call.kind === 'quick-call',
+    ...call.times(),
+    transcript,
+    interruptions,
+    turnNr,
+    runIds: call.engineTurns.flatMap(({ runId }) => runId ?? []),
+    voice: voice && `${voice.provider}/${voice.voice}`,
+    estimatedCostEur: speechUsd(call) * engine.cfg.usdEur,
+    recalled: [...call.recalled.values()],
+  };
 }
 
 /**
  * Stores the call in one transaction and returns its message. Null if the person never spoke, or if the chat was deleted
  * meanwhile. Fit to be repeated when it fails.
  */
-export function storeCall(call: CallSession, times: CallTimes): Message | null {
-  const { engine, chat, agent, kind, transcript, interruptions } = call;
-  const { store } = engine;
+export function storeCall(store: Store, record: CallRecord): Message | null {
+  const { agentId, agentName, chatId, person, isQuickCall, start, end } = record;
+  const { durationMs, transcript, interruptions, voice, runIds, estimatedCostEur, recalled } = record;
   const turns = transcript.filter(({ role }) => role === 'human').length;
   return store.transaction(() => {
-    const { durationMs } = times;
-    const data = { kind, durationMs, turns: call.turnNr, interruptions };
-    store.audit('human', 'call.end', agent.id, data);
-    if (turns === 0 || !store.chat(chat.id) || store.chatDeleted(chat.id)) return null;
+    const kind = isQuickCall ? 'quick-call' : 'call';
+    store.audit('human', 'call.end', agentId, { kind, durationMs, turns: record.turnNr, interruptions });
+    if (turns === 0 || !store.chat(chatId) || store.chatDeleted(chatId)) return null;
 
-    const isQuickCall = kind === 'quick-call';
-    const runIds = call.engineTurns.flatMap(({ runId }) => runId ?? []);
     const costEur = store.costsForRuns(runIds);
-    const estimatedCostEur = speechUsd(call) * engine.cfg.usdEur;
-    const used = call.voiceName();
-    const voice = used && `${used.provider}/${used.voice}`;
-    const during = store.cardMessagesSince(chat.id, times.start.toISOString());
+    const during = store.cardMessagesSince(chatId, start);
     const { id: messageId } = store.addMessage({
-      chatId: chat.id,
+      chatId,
       author: 'agent',
-      agentId: agent.id,
+      agentId,
       text: transcriptText(
         transcript,
-        agent.name,
+        agentName,
         durationText(durationMs),
         isQuickCall ? 'Zuruf' : 'Anruf',
-        userLabel(store, call.person),
+        userLabel(store, person),
       ),
       card: {
         type: 'call',
@@ -60,20 +93,10 @@ export function storeCall(call: CallSession, times: CallTimes): Message | null {
       },
     });
     store.saveCall({
-      agentId: agent.id,
-      chatId: chat.id,
-      messageId,
-      start: times.start.toISOString(),
-      end: times.end.toISOString(),
-      durationMs,
-      turns,
-      interruptions,
-      costEur,
-      estimatedCostEur,
-      voice,
-      runIds,
+      ...{ agentId, chatId, messageId, start, end, durationMs, turns, interruptions },
+      ...{ costEur, estimatedCostEur, voice, runIds },
     });
-    if (call.recalled.size > 0) store.updateMessage(messageId, { recalled: [...call.recalled.values()] });
+    if (recalled.length > 0) store.updateMessage(messageId, { recalled });
     // Read again, because the call record gives the message its costs.
     return store.message(messageId);
   });

@@ -10,7 +10,8 @@ import { errorText } from '@norv/shared/errors';
 import { fields, parseJson } from '@norv/shared/json';
 import { WebSocket } from 'ws';
 import { RATE } from './audio/pcm.ts';
-import { wavFrom, wavSize } from './audio/wav.ts';
+import { Recording } from './audio/recording.ts';
+import { wavFrom } from './audio/wav.ts';
 import { withoutKey } from './requests.ts';
 import { type Speech, type Transcript, VOICE_MEMO_MAX } from './speech.ts';
 
@@ -76,31 +77,25 @@ export class Detection {
   /** Begins an utterance, and connects if there is no connection yet. */
   begin(): Utterance {
     void this.#connect();
-    const chunks: Uint8Array[] = [];
-    let collectedBytes = 0;
-    let isFull = false;
+    const recording = new Recording(VOICE_MEMO_MAX);
     let isDiscarded = false;
     // Delivering an earlier utterance begins by clearing the service's buffer.
     let isStreamed = this.#undelivered === 0;
     return {
       append: (pcm) => {
         if (isDiscarded) return;
-        isFull ||= wavSize(collectedBytes + pcm.length) > VOICE_MEMO_MAX;
-        if (!isFull) {
-          chunks.push(pcm);
-          collectedBytes += pcm.length;
-        }
+        recording.append(pcm);
         isStreamed &&= this.#isOpen();
         if (isStreamed) this.#sendSound(pcm);
       },
       discard: () => {
         isDiscarded = true;
-        chunks.length = 0;
+        recording.clear();
         this.#partText = '';
         if (isStreamed && this.#isOpen()) this.#send({ type: 'input_audio_buffer.clear' });
       },
       finish: async () => {
-        const sound = Buffer.concat(chunks);
+        const sound = recording.sound();
         if (sound.length === 0) return { status: 'ok', text: '' };
         const recognised = isStreamed && this.#isOpen() ? this.#commit() : this.#deliver(sound);
         const text = await recognised.catch((error: unknown) => this.#break(errorText(error)));

@@ -1,5 +1,6 @@
 import { describe, expect, it, test, vi } from 'vitest';
 import { asBuffer, asSamples, fromFloat, PcmCollector, resample, toMono } from './pcm.ts';
+import { Recording } from './recording.ts';
 import { detectFormat, pcmFromResponse, type ResponseFormat } from './response.ts';
 import { readWav, wavFrom } from './wav.ts';
 
@@ -140,5 +141,23 @@ describe('an answer', () => {
   ])('with the status %i and the body %s fails with its reason', async (status, body, message) => {
     const refused = new Response(body, { status, statusText: 'Kaputt' });
     await expect(read(refused, { kind: 'auto' }, 'sk-geheim')).rejects.toThrow(new Error(message));
+  });
+});
+
+describe('a recording', () => {
+  it('keeps no more than its sound, however small the pieces are', () => {
+    const recording = new Recording(1_500_000);
+    const before = process.memoryUsage().heapUsed;
+    for (let i = 0; i < 1_000_000; i++) recording.append(Buffer.from([i % 251]));
+    expect(process.memoryUsage().heapUsed - before).toBeLessThan(60_000_000);
+    const sound = recording.sound();
+    expect(sound.length).toBe(1_000_000);
+    expect(sound.every((byte, i) => byte === i % 251)).toBe(true);
+  });
+
+  it('ends where its file would get too large', () => {
+    const recording = new Recording(44 + 5);
+    for (const piece of ['ab', 'cd', 'ef', 'g']) recording.append(Buffer.from(piece));
+    expect(recording.sound().toString()).toBe('abcd');
   });
 });

@@ -1,0 +1,67 @@
+/** Keeps a running call in the database, so that a daemon that is killed loses no conversation. */
+
+import { randomUUID } from 'node:crypto';
+import { isRecord, parseJson } from '@norv/shared/json';
+import type { TranscriptLine } from '@norv/shared/voice';
+import { attempt } from '#db/attempt.ts';
+import { ifStorable } from '#db/outage.ts';
+import type { Engine } from '#engine/index.ts';
+import { heardSoFar } from './barge-in.ts';
+import type { CallSession } from './index.ts';
+import { type CallRecord, recordOf, storeCall } from './record.ts';
+
+const PREFIX = 'running-call:';
+
+/** The draft of one call. Written whenever the transcript has changed since the last time. */
+export class CallDraft {
+  readonly #call: CallSession;
+  readonly #key = `${PREFIX}${randomUUID()}`;
+  #savedTranscript = '';
+
+  constructor(call: CallSession) {
+    this.#call = call;
+  }
+
+  save(): void {
+    const { engine, chat, transcript } = this.#call;
+    const running = runningLine(this.#call);
+    const lines = running ? [...transcript, running] : transcript;
+    if (!lines.some(({ role }) => role === 'human')) return;
+    const text = JSON.stringify(lines.map(({ text }) => text));
+    if (text === this.#savedTranscript) return;
+    ifStorable(() => {
+      const record: CallRecord = { ...recordOf(this.#call), transcript: lines };
+      const json = engine.store.maskedJson(record, engine.store.maskUser({ chatId: chat.id }));
+      engine.store.writeHeartbeat(this.#key, json);
+      this.#savedTranscript = text;
+    });
+  }
+
+  /** Call in the transaction that stores the call. */
+  remove(): void {
+    this.#call.engine.store.deleteHeartbeat(this.#key);
+  }
+}
+
+/** Stores the calls that the last process could not end. */
+export function restoreCalls({ store, memory }: Pick<Engine, 'store' | 'memory'>): void {
+  for (const key of store.heartbeatKeys(PREFIX)) {
+    attempt('Abgebrochenen Anruf speichern', () => {
+      const message = store.transaction(() => {
+        const record = parseJson(store.readHeartbeat(key)?.value);
+        store.deleteHeartbeat(key);
+        return isRecord(record) ? storeCall(store, record as unknown as CallRecord) : null;
+      });
+      const chat = message && store.chat(message.chatId);
+      if (chat) memory.indexPass(chat, null, message);
+    });
+  }
+}
+
+/** The answer that is being spoken, as far as it was heard. */
+function runningLine(call: CallSession): TranscriptLine | null {
+  const { turn } = call;
+  if (!turn || turn.over || turn.line || turn.kind === 'announcement') return null;
+  const text = heardSoFar(call, turn);
+  return text ? { role: 'agent', text, interrupted: true, time: call.engine.now().toISOString() } : null;
+}

@@ -48,6 +48,7 @@ export function tokenHash(token: string): string {
   return createHash('sha256').update(token).digest('hex');
 }
 
-function keyId(key: Buffer): string {
+/** Tells which master key sealed a value, without revealing it. */
+export function keyId(key: Buffer): string {
   return createHash('sha256').update(key).digest('hex').slice(0, 12);
 }

@@ -50,13 +50,12 @@ const HANDLERS: Record<string, Handler> = {
 
   backup: {
     root: true,
-    run: async (found, args) =>
-      flag(args, 'key') ? (await import('./master-key.ts')).showKey(found) : notBuilt().run(found, args),
+    run: async (found, args) => (await import('./backup/index.ts')).backupCommand(found, args),
   },
-  restore: { ...notBuilt(), root: true },
-  import: { ...notBuilt(), root: true },
-  export: notBuilt(),
-  move: notBuilt(),
+  restore: restore(),
+  import: restore(),
+  export: { run: async (found, args) => (await import('./backup/index.ts')).exportCommand(found, args) },
+  move: { run: async (found, args) => (await import('./backup/index.ts')).moveCommand(found, args) },
   home: { run: async (found) => (await import('./home.ts')).home(found) },
   uninstall: {
     root: true,
@@ -81,6 +80,13 @@ function service(action: ServiceAction): Handler {
   return {
     root: true,
     run: async (found) => (await import('./service.ts')).controlService(found, action),
+  };
+}
+
+function restore(): Handler {
+  return {
+    root: true,
+    run: async (found, args) => (await import('./backup/index.ts')).restoreCommand(found, args),
   };
 }
 

@@ -1,0 +1,49 @@
+/**
+ * The commands that carry the data of an installation: `backup`, `export`, `restore`, `import` and `move`. All of them use
+ * one file format, which `services/installation/package` reads.
+ */
+import { createImportCode } from '#services/installation/import/index.ts';
+import type { Installation } from '#services/installation/record.ts';
+import { type Args, flag, str } from '../args.ts';
+import { showKey } from '../master-key.ts';
+import { CliError, gray, print, printText, warn } from '../output.ts';
+import { migrate } from './move.ts';
+import { restoreBackup } from './restore.ts';
+import { backup } from './write.ts';
+
+export async function backupCommand(installation: Installation, args: Args): Promise<void> {
+  if (flag(args, 'key')) return showKey(installation);
+  await backup(installation, { silent: flag(args, 'auto') });
+}
+
+export async function exportCommand(installation: Installation, { pos }: Args): Promise<void> {
+  const target = pos[1] ?? `norv-export-${new Date().toISOString().slice(0, 10)}.tar.gz`;
+  await backup(installation, { target, withKey: true });
+  warn('Das Paket enthält den Master-Key — wie ein Passwort behandeln.');
+}
+
+/** `restore` and `import` do the same. Only `import` can issue a code. */
+export async function restoreCommand(installation: Installation, args: Args): Promise<void> {
+  const [command, file] = args.pos;
+  if (command === 'import' && flag(args, 'allow')) return allowImport(installation);
+  if (!file) throw new CliError(`norvd ${command} <datei>`);
+  await restoreBackup(installation, file, { noStart: flag(args, 'no-start') });
+}
+
+export async function moveCommand(installation: Installation, args: Args): Promise<void> {
+  const target = str(args, 'to') ?? args.pos[1];
+  if (!target) throw new CliError('norvd move --to root@norv.example.org');
+  await migrate(installation, target, str(args, 'port'));
+}
+
+/** With the code, the desktop app may replace the data of this server once. */
+function allowImport({ dataDir }: Installation): void {
+  const { code, until } = createImportCode(dataDir);
+  const time = new Date(until).toLocaleString('de-DE');
+  print(`Einmal-Code für den Datenimport: ${code}`);
+  printText(
+    gray(
+      `Gültig bis ${time} (15 Minuten), genau einmal. In der Norvd-App eingeben: Einstellungen → Verbindung & Daten → Auf einen Server umziehen.`,
+    ),
+  );
+}

@@ -1,0 +1,64 @@
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { fields, parseJson } from '@norv/shared/json';
+import Database from 'better-sqlite3';
+import { MASTER_KEY_VARIABLE } from '#base/child-env.ts';
+import { keyId } from '#base/encryption.ts';
+import type { Installation } from '#services/installation/record.ts';
+import { decodeMasterKey } from '#services/vault/material.ts';
+import { BACKED_UP_MARKER } from '../master-key.ts';
+import { CliError } from '../output.ts';
+
+const FILE_VARIABLE = 'NORV_SECRETS_MASTER_KEY_FILE';
+
+/**
+ * Throws when the restored data were encrypted with another master key than the one that the daemon would use. A daemon that
+ * starts nevertheless cannot open the vault, and replaces the key by which devices know the server.
+ */
+export function assertKeyFits(installation: Installation): void {
+  const { dataDir } = installation;
+  const used = usedKeyIds(join(dataDir, 'norv.db'));
+  if (used.length === 0) return;
+  const { key, place } = daemonKey(installation);
+  if (key && used.includes(keyId(key))) return;
+  // The backup of the key that was noted here is one of the other key.
+  rmSync(join(dataDir, BACKED_UP_MARKER), { force: true });
+  throw new CliError(
+    `Die gespeicherten Zugänge gehören zu einem anderen Master-Key. Schreib den gesicherten Schlüssel nach ${place}, dann: norvd start`,
+  );
+}
+
+/** Whether the daemon will find a master key. */
+export function hasMasterKey(installation: Installation): boolean {
+  return daemonKey(installation).exists;
+}
+
+function daemonKey({ env, dataDir, configFile }: Installation) {
+  const setting = (name: string) => env[name]?.trim() || process.env[name]?.trim();
+  const value = setting(MASTER_KEY_VARIABLE);
+  if (value) {
+    const place = configFile ? `${MASTER_KEY_VARIABLE} in ${configFile}` : MASTER_KEY_VARIABLE;
+    return { exists: true, key: decodeMasterKey(value), place };
+  }
+  const place = resolve(setting(FILE_VARIABLE) || join(dataDir, 'master.key'));
+  const exists = existsSync(place);
+  return { exists, key: exists ? decodeMasterKey(readFileSync(place, 'utf8')) : null, place };
+}
+
+/** The ids of all keys with which the vault's values are encrypted. */
+function usedKeyIds(file: string): unknown[] {
+  const db = new Database(file, { readonly: true });
+  try {
+    // The daemon renames the tables of earlier releases only at its next start.
+    const tables = db
+      .prepare(
+        "SELECT name FROM sqlite_master WHERE type = 'table' AND name IN ('secret_versions', 'secret_versionen')",
+      )
+      .pluck()
+      .all();
+    const materials = tables.flatMap((table) => db.prepare(`SELECT material FROM ${table}`).pluck().all());
+    return [...new Set(materials.map((material) => fields(parseJson(String(material))).keyId))];
+  } finally {
+    db.close();
+  }
+}

@@ -1,0 +1,37 @@
+import { childEnv } from '#base/child-env.ts';
+import type { Installation } from '#services/installation/record.ts';
+import { run } from '#services/installation/run-program.ts';
+import { ok, warn } from '../output.ts';
+import { commandExists } from '../programs.ts';
+
+const TAG = 'norv';
+const TIMEOUT_MS = 60 * 60_000;
+/** restic would otherwise keep every backup, because each file has a name of its own. */
+const KEEP = ['--group-by', 'host,tags', '--keep-daily', '7', '--keep-weekly', '4'];
+
+/** Copies a backup into the restic repository of the settings. Never fails: the local backup stands anyway. */
+export async function resticBackup({ env }: Installation, file: string, silent: boolean): Promise<void> {
+  const { NORV_BACKUP_TARGET: target, NORV_BACKUP_PASSWORD: password } = env;
+  if (!target) return;
+  if (!(await commandExists('restic'))) {
+    warn('NORV_BACKUP_TARGET ist gesetzt, aber restic fehlt (apt install restic).');
+    return;
+  }
+  if (!password) {
+    warn('NORV_BACKUP_PASSWORD fehlt in norv.env — Backup nur lokal.');
+    return;
+  }
+  const options = {
+    timeout: TIMEOUT_MS,
+    env: { ...childEnv(), RESTIC_REPOSITORY: target, RESTIC_PASSWORD: password },
+  };
+  const hasRepository = (await run('restic', ['cat', 'config'], options)).code === 0;
+  if (!hasRepository) await run('restic', ['init'], options);
+  const { code, err } = await run('restic', ['backup', '--tag', TAG, file], options);
+  if (code !== 0) {
+    warn(`restic: ${err.trim().split('\n').at(-1)}`);
+    return;
+  }
+  await run('restic', ['forget', '--tag', TAG, ...KEEP, '--prune'], options);
+  if (!silent) ok(`Außer Haus gesichert (${target})`);
+}

@@ -1,0 +1,115 @@
+import { existsSync, mkdirSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { DAEMON_LOCK } from '@norv/shared/package-check';
+import { acquireLock } from '#base/process-lock.ts';
+import { helpLink } from '#services/installation/help-codes.ts';
+import {
+  announceImport,
+  applyPendingImport,
+  assertSpaceForUnpack,
+  type ImportOutcome,
+  importDir,
+  importPending,
+  lastImport,
+  stageLocalPackage,
+} from '#services/installation/import/index.ts';
+import { inspectPackage, LOCAL_FILE_LIMITS, type PackageInfo } from '#services/installation/package/index.ts';
+import type { Installation } from '#services/installation/record.ts';
+import { Api } from '../api.ts';
+import { CliError, foreign, gray, ok, printText, warn } from '../output.ts';
+import { controlService } from '../service.ts';
+import { assertKeyFits, hasMasterKey } from './master-key-check.ts';
+
+export interface RestoreOptions {
+  /** Leaves the service stopped. */
+  noStart?: boolean;
+}
+
+/**
+ * Replaces the data of this installation by those of a package. The service is stopped meanwhile, and stays so after a
+ * failure. An interrupted import is completed or undone by the daemon's next start.
+ */
+export async function restoreBackup(
+  installation: Installation,
+  file: string,
+  { noStart = false }: RestoreOptions = {},
+): Promise<void> {
+  const { dataDir, kind } = installation;
+  const path = resolve(file);
+  if (!existsSync(path)) throw new CliError(`${path} nicht gefunden`);
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  const info = await inspectPackage(path, LOCAL_FILE_LIMITS);
+  assertSpaceForUnpack(dataDir, info.unpackedBytes);
+  if (importPending(dataDir)) {
+    throw new CliError(
+      `Im Datenordner wartet noch ein Import (${importDir(dataDir)}). Erst norvd starten — der Start bringt ihn zu Ende oder zurück.`,
+    );
+  }
+  // A service that does not run cannot be stopped. Whether a daemon runs is asked next.
+  if (kind !== 'source') await controlService(installation, 'stop').catch(() => {});
+  await assertStopped(installation);
+  await exchange(installation, path, info);
+  assertKeyFits(installation);
+  if (!noStart && kind !== 'source') await controlService(installation, 'start');
+}
+
+/** On a Mac, the daemon may be a child of the desktop app, which no service manager can stop. */
+async function assertStopped(installation: Installation): Promise<void> {
+  if (!(await new Api(installation).isRunning())) return;
+  throw new CliError(
+    installation.kind === 'source'
+      ? 'norvd läuft noch — erst anhalten (Strg+C bzw. launchctl bootout gui/$(id -u)/io.ostrel.norvd).'
+      : 'norvd läuft noch — erst anhalten (läuft es in der Norvd-App, dann die App beenden).',
+  );
+}
+
+/** Keeps every daemon from starting while the folder changes. */
+async function exchange(installation: Installation, path: string, info: PackageInfo): Promise<void> {
+  const { dataDir } = installation;
+  const release = acquireLock(join(dataDir, DAEMON_LOCK), {
+    held: (pid) => `Für diesen Datenordner läuft noch ein norvd (PID ${pid}) — erst ihn beenden.`,
+    contested: 'Für diesen Datenordner startet gerade ein norvd — erst ihn beenden.',
+  });
+  const endAnnouncement = announceImport(dataDir);
+  try {
+    stageLocalPackage(dataDir, path, info);
+    const outcome = await applyPendingImport(dataDir, (line) => printText(gray(foreign(line))));
+    reportOutcome(installation, outcome, info);
+  } finally {
+    await endAnnouncement();
+    release();
+  }
+}
+
+function reportOutcome(installation: Installation, outcome: ImportOutcome, { withKey }: PackageInfo): void {
+  const { dataDir } = installation;
+  const last = lastImport(dataDir);
+  switch (outcome) {
+    case 'none':
+      throw new CliError(
+        `Die Import-Markierung in ${importDir(dataDir)} ist nicht lesbar — es wurde nichts eingespielt, der Datenordner ist unverändert.`,
+      );
+    case 'interrupted':
+      throw new CliError(
+        'Rückfall unterbrochen: Die Markierung ließ sich nicht schreiben (Platte voll?). Platz schaffen und norvd starten — der Start setzt den Rückfall fort.',
+      );
+    case 'fatal':
+      throw new CliError(
+        `D602: Einspielen und Rückfall sind gescheitert — ${last?.error}. norvd startet nicht, bis das von Hand gelöst ist (Hilfe: ${helpLink('D602')}).`,
+      );
+    case 'failed':
+      throw new CliError(
+        `${last?.error ?? 'Einspielen gescheitert'} — der vorherige Stand wurde wiederhergestellt.`,
+      );
+    case 'applied':
+  }
+  for (const { name, target, reason } of last?.warnings ?? []) {
+    warn(`Verknüpfung nicht übernommen: ${foreign(name)} -> ${foreign(target)} (${reason})`);
+  }
+  ok(`Eingespielt${withKey ? ' (mit Master-Key)' : ''}. Vorheriger Stand: ${last?.archive ?? '–'}`);
+  if (!withKey && !hasMasterKey(installation)) {
+    warn(
+      'Im Archiv ist kein Master-Key und hier gibt es keinen — gespeicherte Zugänge (Tresor) sind nicht lesbar.',
+    );
+  }
+}

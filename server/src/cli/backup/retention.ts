@@ -1,0 +1,37 @@
+import { readdirSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+
+const DAYS = 7;
+const WEEKS = 4;
+const WEEK_MS = 7 * 24 * 3_600_000;
+/** The first Monday after the epoch, in UTC. */
+const FIRST_MONDAY_MS = 4 * 24 * 3_600_000;
+
+/**
+ * Deletes old backups. The newest of each of the last seven days with a backup stays, and beyond a week the newest of each
+ * of four more weeks. Returns the names that stay.
+ */
+export function cleanUp(folder: string, now = Date.now()): string[] {
+  const backups = readdirSync(folder)
+    .filter((name) => name.startsWith('norv-') && name.endsWith('.tar.gz'))
+    .map((name) => ({ name, time: statSync(join(folder, name)).mtimeMs }))
+    .sort((a, b) => b.time - a.time);
+  const days = new Set<string>();
+  const weeks = new Set<number>();
+  const isKept = (time: number) => {
+    const day = new Date(time).toISOString().slice(0, 10);
+    if (days.size < DAYS && !days.has(day)) {
+      days.add(day);
+      return true;
+    }
+    const week = Math.floor((time - FIRST_MONDAY_MS) / WEEK_MS);
+    if (weeks.size >= WEEKS || weeks.has(week) || now - time <= WEEK_MS) return false;
+    weeks.add(week);
+    return true;
+  };
+  return backups.flatMap(({ name, time }) => {
+    if (isKept(time)) return name;
+    rmSync(join(folder, name));
+    return [];
+  });
+}

@@ -1,0 +1,249 @@
+/**
+ * Writes packages: nightly backups, exports, and the one that moves to another machine. A package is written under a
+ * temporary name, and gets its own only when it is complete, so a full disk leaves neither half a backup nor fewer old ones.
+ */
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, dirname, join, relative, resolve } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import { DAEMON_LOCK, fileStamp } from '@norv/shared/package-check';
+import { VERSION } from '@norv/shared/version';
+import Database from 'better-sqlite3';
+import { childEnv } from '#base/child-env.ts';
+import { systemTarVariant, tarCreateFlags } from '#base/system-tar.ts';
+import { flushFile, flushFolder } from '#services/installation/import/durable-file.ts';
+import { isImportRunning } from '#services/installation/import/index.ts';
+import { inspectPackage, LOCAL_FILE_LIMITS } from '#services/installation/package/index.ts';
+import type { Installation } from '#services/installation/record.ts';
+import { run } from '#services/installation/run-program.ts';
+import { CliError, foreign, ok, warn } from '../output.ts';
+import { resticBackup } from './off-site.ts';
+import { exclusionPattern, findRefusedEntries, isRepository } from './refused-entries.ts';
+import { cleanUp } from './retention.ts';
+
+export interface BackupOptions {
+  /** Without a path, the package is a backup in the data folder: older ones expire, and it is copied off-site. */
+  target?: string;
+  /** Includes the vault's master key. */
+  withKey?: boolean;
+  /** Prints nothing but warnings. */
+  silent?: boolean;
+}
+
+const TAR_MS = 30 * 60_000;
+const DAY_MS = 24 * 3_600_000;
+const BUSY_MS = 10_000;
+/** Agents may add a file that a package must not hold while the backup is written. */
+const ATTEMPTS = 3;
+const NAMES_SHOWN = 20;
+
+/** Top-level entries that are in no package. The snapshot takes the place of the database. */
+const NEVER_PACKED: ReadonlySet<string> = new Set([
+  'backups',
+  'archive',
+  'archiv',
+  'cli.token',
+  'norv.db',
+  'norv.db-wal',
+  'norv.db-shm',
+  'norv.db-journal',
+  'norvd.log',
+  'norvd-app.log',
+  'import-pending',
+  'import-code.json',
+]);
+const TEMPORARY = /^\.tmp-|^norv\.db\.pre-\d+\.bak(?:\.tmp)?$/;
+/** What archivers say about files that change meanwhile, which is no reason to worry. */
+const HARMLESS = /changed as we read it|removed before we read it|Exiting with failure|Error exit delayed/;
+
+/** Writes one package and returns its path. Throws when it would not be complete, and deletes nothing then. */
+export async function backup(installation: Installation, options: BackupOptions = {}): Promise<string> {
+  const { dataDir } = installation;
+  const { withKey = false, silent = false } = options;
+  const database = join(dataDir, 'norv.db');
+  if (!existsSync(database)) throw new CliError(`Keine Norvd-Datenbank unter ${database}`);
+  if (isImportRunning(dataDir)) {
+    throw new CliError('Gerade wird ein Paket eingespielt. Danach noch einmal versuchen.');
+  }
+  const folder = join(dataDir, 'backups');
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  removeOldTemporaryFolders(folder);
+
+  const stamp = fileStamp();
+  const temporary = join(folder, `.tmp-${stamp}`);
+  const file = options.target ? resolve(options.target) : join(folder, `norv-${stamp}.tar.gz`);
+  const unfinished = options.target
+    ? join(dirname(file), `.tmp-${process.pid}-${basename(file)}`)
+    : join(temporary, 'package.tar.gz');
+  try {
+    mkdirSync(temporary, { mode: 0o700 });
+    writeSnapshot(database, join(temporary, 'norv.db'));
+    const metadata = { version: VERSION, stamp: new Date().toISOString(), withKey };
+    writeFileSync(join(temporary, 'BACKUP.json'), JSON.stringify(metadata, null, 2));
+    const archive: Archive = { dataDir, temporary, unfinished, withKey };
+    if (options.target) await writeExport(archive);
+    else await writeBackup(archive);
+    flushFile(unfinished);
+    renameSync(unfinished, file);
+    flushFolder(dirname(file));
+  } catch (error) {
+    throw error instanceof CliError ? error : new CliError(`Kein Backup geschrieben: ${errorText(error)}`);
+  } finally {
+    rmSync(unfinished, { force: true });
+    rmSync(temporary, { recursive: true, force: true });
+  }
+  if (!options.target) cleanUp(folder);
+  if (!silent) {
+    const size = (statSync(file).size / 1e6).toFixed(1);
+    ok(`Backup: ${file} (${size} MB${withKey ? ', mit Master-Key' : ''})`);
+  }
+  if (!options.target) await resticBackup(installation, file, silent);
+  return file;
+}
+
+interface Archive {
+  dataDir: string;
+  /** The folder with the snapshot and the metadata. */
+  temporary: string;
+  /** Where the package is written. */
+  unfinished: string;
+  withKey: boolean;
+}
+
+/** A consistent copy, also while the daemon writes. */
+function writeSnapshot(database: string, copy: string): void {
+  const db = new Database(database, { fileMustExist: true, timeout: BUSY_MS });
+  try {
+    db.prepare('VACUUM INTO ?').run(copy);
+  } finally {
+    db.close();
+  }
+}
+
+/** Leaves out what could not be imported. The package counts once the importer has read all of it. */
+async function writeBackup(archive: Archive): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    const { leftOut, code, err } = await writeArchive(archive, true);
+    try {
+      await inspectPackage(archive.unfinished, LOCAL_FILE_LIMITS);
+    } catch (error) {
+      if (attempt < ATTEMPTS && code === 0) continue;
+      throw new CliError(
+        `Das Backup wäre nicht lesbar und wurde verworfen. ${said(err) || errorText(error)}`,
+      );
+    }
+    if (leftOut.length > 0) {
+      warn(`Nicht im Backup, weil es sich so nicht einspielen ließe: ${listed(leftOut)}`);
+    }
+    const complaints = said(err);
+    if (code !== 0 && complaints) warn(`Nicht alles ließ sich lesen: ${complaints}`);
+    return;
+  }
+}
+
+/** Leaves nothing out, because people delete what they believe to be in an export. */
+async function writeExport(archive: Archive): Promise<void> {
+  const { leftOut, code, err } = await writeArchive(archive, false);
+  if (code !== 0) throw new CliError(`tar (Exit ${code}): ${err.trim()}`);
+  if (leftOut.length > 0) {
+    warn(
+      `Das Paket lässt sich so nicht einspielen. Diese Einträge umbenennen oder löschen und neu exportieren: ${listed(leftOut)}`,
+    );
+  }
+}
+
+async function writeArchive({ dataDir, temporary, unfinished, withKey }: Archive, leavesOut: boolean) {
+  const allNames = packedNames(dataDir, withKey);
+  const names = allNames.filter((name) => !isUnreadableName(name));
+  const unreadable = allNames.filter(isUnreadableName);
+  if (unreadable.length > 0 && !leavesOut) {
+    throw new CliError(
+      `Namen im Datenordner sind kein gültiger Text. Bitte umbenennen: ${listed(unreadable)}`,
+    );
+  }
+  const refused = findRefusedEntries(dataDir, names);
+  const excluded = refused.filter(({ isSocket }) => isSocket || leavesOut).map(({ path }) => path);
+  excluded.push(Buffer.from('relay/.secret'), ...insideOf(dataDir, unfinished));
+
+  const variant = await systemTarVariant();
+  const patterns = excluded.flatMap((path) => [exclusionPattern(path, variant), Buffer.from('\n')]);
+  writeFileSync(join(temporary, 'exclude'), Buffer.concat(patterns));
+  // The archiver keeps the mode, so the package is never readable by others.
+  rmSync(unfinished, { force: true });
+  writeFileSync(unfinished, '', { mode: 0o600, flag: 'wx' });
+  const args = [
+    '-czf',
+    unfinished,
+    ...(await tarCreateFlags()),
+    '-X',
+    join(temporary, 'exclude'),
+    '-C',
+    dataDir,
+    ...names.map((name) => `./${name}`),
+    '-C',
+    temporary,
+    'norv.db',
+    'BACKUP.json',
+  ];
+  // GNU tar takes names as bytes then. bsdtar needs to know that they are UTF-8.
+  const locale = variant === 'gnu' ? 'C' : process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8';
+  const env = { ...childEnv(), COPYFILE_DISABLE: '1', LC_ALL: locale };
+  const { code, err } = await run('tar', args, { timeout: TAR_MS, env });
+  const leftOut = refused.filter(({ isSocket }) => !isSocket).map(({ path }) => path.toString());
+  return { leftOut: [...unreadable, ...leftOut], code, err };
+}
+
+/**
+ * The top-level entries that go into a package. A repository comes last: an import ignores it, so no other file may stand in
+ * the package as a hard link to one of its files.
+ */
+function packedNames(dataDir: string, withKey: boolean): string[] {
+  return readdirSync(dataDir)
+    .filter(
+      (name) =>
+        !NEVER_PACKED.has(name) &&
+        !TEMPORARY.test(name) &&
+        !name.startsWith(DAEMON_LOCK) &&
+        (withKey || name !== 'master.key'),
+    )
+    .sort((a, b) => Number(isRepository(a)) - Number(isRepository(b)) || (a < b ? -1 : 1));
+}
+
+/** Such a name cannot be passed to another program. */
+function isUnreadableName(name: string): boolean {
+  return name.includes('\ufffd');
+}
+
+/** The path relative to the data folder, if it lies there: a package must not hold itself. */
+function insideOf(dataDir: string, path: string): Buffer[] {
+  const inside = relative(dataDir, path);
+  return inside.startsWith('..') ? [] : [Buffer.from(inside)];
+}
+
+/** What a killed backup left behind. A younger folder may belong to one that is running. */
+function removeOldTemporaryFolders(folder: string): void {
+  for (const name of readdirSync(folder)) {
+    const path = join(folder, name);
+    if (name.startsWith('.tmp-') && Date.now() - lstatSync(path).mtimeMs > DAY_MS) {
+      rmSync(path, { recursive: true, force: true });
+    }
+  }
+}
+
+function said(err: string): string {
+  const lines = err.split('\n').filter((line) => line.trim() && !HARMLESS.test(line));
+  return listed(lines);
+}
+
+function listed(names: readonly string[]): string {
+  const more = names.length > NAMES_SHOWN ? ` … und ${names.length - NAMES_SHOWN} weitere` : '';
+  return names.slice(0, NAMES_SHOWN).map(foreign).join(', ') + more;
+}

@@ -1,0 +1,232 @@
+import { existsSync, linkSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { decrypt } from '../../server/src/base/encryption.ts';
+import { filesIn, writeFiles } from '../../server/src/services/installation/import/testing.ts';
+import { decodeMasterKey } from '../../server/src/services/vault/material.ts';
+import { hasPrograms } from '../programs.ts';
+import { type Box, canBox, openBox, until } from './box.ts';
+
+const DATA = '/var/lib/norv';
+const ENV = '/opt/norv/norv.env';
+const DAEMON = 'http://127.0.0.1:4317';
+const SECRET = 'sk-GUTERSCHLUESSEL0123456789';
+/** An address of a relay that is never there. */
+const WITH_RELAY_KEY = { NORV_NOSTR: 'on', NORV_RELAY_URL: 'ws://127.0.0.1:9' };
+
+describe.runIf(canBox())('backups', () => {
+  let box: Box;
+  beforeEach(async () => {
+    box = await openBox();
+    box.write(ENV, 'NORV_MODE=local\n');
+  });
+
+  const data = (...names: string[]) => box.path(join(DATA, ...names));
+  const backups = () => readdirSync(data('backups')).sort();
+
+  async function ask<T>(method: string, path: string, body: object, headers = {}): Promise<T> {
+    const reply = await box.ask(`${DAEMON}${path}`, {
+      method,
+      headers: {
+        'content-type': 'application/json',
+        'x-norv-cli': box.read(`${DATA}/cli.token`),
+        ...headers,
+      },
+      body: JSON.stringify(body),
+    });
+    if (reply.status !== 200) throw new Error(`${path}: ${reply.status} ${reply.body}`);
+    return JSON.parse(reply.body);
+  }
+
+  /** A daemon with a secret and a paired phone, whose token is returned. */
+  async function useDaemon(): Promise<string> {
+    await ask('PUT', '/api/harness/codex/api-key', { key: SECRET });
+    const { code } = await ask<{ code: string }>('POST', '/api/devices/pairing-code', {});
+    const wish = { code, deviceName: 'Handy', platform: 'ios' };
+    return (await ask<{ token: string }>('POST', '/api/devices/pair', wish)).token;
+  }
+
+  /** Whether the stored secret opens with the key in the data folder. */
+  function storedSecrets(): string[] {
+    // SQLite cannot open a file of the box by its outside path.
+    const db = new Database(readFileSync(data('norv.db')));
+    const materials = db.prepare<[], string>('SELECT material FROM secret_versions').pluck().all();
+    db.close();
+    const key = decodeMasterKey(box.read(`${DATA}/master.key`)) ?? Buffer.alloc(32);
+    return materials.map((material) => decrypt(key, JSON.parse(material)));
+  }
+
+  /** The bridge to the relay starts a little later than the daemon. */
+  const relayKey = () =>
+    until(async () => /norvd-Pubkey: (\w{10,})/.exec((await box.norvd(['relay'])).out)?.[1]);
+
+  test('a used data folder comes back, and on a new server only with its own key', async () => {
+    let daemon = await box.startDaemon(WITH_RELAY_KEY);
+    const token = await useDaemon();
+    const pubkey = await relayKey();
+
+    const long = `projects/p/${`${'ü'.repeat(60)}/`.repeat(2)}${'n'.repeat(60)}`;
+    writeFiles(box.path(DATA), {
+      'projects/p/README': 'first',
+      'projects/p/Readme': 'second',
+      'projects/p/Übung*.txt': 'ü',
+      'projects/q/Readme': 'another',
+      'work/relay/.secret': 'of an agent',
+      [long]: 'long',
+    });
+    await box.run(['mkfifo', `${DATA}/projects/p/fifo`]);
+    symlinkSync('README', data('projects/p/link'));
+    symlinkSync('/etc/passwd', data('projects/p/outside'));
+    linkSync(data('projects/p/README'), data('projects/p/hard'));
+    const { out, err, code } = await box.norvd(['backup', '--auto']);
+    expect([code, err, out]).toEqual([
+      0,
+      '',
+      '! Nicht im Backup, weil es sich so nicht einspielen ließe: projects/p/fifo, projects/p/Readme\n',
+    ]);
+    await daemon.stop();
+    const [name = ''] = backups();
+    expect(backups()).toEqual([expect.stringMatching(/^norv-[\dT-]{19}\.tar\.gz$/)]);
+    await box.run(['cp', `${DATA}/backups/${name}`, `${box.home}/saved.tar.gz`]);
+    rmSync(data('projects/p/fifo'));
+    const without = ['backups', 'archive', 'import-pending', 'norv.db', 'norv.db-wal', 'norv.db-shm'];
+    const {
+      'projects/p/Readme': _twin,
+      'projects/p/outside': _link,
+      ...before
+    } = filesIn(box.path(DATA), without);
+
+    const key = box.read(`${DATA}/master.key`);
+    const wipe = () => {
+      for (const entry of readdirSync(box.path(DATA))) rmSync(data(entry), { recursive: true, force: true });
+    };
+    wipe();
+    box.write(`${DATA}/master.key`, key, 0o600);
+    box.calls();
+    const restored = await box.norvd(['restore', `${box.home}/saved.tar.gz`]);
+    expect([restored.code, restored.err]).toEqual([0, '']);
+    expect(restored.out).toContain(
+      '! Verknüpfung nicht übernommen: projects/p/outside -> /etc/passwd (absolutes Ziel)\n',
+    );
+    expect(restored.out).toMatch(
+      /\n✓ Eingespielt\. Vorheriger Stand: .*\/archive\/before-import-.*\n✓ norvd läuft\n$/,
+    );
+    expect(box.calls().filter((call) => call.startsWith('systemctl'))).toEqual([
+      'systemctl stop norvd',
+      'systemctl start norvd',
+    ]);
+    const after = filesIn(box.path(DATA), without);
+    // These belong to an installation, or change with every start.
+    const { 'norvd.log': _log, 'cli.token': _token, ...expected } = before;
+    expect(after).toMatchObject(
+      Object.fromEntries(Object.entries(expected).filter(([path]) => !/^(?:relay|\.git)\//.test(path))),
+    );
+    expect(storedSecrets()).toContain(SECRET);
+    daemon = await box.startDaemon(WITH_RELAY_KEY);
+    expect(await relayKey()).toBe(pubkey);
+    const outside = { authorization: `Bearer ${token}`, 'x-forwarded-for': '203.0.113.7' };
+    expect((await box.ask(`${DAEMON}/api/state`, { headers: outside })).status).toBe(200);
+
+    // A restore never meets a running daemon.
+    expect((await box.norvd(['restore', `${box.home}/saved.tar.gz`])).err).toMatch(/^✗ norvd läuft noch/);
+    await daemon.stop();
+
+    // A new server has made a key of its own.
+    wipe();
+    await (await box.startDaemon()).stop();
+    box.write(`${DATA}/.master-key-backed-up`, '');
+    box.calls();
+    const foreign = await box.norvd(['restore', `${box.home}/saved.tar.gz`]);
+    expect([foreign.code, foreign.err]).toEqual([
+      1,
+      `✗ Die gespeicherten Zugänge gehören zu einem anderen Master-Key. Schreib den gesicherten Schlüssel nach ${DATA}/master.key, dann: norvd start\n`,
+    ]);
+    expect(box.calls()).not.toContain('systemctl start norvd');
+    expect(box.exists(`${DATA}/.master-key-backed-up`)).toBe(false);
+    box.write(`${DATA}/master.key`, key, 0o600);
+    daemon = await box.startDaemon(WITH_RELAY_KEY);
+    expect(await relayKey()).toBe(pubkey);
+    await daemon.stop();
+  }, 120_000);
+
+  test('a disk that fills up leaves the older backups alone', async () => {
+    await (await box.startDaemon()).stop();
+    await box.run(['mkdir', '-p', `${DATA}/backups`]);
+    await box.run(['mount', '-t', 'tmpfs', '-o', 'size=12m', 'small', `${DATA}/backups`]);
+    const older = ['norv-2026-01-01T00-00-00.tar.gz', 'norv-2026-01-01T12-00-00.tar.gz'];
+    writeFiles(data('backups'), Object.fromEntries(older.map((name) => [name, 'x'])));
+    await box.run(['sh', '-c', `head -c 30000000 /dev/urandom > ${DATA}/work/large`]);
+    const { code, err } = await box.norvd(['backup']);
+    expect([code, err]).toEqual([
+      1,
+      expect.stringContaining('✗ Das Backup wäre nicht lesbar und wurde verworfen.'),
+    ]);
+    expect(err).toContain('No space left on device');
+    expect(backups()).toEqual(older);
+  });
+
+  test.runIf(hasPrograms('restic'))(
+    'of five backups on one day, one stays here and one in the repository',
+    async () => {
+      const repository = `${box.home}/restic`;
+      box.write(ENV, `NORV_MODE=local\nNORV_BACKUP_TARGET=${repository}\nNORV_BACKUP_PASSWORD=geheim\n`);
+      await (await box.startDaemon()).stop();
+      for (let count = 0; count < 5; count++) {
+        const { out } = await box.norvd(['backup']);
+        expect(out).toMatch(/^✓ Backup: .* \(\d+\.\d MB\)\n✓ Außer Haus gesichert \(.*\/restic\)\n$/);
+        // The names have the second in them.
+        await new Promise((resolve) => setTimeout(resolve, 1000));
+      }
+      expect(backups()).toHaveLength(1);
+      const env = { RESTIC_REPOSITORY: repository, RESTIC_PASSWORD: 'geheim' };
+      const { out } = await box.run(['restic', 'snapshots', '--json'], { env });
+      expect(JSON.parse(out)).toHaveLength(1);
+    },
+    60_000,
+  );
+
+  test('an export moves to another machine over ssh, and takes everything along', async () => {
+    await (await box.startDaemon()).stop();
+    writeFiles(box.path(DATA), { 'work/README': 'a', 'work/Readme': 'b' });
+    expect((await box.norvd(['export', `${box.home}/alles.tar.gz`])).out).toMatch(
+      /^! Das Paket lässt sich so nicht einspielen\. .*: work\/Readme\n✓ Backup: .*, mit Master-Key\)\n! Das Paket enthält den Master-Key — wie ein Passwort behandeln\.\n$/,
+    );
+    const { out: listed } = await box.run(['tar', '-tzf', `${box.home}/alles.tar.gz`]);
+    expect(listed).toContain('./work/README\n');
+    expect(listed).toContain('./work/Readme\n');
+    rmSync(data('work/Readme'));
+
+    // The other machine is a second data folder.
+    const program = (name: string, script: string) => {
+      rmSync(box.path(`${box.home}/bin/${name}`), { force: true });
+      box.write(
+        `${box.home}/bin/${name}`,
+        `#!/bin/sh\necho "${name} $*" >> ${box.home}/log\n${script}\n`,
+        0o755,
+      );
+    };
+    const tool = process.env.TEST_DAEMON?.replace('main.mjs', 'norvd.cjs');
+    program('scp', `cp "$3" "\${4#*:}"`);
+    program('ssh', `export NORV_CONFIG=${box.home}/other/norv.env\nsh -c "$5"`);
+    program('sudo', `[ "$1" = norvd ] || exec "$@"\nshift\nexec ${process.execPath} ${tool} "$@"`);
+    box.write(
+      `${box.home}/other/norv.env`,
+      `NORV_MODE=local\nNORV_DATA_DIR=${box.home}/other/data\nNORV_PORT=4999\n`,
+    );
+    const { code, out } = await box.norvd(['move', 'https://ziel.example/pfad', '--port', '2222']);
+    expect([code, out]).toEqual([
+      0,
+      expect.stringContaining('✓ Umzug fertig. Norvd läuft jetzt auf ziel.example.\n'),
+    ]);
+    expect(box.read(`${box.home}/log`)).toMatch(
+      /^scp -P 2222 \S+norv-umzug-\d+\.tar\.gz root@ziel\.example:\/tmp\/norv-umzug\.tar\.gz\nssh -t -p 2222 root@ziel\.example sudo norvd import/,
+    );
+    expect(readFileSync(box.path(`${box.home}/other/data/work/README`), 'utf8')).toBe('a');
+    expect(existsSync('/tmp/norv-umzug.tar.gz')).toBe(false);
+    expect((await box.norvd(['move', '--to', '-oProxyCommand=x'])).code).toBe(1);
+    expect((await box.norvd(['move', 'root@ziel /tmp'])).err).toMatch(
+      /^✗ Ziel „root@ziel \/tmp“ verstehe ich nicht\./,
+    );
+  }, 60_000);
+});

@@ -102,8 +102,11 @@ function main() {
       return console.log(JSON.stringify(read('volume', name)));
     case 'exec': {
       const [program = '', ...rest] = args.slice(args.findIndex((arg) => arg.startsWith('norv-')) + 1);
-      const child = spawn(program, rest, { stdio: 'inherit' });
-      process.on('SIGTERM', () => child.kill());
+      /** @type {import('node:child_process').ChildProcess | undefined} */
+      let child;
+      // Before the start, since the command may be seen and ended at once.
+      process.on('SIGTERM', () => child?.kill());
+      child = spawn(program, rest, { stdio: 'inherit' });
       child.on('close', (code) => process.exit(code ?? 137));
       return;
     }

@@ -1,4 +1,3 @@
-import type { ChildProcess } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { connect, type Socket } from 'node:net';
@@ -29,7 +28,6 @@ export class FakeNode {
   /** While true, no message gets an answer. */
   sleeps = false;
   readonly #mirror: string;
-  readonly #children = new Map<string, ChildProcess>();
   readonly #tunnels = new Map<string, Socket>();
   readonly #calls = new Map<string, (answer: HttpAnswer) => void>();
 
@@ -55,16 +53,6 @@ export class FakeNode {
   send(message: { t: string; [field: string]: unknown }, bytes?: Uint8Array): void {
     if (this.socket.readyState !== WebSocket.OPEN) return;
     this.socket.send(encodeFrame(message, bytes), { binary: false });
-  }
-
-  /** Connects a process of the node with the hub, and resolves with its exit code. */
-  async attach({ id }: Start, child: ChildProcess): Promise<number | null> {
-    this.#children.set(id, child);
-    for (const stream of ['stdout', 'stderr'] as const) {
-      child[stream]?.on('data', (bytes: Buffer) => this.send({ t: 'out', id, stream }, bytes));
-    }
-    child.stdin?.on('error', () => {});
-    return await new Promise((resolve) => child.on('close', resolve));
   }
 
   /** Calls the hub's MCP endpoint as a container on the node would. */
@@ -112,13 +100,8 @@ export class FakeNode {
   #streams(message: HubMessage): boolean {
     switch (message.t) {
       case 'in':
-        this.#children.get(message.id)?.stdin?.write(message.bytes);
-        return true;
       case 'in-end':
-        this.#children.get(message.id)?.stdin?.end();
-        return true;
       case 'signal':
-        this.#children.get(message.id)?.kill(message.sig as NodeJS.Signals);
         return true;
       case 'http-part':
       case 'http-response':

@@ -86,6 +86,16 @@ describe('renewing', () => {
     expect([docker.container('norv-ada') === first, first.running]).toEqual([false, false]);
   });
 
+  test('a node keeps a controlled computer, whose folders lie in its mirror', async () => {
+    const { manager, docker, facts, first } = await running();
+    docker.local = false;
+    first.mounts = first.mounts.map((mount) => (mount.startsWith('/') ? `/node/mirror${mount}` : mount));
+    facts.name = 'Bea';
+    manager.setInfo('ada', { control: 'human' });
+    await manager.ensure('ada');
+    expect(docker.container('norv-ada')).toBe(first);
+  });
+
   test('a lost folder or a missing secret does not wait for the hand-back', async () => {
     const { manager, docker, facts } = await running();
     manager.setInfo('ada', { control: 'human' });

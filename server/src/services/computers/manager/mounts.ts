@@ -78,10 +78,14 @@ export async function mountsShrink(manager: ComputerManager, key: string, name: 
     const [source, target, mode] = value.split(':');
     wanted.set(target, { source, readOnly: mode === 'ro' });
   }
+  const { local } = manager.target;
   return present.map(fields).some((mount) => {
     const next = wanted.get(mount.Destination);
-    const source = mount.Type === 'volume' ? mount.Name : mount.Source;
-    return !next || next.source !== source || (mount.RW !== false && next.readOnly);
+    const source = String(mount.Type === 'volume' ? mount.Name : mount.Source);
+    // A node mounts the copy of the folder in its mirror, where the hub's whole path follows the mirror's own.
+    const isSame =
+      next?.source === source || (!local && mount.Type === 'bind' && source.endsWith(next?.source ?? '\0'));
+    return !next || !isSame || (mount.RW !== false && next.readOnly);
   });
 }
 

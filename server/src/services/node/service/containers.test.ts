@@ -78,7 +78,7 @@ test('a container with a foreign mount is removed right after its start', async 
 
 test('a process ends with the connection', async () => {
   const { connection, hub, dataDir } = await connectedNode();
-  const script = 'echo $$; while :; do sleep 0.05; done';
+  const script = 'echo $$; exec sleep 60';
   const process = connection.target().start(['exec', 'norv-a', 'sh', '-c', script], {});
   process.on('error', () => {});
   const pid = await new Promise<number>((resolve) => {

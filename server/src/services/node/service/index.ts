@@ -102,13 +102,15 @@ class NodeProcess implements RunningNode {
   #stopping: Promise<void> | null = null;
 
   constructor(options: NodeOptions, log: Log, unlock: () => void) {
-    const { platform, image, rootsFile, helper, macHome } = options;
+    const { platform, image, helper, macHome } = options;
     this.#options = options;
     this.#log = log;
     this.#unlock = unlock;
+    // On a Mac, the safe file access changes the working folder for a moment, so no path may depend on it.
     const mirror = resolve(options.mirror);
+    const rootsFile = resolve(options.rootsFile);
     const stagingRoot = join(dirname(mirror), STAGING_DIR);
-    for (const folder of new Set([stagingRoot, join(dirname(resolve(rootsFile)), STAGING_DIR)])) {
+    for (const folder of new Set([stagingRoot, join(dirname(rootsFile), STAGING_DIR)])) {
       void clearStaging(folder);
     }
     const docker = new NodeDocker(options.dockerBin);

@@ -79,4 +79,19 @@ describe.runIf(canBox())('the service', () => {
     );
     expect(box.calls()).toEqual([]);
   });
+
+  test('uninstalling removes settings that lie in the data folder, but never the home behind sudo', async () => {
+    const data = `${box.home}/alles`;
+    const config = `${data}/norv.env`;
+    box.write(config, `NORV_MODE=local\nNORV_DATA_DIR=${data}\n`);
+    const person = { NORV_CONFIG: config, SUDO_UID: '1234' };
+    const accounts = box.read('/etc/passwd');
+    box.write('/etc/passwd', `${accounts}mia:x:1234:1234::${data}:/bin/sh\n`);
+    expect((await box.norvd(['uninstall', '--yes'], { env: person })).err).toContain('zu weit oben');
+    expect(box.exists(config)).toBe(true);
+
+    box.write('/etc/passwd', accounts);
+    const { out, err } = await box.norvd(['uninstall', '--yes'], { env: person });
+    expect([out, err, box.exists(data)]).toEqual(['✓ Norvd entfernt.\n', '', false]);
+  });
 });

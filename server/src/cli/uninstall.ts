@@ -2,10 +2,19 @@
  * Removes the installation of this machine. In the base folder, only files that belong to an installation are deleted:
  * with an environment file elsewhere, the base can be any folder, even the home folder.
  */
-import { chmodSync, copyFileSync, lstatSync, mkdirSync, readdirSync, rmdirSync, rmSync } from 'node:fs';
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  rmdirSync,
+  rmSync,
+} from 'node:fs';
 import { basename, join, relative, resolve } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { thisMachine } from '#services/installation/machine.ts';
+import { ownHomes, thisMachine } from '#services/installation/machine.ts';
 import { type Installation, isStack } from '#services/installation/record.ts';
 import { run } from '#services/installation/run-program.ts';
 import { removeAgentContainers, stopAgentContainers } from './agent-containers.ts';
@@ -43,10 +52,9 @@ export async function uninstall(installation: Installation, keepData: boolean): 
   if (kept) printText(`  Die Einstellungen liegen jetzt in ${kept} — darin kann der Master-Key stehen.`);
 }
 
-/** Throws for a folder that is the home folder or holds it. */
+/** Throws for a folder that is a home folder of this person or holds one. */
 function assertDeletable(dataDir: string): void {
-  const toHome = relative(resolve(dataDir), resolve(thisMachine().home));
-  if (!toHome.startsWith('..')) {
+  if (ownHomes().some((home) => !relative(resolve(dataDir), resolve(home)).startsWith('..'))) {
     throw new CliError(`Datenordner ${resolve(dataDir)} wird nicht gelöscht (zu weit oben).`);
   }
 }
@@ -108,6 +116,8 @@ function keepSettings({ configFile, dataDir }: Installation): string {
 }
 
 function removeBaseFiles({ kind, base, configFile }: Installation): void {
+  // A base below the data folder has gone with it.
+  if (!existsSync(base)) return;
   const own = [basename(configFile), ...(isStack(kind) ? ['compose.yml', 'Caddyfile'] : [])];
   for (const name of readdirSync(base)) {
     const isPackage =

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 
 export interface Machine {
@@ -17,4 +18,14 @@ export function thisMachine(): Machine {
 
 export function isRoot(): boolean {
   return thisMachine().uid === 0;
+}
+
+/** The home folders of this user and, under `sudo`, of the person who called it. */
+export function ownHomes(): string[] {
+  const { home } = thisMachine();
+  const { SUDO_UID } = process.env;
+  if (!SUDO_UID) return [home];
+  const accounts = readFileSync('/etc/passwd', 'utf8').split('\n');
+  const caller = accounts.map((line) => line.split(':')).find(([, , uid]) => uid === SUDO_UID);
+  return caller?.[5] ? [home, caller[5]] : [home];
 }

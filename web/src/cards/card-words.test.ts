@@ -4,7 +4,7 @@ import type { RoutineEvent } from '@norv/shared/records/routine';
 import type { SkillProposalItem } from '@norv/shared/records/skills';
 import { expect, test } from 'vitest';
 import { isInstallable, skillHints, skillInstructions } from './proposals/skill-words.ts';
-import { eventKind, eventSize, maskedUrl, routineCosts } from './routines/routine-words.ts';
+import { eventKind, eventSize, maskedUrl, restsAtNight, routineCosts } from './routines/routine-words.ts';
 
 test('lengths, sizes and kinds read as people expect', () => {
   const event = { headers: {}, contentType: 'text/plain; charset=utf-8', method: 'POST' } as RoutineEvent;
@@ -74,4 +74,13 @@ test('a skill tells who gets a shell by it, until it was skipped', () => {
   expect(skillHints({ ...item, status: 'skipped' }, paula, paula)).toEqual([]);
   expect(isInstallable(item)).toBe(false);
   expect(isInstallable({ ...item, source: 'catalog', status: 'skipped' })).toBe(true);
+});
+
+test.each([
+  ['alle 5 min', {}, true],
+  ['alle 5 min', { alsoAtNight: true }, false],
+  ['täglich 23:00', {}, false],
+])('whether a routine that runs %s rests at night (%o)', (scheduleText, fields, rests) => {
+  const routine = { trigger: 'time', alsoAtNight: false, runsPerDay: 1, scheduleText, ...fields } as const;
+  expect(restsAtNight(routine)).toBe(rests);
 });

@@ -164,7 +164,7 @@ function PlanActions({ messageId, decision }: { messageId: string; decision: Dec
   );
 }
 
-/** What the mission can't go on without, and the way there. */
+/** The decisions that the mission waits for, with a link to the first one. */
 function Waiting({ first, markers }: { first: MissionMarker; markers: readonly MissionMarker[] }) {
   const wording = useTasksWording();
   const words = [...new Set(markers.map(({ word }) => word))].join(' · ');
@@ -183,7 +183,7 @@ function Waiting({ first, markers }: { first: MissionMarker; markers: readonly M
   );
 }
 
-/** What it has cost, and until when there is time. */
+/** The mission's costs so far and its deadline. */
 function CostAndDeadline({
   card: { mission, status },
   steps,

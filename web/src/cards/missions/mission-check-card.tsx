@@ -56,7 +56,7 @@ function Answers({ message, card: { kind, stepId }, decision }: AnswersProps) {
   const [text, setText] = useState('');
   const { busy, choice, decide } = decision;
 
-  /** What a button needs that gives this answer. */
+  /** The props of the button that gives this answer. */
   const giving = (answer: Answer) => ({
     busy: choice === answer,
     disabled: busy && choice !== answer,

@@ -59,3 +59,12 @@ test('a step stands and costs as its task does, and the sum never falls below wh
   expect(missionCost(plan, shown)).toBe(4);
   expect(missionCost(plan, shownSteps(plan, { agents: [], tasks: tasks.slice(2) }, []))).toBe(3);
 });
+
+test('no step of a stopped mission runs or waits for anybody', () => {
+  const steps = (['done', 'running', 'checking', 'checkpoint', 'pending', 'failed'] as const).map((status) =>
+    step(status, { status }),
+  );
+  const shown = shownSteps({ ...mission(0, steps), status: 'stopped' }, { agents: [], tasks: [] }, []);
+  const labels = shown.map(({ badge }) => badge.label);
+  expect(labels).toEqual(['fertig', 'beendet', 'beendet', 'beendet', 'offen', 'gescheitert']);
+});

@@ -3,7 +3,7 @@ import type { MissionStepView, MissionView } from '@norv/shared/records/mission'
 import type { Task } from '@norv/shared/records/task';
 import type { MissionMarker } from '../../client/decisions.ts';
 import { byId } from '../../client/lookup.ts';
-import { MISSION_STEP_STATUS, type StatusInfo } from '../../widgets/status.tsx';
+import { MISSION_STATUS_INFO, MISSION_STEP_STATUS, type StatusInfo } from '../../widgets/status.tsx';
 
 export interface StepBadge extends StatusInfo {
   costEur: number;
@@ -30,6 +30,12 @@ function stepStatus(
   return MISSION_STEP_STATUS[status];
 }
 
+/** The steps of a stopped mission keep the status in which the stop met them, but nothing happens to them any more. */
+function statusAfterStop({ status }: MissionStepView): StatusInfo {
+  const isInterrupted = status === 'running' || status === 'checking' || status === 'checkpoint';
+  return isInterrupted ? MISSION_STATUS_INFO.stopped : MISSION_STEP_STATUS[status];
+}
+
 /** A step that still belongs to the plan, as the card shows it. */
 export interface ShownStep {
   step: MissionStepView;
@@ -43,7 +49,7 @@ export interface ShownStep {
 
 /** The steps that weren't replaced, in order: each one's number is its place, counted from 1. */
 export function shownSteps(
-  { steps }: MissionView,
+  { status, steps }: MissionView,
   { agents, tasks }: { agents: readonly Agent[]; tasks: readonly Task[] },
   markers: readonly MissionMarker[],
 ): ShownStep[] {
@@ -52,11 +58,12 @@ export function shownSteps(
   return live.map((step) => {
     const task = byId(tasks, step.taskId);
     const marker = markers.find(({ stepId }) => stepId === step.id);
+    const badge = missionStepBadge(step, task, marker);
     return {
       step,
       agent: byId(agents, step.agentId) ?? (step.agentId ? undefined : byName(agents, step.agentName)),
       task,
-      badge: missionStepBadge(step, task, marker),
+      badge: status === 'stopped' ? { ...badge, ...statusAfterStop(step) } : badge,
       after: step.dependsOn.flatMap((id) => numbers.get(id) ?? []).sort((a, b) => a - b),
     };
   });
@@ -68,7 +75,7 @@ function byName(agents: readonly Agent[], name: string): Agent | undefined {
   return agents.find((agent) => agent.name.trim().toLowerCase() === wanted);
 }
 
-/** What the mission has cost, with the present costs of its tasks in place of older ones. It never goes down by that. */
+/** The mission's costs, with the present costs of its tasks in place of older ones. Never less than the stored sum. */
 export function missionCost({ costEur }: MissionView, steps: readonly ShownStep[]): number {
   const newer = steps.reduce((sum, { step, badge }) => sum + badge.costEur - step.costEur, 0);
   return Math.max(costEur, costEur + newer);

@@ -8,7 +8,7 @@ export interface WishFormProps {
   text: string;
   onText: (text: string) => void;
   decision: Decision;
-  /** What the button says that sends the text. */
+  /** The label of the button that sends the text. */
   send: string;
   onSend: () => void;
   /** The cursor goes there at once. */

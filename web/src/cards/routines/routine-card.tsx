@@ -24,7 +24,7 @@ import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardError, CardTitle } from '../parts.tsx';
 import { ProposalActions } from '../proposals/proposal-actions.tsx';
 import { useDecision } from '../use-decision.ts';
-import { routineBadge, routineCosts, routineText } from './routine-words.ts';
+import { restsAtNight, routineBadge, routineCosts, routineText } from './routine-words.ts';
 import { RoutineWebhookPanel } from './webhook-panel.tsx';
 
 interface RoutineEdits {
@@ -164,7 +164,7 @@ function RoutineView({ card, agentName }: { card: CardOf<'routine'>; agentName: 
             <When aria-hidden className="size-3.5 text-text-3" />
             <span className="font-mono text-label wrap-anywhere">{card.scheduleText}</span>
           </span>
-          {!byWebhook && !card.alsoAtNight && card.runsPerDay >= 1 && (
+          {restsAtNight(card) && (
             <span className="flex items-center gap-1.5 text-label text-text-3">
               <MoonIcon aria-hidden className="size-3" />
               ruht 22–07 Uhr

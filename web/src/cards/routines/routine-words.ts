@@ -11,7 +11,7 @@ const OFTEN = 48;
 
 const whole = new Intl.NumberFormat('de-DE', { useGrouping: 'always' });
 
-/** What became of a proposed routine; once it is set up, as it stands now. */
+/** The outcome of the proposal, or the routine's present state once that has changed. */
 export function routineBadge(
   { status, changed }: RoutineCardRecord,
   live: RoutineStatus | undefined,
@@ -30,7 +30,7 @@ export function routineBadge(
   }
 }
 
-/** What happens each time. */
+/** Says what happens each time the routine runs. */
 export function routineText({ kind, trigger }: RoutineCardRecord, agentName: string): string {
   if (kind === 'agent') {
     const content = trigger === 'webhook' ? ' und bekommt den Inhalt des Aufrufs mit' : '';
@@ -41,9 +41,19 @@ export function routineText({ kind, trigger }: RoutineCardRecord, agentName: str
     : `${agentName} schickt jedes Mal genau diesen Text`;
 }
 
+/** Only intervals pause between 22 and 7 o'clock. Fixed times, whose text names them as "08:00", always run. */
+export function restsAtNight({
+  trigger,
+  alsoAtNight,
+  runsPerDay,
+  scheduleText,
+}: Pick<RoutineCardRecord, 'trigger' | 'alsoAtNight' | 'runsPerDay' | 'scheduleText'>): boolean {
+  return trigger !== 'webhook' && !alsoAtNight && runsPerDay >= 1 && !/\d:\d/.test(scheduleText);
+}
+
 export interface RoutineCosts {
   text: string;
-  /** It would run very often. */
+  /** Whether the routine would run very often. */
   warn: boolean;
 }
 
@@ -73,7 +83,7 @@ export function maskedUrl(url: string): string {
   return end.includes('/') ? url : `${url.slice(0, -8)}••••••••`;
 }
 
-/** What a received call was about, as far as it says so. */
+/** The kind of a received call, as far as its headers name one. */
 export function eventKind({ headers, contentType, method }: RoutineEvent): string {
   return (
     headers['x-github-event'] || headers['x-gitlab-event'] || contentType?.split(';')[0]?.trim() || method

@@ -49,7 +49,7 @@ function registerImports(route: Route, engine: Engine): void {
   const { skills } = engine;
   const paths = (body: unknown) => textList(body, 'paths') ?? [];
 
-  // They lie in the home folder of whoever runs the daemon.
+  // These skills lie in the home folder of the daemon's user.
   route('GET', '/api/skills/import/claude', ({ user }) => {
     ownerOnly(user);
     return skills.claudeFinds();
@@ -127,7 +127,7 @@ function registerAgentTools(route: Route, engine: Engine): void {
   });
 }
 
-/** What the agent may use for this person. */
+/** The connections and skills that the agent may use for this person. */
 function agentTools(engine: Engine, agentId: string, user: string): AgentTools {
   mustExist(engine, agentId);
   return {

@@ -1,4 +1,4 @@
-/** What the agent of a step is told. */
+/** Builds the task description and the context for the agent of a step. */
 
 import { CEO_ID } from '@norv/shared/people';
 import type { Mission, MissionStep } from '@norv/shared/records/mission';
@@ -30,7 +30,7 @@ export function briefFor(engine: BriefEngine, mission: Mission, step: MissionSte
   );
 }
 
-/** What the step's task may know of the conversation in which the mission was given. */
+/** The excerpt that the step's task gets from the conversation in which the mission was given. */
 export function contextFor(engine: BriefEngine, { chatId }: Mission): string {
   return lines(
     `Von ${ceoName(engine)} (CEO) für ein Vorhaben geplant. Auszug aus seinem Gespräch mit dem Nutzer:`,

@@ -1,4 +1,4 @@
-/** What people decide: on the plan, on the questions of a running mission, and to stop one. */
+/** People's decisions on a plan and on the questions of a running mission, and the stop of a mission. */
 
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
@@ -165,7 +165,7 @@ interface Answer {
   decision: CheckDecision['decision'];
 }
 
-/** What each kind of question does with every answer but "Beenden". */
+/** Handles every answer but "Beenden", by the kind of question. */
 const ANSWERS: Record<CheckCard['kind'], (answer: Answer) => void> = {
   checkpoint: (answer) => {
     const { store } = answer.engine;

@@ -29,7 +29,7 @@ export interface PlannedStep {
   checkpoint: boolean;
 }
 
-/** What the steps of a plan may refer to. */
+/** The agents and steps that the steps of a plan may refer to. */
 interface PlanContext {
   /** Who sees the agents that may be planned. */
   principal: Principal;

@@ -61,7 +61,7 @@ export function readActive(store: Store, missionId: string): Mission | null {
   return select(store, `WHERE id = ? AND ${IS_ACTIVE}`, missionId)[0] ?? null;
 }
 
-/** What a person sees in lists, newest change first. Missions of deleted chats and replaced plans are missing. */
+/** The missions that a person's lists show, newest change first, without those of deleted chats and replaced plans. */
 export function missionsFor(store: Store, person: string, limit: number): Mission[] {
   return select(
     store,

@@ -21,7 +21,7 @@ export interface RoutineScene extends TestEngine {
   tick(...wallTimes: string[]): void;
   /** The slots, oldest first: "05 08:00 ok", or with a reason "05 08:00 skipped: …". */
   slots(id: string): string[];
-  /** What stands in the chat. */
+  /** The chat's messages. */
   said(): string[];
   audited(action: string): unknown[];
 }

@@ -52,7 +52,7 @@ function tickTime(routines: Routines, routine: Routine, times: TickTimes, missed
   const due = times.due(routine, schedule, anchor);
   const isNewAndDue = schedule.kind === 'times' && due && due.planned > new Date(routine.created);
   if (!anchor && !isNewAndDue) {
-    // What lies before the first tick doesn't count.
+    // Times before the first tick don't count.
     store.writeHeartbeat(anchorKey(id), due?.slot ?? null, now.toISOString());
     return;
   }

@@ -1,4 +1,4 @@
-/** What a routine's fields may hold, and how the values of agents and people are read. */
+/** The limits of a routine's fields, and the readers for the values that agents and people send. */
 
 import type { RoutineKind } from '@norv/shared/records/routine';
 import { cut, singleLine } from '@norv/shared/text';

@@ -1,4 +1,4 @@
-/** What an agent reads when a routine wakes it. */
+/** The prompt with which a routine wakes its agent. */
 
 import type { Routine, RoutineEvent } from '@norv/shared/records/routine';
 import { nowText, secondTimeText, shortTimeText } from '#base/time/berlin-time.ts';

@@ -177,7 +177,7 @@ export class Skills {
     return install(this.#store, this.#catalogDir, slug, userId);
   }
 
-  /** What a catalogue skill contains, or null if there is none of that name. */
+  /** Describes a catalogue skill, or returns null if there is none of that name. */
   catalogInfo(slug: string): CatalogInfo | null {
     return catalogInfo(this.#catalogDir, slug);
   }

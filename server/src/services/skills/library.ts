@@ -23,7 +23,7 @@ import { isVisibleTo, type SkillRow, type SkillRows, type VersionInfo } from './
 /** Writes an entry of the audit log. */
 export type Audit = (actor: string, action: string, object: string | null, data?: unknown) => void;
 
-/** What the files of this folder work on. */
+/** The database access that the files of this folder share. */
 export interface SkillStore {
   rows: SkillRows;
   audit: Audit;

@@ -88,7 +88,7 @@ export function changeSkillsTool(host: Host, ceo: Agent, chat: Chat, wake?: () =
   };
 }
 
-/** What shall change at one skill. Agents that already are as wished are left out. */
+/** The changes to one skill. Agents that already are as wished are left out. */
 interface Wish {
   skill: Skill;
   add: Agent[];

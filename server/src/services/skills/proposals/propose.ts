@@ -27,7 +27,7 @@ import { textLine } from './texts.ts';
 const MAX_SKILLS_SH = 4;
 const ERROR_MAX = 200;
 
-/** What a proposal adds to an item after its skill is known. */
+/** The fields that a proposal adds to an item after its skill is known. */
 type SkillPart = Omit<SkillProposalItem, 'agentIds' | 'givesShell' | 'status' | 'teamShell'> & {
   /** Whether the skill is, or can become, the team's. */
   forTeam: boolean;

@@ -80,7 +80,7 @@ export interface PairingWaits {
   hint: string;
 }
 
-/** What a phone sends to a new desktop that shows its rendezvous key. */
+/** The message with which a phone invites a new desktop that shows its rendezvous key. */
 export interface RendezvousMessage {
   link: string;
   server?: string;

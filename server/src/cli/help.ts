@@ -11,7 +11,7 @@ export interface Command {
 
 const GROUPS = ['Einrichten', 'Betrieb', 'Daten', 'Sonst'] as const;
 
-/** What `norvd help` lists, and the documentation's command reference. */
+/** The commands that `norvd help` and the documentation's command reference list. */
 export const COMMANDS: readonly Command[] = [
   {
     group: 'Einrichten',

@@ -21,7 +21,7 @@ const KIND_LABELS: Record<InstallKind, string> = {
 const NOT_RUNNING = 3;
 const LABEL_WIDTH = 13;
 
-/** What `GET /api/version` answers. */
+/** The answer of `GET /api/version`. */
 interface RunningVersion extends VersionInfo {
   mode: string;
   visibility: string;

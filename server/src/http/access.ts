@@ -107,7 +107,7 @@ export function deviceOf(access: Access | null): Device | null {
   return access?.kind === 'device' ? access.device : null;
 }
 
-// What handlers ask before they act.
+// Checks for handlers, which call them before they act.
 
 /** To be asked again after a body: its sender decides how long it takes, and may have been taken out meanwhile. */
 export function mustBePaired(

@@ -7,7 +7,7 @@ import type { Access, HttpContext } from './context.ts';
 import { header } from './request.ts';
 import type { ViewSessions } from './view-sessions.ts';
 
-/** What is reached under `/file`. Without a signature nobody learns that any of it is there. */
+/** The paths that can be reached under `/file`. Without a signature, all of them answer as if they did not exist. */
 const FILE_PATHS: readonly RegExp[] = [
   /^\/api\/data\/(import|summary)$/,
   /^\/api\/tasks\/[^/]+\/file$/,

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 const FILE = 'cli.token';
 
-/** What proves that a request comes from the command line on this machine; another one at each start. */
+/** The token by which the daemon recognises the command line of this machine. Each start makes a new one. */
 export function newCliToken(): string {
   return randomBytes(24).toString('base64url');
 }

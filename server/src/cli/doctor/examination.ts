@@ -11,13 +11,13 @@ export interface Finding {
   text: string;
 }
 
-/** What `GET /api/health` answers. */
+/** The answer of `GET /api/health`. */
 export interface Health {
   version?: string;
   runtime?: Pick<RuntimeStatus, 'name' | 'ready' | 'hint'>;
 }
 
-/** What all checks know, and what the earlier ones found out for the later. */
+/** The facts that all checks share, and those that earlier checks find out for later ones. */
 export interface Examination {
   readonly installation: Installation;
   readonly api: Api;

@@ -27,7 +27,7 @@ export interface StackValues {
 const BRIDGE_ADDRESS = '172.17.0.1';
 const HOOK_ID = /^[\w-]+$/;
 
-/** What the Caddy file of a server needs, from the entries of its environment file. */
+/** The values for the Caddy file of a server, from the entries of its environment file. */
 export function stackValues(entries: EnvEntries): StackValues {
   const openings = openingsOf(entries);
   return {

@@ -59,7 +59,7 @@ function audited(action: string): { object: string | null; data: unknown }[] {
 const status = (code: number, message: string | RegExp = '') =>
   expect.objectContaining({ status: code, message: expect.stringMatching(message) });
 
-/** What the operation refuses with. */
+/** The error with which the operation refuses. */
 function refusal(operation: () => unknown): unknown {
   try {
     return { result: operation() };
@@ -162,7 +162,7 @@ test('a new device waits until somebody lets it in, however often it asks', () =
     request: { id, name, expires },
     hint: `Bestätige „Gerät“ auf einem schon verbundenen Gerät (Push) oder per SSH mit: norvd devices approve ${id}`,
   });
-  // It was loaded anew and calls itself something else: one of the two can be paired.
+  // The page was reloaded and gives another name, so there are two requests. Only one of them can be paired.
   devices.pair({ ...browser, name: 'Browser' });
   expect(heard).toEqual(['Gerät', 'Browser']);
   const [, second] = devices.openRequests(null);

@@ -274,7 +274,7 @@ export class Devices {
     return this.#existing(deviceId);
   }
 
-  /** What is missing stays, null takes away. What was done before a value is refused stays done. */
+  /** Missing values stay as they are, and null removes one. When a value is refused, those before it are already stored. */
   update(
     deviceId: string,
     change: { pushToken?: string | null; pubkey?: string | null; push?: object },
@@ -318,7 +318,7 @@ export class Devices {
     this.#tell(() => this.onRevoked(device.id));
   }
 
-  /** What a device is told that has to be let in first; null once it was. */
+  /** The answer to a device that still needs approval on another one; null once it was approved. */
   #waiting(invitation: OpenInvitation, newcomer: Newcomer): PairingResult | null {
     const known = this.#requests.find(invitation, newcomer);
     if (known?.status === 'approved') return null;
@@ -399,7 +399,10 @@ export class Devices {
     this.#tell(() => this.onChange());
   }
 
-  /** It is stored already, and a new token is in this one answer: whoever hears of it can't make it fail. */
+  /**
+   * Calls a listener after a change was stored. Its failure is only logged: a new device's token is in this one answer,
+   * which must not get lost.
+   */
   #tell(listener: () => void): void {
     try {
       listener();

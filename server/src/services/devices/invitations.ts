@@ -11,7 +11,7 @@ const SETUP_MAX_MS = 24 * 60 * MINUTE;
 const SETUP_MIN_LENGTH = 12;
 const MOST_OPEN = 5;
 
-/** What somebody needs to pair a device. */
+/** The two forms of an invitation with which a device can be paired. */
 export interface Invitation {
   /** For a link. */
   secret: string;

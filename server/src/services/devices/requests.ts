@@ -4,7 +4,7 @@ import { HttpError } from '#base/http-error.ts';
 import { id } from '#db/store/core.ts';
 import type { Audit, Invitations, OpenInvitation } from './invitations.ts';
 
-/** What a new device says of itself. */
+/** The details that a new device gives about itself. */
 export interface Newcomer {
   name: string;
   platform: string;

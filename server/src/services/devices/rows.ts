@@ -151,8 +151,8 @@ export class DeviceRows {
   }
 
   /**
-   * What is on record about a pairing. No index leads there and the log grows for years, so it is read from its end: to
-   * be asked only for devices that are new.
+   * The audit entry of a pairing. The log has no index for it and grows for years, so the search starts at its end. Call
+   * this only for new devices.
    */
   pairingRecord(deviceId: string): { time: string; data: string | null } | null {
     const sql = `SELECT time, data FROM audit WHERE action = 'device.paired' AND object = ?

@@ -47,7 +47,7 @@ export interface PushConfig {
 
 type PushEngine = Pick<Engine, 'store' | 'bus' | 'devices'>;
 
-/** What waits for one device. */
+/** The notifications that wait for one device. */
 interface Batch {
   entries: Entry[];
   timer: NodeJS.Timeout;
@@ -116,7 +116,7 @@ export class PushService {
     return this.#delivery.last;
   }
 
-  // What happened
+  // Events to notify about
 
   /** Notifies the addressees of a message that would not be announced by itself. */
   notice(message: Message): void {

@@ -10,7 +10,7 @@ import { type Daemon, internalCall } from './internal-call.ts';
 const PATH_MAX = 16_000;
 /** Some proxies and servers decode these, and would then see another path than the one checked here. */
 const HIDDEN_SEPARATOR = /\\|%(2e|2f|5c)/i;
-/** What Node's HTTP client refuses in a path. */
+/** Characters that Node's HTTP client refuses in a path. */
 const UNSENDABLE = /[^\x21-\xff]/;
 const ATTACHMENTS = /^\/api\/chats\/[^/?#]+\/attachments$/;
 const HEADER_MAX = 500;

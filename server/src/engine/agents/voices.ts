@@ -27,8 +27,10 @@ export function voiceForNew(
   const { voices, config } = engine;
   const choose = async () => {
     const choice = await voices.forProposal(name, wish);
-    if (choice && isThere(engine, id))
-      config.setVoice(id, { provider: choice.provider, voice: choice.id }, 'system');
+    if (!choice || !isThere(engine, id)) return;
+    // Somebody may have chosen one meanwhile.
+    if (config.voice(id)?.voice) return;
+    config.setVoice(id, { provider: choice.provider, voice: choice.id }, 'system');
   };
   engine.newVoiceRunning = engine.newVoiceRunning
     .then(choose)

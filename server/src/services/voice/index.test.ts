@@ -174,6 +174,21 @@ describe('the voice of a call', () => {
     expect(config.voice(ada.id)).toMatchObject({ provider: 'telnyx', voice: 'x' });
   });
 
+  it('stays the one that a person chose while the daemon was still choosing', async () => {
+    const { engine, voices, config, agents } = connected('Ada');
+    const [ada] = agents as [Agent];
+    const chosen = { provider: 'telnyx', voice: 'x' };
+    config.setVoice(ada.id, chosen, 'human');
+    await engine.newVoiceRunning;
+    expect(config.voice(ada.id)).toMatchObject(chosen);
+
+    config.setVoice(ada.id, { provider: null, voice: null }, 'human');
+    const call = voices.forAgent(ada);
+    config.setVoice(ada.id, chosen, 'human');
+    expect(await call).toMatchObject({ providerId: OWN });
+    expect(config.voice(ada.id)).toMatchObject(chosen);
+  });
+
   it('has a substitute from another provider', async () => {
     const { engine, voices, config, agents } = connected('Ada');
     const [ada] = agents as [Agent];

@@ -144,8 +144,10 @@ function withProvider(voices: Voices, providerId: string, voice: string) {
 
 /** Writes the chosen voice into the agent's file, so that no other agent gets it. A failure does not disturb the call. */
 function keepVoice(voices: Voices, agent: Agent, { provider, id: voice }: VoiceCandidate): void {
+  const { config } = voices.engine;
   try {
-    voices.engine.config.setVoice(agent.id, { provider, voice }, 'system');
+    // Somebody may have chosen one while the lists were loading.
+    if (!config.voice(agent.id)?.voice) config.setVoice(agent.id, { provider, voice }, 'system');
   } catch (error) {
     console.warn(`[norvd] Stimme für ${agent.name} nicht gespeichert: ${errorText(error)}`);
   }

@@ -61,7 +61,9 @@ export class HubLink {
     socket.on('upgrade', (response) => {
       bytesRead = () => response.socket.bytesRead;
     });
-    socket.on('error', (error) => this.#report(problemText(error)));
+    socket.on('error', (error) => {
+      this.#report(this.#session ? `Fehler der Verbindung: ${error.message}` : problemText(error));
+    });
     socket.on('open', () => {
       if (this.#isStopped) return;
       this.#failures = 0;
@@ -105,11 +107,12 @@ export class HubLink {
   }
 }
 
+/** Why a connection could not be made. */
 function problemText(error: unknown): string {
   const [, status] = /^Unexpected server response: (\d+)$/.exec(errorText(error)) ?? [];
   return status
     ? `Der Hub lehnt die Verbindung ab (HTTP ${status})`
-    : `Verbindung zum Hub: ${errorText(error)}`;
+    : `Hub nicht erreichbar: ${errorText(error)}`;
 }
 
 function endWhenSilent(socket: WebSocket, session: HubSession, bytesRead: () => number): void {

@@ -1,8 +1,9 @@
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer } from 'node:net';
-import { expect, onTestFinished, test } from 'vitest';
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { HttpAnswer } from '../messages.ts';
-import { connectedNode } from './testing.ts';
+import { connectedNode, testHub, testMachine } from './testing.ts';
 
 type Answer = (answer: Omit<HttpAnswer, 'id'>) => void;
 
@@ -70,4 +71,29 @@ test('a tunnel leads to the ports of containers only, also of one that has just 
   );
   machine.docker.add('norv-a', { ports: `127.0.0.1:${port}->6080/tcp` });
   expect(await Promise.all([ask(), ask()])).toEqual(['hello early', 'hello early']);
+});
+
+test('a connection over which nothing comes any more is made anew', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const hub = await testHub();
+  const machine = testMachine();
+  const connected = once(hub.server, 'connection');
+  await machine.start(hub.url);
+  const [socket] = await connected;
+  const pass = async (checks: number) => {
+    for (let i = 0; i < checks; i++) {
+      vi.advanceTimersByTime(30_000);
+      await wait(50);
+    }
+  };
+  const losses = () => machine.log.filter((line) => line.startsWith('Verbindung'));
+  await pass(6);
+  expect(losses()).toEqual([]);
+  // A sleeping machine neither reads nor closes the connection.
+  socket.pause();
+  const again = once(hub.server, 'connection');
+  await pass(5);
+  expect(losses()).toEqual(['Verbindung zum Hub getrennt — neuer Versuch in 1 s']);
+  await again;
 });

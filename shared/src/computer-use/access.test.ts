@@ -43,6 +43,7 @@ test.each([
   ['finder ', ['Finder'], true],
   ['Keychain Access', ['keychain access', '*'], false],
   ['Electron', ['*'], false],
+  ['Passwo\u0308rter', ['*'], false],
 ])('the app "%s" with the list %j is allowed: %s', (app, list, allowed) => {
   expect(appAllowed(app, list)).toBe(allowed);
 });

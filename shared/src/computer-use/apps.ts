@@ -1,4 +1,4 @@
-/** Checks against the fixed app lists. Names and bundle ids are compared without regard to case. */
+/** Checks against the fixed app lists. Like a Mac, they ignore case and how an umlaut is composed. */
 
 import {
   BLOCKED_APP_NAMES,
@@ -15,23 +15,23 @@ import {
 /** The entry of an app list that stands for every app that is neither blocked nor explicit-only. */
 export const ALL_APPS = '*';
 
-const BLOCKED = new Set(BLOCKED_APP_NAMES.map(lowerCase));
-const EXPLICIT_ONLY = new Set(EXPLICIT_ONLY_APP_NAMES.map(lowerCase));
-const TERMINALS = new Set(TERMINAL_APP_NAMES.map(lowerCase));
+const BLOCKED = new Set(BLOCKED_APP_NAMES.map(comparable));
+const EXPLICIT_ONLY = new Set(EXPLICIT_ONLY_APP_NAMES.map(comparable));
+const TERMINALS = new Set(TERMINAL_APP_NAMES.map(comparable));
 
 export function isBlockedApp(name: string): boolean {
-  return BLOCKED.has(lowerCase(name.trim()));
+  return BLOCKED.has(comparable(name.trim()));
 }
 
 export function isTerminalApp(name: string): boolean {
-  return TERMINALS.has(lowerCase(name));
+  return TERMINALS.has(comparable(name));
 }
 
 /** Whether an agent with this app list may operate the app. */
 export function appAllowed(app: string, list: readonly string[]): boolean {
   if (isBlockedApp(app)) return false;
-  const name = lowerCase(app.trim());
-  if (list.some((entry) => lowerCase(entry) === name)) return true;
+  const name = comparable(app.trim());
+  if (list.some((entry) => comparable(entry) === name)) return true;
   return list.includes(ALL_APPS) && !EXPLICIT_ONLY.has(name);
 }
 
@@ -50,16 +50,16 @@ export const isScriptingBundle = bundleMatcher(
 );
 
 function bundleMatcher(bundles: readonly string[], prefixes: readonly string[], words: readonly string[]) {
-  const ids = new Set(bundles.map(lowerCase));
-  const starts = prefixes.map(lowerCase);
+  const ids = new Set(bundles.map(comparable));
+  const starts = prefixes.map(comparable);
   return (bundleId: string | null | undefined): boolean => {
-    const id = lowerCase(bundleId ?? '');
+    const id = comparable(bundleId ?? '');
     return (
       ids.has(id) || starts.some((start) => id.startsWith(start)) || words.some((word) => id.includes(word))
     );
   };
 }
 
-function lowerCase(text: string): string {
-  return text.toLowerCase();
+function comparable(text: string): string {
+  return text.normalize('NFC').toLowerCase();
 }

@@ -161,7 +161,7 @@ async function writeClipboard(call: ClipboardCall): Promise<object> {
   mustNotHandBack(call);
   const content = text(await readJson(request), 'text', CHECKED_LATER);
   if (content.length > CLIPBOARD_MAX) throw new HttpError(413, 'Zu viel Text für die Zwischenablage');
-  // It may have been handed back while the text was on its way.
+  // The person may have handed the screen back while the text was on its way.
   mustNotHandBack(call);
   call.mustControl();
   await handBacks.clipboardWrite(key, computer.clipboard(key, content));

@@ -1,7 +1,7 @@
 import type { ClipboardContent, Pasted, PasteKind } from '#services/computers/clipboard.ts';
 import type { Chord, KeyPress, NorvKeys, Shortcut } from './keys.ts';
 
-/** What comes from the person's own device: a text, a picture or files. Without any of them it is empty. */
+/** Content from the person's own device: a text, a picture or files. Empty if all of them are missing. */
 export interface DeviceContent {
   text?: string;
   image?: NamedBlob;
@@ -12,7 +12,7 @@ export interface DeviceContent {
 
 export type NamedBlob = Blob & { readonly name?: string };
 
-/** What the page does for the queue. */
+/** The services that the page provides to the queue. */
 export interface ViewHost {
   keys: NorvKeys;
   mac: boolean;
@@ -25,7 +25,7 @@ export interface ViewHost {
    * be reached.
    */
   ask<T>(path: string, body?: string | Blob): Promise<T>;
-  /** What the device's clipboard holds, which a browser may refuse to say. */
+  /** Reads the device's clipboard. A browser may refuse this. */
   readDevice(): Promise<DeviceContent>;
   toDevice(content: ClipboardContent): void;
   note(text: string, error?: boolean): void;
@@ -48,13 +48,13 @@ export function inputQueue(host: ViewHost) {
   const PASTE_EVENT_MS = 200;
   /** The computer tells of the clipboard's change by a paste as of any other. */
   const ECHO_MS = 1500;
-  /** What was pasted has to be there before the next key. */
+  /** The pause after a paste, so that the next key arrives behind the pasted content. */
   const AFTER_PASTE_MS = 30;
   /** A terminal fetches the clipboard in the background, so an Enter could overtake the pasted command. */
   const AFTER_TERMINAL_PASTE_MS = 300;
   const COPY_MS = 3000;
   const COPY_WAIT_MS = 3500;
-  /** What was copied has to be in the clipboard before it is fetched. */
+  /** The time that a program gets to fill the clipboard after a copy. */
   const AFTER_COPY_MS = 250;
   const QUEUE_MAX = 100;
   /** The value of `lastStamp` after a copy by key. No checksum equals it, so `watch` fetches the clipboard again. */
@@ -159,7 +159,7 @@ export function inputQueue(host: ViewHost) {
     else act();
   }
 
-  /** What comes after a copy pastes what was copied, not what the device held before. */
+  /** Whether a copy is still pending. A paste behind it must paste the copied content, not the device's older one. */
   function copiesAhead(): boolean {
     return (pasting !== 0 && pasting === copyRun) || queued.some(({ copies }) => copies);
   }
@@ -240,7 +240,7 @@ export function inputQueue(host: ViewHost) {
     }
   }
 
-  /** What came after it waits for the paste, or goes on at once when there is none. */
+  /** Starts the paste. Later input waits until it has ended, or goes on at once if nothing was pasted. */
   function handOver(mapping: Shortcut, content: DeviceContent): void {
     const before = runs;
     if (host.live()) act(mapping, content);

@@ -12,7 +12,7 @@ export interface KeyPress {
 /** Keys that are pressed together, as X11 keysyms. */
 export type Chord = number[];
 
-/** What a shortcut becomes on the computer, and whether it moves the clipboard. */
+/** The keys to press on the computer for a shortcut, and whether they move the clipboard. */
 export interface Shortcut {
   steps: Chord[];
   paste?: boolean;
@@ -23,7 +23,7 @@ export interface Shortcut {
 /** Null leaves the key to the VNC client, `skip` to the person's own device. */
 export type Mapping = Shortcut | { skip: true } | null;
 
-/** What the person holds down. */
+/** The modifier keys that the person holds down. */
 export interface Held {
   shift: boolean;
   ctrl: boolean;

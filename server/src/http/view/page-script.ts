@@ -3,7 +3,7 @@ import type { ClipboardContent } from '#services/computers/clipboard.ts';
 import type { DeviceContent, inputQueue } from './input-queue.ts';
 import type { Held, NorvKeys } from './keys.ts';
 
-/** What the page uses of the VNC client. */
+/** The part of the VNC client that the page uses. */
 interface VncClient extends EventTarget {
   viewOnly: boolean;
   scaleViewport: boolean;
@@ -21,7 +21,7 @@ declare global {
     norvKeys: NorvKeys;
     /** The way to the phone's app around the page. */
     ReactNativeWebView?: { postMessage(text: string): void };
-    /** What the phone's app calls. */
+    /** The functions that the phone's app calls. */
     norvNative?: object;
   }
 }
@@ -282,7 +282,7 @@ export function viewScript(RFB: VncClientClass, makeQueue: typeof inputQueue, ba
     if (!written) throw new Error('Not written');
   }
 
-  // What the apps around the page say.
+  // Messages from the apps that embed the page.
 
   window.addEventListener('message', ({ source, origin, data }) => {
     if (source !== window.parent || origin !== location.origin || typeof data !== 'object' || !data) return;

@@ -19,8 +19,8 @@ import { fieldsOf, fieldsPreview, firstText, shorten, textOf } from './text.ts';
 export const APPS_PREFIX = 'mcp__apps__';
 
 /**
- * What a tool call does, from its name and input alone. It never fails: what may not happen is `blocked`, and what
- * no rule knows is an uncertain change outside.
+ * Judges the effect of a tool call by its name and input alone. Never fails: a forbidden call is `blocked`, and a tool
+ * that no rule knows counts as an uncertain change outside.
  */
 export function classify(tool: string, input: unknown, ctx: ClassificationContext): Classification {
   const judge = HARNESS_TOOLS.get(tool);

@@ -9,7 +9,7 @@ import { absoluteBrowserFilename } from './browser.ts';
 import { type Decision, decide } from './decide.ts';
 import type { Classification, GrantOffer } from './record.ts';
 
-/** What comes before the agent's level. */
+/** The rules that apply before the agent's level. */
 export interface Rules {
   /** The person's sentence that makes this call ask. */
   askRule: Pick<ApprovalRule, 'sentence'> | null;

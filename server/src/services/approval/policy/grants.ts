@@ -6,7 +6,7 @@ import { fieldsOf, textOf, withoutTrailingSlashes } from './text.ts';
 
 const COMPUTER_USE = 'mcp__computer_use__';
 
-/** What a card may remember: for this action, until the task ends, or always for this agent. */
+/** The grant that a card offers: for this action, until the task ends, or always for this agent. */
 export function grantFor(tool: string, input: unknown, k: Classification): GrantOffer {
   if (k.grant) return k.grant;
   // With "announce" the agent names the effect itself: remembering would cover whatever it names next.
@@ -19,7 +19,7 @@ export function grantFor(tool: string, input: unknown, k: Classification): Grant
   return remembered(tool, name + (REACH[k.effect] ?? ''));
 }
 
-/** What a remembered call may vary. */
+/** The parts that may differ in later calls under the same grant, as its label names them. */
 const REACH: Readonly<Partial<Record<Effect, string>>> = {
   communicate: ' — jeder Empfänger, jeder Inhalt',
   publish: ' — jeder Inhalt',

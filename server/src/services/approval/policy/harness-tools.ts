@@ -125,7 +125,7 @@ function shell(tool: string, input: Fields, ctx: ClassificationContext): Classif
       effect: 'internal',
       title: `Befehl im Computer: ${shorten(command, 60) || tool}`,
       preview: text(command),
-      // It covers every later command, so it is never remembered for good.
+      // The grant covers every later command, so it is never remembered for good.
       grant: { key: 'Bash', label: 'Befehle im Computer des Agenten', scopes: ['once', 'task'] },
     };
   }

@@ -1,11 +1,10 @@
 import { type MailRole, mailRole } from './mail-fields.ts';
 
 /**
- * What may stand before an "@", with the rest of the address where it is one. Taking the other words along keeps
- * the search linear in long texts.
+ * Matches whole email addresses, and also plain words. Matching the words too keeps the search linear in long texts.
  */
 const WORD_OR_EMAIL = /[\p{L}\p{M}\p{N}._%+-]+(?:@[\p{L}\p{M}\p{N}.-]+\.[\p{L}\p{M}]{2,})?/gu;
-/** What is left of an address of any other form, as with quotes or rarer signs before its "@". */
+/** Matches the domain of an address that has quotes or rare signs before its "@". */
 const OTHER_EMAIL = /@\s*[^\s@,;<>"/]*\.\p{L}{2,}/gu;
 
 /** Addresses in these texts receive nothing: a signature in the body, the sender, and ids that look like addresses. */

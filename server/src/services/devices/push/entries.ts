@@ -172,10 +172,14 @@ function categoryOf(card: Card, hasTasksView: boolean): string | undefined {
   }
 }
 
-/** A message without its Markdown, as far as a notification shows it. */
+/**
+ * A message without its Markdown, as far as a notification shows it. The same characters stay where they belong to the
+ * text, as in "plan_2026.pdf", "Rechnung #12" and "A > B".
+ */
 function plainText(text: string): string {
   const withoutCode = cut(text, 50 * READ_MAX).replace(/```[\s\S]*?(?:```|$)/g, '[Code]');
   return plainMentions(cut(withoutCode, READ_MAX))
     .replace(/!?\[([^\]\n]{0,200})\]\([^)\s]{0,1000}\)/g, '$1')
-    .replace(/[*_#>`]/g, '');
+    .replace(/^[^\S\n]*(?:#{1,6}|>+|\*)[^\S\n]+/gm, '')
+    .replace(/`|(?<! )\*+|\*+(?! )|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gu, '');
 }

@@ -94,6 +94,17 @@ test('in rounds people hear of each other and of what is meant for them, and mem
   expect(expo.notifications()).toMatchObject([{ to: mias.token, body: 'Ada: @Mia Reicht Freitag?' }]);
 });
 
+test('a message loses its markup and nothing else', async () => {
+  const { phone, post, shown } = await pushScene();
+  phone();
+  const text =
+    '## Stand\n> **Fertig:** `rechnung_2026_05.pdf` zu _Rechnung #12_\n* Soll > Haben, also 3 * 4 ***Euro*** mehr';
+  post({ text });
+  expect(await shown()).toEqual([
+    'Ada | Stand Fertig: rechnung_2026_05.pdf zu Rechnung #12 Soll > Haben, also 3 * 4 Euro mehr',
+  ]);
+});
+
 test('a finished task is one notification, with the files that its run adds while it waits', async () => {
   const { store, ada, chat, phone, post, push, expo, shown } = await pushScene();
   phone();

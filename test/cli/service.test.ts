@@ -13,6 +13,8 @@ describe.runIf(canBox())('the service', () => {
   test('on local Linux is a unit of systemd, whose complaint is passed on', async () => {
     box.write('/opt/norv/norv.env', 'NORV_MODE=local\nNORV_INSTANCE=zweite\n');
     box.answer([
+      // While the service ends, an agent's container is started again.
+      { call: '^docker ps', out: 'ddd\tzweite\n', from: 2 },
       { call: '^docker ps', out: 'aaa\tzweite\nbbb\t\nccc\tdefault\n' },
       { call: '^systemctl restart', code: 5, err: 'Unit norvd.service not found.\n' },
     ]);
@@ -21,6 +23,8 @@ describe.runIf(canBox())('the service', () => {
       expect.stringContaining('docker ps'),
       'docker stop aaa',
       'systemctl stop norvd',
+      expect.stringContaining('docker ps'),
+      'docker stop ddd',
     ]);
     expect(await box.norvd(['restart'])).toMatchObject({
       code: 1,

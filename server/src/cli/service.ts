@@ -31,14 +31,15 @@ export async function controlService(installation: Installation, action: Service
     }
     case 'mac':
       if (action !== 'start') await unloadLaunchAgent(DAEMON_LABEL);
-      if (action === 'stop') await stopAgentContainers(installation);
-      else await loadLaunchAgent(DAEMON_LABEL);
+      if (action !== 'stop') await loadLaunchAgent(DAEMON_LABEL);
       break;
     case 'source':
       throw new CliError(
         'Keine Norvd-Installation gefunden. Aus dem Quellcode: npm start startet norvd, Strg-C beendet es.',
       );
   }
+  // Until its end, the daemon starts the container of a working agent again.
+  if (action === 'stop') await stopAgentContainers(installation);
   ok(DONE[action]);
 }
 

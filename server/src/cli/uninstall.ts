@@ -83,6 +83,8 @@ async function removeService(installation: Installation, keepData: boolean): Pro
   if (isStack(installation.kind)) {
     await stopAgentContainers(installation);
     await ignoring(removeStack(installation, { volumes: !keepData }));
+    // Until its end, the daemon starts the container of a working agent again.
+    await stopAgentContainers(installation);
     units = Object.keys(systemdUnits(LINUX_COMMAND));
     await run('systemctl', ['disable', '--now', ...units.filter((unit) => unit.endsWith('.timer'))]);
   } else {

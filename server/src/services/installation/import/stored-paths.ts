@@ -6,8 +6,11 @@ import { tx } from '#db/tx.ts';
 
 /** The tables with absolute paths of files in the data folder. */
 const TABLES = ['attachments', 'artifact_versions', 'screens'] as const;
-/** The key under which the database remembers where the data folder was. */
-const FOLDER_KEY = 'data-folder';
+/**
+ * The key under which the database remembers its data folder. It is written when a start has given all folders and files
+ * there today's names.
+ */
+export const FOLDER_KEY = 'data-folder';
 
 /**
  * Lets the stored paths follow a data folder that has another path now: after an import from another machine, or because

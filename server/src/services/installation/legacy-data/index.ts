@@ -10,6 +10,7 @@ import { isUtf8 } from 'node:buffer';
 import {
   chmodSync,
   type Dirent,
+  existsSync,
   lstatSync,
   readdirSync,
   readFileSync,
@@ -20,13 +21,13 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join, relative } from 'node:path';
-import { errorText } from '@norv/shared/errors';
+import { errorCode, errorText } from '@norv/shared/errors';
 import { isRecord, parseJson } from '@norv/shared/json';
 import { moveInside, readInside, statusOf, TRASH, writeInside } from '#base/safe-fs/index.ts';
 import { migrateAgentMd, migrateDepartmentsYaml, migrateProjectMd } from './headers.ts';
 import { migrateFactLine, migrateObject, migratePrices, migrateQuestions } from './json.ts';
 import { type Names, PROJECT_FOLDERS, SETUP_CODE_KEYS, UPDATE_KEYS, WORK_FOLDERS } from './names.ts';
-import { findProjectFolders, knownProjects } from './project-folders.ts';
+import { askDatabase, findProjectFolders } from './project-folders.ts';
 
 /** The largest project file and `.gitignore` that is read. */
 const META_FILE_MAX = 4 * 1024 * 1024;
@@ -55,10 +56,16 @@ class Migration {
   }
 
   run(): void {
-    this.#migrateWork();
+    const { isConverted, externalFolders } = askDatabase(this.#dataDir);
+    this.#move('arbeit', 'work');
+    if (!isConverted) {
+      for (const agent of foldersIn(this.#path('work'))) {
+        this.#moveSafely(this.#path('work', agent), this.#dataDir, WORK_FOLDERS, 'dir');
+      }
+    }
     this.#move('norv/anhaenge', 'norv/attachments');
     this.#move('projekte', 'projects');
-    this.#migrateProjects();
+    this.#migrateProjects(isConverted, externalFolders);
     this.#move('abteilungen.yaml', 'departments.yaml');
     this.#rewrite('departments.yaml', migrateDepartmentsYaml, 'departments.yaml: parent');
     this.#move('gedaechtnis', 'memory');
@@ -77,16 +84,7 @@ class Migration {
     }
   }
 
-  #migrateWork(): void {
-    this.#move('arbeit', 'work');
-    for (const agent of foldersIn(this.#path('work'))) {
-      this.#moveSafely(this.#path('work', agent), this.#dataDir, WORK_FOLDERS, 'dir');
-    }
-  }
-
-  #migrateProjects(): void {
-    const { isCurrent, externalFolders } = knownProjects(this.#dataDir);
-    const isConverted = isCurrent && this.done.length === 0;
+  #migrateProjects(isConverted: boolean, externalFolders: readonly string[]): void {
     for (const folder of findProjectFolders(this.#path('projects'), !isConverted)) {
       this.#migrateProject(folder, folder, this.#dataDir);
     }
@@ -131,7 +129,7 @@ class Migration {
   #moveSafely(folder: string, anchor: string, names: Names, kind: 'file' | 'dir'): void {
     for (const [old, now] of Object.entries(names)) {
       const [from, to] = [join(folder, old), join(folder, now)];
-      const status = statusOf(from);
+      const status = existsSync(from) && statusOf(from);
       if (!status || !(kind === 'dir' ? status.isDirectory() : status.isFile())) continue;
       if (statusOf(to)) {
         this.#warnOfBoth(from, to);
@@ -171,11 +169,10 @@ class Migration {
 
   #rewrite(name: string, convert: (text: string) => string | null, record: string): void {
     const file = this.#path(name);
-    if (!isFile(file)) return;
-    const content = readFileSync(file);
+    const text = readIfThere(file);
+    const converted = text === null ? null : convert(text);
     // Rewriting text in another encoding would destroy its umlauts.
-    const converted = isUtf8(content) ? convert(content.toString()) : null;
-    if (converted === null) return;
+    if (converted === null || converted.includes('\ufffd')) return;
     replaceFile(file, converted);
     this.done.push(record);
   }
@@ -251,6 +248,15 @@ function foldersIn(folder: string): string[] {
     return [];
   }
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+}
+
+function readIfThere(path: string): string | null {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return null;
+    throw error;
+  }
 }
 
 function exists(path: string): boolean {

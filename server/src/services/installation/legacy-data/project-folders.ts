@@ -1,6 +1,7 @@
 import { type Dirent, existsSync, readdirSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import Database from 'better-sqlite3';
+import { FOLDER_KEY } from '../import/stored-paths.ts';
 
 const PROJECT_FILES = ['PROJEKT.md', 'PROJECT.md'];
 const DEPTH_MAX = 6;
@@ -13,35 +14,37 @@ const SKIPPED_FOLDERS: ReadonlySet<string> = new Set([
   'node_modules',
 ]);
 
-export interface KnownProjects {
-  /** The database already has today's names. */
-  isCurrent: boolean;
-  /** The folders outside the data folder that are projects. */
+export interface DatabaseFacts {
+  /** An earlier start has converted this very folder. */
+  isConverted: boolean;
+  /** The folders outside the data folder that are projects. Their paths stand only in the database. */
   externalFolders: string[];
 }
 
-/** Reads the projects on people's own folders, whose paths stand only in the database. Never fails. */
-export function knownProjects(dataDir: string): KnownProjects {
+/** Never fails. Without a readable database nothing is known. */
+export function askDatabase(dataDir: string): DatabaseFacts {
   const file = join(dataDir, 'norv.db');
-  const none = { isCurrent: false, externalFolders: [] };
-  if (!existsSync(file)) return none;
+  const unknown = { isConverted: false, externalFolders: [] };
+  if (!existsSync(file)) return unknown;
   try {
     const db = new Database(file, { readonly: true });
     try {
       const hasTable = (name: string) =>
         db.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?").get(name) !== undefined;
-      const isCurrent = hasTable('projects');
-      if (!isCurrent && !hasTable('projekte')) return none;
-      const query = isCurrent
-        ? "SELECT path FROM projects WHERE location = 'external'"
-        : "SELECT pfad FROM projekte WHERE ort = 'extern'";
-      const paths: unknown[] = db.prepare(query).pluck().all();
-      return { isCurrent, externalFolders: paths.filter(isAbsolutePath) };
+      const list = (query: string): unknown[] => db.prepare(query).pluck().all();
+      if (!hasTable('projects')) {
+        if (!hasTable('projekte')) return unknown;
+        const paths = list("SELECT pfad FROM projekte WHERE ort = 'extern'");
+        return { isConverted: false, externalFolders: paths.filter(isAbsolutePath) };
+      }
+      const paths = list("SELECT path FROM projects WHERE location = 'external'");
+      const [folder] = list(`SELECT value FROM heartbeat WHERE key = '${FOLDER_KEY}'`);
+      return { isConverted: folder === dataDir, externalFolders: paths.filter(isAbsolutePath) };
     } finally {
       db.close();
     }
   } catch {
-    return none;
+    return unknown;
   }
 }
 

@@ -1,3 +1,4 @@
+import { ClampedContent } from '../../cards/clamped-content.tsx';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 
 /** A word in the middle of a line across the list: a day, or what has happened. */
@@ -30,9 +31,10 @@ export function NewMarker() {
 export function SystemLine({ text }: { text: string }) {
   if (!text.includes('\n')) return <Separator text={text} />;
   return (
-    <MarkdownView
-      text={text}
-      className="mx-auto w-full max-w-xl rounded-card border border-dashed border-line-strong px-4 py-3 text-ui text-text-2"
-    />
+    <div className="mx-auto w-full max-w-xl rounded-card border border-dashed border-line-strong bg-raised px-4 py-3">
+      <ClampedContent maxHeight="16rem" more="Weiterlesen">
+        <MarkdownView text={text} className="text-ui text-text-2" />
+      </ClampedContent>
+    </div>
   );
 }

@@ -1,6 +1,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { GroupSummary } from '@norv/shared/records/round';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { formatClock } from '../../client/format.ts';
 import { cx } from '../../ui/cx.ts';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
@@ -9,12 +10,20 @@ import { SectionLabel } from '../../widgets/panel.tsx';
 /** A thin line between messages that opens the summary of what was said before it. */
 export function GroupSummaryCard({ card }: { card: CardOf<'group-summary'> }) {
   const [open, setOpen] = useState(false);
+  const line = useRef<HTMLDivElement>(null);
+
+  /** The line often stands at the end of the chat, where its text would open behind the composer. */
+  function toggle(): void {
+    flushSync(() => setOpen(!open));
+    line.current?.scrollIntoView({ block: 'nearest', behavior: 'instant' });
+  }
+
   return (
-    <div className="pl-8 md:pl-11 text-label text-text-3">
+    <div ref={line} className="pl-8 md:pl-11 text-label text-text-3">
       <button
         type="button"
         aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        onClick={toggle}
         className="relative flex items-center gap-2 rounded-small after:absolute after:-inset-x-1 after:-inset-y-2 hover:text-text"
       >
         <span aria-hidden className="h-px w-4 flex-none bg-line-strong" />

@@ -42,7 +42,7 @@ const TAR_MS = 30 * 60_000;
 const DAY_MS = 24 * 3_600_000;
 const BUSY_MS = 10_000;
 /** Agents may add a file that a package must not hold while the backup is written. */
-const ATTEMPTS = 3;
+const ATTEMPTS = 2;
 const NAMES_SHOWN = 20;
 
 /** Top-level entries that are in no package. The snapshot takes the place of the database. */
@@ -135,7 +135,8 @@ async function writeBackup(archive: Archive): Promise<void> {
     try {
       await inspectPackage(archive.unfinished, LOCAL_FILE_LIMITS);
     } catch (error) {
-      if (attempt < ATTEMPTS && code === 0) continue;
+      // A higher code means that the archiver could not write, and would fail again.
+      if (attempt < ATTEMPTS && code <= 1) continue;
       throw new CliError(
         `Das Backup wäre nicht lesbar und wurde verworfen. ${said(err) || errorText(error)}`,
       );

@@ -67,7 +67,9 @@ export function cardEntry(store: Store, message: Message, card: Card): Entry {
   const { id: messageId, chatId, taskId } = message;
   const chat = store.chat(chatId);
   const kind = cardBucket(message);
-  const title = plainMentions(cardSummary(message));
+  const summary = cardSummary(message);
+  // Questions are written in Markdown. Titles are not, and the command on an approval card must stay as it is.
+  const title = card.type === 'question' ? plainText(summary) : plainMentions(summary);
   const prefix = card.type === 'approval' ? 'Freigabe: ' : card.type === 'question' ? 'Fragt: ' : '';
   const entry: Entry = {
     kind,

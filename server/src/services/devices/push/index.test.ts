@@ -1,4 +1,5 @@
 import { OWNER_ID } from '@norv/shared/people';
+import type { Card } from '@norv/shared/records/cards';
 import type { Attachment } from '@norv/shared/records/message';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
@@ -103,6 +104,19 @@ test('a message loses its markup and nothing else', async () => {
   expect(await shown()).toEqual([
     'Ada | Stand Fertig: rechnung_2026_05.pdf zu Rechnung #12 Soll > Haben, also 3 * 4 Euro mehr',
   ]);
+  post({ card: { type: 'question', question: '**Giro** oder Spar?', status: 'open' } as Card });
+  post({ card: approval('Befehl: rm *.log') });
+  expect(await shown()).toEqual(['Ada | Fragt: Giro oder Spar?', 'Ada | Freigabe: Befehl: rm *.log']);
+});
+
+test('nothing goes out of a chat that was deleted meanwhile', async () => {
+  const { engine, store, ada, phone, post, shown } = await pushScene();
+  phone();
+  const chatId = testRound(store, OWNER_ID, [], [ada.id]);
+  post({ chatId, card: approval('Mail an Meyer') });
+  post({ text: 'Bleibt' });
+  engine.deleteChat(chatId);
+  expect(await shown()).toEqual(['Ada | Bleibt']);
 });
 
 test('a finished task is one notification, with the files that its run adds while it waits', async () => {

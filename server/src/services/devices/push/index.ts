@@ -282,8 +282,9 @@ export class PushService {
       const target = devices.withPush().find(({ device }) => device.id === deviceId);
       if (!target) return;
       const { token, settings, device } = target;
+      const entries = batch.entries.filter(({ data: { chatId } }) => !chatId || !store.chatDeleted(chatId));
       const badge = badgeNumber(store, ownerOf(device));
-      await this.#delivery.send(build(batch.entries, token, settings, badge, this.#now()));
+      await this.#delivery.send(build(entries, token, settings, badge, this.#now()));
     });
   }
 

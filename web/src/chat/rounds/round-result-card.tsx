@@ -1,7 +1,8 @@
 import { CardFrame, type MessageCardProps } from '../../cards/card-frame.tsx';
 import { Remark } from '../../cards/parts.tsx';
 import { SeenButton } from '../../cards/seen-button.tsx';
-import { selectAgent } from '../../client/selectors.ts';
+import { chatUserId } from '../../client/chats.ts';
+import { selectAgent, selectChat, selectMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { FlagIcon } from '../../ui/icons.ts';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
@@ -11,6 +12,10 @@ import { PostsAndCosts } from './posts-and-costs.tsx';
 export function RoundResultCard({ message, card }: MessageCardProps<'round-result'>) {
   const lead = useAppStore((state) => selectAgent(state, card.agentId));
   const open = card.status === 'open';
+  const isMyRound = useAppStore((state) => {
+    const chat = selectChat(state, message.chatId);
+    return !chat || chatUserId(chat) === selectMyUserId(state);
+  });
   return (
     <CardFrame
       icon={<FlagIcon aria-hidden />}
@@ -21,7 +26,7 @@ export function RoundResultCard({ message, card }: MessageCardProps<'round-resul
           <PostsAndCosts {...card} />
         </span>
       }
-      footer={open && <SeenButton messageId={message.id} />}
+      footer={open && isMyRound && <SeenButton messageId={message.id} />}
     >
       {card.goal.trim() && <Remark label="Ziel:">{card.goal}</Remark>}
       {card.summary.trim() && <MarkdownView text={card.summary} />}

@@ -119,9 +119,13 @@ describe.runIf(canBox())('a server and its daemon', () => {
     await box.norvd(['visibility', '--close', 'hook:rou_a']);
     stop = await caddy();
     expect(await box.ask(`${OUTSIDE}/hook/rou_a/t`)).toEqual(nothing);
-    await stop();
     await daemon.stop();
+    // Caddy also logs requests that the daemon could not answer.
+    const signed = { headers: { 'x-webhook-token': 'secret' } };
+    expect((await box.ask(`${OUTSIDE}/file/ws?token=secret`, signed)).status).toBe(502);
+    await stop();
     expect(printed).toContain('/hook/…');
-    expect(printed).not.toContain('/hook/rou_a');
+    expect(printed).toContain('/file/ws?…');
+    expect(printed).not.toMatch(/\/hook\/rou_a|secret/);
   });
 });

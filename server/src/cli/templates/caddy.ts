@@ -57,19 +57,11 @@ export function caddyfile(values: StackValues): string {
   const routes = visibility === 'open' ? [`handle {`, `\t${norvd}`, '}'] : hiddenRoutes(values, norvd);
   return [
     `# Von norvd erzeugt, Sichtbarkeit „${visibility}“. Ändern mit norvd visibility, nicht von Hand.`,
-    ...GLOBAL_OPTIONS,
+    ...globalOptions(LOG),
     `${domain ?? ':80'} {`,
     '\tencode zstd gzip',
     '\theader -Server',
-    '\tlog {',
-    '\t\toutput stdout',
-    '\t\tformat filter {',
-    '\t\t\twrap console',
-    '\t\t\tfields {',
-    `\t\t\t\trequest>uri regexp ${SECRET_ADDRESSES} "$1…"`,
-    '\t\t\t}',
-    '\t\t}',
-    '\t}',
+    '\tlog',
     ...indented(relayRoute(relayPort)),
     ...indented(routes),
     '}',
@@ -81,7 +73,7 @@ export function caddyfile(values: StackValues): string {
 export function caddyfileRelay(domain: string, relayPort = DEFAULT_RELAY_PORT): string {
   return [
     '# Von norvd setup --relay-only erzeugt.',
-    ...GLOBAL_OPTIONS,
+    ...globalOptions(),
     `${domain} {`,
     '\theader -Server',
     ...indented(relayRoute(relayPort)),
@@ -103,10 +95,33 @@ export function openingFromInput(raw: string | undefined): string | null {
   return /^(hook:[\w-]+)[/?#]/.exec(text)?.[1] ?? text;
 }
 
-const GLOBAL_OPTIONS = ['{', '\tadmin localhost:2019', '}', ''];
-/** Addresses with a token, a ticket or a code in them. The log gets only their beginning. */
-const SECRET_ADDRESSES = '^(/+(?:hook|share|share-page|mcp|llm|oauth)/).*';
+/**
+ * Addresses with a token, a ticket or a code in them, of which the log gets only the beginning. Any query counts: sockets
+ * of devices carry their token there.
+ */
+const SECRET_ADDRESSES = '^(/+(?:hook|share|share-page|mcp|llm|oauth)/|[^?]*\\?).*';
+/**
+ * Caddy logs each request, and again with an error when the daemon doesn't answer. Headers are left out of both, since
+ * the senders of webhooks and the command line have secrets in headers of their own.
+ */
+const LOG = [
+  'log {',
+  '\toutput stdout',
+  '\tformat filter {',
+  '\t\twrap console',
+  '\t\tfields {',
+  `\t\t\trequest>uri regexp ${SECRET_ADDRESSES} "$1…"`,
+  '\t\t\trequest>headers delete',
+  '\t\t\tresp_headers delete',
+  '\t\t}',
+  '\t}',
+  '}',
+];
 const NOTHING_ELSE = ['handle {', '\trespond 404', '}'];
+
+function globalOptions(more: readonly string[] = []): string[] {
+  return ['{', '\tadmin localhost:2019', ...indented(more), '}', ''];
+}
 
 function relayRoute(port: number): string[] {
   return ['handle_path /relay* {', `\treverse_proxy 127.0.0.1:${port}`, '}'];

@@ -22,6 +22,9 @@ export const NORV_BRANCH = /^norv\/[\w.-]{1,80}$/;
 /** Files and folders in `.git` that exist while another git command is at work or half done. */
 const UNFINISHED = ['MERGE_HEAD', 'rebase-merge', 'rebase-apply', 'index.lock', 'CHERRY_PICK_HEAD'];
 
+/** Git would replace an ignored file, such as the person's `.env`, when a commit brings a file of the same name. */
+const KEEP_IGNORED = '--no-overwrite-ignore';
+
 const OPTIONS = ['core.fsmonitor=false', 'core.hooksPath=/dev/null', 'core.pager=cat'];
 const MAX_OUTPUT = 16 * 1024 * 1024;
 const TIMEOUT_MS = 15_000;
@@ -73,7 +76,7 @@ export async function deviceFastForward(rootsFile: string, path: string): Promis
   }
   if (state.ahead > 0) return stays(state, 'eigene Commits');
 
-  const merged = await run(folder, ['merge', '--ff-only', '--quiet', '@{upstream}']);
+  const merged = await run(folder, ['merge', '--ff-only', '--quiet', KEEP_IGNORED, '@{upstream}']);
   const after = (await gitState(folder)) ?? state;
   if (merged === null) return stays(after, 'Vorspulen nicht möglich');
   return { forwarded: state.behind, state: after, reason: null };
@@ -97,10 +100,10 @@ export async function deviceCheckout(rootsFile: string, path: string, branch: un
   const isLocal = await run(folder, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`]);
   const steps =
     isLocal === null
-      ? [['checkout', '--quiet', '-b', branch, '--track', `origin/${branch}`]]
+      ? [['checkout', '--quiet', KEEP_IGNORED, '-b', branch, '--track', `origin/${branch}`]]
       : [
-          ['checkout', '--quiet', branch, '--'],
-          ['merge', '--ff-only', '--quiet', tracking],
+          ['checkout', '--quiet', KEEP_IGNORED, branch, '--'],
+          ['merge', '--ff-only', '--quiet', KEEP_IGNORED, tracking],
         ];
   for (const step of steps) {
     if ((await run(folder, step)) === null) return refuse('auschecken nicht möglich');

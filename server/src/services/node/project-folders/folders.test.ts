@@ -149,6 +149,19 @@ test('a working copy moves on only when nothing of the person could be lost', as
   expect(await deviceCheckout(rootsFile, app, 'norv/fix-1')).toEqual({ ok: true, reason: null });
   expect(readFileSync(join(app, 'a.txt'), 'utf8')).toBe('by the agent, again');
 
+  // Git itself would silently replace ignored files.
+  git(app, 'checkout', '-q', 'main');
+  writeFileSync(join(app, '.git/info/exclude'), '.env');
+  writeFileSync(join(app, '.env'), 'of the person');
+  for (const branch of ['norv/fix-1', 'norv/fix-2']) {
+    push(branch, { '.env': `for ${branch}` });
+    expect(await deviceCheckout(rootsFile, app, branch)).toMatchObject({ ok: false });
+    git(app, 'checkout', '-q', 'main');
+  }
+  git(colleague, 'push', '-q', 'origin', 'HEAD:main');
+  expect(await deviceFastForward(rootsFile, app)).toMatchObject({ reason: 'Vorspulen nicht möglich' });
+  expect(readFileSync(join(app, '.env'), 'utf8')).toBe('of the person');
+
   // A damaged index makes `git status` fail.
   writeFileSync(join(app, '.git/index'), 'damaged');
   expect((await deviceFastForward(rootsFile, app)).state?.dirty).toBe(true);

@@ -222,9 +222,11 @@ it('a tick over a thousand routines that are not due is short', () => {
   }
   tick('05 09:00', '05 09:01', '05 09:02', '05 09:03');
   const times = ['05 09:04', '05 09:05', '05 09:06', '05 09:07', '05 09:08'].map((time) => {
-    const begun = performance.now();
+    // The processor's time, because other tests may keep this one waiting.
+    const begun = process.cpuUsage();
     routines.tick(at(time));
-    return performance.now() - begun;
+    const { user, system } = process.cpuUsage(begun);
+    return (user + system) / 1000;
   });
   expect(Math.min(...times)).toBeLessThan(25);
 });

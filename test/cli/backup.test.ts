@@ -79,6 +79,12 @@ describe.runIf(canBox())('backups', () => {
     symlinkSync('README', data('projects/p/link'));
     symlinkSync('/etc/passwd', data('projects/p/outside'));
     linkSync(data('projects/p/README'), data('projects/p/hard'));
+    // The backup is written while the answer streams.
+    const { chat } = await ask<{ chat: { id: string } }>('POST', '/api/agents', {
+      name: 'Ada',
+      role: 'Rechnet',
+    });
+    await ask('POST', `/api/chats/${chat.id}/messages`, { text: 'Erzähl mir etwas Langes' });
     const { out, err, code } = await box.norvd(['backup', '--auto']);
     expect([code, err, out]).toEqual([
       0,
@@ -126,7 +132,11 @@ describe.runIf(canBox())('backups', () => {
     daemon = await box.startDaemon(WITH_RELAY_KEY);
     expect(await relayKey()).toBe(pubkey);
     const outside = { authorization: `Bearer ${token}`, 'x-forwarded-for': '203.0.113.7' };
-    expect((await box.ask(`${DAEMON}/api/state`, { headers: outside })).status).toBe(200);
+    const messages = await box.ask(`${DAEMON}/api/chats/${chat.id}/messages`, { headers: outside });
+    expect([messages.status, messages.body]).toEqual([
+      200,
+      expect.stringContaining('Erzähl mir etwas Langes'),
+    ]);
 
     // A restore never meets a running daemon.
     expect((await box.norvd(['restore', `${box.home}/saved.tar.gz`])).err).toMatch(/^✗ norvd läuft noch/);

@@ -3,7 +3,7 @@
  * of one's own. It speaks the OpenAI interface (voices, transcription, streaming recognition), the ones of ElevenLabs
  * and Telnyx, and any path that ends in `/speak` for request templates.
  *
- * It does not understand speech: it answers with the texts in `transcripts`. By default it speaks a tone whose length
+ * Speech is not understood: the answers are the texts in `transcripts`. By default it speaks a tone whose length
  * follows from the text. With `sound = spoken` it really speaks.
  */
 
@@ -45,7 +45,7 @@ export interface FakeSpeech {
   utterances: Buffer[];
   /** The types of all messages on realtime sockets, in order. */
   messages: string[];
-  /** What recordings and utterances say, in order. When the list is empty, they say "Hallo". */
+  /** The words of recordings and utterances, in order. When the list is empty, they say "Hallo". */
   transcripts: string[];
   /** The answer to a request for the list of voices. */
   voices: unknown;

@@ -103,7 +103,7 @@ class Call implements CallEngine {
   }
 
   async #open(): Promise<CallLine | null> {
-    // It owns the session that the call's process goes on with.
+    // The chat's warm process holds the session with which the call goes on.
     await this.#engine.closeWarm(this.#chat.id);
     const agent = this.#agentNow();
     return this.#ended || !agent ? null : openLine(this.#engine, agent, this.#chat);

@@ -99,7 +99,7 @@ export class CallToolOrigin<Utterance> {
     return origin.kind === 'norvd';
   }
 
-  /** What the person said in the turn of the running tool call; null if it is not theirs. */
+  /** The person's words in the turn of the running tool call; null if the turn is not theirs. */
   utteranceOfCall(): Utterance | null {
     const origin = this.#current.getStore();
     return origin?.kind === 'user' ? origin.utterance : null;

@@ -178,7 +178,7 @@ function noteInterruption(call: CallSession, turn: Turn, played: string): void {
   call.send({ type: 'text', role: 'agent', turn: turn.nr, text: heard, final: true });
 }
 
-/** What the person has heard of a turn by now, up to the last whole word. */
+/** The part of a turn that the person has heard by now, up to the last whole word. */
 export function heardSoFar(call: CallSession, turn: Turn): string {
   return atWordBoundary(spokenText(turn), playedText(call, turn));
 }

@@ -13,7 +13,7 @@ import { transcriptText } from './texts.ts';
 /** Estimated, in US dollars. */
 const STT_USD_PER_MIN = 0.006;
 
-/** What is known of a call at its end. Plain data, which can be kept as JSON. */
+/** A call at its end. Plain data, which can be kept as JSON. */
 export interface CallRecord {
   agentId: string;
   agentName: string;

@@ -79,7 +79,7 @@ export function approvalByVoice(effect: Effect): boolean {
   return effect === 'read' || effect === 'internal';
 }
 
-/** What the agent says while a tool takes long. Differs from turn to turn. */
+/** A sentence for the time that a slow tool takes. Differs from turn to turn. */
 export function interjection(turn: number): string {
   return INTERJECTIONS[turn % INTERJECTIONS.length] ?? INTERJECTIONS[0];
 }

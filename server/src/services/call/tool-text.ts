@@ -6,7 +6,7 @@ const TOOL_TEXTS: Partial<Record<string, string>> = {
   recall: 'erinnert sich',
 };
 
-/** What the agent does while it uses a tool, in a few German words. */
+/** Describes the use of a tool in a few German words. */
 export function toolText(tool: string): string {
   const name = withoutMcpPrefix(tool);
   return TOOL_TEXTS[name] ?? name.replaceAll('_', ' ');

@@ -158,7 +158,7 @@ export function spokenText({ sentences }: Turn): string {
   return sentences.map(({ text }) => text).join(' ');
 }
 
-/** What the person has heard of the turn when so much of its sound has been played. */
+/** The part of the turn's text that was heard after so many milliseconds of its sound. */
 export function heardText({ sentences }: Turn, playedMs: number): string {
   const heard: string[] = [];
   let left = playedMs;

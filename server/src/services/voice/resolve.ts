@@ -11,7 +11,7 @@ import { languageCode, speaksLanguage } from './languages.ts';
 import type { VoiceProvider } from './tts-session.ts';
 import { wishFrom } from './wishes.ts';
 
-/** What a call speaks with. */
+/** The voice of a call, with all that speaking needs. */
 export interface ResolvedVoice {
   provider: VoiceProvider;
   providerId: string;

@@ -102,7 +102,7 @@ export class Speech {
     );
   }
 
-  /** What is said in a recording. Never fails. A caller that already holds the key passes it on. */
+  /** Transcribes a recording. Never fails. A caller that already holds the key passes it on. */
   async transcript(
     data: Uint8Array,
     name: string,

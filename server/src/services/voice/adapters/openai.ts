@@ -32,7 +32,7 @@ export interface OpenAiVoiceOptions {
   baseUrl: string;
   key?: string | null;
   model?: string;
-  /** What to ask the server for. */
+  /** The format that the server is asked for. */
   format?: 'pcm' | 'wav' | 'mp3';
   /** Known voices, so that the server is not asked for its list. */
   voices?: VoiceInfo[];

@@ -8,7 +8,7 @@ import { Mp3Stream } from './mp3.ts';
 import { asBuffer, asSamples, PcmCollector, RATE, resample, toMono } from './pcm.ts';
 import { readWav } from './wav.ts';
 
-/** What a provider sends. With `auto` the first bytes decide; `rate` then holds for raw PCM whose rate is not stated. */
+/** The format of a provider's sound. With `auto` the first bytes decide; `rate` then holds for raw PCM whose rate is not stated. */
 export type ResponseFormat =
   { kind: 'pcm'; rate: number } | { kind: 'wav' } | { kind: 'auto'; rate?: number };
 
@@ -68,7 +68,7 @@ export function detectFormat(head: Uint8Array, contentType: string): Kind {
 
 interface Converter {
   push(chunk: Uint8Array): Buffer;
-  /** What is left after the last chunk. Throws if the sound could not be read. */
+  /** Returns the rest after the last chunk. Throws if the sound could not be read. */
   end?(hasSound: boolean): Buffer | null;
   free?(): void;
 }

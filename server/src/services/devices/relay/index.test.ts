@@ -1,6 +1,9 @@
 import { readFileSync, statSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { NorvNostrClient } from '@norv/nostr/client';
+import { KIND } from '@norv/nostr/envelope';
 import { newSecretKey, pubkeyOf } from '@norv/nostr/keys';
 import type { EventBatch } from '@norv/nostr/messages';
 import type { ServerEvent } from '@norv/shared/events';
@@ -216,4 +219,33 @@ test('keeps its key while the vault cannot hand it out, and connects later', asy
   resolve.mockRestore();
   vi.advanceTimersByTime(60_000);
   await expect.poll(() => next.status()).toMatchObject({ pubkey: key, state: 'connected' });
+});
+
+test('only two large answers of a device are read at a time, and small ones pass them', async () => {
+  const server = createServer(({ url }, response) => {
+    response.end(Buffer.alloc(url === '/api/small' ? 1 : 1_200_000));
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  const { relay, device, mia } = await setUp({ port: () => (server.address() as AddressInfo).port });
+  const { client } = await device(mia.id);
+  let begun = 0;
+  let goOn = () => {};
+  const held = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  relay.onPublish = async ({ kind, content }): Promise<Verdict> => {
+    if (kind === KIND.response && content.length > 10_000) {
+      begun++;
+      await held;
+    }
+    return 'pass';
+  };
+  const large = Array.from({ length: 4 }, () =>
+    client.request('GET', '/api/large', undefined, undefined, 60_000),
+  );
+  await expect.poll(() => begun).toBe(2);
+  expect(await requestOf(client, '/api/small')).toMatchObject({ status: 200 });
+  expect(begun).toBe(2);
+  goOn();
+  expect((await Promise.all(large)).map(({ status }) => status)).toEqual([200, 200, 200, 200]);
 });

@@ -19,6 +19,7 @@ import { errorText } from '@norv/shared/errors';
 import { fields } from '@norv/shared/json';
 import type { NostrStatus } from '@norv/shared/records/pairing';
 import type { Engine } from '#engine/index.ts';
+import { LargeAnswers } from './large-answers.ts';
 import { type EventFilter, LiveEvents } from './live-events.ts';
 import { answerPairing } from './pairing.ts';
 import { relayKey } from './relay-key.ts';
@@ -58,6 +59,7 @@ export class NostrBridge {
   readonly #engine: BridgeEngine;
   readonly #options: NostrOptions;
   readonly #live: LiveEvents;
+  readonly #largeAnswers = new LargeAnswers();
   /** Null until the daemon's key could be read. */
   #connection: RelayConnection | null = null;
   #secretKey = '';
@@ -215,16 +217,26 @@ export class NostrBridge {
   async #answer(sender: string, payload: unknown): Promise<void> {
     const { id, ...request } = fields(payload);
     if (typeof id !== 'string') return;
+    let large: Promise<() => void> | undefined;
     try {
       const device = this.#engine.devices.perPubkey(sender);
       if (device) this.#live.heard(device, sender);
       // Joining, decoding and packing a large file take long enough each, so others get their turn in between.
       if (request.raw) await nextTurn();
-      const answer = await answerRequest(this.#engine, this.#options, device, request);
+      const answer = await answerRequest(this.#engine, this.#options, device, request, () => {
+        large = this.#largeAnswers.begin(sender);
+        return large;
+      });
       if (answer.file) await nextTurn();
       await this.#connection?.send('response', sender, payloadOf(id, answer));
     } catch (error) {
       console.warn(`[norvd] Nostr: Antwort nicht gesendet: ${errorText(error)}`);
+    } finally {
+      // A call that broke off may still wait for its turn.
+      large?.then(
+        (end) => end(),
+        () => {},
+      );
     }
   }
 

@@ -17,6 +17,7 @@ export interface Daemon {
 
 /** The largest body in either direction. */
 export const FILE_MAX = 12 * 1024 * 1024;
+const LARGE = 1024 * 1024;
 const IDLE_MS = 5 * 60_000;
 const TYPE_MAX = 200;
 const BINARY = 'application/octet-stream';
@@ -26,12 +27,14 @@ const FILE_HEADERS = ['content-security-policy', 'x-dns-prefetch-control', 'x-co
 
 /**
  * Repeats a device's request on the daemon's own HTTP server, which answers as if the device had connected itself.
- * Throws an `HttpError` when there is no usable answer.
+ * Throws an `HttpError` when there is no usable answer. `beforeLarge` is called once 1 MB has arrived, and the rest is
+ * read when its promise resolves.
  */
 export async function internalCall(
   { host, port, secret }: Daemon,
   deviceId: string,
   call: Omit<NostrRequest, 'id'>,
+  beforeLarge: () => Promise<unknown>,
 ): Promise<Answer> {
   const bytes = bodyOf(call);
   if (bytes && bytes.length > FILE_MAX) {
@@ -62,9 +65,13 @@ export async function internalCall(
       const pieces: Buffer[] = [];
       let size = 0;
       response.on('data', (piece: Buffer) => {
+        const wasLarge = size > LARGE;
         size += piece.length;
-        if (size > FILE_MAX) fail(new HttpError(413, 'Zu groß für die Unterwegs-Verbindung'));
-        else pieces.push(piece);
+        if (size > FILE_MAX) return fail(new HttpError(413, 'Zu groß für die Unterwegs-Verbindung'));
+        pieces.push(piece);
+        if (wasLarge || size <= LARGE) return;
+        response.pause();
+        beforeLarge().then(() => response.resume(), fail);
       });
       response.on('error', (error) => reject(new HttpError(502, error.message)));
       response.on('end', () => {

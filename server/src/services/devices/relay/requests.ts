@@ -17,12 +17,16 @@ const HEADER_MAX = 500;
 
 export type Answer = Omit<NostrResponse, 'id'>;
 
-/** Answers a device's request with what the daemon's HTTP server answers that device. Never throws. */
+/**
+ * Answers a device's request with what the daemon's HTTP server answers that device. Never throws. A large answer is
+ * read only after `beforeLarge`.
+ */
 export async function answerRequest(
   engine: { internal: string },
   daemon: Pick<Daemon, 'host' | 'port'>,
   device: Device | null,
   { method, path, body, raw }: Fields,
+  beforeLarge: () => Promise<unknown>,
 ): Promise<Answer> {
   if (!device) {
     return { status: 401, body: { error: 'Gerät nicht gekoppelt oder widerrufen.', pair: true } };
@@ -33,7 +37,7 @@ export async function answerRequest(
   try {
     const { host, port } = daemon;
     const call = { method, path, body, ...(hasRaw && { raw: readRaw(raw) }) };
-    return await internalCall({ host, port, secret: engine.internal }, device.id, call);
+    return await internalCall({ host, port, secret: engine.internal }, device.id, call, beforeLarge);
   } catch (error) {
     const status = error instanceof HttpError ? error.status : 502;
     return { status, body: { error: errorText(error) || 'Fehler' } };

@@ -149,7 +149,7 @@ export class Skills {
 
   /**
    * Writes the agent's skills into a run folder in the harness's layout. `principal` is the task's person, or the chat
-   * id of a round. Returns the names of the written skills, and never throws.
+   * id of a round. Returns the written skills with their folders, and never throws.
    */
   materialize(
     agentId: string,

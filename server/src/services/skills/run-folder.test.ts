@@ -53,7 +53,7 @@ test('Claude gets only safe keys, Codex the file as it is, and a link is removed
     put(join(runDir, name), 'x');
   }
 
-  expect(write('claude')).toEqual(['Bericht']);
+  expect(write('claude')).toHaveLength(1);
   const claude = join(runDir, '.norv-skills', 'skills', 'bericht');
   expect(readFileSync(join(claude, 'SKILL.md'), 'utf8')).toBe(skillMd('Bericht'));
   expect(readdirSync(claude).sort()).toEqual(['SKILL.md', 'tools']);
@@ -64,7 +64,7 @@ test('Claude gets only safe keys, Codex the file as it is, and a link is removed
   expect(readdirSync(runDir)).toEqual(['.norv-skills']);
   expect(readFileSync(join(marked, 'skills', 'mine'), 'utf8')).toBe('bleibt');
 
-  expect(write('codex')).toEqual(['Bericht']);
+  expect(write('codex')).toEqual(['Bericht (Ordner `bericht`)']);
   expect(readFileSync(join(runDir, '.agents/skills/bericht/SKILL.md'), 'utf8')).toBe(RIGHTS);
   expect(existsSync(join(runDir, '.norv-skills'))).toBe(false);
 });
@@ -79,9 +79,9 @@ test('an agent loads the pinned version, and a round only team skills', () => {
   skills.save(own, { skillMd: skillMd('b', '', 'Drei') });
 
   expect(pinned.revision).toBe(2);
-  expect(write('grok')).toEqual(['a ‹x›', 'b']);
+  expect(write('grok')).toEqual(['a ‹x› (Ordner `a-x`)', 'b']);
   expect(readFileSync(join(runDir, '.grok/skills/b/SKILL.md'), 'utf8')).toBe(skillMd('b', '', 'Zwei'));
-  expect(write('claude', 'cht_round')).toEqual(['a ‹x›']);
+  expect(write('claude', 'cht_round')).toEqual(['a ‹x› (Ordner `a-x`)']);
   expect(skills.pluginCalls(agent, 'cht_round')).toEqual(['a ‹x› (Aufruf `norv:a-x`)']);
   expect(notices).toEqual([]);
 });

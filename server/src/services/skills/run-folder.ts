@@ -46,8 +46,8 @@ const MANAGED = [
 const PLUGIN = JSON.stringify({ name: 'norv', version: '1.0.0', description: 'Skills des Agenten' });
 
 /**
- * Cleans the run folder and writes the skills that load for the person or round. Returns the names of those that were
- * written completely. Never throws: a failure is logged and shown in the task's timeline, and the run goes on.
+ * Cleans the run folder and writes the skills that load for the person or round. Returns those that were written
+ * completely, as the prompts of Codex and Grok name them. Never throws: a failure is logged and shown in the task's timeline, and the run goes on.
  */
 export function materialize(
   store: SkillStore,
@@ -75,7 +75,7 @@ export function materialize(
     const target = join(runDir, SKILL_FOLDERS[harness], slug);
     const isComplete =
       harness === 'claude' ? writeForClaude(files, target, anchor) : writeFiles(files, target, anchor);
-    if (isComplete) written.push(promptName(name));
+    if (isComplete) written.push(nameWithFolder(name, slug));
     else
       tell(`Skill ${promptName(name)} nicht verfügbar (Verknüpfung im Laufordner) — dieser Lauf ohne ihn.`);
   }
@@ -88,6 +88,11 @@ export function materialize(
     return [];
   }
   return written;
+}
+
+/** Codex and Grok open a skill by its folder, which seldom has the skill's name. */
+function nameWithFolder(name: string, slug: string): string {
+  return name === slug ? name : `${promptName(name)} (Ordner \`${slug}\`)`;
 }
 
 /** The prompt lines of a Claude run: each skill with the call under which the command line knows it. */

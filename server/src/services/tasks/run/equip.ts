@@ -30,7 +30,7 @@ export interface Equipment {
   norvUrl: string;
   norvAllowed: string[];
   toolHash: string;
-  /** The names of the skills in the run folder. */
+  /** The skills in the run folder, with their folders. */
   skills: string[];
   browserProxyUrl: string | null;
   computerUse: { url: string; prompt: string } | null;

@@ -38,6 +38,7 @@ import { Previews } from '#services/preview/index.ts';
 import { ProjectGit } from '#services/projects/git/index.ts';
 import { Projects } from '#services/projects/index.ts';
 import { Mirror } from '#services/projects/mirror/index.ts';
+import { finishInterruptedMerges } from '#services/projects/move/merge-end.ts';
 import { undoInterruptedMoves } from '#services/projects/move/staged-move.ts';
 import { ProjectProposals } from '#services/projects/proposals/index.ts';
 import { Groups } from '#services/rounds/index.ts';
@@ -167,6 +168,7 @@ export function compose(engine: Engine): void {
   writable.groups = new Groups(engine);
   engine.groups.init();
   migrateBudgets(engine);
+  void finishInterruptedMerges(engine.projects);
 }
 
 /** The filler's view of the computers. Read it at each use, because start-up sets `computer` after `compose`. */

@@ -329,9 +329,12 @@ export class Projects {
     return planTaskMove(this, taskId, targetId);
   }
 
-  /** Carries out a plan. Call it directly after `movePlan`, without an `await` in between. */
-  moveTask(plan: TaskMovePlan, author: string): Promise<{ commit: string | null }> {
-    return moveTask(this, plan, author);
+  /**
+   * Carries out a plan. Call it directly after `movePlan`, without an `await` in between. `stored` runs in the
+   * transaction of the move, so that its rows are stored with the move or not at all.
+   */
+  moveTask(plan: TaskMovePlan, author: string, stored?: () => void): Promise<{ commit: string | null }> {
+    return moveTask(this, plan, author, stored);
   }
 
   /** Checks the merge of one project into another. */
@@ -344,8 +347,8 @@ export class Projects {
     return previewOf(this, plan);
   }
 
-  /** Carries out a plan. Call it as soon as `mergePlan` has resolved, without another `await`. */
-  merge(plan: ProjectMergePlan, author: string): Promise<MergeResult> {
-    return merge(this, plan, author);
+  /** Carries out a plan. Call it as soon as `mergePlan` has resolved, without another `await`. `stored`: see `moveTask`. */
+  merge(plan: ProjectMergePlan, author: string, stored?: () => void): Promise<MergeResult> {
+    return merge(this, plan, author, stored);
   }
 }

@@ -116,32 +116,30 @@ async function applyMove(host: ProjectsHost, decision: Decision, project: Projec
     throw new Outdated('Das Zielprojekt gibt es nicht mehr.');
   }
 
+  const { files } = move;
+  const moved = files.length === 1 ? 'eine Datei' : `${files.length} Dateien`;
+  const applied: Partial<SettingCard> = {
+    status: 'applied',
+    hint: `Liegt jetzt in „${store.projectName(move.toProjectId)}“${files.length > 0 ? ` — ${moved} dort` : ''}.`,
+  };
   let commit: string | null;
   try {
     const plan = projects.movePlan(task.id, move.toProjectId);
-    if (JSON.stringify(plan.files) !== JSON.stringify(move.files)) {
+    if (JSON.stringify(plan.files) !== JSON.stringify(files)) {
       throw new Outdated(
         'Inzwischen geändert: die Dateien aus den Ergebnissen. Lass den CEO neu vorschlagen.',
       );
     }
-    ({ commit } = await projects.moveTask(plan, ceoName(host, message)));
+    // Stored with the move, so that a kill during the commit leaves no open card.
+    ({ commit } = await projects.moveTask(plan, ceoName(host, message), () => {
+      const data = { from: project.id, to: move.toProjectId, files, card: message.id, via: 'ceo' };
+      store.audit(userId, 'task.moved', task.id, data);
+      set(applied);
+    }));
   } catch (error) {
     throw asOutdated(error);
   }
-  const { files } = move;
-  store.audit(userId, 'task.moved', task.id, {
-    from: project.id,
-    to: move.toProjectId,
-    files,
-    card: message.id,
-    via: 'ceo',
-  });
-  const moved = files.length === 1 ? 'eine Datei' : `${files.length} Dateien`;
-  return set({
-    status: 'applied',
-    hint: `Liegt jetzt in „${store.projectName(move.toProjectId)}“${files.length > 0 ? ` — ${moved} dort` : ''}.`,
-    ...(commit && { commit }),
-  });
+  return set({ ...applied, ...(commit && { commit }) });
 }
 
 async function applyMerge(host: ProjectsHost, decision: Decision, project: Project): Promise<Message> {
@@ -163,9 +161,10 @@ async function applyMerge(host: ProjectsHost, decision: Decision, project: Proje
       `Inzwischen geändert: was aus „${project.name}“ umzieht. Lass den CEO neu vorschlagen.`,
     );
   }
+  const done = `„${project.name}“ ist jetzt Teil von „${target.name}“ — die Dateien liegen dort unter ${plan.folder}/, „${project.name}“ im Archiv.`;
   let result: MergeResult;
   try {
-    result = await projects.merge(plan, ceoName(host, message));
+    result = await projects.merge(plan, ceoName(host, message), () => set({ status: 'applied', hint: done }));
   } catch (error) {
     throw asOutdated(error);
   }
@@ -179,7 +178,6 @@ async function applyMerge(host: ProjectsHost, decision: Decision, project: Proje
     card: message.id,
     via: 'ceo',
   });
-  const done = `„${project.name}“ ist jetzt Teil von „${target.name}“ — die Dateien liegen dort unter ${plan.folder}/, „${project.name}“ im Archiv.`;
   return set({
     status: 'applied',
     hint: [done, ...result.hints].join(' '),

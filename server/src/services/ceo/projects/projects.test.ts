@@ -385,4 +385,16 @@ describe('with real files', () => {
     expect(store.projectArchived(from)).toBe(true);
     await projects.repositories.idle();
   });
+
+  it.each([
+    ['move_task', { task: 'Preise', project: 'neu' }],
+    ['merge_projects', { source: 'alt', target: 'neu' }],
+  ])('closes the card of %s before the commit, during which the daemon may end', async (tool, args) => {
+    const { call, accept, open, store, taskId, to, projects } = withFiles();
+    await call(tool, args);
+    vi.spyOn(projects, 'commit').mockReturnValue(new Promise(() => {}));
+    void accept();
+    await vi.waitFor(() => expect(store.task(taskId)?.projectId).toBe(to));
+    expect(open().card.status).toBe('applied');
+  });
 });

@@ -4,6 +4,7 @@ import { OWNER_ID } from '@norv/shared/people';
 import { expect, test, vi } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { commits, git } from '../testing.ts';
+import { finishInterruptedMerges } from './merge-end.ts';
 import { hashesOf, testMoves } from './testing.ts';
 
 /** `alt` with a sub-project, an ignored file in both, a link, a memory and a task, and a target that has an `alt`. */
@@ -134,6 +135,22 @@ test('a sub-project merges within its own repository, and a long memory becomes 
   ]);
   expect(git(path('alt'), 'status', '--porcelain')).toBe('');
   expect(projects.mustProject(to).path).toBe('neu');
+});
+
+test('a merge whose commit ended with the daemon is finished at the next start', async () => {
+  const { from, to, agent, projects, store, read, path, idle } = await scene();
+  const plan = await projects.mergePlan(from, to);
+  vi.spyOn(projects, 'commit').mockReturnValueOnce(new Promise(() => {}));
+  void projects.merge(plan, 'CEO');
+  expect(store.projectArchived(from)).toBe(false);
+
+  for (const _start of ['first', 'second']) await finishInterruptedMerges(projects);
+  await idle();
+  expect(store.projectArchived(from)).toBe(true);
+  expect(commits(path('neu'))).toEqual(['CEO: „Alt“ zusammengeführt', 'Du: Anfang']);
+  expect(git(path('neu'), 'status', '--porcelain')).toBe('');
+  expect(read('neu/MEMORY.md')).toBe('- Beide wissen es\n\n## Aus ‚Alt‘\n\n- Neu gemerkt\n');
+  expect(projects.mustProject(to).members).toEqual([agent.id]);
 });
 
 test('a merge that would lose or hide something is refused before it begins', async () => {

@@ -6,7 +6,6 @@
 
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { errorText } from '@norv/shared/errors';
 import type { Project } from '@norv/shared/records/project';
 import { grantTreeSync } from '#base/container-access.ts';
 import { foldName } from '#base/safe-fs/index.ts';
@@ -15,12 +14,12 @@ import type { CardChange } from '#db/store/projects.ts';
 import { withLineEnd } from '#db/text-files.ts';
 import { emitTask } from '#services/tasks/status.ts';
 import type { Projects } from '../index.ts';
-import { metaFile, readMeta, tryWriteMeta } from '../meta-files.ts';
+import { metaFile, readMeta } from '../meta-files.ts';
 import { hasEntry, MEMORY_MD, PROJECT_MD } from '../paths.ts';
 import type { MergeResult, ProjectMergePlan } from '../types.ts';
 import { pathKey } from './ignored.ts';
 import { hasGitPart } from './look.ts';
-import { mergedMemory } from './merge-plan.ts';
+import { finishMerge, type MergeEnd, noteMergeEnd } from './merge-end.ts';
 import { type Names, StagedMove } from './staged-move.ts';
 import { emitArtifacts, emitCards, withNewPaths } from './task.ts';
 import { runFolderOf } from './task-plan.ts';
@@ -30,11 +29,21 @@ export async function merge(
   projects: Projects,
   plan: ProjectMergePlan,
   author: string,
+  stored?: () => void,
 ): Promise<MergeResult> {
   const { engine } = projects;
   const source = projects.mustProject(plan.sourceId);
   const target = projects.mustProject(plan.targetId);
   const cards = movedCards(projects, source, plan);
+  const end: MergeEnd = {
+    sourceId: source.id,
+    targetId: target.id,
+    memory: plan.memory,
+    newMembers: plan.newMembers,
+    author,
+    message: commitMessage(source, plan),
+    paths: [plan.folder, ...plan.subprojects.map(({ to }) => to), PROJECT_MD, MEMORY_MD],
+  };
   const artifacts = StagedMove.run(projects, 'merge', source.id, target.name, (move) => {
     copyFiles(projects, source, plan, move);
     const arrival = [...target.path.split('/'), plan.folder];
@@ -43,13 +52,16 @@ export async function merge(
     for (const taskId of plan.runs) {
       move.move(runFolderOf(source, taskId), runFolderOf(target, taskId), 'dir', 'Ein Laufordner');
     }
-    return move.commit(() => engine.store.mergeProjectInto(source.id, target.id, cards));
+    return move.commit(() => {
+      noteMergeEnd(projects, end);
+      const moved = engine.store.mergeProjectInto(source.id, target.id, cards);
+      stored?.();
+      return moved;
+    });
   });
 
-  // The merge is done. What fails from here on becomes a hint.
   engine.memory.moveProject(source.id, target.id);
-  const hints = [...addMemory(projects, source, target, plan), ...addMembers(projects, target, plan, author)];
-  projects.sync({ commitAs: null });
+  const finished = finishMerge(projects, end);
   for (const taskId of plan.tasks) emitTask(engine, taskId);
   for (const chatId of plan.chats) {
     const chat = engine.store.chat(chatId);
@@ -58,18 +70,7 @@ export async function merge(
   emitCards(projects, cards);
   emitArtifacts(projects, artifacts);
   engine.emitProject(target.id);
-
-  const subfolders = plan.subprojects.map(({ to }) => to);
-  const paths = [plan.folder, ...subfolders, PROJECT_MD, MEMORY_MD];
-  const commit = await projects.commit(target.id, author, commitMessage(source, plan), paths);
-  try {
-    const { archive } = await projects.archive(source.id, author, { onlyOwnFolder: true });
-    return { commit, archive, hints };
-  } catch (error) {
-    console.warn('[norvd] Projekte zusammenführen: Archivieren fehlgeschlagen', source.id, errorText(error));
-    hints.push(`„${source.name}“ ließ sich nicht archivieren: ${errorText(error)}`);
-    return { commit, archive: null, hints };
-  }
+  return finished;
 }
 
 /** Prepares the folder for the target: the source's files, its briefing, and its memory if that is too long to add. */
@@ -130,36 +131,6 @@ function movedCards(projects: Projects, source: Project, plan: ProjectMergePlan)
     const changed = card?.type === 'result' ? withNewPaths(card, (path) => newPath(path, taskId)) : null;
     return changed ? [{ messageId, card: changed }] : [];
   });
-}
-
-/** Returns a hint if the target's memory could not be written. */
-function addMemory(
-  projects: Projects,
-  source: Project,
-  target: Project,
-  { memory }: ProjectMergePlan,
-): string[] {
-  const text = memory === 'append' ? mergedMemory(projects, source, target) : null;
-  if (text === null || tryWriteMeta(metaFile(projects, target, MEMORY_MD), text)) return [];
-  return [
-    `MEMORY.md von „${target.name}“ ließ sich nicht schreiben — das Gedächtnis von „${source.name}“ liegt im Archiv.`,
-  ];
-}
-
-/** Returns a hint if the target's members could not be changed. */
-function addMembers(
-  projects: Projects,
-  { id, members }: Project,
-  { newMembers }: ProjectMergePlan,
-  author: string,
-): string[] {
-  if (newMembers.length === 0) return [];
-  try {
-    projects.change(id, { members: [...members, ...newMembers] }, author, { commit: false });
-    return [];
-  } catch (error) {
-    return [`Mitglieder nicht vereinigt: ${errorText(error)}`];
-  }
 }
 
 function commitMessage({ id, name }: Project, plan: ProjectMergePlan): string {

@@ -19,6 +19,7 @@ export async function moveTask(
   projects: Projects,
   { taskId, fromId, toId, files }: TaskMovePlan,
   author: string,
+  stored?: () => void,
 ): Promise<{ commit: string | null }> {
   const { engine } = projects;
   const { store } = engine;
@@ -51,6 +52,7 @@ export async function moveTask(
     const changes = renamedCards(projects, taskId, fromId, files);
     return move.commit(() => {
       store.moveTaskToProject(taskId, toId, changes);
+      stored?.();
       return changes;
     });
   });

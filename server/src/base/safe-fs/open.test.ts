@@ -164,6 +164,6 @@ test('no system opens anything where links cannot be refused', () => {
 });
 
 test('names compare as on a disk that ignores case', () => {
-  for (const name of ['.Git', '.GIT', '.git']) expect(foldName(name)).toBe('.git');
+  for (const name of ['.Git', '.GIT', '.git', '.g\u200cit\ufeff']) expect(foldName(name)).toBe('.git');
   expect(foldName('taſKs')).toBe('tasks');
 });

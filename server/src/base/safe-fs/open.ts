@@ -181,12 +181,15 @@ export function symlinkOnPath(path: string, anchor: string): boolean {
   return false;
 }
 
+/** Invisible characters that older disks of a Mac (HFS+) skip when they compare names. */
+const SKIPPED_BY_DISKS = /[\u200c-\u200f\u202a-\u202e\u206a-\u206f\ufeff]/g;
+
 /**
  * A name as a file system that ignores case compares it. Every comparison of names that decides about access
  * needs it on both sides: `.GIT` opens `.git` there, and a long s opens an s.
  */
 export function foldName(name: string): string {
-  return name.normalize('NFKC').toLowerCase();
+  return name.replace(SKIPPED_BY_DISKS, '').normalize('NFKC').toLowerCase();
 }
 
 /** The names of a relative path. */

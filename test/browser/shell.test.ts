@@ -161,6 +161,7 @@ test('the search finds and opens, and Escape gives text and cursor back', async 
   await page.keyboard.type('mart');
   await page.keyboard.press('Escape');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await expect.poll(() => hasFocus(draft)).toBe(true);
   await page.keyboard.type(',');
   expect(await draft.inputValue()).toBe('Hallo, Marta');
 

@@ -1,6 +1,6 @@
 /** Decides whether an agent may operate the apps that a script addresses. */
 
-import { appAllowed, isBlockedApp, isTerminalApp } from '../computer-use/apps.ts';
+import { appAllowed, isBlockedApp, isTerminalApp, MAX_NAME_LENGTH } from '../computer-use/apps.ts';
 import { APPLESCRIPT_TARGET_TEXT, type AppleScriptTargetCode } from './texts.ts';
 
 export interface AppleScriptTargetProblem {
@@ -8,9 +8,6 @@ export interface AppleScriptTargetProblem {
   /** The name as the script or the call wrote it. */
   name: string;
 }
-
-/** No app has a longer name, and Unicode normalisation takes quadratic time on a long run of combining marks. */
-const MAX_NAME_LENGTH = 1000;
 
 /** The form in which app names are compared; never shown. */
 export function appleScriptAppKey(name: string): string {

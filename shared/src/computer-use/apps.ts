@@ -15,6 +15,9 @@ import {
 /** The entry of an app list that stands for every app that is neither blocked nor explicit-only. */
 export const ALL_APPS = '*';
 
+/** No app has a longer name, and Unicode normalisation takes quadratic time on a long run of combining marks. */
+export const MAX_NAME_LENGTH = 1000;
+
 const BLOCKED = new Set(BLOCKED_APP_NAMES.map(comparable));
 const EXPLICIT_ONLY = new Set(EXPLICIT_ONLY_APP_NAMES.map(comparable));
 const TERMINALS = new Set(TERMINAL_APP_NAMES.map(comparable));
@@ -61,5 +64,5 @@ function bundleMatcher(bundles: readonly string[], prefixes: readonly string[], 
 }
 
 function comparable(text: string): string {
-  return text.normalize('NFC').toLowerCase();
+  return (text.length > MAX_NAME_LENGTH ? text : text.normalize('NFC')).toLowerCase();
 }

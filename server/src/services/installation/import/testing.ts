@@ -1,6 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { openDb } from '#db/open.ts';
 import { Store } from '#db/store/index.ts';
@@ -34,12 +33,11 @@ export function filesIn(folder: string, without: readonly string[] = []): Record
 
 /** The content of a new database with a workspace. */
 export function newDatabase(): Buffer {
-  const file = join(mkdtempSync(join(tmpdir(), 'norv-db-')), 'norv.db');
-  const store = new Store(openDb(file));
+  const store = new Store(openDb(':memory:'));
   store.bootstrap();
-  store.db.pragma('journal_mode = DELETE');
+  const content = store.db.serialize();
   store.db.close();
-  return readFileSync(file);
+  return content;
 }
 
 /** A package with these files, a database and the metadata. */

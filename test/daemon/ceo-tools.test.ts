@@ -1,4 +1,4 @@
-/** What the CEO can do in its conversations, played by the stand-in for the Claude command line. */
+/** The CEO's tools in its conversations, played by the stand-in for the Claude command line. */
 
 import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';

@@ -1,6 +1,6 @@
 /**
- * What the reception and the CEO propose: new agents, departments and changes. Their answers are read
- * generously, whatever the model made of them; nothing takes effect before a person accepts a card.
+ * Reads the proposals of the reception and the CEO: new agents, departments and changes. Faulty parts of a model's
+ * answer are dropped or corrected. Nothing takes effect before a person accepts a card.
  */
 
 import { type Fields, isRecord, parseJson } from '@norv/shared/json';
@@ -20,7 +20,7 @@ const MAX_SETTING_CHANGES = 12;
 const MAX_FACTS = 5;
 
 /**
- * What the reception may propose to change on an agent. It reads attachments and old messages, so a smuggled
+ * The settings of an agent that the reception may propose to change. The reception reads attachments and old messages, so a smuggled
  * instruction must never reach memory or computer use from here.
  */
 export const CONCIERGE_SETTING_FIELDS = [

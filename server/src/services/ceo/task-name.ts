@@ -3,7 +3,7 @@ import type { Task } from '@norv/shared/records/task';
 import type { Store } from '#db/store/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 
-/** What the CEO may know of a task, for the agents that its person sees. */
+/** Names tasks for the CEO without telling anything about incognito agents or those that its person does not see. */
 export interface TaskNames {
   /** Whether the task's agent works incognito, so that neither title nor hint may be told. */
   isHidden(task: Pick<Task, 'agentId'>): boolean;

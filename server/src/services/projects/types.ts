@@ -102,7 +102,7 @@ export interface ProjectMergePlan {
   memory: ProjectMergePreview['memory'];
   /** The file that keeps the source's briefing; null when the briefing is empty. */
   briefing: string | null;
-  /** What git ignores, relative to the source. It stays in the archive. */
+  /** The entries that git ignores, relative to the source. They stay in the archive. */
   ignored: string[];
   /** The source's lead and members that the target lacks. */
   newMembers: string[];

@@ -1,5 +1,5 @@
 /**
- * What the CEO may do with projects: its four tools (`tools.ts`), and a person's decision on the cards that these post
+ * The CEO's rights on projects: its four tools (`tools.ts`), and a person's decision on the cards that these post
  * (`decide.ts`).
  *
  * Only a project's name and status change at once, and only when the person asked. All other changes, every move of a

@@ -61,7 +61,7 @@ export async function createOnDevice(
   return project;
 }
 
-/** What choosing this folder would do. */
+/** Tells a person what choosing this folder would do. */
 export async function previewDeviceFolder(
   projects: Projects,
   path: string,

@@ -28,7 +28,7 @@ const NOT_IN_HOME =
   'Neue Ordner legt Norvd nur in deinem Home-Ordner an, mindestens eine Ebene tief, z. B. ~/Projekte/3D-Druck.';
 const HIDDEN = 'In ~/Library und versteckten Ordnern legt Norvd keine Projekte an.';
 
-/** What the checks depend on besides the projects. A parameter, so that tests can check the rules of a Mac. */
+/** The facts about a machine that the checks need. A parameter, so that tests can check the rules of a Mac. */
 export interface Machine {
   platform: NodeJS.Platform;
   home: string;

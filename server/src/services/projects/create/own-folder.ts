@@ -48,7 +48,7 @@ export function createOnOwnFolder(
   );
 }
 
-/** What choosing this folder would do. */
+/** Tells a person what choosing this folder would do. */
 export async function previewOwnFolder(projects: Projects, raw: string): Promise<ProjectFolderCheck> {
   const path = checkMacFolder(projects, raw);
   const content = readContent(metaFile(projects, placeAt(path), PROJECT_MD));

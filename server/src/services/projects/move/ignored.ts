@@ -1,4 +1,4 @@
-/** What the ignore rules of a project's repository exclude. It stays behind when the project is merged. */
+/** Lists the entries that a repository's ignore rules exclude. They stay behind when the project is merged. */
 
 import { errorText } from '@norv/shared/errors';
 import type { Project } from '@norv/shared/records/project';

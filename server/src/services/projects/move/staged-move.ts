@@ -110,7 +110,7 @@ export class StagedMove {
 
   /**
    * Runs `work`, whose last step has to be `commit`. If it throws, all steps are undone and the error is passed on.
-   * What cannot be put back is reported, and kept in `move-stranded`.
+   * An entry that cannot be put back is reported, and kept in `move-stranded`.
    */
   static run<T>(
     { dataDir, root, engine }: Projects,

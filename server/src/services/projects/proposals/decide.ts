@@ -55,7 +55,7 @@ export function decide(engine: ProposalsEngine, messageId: string, decision: Pro
   return goOn(engine, decided, created, project.id);
 }
 
-/** What of the proposal can still be created: agents and departments may have gone since. */
+/** The proposal without agents and departments that have gone since. */
 function possibleValues({ projects, departments }: ProposalsEngine, card: ProjectProposalCard): Values {
   const { name, goal, parentId, lead, members, briefing, kickoff, departmentId = null } = card;
   const candidates = new Set(roleCandidates(projects).map(({ id }) => id));

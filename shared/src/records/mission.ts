@@ -27,7 +27,7 @@ export type MissionStepStatus = (typeof MISSION_STEP_STATUSES)[number];
 export interface MissionStep {
   id: string;
   title: string;
-  /** What the agent is to do. Stays inside the daemon. */
+  /** The instructions for the agent. They stay inside the daemon. */
   brief: string;
   /** Null while the agent is only proposed. */
   agentId: string | null;
@@ -59,7 +59,7 @@ export interface Mission {
   goal: string;
   /** How to recognise "done". */
   criteria: string[];
-  /** What the CEO assumed where information was missing. */
+  /** The CEO's assumptions where information was missing. */
   assumptions: string[];
   /** @deprecated 0 on new missions. */
   budgetEur: number;

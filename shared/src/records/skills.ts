@@ -3,7 +3,7 @@ import type { Timestamp } from './timestamp.ts';
 export const SKILL_SOURCES = ['catalog', 'claude_folder', 'git', 'custom'] as const;
 export type SkillSource = (typeof SKILL_SOURCES)[number];
 
-/** What a skill contains: only text, further files, or scripts. */
+/** The riskiest content of a skill: only text, further files, or scripts. */
 export const SKILL_TRUSTS = ['markdown_only', 'files', 'scripts'] as const;
 export type SkillTrust = (typeof SKILL_TRUSTS)[number];
 
@@ -128,7 +128,7 @@ export interface SkillProposalItem {
   hint?: string;
 }
 
-/** What lies in a repository; `token` names the copy that an import takes it from. */
+/** The skills of a repository. `token` names the clone from which an import takes them. */
 export interface GitSkills {
   token: string;
   finds: FoundSkill[];

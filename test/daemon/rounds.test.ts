@@ -79,7 +79,8 @@ test('after a kill in a post a conversation answers the next message, and a work
   const card = (await working.messages()).find((message) => message.card?.type === 'group-paused')?.card;
   expect(card).toMatchObject({ reason: 'restart', status: 'open' });
   expect((await again.api('POST', `/api/groups/${work}/resume`, {})).status).toBe(200);
-  await vi.waitUntil(async () => (await working.state())?.status === 'idle', PATIENCE);
+  await working.message(({ agentId, status }) => agentId === paula.id && status === 'done');
+  await working.say('/stopp');
   expect(again.complaints()).not.toMatch(/\[norvd\] Runde/);
 });
 

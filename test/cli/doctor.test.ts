@@ -1,5 +1,7 @@
+import { once } from 'node:events';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
+import { hasPrograms } from '../programs.ts';
 import { type Answer, type Box, canBox, openBox, until } from './box.ts';
 
 const ROOT = join(import.meta.dirname, '../..');
@@ -110,5 +112,38 @@ describe.runIf(canBox())('the doctor', () => {
     expect([await errors(), (await box.norvd(['status'])).code]).toEqual([[], 0]);
     box.answer(services('exited'));
     expect([await errors(), (await box.norvd(['status'])).code]).toEqual([['D102'], 3]);
+  });
+
+  test.runIf(hasPrograms('openssl'))('a server’s domain is looked at from outside', async () => {
+    const cert = `${box.home}/cert.pem`;
+    const key = `${box.home}/key.pem`;
+    const answers = `${box.home}/sites.json`;
+    const names = 'subjectAltName=DNS:norvd.example,DNS:*.norvd.example,DNS:norv.example';
+    const newKey = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-keyout', key];
+    const self = ['-x509', '-subj', '/CN=norv.example', '-addext', names, '-out', cert];
+    expect((await box.run(['openssl', 'req', ...newKey, ...self])).code).toBe(0);
+    box.write('/etc/resolv.conf', 'nameserver 127.0.0.1\n');
+    box.write('/opt/norv/norv.env', 'NORV_MODE=server\nNORV_DOMAIN=norv.example\n');
+    const look = async (sites: { address: string; api: number; aheadMs: number }) => {
+      box.write(answers, JSON.stringify(sites));
+      const { out } = await box.norvd(['doctor', '--json'], { env: { NODE_EXTRA_CA_CERTS: cert } });
+      const found: Finding[] = JSON.parse(out).findings;
+      return found
+        .filter(({ code }) => /^D(20[457]|402)$/.test(code))
+        .map(({ code, level }) => [code, level]);
+    };
+    box.write(answers, '{}');
+    const script = join(ROOT, 'test/fakes/internet.mjs');
+    const internet = box.start([process.execPath, script, cert, key, answers]);
+    await once(internet.stdout ?? internet, 'data');
+
+    const ok = ['D204', 'D205', 'D207', 'D402'].map((code) => [code, 'ok']);
+    expect(await look({ address: '172.17.0.1', api: 404, aheadMs: 0 })).toEqual(ok);
+    expect(await look({ address: '203.0.113.7', api: 401, aheadMs: 60_000 })).toEqual([
+      ['D204', 'error'],
+      ['D205', 'ok'],
+      ['D207', 'error'],
+      ['D402', 'warning'],
+    ]);
   });
 });

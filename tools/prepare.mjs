@@ -54,6 +54,7 @@ export const DEBIAN_PACKAGES = {
   'poppler-utils': ['pdfdetach', 'pdfimages', 'pdfinfo', 'pdftoppm', 'pdftotext'],
   'python3-docx': ['/usr/lib/python3/dist-packages/docx'],
   'python3-openpyxl': ['/usr/lib/python3/dist-packages/openpyxl'],
+  'python3-swift': ['/usr/lib/python3/dist-packages/swift'],
   restic: ['restic'],
   sox: ['sox'],
   unzip: ['unzip'],

@@ -1,5 +1,6 @@
 /** Ends answers that the person talks over. Transcript and next prompt get what was heard of them. */
 
+import { cut } from '@norv/shared/text';
 import { forgetHold } from './gate.ts';
 import type { CallSession } from './index.ts';
 import { atWordBoundary, interruptedMarker, unheardActionsMarker } from './texts.ts';
@@ -170,7 +171,9 @@ export function dropUnheard(call: CallSession, turn: Turn): void {
 }
 
 function noteInterruption(call: CallSession, turn: Turn, played: string): void {
-  const heard = atWordBoundary(spokenText(turn), played);
+  const spoken = spokenText(turn);
+  // Only the client's word says what was played, and nobody can have heard more than was spoken.
+  const heard = cut(atWordBoundary(spoken, played), spoken.length);
   call.interruptions++;
   if (turn.line) Object.assign(turn.line, { text: heard, interrupted: true });
   else turn.line = call.addLine({ role: 'agent', text: heard, interrupted: true });

@@ -16,7 +16,7 @@ const PREFIX = 'running-call:';
 export class CallDraft {
   readonly #call: CallSession;
   readonly #key = `${PREFIX}${randomUUID()}`;
-  #savedTranscript = '';
+  #savedChars = 0;
 
   constructor(call: CallSession) {
     this.#call = call;
@@ -27,13 +27,14 @@ export class CallDraft {
     const running = runningLine(this.#call);
     const lines = running ? [...transcript, running] : transcript;
     if (!lines.some(({ role }) => role === 'human')) return;
-    const text = JSON.stringify(lines.map(({ text }) => text));
-    if (text === this.#savedTranscript) return;
+    // Every line begun, continued or cut changes this number.
+    const chars = lines.reduce((sum, { text }) => sum + text.length + 1, 0);
+    if (chars === this.#savedChars) return;
     ifStorable(() => {
       const record: CallRecord = { ...recordOf(this.#call), transcript: lines };
       const json = engine.store.maskedJson(record, engine.store.maskUser({ chatId: chat.id }));
       engine.store.writeHeartbeat(this.#key, json);
-      this.#savedTranscript = text;
+      this.#savedChars = chars;
     });
   }
 

@@ -135,3 +135,15 @@ it('shows answers to typed questions of a quick call, and speaks the others', as
     card: { quickCall: true },
   });
 });
+
+it('ends and stores a call whose transcript would get too large for a message', async () => {
+  const { call, chat, engine } = await callServer();
+  const phone = call('?mode=quick-call');
+  await phone.next('ready');
+  for (let i = 0; i < 400; i++) phone.send({ type: 'input', text: 'x'.repeat(4000) });
+  expect(await phone.closed).toBe(1000);
+  const [message, ...others] = engine.store.messages(chat.id);
+  expect(others).toEqual([]);
+  expect(message?.text.length).toBeGreaterThan(500_000);
+  expect(message?.text.length).toBeLessThan(520_000);
+});

@@ -69,6 +69,8 @@ const TICK_MS = 800;
 /** How long the greeting waits to learn whether the agent's process runs already. */
 const WARM_CHECK_MS = 50;
 const STILL_BUSY_MS = 2500;
+/** More than anybody says in a day. The call ends there, because its transcript becomes one message. */
+const TRANSCRIPT_MAX = 500_000;
 
 export class CallSession {
   readonly engine: CallServices;
@@ -134,6 +136,7 @@ export class CallSession {
   #ticks: NodeJS.Timeout | undefined;
   #unsubscribe: () => void = () => {};
   #shownAsked: string | null = null;
+  #transcriptChars = 0;
 
   /** Takes the chat's turn queue. `start` has to follow at once. */
   constructor(socket: WebSocket, engine: CallServices, agent: Agent, chat: Chat, kind: SessionKind) {
@@ -288,6 +291,8 @@ export class CallSession {
   addLine(line: Omit<TranscriptLine, 'time'>): TranscriptLine {
     const added = { ...line, time: this.engine.now().toISOString() };
     this.transcript.push(added);
+    this.#transcriptChars += line.text.length;
+    if (this.#transcriptChars > TRANSCRIPT_MAX) queueMicrotask(() => this.hangUp());
     return added;
   }
 

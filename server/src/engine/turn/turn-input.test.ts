@@ -146,6 +146,12 @@ describe('what an agent reads first', () => {
       return found ? [found] : [];
     };
     expect(await input({}, ceo, conversation)).toContain(`„Logo“ (${agent.name}) — läuft`);
+
+    engine.tasks.waitingOn = () => ({ kind: 'Rückfrage', text: 'Welches Logo?' });
+    store.setAgentIncognito(agent.id, true);
+    const told = await input({}, ceo, conversation);
+    expect(told).toContain(`„inkognito — Inhalt nicht einsehbar“ (${agent.name}) — läuft\n`);
+    expect(told).not.toContain('Logo');
   });
 });
 

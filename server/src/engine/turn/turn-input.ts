@@ -18,6 +18,9 @@ import { lastDoneText, newsText } from './context-texts.ts';
 
 const RECENTLY_DONE_COUNT = 3;
 
+/** Stands for the title of an incognito agent's task. */
+const HIDDEN_TITLE = 'inkognito — Inhalt nicht einsehbar';
+
 /**
  * Starts the memory search, which runs while the computer and the harness start. Skips memories that the session
  * has already seen. Wake-ups and incognito agents get no memories.
@@ -94,12 +97,15 @@ function taskBlocks(
       .filter(({ id, status }) => status === 'done' && !ended.some((task) => task.id === id))
       .slice(0, RECENTLY_DONE_COUNT),
   );
-  const delegated = isCeo(agent.id)
-    ? tasks.delegatedIn(agent.id, chat.id).map((task) => ({
-        task,
-        agentName: (task.agentId && store.agent(task.agentId)?.name) || '',
-      }))
-    : [];
+  // Nothing is delegated to an incognito agent, but one can become that while it works.
+  const hidden = new Set<string>();
+  const delegated = (isCeo(agent.id) ? tasks.delegatedIn(agent.id, chat.id) : []).map((task) => {
+    const worker = task.agentId ? store.agent(task.agentId) : null;
+    const agentName = worker?.name ?? '';
+    if (!worker?.incognito) return { task, agentName };
+    hidden.add(task.id);
+    return { task: { ...task, title: HIDDEN_TITLE, step: null, hint: null }, agentName };
+  });
 
   const results = store.resultCards([...ended, ...done].map(({ id }) => id));
   const resultOf = ({ id }: Task) => results.get(id) ?? null;
@@ -109,8 +115,8 @@ function taskBlocks(
       loadTasks(visibleTasks.filter(isUnfinished)),
       {
         chatId: chat.id,
-        waitingOn: (taskId) => tasks.waitingOn(taskId),
-        takesSupplement: (taskId) => tasks.takesSupplement(taskId),
+        waitingOn: (taskId) => (hidden.has(taskId) ? null : tasks.waitingOn(taskId)),
+        takesSupplement: (taskId) => !hidden.has(taskId) && tasks.takesSupplement(taskId),
       },
       delegated,
     ),

@@ -27,7 +27,7 @@ const sites = createServer(
     const { address, api, aheadMs } = JSON.parse(readFileSync(answersFile, 'utf8'));
     response.setHeader('date', new Date(Date.now() + aheadMs).toUTCString());
     response.statusCode = url === '/api/state' ? api : 200;
-    response.end(headers.host.startsWith('address.') ? `${address}\n` : '');
+    response.end(headers.host?.startsWith('address.') ? `${address}\n` : '');
   },
 );
 

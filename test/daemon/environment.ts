@@ -21,6 +21,7 @@ export const CLOSED_ADDRESSES = {
   NORV_PUSH_URL: `http://${CLOSED_HOST}/--/api/v2/push/send`,
   NORV_RELAY_URL: `ws://${CLOSED_HOST}`,
   NORV_RENDEZVOUS_RELAYS: `ws://${CLOSED_HOST}`,
+  NORV_RELEASES: `http://${CLOSED_HOST}`,
   NORV_OLLAMA_URL: `http://${CLOSED_HOST}`,
   OPENAI_BASE_URL: `http://${CLOSED_HOST}`,
   // The owner's import of skills clones whatever address it is given.

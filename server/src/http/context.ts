@@ -2,7 +2,6 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Device } from '@norv/shared/records/devices';
 import type { RuntimeStatus } from '@norv/shared/records/state';
 import type { Engine } from '#engine/index.ts';
-import type { InstallationServices } from '#neighbours/installation.ts';
 import type { DeviceRoute } from '#services/devices/index.ts';
 import type { Addresses, MeshVpn } from './addresses.ts';
 import type { FolderDialog } from './mac-dialog.ts';
@@ -20,8 +19,6 @@ export interface ServerOptions {
   cliToken?: string | null;
   /** In place of the folder dialog that this machine has; null: it has none. */
   chooseFolder?: FolderDialog | null;
-  /** What is around the daemon, where there is something. */
-  installation?: InstallationServices;
   /** The machine's mesh VPN, whose addresses are offered to devices. */
   mesh?: MeshVpn;
   /** Called when the answer to an accepted data import has left. */
@@ -35,7 +32,6 @@ export type Access = { kind: 'local' } | { kind: 'device'; device: Device; route
 export interface HttpContext {
   readonly engine: Engine;
   readonly options: ServerOptions;
-  readonly installation: InstallationServices;
   readonly addresses: Addresses;
   readonly signed: SignedFiles;
   readonly views: ViewSessions;

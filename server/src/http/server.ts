@@ -1,6 +1,5 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { Engine } from '#engine/index.ts';
-import { noInstallation } from '#neighbours/installation.ts';
 import { accessDecisions } from './access.ts';
 import { Addresses } from './addresses.ts';
 import { endWhenSilent } from './body.ts';
@@ -20,13 +19,11 @@ const routers = new WeakMap<object, Router>();
 
 /** The daemon's main server. It doesn't listen yet. */
 export function createNorvServer(engine: Engine, options: ServerOptions): Server {
-  const installation = options.installation ?? noInstallation();
   const decisions = accessDecisions(engine, options);
   const views = new ViewSessions(engine);
   const http: HttpContext = {
     engine,
     options,
-    installation,
     addresses: new Addresses(options.mesh ?? null),
     signed: new SignedFiles(engine, decisions.admit, views),
     views,

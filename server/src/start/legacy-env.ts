@@ -2,6 +2,6 @@
  * Has to be the very first import of the process: other modules read the environment while they load. What this file
  * imports must not.
  */
-import { migrateProcessEnv } from '#neighbours/installation.ts';
+import { migrateProcessEnv } from '#services/installation/legacy-env.ts';
 
-migrateProcessEnv(process.env, console.log);
+migrateProcessEnv(process.env, (line) => console.log(`[norvd] ${line}`));

@@ -9,6 +9,7 @@ import {
   lastImport,
   usageCounts,
 } from '#services/installation/import/index.ts';
+import { updateInfo } from '#services/installation/update-hint.ts';
 import { field, picked } from '../body.ts';
 import type { Access, HttpContext } from '../context.ts';
 import { queryOf } from '../request.ts';
@@ -36,7 +37,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     snapshots.add(req, user, { compact: queryOf(req).get('compact') === '1' }),
   );
 
-  route('GET', '/api/update', () => http.installation.updateInfo(engine.cfg.dataDir));
+  route('GET', '/api/update', () => updateInfo(engine.cfg.dataDir));
 
   route('GET', '/api/data/summary', ({ req }) => dataSummary(http, http.accessOf(req)));
 

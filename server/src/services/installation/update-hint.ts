@@ -1,0 +1,84 @@
+/** Tells people that a newer release can be installed, and with which command. */
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fields, isRecord, parseJson } from '@norv/shared/json';
+import { DOCS_URL } from '@norv/shared/makers';
+import type { UpdateInfo } from '@norv/shared/records/state';
+import { compareVersions, VERSION } from '@norv/shared/version';
+import { isServer } from '#base/mode.ts';
+import { rootPath } from '#base/root.ts';
+import type { EnvEntries } from './env-file.ts';
+import { findInstallation } from './record.ts';
+import { askNewestVersion, isVersion, releaseServer } from './releases.ts';
+
+const FOUND_MS = 6 * 3_600_000;
+const FAILED_MS = 10 * 60_000;
+const REQUEST_MS = 8_000;
+
+type Found = Pick<UpdateInfo, 'available' | 'channel' | 'checked' | 'latest'>;
+
+interface Look {
+  answer: Promise<Found>;
+  expires: number;
+}
+
+/** By server and channel. Everybody who asks while a request runs waits for that one. */
+const looks = new Map<string, Look>();
+
+/** Never fails. What the nightly look has recorded counts; without it the release server is asked now and then. */
+export async function updateInfo(dataDir: string): Promise<UpdateInfo> {
+  const found = (await recordedUpdate(dataDir)) ?? (await newestRelease());
+  return { ...found, current: VERSION, command: updateCommand(), docs: `${DOCS_URL}/update` };
+}
+
+/** Without a configured channel, a pre-release looks for pre-releases. */
+export function updateChannel(env: EnvEntries = process.env, version = VERSION): string {
+  const { NORV_CHANNEL: channel } = env;
+  if (channel === 'stable' || channel === 'beta') return channel;
+  return version.includes('-') ? 'beta' : 'stable';
+}
+
+export function updateCommand(env: EnvEntries = process.env): string {
+  if (isServer(env)) return 'sudo norvd update';
+  const { kind } = findInstallation(env);
+  if (kind === 'source') return existsSync(rootPath('.git')) ? 'git pull && npm install' : 'norvd update';
+  return kind === 'mac' ? 'norvd update' : 'sudo norvd update';
+}
+
+async function recordedUpdate(dataDir: string): Promise<Found | null> {
+  const text = await readFile(join(dataDir, 'update-available.json'), 'utf8').catch(() => null);
+  const recorded = parseJson(text);
+  if (!isRecord(recorded)) return null;
+  const { version, channel, checked } = fields(recorded);
+  const textOf = (value: unknown) => (typeof value === 'string' ? value : null);
+  return {
+    available: textOf(version),
+    latest: textOf(version),
+    channel: textOf(channel),
+    checked: textOf(checked),
+  };
+}
+
+function newestRelease(): Promise<Found> {
+  const [server, channel] = [releaseServer(process.env), updateChannel()];
+  const key = `${server} ${channel}`;
+  const present = looks.get(key);
+  if (present && Date.now() < present.expires) return present.answer;
+
+  const look: Look = { expires: Number.POSITIVE_INFINITY, answer: ask() };
+  looks.set(key, look);
+  return look.answer;
+
+  async function ask(): Promise<Found> {
+    const answer = await askNewestVersion(server, channel, REQUEST_MS);
+    const latest = answer !== null && isVersion(answer) ? answer : null;
+    look.expires = Date.now() + (latest ? FOUND_MS : FAILED_MS);
+    return {
+      available: latest && compareVersions(latest, VERSION) > 0 ? latest : null,
+      channel,
+      checked: latest && new Date().toISOString(),
+      latest,
+    };
+  }
+}

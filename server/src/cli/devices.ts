@@ -5,6 +5,8 @@ import { Api } from './api.ts';
 import type { Args } from './args.ts';
 import { bold, CliError, foreign, gray, green, info, ok, print, printText, red, table } from './output.ts';
 
+/** The column that may be shortened in both tables. */
+const NAME = 1;
 const dateTime = new Intl.DateTimeFormat('de-DE', { dateStyle: 'short', timeStyle: 'short' });
 
 export async function devices(installation: Installation, { pos }: Args): Promise<void> {
@@ -44,6 +46,7 @@ async function list(api: Api): Promise<void> {
         foreign(platform),
         clockFormat.format(new Date(expires)),
       ]),
+      NAME,
     );
     printText(gray('Zulassen: norvd devices approve <anfrage> · Ablehnen: norvd devices deny <anfrage>'));
     print();
@@ -59,5 +62,6 @@ async function list(api: Api): Promise<void> {
       lastRoute ?? '—',
       revoked ? red('widerrufen') : green('aktiv'),
     ]),
+    NAME,
   );
 }

@@ -12,6 +12,8 @@ export class CliError extends Error {
   }
 }
 
+const ELASTIC_MIN = 10;
+
 /** Decided once, for standard error too: one command's output never mixes both forms. */
 const colored = Boolean(process.stdout.isTTY) && !process.env.NO_COLOR;
 
@@ -40,13 +42,27 @@ export function error(text: string): void {
   process.stderr.write(`${fitted(`${red('✗')} ${text}`, process.stderr, 2)}\n`);
 }
 
-/** Prints rows in aligned columns below a header. Cells may be coloured. */
-export function table(header: readonly string[], rows: readonly (readonly string[])[]): void {
+/**
+ * Prints rows in aligned columns below a header. Cells may be coloured. On a terminal that is too narrow, the cells of
+ * the column `elastic`, which has no colours, are shortened.
+ */
+export function table(
+  header: readonly string[],
+  rows: readonly (readonly string[])[],
+  elastic?: number,
+): void {
+  const { isTTY, columns } = process.stdout;
   const widths = header.map((title, column) =>
     Math.max(...[title, ...rows.map((row) => row[column] ?? '')].map(visibleLength)),
   );
+  const excess = widths.reduce((sum, width) => sum + width + 2, -2) - columns;
+  if (elastic !== undefined && isTTY && columns > 0 && excess > 0) {
+    widths[elastic] = Math.max(ELASTIC_MIN, (widths[elastic] ?? 0) - excess);
+  }
+  const cell = (text: string, width: number, column: number) =>
+    padded(column === elastic ? shortened(text, width) : text, width);
   const line = (cells: readonly string[]) =>
-    widths.map((width, column) => padded(cells[column] ?? '', width)).join('  ');
+    widths.map((width, column) => cell(cells[column] ?? '', width, column)).join('  ');
   print(gray(line(header)));
   for (const row of rows) print(line(row));
 }
@@ -75,6 +91,11 @@ export function wrap(text: string, columns: number, indent: number): string {
     return lines.join('\n');
   };
   return text.split('\n').map(wrapLine).join('\n');
+}
+
+function shortened(text: string, width: number): string {
+  const characters = [...text];
+  return characters.length > width ? `${characters.slice(0, width - 1).join('')}…` : text;
 }
 
 function padded(text: string, width: number): string {

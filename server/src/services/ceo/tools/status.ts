@@ -49,6 +49,7 @@ export function statusTool(engine: Host, chat: Chat, options: StatusOptions): Mc
       // After a start, reading all chats and tasks at once would hold up everybody.
       for (const _step of readAhead(engine.store, personOf(chat))) await slices.pause();
       const view = new StatusView(engine, chat);
+      await slices.pause();
       if (!asText(args.agent)) return view.overview(options.canReadChats, slices);
       const agent = findAgent(view.agents, args.agent);
       if (!agent) return unknownAgent(args.agent, view.agents);
@@ -104,14 +105,15 @@ class StatusView {
       () => this.#hangingTasks(),
       () => this.#runningTasks(),
       () => this.#justDone(),
-      () => this.#quietAgents(),
     ];
     const texts: (string | null)[] = [];
     for (const part of parts) {
       texts.push(part());
       await slices.pause();
     }
-    return sections(...texts);
+    const taskChanges = this.#store.latestTaskChanges(this.#person);
+    await slices.pause();
+    return sections(...texts, this.#quietAgents(taskChanges));
   }
 
   #agentLines(): string {
@@ -213,8 +215,8 @@ class StatusView {
     return this.#names.isHidden(task) ? title : `${title} (${this.#names.agent(task)})`;
   }
 
-  #quietAgents(): string | null {
-    const taskChanges = this.#store.latestTaskChanges(this.#person);
+  /** `taskChanges` has the time of the latest change of each agent's tasks. */
+  #quietAgents(taskChanges: ReadonlyMap<string, string>): string | null {
     const mainChats = this.#mainChats();
     const quiet = this.agents.flatMap(({ id, name, created }) => {
       const times = [mainChats.get(id)?.lastMessage?.created, taskChanges.get(id)].filter((time) => time);

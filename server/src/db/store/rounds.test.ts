@@ -209,6 +209,10 @@ describe('a round that waits', () => {
     post(round, []);
     expect(info(round)).toMatchObject({ status: 'waiting', waitingFor: [OWNER_ID, mia] });
 
+    post(round, [mia]);
+    store.setRoundPerson(round, mia, false);
+    expect(info(round)).toMatchObject({ waitingFor: [OWNER_ID] });
+
     store.updateCycle(store.createCycle(round, null), { status: 'stopped', posts: 3 });
     expect(info(round)).toMatchObject({ status: 'idle', posts: 3 });
     expect(info(round)).not.toHaveProperty('waitingFor');

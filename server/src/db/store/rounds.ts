@@ -265,7 +265,10 @@ export const rounds = {
     ).all(chat, limit);
   },
 
-  /** The people whom the last question of an agent mentions. Agents are never waited for. */
+  /**
+   * The people whom the last question of an agent mentions. Agents are never waited for. When all of them have left the
+   * round, its owner decides.
+   */
   waitingFor(this: Store, round: string, owner: string): string[] {
     const json = valueStatement<string>(
       this.db,
@@ -278,7 +281,10 @@ export const rounds = {
       if (name === 'human') people.add(owner);
       else if (typeof name === 'string' && isUserId(name)) people.add(name);
     }
-    return [...people];
+    if (people.size === 0) return [];
+    const others = this.roundPeople(round);
+    const present = [...people].filter((person) => person === owner || others.has(person));
+    return present.length > 0 ? present : [owner];
   },
 
   /** The states of rounds, by chat. Every list of chats asks for them, so that no broken row may stop it. */

@@ -1,8 +1,7 @@
 import { OWNER_ID } from '@norv/shared/people';
-
 import { describe, expect, it } from 'vitest';
 import { testTask } from '#db/store/testing.ts';
-import { type RoundScene, roundScene, type Say } from './testing.ts';
+import { heldPosts, type RoundScene, roundScene, type Say } from './testing.ts';
 
 /** A work round of three, which Paula leads. */
 function workScene(say: Say): RoundScene {
@@ -175,6 +174,29 @@ it('lets only the present lead close it, and only once', async () => {
   expect(results(scene)).toHaveLength(1);
   expect(scene.prompts('Emil')).toEqual([]);
   expect(scene.notes().at(-1)).toBe('Arbeitsrunde abgeschlossen — die Runde ruht.');
+});
+
+it.each([
+  ['paused', false],
+  ['paused and continued', true],
+])('ends when it was %s while its lead closed it', async (_how, isContinued) => {
+  const held = heldPosts();
+  const { engine, store, chatId, write, picks, said, notes } = workScene(async (name, _prompt, use) => {
+    if (name !== 'Paula') return 'Ich noch!';
+    const text = await held.say(name);
+    await use('close_round', { summary: 'Ende' });
+    return text;
+  });
+  picks.push({ next: ['Ida'] });
+  write('@Paula @Emil los');
+  const post = await held.next();
+  engine.groups.pause(chatId, OWNER_ID);
+  if (isContinued) engine.groups.resume(chatId, 'continue', OWNER_ID);
+  post.answer('Danke @Emil!');
+  await engine.idle();
+  expect(said()).toHaveLength(2);
+  expect(notes().at(-1)).toBe('Arbeitsrunde abgeschlossen — die Runde ruht.');
+  expect(store.lastCycle(chatId)?.status).toBe('idle');
 });
 
 it('asks a person after a restart in which the end of its task was lost', async () => {

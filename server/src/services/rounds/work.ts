@@ -11,8 +11,8 @@ import { changeCard } from '#services/announce.ts';
 import { asText } from '#services/text.ts';
 import { emitChat, postNote } from './announce.ts';
 import { mutedLeadPause } from './pass/limits.ts';
-import { ERROR_MAX, pauseAfterRestart, pauseAt, rest } from './pass/rest.ts';
-import { type Live, schedule, type Turn } from './pass/state.ts';
+import { ERROR_MAX, pauseAfterRestart, pauseAt, rest, restClosed } from './pass/rest.ts';
+import { type Live, newLive, schedule, type Turn } from './pass/state.ts';
 import { planFirst } from './pass/turns.ts';
 import { agentName } from './people.ts';
 import type { RoundsEngine } from './types.ts';
@@ -192,6 +192,9 @@ export function closeRound(
   if (live?.cycleId === cycleId) {
     live.closing = true;
     live.queue = [];
+  } else if (groups.passes.kept.get(chatId)?.cycleId === cycleId) {
+    // Paused during the lead's post: there is nothing left to continue.
+    restClosed(engine, chatId, newLive(cycleId, {}));
   }
   engine.emitMessage(message, false);
   emitChat(engine, chatId);

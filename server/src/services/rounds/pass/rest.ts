@@ -52,6 +52,11 @@ export function rest(
   groups.summarizeSoon(chatId);
 }
 
+/** Ends a pass whose work round its lead has closed. */
+export function restClosed(engine: RoundsEngine, chatId: string, live: Live): void {
+  rest(engine, chatId, live, 'idle', 'Arbeitsrunde abgeschlossen — die Runde ruht.');
+}
+
 /** Pauses a pass with a card. `turn` was next, and comes first when the pass goes on. */
 export function pauseAt(
   engine: RoundsEngine,

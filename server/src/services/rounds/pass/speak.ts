@@ -16,7 +16,7 @@ import { systemText } from '../post/section.ts';
 import type { GroupPostResult, RoundsEngine } from '../types.ts';
 import { mentionNote, waitForPeople } from './decide.ts';
 import { counts, hasSaid, type NextMove, nextMove } from './outcome.ts';
-import { cycleCost, ERROR_MAX, rest } from './rest.ts';
+import { cycleCost, ERROR_MAX, restClosed } from './rest.ts';
 import { isCurrent, type Live, reportWake, schedule, type Turn } from './state.ts';
 import { mentionTurns, planFirst } from './turns.ts';
 
@@ -246,8 +246,7 @@ function take(
   }
   switch (move.kind) {
     case 'close':
-      live.queue = [];
-      rest(engine, chatId, live, 'idle', 'Arbeitsrunde abgeschlossen — die Runde ruht.');
+      restClosed(engine, chatId, live);
       return;
     case 'drive-again':
       engine.groups.drivePassed(chatId, live, turn, move.error);

@@ -10,7 +10,7 @@ import { visible } from '../post/lines.ts';
 import type { RoundsEngine } from '../types.ts';
 import { decide } from './decide.ts';
 import { limitReached, WAITS_FOR_BUDGET } from './limits.ts';
-import { budgetKey, pauseAt, rest } from './rest.ts';
+import { budgetKey, pauseAt, rest, restClosed } from './rest.ts';
 import { speak } from './speak.ts';
 import { isCurrent, type Live, schedule } from './state.ts';
 
@@ -30,6 +30,11 @@ export async function step(engine: RoundsEngine, chatId: string, live: Live): Pr
 
 async function takeStep(engine: RoundsEngine, chatId: string, live: Live): Promise<void> {
   const { store, groups } = engine;
+  if (live.closing) {
+    // The pass was paused and continued during the post that closed the work round.
+    restClosed(engine, chatId, live);
+    return;
+  }
   if (live.refresh) refresh(engine, chatId, live);
   if (live.undecided || live.queue.length === 0) {
     const isPlanned = await decide(engine, chatId, live);

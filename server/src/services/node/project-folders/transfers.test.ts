@@ -85,9 +85,10 @@ test('nothing outside the folder, in a repository or behind a link is read or wr
   }
 });
 
-test('a written file keeps the rights that the person gave it', async () => {
+test('a written file keeps the rights that the person gave it, and nothing else is left beside it', async () => {
   const { rootsFile } = device;
-  writeFiles(app, { private: 'x', 'script.sh': 'x' });
+  // The last one is from a node that was killed while it wrote.
+  writeFiles(app, { private: 'x', 'script.sh': 'x', '.norv-tmp-0a1b2c3d-private': 'half' });
   chmodSync(join(app, 'private'), 0o600);
   chmodSync(join(app, 'script.sh'), 0o750);
   const long = 'ü'.repeat(127);

@@ -4,7 +4,7 @@
  */
 
 import { createHash, randomBytes } from 'node:crypto';
-import { mkdirSync, renameSync, rmdirSync, rmSync, unlinkSync } from 'node:fs';
+import { mkdirSync, readdirSync, renameSync, rmdirSync, rmSync, unlinkSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { realPath, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
@@ -15,25 +15,32 @@ import type { WriteEntry, WriteResult } from './types.ts';
 
 const NAME_MAX_BYTES = 250;
 const COPIES_MAX = 100;
+const PART_PREFIX = '.norv-tmp-';
+const LEFTOVER = /^\.norv-tmp-[0-9a-f]{8}-/;
+
+/** The unfinished files that this process is writing. */
+const parts = new Set<string>();
 
 /** Carries out the hub's changes in order. Throws `FolderError`; a single change that fails is only `skipped`. */
 export async function deviceWrite(rootsFile: string, path: string, entries: unknown): Promise<WriteResult> {
   const folder = resolveInside(rootsFile, path);
   const isProtected = homeProtection();
   const result: WriteResult = { written: [], deleted: [], conflicts: [], skipped: [] };
+  const cleaned = new Set<string>();
   for (const entry of Array.isArray(entries) ? entries : []) {
     if (typeof entry?.path !== 'string') continue;
-    const outcome = await apply(folder, entry, isProtected).catch(() => 'skipped' as const);
+    const outcome = await apply(folder, entry, isProtected, cleaned).catch(() => 'skipped' as const);
     if (outcome) result[outcome].push(entry.path);
   }
   return result;
 }
 
-/** Null when there was nothing to do. */
+/** Null when there was nothing to do. `cleaned` has the folders in which leftovers were looked for. */
 async function apply(
   folder: string,
   entry: WriteEntry,
   isProtected: (path: string) => boolean,
+  cleaned: Set<string>,
 ): Promise<keyof WriteResult | null> {
   const { path, b64, expect } = entry;
   if (!safeRel(path) || !isWritable(folder, path, isProtected)) return 'skipped';
@@ -49,6 +56,9 @@ async function apply(
     return 'deleted';
   }
 
+  const parent = dirname(target);
+  if (!cleaned.has(parent)) removeLeftovers(parent);
+  cleaned.add(parent);
   const data = Buffer.from(b64, 'base64');
   // The hub names a copy itself when it knows of the conflict already.
   if (expect === undefined && path.endsWith(CONFLICT_SUFFIX)) {
@@ -106,6 +116,7 @@ async function replaceFile(
 ): Promise<boolean> {
   mkdirSync(dirname(target), { recursive: true });
   const part = join(dirname(target), partName(basename(target)));
+  parts.add(part);
   try {
     const file = await open(part, 'wx', 0o600);
     try {
@@ -119,12 +130,25 @@ async function replaceFile(
     return true;
   } finally {
     rmSync(part, { force: true });
+    parts.delete(part);
+  }
+}
+
+/**
+ * Removes the unfinished files of a node that was killed. They would count as open changes in the person's repository.
+ * The hub sends their content again, so this runs before the first write into each folder.
+ */
+function removeLeftovers(folder: string): void {
+  if (!statusOf(folder)) return;
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    const path = join(folder, entry.name);
+    if (entry.isFile() && LEFTOVER.test(entry.name) && !parts.has(path)) rmSync(path, { force: true });
   }
 }
 
 /** The name is limited in bytes, not in characters. */
 function partName(name: string): string {
-  let part = `.norv-tmp-${randomBytes(4).toString('hex')}-${name}`;
+  let part = `${PART_PREFIX}${randomBytes(4).toString('hex')}-${name}`;
   while (Buffer.byteLength(part) > NAME_MAX_BYTES) part = part.slice(0, -1);
   return part;
 }

@@ -6,13 +6,14 @@
 
 import { errorText } from '@norv/shared/errors';
 import type { Project } from '@norv/shared/records/project';
+import { HttpError } from '#base/http-error.ts';
 import { ifStorable } from '#db/outage.ts';
+import { withoutComments } from '#services/config/templates.ts';
 import type { Projects } from '../index.ts';
 import { activeProject } from '../lookup.ts';
-import { metaFile, tryWriteMeta } from '../meta-files.ts';
+import { metaFile, readMeta, tryWriteMeta } from '../meta-files.ts';
 import { MEMORY_MD } from '../paths.ts';
 import type { MergeResult, ProjectMergePlan } from '../types.ts';
-import { mergedMemory } from './merge-plan.ts';
 
 export interface MergeEnd extends Pick<ProjectMergePlan, 'sourceId' | 'targetId' | 'memory' | 'newMembers'> {
   author: string;
@@ -26,6 +27,12 @@ const KEY = 'project-merge:';
 /** Call it in the transaction that stores the merge. */
 export function noteMergeEnd({ engine }: Projects, end: MergeEnd): void {
   engine.store.writeHeartbeat(`${KEY}${end.sourceId}`, JSON.stringify(end));
+}
+
+/** Refuses a project that is on its way to the archive. What moved there now would disappear with it. */
+export function assertNotMerging({ engine }: Projects, { id, name }: Project): void {
+  if (!engine.store.readHeartbeat(`${KEY}${id}`)) return;
+  throw new HttpError(409, `„${name}“ wird gerade zusammengeführt und kommt dann ins Archiv.`);
 }
 
 /** Only the commit and the archive make this wait. A step that fails becomes a hint. */
@@ -85,4 +92,27 @@ function addMembers(
   } catch (error) {
     return [`Mitglieder nicht vereinigt: ${errorText(error)}`];
   }
+}
+
+/**
+ * The target's memory with the source's lines that it lacks, under a heading of their own. Null when there is nothing
+ * new.
+ */
+export function mergedMemory(projects: Projects, source: Project, target: Project): string | null {
+  const read = (project: Project) => readMeta(metaFile(projects, project, MEMORY_MD)) ?? '';
+  const mine = read(target);
+  const known = new Set(
+    withoutComments(mine)
+      .split(/\r?\n/)
+      .map((line) => line.trim()),
+  );
+  const added = withoutComments(read(source))
+    .split(/\r?\n/)
+    .filter((line) => !line.trim() || !known.has(line.trim()))
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+  if (!added) return null;
+  const before = mine.trimEnd();
+  return `${before}${before && '\n\n'}## Aus ‚${source.name}‘\n\n${added}\n`;
 }

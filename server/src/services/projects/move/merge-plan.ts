@@ -11,12 +11,12 @@ import { foldName } from '#base/safe-fs/index.ts';
 import { withoutComments } from '#services/config/templates.ts';
 import type { Projects } from '../index.ts';
 import { activeProject, deviceName } from '../lookup.ts';
-import { metaFile, readMeta } from '../meta-files.ts';
-import { hasEntry, isOnDevice, MEMORY_MD, NO_SUBPROJECTS } from '../paths.ts';
+import { hasEntry, isOnDevice, NO_SUBPROJECTS } from '../paths.ts';
 import type { ProjectMergePlan } from '../types.ts';
 import { compareNames } from '../walk.ts';
 import { ignoredIn, pathKey } from './ignored.ts';
 import { freeName, look } from './look.ts';
+import { assertNotMerging, mergedMemory } from './merge-end.ts';
 import { runFolderOf } from './task-plan.ts';
 import { walkSource } from './tree.ts';
 
@@ -70,29 +70,6 @@ export function previewOf(projects: Projects, plan: ProjectMergePlan): ProjectMe
   };
 }
 
-/**
- * The target's memory with the source's lines that it lacks, under a heading of their own. Null when there is nothing
- * new.
- */
-export function mergedMemory(projects: Projects, source: Project, target: Project): string | null {
-  const read = (project: Project) => readMeta(metaFile(projects, project, MEMORY_MD)) ?? '';
-  const mine = read(target);
-  const known = new Set(
-    withoutComments(mine)
-      .split(/\r?\n/)
-      .map((line) => line.trim()),
-  );
-  const added = withoutComments(read(source))
-    .split(/\r?\n/)
-    .filter((line) => !line.trim() || !known.has(line.trim()))
-    .join('\n')
-    .replace(/\n{3,}/g, '\n\n')
-    .trim();
-  if (!added) return null;
-  const before = mine.trimEnd();
-  return `${before}${before && '\n\n'}## Aus ‚${source.name}‘\n\n${added}\n`;
-}
-
 function check(projects: Projects, sourceId: string, targetId: string): Checked {
   // Folders may have been renamed and files broken by hand since the last sync.
   projects.sync({ commitAs: null });
@@ -105,7 +82,10 @@ function check(projects: Projects, sourceId: string, targetId: string): Checked 
       `„${source.name}“ ist Quelle und Ziel zugleich — zusammenführen geht nur mit zwei verschiedenen Projekten.`,
     );
   }
-  for (const project of [source, target]) assertInDataFolder(projects, project);
+  for (const project of [source, target]) {
+    assertInDataFolder(projects, project);
+    assertNotMerging(projects, project);
+  }
   const tree = projects.descendants(source.id);
   // The record of a broken sub-project would keep its old path and be archived with the source.
   for (const { name, configError } of [...tree, target]) {

@@ -138,11 +138,17 @@ test('a sub-project merges within its own repository, and a long memory becomes 
 });
 
 test('a merge whose commit ended with the daemon is finished at the next start', async () => {
-  const { from, to, agent, projects, store, read, path, idle } = await scene();
+  const { from, to, agent, projects, store, read, path, idle, add, task } = await scene();
+  const third = add('dritt');
+  const other = task(third, 'Anderes');
   const plan = await projects.mergePlan(from, to);
   vi.spyOn(projects, 'commit').mockReturnValueOnce(new Promise(() => {}));
   void projects.merge(plan, 'CEO');
   expect(store.projectArchived(from)).toBe(false);
+  const isRefused = '„Alt“ wird gerade zusammengeführt';
+  await expect(projects.mergePlan(from, third)).rejects.toThrow(isRefused);
+  await expect(projects.mergePlan(third, from)).rejects.toThrow(isRefused);
+  expect(() => projects.movePlan(other, from)).toThrow(isRefused);
 
   for (const _start of ['first', 'second']) await finishInterruptedMerges(projects);
   await idle();

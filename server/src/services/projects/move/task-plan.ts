@@ -11,6 +11,7 @@ import { activeProject, deviceName } from '../lookup.ts';
 import { hasEntry, isInTree, isOnDevice, PROJECT_MD, repositoryPlace } from '../paths.ts';
 import { MOVE_COPY_MAX, type TaskMovePlan } from '../types.ts';
 import { cardPath, fold, freeName, hasGitPart, look, pathOf } from './look.ts';
+import { assertNotMerging } from './merge-end.ts';
 import type { Names } from './staged-move.ts';
 
 const NOTHING_MOVED = 'nichts verschoben';
@@ -26,6 +27,7 @@ export function planTaskMove(projects: Projects, taskId: string, targetId: strin
   if (!target) throw new HttpError(404, 'Zielprojekt nicht gefunden');
   if (source.id === target.id) refuse(`„${task.title}“ liegt schon in „${target.name}“.`);
   for (const project of [source, target]) assertInDataFolder(projects, project);
+  assertNotMerging(projects, target);
 
   const runFolder = runFolderOf(source, taskId);
   const run = look(projects, runFolder);

@@ -221,9 +221,9 @@ test('keeps its key while the vault cannot hand it out, and connects later', asy
   await expect.poll(() => next.status()).toMatchObject({ pubkey: key, state: 'connected' });
 });
 
-test('only two large answers of a device are read at a time, and small ones pass them', async () => {
+test('a device can’t fill the memory: its large answers take turns, and too many requests are refused', async () => {
   const server = createServer(({ url }, response) => {
-    response.end(Buffer.alloc(url === '/api/small' ? 1 : 1_200_000));
+    if (url !== '/api/never') response.end(Buffer.alloc(url === '/api/small' ? 1 : 1_200_000));
   }).listen(0, '127.0.0.1');
   onTestFinished(() => void server.close());
   const { relay, device, mia } = await setUp({ port: () => (server.address() as AddressInfo).port });
@@ -248,4 +248,10 @@ test('only two large answers of a device are read at a time, and small ones pass
   expect(begun).toBe(2);
   goOn();
   expect((await Promise.all(large)).map(({ status }) => status)).toEqual([200, 200, 200, 200]);
+
+  const many = Array.from({ length: 301 }, () =>
+    client.request('GET', '/api/never', undefined, undefined, 60_000),
+  );
+  onTestFinished(() => void Promise.allSettled(many));
+  expect(await Promise.race(many)).toMatchObject({ status: 429 });
 });

@@ -16,14 +16,16 @@ import type { KindName } from '@norv/nostr/envelope';
 import { codeKey, pairingKey } from '@norv/nostr/keys';
 import { relayListEvent } from '@norv/nostr/relay-list';
 import { errorText } from '@norv/shared/errors';
-import { fields } from '@norv/shared/json';
+import { type Fields, fields } from '@norv/shared/json';
 import type { NostrStatus } from '@norv/shared/records/pairing';
+import { HttpError } from '#base/http-error.ts';
+import { MemberSlots } from '#base/net-guard/member-slots.ts';
 import type { Engine } from '#engine/index.ts';
 import { LargeAnswers } from './large-answers.ts';
 import { type EventFilter, LiveEvents } from './live-events.ts';
 import { answerPairing } from './pairing.ts';
 import { relayKey } from './relay-key.ts';
-import { answerRequest, payloadOf } from './requests.ts';
+import { type Answer, answerRequest, payloadOf } from './requests.ts';
 import { readSettings, relaySettings, replaceSettings } from './settings-file.ts';
 
 export interface NostrOptions {
@@ -52,6 +54,8 @@ const BEGIN_AFTER_MS = 300;
 const LIST_EVERY_MS = 60_000;
 const GUARD_EVERY_MS = 30 * 60_000;
 const KEY_RETRY_MS = 60_000;
+/** Requests of one device that are carried out at the same time. Their answers wait in memory for the relay. */
+const REQUESTS_MAX = 300;
 const HEADING = '# Von norvd erzeugt aus relay/settings.yaml — Änderungen hier werden überschrieben.';
 
 /** The relay bridge. There is one per process, and it is started once. */
@@ -59,6 +63,7 @@ export class NostrBridge {
   readonly #engine: BridgeEngine;
   readonly #options: NostrOptions;
   readonly #live: LiveEvents;
+  readonly #requests = new MemberSlots(REQUESTS_MAX);
   readonly #largeAnswers = new LargeAnswers();
   /** Null until the daemon's key could be read. */
   #connection: RelayConnection | null = null;
@@ -217,10 +222,26 @@ export class NostrBridge {
   async #answer(sender: string, payload: unknown): Promise<void> {
     const { id, ...request } = fields(payload);
     if (typeof id !== 'string') return;
+    const send = async (answer: Answer) => {
+      await this.#connection?.send('response', sender, payloadOf(id, answer));
+    };
+    try {
+      await this.#requests
+        .run(sender, () => this.#carryOut(sender, request, send))
+        .catch((error: unknown) => {
+          if (!(error instanceof HttpError)) throw error;
+          return send({ status: error.status, body: { error: error.message } });
+        });
+    } catch (error) {
+      console.warn(`[norvd] Nostr: Antwort nicht gesendet: ${errorText(error)}`);
+    }
+  }
+
+  async #carryOut(sender: string, request: Fields, send: (answer: Answer) => Promise<void>): Promise<void> {
+    const device = this.#engine.devices.perPubkey(sender);
+    if (device) this.#live.heard(device, sender);
     let large: Promise<() => void> | undefined;
     try {
-      const device = this.#engine.devices.perPubkey(sender);
-      if (device) this.#live.heard(device, sender);
       // Joining, decoding and packing a large file take long enough each, so others get their turn in between.
       if (request.raw) await nextTurn();
       const answer = await answerRequest(this.#engine, this.#options, device, request, () => {
@@ -228,15 +249,10 @@ export class NostrBridge {
         return large;
       });
       if (answer.file) await nextTurn();
-      await this.#connection?.send('response', sender, payloadOf(id, answer));
-    } catch (error) {
-      console.warn(`[norvd] Nostr: Antwort nicht gesendet: ${errorText(error)}`);
+      await send(answer);
     } finally {
       // A call that broke off may still wait for its turn.
-      large?.then(
-        (end) => end(),
-        () => {},
-      );
+      void large?.then((end) => end());
     }
   }
 

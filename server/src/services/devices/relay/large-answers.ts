@@ -1,9 +1,6 @@
 import { Slots } from '#base/child-run/slots.ts';
-import { HttpError } from '#base/http-error.ts';
 
 const AT_ONCE = 2;
-/** Each waiting answer keeps a connection and often a file open. */
-const WAITING_MAX = 50;
 
 /**
  * Limits how many large answers of a device are in memory. Each takes up to 45 MB until the relay has accepted its last
@@ -17,12 +14,7 @@ export class LargeAnswers {
   async begin(pubkey: string): Promise<() => void> {
     const slots = this.#slots.get(pubkey) ?? new Slots(AT_ONCE);
     this.#slots.set(pubkey, slots);
-    if (!slots.tryTake()) {
-      if (slots.waiting >= WAITING_MAX) {
-        throw new HttpError(429, 'Zu viele gleichzeitige Abrufe — bitte kurz warten.');
-      }
-      await slots.wait();
-    }
+    if (!slots.tryTake()) await slots.wait();
     return () => {
       slots.release();
       if (slots.active === 0) this.#slots.delete(pubkey);

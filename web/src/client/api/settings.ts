@@ -1,3 +1,4 @@
+import type { PublicLinksInput, PublicLinksStatus, PublicLinksTestResult } from '@norv/shared/public-links';
 import type { CeoApprovalEffect, CeoApprovalsState } from '@norv/shared/records/approval';
 import type { Department } from '@norv/shared/records/project';
 import type { ApprovalLogPage, ApprovalRule, RuleAction, RuleOverview } from '@norv/shared/records/rules';
@@ -11,7 +12,7 @@ import type {
 } from '@norv/shared/records/settings';
 import type { OwnerProfile } from '@norv/shared/records/state';
 import { buildQuery } from '../http.ts';
-import { type Done, get, type Later, patch, post, put, remove } from './requests.ts';
+import { type Done, get, patch, post, put, remove } from './requests.ts';
 
 /** The person's default, or the density of one agent; null takes that back. */
 export type CardDisplayChange = { default: CardDensity } | { agentId: string; density: CardDensity | null };
@@ -49,13 +50,13 @@ export const settings = {
   macFolders: (probe = false) => get<MacFolderSetting[]>(`/api/mac-folders${probe ? '?probe=1' : ''}`),
   setMacFolder: (id: MacFolderSetting['id'], enabled: boolean) =>
     put<MacFolderSetting[]>('/api/mac-folders', { id, enabled }),
-  publicLinks: () => get<Later<'PublicLinksStatus'>>('/api/public-links'),
-  setPublicLinks: (changes: object) => put<Later<'PublicLinksStatus'>>('/api/public-links', changes),
+  publicLinks: () => get<PublicLinksStatus>('/api/public-links'),
+  setPublicLinks: (changes: PublicLinksInput) => put<PublicLinksStatus>('/api/public-links', changes),
   setPublicLinksEnabled: (enabled: boolean) =>
-    put<Later<'PublicLinksStatus'>>('/api/public-links/enabled', { enabled }),
-  testPublicLinks: () => post<Later<'PublicLinksTestResult'>>('/api/public-links/test', {}),
-  purgePublicLinks: () => post<Later<'PublicLinksStatus'>>('/api/public-links/purge', {}),
-  discardStalePublicLinks: () => post<Later<'PublicLinksStatus'>>('/api/public-links/discard-stale', {}),
+    put<PublicLinksStatus>('/api/public-links/enabled', { enabled }),
+  testPublicLinks: () => post<PublicLinksTestResult>('/api/public-links/test', {}),
+  purgePublicLinks: () => post<PublicLinksStatus>('/api/public-links/purge', {}),
+  discardStalePublicLinks: () => post<PublicLinksStatus>('/api/public-links/discard-stale', {}),
 
   approvalLog: (filter: ApprovalLogFilter = {}) =>
     get<ApprovalLogPage>(`/api/approvals/log${buildQuery(filter)}`),

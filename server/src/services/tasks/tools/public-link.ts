@@ -3,7 +3,7 @@
 import { isOwner } from '@norv/shared/people';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
-import { PUBLIC_LINK_CHECK } from '#neighbours/public-links.ts';
+import { PUBLIC_LINK_CHECK } from '#services/files/public-links/tool/run.ts';
 import type { RunContext } from '../state.ts';
 
 export function publicLinkTool(

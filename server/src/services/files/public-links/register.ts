@@ -1,0 +1,78 @@
+/**
+ * The register of uploaded objects, and the number of links per task. An object is entered before its upload begins, so
+ * that it is deleted even if the daemon dies meanwhile. All functions read the stored register anew.
+ */
+
+import { isRecord, parseJson } from '@norv/shared/json';
+import type { Timestamp } from '@norv/shared/records/timestamp';
+import type { Engine } from '#engine/index.ts';
+
+export interface PendingLink {
+  /** The object's key in the bucket. */
+  key: string;
+  /** Identifies the configuration with which the object was uploaded. */
+  fingerprint: string;
+  /** The SHA-256 of the address's signature. Missing for test objects, whose address is never handed out. */
+  sigHash?: string;
+  /** From then on, the object is due for deletion. */
+  expires: Timestamp;
+  taskId: string | null;
+  created: Timestamp;
+  /** Failed deletions so far. */
+  attempts: number;
+  nextTry?: Timestamp | null;
+  lastError?: string | null;
+}
+
+type RegisterEngine = Pick<Engine, 'store'>;
+
+const PENDING_KEY = 'public-links:pending';
+
+export function readPending({ store }: RegisterEngine): PendingLink[] {
+  const stored = parseJson(store.readHeartbeat(PENDING_KEY)?.value);
+  return Array.isArray(stored) ? stored.filter(isPendingLink) : [];
+}
+
+export function findPending(engine: RegisterEngine, key: string): PendingLink | undefined {
+  return readPending(engine).find((link) => link.key === key);
+}
+
+export function addPending(engine: RegisterEngine, link: PendingLink): void {
+  writePending(engine, [...readPending(engine), link]);
+}
+
+export function removePending(engine: RegisterEngine, ...keys: string[]): void {
+  writePending(
+    engine,
+    readPending(engine).filter(({ key }) => !keys.includes(key)),
+  );
+}
+
+export function updatePending(engine: RegisterEngine, key: string, change: Partial<PendingLink>): void {
+  writePending(
+    engine,
+    readPending(engine).map((link) => (link.key === key ? { ...link, ...change } : link)),
+  );
+}
+
+/** Counts expired links too. */
+export function linkCount({ store }: RegisterEngine, taskId: string): number {
+  return Math.max(0, Number(store.readHeartbeat(taskCountKey(taskId))?.value) || 0);
+}
+
+export function changeLinkCount(engine: RegisterEngine, taskId: string, by: 1 | -1): void {
+  const count = Math.max(0, linkCount(engine, taskId) + by);
+  engine.store.writeHeartbeat(taskCountKey(taskId), String(count));
+}
+
+function writePending({ store }: RegisterEngine, links: PendingLink[]): void {
+  store.writeHeartbeat(PENDING_KEY, links.length > 0 ? JSON.stringify(links) : null);
+}
+
+function isPendingLink(value: unknown): value is PendingLink {
+  return isRecord(value) && typeof value.key === 'string' && typeof value.fingerprint === 'string';
+}
+
+function taskCountKey(taskId: string): string {
+  return `public-links:task:${taskId}`;
+}

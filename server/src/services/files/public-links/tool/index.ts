@@ -1,0 +1,134 @@
+/**
+ * The tool `public_link`. The file is read once, before the card. The approval holds for its checksum, and the bytes that
+ * were read are the ones that are uploaded, whatever the file holds by then.
+ */
+
+import { errorText } from '@norv/shared/errors';
+import { clockFormat, sizeText } from '@norv/shared/format';
+import { fields } from '@norv/shared/json';
+import { publicLinksTarget } from '@norv/shared/public-links';
+import { schema, text } from '#base/mcp/schema.ts';
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { Classification } from '#services/approval/policy/record.ts';
+import { limitText, PUBLIC_LINKS_OFF } from '../create.ts';
+import type { PublicLinks, PublicLinksEngine } from '../index.ts';
+import { sha256Hex } from '../s3/sign.ts';
+import { type LinkFile, readLinkFile } from './read.ts';
+import { PUBLIC_LINK_CHECK, PUBLIC_LINK_TOOL, type PublicLinkRun } from './run.ts';
+
+const DESCRIPTION = [
+  'Lädt eine Bild-, Ton-, Video- oder PDF-Datei aus deinem Auftragsordner in den Speicher des Besitzers und gibt eine kurze öffentliche https-URL mit Ablauf zurück — ',
+  'für Dienste, die eine öffentliche URL verlangen statt einer Datei. Wer die URL hat, sieht die Datei bis zum Ablauf: Gib sie nur dort weiter, wo sie gebraucht wird, ',
+  'und nicht in deine Antwort an den Nutzer. Braucht je nach Stufe deine Freigabe. Geht nur, wenn der Besitzer öffentliche Links eingeschaltet hat.',
+].join('');
+
+const PATH =
+  'Pfad relativ zu deinem Auftragsordner (oder absolut darin), z. B. „attachments/bild.png“ oder „outputs/plakat.pdf“.';
+
+const HASH_HEX = 32;
+
+type Links = Pick<PublicLinks, 'status' | 'create'>;
+
+export function publicLinkTool(engine: PublicLinksEngine, links: Links, run: PublicLinkRun): McpToolDef {
+  return {
+    name: PUBLIC_LINK_TOOL,
+    description: DESCRIPTION,
+    inputSchema: schema({ path: text(PATH) }),
+    handler: async (args, { signal }) => {
+      const path = trimmed(args.path);
+      if (!path) return 'Kein Pfad angegeben.';
+      const refusal =
+        run.denied() ?? (links.status().enabled ? limitText(engine, run.taskId) : PUBLIC_LINKS_OFF);
+      if (refusal) return refusal;
+      const file = readLinkFile(engine, run, path);
+      if ('refusal' in file) return file.refusal;
+
+      const sha256 = contentHash(file.data);
+      const check = await run.check({ path, sha256 }, classify(links, file, sha256), signal);
+      if (!check.allowed) return check.message;
+      const approved = approvedFile(engine, run, { path, file, sha256 }, fields(check.input));
+      if ('refusal' in approved) return approved.refusal;
+      // A person may have joined the chat while the card waited.
+      return run.denied() ?? (await publish(engine, links, run, approved, check.approved));
+    },
+  };
+}
+
+function classify(links: Links, file: LinkFile, hash: string): Classification {
+  const { config } = links.status();
+  const { minutes } = config;
+  return {
+    effect: 'publish',
+    title: `„${file.name}“ ${minutes} min öffentlich verlinken`,
+    preview: {
+      kind: 'fields',
+      fields: [
+        { name: 'Datei', value: file.rel },
+        { name: 'Größe', value: `${sizeText(file.data.length)} · ${file.mime}` },
+        { name: 'Prüfsumme', value: `SHA-256 ${hash}… — verlinkt wird genau dieser Inhalt` },
+        { name: 'Gültig', value: `${minutes} min — wer den Link hat, sieht die Datei bis dahin` },
+        { name: 'Speicher', value: publicLinksTarget(config) },
+      ],
+    },
+    grant: {
+      key: PUBLIC_LINK_CHECK,
+      label: 'Dateien öffentlich verlinken — in diesem Auftrag jede Datei',
+      scopes: ['once', 'task'],
+    },
+  };
+}
+
+/** The file that was approved. A person may have entered another path on the card, but its checksum has to match. */
+function approvedFile(
+  engine: PublicLinksEngine,
+  run: PublicLinkRun,
+  asked: { path: string; file: LinkFile; sha256: string },
+  input: Record<string, unknown>,
+): LinkFile | { refusal: string } {
+  const path = typeof input.path === 'string' ? input.path.trim() : asked.path;
+  const file = path === asked.path ? asked.file : readLinkFile(engine, run, path);
+  if ('refusal' in file) return file;
+  const actual = file === asked.file ? asked.sha256 : contentHash(file.data);
+  if (input.sha256 === actual) return file;
+
+  const approved = trimmed(input.sha256).slice(0, HASH_HEX);
+  engine.store.audit(run.agentId, 'public_link.failed', run.taskId, {
+    ...{ file: file.name, reason: 'Prüfsumme passt nicht zur Freigabe', approved, actual },
+  });
+  return {
+    refusal: `„${file.name}“ passt nicht zur Freigabe (Prüfsumme ${actual} statt ${approved || '—'}) — Norvd verlinkt nur genau den freigegebenen Inhalt. Ruf public_link noch einmal auf.`,
+  };
+}
+
+/** Returns the answer for the agent, which is the only place that the address is written to. */
+async function publish(
+  { store }: PublicLinksEngine,
+  links: Links,
+  run: PublicLinkRun,
+  { name, rel, mime, data }: LinkFile,
+  approved: boolean,
+): Promise<string> {
+  const { agentId, taskId } = run;
+  try {
+    const denied = () => run.denied();
+    const { url, expires, key, minutes } = await links.create({ taskId, name, mime, data, denied });
+    const until = clockFormat.format(new Date(expires));
+    const input = { path: rel, key, expires, sha256: contentHash(data) };
+    run.step(`„${name}“ ${minutes} min öffentlich verlinkt (bis ${until})`, input, approved);
+    store.audit(agentId, 'public_link.created', taskId, { file: name, key, expires });
+    const note = `Öffentlich bis ${expires} (${minutes} min), danach gelöscht. Nicht in deine Antwort an den Nutzer schreiben.`;
+    return JSON.stringify({ url, expires, note });
+  } catch (error) {
+    const reason = errorText(error);
+    store.audit(agentId, 'public_link.failed', taskId, { file: name, reason });
+    return reason;
+  }
+}
+
+function contentHash(data: Uint8Array): string {
+  return sha256Hex(data).slice(0, HASH_HEX);
+}
+
+function trimmed(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}

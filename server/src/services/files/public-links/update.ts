@@ -1,0 +1,114 @@
+/** Changes the settings. The open links of the previous configuration are deleted first, because only it can do that. */
+
+import type { Fields } from '@norv/shared/json';
+import {
+  normalizeEndpoint,
+  PUBLIC_LINK_REGION_DEFAULT,
+  type PublicLinksConfig,
+  publicLinksErrors,
+} from '@norv/shared/public-links';
+import { HttpError } from '#base/http-error.ts';
+import { type DeleteContext, deleteWhere } from './delete.ts';
+import { readPending } from './register.ts';
+import {
+  boundSecret,
+  changeSettings,
+  fingerprintOf,
+  isTested,
+  placeOf,
+  readSettings,
+  type StoredSettings,
+  storeSecret,
+} from './settings.ts';
+
+/** Refuses with `HttpError`. Fields that the body leaves out stay as they are. */
+export async function updateSettings(context: DeleteContext, body: Fields): Promise<void> {
+  const { engine } = context;
+  const previous = readSettings(engine);
+  const change = changeFrom(body);
+  const secret = typeof body.secret === 'object' ? asField(body.secret) : trimmed(body.secret);
+  const wanted = { ...previous.config, ...change };
+  const [error] = Object.values(
+    publicLinksErrors(wanted, secret, { secretSet: boundSecret(engine) !== null }),
+  );
+  if (error) throw new HttpError(400, error);
+
+  const isNewPlace = JSON.stringify(placeOf(wanted)) !== JSON.stringify(placeOf(previous.config));
+  if (isNewPlace || secret) await deleteOpenLinks(context, previous);
+
+  engine.store.transaction(() => {
+    // Read anew: other settings may have been saved while links were deleted.
+    const current = readSettings(engine);
+    const config = { ...current.config, ...change };
+    config.endpoint = normalizeEndpoint(config.endpoint) ?? config.endpoint;
+    if (secret) storeSecret(engine, secret);
+    const staysTested = isTested(engine, { config, testedHash: current.testedHash });
+    const enabled = current.enabled && staysTested;
+    const untested = { testedHash: null, lastTest: null, warnings: [] };
+    changeSettings(engine, { config, enabled, ...(staysTested ? {} : untested) });
+    engine.store.audit('human', 'public_links.settings', null, {
+      ...config,
+      secret: secret ? 'neu' : 'behalten',
+      enabled,
+    });
+    if (current.enabled && !enabled) auditSwitchedOff(context, 'Konfiguration geändert');
+  });
+}
+
+/** Switches the links off and deletes them. Throws if a link stays that is still valid. */
+async function deleteOpenLinks(context: DeleteContext, previous: StoredSettings): Promise<void> {
+  const { engine } = context;
+  const fingerprint = fingerprintOf(engine, previous.config);
+  if (!fingerprint) return;
+  if (previous.enabled) {
+    changeSettings(engine, { enabled: false });
+    auditSwitchedOff(context, 'Konfiguration wird geändert');
+  }
+  await deleteWhere(context, previous, () => true);
+
+  const left = readPending(engine).filter((link) => link.fingerprint === fingerprint);
+  const now = engine.now().toISOString();
+  // Expired links do not block the change: their key may have been revoked, and then it never deletes them.
+  if (left.every(({ expires }) => expires <= now)) return;
+  const reason = left.findLast(({ lastError }) => lastError)?.lastError ?? null;
+  engine.store.audit('human', 'public_links.settings_refused', null, { open: left.length, reason });
+  const count = left.length === 1 ? 'Ein offener Link ließ' : `${left.length} offene Links ließen`;
+  throw new HttpError(
+    409,
+    `${count} sich mit der bisherigen Konfiguration nicht löschen${reason ? ` (${reason})` : ''}. Die neue Konfiguration ist nicht gespeichert, öffentliche Links sind aus. Prüf den bisherigen Speicher und speichere noch einmal.`,
+  );
+}
+
+function auditSwitchedOff({ engine }: DeleteContext, reason: string): void {
+  engine.store.audit('norv', 'public_links.enabled', null, { enabled: false, reason });
+}
+
+/** The fields of a request's body, in the form in which they are checked. */
+function changeFrom(body: Fields): Partial<PublicLinksConfig> {
+  const change: Fields = {};
+  for (const name of ['endpoint', 'bucket', 'prefix', 'accessKeyId']) {
+    if (body[name] !== undefined) change[name] = asField(body[name]);
+  }
+  if (body.region !== undefined)
+    change.region = asField(body.region).toLowerCase() || PUBLIC_LINK_REGION_DEFAULT;
+  if (body.pathStyle !== undefined) change.pathStyle = body.pathStyle;
+  if (body.minutes !== undefined) change.minutes = asNumber(body.minutes);
+  return change;
+}
+
+/** An object or a list becomes a text that no field accepts, so that it gets the field's own message. */
+function asField(value: unknown): string {
+  return typeof value === 'object' && value !== null ? '?' : String(value ?? '').trim();
+}
+
+function trimmed(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
+
+function asNumber(value: unknown): number {
+  return typeof value === 'string' && value.trim()
+    ? Number(value)
+    : typeof value === 'number'
+      ? value
+      : Number.NaN;
+}

@@ -1,7 +1,7 @@
 import { foldName } from '#base/safe-fs/index.ts';
 import { type Manifest, sameEntry } from './manifest.ts';
 
-/** What a node changed since the last sync. */
+/** The changes on a node since the last sync. */
 export interface ReturnPath {
   toFetch: string[];
   /** Changed on both sides. The hub's version stays, and the node's is placed beside it. */

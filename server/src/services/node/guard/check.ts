@@ -33,7 +33,7 @@ type GivenOption = readonly [name: string] | readonly [name: string, value: stri
 interface ReadArguments {
   options: GivenOption[];
   positionals: string[];
-  /** What runs inside the container. Docker does not read it. */
+  /** The command for the container. Docker does not read it. */
   inner: string[];
 }
 

@@ -8,9 +8,9 @@ import { NORV_NAME } from './commands.ts';
 import { Denied } from './denied.ts';
 import { hubPathOf, type Mirror, mirrorBind, mirrorRoot } from './mirror.ts';
 
-/** What `docker inspect` is asked for. */
+/** The format for `docker inspect`. */
 export const MOUNTS_FORMAT = '{{json .Mounts}}';
-/** What `docker volume inspect` is asked for. */
+/** The format for `docker volume inspect`. */
 export const VOLUME_FORMAT = '{{json .Options}}';
 
 /**
@@ -43,7 +43,7 @@ export function checkStartMounts(
   return { volumes, folders };
 }
 
-/** What a container mounts besides the system's volumes and folders in the mirror. Null if that is unknown. */
+/** The mounts of a container besides the system's volumes and folders in the mirror. Null if they are unknown. */
 export function foreignMounts(
   inspectJson: string,
   mirrorReal: string,

@@ -42,7 +42,7 @@ import { Tunnels } from './tunnels.ts';
 const PING_MS = 30_000;
 /** A sleeping Mac does not close its connection. Without a byte for this long, it counts as gone. */
 const SILENCE_MS = 90_000;
-/** What is still unsent extends that time: the node answers a ping only after the data in front of it. */
+/** Unsent data extends that time: the node answers a ping only after the data in front of it. */
 const SLOWEST_BYTES_PER_MS = 256;
 /** Above this much unsent data, processes and tunnels hold back theirs, so that live views stay live. */
 const BUSY_BYTES = 1024 * 1024;

@@ -1,8 +1,8 @@
 /**
  * The process on a person's own machine that lends it to a hub.
  *
- * It connects out to the hub, says hello, and carries out the hub's requests until the connection ends; then it connects
- * again. What the hub may do is decided here: its containers pass the rules of `../guard`, its files stay in the mirror
+ * The process connects out to the hub, says hello, and carries out the hub's requests until the connection ends; then
+ * it connects again. The node itself limits the hub: containers pass the rules of `../guard`, files stay in the mirror
  * folder, and project folders have to be released on the machine itself. Nothing in this folder loads the engine or the
  * database.
  */

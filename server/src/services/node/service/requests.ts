@@ -25,7 +25,7 @@ import { type PublishedPorts, Tunnels } from './tunnels.ts';
 
 const NO_HELPER = 'Auf diesem Rechner ist kein Helfer eingerichtet.';
 
-/** What the requests of all connections share. */
+/** The services that all connections share. */
 export interface NodeServices extends ContainerServices {
   rootsFile: string;
   /** Beside the mirror folder, and never inside it. */

@@ -103,7 +103,7 @@ export class Tunnels {
     this.#pending.delete(id);
     const socket = this.#open.get(id);
     this.#open.delete(id);
-    // What has arrived before is still delivered.
+    // Data that has arrived before is still delivered.
     socket?.destroySoon();
   }
 

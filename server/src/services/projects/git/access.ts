@@ -17,7 +17,7 @@ import type { GitConfig } from './settings.ts';
 const DEPLOY_KEY = 'DEPLOY_KEY';
 const API_TIMEOUT_MS = 10_000;
 
-/** What a GitHub account may do in a repository. Null when GitHub did not say. */
+/** The rights of a GitHub account in a repository. Null when GitHub did not say. */
 export type GitHubRight = 'write' | 'read' | 'none' | null;
 
 /** Where the vault keeps a project's deploy key. */

@@ -1,4 +1,4 @@
-/** What people do with the branches on which tasks have worked. */
+/** People's actions on the branches of tasks: check out, push again, mark as done. */
 
 import type { NorvBranch, ProjectGitInfo } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';

@@ -273,7 +273,7 @@ test('a refused push keeps the commit, shows no token, and delivers the same com
   });
   expect(host.git(REPO, 'rev-parse', name)).toBe(commit);
 
-  // What a second run has left in the clone counts as undelivered when it cannot be taken over.
+  // The work of a second run counts as undelivered when it cannot be taken over from the clone.
   writeFiles(folder, { [`${'a/'.repeat(250)}x`]: 'too deep' });
   expect(await projectGit.finishRun(ID, taskId)).toContain('nicht sicher übernehmen');
   await expect(projectGit.branchAction(ID, name, 'done')).rejects.toThrow('würde die Arbeit verwerfen');

@@ -10,7 +10,7 @@ const ERROR_MAX = 300;
 
 export type AccessKind = 'github' | 'deploy-key';
 
-/** What one fetch or push needs. The caller removes it in every case. */
+/** Address and credentials for one fetch or push. The caller removes them in every case. */
 export interface GitAccess {
   kind: AccessKind;
   /** The address to use. Holds no credentials. */
@@ -26,7 +26,7 @@ export interface RunResult {
   ok: boolean;
   /** Trimmed. */
   out: string;
-  /** What git said when it failed, without credentials. */
+  /** Git's error text when it failed, without credentials. */
   err: string;
 }
 

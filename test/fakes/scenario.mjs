@@ -15,6 +15,8 @@
  *   #hang                neither answers nor obeys an interrupt
  *   #deaf                plays the remaining steps even after an interrupt
  *
+ * `{url}` in a step stands for the last web address that a tool answered.
+ *
  * A task's run takes its steps from the task's details in the system prompt, because a continuation has none in its
  * prompt. Lines `#next` divide the details into one block per run of the session. A run for which no block with steps
  * is left reads its prompt as above.
@@ -153,7 +155,10 @@ export async function play(steps, cli, interrupt) {
   let signal = interrupt;
   let text = '';
   let gap = '';
-  for (const { name, value } of steps) {
+  let url = '';
+  for (const step of steps) {
+    const { name } = step;
+    const value = step.value.replaceAll('{url}', () => url);
     signal.throwIfAborted();
     switch (name) {
       case 'say':
@@ -178,7 +183,7 @@ export async function play(steps, cli, interrupt) {
         while (existsSync(value)) await sleep(20, undefined, { signal });
         break;
       case 'tool':
-        await useTool(value, cli, signal);
+        url = /https?:\/\/[^\s"]+/.exec(await useTool(value, cli, signal))?.[0] ?? url;
         text = '';
         gap = '';
         break;
@@ -223,6 +228,7 @@ async function recite(path, cli, signal) {
  * @param {string} call
  * @param {Cli} cli
  * @param {AbortSignal} signal
+ * @returns {Promise<string>}
  */
 async function useTool(call, cli, signal) {
   const [, name = '', json = ''] = /^(\S+)\s*(.*)$/.exec(call) ?? [];
@@ -241,6 +247,7 @@ async function useTool(call, cli, signal) {
   const { FAKE_TOOL_LOG } = process.env;
   if (FAKE_TOOL_LOG) appendFileSync(FAKE_TOOL_LOG, `${JSON.stringify({ name, input, output })}\n`);
   cli.toolDone(id, output);
+  return output;
 }
 
 /**

@@ -138,7 +138,10 @@ describe('the test', () => {
   test('a bucket name before an IP address is a failed test', async () => {
     const { links } = await linksScene();
     await links.update({ pathStyle: false });
-    expect(await links.test()).toMatchObject({ ok: false, message: expect.stringMatching(/^Speicher nicht erreichbar: ./) });
+    expect(await links.test()).toMatchObject({
+      ok: false,
+      message: expect.stringMatching(/^Speicher nicht erreichbar: ./),
+    });
   });
 });
 

@@ -154,6 +154,10 @@ describe.runIf(canBox())('backups', () => {
     ]);
     expect(box.calls()).not.toContain('systemctl start norvd');
     expect(box.exists(`${DATA}/.master-key-backed-up`)).toBe(false);
+    // The machine may start the daemon anyway, for example after a power cut.
+    daemon = await box.startDaemon(WITH_RELAY_KEY);
+    expect(await relayKey()).not.toBe(pubkey);
+    await daemon.stop();
     box.write(`${DATA}/master.key`, key, 0o600);
     daemon = await box.startDaemon(WITH_RELAY_KEY);
     expect(await relayKey()).toBe(pubkey);

@@ -89,8 +89,8 @@ async function expectWhole(dataDir: string): Promise<void> {
   if (lastImport(dataDir)?.error) {
     expect(found).toEqual(old);
     expect(left).toEqual(['last.json', 'marker.json']);
-    const archived = existsSync(join(dataDir, 'archive')) ? filesIn(join(dataDir, 'archive')) : {};
-    expect(archived).toEqual({});
+    const archive = join(dataDir, 'archive');
+    expect(existsSync(archive) ? readdirSync(archive) : []).toEqual([]);
     return;
   }
   expect(left).toEqual(['last.json']);

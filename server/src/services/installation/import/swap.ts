@@ -106,8 +106,9 @@ async function unpack(file: string, staging: string, limits: TarLimits | undefin
 }
 
 function moveOut(dataDir: string, swap: SwapState, onPhase: Persist): void {
-  mkdirSync(swap.archive, { recursive: true, mode: 0o700 });
+  // The rollback removes an empty archive, so the folder is made only once it is on record.
   onPhase({ ...swap });
+  mkdirSync(swap.archive, { recursive: true, mode: 0o700 });
   for (const name of readdirSync(dataDir)) {
     if (!staysInPlace(name)) renameSync(join(dataDir, name), join(swap.archive, name));
   }

@@ -226,8 +226,8 @@ test('a device can’t fill the memory: its large answers take turns, and too ma
     if (url !== '/api/never') response.end(Buffer.alloc(url === '/api/small' ? 1 : 1_200_000));
   }).listen(0, '127.0.0.1');
   onTestFinished(() => void server.close());
-  const { relay, device, mia } = await setUp({ port: () => (server.address() as AddressInfo).port });
-  const { client } = await device(mia.id);
+  const { engine, relay, device, mia } = await setUp({ port: () => (server.address() as AddressInfo).port });
+  const { client, id } = await device(mia.id);
   let begun = 0;
   let goOn = () => {};
   const held = new Promise<void>((resolve) => {
@@ -246,11 +246,13 @@ test('a device can’t fill the memory: its large answers take turns, and too ma
   await expect.poll(() => begun).toBe(2);
   expect(await requestOf(client, '/api/small')).toMatchObject({ status: 200 });
   expect(begun).toBe(2);
+  engine.devices.revoked(id);
   goOn();
-  expect((await Promise.all(large)).map(({ status }) => status)).toEqual([200, 200, 200, 200]);
+  expect((await Promise.all(large)).map(({ status }) => status).sort()).toEqual([200, 200, 401, 401]);
 
+  const other = await device(mia.id);
   const many = Array.from({ length: 301 }, () =>
-    client.request('GET', '/api/never', undefined, undefined, 60_000),
+    other.client.request('GET', '/api/never', undefined, undefined, 60_000),
   );
   onTestFinished(() => void Promise.allSettled(many));
   expect(await Promise.race(many)).toMatchObject({ status: 429 });

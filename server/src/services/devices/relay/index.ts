@@ -25,7 +25,7 @@ import { LargeAnswers } from './large-answers.ts';
 import { type EventFilter, LiveEvents } from './live-events.ts';
 import { answerPairing } from './pairing.ts';
 import { relayKey } from './relay-key.ts';
-import { type Answer, answerRequest, payloadOf } from './requests.ts';
+import { type Answer, answerRequest, NOT_PAIRED, payloadOf } from './requests.ts';
 import { readSettings, relaySettings, replaceSettings } from './settings-file.ts';
 
 export interface NostrOptions {
@@ -246,7 +246,7 @@ export class NostrBridge {
       if (request.raw) await nextTurn();
       const answer = await answerRequest(this.#engine, this.#options, device, request, () => {
         large = this.#largeAnswers.begin(sender);
-        return large;
+        return large.then(() => this.#mustBePaired(sender));
       });
       if (answer.file) await nextTurn();
       await send(answer);
@@ -254,6 +254,11 @@ export class NostrBridge {
       // A call that broke off may still wait for its turn.
       void large?.then((end) => end());
     }
+  }
+
+  /** A device may be revoked while its large answers wait. */
+  #mustBePaired(sender: string): void {
+    if (!this.#engine.devices.perPubkey(sender)) throw new HttpError(401, NOT_PAIRED);
   }
 
   async #pair(sender: string, payload: unknown): Promise<void> {

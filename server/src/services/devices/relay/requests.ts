@@ -15,6 +15,8 @@ const UNSENDABLE = /[^\x21-\xff]/;
 const ATTACHMENTS = /^\/api\/chats\/[^/?#]+\/attachments$/;
 const HEADER_MAX = 500;
 
+export const NOT_PAIRED = 'Gerät nicht gekoppelt oder widerrufen.';
+
 export type Answer = Omit<NostrResponse, 'id'>;
 
 /**
@@ -29,7 +31,7 @@ export async function answerRequest(
   beforeLarge: () => Promise<unknown>,
 ): Promise<Answer> {
   if (!device) {
-    return { status: 401, body: { error: 'Gerät nicht gekoppelt oder widerrufen.', pair: true } };
+    return { status: 401, body: { error: NOT_PAIRED, pair: true } };
   }
   if (!isMethod(method) || typeof path !== 'string' || !isApiPath(path)) return refused('Ungültige Anfrage');
   const hasRaw = raw !== undefined && raw !== null;

@@ -12,6 +12,12 @@ export const DOCS_URL = 'https://docs.norvd.example';
 /** PLACEHOLDER. The server that publishes releases, without a trailing slash. */
 export const RELEASES_URL = 'https://releases.norvd.example';
 
+/**
+ * The public minisign key with which releases are signed: the second line of `minisign.pub`. Empty until there is one;
+ * signatures are not checked then.
+ */
+export const RELEASE_KEY = '';
+
 /** PLACEHOLDER. The registry and namespace of the container images `norvd`, `norv-computer` and `norv-relay`. */
 export const IMAGE_REGISTRY = 'registry.norvd.example/norvd';
 

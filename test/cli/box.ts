@@ -15,7 +15,16 @@ import { deploymentProgramsFetched } from '../../tools/deployment-programs.mjs';
 import { isolatedEnv } from '../daemon/environment.ts';
 import { hasPrograms } from '../programs.ts';
 
-const PROGRAMS = ['docker', 'systemctl', 'journalctl', 'ufw', 'tailscale', 'launchctl', 'apt-get'];
+const PROGRAMS = [
+  'docker',
+  'systemctl',
+  'systemd-run',
+  'journalctl',
+  'ufw',
+  'tailscale',
+  'launchctl',
+  'apt-get',
+];
 /** The built tool, which `test/daemon/build.ts` lays beside the daemon. */
 const TOOL_FOLDER = dirname(process.env.TEST_DAEMON ?? '');
 /** Prints the answer to one request. The arguments are its address and its options. */

@@ -6,8 +6,10 @@
 import { errorText } from '@norv/shared/errors';
 import { VERSION } from '@norv/shared/version';
 import { HttpError } from '#base/http-error.ts';
+import { migrateProcessEnv } from '#services/installation/legacy-env.ts';
 import { applyEnv, findInstallation, type Installation } from '#services/installation/record.ts';
 import { type Args, flag, legacyInvocation, parse } from './args.ts';
+import { migrateInstallation } from './legacy/index.ts';
 import { CliError, error, gray, print, printText } from './output.ts';
 import { requireEntries, requireRoot } from './rights.ts';
 import type { ServiceAction } from './service.ts';
@@ -35,7 +37,10 @@ const HANDLERS: Record<string, Handler> = {
     run: async (found, args) => (await import('./visibility.ts')).visibilityCommand(found, args),
   },
   relay: { run: async (found) => (await import('./relay.ts')).relay(found) },
-  node: { ...notBuilt(), withoutEntries: true },
+  node: {
+    withoutEntries: true,
+    run: async (_found, args) => (await import('./node/index.ts')).nodeCommand(args),
+  },
 
   status: { run: async (found, args) => (await import('./status.ts')).status(found, args) },
   start: service('start'),
@@ -46,7 +51,15 @@ const HANDLERS: Record<string, Handler> = {
       (await import('./logs.ts')).logs(found, { follow: flag(args, 'follow'), all: flag(args, 'all') }),
   },
   doctor: { run: async (found, args) => (await import('./doctor/index.ts')).doctor(found, args) },
-  update: { ...notBuilt(), root: true },
+  update: {
+    root: true,
+    run: async (found, args) => (await import('./update/index.ts')).updateCommand(found, args),
+  },
+  // A running update has the new release write the files of its stack. Not in the help.
+  'refresh-stack': {
+    root: true,
+    run: async (found) => (await import('./legacy/stack-files.ts')).refreshStack(found),
+  },
 
   backup: {
     root: true,
@@ -64,7 +77,11 @@ const HANDLERS: Record<string, Handler> = {
 };
 
 async function main(argv: readonly string[]): Promise<void> {
+  const note = (line: string) => process.stderr.write(`${gray(`· ${line}`)}\n`);
+  migrateProcessEnv(process.env, note);
   const installation = findInstallation();
+  // Before the options are read: timers of older versions still call with legacy ones.
+  await migrateInstallation(installation, note);
   const args = parse(legacyInvocation(argv));
   const name = args.pos[0] ?? (flag(args, 'version') ? 'version' : 'help');
   if (flag(args, 'help')) return printHelp();

@@ -14,19 +14,17 @@ import {
 } from 'node:fs';
 import { basename, join, relative, resolve } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { ownHomes, thisMachine } from '#services/installation/machine.ts';
+import { ownHomes } from '#services/installation/machine.ts';
 import { type Installation, isStack } from '#services/installation/record.ts';
 import { run } from '#services/installation/run-program.ts';
 import { removeAgentContainers, stopAgentContainers } from './agent-containers.ts';
 import { type Args, flag } from './args.ts';
 import { launchAgentFile, unloadLaunchAgent } from './launchd.ts';
 import { CliError, ok, print, printText } from './output.ts';
+import { commandFile, SYSTEMD_DIR } from './places.ts';
 import { removeStack } from './stack.ts';
 import { DAEMON_LABEL } from './templates/launchd.ts';
 import { systemdUnits } from './templates/systemd.ts';
-
-const SYSTEMD_DIR = '/etc/systemd/system';
-const LINUX_COMMAND = '/usr/local/bin/norvd';
 
 export async function uninstallCommand(installation: Installation, args: Args): Promise<void> {
   const keepData = flag(args, 'keep-data');
@@ -76,7 +74,7 @@ async function removeService(installation: Installation, keepData: boolean): Pro
     await ignoring(unloadLaunchAgent(DAEMON_LABEL));
     await stopAgentContainers(installation);
     rmSync(launchAgentFile(DAEMON_LABEL), { force: true });
-    rmSync(join(thisMachine().home, '.local/bin/norvd'), { force: true });
+    rmSync(commandFile(installation.kind), { force: true });
     return;
   }
   let units: string[];
@@ -85,7 +83,7 @@ async function removeService(installation: Installation, keepData: boolean): Pro
     await ignoring(removeStack(installation, { volumes: !keepData }));
     // Until its end, the daemon starts the container of a working agent again.
     await stopAgentContainers(installation);
-    units = Object.keys(systemdUnits(LINUX_COMMAND));
+    units = Object.keys(systemdUnits(commandFile(installation.kind)));
     await run('systemctl', ['disable', '--now', ...units.filter((unit) => unit.endsWith('.timer'))]);
   } else {
     units = ['norvd.service'];
@@ -94,7 +92,7 @@ async function removeService(installation: Installation, keepData: boolean): Pro
   }
   for (const unit of units) rmSync(join(SYSTEMD_DIR, unit), { force: true });
   await run('systemctl', ['daemon-reload']);
-  rmSync(LINUX_COMMAND, { force: true });
+  rmSync(commandFile(installation.kind), { force: true });
 }
 
 /** A folder on which a volume is mounted can only be emptied. */
@@ -124,7 +122,7 @@ function removeBaseFiles({ kind, base, configFile }: Installation): void {
   for (const name of readdirSync(base)) {
     const isPackage =
       /^package-v?\d+\.\d+\.\d+/.test(name) ||
-      (name === 'package' && lstatSync(join(base, name)).isSymbolicLink());
+      ((name === 'package' || name === 'paket') && lstatSync(join(base, name)).isSymbolicLink());
     const isBackup = own.some((file) => name.startsWith(`${file}.bak-`));
     if (own.includes(name) || isPackage || isBackup)
       rmSync(join(base, name), { recursive: true, force: true });

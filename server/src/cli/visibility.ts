@@ -5,7 +5,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { VISIBILITIES } from '#base/mode.ts';
-import { type EnvEntries, readEnv, writeEnv } from '#services/installation/env-file.ts';
+import { type EnvEntries, writeEnv } from '#services/installation/env-file.ts';
 import { domainOf, type Installation } from '#services/installation/record.ts';
 import { run } from '#services/installation/run-program.ts';
 import { type Args, str } from './args.ts';
@@ -22,7 +22,7 @@ export async function visibilityCommand(installation: Installation, args: Args):
       'Sichtbarkeit gibt es nur im Servermodus. Am Mac entscheidet Tailscale, wer norvd erreicht.',
     );
   }
-  const present = readEnv(installation.configFile);
+  const present = installation.env;
   const [open, close] = [openingFromInput(str(args, 'open')), openingFromInput(str(args, 'close'))];
   const changes = [args.pos[1], open, close, str(args, 'relay'), str(args, 'guard')].some(Boolean);
   if (!changes) {

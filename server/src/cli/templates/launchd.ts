@@ -3,6 +3,9 @@ import { escapeHtml } from '@norv/shared/text';
 /** The name under which launchd knows the daemon. */
 export const DAEMON_LABEL = 'io.ostrel.norvd';
 
+/** The name under which launchd knows the process that lends this Mac to a server. */
+export const NODE_LABEL = 'io.ostrel.norvd-node';
+
 interface AgentValues {
   norvdBin: string;
   dataDir: string;
@@ -10,33 +13,65 @@ interface AgentValues {
   port: number;
 }
 
+interface NodeAgentValues {
+  norvdBin: string;
+  home: string;
+  /** The variables of the process besides its search path. */
+  env: Record<string, string>;
+  logFile: string;
+}
+
+interface Agent {
+  label: string;
+  remark: string;
+  command: string[];
+  env: Record<string, string>;
+  logFile: string;
+}
+
+const SYSTEM_PATH = ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin', '/bin'];
+
 /** The property list with which launchd runs the daemon on a Mac. */
 export function launchdPlist({ norvdBin, dataDir, home, port }: AgentValues): string {
+  const path = [`${home}/.local/bin`, `${home}/.orbstack/bin`, ...SYSTEM_PATH].join(':');
+  return propertyList({
+    label: DAEMON_LABEL,
+    remark: 'Von norvd setup erzeugt; norvd uninstall entfernt die Datei.',
+    command: [norvdBin, 'run'],
+    env: { PATH: path, NORV_DATA_DIR: dataDir, NORV_PORT: String(port), NODE_NO_WARNINGS: '1' },
+    logFile: `${dataDir}/norvd.log`,
+  });
+}
+
+/** The property list for the process that lends this Mac to a server. */
+export function launchdNodePlist({ norvdBin, home, env, logFile }: NodeAgentValues): string {
+  return propertyList({
+    label: NODE_LABEL,
+    remark: 'Von norvd node connect erzeugt; norvd node disconnect entfernt die Datei.',
+    command: [norvdBin, 'node', 'run'],
+    env: { PATH: [`${home}/.orbstack/bin`, ...SYSTEM_PATH].join(':'), ...env },
+    logFile,
+  });
+}
+
+function propertyList({ label, remark, command, env, logFile }: Agent): string {
   const text = (value: string) => `<string>${escapeHtml(value)}</string>`;
-  const programs = ['.local/bin', '.orbstack/bin'].map((folder) => `${home}/${folder}`);
-  const path = [...programs, '/opt/homebrew/bin', '/usr/local/bin', '/usr/bin', '/bin'].join(':');
   return `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
-<!-- Von norvd setup erzeugt; norvd uninstall entfernt die Datei. -->
+<!-- ${remark} -->
 <plist version="1.0">
 <dict>
   <key>Label</key>
-  ${text(DAEMON_LABEL)}
+  ${text(label)}
   <key>ProgramArguments</key>
   <array>
-    ${text(norvdBin)}
-    ${text('run')}
+${command.map((word) => `    ${text(word)}`).join('\n')}
   </array>
   <key>EnvironmentVariables</key>
   <dict>
-    <key>PATH</key>
-    ${text(path)}
-    <key>NORV_DATA_DIR</key>
-    ${text(dataDir)}
-    <key>NORV_PORT</key>
-    ${text(String(port))}
-    <key>NODE_NO_WARNINGS</key>
-    ${text('1')}
+${Object.entries(env)
+  .map(([name, value]) => `    <key>${name}</key>\n    ${text(value)}`)
+  .join('\n')}
   </dict>
   <key>RunAtLoad</key>
   <true/>
@@ -45,9 +80,9 @@ export function launchdPlist({ norvdBin, dataDir, home, port }: AgentValues): st
   <key>ThrottleInterval</key>
   <integer>10</integer>
   <key>StandardOutPath</key>
-  ${text(`${dataDir}/norvd.log`)}
+  ${text(logFile)}
   <key>StandardErrorPath</key>
-  ${text(`${dataDir}/norvd.log`)}
+  ${text(logFile)}
 </dict>
 </plist>
 `;

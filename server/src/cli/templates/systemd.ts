@@ -49,6 +49,24 @@ WantedBy=multi-user.target
 `;
 }
 
+/** The unit of the process that lends this machine to a server. */
+export function systemdNode(norvdBin: string, env: Record<string, string>): string {
+  const settings = Object.entries(env).map(([name, value]) => `Environment=${argument(`${name}=${value}`)}`);
+  return `[Unit]
+Description=Norvd-Knoten
+After=docker.service network-online.target
+
+[Service]
+${settings.join('\n')}
+ExecStart=${argument(norvdBin)} node run
+Restart=always
+RestartSec=5
+
+[Install]
+WantedBy=multi-user.target
+`;
+}
+
 /** A word of a command line as systemd reads it. */
 function argument(word: string): string {
   const escaped = percentSafe(word).replaceAll('\\', '\\\\').replaceAll('"', '\\"');

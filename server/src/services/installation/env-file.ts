@@ -36,19 +36,25 @@ export function readExistingEnv(file: string): EnvEntries | null {
 
 /**
  * Replaces the file at once, readable only by its owner. Comments are lost. Throws, and leaves the file as it was, when
- * a new value cannot be written so that every reader gets the same.
+ * a new value cannot be written so that every reader gets the same. `formerNames` has the names in the file of keys that
+ * are being renamed, whose values then keep their text.
  */
-export function writeEnv(file: string, entries: EnvEntries, header = HEADER): void {
+export function writeEnv(
+  file: string,
+  entries: EnvEntries,
+  formerNames: Readonly<Record<string, string>> = {},
+): void {
   const present = new Map(readLines(file)?.map((line) => [line.key, line]));
   const lines = Object.entries(entries)
     .filter((entry): entry is [string, string] => entry[1] !== undefined)
     .sort(([a], [b]) => (a < b ? -1 : 1))
     .map(([key, value]) => {
-      const line = present.get(key);
-      return line?.value === value ? line.text : formatLine(key, value);
+      const line = present.get(key) ?? present.get(formerNames[key] ?? '');
+      if (line?.value !== value) return formatLine(key, value);
+      return line.key === key ? line.text : key + line.text.slice(line.text.indexOf('='));
     });
   mkdirSync(dirname(file), { recursive: true });
-  replacePrivate(resolveLink(file), `${[header, ...lines].join('\n')}\n`);
+  replacePrivate(resolveLink(file), `${[HEADER, ...lines].join('\n')}\n`);
 }
 
 function readLines(file: string): Line[] | null {

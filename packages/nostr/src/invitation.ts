@@ -1,0 +1,202 @@
+/**
+ * Makes this machine a device of a server, from the invitation that a person has been given. A server that answers
+ * directly is asked over HTTP, a hidden one over its relay.
+ */
+import { setTimeout as wait } from 'node:timers/promises';
+import { errorText } from '@norv/shared/errors';
+import { fields, isRecord, parseJson } from '@norv/shared/json';
+import { normalizeCode } from '@norv/shared/pairing-code';
+import { trimTrailing } from '@norv/shared/text';
+import { newSecretKey, pubkeyOf } from './keys.ts';
+import { pairViaRelay } from './pairing.ts';
+
+/** What an invitation tells. It has a code or a secret. */
+export interface Invitation {
+  /** With the port, where there is one. */
+  host: string | null;
+  code: string | null;
+  secret: string | null;
+  /** The address at which the server answers directly. */
+  directUrl: string | null;
+  /** The WebSocket address of the server's relay. */
+  relay: string | null;
+  /** The server's public key on its relay. */
+  pub: string | null;
+}
+
+/** A paired device's way to its server. */
+export interface Pairing {
+  address: string;
+  route: 'direct' | 'nostr';
+  relay: string | null;
+  norvdPub: string | null;
+  token: string;
+  deviceId: string;
+  sk: string;
+  /** Unknown when the device was paired over the relay. */
+  serverVersion: string | null;
+}
+
+export interface PairDevice {
+  name: string;
+  platform: string;
+}
+
+const CODE_LINK = 'norv://pair#';
+const QR_LINK = 'norv://pair?';
+const EXAMPLE_HOST = 'norv.example.org';
+const CODE_MIN = 6;
+/** Parsing a long address with other than ASCII letters takes seconds. */
+const ADDRESS_MAX = 1000;
+
+const LOOK_MS = 6_000;
+const PAIR_MS = 15_000;
+const APPROVAL_MS = 10 * 60_000;
+const ASK_AGAIN_MS = 3_000;
+
+/** `address` is the server's address from a field of its own; it counts when the invitation has none. */
+export function parseInvitation(input: string, address = ''): Invitation {
+  const text = input.trim();
+  const none = { secret: null, directUrl: null, relay: null, pub: null };
+  if (text.startsWith(QR_LINK)) {
+    const query = new URLSearchParams(text.slice(QR_LINK.length));
+    const value = (name: string) => query.get(name) || null;
+    const [directUrl, relay] = [value('directUrl'), value('relay')];
+    const host = hostOf(directUrl ?? '') ?? hostOf(relay ?? '');
+    return { host, code: null, secret: value('secret'), directUrl, relay, pub: value('pub') };
+  }
+  const isLink = text.startsWith(CODE_LINK);
+  const [code = '', host = ''] = (isLink ? text.slice(CODE_LINK.length) : text)
+    .split('@')
+    .map((part) => (isLink ? decoded(part) : part));
+  return { ...none, code: code || null, host: trimTrailing(host, '/') || hostOf(address) };
+}
+
+/**
+ * Fails with a German message for the person. `onWaiting` gets a text to show whenever the device still has to be
+ * approved on another one. `sk` is the device's secret key, where it has one already.
+ */
+export async function pair(
+  invitation: Invitation,
+  device: PairDevice,
+  onWaiting: (text: string) => void,
+  sk = newSecretKey(),
+): Promise<Pairing> {
+  const { host, code, secret } = invitation;
+  if (!host) throw new Error(`Adresse des Servers fehlt (z. B. ${EXAMPLE_HOST}).`);
+  if (!code && !secret) throw new Error('Code fehlt.');
+  if (code && normalizeCode(code).length < CODE_MIN) throw new Error('Der Code ist zu kurz.');
+
+  const address = trimTrailing(
+    invitation.directUrl ?? `${isLoopback(host) ? 'http' : 'https'}://${host}`,
+    '/',
+  );
+  const pubkey = pubkeyOf(sk);
+  const version = await getJson(`${address}/api/version`);
+  if (version) {
+    const proof = secret ? { secret } : { code };
+    const wish = { ...proof, deviceName: device.name, platform: device.platform, pubkey, pushToken: null };
+    const { token, deviceId } = await pairDirectly(address, wish, onWaiting);
+    const found = await relayOf(invitation, address);
+    const serverVersion = typeof version.version === 'string' ? version.version : null;
+    const { relay, pub: norvdPub } = found ?? { relay: null, pub: null };
+    return { address, route: 'direct', relay, norvdPub, token, deviceId, sk, serverVersion };
+  }
+
+  const found = await relayOf(invitation, address);
+  if (!found) {
+    throw new Error(
+      `${host} antwortet weder direkt noch mit einem Norvd-Relay. Adresse richtig? Läuft der Server (norvd doctor)?`,
+    );
+  }
+  const { relay, pub: norvdPub } = found;
+  const { token, device: paired } = await pairViaRelay({
+    relay,
+    norvd: norvdPub,
+    ...(secret ? { secret } : { code }),
+    device: { ...device, pushToken: null, pubkey },
+    onWaiting,
+  });
+  return { address, route: 'nostr', relay, norvdPub, token, deviceId: paired.id, sk, serverVersion: null };
+}
+
+/** The server's relay and its key there: from the invitation, else from the server. */
+export async function relayOf(
+  { relay, pub }: Pick<Invitation, 'relay' | 'pub'>,
+  address: string,
+): Promise<{ relay: string; pub: string } | null> {
+  if (relay && pub) return { relay, pub };
+  const found = await relayPubkey(address);
+  if (!found) return null;
+  return { relay: `${trimTrailing(address, '/').replace(/^http/, 'ws')}/relay`, pub: found };
+}
+
+/** The server's public key on its relay, null when the server tells none. */
+export async function relayPubkey(address: string): Promise<string | null> {
+  const about = await getJson(`${trimTrailing(address, '/')}/relay`, 'application/nostr+json');
+  const pubkey = about?.pubkey;
+  return typeof pubkey === 'string' && /^[0-9a-f]{64}$/.test(pubkey) ? pubkey : null;
+}
+
+async function pairDirectly(
+  address: string,
+  wish: object,
+  onWaiting: (text: string) => void,
+): Promise<{ token: string; deviceId: string }> {
+  for (const deadline = Date.now() + APPROVAL_MS; ; await wait(ASK_AGAIN_MS)) {
+    const answer = await fetch(`${address}/api/devices/pair`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(wish),
+      signal: AbortSignal.timeout(PAIR_MS),
+    }).catch((error) => {
+      throw new Error(`Kopplung nicht möglich: ${errorText(error)}`);
+    });
+    const { hint, error, token, device } = fields(parseJson(await answer.text().catch(() => '')));
+    if (!answer.ok) {
+      throw new Error(
+        typeof error === 'string' && error ? error : `Kopplung abgelehnt (HTTP ${answer.status})`,
+      );
+    }
+    if (answer.status !== 202) {
+      const { id } = fields(device);
+      if (typeof token === 'string' && typeof id === 'string') return { token, deviceId: id };
+      throw new Error('Der Server antwortet unverständlich.');
+    }
+    onWaiting(typeof hint === 'string' && hint ? hint : 'Warte auf Bestätigung auf einem anderen Gerät…');
+    if (Date.now() > deadline) throw new Error('Die Kopplung wurde nicht rechtzeitig bestätigt.');
+  }
+}
+
+/** Null when there is no successful answer with a JSON object in time. */
+async function getJson(url: string, accept = 'application/json'): Promise<Record<string, unknown> | null> {
+  try {
+    const answer = await fetch(url, { headers: { accept }, signal: AbortSignal.timeout(LOOK_MS) });
+    const content = parseJson(await answer.text());
+    return answer.ok && isRecord(content) ? content : null;
+  } catch {
+    return null;
+  }
+}
+
+/** The host of an address, with its port; null when there is none. */
+function hostOf(address: string): string | null {
+  const text = address.trim();
+  if (!text || text.length > ADDRESS_MAX) return null;
+  const url = /^[a-z]+:\/\//.test(text) ? text.replace(/^ws/, 'http') : `https://${text}`;
+  return (URL.canParse(url) && new URL(url).host) || null;
+}
+
+/** Only these are reached without encryption: `127.example.com` is somebody else's machine. */
+function isLoopback(host: string): boolean {
+  const name = host.replace(/:\d+$/, '').toLowerCase();
+  return name === 'localhost' || name === '[::1]' || /^127(\.\d{1,3}){3}$/.test(name);
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    throw new Error('Der Einladungslink ist beschädigt.');
+  }
+}

@@ -1,0 +1,37 @@
+/**
+ * Brings an installation from the time of German names to the current ones. Every command does this first; on a current
+ * installation it reads a few small files and starts no program. Each step looks for the old name, does nothing without
+ * the right to write, and can be repeated, so the next command goes on where one was interrupted.
+ */
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import { migrateEnvRecord } from '#services/installation/legacy-env.ts';
+import { thisMachine } from '#services/installation/machine.ts';
+import { type Installation, kindFromEnv } from '#services/installation/record.ts';
+import { SYSTEMD_DIR } from '../places.ts';
+import { migrateEnvFile } from './env-file.ts';
+import { LEGACY_NODE_DIR, migrateNodeDir, migrateNodeService } from './node.ts';
+import { migratePackageLink } from './package-link.ts';
+import { regenerateStackFiles, regenerateTimers } from './stack-files.ts';
+
+export type Log = (line: string) => void;
+
+/** Never fails. `installation` has the current names afterwards, also when its files could not be written. */
+export async function migrateInstallation(installation: Installation, log: Log): Promise<void> {
+  const { home } = thisMachine();
+  migrateEnvRecord(installation.env);
+  installation.kind = kindFromEnv(installation.kind, installation.env);
+  try {
+    migrateEnvFile(installation.configFile, log);
+    migratePackageLink(installation, log);
+    await regenerateStackFiles(installation, { force: false, log });
+    await regenerateTimers(installation, { force: false, log });
+    migrateNodeDir(home, log);
+    if (!existsSync(join(home, LEGACY_NODE_DIR))) await migrateNodeService(home, SYSTEMD_DIR, log);
+  } catch (error) {
+    log(
+      `Umstellung auf englische Namen unvollständig: ${errorText(error)} — nächster Versuch beim nächsten norvd-Befehl`,
+    );
+  }
+}

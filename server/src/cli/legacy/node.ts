@@ -1,0 +1,106 @@
+/** The folder and the service of a machine that is lent to a server. */
+import { spawn } from 'node:child_process';
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { isRecord, parseJson } from '@norv/shared/json';
+import { thisMachine } from '#services/installation/machine.ts';
+import { run } from '#services/installation/run-program.ts';
+import { isWritable, replaceText } from '../places.ts';
+import type { Log } from './index.ts';
+
+export const LEGACY_NODE_DIR = '.norv-knoten';
+const NODE_DIR = '.norv-node';
+const LEGACY_LABEL = 'io.ostrel.norvd-knoten';
+const LABEL = 'io.ostrel.norvd-node';
+const LEGACY_UNIT = 'norvd-knoten';
+const UNIT = 'norvd-node';
+
+/** The folder gets its new name last, so an interrupted run goes on in the old one. */
+export function migrateNodeDir(home: string, log: Log): void {
+  const [legacy, current] = [join(home, LEGACY_NODE_DIR), join(home, NODE_DIR)];
+  if (!existsSync(legacy) || existsSync(current) || !isWritable(legacy)) return;
+  const file = (name: string) => join(legacy, name);
+  if (existsSync(file('knoten.json'))) {
+    if (!existsSync(file('node.json'))) writeNodeConfig(file('knoten.json'), file('node.json'));
+    renameSync(file('knoten.json'), file('.knoten.json.migrated'));
+  }
+  for (const [from, to] of [
+    ['knoten.log', 'node.log'],
+    ['spiegel', 'mirror'],
+  ] as const) {
+    if (existsSync(file(from)) && !existsSync(file(to))) renameSync(file(from), file(to));
+  }
+  renameSync(legacy, current);
+  log(`Knoten-Ordner ${legacy} → ${current}`);
+}
+
+function writeNodeConfig(from: string, to: string): void {
+  const unfinished = `${to}.new`;
+  const old = parseJson(readFileSync(from, 'utf8'));
+  if (isRecord(old)) {
+    const { adresse: address, weg, token, sk, geraetId: deviceId, name } = old;
+    const route = weg === 'nostr' ? 'nostr' : 'direct';
+    const config = { address, route, token, sk, deviceId, name };
+    writeFileSync(unfinished, JSON.stringify(config, null, 2), { mode: 0o600 });
+  } else {
+    writeFileSync(unfinished, readFileSync(from), { mode: 0o600 });
+  }
+  renameSync(unfinished, to);
+}
+
+/**
+ * Gives the service its new name. The old one may be the very process that runs this, and ending it would end the change
+ * halfway; another process therefore does the exchange.
+ */
+export async function migrateNodeService(home: string, systemdDir: string, log: Log): Promise<void> {
+  const agents = join(home, 'Library/LaunchAgents');
+  const legacyAgent = join(agents, `${LEGACY_LABEL}.plist`);
+  if (thisMachine().platform === 'darwin' && existsSync(legacyAgent)) {
+    const agent = join(agents, `${LABEL}.plist`);
+    const text = readFileSync(legacyAgent, 'utf8')
+      .replaceAll(LEGACY_LABEL, LABEL)
+      .replaceAll(`${home}/${LEGACY_NODE_DIR}/knoten.log`, `${home}/${NODE_DIR}/node.log`);
+    replaceText(agent, withCurrentCommand(text));
+    setAside(legacyAgent);
+    const script = `sleep 1; launchctl bootout "$1/$2"
+      for second in $(seq 30); do launchctl print "$1/$2" || break; sleep 1; done
+      launchctl bootstrap "$1" "$3"`;
+    const args = [`gui/${thisMachine().uid}`, LEGACY_LABEL, agent];
+    spawn('sh', ['-c', script, 'sh', ...args], { detached: true, stdio: 'ignore' })
+      .on('error', () => {})
+      .unref();
+    log(`Knoten-Dienst heißt jetzt ${LABEL}`);
+  }
+
+  const legacyUnit = join(systemdDir, `${LEGACY_UNIT}.service`);
+  if (existsSync(legacyUnit) && isWritable(legacyUnit)) {
+    const text = readFileSync(legacyUnit, 'utf8')
+      .replaceAll('NORV_KNOTEN_DIR=', 'NORV_NODE_DIR=')
+      .replaceAll(LEGACY_NODE_DIR, NODE_DIR);
+    replaceText(join(systemdDir, `${UNIT}.service`), withCurrentCommand(text));
+    const aside = setAside(legacyUnit);
+    // `systemctl disable` may refuse a unit without a file, so its link for the start of the system goes by hand.
+    const script = `systemctl stop ${LEGACY_UNIT}; rm -f "$1"/*.wants/${LEGACY_UNIT}.service
+      systemctl daemon-reload; systemctl enable --now ${UNIT}`;
+    const unit = ['--collect', `--unit=${UNIT}-migration`];
+    const { code, err } = await run('systemd-run', [...unit, 'sh', '-c', script, 'sh', systemdDir]);
+    if (code !== 0) {
+      renameSync(aside, legacyUnit);
+      throw new Error(`systemd-run: ${err.trim()}`);
+    }
+    log(`Knoten-Dienst heißt jetzt ${UNIT}`);
+  }
+}
+
+function setAside(file: string): string {
+  const aside = join(dirname(file), `.${basename(file)}.migrated`);
+  renameSync(file, aside);
+  return aside;
+}
+
+/** The old package link stays at the version that it had, and so would the service. */
+function withCurrentCommand(text: string): string {
+  return text.replace(/([^<>="\n]*)\/paket\/bin\/norvd/g, (command, base: string) =>
+    existsSync(`${base}/package/bin/norvd`) ? `${base}/package/bin/norvd` : command,
+  );
+}

@@ -1,0 +1,120 @@
+/** The stack files and nightly units of a server, which are written anew from their templates. */
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type Installation, isStack } from '#services/installation/record.ts';
+import { run } from '#services/installation/run-program.ts';
+import { info } from '../output.ts';
+import { commandFile, isWritable, replaceText, SYSTEMD_DIR } from '../places.ts';
+import { dockerBin } from '../programs.ts';
+import { caddyfile, stackValues } from '../templates/caddy.ts';
+import { composeRelayYml, composeYml } from '../templates/compose.ts';
+import { systemdUnits } from '../templates/systemd.ts';
+import type { Log } from './index.ts';
+
+interface Options {
+  /** Also writes files that have no legacy names, as an update does. */
+  force: boolean;
+  log: Log;
+}
+
+const COMPOSE_MARKERS = [
+  'caddy-daten',
+  'NORV_MODUS',
+  "profiles: ['gedaechtnis']",
+  'relay-waechter',
+  'REDIS_PASSWORT',
+  'NORV_RELAY_DB_PASSWORT',
+];
+
+/** Caddy's certificates and configuration: legacy volume and current one. */
+const VOLUMES = [
+  ['norv_caddy-daten', 'norv_caddy-data'],
+  ['norv_caddy-konfig', 'norv_caddy-config'],
+] as const;
+
+const INSPECT_MS = 20_000;
+const COPY_MS = 5 * 60_000;
+
+/** Writes all of them from the templates of this version. The running stack is left alone. */
+export async function refreshStack(installation: Installation): Promise<void> {
+  const options = { force: true, log: info };
+  await regenerateStackFiles(installation, options);
+  await regenerateTimers(installation, options);
+}
+
+/** The running stack is left alone. */
+export async function regenerateStackFiles(
+  installation: Installation,
+  { force, log }: Options,
+): Promise<void> {
+  const { kind, base, env } = installation;
+  const composeFile = join(base, 'compose.yml');
+  if (!isStack(kind) || !existsSync(composeFile) || !isWritable(composeFile)) return;
+  const present = readFileSync(composeFile, 'utf8');
+  const isLegacy = COMPOSE_MARKERS.some((marker) => present.includes(marker));
+  if (!isLegacy && !force) return;
+  if (present.includes('caddy-daten') && !(await copyVolumes(log))) return;
+
+  // The compose file goes last: its markers are what brings an interrupted run back here.
+  const caddyFile = join(base, 'Caddyfile');
+  if (kind === 'server' && existsSync(caddyFile)) {
+    const isCurrent = !readFileSync(caddyFile, 'utf8').includes('/datei/');
+    if (force || !isCurrent) replaceText(caddyFile, caddyfile(stackValues(env)));
+  }
+  const wanted = kind === 'relay' ? composeRelayYml() : composeYml();
+  if (present !== wanted) replaceText(composeFile, wanted);
+  if (isLegacy) {
+    log(
+      'compose.yml und Caddyfile mit englischen Namen neu geschrieben — gilt ab dem nächsten Neustart des Stacks (norvd restart)',
+    );
+  }
+}
+
+export async function regenerateTimers({ kind }: Installation, { force, log }: Options): Promise<void> {
+  const backupUnit = join(SYSTEMD_DIR, 'norv-backup.service');
+  if (!isStack(kind) || !existsSync(backupUnit) || !isWritable(backupUnit)) return;
+  if (!force && !readFileSync(backupUnit, 'utf8').includes('--automatisch')) return;
+  // The file that is looked at goes last.
+  for (const [name, text] of Object.entries(systemdUnits(commandFile(kind))).reverse()) {
+    replaceText(join(SYSTEMD_DIR, name), text);
+  }
+  await run('systemctl', ['daemon-reload']);
+  log('systemd-Timer für Backup und Update neu geschrieben (--auto)');
+}
+
+/** False when the stack has to keep its old volumes for now. */
+async function copyVolumes(log: Log): Promise<boolean> {
+  for (const [legacy, current] of VOLUMES) {
+    const docker = (args: readonly string[], timeout = INSPECT_MS) => run(dockerBin(), args, { timeout });
+    const failed = (said: string) => {
+      const reason = said.trim().split('\n').at(-1);
+      log(
+        `Docker-Volume ${legacy} → ${current} ließ sich nicht kopieren (${reason}) — compose.yml bleibt vorerst, nächster Versuch beim nächsten norvd-Befehl`,
+      );
+      return false;
+    };
+    const old = await docker(['volume', 'inspect', legacy]);
+    if (old.code !== 0) {
+      if (/no such volume/i.test(old.err)) continue;
+      // Without an answer from Docker the certificates may well be there.
+      return failed(old.err || 'Docker antwortet nicht');
+    }
+    if ((await docker(['volume', 'inspect', current])).code === 0) continue;
+
+    const created = await docker(['volume', 'create', current]);
+    if (created.code !== 0) return failed(created.err);
+    const mounts = ['-v', `${legacy}:/from:ro`, '-v', `${current}:/to`];
+    const copied = await docker(
+      ['run', '--rm', ...mounts, 'caddy:2', 'cp', '-a', '/from/.', '/to/'],
+      COPY_MS,
+    );
+    if (copied.code !== 0) {
+      await docker(['volume', 'rm', current]);
+      return failed(copied.err);
+    }
+    log(
+      `Docker-Volume ${legacy} nach ${current} kopiert (das alte bleibt liegen, löschen mit: docker volume rm ${legacy})`,
+    );
+  }
+  return true;
+}

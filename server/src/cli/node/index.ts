@@ -1,0 +1,85 @@
+/**
+ * Lends this machine to a server: agents whose work place is this computer then run here, and the server may look into
+ * released folders. The machine is paired like any other device.
+ */
+import { rmSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+import { pair, parseInvitation } from '@norv/nostr/invitation';
+import { errorText } from '@norv/shared/errors';
+import { type Args, str } from '../args.ts';
+import { CliError, foreign, gray, info, ok, printText } from '../output.ts';
+import { nodeDir, readNodeConfig, writeNodeConfig } from './pairing.ts';
+import { rootsCommand } from './roots.ts';
+import { nodePlatform, runNode } from './run.ts';
+import { installNodeService, removeNodeService } from './service.ts';
+
+export async function nodeCommand(args: Args): Promise<void> {
+  const [, action, first, second] = args.pos;
+  switch (action) {
+    case 'connect':
+      return connect(args, first);
+    case 'run':
+      return runNode();
+    case 'roots':
+      return rootsCommand(first, second);
+    case 'disconnect':
+      return disconnect();
+    default:
+      return status();
+  }
+}
+
+async function connect(args: Args, invitation: string | undefined): Promise<void> {
+  if (!invitation) {
+    throw new CliError(
+      'norvd node connect <norv://pair#CODE@host oder Link aus dem QR-Code> [--address host]',
+    );
+  }
+  const name = str(args, 'name') || `${hostname().replace(/\.local$/, '')} (Knoten)`;
+  const device = { name, platform: nodePlatform() };
+  const pairing = await pairWith(invitation, str(args, 'address'), device);
+  const { address, route, token, sk, deviceId } = pairing;
+  writeNodeConfig({ address, route, token, sk, deviceId, name });
+  ok(`Als Knoten „${name}“ mit ${address} gekoppelt`);
+  await installNodeService();
+  printText(
+    gray(
+      'Agenten mit Arbeitsort „mac“ oder „automatisch“ laufen jetzt auf diesem Rechner (Profil → Arbeitsort).',
+    ),
+  );
+}
+
+async function pairWith(
+  invitation: string,
+  address: string | undefined,
+  device: { name: string; platform: string },
+) {
+  try {
+    return await pair(parseInvitation(invitation, address), device, (text) => info(foreign(text)));
+  } catch (error) {
+    throw new CliError(foreign(errorText(error)));
+  }
+}
+
+async function disconnect(): Promise<void> {
+  await removeNodeService();
+  rmSync(join(nodeDir(), 'node.json'), { force: true });
+  ok(
+    'Knoten getrennt. Auf dem Hub unter Einstellungen → Geräte widerrufen, falls das Gerät nicht mehr gebraucht wird.',
+  );
+}
+
+function status(): void {
+  const config = readNodeConfig();
+  if (!config) {
+    info(
+      'Dieses Gerät ist kein Knoten. Verbinden: norvd node connect <Einladung aus norvd pair oder der App>',
+    );
+    return;
+  }
+  const route = config.route === 'nostr' ? 'verborgen, über /file' : 'direkt';
+  ok(`Knoten ${config.name} → ${config.address} (${route})`);
+  const folder = nodeDir();
+  printText(gray(`Gespiegelte Arbeitsordner: ${join(folder, 'mirror')} · Log: ${join(folder, 'node.log')}`));
+}

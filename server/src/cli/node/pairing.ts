@@ -1,0 +1,77 @@
+/** The folder of this machine as a node, and its pairing with the server. */
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { errorCode, errorText } from '@norv/shared/errors';
+import { fields } from '@norv/shared/json';
+import { thisMachine } from '#services/installation/machine.ts';
+import { replacePrivate } from '#services/vault/private-file.ts';
+import { CliError } from '../output.ts';
+
+/** How this machine reaches its server, and how it signs in there. */
+export interface NodeConfig {
+  /** The server's base address. */
+  address: string;
+  /** `direct`: with the token. `nostr`: the server is hidden, and every request is signed with the key. */
+  route: 'direct' | 'nostr';
+  token: string;
+  sk: string;
+  deviceId: string;
+  name: string;
+}
+
+export function nodeDir(): string {
+  return resolve(process.env.NORV_NODE_DIR || join(thisMachine().home, '.norv-node'));
+}
+
+export function makeNodeDir(): string {
+  const folder = nodeDir();
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  return folder;
+}
+
+/** Null when this machine is no node. */
+export function readNodeConfig(): NodeConfig | null {
+  const { NORV_NODE_CONFIG: given } = process.env;
+  if (given) {
+    const config = parse(given, 'NORV_NODE_CONFIG');
+    const proof = config.route === 'nostr' ? config.sk : config.token;
+    if (config.address && config.name && proof) return config;
+    throw new CliError('NORV_NODE_CONFIG unvollständig');
+  }
+  const file = join(nodeDir(), 'node.json');
+  try {
+    return parse(readFileSync(file, 'utf8'), file);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return null;
+    throw error;
+  }
+}
+
+export function writeNodeConfig(config: NodeConfig): void {
+  replacePrivate(join(makeNodeDir(), 'node.json'), JSON.stringify(config, null, 2));
+}
+
+function parse(text: string, source: string): NodeConfig {
+  let parsed: unknown;
+  try {
+    parsed = JSON.parse(text);
+  } catch (error) {
+    // The parser's message quotes the text, which holds the token.
+    throw new CliError(`${source} ist kein gültiges JSON${positionIn(errorText(error))}.`);
+  }
+  const config = fields(parsed);
+  const value = (name: keyof NodeConfig) => (typeof config[name] === 'string' ? config[name] : '');
+  return {
+    address: value('address'),
+    route: config.route === 'nostr' ? 'nostr' : 'direct',
+    token: value('token'),
+    sk: value('sk'),
+    deviceId: value('deviceId'),
+    name: value('name'),
+  };
+}
+
+function positionIn(message: string): string {
+  const position = /at position (\d+)/.exec(message)?.[1];
+  return position ? ` (Zeichen ${position})` : '';
+}

@@ -1,0 +1,215 @@
+import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { type Box, canBox, openBox, until } from './box.ts';
+
+const ENV = '/opt/norv/norv.env';
+const DATA = '/var/lib/norv';
+const RELEASES = 'http://127.0.0.1:8099';
+const ARCH = process.arch === 'arm64' ? 'arm64' : 'x64';
+const packageName = (version: string) => `norvd-${version}-linux-${ARCH}.tar.gz`;
+
+/** Serves the release folder, and answers as the daemon whose version stands in a file. */
+const SERVERS = `
+  const { createServer } = require('node:http');
+  const { readFileSync } = require('node:fs');
+  const [folder, versionFile] = process.argv.slice(1);
+  createServer((request, response) => {
+    try { response.end(readFileSync(folder + request.url)); } catch { response.writeHead(404).end(); }
+  }).listen(8099, '127.0.0.1');
+  for (const host of ['127.0.0.1', '172.17.0.1']) createServer((request, response) => {
+    try { response.end(JSON.stringify({ version: readFileSync(versionFile, 'utf8').trim() })); }
+    catch { response.destroy(); }
+  }).listen(4317, host, () => console.log('ready'));
+`;
+
+describe.runIf(canBox())('an update', () => {
+  let box: Box;
+  const releases = () => `${box.home}/releases`;
+
+  beforeEach(async () => {
+    box = await openBox();
+    mkdirSync(box.path(DATA), { recursive: true });
+    const folder = mkdtempSync(join(tmpdir(), 'norv-update-'));
+    new Database(join(folder, 'norv.db')).exec('CREATE TABLE kept (x)').close();
+    copyFileSync(join(folder, 'norv.db'), box.path(`${DATA}/norv.db`));
+    rmSync(folder, { recursive: true });
+    box.write('/opt/norv/package-0.39.0/bin/norvd', '');
+    await box.run(['ln', '-s', 'package-0.39.0', '/opt/norv/package']);
+    box.write(`${box.home}/running`, '0.39.0');
+    const servers = box.start([process.execPath, '-e', SERVERS, releases(), `${box.home}/running`]);
+    let said = '';
+    servers.stdout?.on('data', (text) => {
+      said += text;
+    });
+    await until(() => said.includes('ready'));
+  });
+
+  /** Publishes a release whose command is the given script. */
+  function publish(version: string, command = '#!/bin/sh\nexit 1\n'): void {
+    const source = mkdtempSync(join(tmpdir(), 'norv-release-'));
+    mkdirSync(join(source, 'norvd/bin'), { recursive: true });
+    writeFileSync(join(source, 'norvd/bin/norvd'), command, { mode: 0o755 });
+    const archive = join(source, 'package.tar.gz');
+    execFileSync('tar', ['-czf', archive, '--owner=1000', '-C', source, 'norvd']);
+    const content = readFileSync(archive);
+    rmSync(source, { recursive: true });
+    box.write(`${releases()}/stable/latest`, `${version}\n`);
+    const file = `${releases()}/${version}/${packageName(version)}`;
+    box.write(file, '');
+    writeFileSync(box.path(file), content);
+    const hash = createHash('sha256').update(content).digest('hex');
+    box.write(
+      `${releases()}/${version}/SHA256SUMS`,
+      `${'0'.repeat(64)}  other\n${hash} *${packageName(version)}\n`,
+    );
+  }
+
+  /** Replaces a stand-in by a script that makes the played daemon change its version. */
+  const onCall = async (program: string, script: string) => {
+    await box.run(['mv', `${box.home}/bin/${program}`, `${box.home}/bin/${program}.log`]);
+    box.write(
+      `${box.home}/bin/${program}`,
+      `#!/bin/sh\ncase "$*" in ${script}\nesac\nexec ${box.home}/bin/${program}.log "$@"\n`,
+      0o755,
+    );
+  };
+  const norvd = (...args: string[]) => box.norvd(args, { env: { NORV_RELEASES: RELEASES } });
+  const link = async () => (await box.run(['readlink', '/opt/norv/package'])).out.trim();
+  const backups = async () => (await box.run(['ls', `${DATA}/backups`])).out;
+
+  test('is only recorded by the timer, until it is made', async () => {
+    box.write(
+      ENV,
+      `NORV_MODE=local\nNORV_VERSION=0.39.0\nNORV_RELEASES=${RELEASES}/\nNORV_COMPUTER_IMAGE=x/norv-computer:v0.39.0\n`,
+    );
+    publish('0.40.0');
+    const before = box.read(ENV);
+    // The timer has no environment of its own.
+    expect(await box.norvd(['update', '--auto'], { env: { NORV_RELEASES: '' } })).toEqual({
+      code: 0,
+      out: '',
+      err: '',
+    });
+    const recorded = `${DATA}/update-available.json`;
+    expect(JSON.parse(box.read(recorded))).toMatchObject({ version: '0.40.0', channel: 'stable' });
+    expect([box.read(ENV), await link(), await backups()]).toEqual([before, 'package-0.39.0', '']);
+
+    await onCall('systemctl', `"restart norvd") echo 0.40.0 > ${box.home}/running;;`);
+    expect((await norvd('update')).out).toBe(
+      [
+        '· Update 0.39.0 → 0.40.0',
+        '✓ Backup vor dem Update erstellt',
+        '✓ Paket 0.40.0 geladen und geprüft',
+        '✓ norvd neu gestartet',
+        '✓ norvd 0.40.0 läuft\n',
+      ].join('\n'),
+    );
+    expect(await backups()).toContain('norv-');
+    expect(await link()).toBe('package-0.40.0');
+    expect(box.read(ENV)).toContain('NORV_COMPUTER_IMAGE=x/norv-computer:0.40.0\n');
+    expect(box.exists(recorded)).toBe(false);
+    const owner = await box.run(['stat', '-c', '%u', '/opt/norv/package/bin/norvd']);
+    expect(owner.out).toBe('0\n');
+    expect((await norvd('update')).out).toBe('✓ Norvd ist aktuell (0.40.0, Kanal stable).\n');
+  });
+
+  test('goes back when the new version cannot be started, and names the backup when the old one cannot either', async () => {
+    box.write(ENV, 'NORV_MODE=local\nNORV_VERSION=0.39.0\n# von Hand\n');
+    publish('0.40.0');
+    const before = box.read(ENV);
+    box.answer([{ call: '^systemctl restart', code: 1, err: 'Failed' }]);
+    const { code, err } = await norvd('update');
+    expect([code, err]).toEqual([
+      1,
+      expect.stringMatching(
+        /^✗ Update auf 0\.40\.0 zurückgerollt, aber auch 0\.39\.0 .* norvd restore \/var\/lib\/norv\/backups\/norv-\S+\.tar\.gz\n.*\/help\/d211/,
+      ),
+    ]);
+    expect([box.read(ENV), await link()]).toEqual([before, 'package-0.39.0']);
+
+    box.calls();
+    box.answer([
+      { call: '^systemctl restart', from: 2 },
+      { call: '^systemctl restart', code: 1, err: 'Failed' },
+    ]);
+    expect((await norvd('update')).err).toMatch(
+      /^✗ Update auf 0\.40\.0 zurückgerollt\. Details: norvd logs\n/,
+    );
+    expect([box.read(ENV), await link()]).toEqual([before, 'package-0.39.0']);
+  });
+
+  test('lets the new release write the stack, and puts the old files back when it fails', async () => {
+    box.write(ENV, 'NORV_MODE=server\nNORV_VERSION=0.39.0\nCOMPOSE_PROFILES=web\n');
+    const files = { '/opt/norv/compose.yml': 'old stack', '/opt/norv/Caddyfile': 'old routes' };
+    for (const [file, text] of Object.entries(files)) box.write(file, text);
+    publish(
+      '0.40.0',
+      '#!/bin/sh\n[ "$1" = refresh-stack ] && echo "new stack" > "$(dirname "$NORV_CONFIG")/compose.yml"\n',
+    );
+    box.answer([{ call: 'pull', code: 1 }]);
+    const before = box.read(ENV);
+    const failed = await norvd('update');
+    expect(failed.err).toContain('✗ Update auf 0.40.0 zurückgerollt. Details');
+    expect(box.read(ENV)).toBe(before);
+    for (const [file, text] of Object.entries(files)) expect(box.read(file)).toBe(text);
+
+    box.answer([]);
+    await onCall('docker', `*" up -d --remove-orphans") echo 0.40.0 > ${box.home}/running;;`);
+    expect((await norvd('update')).out).toContain('✓ norvd 0.40.0 läuft\n');
+    expect(box.read('/opt/norv/compose.yml')).toBe('new stack\n');
+
+    // A release from before that command gets the files of this one.
+    publish('0.41.0');
+    box.write(
+      `${box.home}/bin/docker`,
+      box.read(`${box.home}/bin/docker`).replace('0.40.0', '0.41.0'),
+      0o755,
+    );
+    expect((await norvd('update')).out).toContain('✓ norvd 0.41.0 läuft\n');
+    expect(box.read('/opt/norv/compose.yml')).toContain('name: norv\n');
+  });
+
+  test('of a relay server counts once its guard keeps running', async () => {
+    box.write(ENV, 'NORV_ROLE=relay\nNORV_VERSION=0.39.0\n');
+    box.write('/opt/norv/compose.yml', '');
+    publish('0.40.0');
+    const guard = (version: string, since: string) => `x/norvd:${version} true ${since}\n`;
+    box.answer([
+      { call: '^docker inspect', out: guard('0.39.0', 'later'), from: 3 },
+      { call: '^docker inspect', out: guard('0.40.0', 'again'), from: 2 },
+      { call: '^docker inspect', out: guard('0.40.0', 'noon') },
+    ]);
+    // The old version, whose guard is steady, is confirmed in the same way.
+    expect((await norvd('update')).err).toContain('✗ Update auf 0.40.0 zurückgerollt. Details');
+  });
+
+  test('refuses a package that its list does not vouch for', async () => {
+    box.write(ENV, 'NORV_MODE=local\nNORV_VERSION=0.39.0\n');
+    publish('0.40.0');
+    const list = `${releases()}/0.40.0/SHA256SUMS`;
+    const refusal = async (env = {}, ...args: string[]) =>
+      (await box.norvd(['update', ...args], { env: { NORV_RELEASES: RELEASES, ...env } })).err.split('\n')[0];
+
+    expect(await refusal({}, '--version', '../x')).toContain('--version braucht eine Versionsnummer');
+    expect(await refusal({}, '--version', '0.50.0')).toBe('✗ SHA256SUMS für 0.50.0 nicht gefunden.');
+    const key = 'RWQf6LRCGA9i53mlYecO4IzT51TGPpvWucNSCh1CBM0QTaLn73Y7GFO3';
+    expect(await refusal({ NORV_MINISIGN_PUB: key })).toBe('✗ Signatur fehlt.');
+    box.write(`${list}.minisig`, 'untrusted comment: x\nAA==\ntrusted comment: x\nAA==\n');
+    expect(await refusal({ NORV_MINISIGN_PUB: key })).toBe('✗ Signatur ungültig — Abbruch.');
+    box.write(list, `${'0'.repeat(64)}  ${packageName('0.40.0')}\n`);
+    expect(await refusal()).toBe(`✗ Prüfsumme von ${packageName('0.40.0')} stimmt nicht — Abbruch.`);
+    box.write(list, '');
+    expect(await refusal()).toBe(`✗ Kein Paket ${packageName('0.40.0')} in Version 0.40.0.`);
+    expect((await box.run(['ls', '-A', '/opt/norv'])).out.split('\n').sort()).toEqual([
+      '',
+      'norv.env',
+      'package',
+      'package-0.39.0',
+    ]);
+  });
+});

@@ -103,7 +103,7 @@ export interface GroupInfo {
   costBase?: number;
   /** Costs per agent in this round, in euro. */
   memberCosts?: Record<string, number>;
-  /** Who speaks and who is planned next; only in the live state while a pass runs. */
+  /** The agent that speaks, and those planned next. Only in the live state while a pass runs. */
   speaker?: string | null;
   next?: string[];
   /** Missing is "talk". */

@@ -57,7 +57,7 @@ export function roundWaitingFor(chat: Chat, messages: readonly Message[] = []): 
   return [];
 }
 
-/** Whom a round waits for, for a sentence such as "Wartet auf …". */
+/** The people that a round waits for, as the end of a sentence such as "Wartet auf …". */
 export function waitingForText(chat: Chat, myId: string, messages?: readonly Message[]): string {
   const people = roundWaitingFor(chat, messages);
   if (people.includes(myId)) return 'dich';
@@ -71,7 +71,7 @@ export function roundWaitsForMe(chat: Chat, myId: string, messages?: readonly Me
   return people.length > 0 ? people.includes(myId) : chatUserId(chat) === myId;
 }
 
-/** Who is chosen when a round begins out of a project: its lead and members, as many as a round takes. */
+/** The agents that a new round of a project starts with: its lead and members, up to the limit of a round. */
 export function projectRoundAgents(project: Project, agents: readonly Agent[]): Agent[] {
   const ids = [...new Set([project.lead, ...project.members])].filter((id) => !isCeo(id));
   return known(ids, agents).slice(0, GROUP_MAX_MEMBERS);

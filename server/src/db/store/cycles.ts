@@ -19,7 +19,7 @@ export interface GroupCycle {
   endReason: string | null;
 }
 
-/** What is missing stays as it is; null clears. */
+/** Missing fields keep their values; null clears a field. */
 export type GroupCyclePatch = Partial<Omit<GroupCycle, 'id' | 'chatId'>>;
 
 /** The passes of rounds. */
@@ -88,7 +88,7 @@ export const cycles = {
     return [...new Set([...posts, ...work, ...moderation])];
   },
 
-  /** Who really said something in a pass, in order, and as often as they did. */
+  /** The agents that said something in a pass, one entry for each post, the oldest first. */
   cycleSpeakers(this: Store, cycle: string): string[] {
     return valueStatement<string>(
       this.db,

@@ -164,7 +164,7 @@ export const rounds = {
     return toWork(groupSettings(this, round));
   },
 
-  /** What the patch doesn't name stays as it is; what it names without a value is cleared. */
+  /** Fields that the patch doesn't have keep their values; null clears a field. */
   setGroupWork(this: Store, round: string, patch: Partial<GroupWork>): void {
     patchGroupSettings(this, round, patch);
   },
@@ -180,7 +180,7 @@ export const rounds = {
       .filter((round) => this.groupWork(round).mode === 'work');
   },
 
-  /** What a round cost since then, with the work on its tasks. */
+  /** The euros that a round and its tasks have cost since then. */
   roundCostSince(this: Store, round: string, since: Timestamp): number {
     return (
       valueStatement<number | null>(
@@ -201,7 +201,7 @@ export const rounds = {
     return session ?? { sessionRef: null, systemHash: null, readUntil: null };
   },
 
-  /** What is missing stays as it is; null clears. */
+  /** Missing fields keep their values; null clears a field. */
   setGroupSession(this: Store, round: string, agent: string, patch: Partial<GroupSession>): void {
     const before = this.groupSession(round, agent);
     const { sessionRef = before.sessionRef, systemHash = before.systemHash } = patch;
@@ -222,7 +222,7 @@ export const rounds = {
     ).run(round);
   },
 
-  /** Whom a message mentions, and to which pass it belongs. What is missing stays as it is. */
+  /** Stores the mentions of a message and the pass it belongs to. Missing fields keep their values. */
   setMessageGroup(
     this: Store,
     message: string,
@@ -256,7 +256,7 @@ export const rounds = {
       .flatMap((message) => this.message(message) ?? []);
   },
 
-  /** Who wrote last, the newest first and as often as they did. */
+  /** The authors of the newest agent messages, one entry for each, the newest first. */
   recentAgentIds(this: Store, chat: string, limit = 20): string[] {
     return valueStatement<string>(
       this.db,
@@ -378,8 +378,8 @@ function membersOf(store: Store, rounds: readonly string[]): Map<string, GroupMe
 }
 
 /**
- * What each agent cost in a round; only those that did. Added up once for each round, and from then on only the
- * bookings are read that came since.
+ * The euros that each agent has cost, by round. Agents without costs are missing. The sums are kept in memory, and each
+ * call adds only the bookings that came since.
  */
 export function memberCosts(
   store: Store,

@@ -192,7 +192,7 @@ export class Groups {
 
   // Work rounds and summaries
 
-  /** Nobody is planned in a work round. Returns whether its lead is now. */
+  /** Plans the lead of a work round in which nobody is planned. Returns whether it did. */
   drive(chatId: string, live: Live): boolean {
     return work.drive(this.#engine, chatId, live);
   }

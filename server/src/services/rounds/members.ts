@@ -60,7 +60,7 @@ export function agentArchived(engine: RoundsEngine, agentId: string): void {
   }
 }
 
-/** Nobody who has left gets a turn, now or when the round goes on. */
+/** Drops the planned turns and wake-ups of an agent that has left, also those kept for after a pause. */
 function dropTurns({ groups }: RoundsEngine, chatId: string, agentId: string): void {
   const { passes } = groups;
   for (const plan of [passes.live.get(chatId), passes.kept.get(chatId)]) {

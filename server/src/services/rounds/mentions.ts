@@ -1,6 +1,6 @@
 /**
- * Who is meant by a text in a round. Mentions are tokens with an id (`@norv/shared/mentions`); typed names count when
- * only one participant has that name.
+ * Finds the agents and people that a text in a round addresses. Mentions are tokens with an id
+ * (`@norv/shared/mentions`); typed names count when only one participant has that name.
  */
 
 import {

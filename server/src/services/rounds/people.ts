@@ -50,7 +50,7 @@ export function humanIds({ store }: WithStore, chatId: string, ids: readonly str
   return [...new Set(ids.map((id) => (id === OWNER_MENTION_ID ? owner : id)))].filter(isUserId);
 }
 
-/** Whom a question without a name is for: whoever wrote last and is still in the round, else its owner. */
+/** The person that a question without a name is for: the last writer who is still in the round, else its owner. */
 export function addressee({ store }: WithStore, chatId: string): string {
   const owner = store.chatOwner(chatId) ?? OWNER_ID;
   const others = store.roundPeople(chatId);
@@ -58,7 +58,7 @@ export function addressee({ store }: WithStore, chatId: string): string {
   return writers.findLast((writer) => writer === owner || others.has(writer)) ?? owner;
 }
 
-/** Who said something, as transcripts name them. `readerId` is the agent that reads the transcript. */
+/** The name of a message's author in transcripts. `readerId` is the agent that reads the transcript. */
 export function speakerName(engine: WithStore, message: Message, readerId?: string): string {
   const { author, agentId, userId, chatId } = message;
   switch (author) {

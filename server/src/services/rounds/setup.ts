@@ -188,7 +188,7 @@ export async function fromDirect(
   return round;
 }
 
-/** What the new round has to know of the direct chat, as a summary or else as its last messages. */
+/** The opening line of a round made from a direct chat: a summary of that chat, or else its last messages. */
 async function openingOf(
   engine: RoundsEngine,
   direct: Chat,

@@ -51,7 +51,7 @@ async function summarize(engine: RoundsEngine, chatId: string): Promise<void> {
     previous,
   });
   if (!text) return;
-  // What was said during the run counts for the next summary, so this one ends with the last message that it read.
+  // Messages that came during the run count for the next summary, so this one ends with the last message that it read.
   const card = { type: 'group-summary', text, untilId: last.id, posts: messages.length } as const;
   const message = await untilStored(() =>
     store.chatDeleted(chatId) ? null : store.addMessage({ chatId, author: 'system', card }),

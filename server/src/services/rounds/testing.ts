@@ -9,7 +9,7 @@ import { MockAdapter } from '#runtime/mock.ts';
 import { updateUserProfile } from '#services/people/profile.ts';
 import type { NewRound } from './types.ts';
 
-/** What the moderator answers. */
+/** An answer of the moderator. */
 export interface Picks {
   next: string[];
   reason?: string;
@@ -26,7 +26,7 @@ export interface RoundScene extends TestEngine {
   /** Mentions for texts of people: "@[Paula](agt_…)". */
   at(name: string): string;
   write(text: string, person?: string, threadId?: string): Message;
-  /** What was said so far: "Paula: Gern", with cards as "[group-note] Paula ist dran". */
+  /** The messages of people and agents so far, such as "Paula: Gern". Cards are left out. */
   said(): string[];
   /** The quiet lines and pause cards. */
   notes(): string[];

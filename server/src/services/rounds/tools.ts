@@ -36,7 +36,7 @@ export function passTool(run: RunCounters): McpToolDef {
   };
 }
 
-/** What a member can do in this post besides passing. */
+/** The tools of a member for this post, besides `group_pass`. */
 export function roundTools(
   engine: RoundsEngine,
   agent: Agent,

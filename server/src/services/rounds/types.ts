@@ -1,6 +1,6 @@
 import type { Engine } from '#engine/index.ts';
 
-/** What the rounds use of the engine. */
+/** The part of the engine that the rounds use. */
 export type RoundsEngine = Pick<
   Engine,
   | 'chatExcerpt'

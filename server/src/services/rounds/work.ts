@@ -35,7 +35,7 @@ function leadOf({ store }: Pick<RoundsEngine, 'store'>, chatId: string) {
   return store.groupMembers(chatId).find(({ role }) => role === 'lead');
 }
 
-/** Nobody is planned in a work round. Returns whether its lead is now; otherwise the pass rests or pauses. */
+/** Plans the lead of a work round in which nobody is planned. Returns false when the pass rests or pauses instead. */
 export function drive(engine: RoundsEngine, chatId: string, live: Live): boolean {
   if (restForTasks(engine, chatId, live)) return false;
   const lead = leadOf(engine, chatId);

@@ -36,7 +36,7 @@ function Chip({ name, agentId }: { name: string; agentId: string | undefined }) 
       type="button"
       disabled={!agentId}
       onClick={() => navigate({ section: 'agents', id: agentId })}
-      className="inline rounded-small bg-text/8 box-decoration-clone px-1 font-medium wrap-anywhere enabled:hover:bg-text/14"
+      className="inline rounded-small bg-text/8 box-decoration-clone px-1 text-left font-medium wrap-anywhere enabled:hover:bg-text/14"
     >
       @{name}
     </button>

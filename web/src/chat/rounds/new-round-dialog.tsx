@@ -215,7 +215,7 @@ const START: Record<Kind, string> = {
   work: 'Arbeitsrunde starten',
 };
 
-/** What would begin with this choice, and what it still needs. */
+/** The kind of conversation that this choice makes, and a text that says what is still missing. */
 function planOf({ agents, people, lead, form }: Choice): { kind: Kind; ready: boolean; status: string } {
   if (agents.length === 0 && people.length === 1) {
     return { kind: 'dm', ready: true, status: 'Zu zweit — das wird eine Direktnachricht.' };

@@ -56,7 +56,7 @@ export function BlurNumberField({ label, value, onSave, placeholder }: BlurNumbe
 
   async function save(): Promise<void> {
     await onSave(text);
-    // What was refused, or brought to the value that was there before, must not seem to hold.
+    // The field must not keep showing a value that the server refused or changed.
     setText(stored);
   }
 

@@ -3,7 +3,7 @@ import { GROUP_RUNAWAY_POSTS, GROUP_WORK_MAX_POSTS, type GroupInfo } from '@norv
 /** How far a round has come since somebody last let it go on, and how far it goes by itself. */
 export interface RoundPass {
   posts: number;
-  /** It pauses after so many posts. */
+  /** The number of posts after which the round pauses. */
   limit: number;
   /** The limit is worth telling: without a cost limit it only stops agents that call on each other endlessly. */
   limitShown: boolean;

@@ -30,7 +30,7 @@ export interface RoundMembersPanelProps {
   messages: readonly Message[];
 }
 
-/** Who takes part in a round, and how it runs. Where it stands, and from which width, is the chat view's affair. */
+/** The panel with a round's participants and settings. The chat view decides where and from which width it is shown. */
 export function RoundMembersPanel({ chat, messages }: RoundMembersPanelProps) {
   const isOwner = chatUserId(chat) === useMyUserId();
   const costLimit = useBudgetsEnabled();

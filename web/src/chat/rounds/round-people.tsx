@@ -81,7 +81,7 @@ function PersonRow({ chat, person, isOwner }: { chat: Chat; person: GroupPerson;
 function AddPerson({ chat }: { chat: Chat }) {
   const inRound = chat.group?.people ?? [];
   const people = usePeople().filter(({ id }) => !inRound.some(({ userId }) => userId === id));
-  // Whoever is asked about stays known while the question closes.
+  // The person stays set while the dialog closes, or its text would change during the animation.
   const [asked, setAsked] = useState<Person>();
   const [asking, setAsking] = useState(false);
 

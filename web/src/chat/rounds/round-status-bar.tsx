@@ -51,7 +51,7 @@ export function RoundStatusBar({ chat, messages, threadId }: RoundStatusBarProps
 interface PartProps {
   chat: Chat;
   round: GroupInfo;
-  /** What an agent is writing. */
+  /** The post that an agent is writing. */
   post: Message | undefined;
 }
 
@@ -62,7 +62,7 @@ function Running({ typing, ...props }: PartProps & { typing: string | undefined 
   return (
     <>
       <Speaker {...props} />
-      {/* Who speaks now keeps its room longer than who is next. */}
+      {/* When space is short, the next speakers are cut before the current one. */}
       <span className="min-w-0 shrink-1000 truncate">
         {next.length > 0 && `· als Nächstes: ${next.join(', ')} `}
         {typing && `· ${typing} …`}

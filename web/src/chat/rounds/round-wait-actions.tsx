@@ -26,7 +26,7 @@ const ACTIONS = [
   { icon: XIcon, label: 'Nicht nötig', hint: 'Die Runde ruht ohne Antwort', call: api.dismissGroupWait },
 ];
 
-/** What a person can do instead of answering a round that waits for them. */
+/** Buttons for a person who doesn't want to answer the question that their round waits for. */
 export function RoundWaitActions({ chat, messages, icons }: RoundWaitActionsProps) {
   const myId = useMyUserId();
   const [running, setRunning] = useState<string | null>(null);

@@ -66,7 +66,7 @@ export function ThreadRepliesRow(props: ThreadRepliesRowProps) {
   );
 }
 
-/** Who has replied, each once, in the order of their first reply. */
+/** The avatars of those who replied, each once, in the order of their first reply. */
 function Faces({ replies, agents, chat }: ThreadRepliesRowProps) {
   const faces = new Map<string, ReactNode>();
   for (const reply of replies) {

@@ -1,4 +1,4 @@
-/** What people decide about a pass: stop, pause, go on, or let the question be. */
+/** The controls that people have over a pass: stop, pause, continue, and pass over a question. */
 
 import { isOwner } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';

@@ -1,4 +1,4 @@
-/** What keeps a pass from going on. The limits are checked before each post, never during one. */
+/** The limits at which a pass pauses. They are checked before each post, never during one. */
 
 import { clockFormat } from '@norv/shared/format';
 import {

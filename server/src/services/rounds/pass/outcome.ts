@@ -1,4 +1,4 @@
-/** What follows a post, as a pure function of what came of it. */
+/** Chooses the next move of a pass from the result of a post. Pure functions without access to the store. */
 
 import type { GroupPostResult } from '../types.ts';
 import type { Turn } from './state.ts';

@@ -140,7 +140,7 @@ function storedResult(
   };
 }
 
-/** What a post said, and whom it addresses. */
+/** The message of a post, with the agents and people it addresses. */
 interface Said {
   message: Message | null;
   mentions: Turn[];

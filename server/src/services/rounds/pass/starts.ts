@@ -1,4 +1,4 @@
-/** What starts a pass or adds to the running one: a topic, a person's message, a finished task, a wake-up. */
+/** The events that start a pass or add to the running one: a topic, a person's message, a finished task, a wake-up. */
 
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';

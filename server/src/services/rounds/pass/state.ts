@@ -31,7 +31,7 @@ export interface Turn {
   wakeId?: string;
 }
 
-/** What a pass still has to do. */
+/** The work that is left in a pass. */
 export interface Plan {
   queue: Turn[];
   /** Turns of the replaced pass. They follow the first speakers that this pass chooses. */
@@ -45,7 +45,7 @@ export interface Live extends Plan {
   cycleId: string;
   /** The agent whose post is running. */
   speaker: string | null;
-  /** Who has said something in this pass, in order and as often as they did. */
+  /** The agents that said something in this pass, one entry for each post, the oldest first. */
   spoken: string[];
   /** The message on which the speaker rules decide. */
   lastMessageId: string | null;

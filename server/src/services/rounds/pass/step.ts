@@ -44,7 +44,7 @@ async function takeStep(engine: RoundsEngine, chatId: string, live: Live): Promi
   const members = store.groupMembers(chatId);
   live.queue = live.queue.filter((turn) => members.some(({ agentId }) => agentId === turn.agentId));
   const [first] = live.queue;
-  // Nobody speaks twice in a row.
+  // An agent may not speak twice in a row.
   if (first && !first.again && !first.drive && first.agentId === live.spoken.at(-1)) live.queue.shift();
   groups.passes.dropWakes(chatId, ({ id }) => !live.queue.some(({ wakeId }) => wakeId === id));
 

@@ -36,7 +36,7 @@ function joined(turn: Turn, queued: Turn): Turn {
   return { ...first, messageIds: [...new Set([...first.messageIds, ...second.messageIds])] };
 }
 
-/** What people asked agents for by name, and that has not begun. A new pass takes these turns over. */
+/** The turns of agents that people asked by name and that have not begun. A new pass takes them over. */
 export function requestedTurns(engine: Pick<RoundsEngine, 'store'>, plan: Plan): Turn[] {
   const undecided = plan.undecided ? engine.store.message(plan.undecided) : null;
   const mentioned = undecided ? mentionTurns(engine, undecided) : [];

@@ -164,6 +164,13 @@ describe.runIf(canBox())('backups', () => {
     await daemon.stop();
   }, 120_000);
 
+  test('backups that run at the same time do not disturb each other', async () => {
+    await (await box.startDaemon()).stop();
+    const results = await Promise.all([1, 2, 3].map(() => box.norvd(['backup'])));
+    expect(results.map(({ code, err }) => [code, err])).toEqual(Array(3).fill([0, '']));
+    expect(backups()).toEqual([expect.stringMatching(/^norv-.*\.tar\.gz$/)]);
+  });
+
   test('a disk that fills up leaves the older backups alone', async () => {
     await (await box.startDaemon()).stop();
     await box.run(['mkdir', '-p', `${DATA}/backups`]);

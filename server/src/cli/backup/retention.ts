@@ -14,7 +14,11 @@ const FIRST_MONDAY_MS = 4 * 24 * 3_600_000;
 export function cleanUp(folder: string, now = Date.now()): string[] {
   const backups = readdirSync(folder)
     .filter((name) => name.startsWith('norv-') && name.endsWith('.tar.gz'))
-    .map((name) => ({ name, time: statSync(join(folder, name)).mtimeMs }))
+    .flatMap((name) => {
+      // Another backup that ends now may have deleted it.
+      const status = statSync(join(folder, name), { throwIfNoEntry: false });
+      return status ? { name, time: status.mtimeMs } : [];
+    })
     .sort((a, b) => b.time - a.time);
   const days = new Set<string>();
   const weeks = new Set<number>();
@@ -31,7 +35,7 @@ export function cleanUp(folder: string, now = Date.now()): string[] {
   };
   return backups.flatMap(({ name, time }) => {
     if (isKept(time)) return name;
-    rmSync(join(folder, name));
+    rmSync(join(folder, name), { force: true });
     return [];
   });
 }

@@ -78,11 +78,13 @@ export async function backup(installation: Installation, options: BackupOptions 
   removeOldTemporaryFolders(folder);
 
   const stamp = fileStamp();
-  const temporary = join(folder, `.tmp-${stamp}`);
+  // The update and the nightly timer may each write a backup in the same second.
+  const temporary = join(folder, `.tmp-${stamp}-${process.pid}`);
   const file = options.target ? resolve(options.target) : join(folder, `norv-${stamp}.tar.gz`);
   const unfinished = options.target
     ? join(dirname(file), `.tmp-${process.pid}-${basename(file)}`)
     : join(temporary, 'package.tar.gz');
+  let bytes: number;
   try {
     mkdirSync(temporary, { mode: 0o700 });
     writeSnapshot(database, join(temporary, 'norv.db'));
@@ -92,6 +94,7 @@ export async function backup(installation: Installation, options: BackupOptions 
     if (options.target) await writeExport(archive);
     else await writeBackup(archive);
     flushFile(unfinished);
+    bytes = statSync(unfinished).size;
     renameSync(unfinished, file);
     flushFolder(dirname(file));
   } catch (error) {
@@ -102,7 +105,7 @@ export async function backup(installation: Installation, options: BackupOptions 
   }
   if (!options.target) cleanUp(folder);
   if (!silent) {
-    const size = (statSync(file).size / 1e6).toFixed(1);
+    const size = (bytes / 1e6).toFixed(1);
     ok(`Backup: ${file} (${size} MB${withKey ? ', mit Master-Key' : ''})`);
   }
   if (!options.target) await resticBackup(installation, file, silent);
@@ -232,10 +235,10 @@ function insideOf(dataDir: string, path: string): Buffer[] {
 /** What a killed backup left behind. A younger folder may belong to one that is running. */
 function removeOldTemporaryFolders(folder: string): void {
   for (const name of readdirSync(folder)) {
+    if (!name.startsWith('.tmp-')) continue;
     const path = join(folder, name);
-    if (name.startsWith('.tmp-') && Date.now() - lstatSync(path).mtimeMs > DAY_MS) {
-      rmSync(path, { recursive: true, force: true });
-    }
+    const status = lstatSync(path, { throwIfNoEntry: false });
+    if (status && Date.now() - status.mtimeMs > DAY_MS) rmSync(path, { recursive: true, force: true });
   }
 }
 

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import { hasPrograms } from '../programs.ts';
 import { type Answer, type Box, canBox, openBox, until } from './box.ts';
+import { startBoxRelay } from './relay.ts';
 
 const ROOT = join(import.meta.dirname, '../..');
 const SECRET = 'sehr-geheimes-passwort';
@@ -47,23 +48,8 @@ describe.runIf(canBox())('the doctor', () => {
     (await findings()).filter(({ level }) => level === 'error').map(({ code }) => code);
 
   test('each thing that stops shows under its own code', async () => {
-    const relay = box.start([
-      process.execPath,
-      '--conditions=norv-source',
-      '--import',
-      join(ROOT, 'node_modules/tsx/dist/loader.mjs'),
-      '--input-type=module',
-      '-e',
-      `const { startRelay } = await import('${ROOT}/test/fakes/relay.ts');
-      console.log((await startRelay({ settings: '/var/lib/norv/relay/settings.yaml' })).url);
-      process.stdin.resume().on('end', () => process.exit());`,
-    ]);
-    let url = '';
-    relay.stdout?.on('data', (text) => {
-      url += text;
-    });
-    await until(() => url.includes('\n'));
-    const daemon = await box.startDaemon({ NORV_NOSTR: 'on', NORV_RELAY_URL: url.trim() });
+    const relay = await startBoxRelay(box);
+    const daemon = await box.startDaemon({ NORV_NOSTR: 'on', NORV_RELAY_URL: relay.url });
     box.answer(HEALTHY);
     await until(async () => (await errors()).length === 0);
     const codes = (await findings()).map(({ code }) => code);
@@ -94,7 +80,7 @@ describe.runIf(canBox())('the doctor', () => {
     );
 
     box.answer(HEALTHY);
-    relay.stdin?.end();
+    relay.stop();
     await until(async () => (await errors()).includes('D503'));
     await daemon.stop();
     expect(await errors()).toEqual(['D201']);

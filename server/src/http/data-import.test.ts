@@ -15,7 +15,7 @@ import { raw } from './testing.ts';
 
 const WAIT = 20_000;
 
-/** What happens while a package is checked. The check itself is the real one, without its process. */
+/** Called while a package is checked. The check itself is the real one, without its process. */
 const { check } = vi.hoisted(() => ({ check: { before: async () => {} } }));
 
 vi.mock('#services/installation/package/upload.ts', () => ({

@@ -71,7 +71,7 @@ function judge(all: Found[]): Refused[] {
   }
 }
 
-/** What every package holds besides the data folder. Listed first, because an entry of the same name has to give way. */
+/** The entries that the writer adds to every package. They come first, so an entry of the same name is the one left out. */
 const WRITTEN: readonly TarEntry[] = ['norv.db', 'BACKUP.json'].map((name) => ({
   name,
   type: '-',

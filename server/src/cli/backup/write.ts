@@ -61,7 +61,7 @@ const NEVER_PACKED: ReadonlySet<string> = new Set([
   'import-code.json',
 ]);
 const TEMPORARY = /^\.tmp-|^norv\.db\.pre-\d+\.bak(?:\.tmp)?$/;
-/** What archivers say about files that change meanwhile, which is no reason to worry. */
+/** Messages of the archivers about files that changed while they were read. Such a backup is still good. */
 const HARMLESS = /changed as we read it|removed before we read it|Exiting with failure|Error exit delayed/;
 
 /** Writes one package and returns its path. Throws when it would not be complete, and deletes nothing then. */
@@ -232,7 +232,7 @@ function insideOf(dataDir: string, path: string): Buffer[] {
   return inside.startsWith('..') ? [] : [Buffer.from(inside)];
 }
 
-/** What a killed backup left behind. A younger folder may belong to one that is running. */
+/** Removes the folders of killed backups. A folder younger than a day may belong to a backup that is running. */
 function removeOldTemporaryFolders(folder: string): void {
   for (const name of readdirSync(folder)) {
     if (!name.startsWith('.tmp-')) continue;

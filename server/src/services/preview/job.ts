@@ -1,4 +1,4 @@
-/** What the daemon and a preview child both know. */
+/** The job and answer of a preview child, and the kinds of files that have a preview. */
 import type { AttachmentPreview } from '@norv/shared/records/files';
 import type { ZipErrorCode } from './zip.ts';
 

@@ -6,7 +6,7 @@ import { dirname } from 'node:path';
  * the rename: after a power cut, a renamed file could otherwise be empty.
  */
 export function replaceDurably(path: string, unfinished: string, text: string): void {
-  // What a killed process left there may have another mode.
+  // A file that a killed process left there may have another mode.
   rmSync(unfinished, { force: true });
   const file = openSync(unfinished, 'wx', 0o600);
   try {

@@ -5,7 +5,7 @@ import { FOLDER_KEY } from '../import/stored-paths.ts';
 
 const PROJECT_FILES = ['PROJEKT.md', 'PROJECT.md'];
 const DEPTH_MAX = 6;
-/** They hold a project's files, never another project. */
+/** Folders with a project's files. There are never other projects in them. */
 const SKIPPED_FOLDERS: ReadonlySet<string> = new Set([
   'files',
   'results',

@@ -57,12 +57,12 @@ export class TarParser {
   #zeroBlocks = 0;
   #trailingBytes = 0;
   #totalBytes = 0;
-  /** What is still to come of the current entry: its content, and the zeros that fill its last block. */
+  /** The bytes that are still to come of the current entry: its content, and the zeros that fill its last block. */
   #dataLeft = 0;
   #fillLeft = 0;
   #sink: EntrySink | undefined;
   #meta: MetaHeader | undefined;
-  /** What meta headers say about the next entry. */
+  /** The names and sizes that meta headers give for the next entry. */
   #pax = NO_PAX;
   #longName: string | undefined;
   #longLink: string | undefined;

@@ -13,6 +13,7 @@ import {
   plainMentions,
 } from '@norv/shared/mentions';
 import { escapeRegExp } from '@norv/shared/text';
+import { asText } from '#services/text.ts';
 
 /** An agent of a round, with the name under which it can be mentioned. */
 export interface RoundAgent {
@@ -64,6 +65,11 @@ export function askedHuman(text: string, people: readonly MentionPerson[]): stri
     return questions.some((question) => pattern.test(question));
   });
   return asked?.id ?? null;
+}
+
+/** A tool's argument as people read it on a card: mentions are names without ids. */
+export function readableText(value: unknown): string {
+  return plainMentions(asText(value));
 }
 
 function asPeople(agents: readonly RoundAgent[]): MentionPerson[] {

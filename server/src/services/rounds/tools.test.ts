@@ -71,6 +71,29 @@ it('asks any other colleague, who reads the whole description next', async () =>
   expect(said().at(-1)).toBe('Emil: Emil hier');
 });
 
+it('writes names instead of mentions on what people read', async () => {
+  const scene = askingScene(async (use) => {
+    const ida = scene.at('Ida');
+    const request = { title: `Für ${ida}`, description: `Frag ${ida}`, reason: `${ida} fehlt` };
+    await use('request_task', { ...REQUEST, ...request });
+    await use('close_round', { summary: `Dank an ${ida}`, results: [`${ida} zieht um`] });
+    await use('group_pass', { reason: `warte auf ${ida}` });
+  });
+  const { engine, store, chatId, agents, write, notes } = scene;
+  engine.groups.update(chatId, { mode: 'work', goal: 'Umziehen', leadId: agents.Paula?.id });
+  write('@Paula los');
+  await engine.idle();
+  const messages = store.messages(chatId);
+  expect(messages.find(({ author, card }) => author === 'system' && !card)?.text).toBe(
+    'Paula bittet Emil um Hilfe: „Für @Ida“ — @Ida fehlt\n\nFrag @Ida',
+  );
+  expect(messages.find(({ card }) => card?.type === 'round-result')?.card).toMatchObject({
+    summary: 'Dank an @Ida',
+    results: ['@Ida zieht um'],
+  });
+  expect(notes()).toContain('Paula passt: warte auf @Ida');
+});
+
 it('starts nothing from a wake-up, whatever the level', async () => {
   let answer = '';
   const { engine, chatId, agents, created, prompts } = askingScene(

@@ -10,6 +10,7 @@ import type { RunCounters } from '#engine/types.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { asText } from '#services/text.ts';
 import { emitState, postNote } from './announce.ts';
+import { readableText } from './mentions.ts';
 import type { Turn } from './pass/state.ts';
 import { roundAgents } from './people.ts';
 import type { GroupRun, RoundsEngine } from './types.ts';
@@ -30,7 +31,7 @@ export function passTool(run: RunCounters): McpToolDef {
       'Du bist in der Runde dran, hast aber nichts beizutragen. Dann statt einer Antwort aufrufen — es erscheint kein Beitrag, nur eine leise Zeile.',
     inputSchema: schema({ reason: text('Warum, in ein paar Worten, z. B. „warte auf Emils Ergebnis“') }, []),
     handler: async ({ reason }) => {
-      run.passed = cut(singleLine(asText(reason)), PASS_REASON_MAX);
+      run.passed = cut(singleLine(readableText(reason)), PASS_REASON_MAX);
       return 'Gepasst. Schreib jetzt nichts mehr.';
     },
   };
@@ -134,12 +135,12 @@ function requestTask(
   const target = store.archived(found.agentId) ? null : store.agent(found.agentId);
   if (!target) return `${found.name} gibt es nicht mehr.`;
 
-  const title = cut(singleLine(asText(args.title)), TITLE_MAX);
-  const description = cut(asText(args.description).trim(), DESCRIPTION_MAX);
+  const title = cut(singleLine(readableText(args.title)), TITLE_MAX);
+  const description = cut(readableText(args.description).trim(), DESCRIPTION_MAX);
   if (!title || !description) {
     return 'title und description fehlen — der Kollege sieht nur, was du hier mitgibst.';
   }
-  const reason = cut(singleLine(asText(args.reason)), REASON_MAX);
+  const reason = cut(singleLine(readableText(args.reason)), REASON_MAX);
   const request = { chatId, asker, target, title, description, reason, group };
   if (group.wake || group.external) {
     return ask(engine, request, 'aus einem Weckruf startet nichts direkt');

@@ -8,8 +8,8 @@ import { cut, singleLine, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { changeCard } from '#services/announce.ts';
-import { asText } from '#services/text.ts';
 import { emitChat, postNote } from './announce.ts';
+import { readableText } from './mentions.ts';
 import { mutedLeadPause } from './pass/limits.ts';
 import { ERROR_MAX, pauseAfterRestart, pauseAt, rest, restClosed } from './pass/rest.ts';
 import { type Live, newLive, schedule, type Turn } from './pass/state.ts';
@@ -159,10 +159,10 @@ export function closeRound(
   if (lead.agentId !== agentId) {
     return `Abschließen darf nur die Leitung (${agentName(engine, lead.agentId)}). Sag ihr, dass dein Teil fertig ist.`;
   }
-  const summary = cut(asText(args.summary).trim(), SUMMARY_MAX);
+  const summary = cut(readableText(args.summary).trim(), SUMMARY_MAX);
   if (!summary) return 'summary fehlt — was ist zum Ziel herausgekommen?';
   const results = (Array.isArray(args.results) ? args.results : [])
-    .map((result) => cut(singleLine(asText(result)), RESULT_MAX))
+    .map((result) => cut(singleLine(readableText(result)), RESULT_MAX))
     .filter((result) => result !== '')
     .slice(0, RESULTS_MAX);
 

@@ -10,13 +10,13 @@ test('a new task has its card, its markers, its project and the attachments in i
   const inTask = vi.spyOn(engine.attachments, 'inTask').mockReturnValue('- attachments/a.pdf');
   const origin = { chatId: 'cht_ceo', messageId: 'msg_1', text: 'Such Hotels' };
   const delegation = { by: CEO_ID, sourceChatId: 'cht_ceo', sourceMessage: 'msg_1', origin };
-  const what = { title: ` ${'x'.repeat(130)}`, description: ' Drei ' };
+  const what = { title: ` @[Ida](agt_1) ${'x'.repeat(130)}`, description: ' Drei ' };
   const task = engine.tasks.create(agent, chat.id, what, null, 'Kontext', delegation, { call: true });
   const { id } = task;
 
   expect(task).toMatchObject({
     status: 'new',
-    title: 'x'.repeat(120),
+    title: `@Ida ${'x'.repeat(115)}`,
     description: 'Drei',
     projectId: 'prj_a',
   });

@@ -1,5 +1,6 @@
 /** Creates tasks, takes people's messages into them, and says which tasks an agent can reach from a chat. */
 
+import { plainMentions } from '@norv/shared/mentions';
 import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
@@ -88,7 +89,8 @@ function storeTask(engine: Engine, request: NewTaskRequest, firstPrompt: Waiting
   const projectId = chatProject && !store.projectArchived(chatProject) ? chatProject : null;
   const task = store.createTask({
     workspaceId: agent.workspaceId,
-    title: cut(what.title?.trim() ?? '', TITLE_MAX) || 'Auftrag',
+    // Agents in rounds write mentions with ids, and a title is shown as plain text.
+    title: cut(plainMentions(what.title?.trim() ?? ''), TITLE_MAX) || 'Auftrag',
     description: what.description?.trim() ?? '',
     agentId: agent.id,
     chatId,

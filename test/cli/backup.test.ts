@@ -164,6 +164,20 @@ describe.runIf(canBox())('backups', () => {
     await daemon.stop();
   }, 120_000);
 
+  test.runIf(hasPrograms('bsdtar'))("a Mac's tar leaves out only what could not be restored", async () => {
+    await (await box.startDaemon()).stop();
+    writeFiles(box.path(DATA), {
+      'BACKUP.json': 'of an agent',
+      'work/BACKUP.json': 'kept',
+      'work/a\\b': 'x',
+    });
+    await box.run(['ln', '-s', '/usr/bin/bsdtar', `${box.home}/bin/tar`]);
+    const { code, out } = await box.norvd(['backup']);
+    expect([code, out]).toEqual([0, expect.stringMatching(/ließe: work\/a\\b, BACKUP\.json\n✓ Backup: /)]);
+    const { out: listed } = await box.run(['tar', '-tzf', `${DATA}/backups/${backups()[0]}`]);
+    expect(listed.match(/^.*BACKUP\.json$/gm)).toEqual(['./work/BACKUP.json', 'BACKUP.json']);
+  });
+
   test('backups that run at the same time do not disturb each other', async () => {
     await (await box.startDaemon()).stop();
     const results = await Promise.all([1, 2, 3].map(() => box.norvd(['backup'])));

@@ -166,15 +166,18 @@ async function writeExport(archive: Archive): Promise<void> {
 
 async function writeArchive({ dataDir, temporary, unfinished, withKey }: Archive, leavesOut: boolean) {
   const allNames = packedNames(dataDir, withKey);
-  const names = allNames.filter((name) => !isUnreadableName(name));
+  const readable = allNames.filter((name) => !isUnreadableName(name));
   const unreadable = allNames.filter(isUnreadableName);
   if (unreadable.length > 0 && !leavesOut) {
     throw new CliError(
       `Namen im Datenordner sind kein gültiger Text. Bitte umbenennen: ${listed(unreadable)}`,
     );
   }
-  const refused = findRefusedEntries(dataDir, names);
-  const excluded = refused.filter(({ isSocket }) => isSocket || leavesOut).map(({ path }) => path);
+  const refused = findRefusedEntries(dataDir, readable);
+  const omitted = refused.filter(({ isSocket }) => isSocket || leavesOut).map(({ path }) => path);
+  // For bsdtar, a pattern for `BACKUP.json` in the data folder would also exclude the package's own one.
+  const names = readable.filter((name) => !omitted.some((path) => path.equals(Buffer.from(name))));
+  const excluded = omitted.filter((path) => path.includes('/'));
   excluded.push(Buffer.from('relay/.secret'), ...insideOf(dataDir, unfinished));
 
   const variant = await systemTarVariant();

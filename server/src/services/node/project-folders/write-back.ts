@@ -4,12 +4,19 @@
  */
 
 import { createHash, randomBytes } from 'node:crypto';
-import { mkdirSync, readdirSync, renameSync, rmdirSync, rmSync, unlinkSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, unlinkSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
-import { realPath, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
+import { foldName, realPath, statusOf, symlinkOnPath } from '#base/safe-fs/index.ts';
 import { homeProtection } from './home.ts';
-import { CONFLICT_SUFFIX, fileHash, hasHash, mirrorSkipped, safeRel } from './mirror-files.ts';
+import {
+  CONFLICT_SUFFIX,
+  fileHash,
+  hasHash,
+  listMirrorFiles,
+  mirrorSkipped,
+  safeRel,
+} from './mirror-files.ts';
 import { isWithin, resolveInside } from './roots.ts';
 import type { WriteEntry, WriteResult } from './types.ts';
 
@@ -42,23 +49,34 @@ async function apply(
   isProtected: (path: string) => boolean,
   cleaned: Set<string>,
 ): Promise<keyof WriteResult | null> {
-  const { path, b64, expect } = entry;
+  const { path } = entry;
   if (!safeRel(path) || !isWritable(folder, path, isProtected)) return 'skipped';
   const target = join(folder, path);
   const status = statusOf(target);
   if (status && !status.isFile()) return 'skipped';
+  const parent = dirname(target);
+  if (typeof entry.b64 === 'string' && !cleaned.has(parent)) {
+    removeLeftovers(parent);
+    cleaned.add(parent);
+  }
 
+  const hasRules = foldName(basename(path)) === '.gitignore' && statusOf(join(folder, '.git'));
+  if (!hasRules) return await carryOut(folder, entry);
+  const list = () => listMirrorFiles(folder, { allowed: (at) => !isProtected(at) });
+  return await changeRules(folder, entry, list);
+}
+
+async function carryOut(folder: string, entry: WriteEntry): Promise<keyof WriteResult | null> {
+  const { path, b64, expect } = entry;
+  const target = join(folder, path);
   if (typeof b64 !== 'string') {
     if (expect !== undefined && !(await hasHash(folder, path, expect))) return 'conflicts';
-    if (!status) return null;
+    if (!statusOf(target)) return null;
     unlinkSync(target);
     removeEmptyFolders(folder, dirname(target));
     return 'deleted';
   }
 
-  const parent = dirname(target);
-  if (!cleaned.has(parent)) removeLeftovers(parent);
-  cleaned.add(parent);
   const data = Buffer.from(b64, 'base64');
   // The hub names a copy itself when it knows of the conflict already.
   if (expect === undefined && path.endsWith(CONFLICT_SUFFIX)) {
@@ -69,6 +87,39 @@ async function apply(
   if (await replaceFile(target, data, modeFor(target, entry.x === true), isExpected)) return 'written';
   await writeCopy(folder, path, data, entry.x === true);
   return 'conflicts';
+}
+
+/**
+ * Changes an ignore file, unless that would make files visible to agents that the person had excluded, such as `.env`.
+ * Only git can tell what its rules mean together, so the change is made, looked at, and undone if necessary.
+ */
+async function changeRules(
+  folder: string,
+  entry: WriteEntry,
+  list: () => Promise<string[]>,
+): Promise<keyof WriteResult | null> {
+  const { path, b64 } = entry;
+  const target = join(folder, path);
+  const listed = new Set([...(await list()), path]);
+  const before = statusOf(target) && { data: readFileSync(target), mode: modeFor(target, false) };
+  const outcome = await carryOut(folder, entry);
+  if (outcome !== 'written' && outcome !== 'deleted') return outcome;
+  const reveals = await list().then(
+    (now) => now.some((file) => !listed.has(file)),
+    () => true,
+  );
+  if (!reveals) return outcome;
+
+  const data = typeof b64 === 'string' ? Buffer.from(b64, 'base64') : null;
+  const isOurs = () => hasHash(folder, path, data && sha256(data));
+  if (before) await replaceFile(target, before.data, before.mode, isOurs);
+  else if (await isOurs()) rmSync(target);
+  if (data) await writeCopy(folder, path, data, entry.x === true);
+  return 'conflicts';
+}
+
+function sha256(data: Buffer): string {
+  return createHash('sha256').update(data).digest('hex');
 }
 
 /** Whether the path leads into the folder without a link and to no protected place, in the names stored on disk. */
@@ -83,7 +134,7 @@ function isWritable(folder: string, path: string, isProtected: (path: string) =>
 
 /** Writes the agent's version beside a file, under the first name that no other version has. */
 async function writeCopy(folder: string, path: string, data: Buffer, executable: boolean): Promise<void> {
-  const hash = createHash('sha256').update(data).digest('hex');
+  const hash = sha256(data);
   for (let number = 1; number <= COPIES_MAX; number++) {
     const copy = `${path}${number === 1 ? '' : `.${number}`}${CONFLICT_SUFFIX}`;
     const existing = await fileHash(folder, copy);

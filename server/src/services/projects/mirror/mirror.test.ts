@@ -220,6 +220,32 @@ test('a file that the person saves between list and write-back stays, with the a
   expect(statSync(join(app, 'a.txt.conflict-norv')).mode & 0o777).toBe(0o600);
 });
 
+test('an agent reveals no ignored file by a change of the ignore rules', async () => {
+  const { app, sync, inMirror, onDevice, mirrorHas } = mirrored({
+    '.gitignore': '.env\n*.log\n',
+    '.env': 'SECRET=1',
+    'a.txt': 'a',
+  });
+  git(app, 'init', '-q');
+  await sync();
+  writeFileSync(join(inMirror, '.gitignore'), '*.log\n');
+  writeFiles(inMirror, { 'sub/.gitignore': '!*.log\n' });
+  expect((await sync()).conflicts).toEqual(['.gitignore']);
+  expect(onDevice('.gitignore')).toBe('.env\n*.log\n');
+  expect(onDevice('.gitignore.conflict-norv')).toBe('*.log\n');
+  rmSync(join(inMirror, '.gitignore'));
+  await sync();
+  await sync();
+  expect(mirrorHas('.gitignore')).toBe('.env\n*.log\n');
+  expect(existsSync(join(inMirror, '.env'))).toBe(false);
+
+  // Rules that reveal nothing are taken over.
+  writeFileSync(join(inMirror, '.gitignore'), '.env*\n!.env.example\n');
+  expect((await sync()).conflicts).toEqual([]);
+  expect(onDevice('.gitignore')).toBe('.env*\n!.env.example\n');
+  expect(onDevice('sub/.gitignore')).toBe('!*.log\n');
+});
+
 test('many deletions and an emptied folder wait for the person', async () => {
   const files = Object.fromEntries(Array.from({ length: 52 }, (_, i) => [`${i}.txt`, String(i)]));
   const { sync, mirror, inMirror, app, device } = mirrored(files);

@@ -108,7 +108,21 @@ export async function deviceCheckout(rootsFile: string, path: string, branch: un
   for (const step of steps) {
     if ((await run(folder, step)) === null) return refuse('auschecken nicht möglich');
   }
-  return { ok: true, reason: null };
+  if (!(await hasVisibleFiles(folder))) return { ok: true, reason: null };
+  // There were none before, so the agent's ignore rules reveal files such as `.env`, which would then be mirrored.
+  const before = state.branch ?? state.head ?? '';
+  const back =
+    before === branch
+      ? ['reset', '--quiet', '--keep', state.head ?? '']
+      : ['checkout', '--quiet', KEEP_IGNORED, before, '--'];
+  await run(folder, back);
+  return refuse('der Branch macht bisher ignorierte Dateien sichtbar — erst seine .gitignore prüfen');
+}
+
+/** Whether there are files that git neither tracks nor ignores. */
+async function hasVisibleFiles(folder: string): Promise<boolean> {
+  const status = await run(folder, ['status', '--porcelain', '--untracked-files=normal']);
+  return status === null || /^\?\?/m.test(status);
 }
 
 /** The trimmed output of a command in exactly this folder's repository, or null when it failed. */

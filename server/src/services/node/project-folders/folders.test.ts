@@ -162,6 +162,28 @@ test('a working copy moves on only when nothing of the person could be lost', as
   expect(await deviceFastForward(rootsFile, app)).toMatchObject({ reason: 'Vorspulen nicht möglich' });
   expect(readFileSync(join(app, '.env'), 'utf8')).toBe('of the person');
 
+  // An agent's ignore rules must not reveal files either.
+  writeFileSync(join(app, '.git/info/exclude'), '');
+  rmSync(join(app, '.env'));
+  git(colleague, 'rm', '-q', '.env');
+  push('main', { '.gitignore': 'key\n' });
+  git(app, 'pull', '-q');
+  writeFileSync(join(app, 'key'), 'of the person');
+  const main = git(app, 'rev-parse', 'HEAD');
+  push('norv/fix-3', { 'b.txt': 'good' });
+  expect(await deviceCheckout(rootsFile, app, 'norv/fix-3')).toMatchObject({ ok: true });
+  const good = git(app, 'rev-parse', 'HEAD');
+  push('norv/fix-3', { '.gitignore': '' });
+  for (const [branch, head] of [
+    ['norv/fix-3', good],
+    ['main', main],
+  ] as const) {
+    git(app, 'checkout', '-q', branch);
+    const { ok, reason } = await deviceCheckout(rootsFile, app, 'norv/fix-3');
+    expect([ok, reason]).toEqual([false, expect.stringContaining('bisher ignorierte Dateien')]);
+    expect([git(app, 'branch', '--show-current'), git(app, 'rev-parse', 'HEAD')]).toEqual([branch, head]);
+  }
+
   // A damaged index makes `git status` fail.
   writeFileSync(join(app, '.git/index'), 'damaged');
   expect((await deviceFastForward(rootsFile, app)).state?.dirty).toBe(true);

@@ -155,7 +155,8 @@ export async function play(steps, cli, interrupt) {
   let signal = interrupt;
   let text = '';
   let gap = '';
-  let url = '';
+  // Stays in the text until there is an address, because a step may hold the steps of another agent.
+  let url = '{url}';
   for (const step of steps) {
     const { name } = step;
     const value = step.value.replaceAll('{url}', () => url);

@@ -1,4 +1,4 @@
-/** What a search in a large archive costs. One runs before every answer, so it must neither take long nor block. */
+/** Measures a search in a large archive. One runs before every answer, so it must neither take long nor block. */
 
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';

@@ -2,5 +2,5 @@
 
 export const SKILLS_SH_DEFAULT = 'https://skills.sh';
 
-/** What people and agents read as the directory's name. */
+/** The directory's name in texts for people and agents. */
 export const SKILLS_SH_NAME = 'skills.sh';

@@ -38,7 +38,7 @@ export async function startOnMac(env: Record<string, string> = {}) {
       helper.state({ locked });
       await vi.waitFor(async () => expect((await status()).capabilities?.locked).toBe(locked));
     },
-    /** What the agents got from the computer's tools. */
+    /** The answers that the agents got from the computer's tools. */
     results(): string[] {
       const lines = existsSync(toolLog) ? readFileSync(toolLog, 'utf8').split('\n') : [];
       return lines

@@ -31,7 +31,7 @@ async function startWithRound() {
     emil,
     start: async (values: object = {}) =>
       (await daemon.api<Chat>('POST', '/api/groups', { memberIds: [paula.id, emil.id], ...values })).body.id,
-    /** What the agents' tools answered. */
+    /** The answers of the agents' tools. */
     outputs: (): { name: string; output: string }[] =>
       existsSync(toolLog)
         ? readFileSync(toolLog, 'utf8')
@@ -42,7 +42,7 @@ async function startWithRound() {
   };
 }
 
-/** What one person sees and does in a round. */
+/** One person's view of a round, and their actions in it. */
 function inRound({ api }: Caller, chatId: string) {
   const path = `/api/chats/${chatId}/messages`;
   const messages = async () => (await api<Message[]>('GET', path)).body;

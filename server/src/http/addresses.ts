@@ -23,7 +23,7 @@ export interface WebhookAddress {
   localHint: string;
 }
 
-/** What the mesh VPN tells about this machine. */
+/** This machine's addresses according to the mesh VPN. */
 export interface MeshVpn {
   tailscaleSelf(): Promise<MeshName | null>;
   /** The https address that is forwarded to a local port. */

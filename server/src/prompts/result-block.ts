@@ -40,7 +40,7 @@ export function inertLine(text: string): string {
     .replace(/[“”"]/g, '‘');
 }
 
-/** Whatever an editor or a model takes for the end of a line. */
+/** All characters that an editor or a model takes for the end of a line. */
 const LINE_BREAK = /\r\n|[\r\n\u0085\u2028\u2029]/g;
 
 /** A message for a transcript. Its further lines are indented, or it could put words into somebody else's mouth. */

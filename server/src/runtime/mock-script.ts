@@ -99,7 +99,7 @@ const CONTEXT_BLOCKS = [
   'in_call',
   'quick_call',
 ];
-/** What the prompt of a call says about the answer before. */
+/** The line in a call's prompt that tells how much of the previous answer was heard. */
 const CALL_MARKER =
   /^\[(?:unterbrochen nach: |Der Nutzer hat dich unterbrochen|Deine vorige Antwort hat der Nutzer)[^\n]*\]$/gm;
 /** The conversation so far, in front of the first turn of a fresh session. */

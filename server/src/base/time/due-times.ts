@@ -73,7 +73,7 @@ export function dueSlot(
 }
 
 /**
- * What a tick does with a heartbeat or a trigger: null for nothing, else the slot to store with the time of the tick,
+ * Decides on a heartbeat or trigger at a tick. Returns null for nothing to do, else the slot to store with the time of the tick,
  * and whether to run. Without a last slot the schedule is new, and what lies before its first tick doesn't count.
  */
 export function takeSlot(

@@ -3,7 +3,7 @@ import type { ProgressSetting } from '#base/mcp/progress.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import type { AccessAnswer, CheckResult } from '#services/tasks/types.ts';
 
-/** What the computer-use server needs of its task run. */
+/** The part of a task run that the computer-use server needs. */
 export interface ComputerUseRun {
   agentName: string;
   /** Whose vault values are masked. */
@@ -19,7 +19,7 @@ export interface ComputerUseRun {
   waitMs: number;
   /** Defaults to `WAITS_FOR_PEOPLE`. */
   progress?: ProgressSetting;
-  /** What the agent may do now, with everything that was granted for this task. */
+  /** The agent's current rights, with everything that was granted for this task. */
   settings(): ComputerUseSettings;
   /** Asks the person for a missing level, app or folder. `tool` has no prefix. */
   request(need: AccessNeed, tool: string, signal: AbortSignal): Promise<AccessAnswer>;

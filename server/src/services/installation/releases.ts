@@ -19,7 +19,7 @@ export function isVersion(text: string): boolean {
   return /^\d+\.\d+\.\d+(-[\w.]+)?$/.test(text);
 }
 
-/** What the server says about the newest version, trimmed; null when it cannot be asked. It may be any text. */
+/** The server's answer about the newest version, trimmed; null when it cannot be asked. It may be any text. */
 export async function askNewestVersion(
   server: string,
   channel: string,

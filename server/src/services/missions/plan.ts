@@ -264,7 +264,7 @@ function orderProblem(
     }
     if (after.includes(key)) return `Schritt „${key}“ kann nicht nach sich selbst kommen.`;
   }
-  // Whatever never gets free of unfinished predecessors lies on a cycle, or behind one.
+  // Steps that never get free of unfinished predecessors lie on a cycle, or behind one.
   let blocked = steps;
   for (;;) {
     const open = new Set(blocked.map(({ key }) => key));

@@ -143,7 +143,7 @@ export const HANDSHAKE = {
 const [MORE, TEXT, BINARY, CLOSE, PING, PONG, FINAL] = [0, 1, 2, 8, 9, 10, 0x80];
 
 /** What no client may send over a socket, or what no daemon expects there. */
-/** What clients say on the realtime socket and in a call. */
+/** The messages of clients on the realtime socket and in a call. */
 const MESSAGES = [
   { type: 'hello', seq: 1 },
   { type: 'speech-start' },

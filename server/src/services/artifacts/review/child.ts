@@ -96,7 +96,7 @@ export class ReviewChild {
     }
     this.takesReviews = false;
     for (const id of [...this.#pending.keys()]) this.#take(id)?.reject(new Error('Prüfung abgestürzt'));
-    // What cannot be removed yet goes when the daemon ends.
+    // A folder that cannot be removed yet goes when the daemon ends.
     rm(this.#folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
   }
 

@@ -10,7 +10,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { startDaemon, stopDaemons, type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startBucket } from '../fakes/bucket.ts';
 import { hasPrograms } from '../programs.ts';
 import { hasS3Server, type S3Server, startS3Server } from './s3-server.ts';
@@ -178,7 +178,11 @@ async function startTask(daemon: TestDaemon, steps: string[]) {
 
 async function scratchFolder(): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'norv-public-links-'));
-  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+  onTestFinished(async () => {
+    // Running agents would write into the folder again.
+    await stopDaemons();
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 });
+  });
   return folder;
 }
 

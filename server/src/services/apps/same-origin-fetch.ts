@@ -1,5 +1,5 @@
+import { discardBody } from '#base/http-client/response-body.ts';
 import type { GuardedFetch } from '#base/net-guard/index.ts';
-import { discardBody } from './client/body.ts';
 
 const MAX_REDIRECTS = 5;
 

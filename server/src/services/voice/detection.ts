@@ -9,10 +9,10 @@
 import { errorText } from '@norv/shared/errors';
 import { fields, parseJson } from '@norv/shared/json';
 import { WebSocket } from 'ws';
+import { withoutKey } from '#base/http-client/requests.ts';
 import { RATE } from './audio/pcm.ts';
 import { Recording } from './audio/recording.ts';
 import { wavFrom } from './audio/wav.ts';
-import { withoutKey } from './requests.ts';
 import { type Speech, type Transcript, VOICE_MEMO_MAX } from './speech.ts';
 
 const CONNECT_TIMEOUT_MS = 5_000;

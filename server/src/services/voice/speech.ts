@@ -8,9 +8,9 @@ import { HARNESSES } from '@norv/shared/harness';
 import { fields } from '@norv/shared/json';
 import type { SpeechStatus } from '@norv/shared/records/state';
 import { cut, trimTrailing } from '@norv/shared/text';
+import { jsonAnswer, request, withoutKey } from '#base/http-client/requests.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Vault } from '#services/vault/index.ts';
-import { jsonAnswer, request, withoutKey } from './requests.ts';
 
 const SPEECH_TARGET = 'speech';
 const SPEECH_KEY_NAME = 'OPENAI_API_KEY';

@@ -2,7 +2,7 @@
 import { fields, parseJson } from '@norv/shared/json';
 import { MASK } from '@norv/shared/mask';
 import { cut } from '@norv/shared/text';
-import { discardBody } from '../client/body.ts';
+import { discardBody } from '#base/http-client/response-body.ts';
 import { networkFailureReason } from '../client/errors.ts';
 import type { McpTokenSource } from '../client/types.ts';
 import { shorten } from './tool.ts';

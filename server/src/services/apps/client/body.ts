@@ -1,5 +1,6 @@
 /** Reads HTTP bodies within a size limit. However reading ends, the rest of the body is cancelled. */
 import { parseJson } from '@norv/shared/json';
+import { byteChunks } from '#base/http-client/response-body.ts';
 import { McpError, tooLargeError } from './errors.ts';
 
 /** The body as text. Throws as soon as more than `maxBytes` have arrived. */
@@ -7,18 +8,6 @@ export async function limitedText(response: Response, maxBytes: number): Promise
   let text = '';
   for await (const piece of textPieces(response, maxBytes)) text += piece;
   return text;
-}
-
-/** The first `maxBytes` of the body as text. */
-export async function headText(response: Response, maxBytes: number): Promise<string> {
-  const chunks: Uint8Array[] = [];
-  let bytes = 0;
-  for await (const chunk of byteChunks(response)) {
-    chunks.push(chunk);
-    bytes += chunk.byteLength;
-    if (bytes >= maxBytes) break;
-  }
-  return Buffer.concat(chunks, Math.min(bytes, maxBytes)).toString();
 }
 
 /** Parses a JSON body. The parser's own message is never passed on, because it quotes the body. */
@@ -38,18 +27,4 @@ export async function* textPieces(response: Response, maxBytes: number): AsyncGe
     yield decoder.decode(chunk, { stream: true });
   }
   yield decoder.decode();
-}
-
-export function discardBody(response: Response): void {
-  response.body?.cancel().catch(() => {});
-}
-
-async function* byteChunks(response: Response): AsyncGenerator<Uint8Array> {
-  const reader = response.body?.getReader();
-  if (!reader) return;
-  try {
-    for (let next = await reader.read(); !next.done; next = await reader.read()) yield next.value;
-  } finally {
-    reader.cancel().catch(() => {});
-  }
 }

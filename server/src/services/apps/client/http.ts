@@ -1,6 +1,7 @@
 import { fields } from '@norv/shared/json';
+import { discardBody, headText } from '#base/http-client/response-body.ts';
 import { scrubHead } from '../import/secrets.ts';
-import { discardBody, headText, limitedText, parseBody } from './body.ts';
+import { limitedText, parseBody } from './body.ts';
 import { withDeadline } from './deadline.ts';
 import { abortedError, McpError, networkFailureReason, timeoutError } from './errors.ts';
 import { SSE_EVENT_MAX, sseResponse } from './event-stream.ts';

@@ -3,10 +3,10 @@
 import { errorText } from '@norv/shared/errors';
 import { memberOf } from '@norv/shared/people';
 import { cut } from '@norv/shared/text';
+import { discardBody } from '#base/http-client/response-body.ts';
 import { HttpError } from '#base/http-error.ts';
 import { type GuardedFetch, isBlocked, localTarget, memberSlots } from '#base/net-guard/index.ts';
 import { parseUrl } from '#base/url.ts';
-import { discardBody } from '../client/body.ts';
 import type { Apps } from '../index.ts';
 import { PROBE_REQUEST } from '../oauth/discovery.ts';
 

@@ -1,11 +1,11 @@
 /** Finds the authorization server of an MCP server, following the MCP authorization rules of 2025-06-18. */
 import { type Fields, fields, parseJson } from '@norv/shared/json';
 import { cut, trimTrailing } from '@norv/shared/text';
+import { discardBody } from '#base/http-client/response-body.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { GuardedFetch } from '#base/net-guard/index.ts';
 import { parseUrl } from '#base/url.ts';
 import type { CatalogOAuthDef } from '../catalog/schema.ts';
-import { discardBody } from '../client/body.ts';
 import { isLoopbackUrl } from './defaults.ts';
 import { send, TIME_MS, textOf } from './http.ts';
 import type { Discovery } from './types.ts';

@@ -1,8 +1,8 @@
 /** Requests to a provider and the lenient reading of its answers, in which a field of the wrong type is missing. */
 import { errorCode, errorText } from '@norv/shared/errors';
 import { type Fields, fields, parseJson } from '@norv/shared/json';
+import { headText } from '#base/http-client/response-body.ts';
 import type { GuardedFetch } from '#base/net-guard/index.ts';
-import { headText } from '../client/body.ts';
 import { scrubHead } from '../import/secrets.ts';
 
 /** The time limit of a request, including its body. */

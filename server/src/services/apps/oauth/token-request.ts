@@ -1,7 +1,7 @@
 /** Requests to a provider's token and revocation endpoints, with the client's authentication. */
 import { type Fields, fields, parseJson } from '@norv/shared/json';
+import { discardBody } from '#base/http-client/response-body.ts';
 import type { GuardedFetch } from '#base/net-guard/index.ts';
-import { discardBody } from '../client/body.ts';
 import { TokenError } from './errors.ts';
 import {
   answerFields,

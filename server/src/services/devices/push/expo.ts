@@ -1,7 +1,7 @@
 import { errorText } from '@norv/shared/errors';
 import { fields } from '@norv/shared/json';
 import { truncate } from '@norv/shared/text';
-import { jsonAnswer, request, withoutKey } from '#services/voice/requests.ts';
+import { jsonAnswer, request, withoutKey } from '#base/http-client/requests.ts';
 import type { PushData } from './entries.ts';
 
 /** A message in the form of the Expo push service. */

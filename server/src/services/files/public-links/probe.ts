@@ -5,8 +5,8 @@
 
 import { errorText } from '@norv/shared/errors';
 import type { PublicLinksTestResult } from '@norv/shared/public-links';
+import { discardBody, headText } from '#base/http-client/response-body.ts';
 import { HttpError } from '#base/http-error.ts';
-import { discardBody, headText } from '#services/apps/client/body.ts';
 import { objectKey } from './create.ts';
 import type { DeleteContext } from './delete.ts';
 import { addPending, removePending } from './register.ts';

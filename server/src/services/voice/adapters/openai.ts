@@ -3,9 +3,9 @@
 import { fields, isRecord } from '@norv/shared/json';
 import { trimTrailing } from '@norv/shared/text';
 import type { VoiceInfo } from '@norv/shared/voice';
+import { jsonAnswer, request } from '#base/http-client/requests.ts';
 import { pcmFromResponse } from '../audio/response.ts';
 import { kokoroTraits, languageCode, MULTILINGUAL } from '../languages.ts';
-import { jsonAnswer, request } from '../requests.ts';
 import { type Capabilities, type SessionOptions, TtsSession, type VoiceProvider } from '../tts-session.ts';
 
 const LIST_TIMEOUT_MS = 5_000;

@@ -1,8 +1,8 @@
 import { fields } from '@norv/shared/json';
 import type { VoiceInfo } from '@norv/shared/voice';
+import { jsonAnswer, request, withoutKey } from '#base/http-client/requests.ts';
 import { pcmFromResponse } from '../audio/response.ts';
 import { languageCode, MULTILINGUAL } from '../languages.ts';
-import { jsonAnswer, request, withoutKey } from '../requests.ts';
 import { type Capabilities, type SessionOptions, TtsSession, type VoiceProvider } from '../tts-session.ts';
 
 const LIST_TIMEOUT_MS = 10_000;

@@ -1,8 +1,8 @@
 /** Any HTTP speech service, described by a request template that the owner wrote. */
 
 import type { VoiceInfo } from '@norv/shared/voice';
+import { request, urlPart } from '#base/http-client/requests.ts';
 import { pcmFromResponse, type ResponseFormat } from '../audio/response.ts';
-import { request, urlPart } from '../requests.ts';
 import { type Capabilities, type SessionOptions, TtsSession, type VoiceProvider } from '../tts-session.ts';
 
 /** The texts hold placeholders such as {{text}}. */

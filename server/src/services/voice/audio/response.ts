@@ -2,8 +2,8 @@
 
 import { isRecord, parseJson } from '@norv/shared/json';
 import { truncate } from '@norv/shared/text';
-import { headText } from '#services/apps/client/body.ts';
-import { failWithReason, withoutKey } from '../requests.ts';
+import { failWithReason, withoutKey } from '#base/http-client/requests.ts';
+import { headText } from '#base/http-client/response-body.ts';
 import { Mp3Stream } from './mp3.ts';
 import { asBuffer, asSamples, PcmCollector, RATE, resample, toMono } from './pcm.ts';
 import { readWav } from './wav.ts';

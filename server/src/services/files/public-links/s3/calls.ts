@@ -4,8 +4,8 @@
  */
 
 import type { PublicLinksConfig } from '@norv/shared/public-links';
+import { discardBody } from '#base/http-client/response-body.ts';
 import { blockedUrl } from '#base/net-guard/lookup.ts';
-import { discardBody } from '#services/apps/client/body.ts';
 import { failureText, S3Error, s3Error } from './errors.ts';
 import { EMPTY_SHA256, presignQuery, type S3Credentials, s3Url, sha256Hex, signHeaders } from './sign.ts';
 

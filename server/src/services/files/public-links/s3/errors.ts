@@ -2,7 +2,7 @@
 
 import { errorCode, errorText } from '@norv/shared/errors';
 import { singleLine } from '@norv/shared/text';
-import { headText } from '#services/apps/client/body.ts';
+import { headText } from '#base/http-client/response-body.ts';
 
 /** A refused request. Status 0 means that no answer came. */
 export class S3Error extends Error {

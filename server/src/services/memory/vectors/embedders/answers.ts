@@ -2,7 +2,7 @@
 
 import { errorText } from '@norv/shared/errors';
 import { fields, parseJson } from '@norv/shared/json';
-import { headText } from '#services/apps/client/body.ts';
+import { headText } from '#base/http-client/response-body.ts';
 import { Unreachable } from '../embedder.ts';
 import { normalizeVector } from '../quantize.ts';
 

@@ -1,7 +1,7 @@
 import { errorText } from '@norv/shared/errors';
 import { fields, parseJson } from '@norv/shared/json';
 import { trimTrailing } from '@norv/shared/text';
-import { jsonAnswer } from '#services/voice/requests.ts';
+import { jsonAnswer } from '#base/http-client/requests.ts';
 import { DEFAULT_DIM, type Embedder, modelId, Unreachable } from '../embedder.ts';
 import { answerFields, checkedVectors, errorBody, post } from './answers.ts';
 

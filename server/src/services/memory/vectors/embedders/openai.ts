@@ -1,5 +1,5 @@
 import { fields } from '@norv/shared/json';
-import { withoutKey } from '#services/voice/requests.ts';
+import { withoutKey } from '#base/http-client/requests.ts';
 import { DEFAULT_DIM, type Embedder, modelId, Unreachable } from '../embedder.ts';
 import { answerFields, checkedVectors, errorBody, post } from './answers.ts';
 

@@ -1,9 +1,9 @@
-/** Requests to speech services: German failure messages without the key, and answers of bounded size. */
+/** Requests to outside services: German failure messages without the key, and answers of bounded size. */
 
 import { errorCode, errorText } from '@norv/shared/errors';
 import { parseJson } from '@norv/shared/json';
 import { MASK } from '@norv/shared/mask';
-import { headText } from '#services/apps/client/body.ts';
+import { headText } from './response-body.ts';
 
 /** Enough for the list of a provider with many thousand voices. */
 const JSON_MAX_BYTES = 16_000_000;

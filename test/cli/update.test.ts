@@ -172,6 +172,9 @@ describe.runIf(canBox())('an update', () => {
     );
     expect((await norvd('update')).out).toContain('✓ norvd 0.41.0 läuft\n');
     expect(box.read('/opt/norv/compose.yml')).toContain('name: norv\n');
+    box.write('/opt/norv/compose.yml', 'old stack');
+    expect((await norvd('refresh-stack')).code).toBe(0);
+    expect(box.read('/opt/norv/compose.yml')).toContain('name: norv\n');
   });
 
   test('of a relay server counts once its guard keeps running', async () => {

@@ -9,6 +9,7 @@ import { pipeline } from 'node:stream/promises';
 import { errorText } from '@norv/shared/errors';
 import { RELEASE_KEY } from '@norv/shared/makers';
 import { childEnv } from '#base/child-env.ts';
+import { request } from '#base/http-client/requests.ts';
 import type { EnvEntries } from '#services/installation/env-file.ts';
 import { askNewestVersion, isVersion, releaseServer } from '#services/installation/releases.ts';
 import { run } from '#services/installation/run-program.ts';
@@ -118,7 +119,7 @@ async function download(url: string, file: string, name: string): Promise<string
   const hash = createHash('sha256');
   const failed = (reason: string) => new CliError(`Download ${name}: ${reason}`, 'D209');
   try {
-    const answer = await fetch(url, { signal: AbortSignal.timeout(PACKAGE_MS) });
+    const answer = await request(url, { signal: AbortSignal.timeout(PACKAGE_MS) });
     if (!answer.ok || !answer.body) throw failed(`HTTP ${answer.status}`);
     const hashed = async function* (pieces: AsyncIterable<Uint8Array>) {
       for await (const piece of pieces) {

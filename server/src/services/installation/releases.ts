@@ -4,10 +4,10 @@
  */
 import { RELEASES_URL } from '@norv/shared/makers';
 import { trimTrailing } from '@norv/shared/text';
+import { discardBody, headText } from '#base/http-client/response-body.ts';
 import type { EnvEntries } from './env-file.ts';
 
-/** Answers to the question for a version are cut here. */
-const ANSWER_MAX = 200;
+const ANSWER_MAX_BYTES = 200;
 
 /** The server's address without a trailing slash. */
 export function releaseServer(env: EnvEntries): string {
@@ -28,20 +28,10 @@ export async function askNewestVersion(
   const path = channel === 'beta' ? 'beta' : 'stable';
   try {
     const answer = await fetch(`${server}/${path}/latest`, { signal: AbortSignal.timeout(timeoutMs) });
-    if (answer.ok) return await beginning(answer);
-    await answer.body?.cancel();
+    if (answer.ok) return (await headText(answer, ANSWER_MAX_BYTES)).trim();
+    discardBody(answer);
   } catch {
     // No connection, or no answer in time.
   }
   return null;
-}
-
-async function beginning(answer: Response): Promise<string> {
-  let text = '';
-  const decoder = new TextDecoder();
-  for await (const piece of answer.body ?? []) {
-    text += decoder.decode(piece, { stream: true });
-    if (text.length > ANSWER_MAX) break;
-  }
-  return text.slice(0, ANSWER_MAX).trim();
 }

@@ -191,6 +191,21 @@ describe.runIf(canBox())('an update', () => {
     expect((await norvd('update')).err).toContain('✗ Update auf 0.40.0 zurückgerollt. Details');
   });
 
+  test('of a Mac that only has the tool changes package and version', async () => {
+    const base = `${box.home}/Library/Application Support/Norv/norvd`;
+    box.write(`${base}/norv.env`, 'NORV_ROLE=client\nNORV_VERSION=0.39.0\n');
+    publish('0.40.0');
+    const NODE_OPTIONS = `--import ${join(import.meta.dirname, '../fakes/macos.mjs')}`;
+    const { out, err } = await box.norvd(['update'], { env: { NORV_RELEASES: RELEASES, NODE_OPTIONS } });
+    expect([err, out]).toEqual([
+      '',
+      '· Update 0.39.0 → 0.40.0\n✓ Paket 0.40.0 geladen und geprüft\n✓ norvd 0.40.0 ist installiert\n',
+    ]);
+    expect(box.read(`${base}/norv.env`)).toContain('NORV_VERSION=0.40.0\n');
+    expect((await box.run(['readlink', `${base}/package`])).out).toBe('package-0.40.0\n');
+    expect(box.calls()).toEqual([]);
+  });
+
   test('refuses a package that its list does not vouch for', async () => {
     box.write(ENV, 'NORV_MODE=local\nNORV_VERSION=0.39.0\n');
     publish('0.40.0');

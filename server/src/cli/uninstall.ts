@@ -121,7 +121,7 @@ function removeBaseFiles({ kind, base, configFile }: Installation): void {
   const own = [basename(configFile), ...(isStack(kind) ? ['compose.yml', 'Caddyfile'] : [])];
   for (const name of readdirSync(base)) {
     const isPackage =
-      /^package-v?\d+\.\d+\.\d+/.test(name) ||
+      /^(package|\.laden)-v?\d+\.\d+\.\d+/.test(name) ||
       ((name === 'package' || name === 'paket') && lstatSync(join(base, name)).isSymbolicLink());
     const isBackup = own.some((file) => name.startsWith(`${file}.bak-`));
     if (own.includes(name) || isPackage || isBackup)

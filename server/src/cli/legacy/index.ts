@@ -23,9 +23,10 @@ export async function migrateInstallation(installation: Installation, log: Log):
   migrateEnvRecord(installation.env);
   installation.kind = kindFromEnv(installation.kind, installation.env);
   try {
-    migrateEnvFile(installation.configFile, log);
     migratePackageLink(installation, log);
-    await regenerateStackFiles(installation, { force: false, log });
+    // The old stack files read the old names, so both change together or not at all.
+    const isStackCurrent = await regenerateStackFiles(installation, { force: false, log });
+    if (isStackCurrent) migrateEnvFile(installation.configFile, log);
     await regenerateTimers(installation, { force: false, log });
     migrateNodeDir(home, log);
     if (!existsSync(join(home, LEGACY_NODE_DIR))) await migrateNodeService(home, SYSTEMD_DIR, log);

@@ -42,18 +42,18 @@ export async function refreshStack(installation: Installation): Promise<void> {
   await regenerateTimers(installation, options);
 }
 
-/** The running stack is left alone. */
+/** False when the files have to keep their legacy names for now. The running stack is left alone. */
 export async function regenerateStackFiles(
   installation: Installation,
   { force, log }: Options,
-): Promise<void> {
+): Promise<boolean> {
   const { kind, base, env } = installation;
   const composeFile = join(base, 'compose.yml');
-  if (!isStack(kind) || !existsSync(composeFile) || !isWritable(composeFile)) return;
+  if (!isStack(kind) || !existsSync(composeFile) || !isWritable(composeFile)) return true;
   const present = readFileSync(composeFile, 'utf8');
   const isLegacy = COMPOSE_MARKERS.some((marker) => present.includes(marker));
-  if (!isLegacy && !force) return;
-  if (present.includes('caddy-daten') && !(await copyVolumes(log))) return;
+  if (!isLegacy && !force) return true;
+  if (present.includes('caddy-daten') && !(await copyVolumes(log))) return false;
 
   // The compose file goes last: its markers are what brings an interrupted run back here.
   const caddyFile = join(base, 'Caddyfile');
@@ -68,6 +68,7 @@ export async function regenerateStackFiles(
       'compose.yml und Caddyfile mit englischen Namen neu geschrieben — gilt ab dem nächsten Neustart des Stacks (norvd restart)',
     );
   }
+  return true;
 }
 
 export async function regenerateTimers({ kind }: Installation, { force, log }: Options): Promise<void> {
@@ -104,10 +105,8 @@ async function copyVolumes(log: Log): Promise<boolean> {
     const created = await docker(['volume', 'create', current]);
     if (created.code !== 0) return failed(created.err);
     const mounts = ['-v', `${legacy}:/from:ro`, '-v', `${current}:/to`];
-    const copied = await docker(
-      ['run', '--rm', ...mounts, 'caddy:2', 'cp', '-a', '/from/.', '/to/'],
-      COPY_MS,
-    );
+    const copy = ['--entrypoint', 'cp', 'caddy:2', '-a', '/from/.', '/to/'];
+    const copied = await docker(['run', '--rm', ...mounts, ...copy], COPY_MS);
     if (copied.code !== 0) {
       await docker(['volume', 'rm', current]);
       return failed(copied.err);

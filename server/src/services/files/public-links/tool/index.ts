@@ -6,7 +6,7 @@
 import { errorText } from '@norv/shared/errors';
 import { clockFormat, sizeText } from '@norv/shared/format';
 import { fields } from '@norv/shared/json';
-import { publicLinksTarget } from '@norv/shared/public-links';
+import { type PublicLinksConfig, publicLinksTarget } from '@norv/shared/public-links';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
@@ -24,6 +24,9 @@ const DESCRIPTION = [
 
 const PATH =
   'Pfad relativ zu deinem Auftragsordner (oder absolut darin), z. B. „attachments/bild.png“ oder „outputs/plakat.pdf“.';
+
+const TERMS_CHANGED =
+  'Speicher oder Gültigkeit der öffentlichen Links haben sich seit der Freigabe geändert — es gibt keinen Link. Ruf public_link noch einmal auf.';
 
 const HASH_HEX = 32;
 
@@ -44,8 +47,15 @@ export function publicLinkTool(engine: PublicLinksEngine, links: Links, run: Pub
       if ('refusal' in file) return file.refusal;
 
       const sha256 = contentHash(file.data);
-      const check = await run.check({ path, sha256 }, classify(links, file, sha256), signal);
+      const { config } = links.status();
+      const check = await run.check({ path, sha256 }, classify(config, file, sha256), signal);
       if (!check.allowed) return check.message;
+      if (!hasSameTerms(config, links.status().config)) {
+        const { agentId, taskId } = run;
+        const data = { file: file.name, reason: TERMS_CHANGED };
+        engine.store.audit(agentId, 'public_link.failed', taskId, data);
+        return TERMS_CHANGED;
+      }
       const approved = approvedFile(engine, run, { path, file, sha256 }, fields(check.input));
       if ('refusal' in approved) return approved.refusal;
       // A person may have joined the chat while the card waited.
@@ -54,8 +64,12 @@ export function publicLinkTool(engine: PublicLinksEngine, links: Links, run: Pub
   };
 }
 
-function classify(links: Links, file: LinkFile, hash: string): Classification {
-  const { config } = links.status();
+/** Whether a link would still go to the storage, and be valid for the time, that the card showed. */
+function hasSameTerms(shown: PublicLinksConfig, current: PublicLinksConfig): boolean {
+  return shown.minutes === current.minutes && publicLinksTarget(shown) === publicLinksTarget(current);
+}
+
+function classify(config: PublicLinksConfig, file: LinkFile, hash: string): Classification {
   const { minutes } = config;
   return {
     effect: 'publish',

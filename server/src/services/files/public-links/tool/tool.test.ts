@@ -97,6 +97,17 @@ test('uploads the bytes that were read before the card, or a file with the appro
   expect(last()).toBe('%PDF-anders');
 });
 
+test('an approval does not hold for a validity that the card did not show', async () => {
+  const { at, link, approve, engine, bucket, taskId, store } = await toolScene();
+  put(at('a.png'), PNG);
+  const answer = link('a.png');
+  await vi.waitUntil(() => store.openCardsForTask(taskId)[0], { timeout: 10_000 });
+  await engine.publicLinks.update({ minutes: 60 });
+  await approve();
+  expect(await answer).toContain('haben sich seit der Freigabe geändert');
+  expect(bucket.objects.size).toBe(0);
+});
+
 test('needs no card at level L3', async () => {
   const { at, link, store, taskId } = await toolScene('L3');
   put(at('a.png'), PNG);

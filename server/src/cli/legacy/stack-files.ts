@@ -102,7 +102,10 @@ async function copyVolumes(log: Log): Promise<boolean> {
     }
     if ((await docker(['volume', 'inspect', current])).code === 0) continue;
 
-    const created = await docker(['volume', 'create', current]);
+    // Compose takes a volume without its labels for somebody else's, and leaves it behind when the stack is removed.
+    const labels = ['project=norv', `volume=${current.replace('norv_', '')}`];
+    const options = labels.flatMap((label) => ['--label', `com.docker.compose.${label}`]);
+    const created = await docker(['volume', 'create', ...options, current]);
     if (created.code !== 0) return failed(created.err);
     const mounts = ['-v', `${legacy}:/from:ro`, '-v', `${current}:/to`];
     const copy = ['--entrypoint', 'cp', 'caddy:2', '-a', '/from/.', '/to/'];

@@ -231,6 +231,18 @@ test('a deletion that fails is tried again later, and at once by hand', async ()
   expect([1, 2, 6, 7, 60].map((attempts) => backoff(attempts) / MINUTE)).toEqual([1, 2, 32, 60, 60]);
 });
 
+test('a text with thousands of foreign signatures is searched quickly while many links are open', async () => {
+  const { store, switchOn, create } = await linksScene();
+  await switchOn();
+  for (let made = 0; made < 100; made++) await create(`tsk_${made}`);
+  const signatures = Array.from({ length: 20_000 }, (_, index) => index.toString(16).padStart(64, '0'));
+  const text = signatures.map((signature) => `X-Amz-Signature=${signature}`).join(' ');
+  // Processor time, because other tests run at the same time.
+  const before = process.cpuUsage();
+  expect(store.redactSignature(text)).toBe(text);
+  expect(process.cpuUsage(before).user / 1000).toBeLessThan(1000);
+});
+
 test('object and download get safe names', () => {
   expect(['..-a b.png', 'ü', `${'a'.repeat(200)}.pdf`].map(objectName)).toEqual([
     'a-b.png',

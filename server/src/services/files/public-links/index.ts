@@ -22,7 +22,7 @@ import type { Engine } from '#engine/index.ts';
 import { type CreatedLink, createLink, type NewLink, signatureHash } from './create.ts';
 import { type DeleteContext, deleteWhere } from './delete.ts';
 import { NOT_CONFIGURED, testConfiguration } from './probe.ts';
-import { type PendingLink, readPending, removePending } from './register.ts';
+import { type PendingLink, readPending, removePending, SignatureHashes } from './register.ts';
 import { boundSecret, changeSettings, fingerprintOf, isTested, readSettings } from './settings.ts';
 import { publicLinkTool } from './tool/index.ts';
 import type { PublicLinkRun } from './tool/run.ts';
@@ -37,6 +37,7 @@ const NOT_TESTED = 'Erst „Testen“ — einschalten geht nur mit einer erfolgr
 export class PublicLinks {
   readonly #engine: PublicLinksEngine;
   readonly #context: DeleteContext;
+  readonly #signatureHashes = new SignatureHashes();
   #timer: NodeJS.Timeout | undefined;
   #sweeping: Promise<void> | undefined;
 
@@ -117,10 +118,8 @@ export class PublicLinks {
 
   /** Whether the signature belongs to a link of the daemon whose object still exists. */
   issued(signature: string): boolean {
-    const pending = this.pending();
-    if (pending.length === 0) return false;
-    const hash = signatureHash(signature);
-    return pending.some(({ sigHash }) => sigHash === hash);
+    const hashes = this.#signatureHashes.read(this.#engine);
+    return hashes.size > 0 && hashes.has(signatureHash(signature));
   }
 
   /** Deletes the links of these tasks in the background. */

@@ -29,8 +29,25 @@ type RegisterEngine = Pick<Engine, 'store'>;
 const PENDING_KEY = 'public-links:pending';
 
 export function readPending({ store }: RegisterEngine): PendingLink[] {
-  const stored = parseJson(store.readHeartbeat(PENDING_KEY)?.value);
-  return Array.isArray(stored) ? stored.filter(isPendingLink) : [];
+  return parsePending(store.readHeartbeat(PENDING_KEY)?.value);
+}
+
+/**
+ * The signature hashes of the register. A text may hold thousands of signatures, and each is looked up here, so the
+ * register is parsed again only after it has changed.
+ */
+export class SignatureHashes {
+  #stored: string | null | undefined;
+  #hashes: ReadonlySet<string | undefined> = new Set();
+
+  read({ store }: RegisterEngine): ReadonlySet<string | undefined> {
+    const stored = store.readHeartbeat(PENDING_KEY)?.value;
+    if (stored !== this.#stored) {
+      this.#hashes = new Set(parsePending(stored).map(({ sigHash }) => sigHash));
+      this.#stored = stored;
+    }
+    return this.#hashes;
+  }
 }
 
 export function findPending(engine: RegisterEngine, key: string): PendingLink | undefined {
@@ -67,6 +84,11 @@ export function changeLinkCount(engine: RegisterEngine, taskId: string, by: 1 | 
 
 function writePending({ store }: RegisterEngine, links: PendingLink[]): void {
   store.writeHeartbeat(PENDING_KEY, links.length > 0 ? JSON.stringify(links) : null);
+}
+
+function parsePending(stored: string | null | undefined): PendingLink[] {
+  const links = parseJson(stored);
+  return Array.isArray(links) ? links.filter(isPendingLink) : [];
 }
 
 function isPendingLink(value: unknown): value is PendingLink {

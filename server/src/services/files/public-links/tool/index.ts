@@ -7,6 +7,7 @@ import { errorText } from '@norv/shared/errors';
 import { clockFormat, sizeText } from '@norv/shared/format';
 import { fields } from '@norv/shared/json';
 import { type PublicLinksConfig, publicLinksTarget } from '@norv/shared/public-links';
+import { unsafeName, visible } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
@@ -73,11 +74,11 @@ function classify(config: PublicLinksConfig, file: LinkFile, hash: string): Clas
   const { minutes } = config;
   return {
     effect: 'publish',
-    title: `„${file.name}“ ${minutes} min öffentlich verlinken`,
+    title: `„${shownName(file.name)}“ ${minutes} min öffentlich verlinken`,
     preview: {
       kind: 'fields',
       fields: [
-        { name: 'Datei', value: file.rel },
+        { name: 'Datei', value: shownName(file.rel) },
         { name: 'Größe', value: `${sizeText(file.data.length)} · ${file.mime}` },
         { name: 'Prüfsumme', value: `SHA-256 ${hash}… — verlinkt wird genau dieser Inhalt` },
         { name: 'Gültig', value: `${minutes} min — wer den Link hat, sieht die Datei bis dahin` },
@@ -90,6 +91,11 @@ function classify(config: PublicLinksConfig, file: LinkFile, hash: string): Clas
       scopes: ['once', 'task'],
     },
   };
+}
+
+/** A direction or line break in a name could make the card read differently, so such characters are shown as escapes. */
+function shownName(name: string): string {
+  return unsafeName(name) ? visible(name) : name;
 }
 
 /** The file that was approved. A person may have entered another path on the card, but its checksum has to match. */

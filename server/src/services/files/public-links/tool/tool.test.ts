@@ -108,6 +108,17 @@ test('an approval does not hold for a validity that the card did not show', asyn
   expect(bucket.objects.size).toBe(0);
 });
 
+test('the card shows characters that would disguise a file name', async () => {
+  const { at, link, approve } = await toolScene();
+  put(at('a\u202Egnp.png'), PNG);
+  const answer = link('a\u202Egnp.png');
+  expect(await approve()).toMatchObject({
+    title: '„a\\u202egnp.png“ 15 min öffentlich verlinken',
+    preview: { fields: [{ value: 'a\\u202egnp.png' }, {}, {}, {}, {}] },
+  });
+  expect(JSON.parse(await answer)).toHaveProperty('url');
+});
+
 test('needs no card at level L3', async () => {
   const { at, link, store, taskId } = await toolScene('L3');
   put(at('a.png'), PNG);

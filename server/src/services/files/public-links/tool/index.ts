@@ -29,6 +29,8 @@ const PATH =
 const TERMS_CHANGED =
   'Speicher oder Gültigkeit der öffentlichen Links haben sich seit der Freigabe geändert — es gibt keinen Link. Ruf public_link noch einmal auf.';
 
+const STOPPED = 'Der Aufruf wurde abgebrochen — es gibt keinen Link.';
+
 const HASH_HEX = 32;
 
 type Links = Pick<PublicLinks, 'status' | 'create'>;
@@ -59,8 +61,9 @@ export function publicLinkTool(engine: PublicLinksEngine, links: Links, run: Pub
       }
       const approved = approvedFile(engine, run, { path, file, sha256 }, fields(check.input));
       if ('refusal' in approved) return approved.refusal;
-      // A person may have joined the chat while the card waited.
-      return run.denied() ?? (await publish(engine, links, run, approved, check.approved));
+      // While the card or the upload waits, a person may join the chat, and the run may be stopped.
+      const denied = () => (signal.aborted ? STOPPED : run.denied());
+      return denied() ?? (await publish(engine, links, { ...run, denied }, approved, check.approved));
     },
   };
 }

@@ -146,3 +146,16 @@ test.each<[string, string | number[], boolean]>([
   const content = typeof bytes === 'string' ? Buffer.from(bytes, 'latin1') : Buffer.from(bytes);
   expect(contentMatches(mime, content)).toBe(matches);
 });
+
+test('a task that is stopped during the upload leaves no object', async () => {
+  const { at, link, engine, bucket, taskId } = await toolScene('L3');
+  put(at('a.png'), PNG);
+  const upload = bucket.holdUpload();
+  const answer = link('a.png').catch(() => null);
+  await upload.arrived;
+  engine.tasks.cancel(taskId);
+  upload.release();
+  await answer;
+  await vi.waitUntil(() => engine.publicLinks.pending().length === 0, { timeout: 10_000 });
+  expect(bucket.objects.size).toBe(0);
+});

@@ -231,6 +231,18 @@ test('a deletion that fails is tried again later, and at once by hand', async ()
   expect([1, 2, 6, 7, 60].map((attempts) => backoff(attempts) / MINUTE)).toEqual([1, 2, 32, 60, 60]);
 });
 
+test('a link that could not be deleted when it was withdrawn does not stay until it expires', async () => {
+  const { links, bucket, switchOn, create, pass } = await linksScene();
+  await switchOn();
+  await create();
+  bucket.refuse.DELETE = [503, 'SlowDown'];
+  await links.setEnabled(false);
+  bucket.refuse = {};
+  pass(MINUTE);
+  await links.sweep();
+  expect([bucket.objects.size, links.pending()]).toEqual([0, []]);
+});
+
 test('a text with thousands of foreign signatures is searched quickly while many links are open', async () => {
   const { store, switchOn, create } = await linksScene();
   await switchOn();

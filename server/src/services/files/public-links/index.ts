@@ -168,7 +168,8 @@ export class PublicLinks {
 
   async #deleteDue(): Promise<void> {
     const now = this.#now();
-    await this.#delete(({ expires, nextTry }) => expires <= now && (!nextTry || nextTry <= now));
+    // A deletion that failed is tried again even before the link expires, because somebody has withdrawn the link.
+    await this.#delete(({ expires, nextTry }) => (nextTry ?? expires) <= now);
   }
 
   #delete(matches: (link: PendingLink) => boolean): Promise<number> {

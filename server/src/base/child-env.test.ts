@@ -5,7 +5,11 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { childEnv } from './child-env.ts';
 
 /** Files that give their processes only the variables that they name. */
-const OWN_VARIABLES = ['services/artifacts/review/child.ts', 'services/node/project-folders/device-git.ts'];
+const OWN_VARIABLES = [
+  'services/artifacts/review/child.ts',
+  'services/node/project-folders/device-git.ts',
+  'services/node/service/docker.ts',
+];
 
 afterEach(() => vi.unstubAllEnvs());
 

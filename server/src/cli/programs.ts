@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { childEnv } from '#base/child-env.ts';
 import type { EnvEntries } from '#services/installation/env-file.ts';
 import { thisMachine } from '#services/installation/machine.ts';
 import type { Installation } from '#services/installation/record.ts';
@@ -12,7 +13,7 @@ import { CliError } from './output.ts';
 export function runInherited(
   command: string,
   args: readonly string[],
-  { env, cwd, silent = false }: Omit<RunOptions, 'timeout'> & { silent?: boolean } = {},
+  { env = childEnv(), cwd, silent = false }: Omit<RunOptions, 'timeout'> & { silent?: boolean } = {},
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(command, args, { env, cwd, stdio: silent ? 'ignore' : 'inherit' });

@@ -6,7 +6,7 @@ import { removeOrphanedLocks } from '#base/git/locks.ts';
 import { acquireLock } from '#base/process-lock.ts';
 import { removeTempFoldersOf } from '#base/temp-folder.ts';
 import { attempt } from '#db/attempt.ts';
-import { type DB, openDb } from '#db/open.ts';
+import { openDb } from '#db/open.ts';
 import { type NotStored, notStored, untilStored, writingFiles } from '#db/outage.ts';
 import { Store } from '#db/store/index.ts';
 import { agentContainerIds, stopContainers } from '#services/computers/agent-containers.ts';
@@ -98,8 +98,14 @@ async function applyImport(dataDir: string): Promise<ImportOutcome> {
 export async function openStore(dataDir: string): Promise<{ store: Store; workspaceId: string }> {
   const onceFree = <T>(write: () => T) =>
     untilStored(write, (failure) => failure.fault.kind === 'locked' || giveUp(failure));
-  await onceFree(() => writingFiles(() => migrateDataDir(dataDir)));
-  const store = new Store(await onceFree(() => writingFiles(() => openWritable(join(dataDir, 'norv.db')))));
+  const database = join(dataDir, 'norv.db');
+  await onceFree(() =>
+    writingFiles(() => {
+      assertWritable(database);
+      migrateDataDir(dataDir);
+    }),
+  );
+  const store = new Store(await onceFree(() => writingFiles(() => openDb(database))));
   await onceFree(() => relocateStoredPaths(store, dataDir));
   const { workspace } = await onceFree(() => store.bootstrap());
   const interrupted = await onceFree(() => store.recoverAfterRestart());
@@ -107,10 +113,12 @@ export async function openStore(dataDir: string): Promise<{ store: Store; worksp
   return { store, workspaceId: workspace.id };
 }
 
-/** SQLite would give its side files the mode of a read-only database, and they would outlast the remedy. */
-function openWritable(path: string): DB {
+/**
+ * Call before anything opens the database, even for reading: SQLite would give its side files the mode of a read-only
+ * database, and they would outlast the remedy.
+ */
+function assertWritable(path: string): void {
   if (existsSync(path)) accessSync(path, constants.W_OK);
-  return openDb(path);
 }
 
 /** Ends a start that can't store anything. */

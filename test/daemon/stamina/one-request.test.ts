@@ -45,7 +45,7 @@ testWithoutNetwork('oversized input is refused and slow patterns stay fast', asy
   const caller = world.as(world.member);
   const agent = `/api/agents/${first(things.agents)}`;
   const messages = `/api/chats/${first(things.chats)}/messages`;
-  const card = `/api/messages/${first(things.setting)}/setting`;
+  const card = `/api/messages/${first(things['messages/setting'])}/setting`;
   const file = (keys: number) => ({
     text: `---\n${Array.from({ length: keys }, (_, i) => `k${i}: 1\n`).join('')}---\n`,
   });

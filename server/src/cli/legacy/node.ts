@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isRecord, parseJson } from '@norv/shared/json';
+import { childEnv } from '#base/child-env.ts';
 import { thisMachine } from '#services/installation/machine.ts';
 import { run } from '#services/installation/run-program.ts';
 import { isWritable, replaceText } from '../places.ts';
@@ -66,7 +67,7 @@ export async function migrateNodeService(home: string, systemdDir: string, log: 
       for second in $(seq 30); do launchctl print "$1/$2" || break; sleep 1; done
       launchctl bootstrap "$1" "$3"`;
     const args = [`gui/${thisMachine().uid}`, LEGACY_LABEL, agent];
-    spawn('sh', ['-c', script, 'sh', ...args], { detached: true, stdio: 'ignore' })
+    spawn('sh', ['-c', script, 'sh', ...args], { detached: true, stdio: 'ignore', env: childEnv() })
       .on('error', () => {})
       .unref();
     log(`Knoten-Dienst heißt jetzt ${LABEL}`);

@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import { childEnv } from '#base/child-env.ts';
 import type { EnvEntries } from './env-file.ts';
 
 export interface ProgramResult {
@@ -22,7 +23,7 @@ const MAX_OUTPUT = 32 * 1024 * 1024;
 export function run(
   command: string,
   args: readonly string[],
-  { timeout = 60_000, env, cwd }: RunOptions = {},
+  { timeout = 60_000, env = childEnv(), cwd }: RunOptions = {},
 ): Promise<ProgramResult> {
   return new Promise((resolve) => {
     const options = { timeout, env, cwd, maxBuffer: MAX_OUTPUT, encoding: 'utf8' } as const;

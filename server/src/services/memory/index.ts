@@ -88,6 +88,7 @@ export class Memory {
   #loading: Promise<void> | null = null;
   #rebuilding: Promise<void> | null = null;
   #tick: NodeJS.Timeout | null = null;
+  #isStopped = false;
 
   constructor(engine: MemoryEngine, config: MemoryConfig = {}) {
     this.config = config;
@@ -115,7 +116,8 @@ export class Memory {
   /** Resolves when all chunks and vectors are in memory. The first call starts loading them. Never rejects. */
   loaded(): Promise<void> {
     this.#loading ??= this.#load().catch((error) => {
-      console.warn('[norvd] Gedächtnis: Laden', errorText(error));
+      // The database closes while a large archive is still being loaded.
+      if (!this.#isStopped) console.warn('[norvd] Gedächtnis: Laden', errorText(error));
       this.#loading = null;
     });
     return this.#loading;
@@ -123,6 +125,7 @@ export class Memory {
 
   /** Writes what has to be in the facts file. Background work ends at its next step. */
   stop(): void {
+    this.#isStopped = true;
     clearInterval(this.#tick ?? undefined);
     this.#backfill.stop();
     this.#archive.stop();

@@ -10,7 +10,7 @@ import { trimTrailing } from '@norv/shared/text';
 import { newSecretKey, pubkeyOf } from './keys.ts';
 import { pairViaRelay } from './pairing.ts';
 
-/** What an invitation tells. It has a code or a secret. */
+/** The contents of an invitation, which has a code or a secret. */
 export interface Invitation {
   /** With the port, where there is one. */
   host: string | null;

@@ -2,9 +2,9 @@
 import { lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
+import { flushFile } from '#base/durable-file.ts';
 import { decodeMasterKey } from '#services/vault/material.ts';
 import { DEFAULT_TAR_LIMITS, inspectPackage, LOCAL_FILE_LIMITS } from '../package/index.ts';
-import { flushFile } from './durable-file.ts';
 import {
   type ImportMarker,
   importDir,

@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import { isRecord, parseJson } from '@norv/shared/json';
 import { normalizeCode } from '@norv/shared/pairing-code';
+import { replaceDurably } from '#base/durable-file.ts';
 import { tokenHash } from '#base/encryption.ts';
 import { safeEqual } from '#base/safe-equal.ts';
 import { longCode } from '#services/devices/codes.ts';
-import { replaceDurably } from './durable-file.ts';
 
 const CODE_TTL_MS = 15 * 60_000;
 const MAX_ATTEMPTS = 5;

@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SkippedLink } from '@norv/shared/package-check';
 import type { Timestamp } from '@norv/shared/records/timestamp';
-import { replaceDurably } from './durable-file.ts';
+import { replaceDurably } from '#base/durable-file.ts';
 
 /**
  * - `staged`: waits for the next start

@@ -3,11 +3,11 @@ import { createWriteStream, mkdirSync, renameSync, rmSync, statfsSync } from 'no
 import type { IncomingMessage } from 'node:http';
 import { join, resolve } from 'node:path';
 import { compareVersions } from '@norv/shared/version';
+import { flushFile } from '#base/durable-file.ts';
 import { tokenHash } from '#base/encryption.ts';
 import { HttpError } from '#base/http-error.ts';
 import { newToken } from '#services/devices/codes.ts';
 import type { PackageInfo } from '../package/index.ts';
-import { flushFile } from './durable-file.ts';
 import { type ImportingDevice, type ImportMarker, importDir, writeMarker } from './marker.ts';
 
 /** The largest upload, 5 GiB. */

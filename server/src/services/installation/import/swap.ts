@@ -19,8 +19,8 @@ import {
 import { basename, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { fileStamp, IGNORED_TOP_KEYS, isProtectedTopName, nameKey } from '@norv/shared/package-check';
+import { flushFile, flushFolder } from '#base/durable-file.ts';
 import { extractTarGz, type TarLimits } from '../package/index.ts';
-import { flushFile, flushFolder } from './durable-file.ts';
 import { importDir, type SwapState } from './marker.ts';
 
 /** Is told the state before each step. The step is not taken when this throws. */

@@ -6,17 +6,22 @@ import { dirname } from 'node:path';
  * the rename: after a power cut, a renamed file could otherwise be empty.
  */
 export function replaceDurably(path: string, unfinished: string, text: string): void {
+  writePrivate(unfinished, text);
+  renameSync(unfinished, path);
+  flushFolder(dirname(path));
+}
+
+/** Writes a file that only its owner may read, with its content on the disk. An earlier file of that name goes. */
+export function writePrivate(path: string, text: string): void {
   // A file that a killed process left there may have another mode.
-  rmSync(unfinished, { force: true });
-  const file = openSync(unfinished, 'wx', 0o600);
+  rmSync(path, { force: true });
+  const file = openSync(path, 'wx', 0o600);
   try {
     writeFileSync(file, text);
     fsyncSync(file);
   } finally {
     closeSync(file);
   }
-  renameSync(unfinished, path);
-  flushFolder(dirname(path));
 }
 
 /** Makes sure that the content of a file is on the disk. */

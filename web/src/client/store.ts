@@ -59,6 +59,8 @@ export interface ClientState {
   viewer: Viewer | null;
   harness: readonly HarnessStatus[] | null;
   harnessOrder: HarnessOrderState | null;
+  /** Raised each time the event socket opens again. Events were missed, so screens load their own data again. */
+  reconnects: number;
   /** Counts changes that come without data: whoever shows memory or devices loads again. */
   memoryVersion: number;
   devicesVersion: number;
@@ -94,6 +96,7 @@ let state: ClientState = {
   viewer: null,
   harness: null,
   harnessOrder: null,
+  reconnects: 0,
   memoryVersion: 0,
   devicesVersion: 0,
   gitVersions: {},

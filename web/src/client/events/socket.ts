@@ -17,6 +17,7 @@ const RELOADS = 4;
 
 /** Opens the event socket and keeps it open for as long as the page lives. */
 export function connectEventStream(): void {
+  let attempts = 0;
   let failures = 0;
   let reload = new AbortController();
   let retry: ReturnType<typeof setTimeout> | undefined;
@@ -24,10 +25,14 @@ export function connectEventStream(): void {
   const connect = () => {
     clearTimeout(retry);
     retry = undefined;
+    attempts += 1;
     const socket = new WebSocket(`${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}/ws`);
     socket.onopen = () => {
       failures = 0;
-      setAppState({ connected: true });
+      setAppState(({ reconnects }) => ({
+        connected: true,
+        reconnects: attempts > 1 ? reconnects + 1 : reconnects,
+      }));
       reload = new AbortController();
       void loadAppState();
       void reloadLists(reload.signal);

@@ -1,0 +1,113 @@
+import type { Screen } from '@norv/shared/records/task';
+import { Dialog } from 'radix-ui';
+import { type KeyboardEvent, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { formatClock } from '../../client/format.ts';
+import { useFocusReturn } from '../../ui/focus-return.ts';
+import { ChevronLeftIcon, ChevronRightIcon, XIcon } from '../../ui/icons.ts';
+
+export interface ScreenshotViewerProps {
+  screens: readonly Screen[];
+  /** The place of the open screenshot in the list. */
+  i: number;
+  /** Null closes the viewer. */
+  setI: (index: number | null) => void;
+}
+
+const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
+
+/** Pages through screenshots, one at a time as large as the window allows. */
+export function ScreenshotViewer({ screens, i, setI }: ScreenshotViewerProps) {
+  const focusReturn = useFocusReturn();
+  const screen = screens[i];
+  if (!screen) return null;
+  const last = screens.length - 1;
+  const go = (index: number) => setI(Math.min(last, Math.max(0, index)));
+
+  function onKeyDown(event: KeyboardEvent): void {
+    const step = STEPS[event.key];
+    if (!step) return;
+    // The slider would take the same key for a second step.
+    event.preventDefault();
+    go(i + step);
+  }
+
+  return (
+    <Dialog.Root open onOpenChange={(open) => !open && setI(null)}>
+      <Dialog.Portal>
+        <Dialog.Content
+          {...focusReturn}
+          onKeyDown={onKeyDown}
+          // Dark in both themes: nothing beside a picture should be brighter than it.
+          className="fixed inset-0 z-50 flex flex-col bg-[rgb(10_10_10/0.94)] text-[white] outline-none backdrop-blur-md"
+        >
+          <header className="flex items-center gap-3 py-2 pr-2 pl-4">
+            <div className="min-w-0 flex-1">
+              <Dialog.Title className="truncate text-ui font-medium">{screen.title}</Dialog.Title>
+              <Dialog.Description className="text-label tabular-nums text-[white]/70">
+                {formatClock(screen.time)} · {i + 1} / {screens.length}
+              </Dialog.Description>
+            </div>
+            <Dialog.Close aria-label="Schließen" title="Schließen (Esc)" className={BUTTON}>
+              <XIcon aria-hidden />
+            </Dialog.Close>
+          </header>
+          <div className="flex min-h-0 flex-1 items-center justify-center px-2 md:px-6">
+            <Picture key={screen.id} screen={screen} />
+          </div>
+          <footer className="mx-auto flex w-full max-w-2xl items-center gap-2 px-3 pt-2 pb-4">
+            <button
+              type="button"
+              aria-label="Vorheriger Screenshot"
+              title="Vorheriger Screenshot (←)"
+              aria-disabled={i === 0}
+              onClick={() => go(i - 1)}
+              className={BUTTON}
+            >
+              <ChevronLeftIcon aria-hidden />
+            </button>
+            <input
+              type="range"
+              aria-label="Screenshot"
+              aria-valuetext={`${i + 1} von ${screens.length}, ${formatClock(screen.time)}`}
+              min={0}
+              max={last}
+              step={1}
+              value={i}
+              onChange={(event) => go(event.target.valueAsNumber)}
+              className="h-8 min-w-0 flex-1 accent-[white] pointer-coarse:h-11"
+            />
+            <button
+              type="button"
+              aria-label="Nächster Screenshot"
+              title="Nächster Screenshot (→)"
+              aria-disabled={i === last}
+              onClick={() => go(i + 1)}
+              className={BUTTON}
+            >
+              <ChevronRightIcon aria-hidden />
+            </button>
+          </footer>
+        </Dialog.Content>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}
+
+/** The buttons at the ends stay focusable, because the arrow keys need the focus in the dialog. */
+const BUTTON =
+  'grid size-9 flex-none place-items-center rounded-control opacity-80 hover:bg-[white]/15 hover:opacity-100 aria-disabled:pointer-events-none aria-disabled:opacity-30 pointer-coarse:size-11';
+
+function Picture({ screen }: { screen: Screen }) {
+  const [missing, setMissing] = useState(false);
+  if (missing) return <p className="text-ui text-[white]/70">Dieses Bild gibt es nicht mehr.</p>;
+  return (
+    <img
+      src={api.screenUrl(screen.id)}
+      alt={screen.title}
+      draggable={false}
+      onError={() => setMissing(true)}
+      className="max-h-full max-w-full object-contain"
+    />
+  );
+}

@@ -1,0 +1,151 @@
+import type { Screen } from '@norv/shared/records/task';
+import { type ReactNode, type UIEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { type ScreensTarget, screensKey } from '../../client/events/side.ts';
+import { formatClock } from '../../client/format.ts';
+import { loadScreens } from '../../client/loaders.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { cx } from '../../ui/cx.ts';
+import { ScreenshotViewer } from './screenshot-viewer.tsx';
+
+export interface ScreenshotStripProps {
+  agentId: string;
+  /** Shows only the screenshots of this task. */
+  taskId?: string | undefined;
+  /** Without the dark background, for a place among other content. */
+  light?: boolean;
+  /** Stands above the pictures, and is left out with them while there are none. */
+  title?: ReactNode;
+}
+
+/** Screenshots of an agent or a task, oldest first. A click opens them large. Renders nothing without any. */
+export function ScreenshotStrip({ agentId, taskId, ...look }: ScreenshotStripProps) {
+  const target = taskId ? { taskId } : { agentId };
+  return <Strip key={screensKey(target)} target={target} {...look} />;
+}
+
+interface StripProps extends Pick<ScreenshotStripProps, 'light' | 'title'> {
+  target: ScreensTarget;
+}
+
+function Strip({ target, light = false, title }: StripProps) {
+  const key = screensKey(target);
+  const screens = useAppStore((state) => state.screens[key] ?? (emptyList as readonly Screen[]));
+  const [chosen, setChosen] = useState<Screen | null>(null);
+  const strip = useFollowNewest(screens);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the target
+  useEffect(() => {
+    // Without an answer there is no strip, which is all that a person needs to know.
+    loadScreens(target).catch(() => {});
+  }, [key]);
+
+  if (screens.length === 0) return null;
+  // The store forgets the oldest screenshots. The one that is open stays until the person moves on.
+  const kept = chosen && !screens.some(({ id }) => id === chosen.id) ? [chosen, ...screens] : screens;
+  return (
+    <section
+      aria-label="Screenshots"
+      className={cx('min-w-0', !light && 'border-t border-[white]/10 bg-[rgb(24_24_23)] text-[white]')}
+    >
+      {title}
+      <div
+        {...strip}
+        data-scrolls-sideways=""
+        className={cx(
+          'relative flex gap-2 overflow-x-auto overscroll-x-contain',
+          light ? 'py-1' : 'px-4 py-3',
+        )}
+      >
+        {screens.map((screen) => (
+          <Thumbnail key={screen.id} screen={screen} light={light} onOpen={setChosen} />
+        ))}
+      </div>
+      {chosen && (
+        <ScreenshotViewer
+          screens={kept}
+          i={kept.findIndex(({ id }) => id === chosen.id)}
+          setI={(index) => setChosen(index === null ? null : (kept[index] ?? null))}
+        />
+      )}
+    </section>
+  );
+}
+
+interface ThumbnailProps {
+  screen: Screen;
+  light: boolean;
+  onOpen: (screen: Screen) => void;
+}
+
+function Thumbnail({ screen, light, onOpen }: ThumbnailProps) {
+  const time = formatClock(screen.time);
+  return (
+    <button
+      type="button"
+      data-screen={screen.id}
+      title={`${time} · ${screen.title}`}
+      onClick={() => onOpen(screen)}
+      className="group grid w-32 flex-none gap-1 rounded-small outline-none"
+    >
+      <span
+        className={cx(
+          'block aspect-[16/10] overflow-hidden rounded-small border group-focus-visible:outline-2 group-focus-visible:outline-focus',
+          light
+            ? 'border-line bg-quiet group-hover:border-line-strong'
+            : 'border-[white]/15 bg-[white]/5 group-hover:border-[white]/40',
+        )}
+      >
+        <img
+          src={api.screenUrl(screen.id)}
+          alt=""
+          loading="lazy"
+          decoding="async"
+          draggable={false}
+          className="size-full object-cover object-top"
+        />
+      </span>
+      <span className={cx('text-label tabular-nums', light ? 'text-text-3' : 'text-[white]/70')}>{time}</span>
+    </button>
+  );
+}
+
+/** How far from its end the strip may be scrolled and still follow, in pixels. */
+const END_TOLERANCE = 24;
+
+/**
+ * The properties of a strip that shows the newest screenshot as it arrives. A person who has scrolled back keeps what they
+ * look at, also when the oldest screenshot leaves the list. Only the strip itself is scrolled, never the page.
+ */
+function useFollowNewest(screens: readonly Screen[]) {
+  const strip = useRef<HTMLDivElement>(null);
+  const place = useRef<{ id: string; left: number } | null>(null);
+  const newest = screens.at(-1)?.id;
+  const oldest = screens[0]?.id;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change at either end moves the pictures
+  useLayoutEffect(() => {
+    const element = strip.current;
+    if (!element) return;
+    const seen =
+      place.current && thumbnails(element).find(({ dataset }) => dataset.screen === place.current?.id);
+    element.scrollLeft = seen && place.current ? seen.offsetLeft - place.current.left : element.scrollWidth;
+  }, [newest, oldest]);
+
+  function onScroll({ currentTarget }: UIEvent<HTMLElement>): void {
+    const { scrollLeft, clientWidth, scrollWidth } = currentTarget;
+    const atEnd = scrollLeft + clientWidth >= scrollWidth - END_TOLERANCE;
+    const first = atEnd
+      ? undefined
+      : thumbnails(currentTarget).find(({ offsetLeft }) => offsetLeft >= scrollLeft);
+    place.current = first?.dataset.screen
+      ? { id: first.dataset.screen, left: first.offsetLeft - scrollLeft }
+      : null;
+  }
+
+  return { ref: strip, onScroll };
+}
+
+function thumbnails(strip: HTMLElement): HTMLElement[] {
+  return [...strip.querySelectorAll<HTMLElement>('[data-screen]')];
+}

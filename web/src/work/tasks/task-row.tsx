@@ -1,0 +1,74 @@
+import type { Task } from '@norv/shared/records/task';
+import { memo, type ReactNode } from 'react';
+import { formatEuro, formatShortDate } from '../../client/format.ts';
+import { routeHash } from '../../client/router.ts';
+import { selectAgent, selectProject } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { FolderIcon } from '../../ui/icons.ts';
+import { CostsOnly, MonoNumber } from '../../widgets/page.tsx';
+import { TaskStatusBadge } from '../../widgets/status.tsx';
+
+export interface TaskRowProps {
+  task: Task;
+  /** For the tasks of one project, where its name is known. */
+  withoutProject?: boolean;
+}
+
+/** A task in a list, as a link to its detail. */
+export const TaskRow = memo(function TaskRow({ task, withoutProject }: TaskRowProps) {
+  const agent = useAppStore((state) => selectAgent(state, task.agentId));
+  const project = useAppStore((state) =>
+    withoutProject ? undefined : selectProject(state, task.projectId ?? null),
+  );
+  const { plan } = task;
+  const parts: ReactNode[] = [
+    agent?.name,
+    project && (
+      <>
+        <FolderIcon aria-hidden className="mr-1 inline size-3 align-[-0.1em]" />
+        {project.name}
+      </>
+    ),
+    latestNews(task),
+  ].filter(Boolean);
+
+  return (
+    <a
+      href={routeHash({ section: 'tasks', id: task.id })}
+      className="flex min-h-14 items-center gap-3 rounded-control px-2 py-2 [contain-intrinsic-height:auto_3.5rem] [content-visibility:auto] hover:bg-quiet"
+    >
+      <AgentAvatar agent={agent} status={false} size="lg" className="max-xs:hidden" />
+      <span className="grid min-w-0 flex-1">
+        <span className="truncate text-head font-medium">{task.title}</span>
+        <span className="truncate text-label text-text-3">
+          {parts.map((part, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the parts of one line have a fixed order
+            <span key={index}>
+              {index > 0 && ' · '}
+              {part}
+            </span>
+          ))}
+        </span>
+      </span>
+      <span className="flex flex-none items-center gap-3 max-lg:hidden">
+        {plan.length > 0 && (
+          <MonoNumber title="Erledigte Schritte des Plans">
+            {plan.filter(({ done }) => done).length}/{plan.length}
+          </MonoNumber>
+        )}
+        <CostsOnly>
+          <MonoNumber className="w-16 text-right">{formatEuro(task.costEur)}</MonoNumber>
+        </CostsOnly>
+      </span>
+      <TaskStatusBadge status={task.status} className="flex-none" />
+    </a>
+  );
+});
+
+/** Why a task rests, what is being done in it, or when it was last worked on. */
+function latestNews({ status, hint, step, finished, updated }: Task): string | null {
+  if (status === 'blocked' || status === 'paused') return hint;
+  if (step) return step;
+  return status === 'done' ? `fertig ${formatShortDate(finished ?? updated)}` : formatShortDate(updated);
+}

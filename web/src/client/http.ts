@@ -6,6 +6,13 @@ export interface DesktopBridge {
   oauthLoopback?: boolean;
   /** Calls an agent into the corner of the screen, by a shortcut that works in every program. */
   quickCall?: object;
+  /** While on, shortcuts of the app and the system's menu go to `onCapturedKey`. Ends when the page navigates. */
+  keyboardCapture?(on: boolean): unknown;
+  /** Returns the function that unsubscribes. */
+  onCapturedKey?(callback: (shortcut: object) => void): () => void;
+  /** Resolves to whether the text was written to the device's clipboard. */
+  clipboardWrite?(text: string): Promise<boolean>;
+  clipboardWriteImage?(base64Png: string): Promise<boolean>;
 }
 
 declare global {

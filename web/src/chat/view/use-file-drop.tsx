@@ -1,5 +1,6 @@
-import { type DragEvent, type DragEventHandler, useEffect, useState } from 'react';
+import { type DragEventHandler, useEffect, useState } from 'react';
 import { UploadIcon } from '../../ui/icons.ts';
+import { guardPageFromDrops, hasFiles } from '../../widgets/file-drops.ts';
 
 export interface FileDrop {
   /** Files are being held over the area. */
@@ -18,7 +19,7 @@ export interface FileDrop {
 export function useFileDrop(addFiles: (files: readonly File[]) => void): FileDrop {
   // Each element that the pointer crosses is entered before the one around it is left.
   const [depth, setDepth] = useState(0);
-  useEffect(guardPage, []);
+  useEffect(guardPageFromDrops, []);
   return {
     dragging: depth > 0,
     area: {
@@ -53,23 +54,4 @@ export function DropHint({ target }: { target: string }) {
       <p className="text-ui text-text-3">an {target} · bis 25 MB pro Datei</p>
     </div>
   );
-}
-
-/** Beside the area a browser would open the file in place of the page, and all that isn't sent yet would be gone. */
-function guardPage(): () => void {
-  const refuse = (event: globalThis.DragEvent) => {
-    if (event.defaultPrevented || !event.dataTransfer || !hasFiles(event)) return;
-    event.preventDefault();
-    event.dataTransfer.dropEffect = 'none';
-  };
-  window.addEventListener('dragover', refuse);
-  window.addEventListener('drop', refuse);
-  return () => {
-    window.removeEventListener('dragover', refuse);
-    window.removeEventListener('drop', refuse);
-  };
-}
-
-function hasFiles({ dataTransfer }: Pick<DragEvent, 'dataTransfer'> | globalThis.DragEvent): boolean {
-  return dataTransfer?.types.includes('Files') ?? false;
 }

@@ -1,0 +1,73 @@
+import { type DragEvent, type ReactNode, useEffect, useRef } from 'react';
+import { api } from '../../client/api/index.ts';
+import { cx } from '../../ui/cx.ts';
+import { toast } from '../../ui/toast.tsx';
+import { guardPageFromDrops, hasFiles } from '../../widgets/file-drops.ts';
+import { useDesktopKeys } from './use-desktop-keys.ts';
+import { useIsVisible } from './use-is-visible.ts';
+
+export interface ComputerFrameProps {
+  agentId: string;
+  /** The person operates the computer; otherwise they only watch. */
+  control?: boolean;
+  className?: string | undefined;
+  /** Lies over the picture. */
+  children?: ReactNode;
+}
+
+/**
+ * The live screen of an agent's computer. Each change of `control` begins a new session in the frame, so its parents must
+ * keep it at one place in the tree. While watching, it is connected only as long as a person can see it.
+ */
+export function ComputerFrame({ agentId, control = false, className, children }: ComputerFrameProps) {
+  const area = useRef<HTMLDivElement>(null);
+  const isVisible = useIsVisible(area);
+  useEffect(guardPageFromDrops, []);
+
+  const refuseDrops = {
+    // Without this the browser would report no drop at all.
+    onDragOver: (event: DragEvent) => hasFiles(event) && event.preventDefault(),
+    onDrop(event: DragEvent) {
+      if (!hasFiles(event) || event.defaultPrevented) return;
+      event.preventDefault();
+      toast('Erst übernehmen, dann Dateien auf den Bildschirm ziehen.', { id: 'computer-drop' });
+    },
+  };
+
+  return (
+    <div
+      ref={area}
+      {...(!control && refuseDrops)}
+      // As dark as the page in the frame.
+      className={cx('relative overflow-hidden bg-[rgb(17_17_16)]', className)}
+    >
+      {control && <ControlledView key="control" agentId={agentId} />}
+      {!control && isVisible && (
+        <iframe
+          key="watch"
+          title="Bildschirm des Agenten"
+          src={api.viewUrl(agentId)}
+          tabIndex={-1}
+          className="pointer-events-none absolute inset-0 size-full"
+        />
+      )}
+      {children}
+    </div>
+  );
+}
+
+/** The view that takes keys, clipboard and files. The first key after taking over has to arrive, so it takes the focus. */
+function ControlledView({ agentId }: { agentId: string }) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  useDesktopKeys(frame);
+  useEffect(() => frame.current?.focus(), []);
+  return (
+    <iframe
+      ref={frame}
+      title="Bildschirm des Agenten"
+      src={api.viewUrl(agentId, true)}
+      allow="clipboard-read; clipboard-write"
+      className="absolute inset-0 size-full"
+    />
+  );
+}

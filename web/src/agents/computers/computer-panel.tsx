@@ -1,0 +1,63 @@
+import type { Agent } from '@norv/shared/records/agent';
+import { api } from '../../client/api/index.ts';
+import { navigate } from '../../client/router.ts';
+import { Button } from '../../ui/button.tsx';
+import { computerStatusText, useAgentComputer } from '../../widgets/computers.ts';
+import { ConfirmButton } from '../../widgets/confirm-button.tsx';
+import { ErrorNote, SectionCard } from '../../widgets/page.tsx';
+import { type Tone, ToneBadge } from '../../widgets/status.tsx';
+import { ComputerStatusTile } from './status-tile.tsx';
+import { useActions } from './use-actions.ts';
+
+/** The agent's own Linux desktop in its profile: state, live picture, and what can be deleted from it. */
+export function ComputerPanel({ agent }: { agent: Agent }) {
+  const { id, name } = agent;
+  const { c, available, hint } = useAgentComputer(id);
+  const { isRunning, error, run } = useActions<'stop' | 'profile' | 'files'>();
+  const tone: Tone = c?.status === 'running' ? 'active' : c?.status === 'error' ? 'blocked' : 'neutral';
+
+  return (
+    <SectionCard
+      title="Computer"
+      description={`Eigener Linux-Desktop mit Chromium — getrennt von allen anderen Agenten. Logins bleiben in ${name}s Browser-Profil; startet bei Bedarf, schläft nach Leerlauf.`}
+      action={
+        <ToneBadge tone={available ? tone : 'neutral'}>{computerStatusText(c, available, hint)}</ToneBadge>
+      }
+      bodyClassName="grid gap-3"
+    >
+      <ComputerStatusTile agent={agent} className="max-w-md" />
+      <div className="flex flex-wrap gap-2">
+        <Button onClick={() => navigate({ section: 'computer', id })}>Öffnen</Button>
+        {c?.status === 'running' && (
+          <Button busy={isRunning('stop')} onClick={() => void run('stop', () => api.stopComputer(id))}>
+            Herunterfahren
+          </Button>
+        )}
+        <ConfirmButton
+          title={`Browser-Profil von ${name} löschen?`}
+          text="Alle Logins und Cookies sind danach weg."
+          confirmLabel="Profil löschen"
+          destructive
+          onConfirm={() => void run('profile', () => api.resetProfile(id))}
+        >
+          <Button variant="danger-ghost" busy={isRunning('profile')}>
+            Profil zurücksetzen
+          </Button>
+        </ConfirmButton>
+        <ConfirmButton
+          title={`Dateien von ${name} leeren?`}
+          text="Downloads und alles auf dem Schreibtisch im Computer sind danach weg. Logins und Arbeitsordner bleiben."
+          confirmLabel="Dateien leeren"
+          destructive
+          onConfirm={() => void run('files', () => api.resetFiles(id))}
+        >
+          <Button variant="danger-ghost" busy={isRunning('files')}>
+            Dateien leeren
+          </Button>
+        </ConfirmButton>
+      </div>
+      {c?.hint && c.status !== 'error' && <p className="text-ui text-text-3">{c.hint}</p>}
+      <ErrorNote text={error} />
+    </SectionCard>
+  );
+}

@@ -1,0 +1,24 @@
+import type { DragEvent } from 'react';
+
+/**
+ * Keeps the browser from opening a dropped file in place of the page, which would lose everything that isn't sent yet.
+ * Elements that take files handle the events themselves. Returns the function that ends it.
+ */
+export function guardPageFromDrops(): () => void {
+  const refuse = (event: globalThis.DragEvent) => {
+    if (event.defaultPrevented || !event.dataTransfer || !hasFiles(event)) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = 'none';
+  };
+  window.addEventListener('dragover', refuse);
+  window.addEventListener('drop', refuse);
+  return () => {
+    window.removeEventListener('dragover', refuse);
+    window.removeEventListener('drop', refuse);
+  };
+}
+
+/** Whether files are dragged, and not text or a link. */
+export function hasFiles({ dataTransfer }: Pick<DragEvent, 'dataTransfer'> | globalThis.DragEvent): boolean {
+  return dataTransfer?.types.includes('Files') ?? false;
+}

@@ -10,12 +10,14 @@ const CeoConversations = lazyView(
 const NeedsYouScreen = lazyView(
   async () => (await import('../chat/inbox/needs-you-screen.tsx')).NeedsYouScreen,
 );
+const ToolsScreen = lazyView(async () => (await import('../tools/tools-screen.tsx')).ToolsScreen);
 
 /** The screen of each section, with the id from the address. Each is a chunk of its own. */
 const SCREENS: Partial<Record<Section, (id: string | undefined) => ReactNode>> = {
   chats: (id) => <ChatsScreen chatId={id} />,
   ceo: () => <CeoConversations />,
   'needs-you': (id) => <NeedsYouScreen focusId={id} />,
+  tools: (id) => <ToolsScreen tab={id} />,
 };
 
 /** What a direct link to a screen that isn't there yet says. */

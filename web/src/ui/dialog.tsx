@@ -18,7 +18,7 @@ export interface DialogProps {
   description?: ReactNode;
   /** The buttons at the end, the strongest last. */
   footer?: ReactNode;
-  size?: 'sm' | 'md' | 'lg' | 'xl';
+  size?: 'sm' | 'md' | 'lg' | 'wide' | 'xl';
   /** What gets the focus first; otherwise the first field or button of the content. */
   initialFocus?: RefObject<HTMLElement | null>;
   className?: string;

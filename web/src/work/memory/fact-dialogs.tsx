@@ -1,0 +1,136 @@
+import { errorText } from '@norv/shared/errors';
+import type { MemoryEntry } from '@norv/shared/records/memory';
+import { createContext, type ReactNode, use, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { AlertDialog } from '../../ui/alert-dialog.tsx';
+import { Button } from '../../ui/button.tsx';
+import { Dialog, DialogClose } from '../../ui/dialog.tsx';
+import { Field, Textarea } from '../../ui/field.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+
+/** The daemon cuts longer facts. */
+export const MAX_FACT_LENGTH = 500;
+
+interface FactActions {
+  correct(fact: MemoryEntry): void;
+  forget(fact: MemoryEntry): void;
+  /** Called after each change that a row makes by itself. */
+  onChanged(): void;
+}
+
+const FactActionsContext = createContext<FactActions | null>(null);
+
+/** For the rows inside `FactDialogs`. */
+export function useFactActions(): FactActions {
+  const actions = use(FactActionsContext);
+  if (!actions) throw new Error('A fact row needs FactDialogs around its list.');
+  return actions;
+}
+
+export interface FactDialogsProps {
+  /** Called after every change of a fact, to load the list again. */
+  onChanged: () => void;
+  children: ReactNode;
+}
+
+/**
+ * Stands around every list of facts and holds the dialogs of its rows. A row may disappear at any time, because
+ * agents change the memory; the dialog and what was typed into it stay.
+ */
+export function FactDialogs({ onChanged, children }: FactDialogsProps) {
+  const [correcting, setCorrecting] = useState<MemoryEntry | null>(null);
+  const [forgetting, setForgetting] = useState<MemoryEntry | null>(null);
+
+  async function forget({ id }: MemoryEntry): Promise<void> {
+    try {
+      await api.forgetFact(id);
+      toast.success('Vergessen');
+      onChanged();
+    } catch (error) {
+      toastError(error);
+    }
+  }
+
+  return (
+    <FactActionsContext value={{ correct: setCorrecting, forget: setForgetting, onChanged }}>
+      {children}
+      {correcting && (
+        <CorrectionDialog
+          key={correcting.id}
+          fact={correcting}
+          onChanged={onChanged}
+          onClose={() => setCorrecting(null)}
+        />
+      )}
+      <AlertDialog
+        open={forgetting !== null}
+        onOpenChange={(open) => !open && setForgetting(null)}
+        title="Endgültig vergessen?"
+        text={
+          forgetting &&
+          `„${forgetting.text}“ wird gelöscht — samt Suchindex. Anders als „Stimmt nicht“ bleibt kein Verlauf übrig.`
+        }
+        confirmLabel="Vergessen"
+        destructive
+        onConfirm={() => forgetting && void forget(forgetting)}
+      />
+    </FactActionsContext>
+  );
+}
+
+interface CorrectionDialogProps extends Pick<FactDialogsProps, 'onChanged'> {
+  fact: MemoryEntry;
+  onClose: () => void;
+}
+
+/** Closes only once the daemon has taken the correction; a refusal leaves the text in the field. */
+function CorrectionDialog({ fact, onChanged, onClose }: CorrectionDialogProps) {
+  const [text, setText] = useState(fact.text);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const correction = text.trim();
+  const hasReplacement = correction !== '' && correction !== fact.text;
+
+  async function confirm(): Promise<void> {
+    setBusy(true);
+    setError(null);
+    try {
+      await api.markFactWrong(fact.id, hasReplacement ? correction : undefined);
+      toast.success(hasReplacement ? 'Korrigiert' : 'Abgelöst');
+      onClose();
+      onChanged();
+    } catch (failure) {
+      setError(errorText(failure));
+      setBusy(false);
+    }
+  }
+
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      title="Stimmt nicht"
+      description="Der Fakt wird abgelöst, nicht gelöscht — im Verlauf bleibt sichtbar, was vorher galt. Trag ein, was stattdessen stimmt, oder lass das Feld leer."
+      footer={
+        <>
+          <DialogClose>
+            <Button>Abbrechen</Button>
+          </DialogClose>
+          <Button variant="primary" busy={busy} onClick={() => void confirm()}>
+            {hasReplacement ? 'Korrigieren' : 'Ohne Ersatz ablösen'}
+          </Button>
+        </>
+      }
+    >
+      <Field label="Was stattdessen stimmt" hideLabel error={error}>
+        <Textarea
+          rows={3}
+          maxLength={MAX_FACT_LENGTH}
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+        />
+      </Field>
+    </Dialog>
+  );
+}

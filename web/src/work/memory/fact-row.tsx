@@ -1,0 +1,186 @@
+import { IMPORT_SOURCE_REF } from '@norv/shared/people';
+import type { MemoryEntry } from '@norv/shared/records/memory';
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { selectAgent, selectProject, useIsOwner } from '../../client/selectors.ts';
+import { type ClientState, useAppStore } from '../../client/store.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
+import { Badge } from '../../ui/badge.tsx';
+import { IconButton } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { BookOpenIcon, EllipsisIcon, HistoryIcon, PencilIcon, Trash2Icon } from '../../ui/icons.ts';
+import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
+import { Skeleton } from '../../ui/skeleton.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { MEMORY_TYPE_LABELS } from '../../widgets/memory.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+import { useFactActions } from './fact-dialogs.tsx';
+
+const dayFormat = new Intl.DateTimeFormat('de-DE', { day: '2-digit', month: '2-digit', year: 'numeric' });
+
+/** "05.03.2027" */
+export function formatDay(time: string | number): string {
+  const date = new Date(time);
+  return Number.isNaN(date.getTime()) ? '–' : dayFormat.format(date);
+}
+
+export interface MemoryFactRowProps {
+  fact: MemoryEntry;
+  /** For the fact that a link leads to: tinted, and with its history open. */
+  highlighted?: boolean;
+}
+
+/** A fact with its origin, its history and what can be done with it. Needs `FactDialogs` around the list. */
+export function MemoryFactRow({ fact, highlighted = false }: MemoryFactRowProps) {
+  const [showsHistory, setShowsHistory] = useState(highlighted);
+  const origin = useAppStore((state) => originText(state, fact));
+  const scope = useAppStore((state) => scopeText(state, fact));
+  const { kind, text, validFrom, validUntil, retrievals, promoted, userId } = fact;
+  const details = [
+    formatDay(validFrom),
+    origin,
+    scope,
+    userId && 'nur für dich',
+    retrievals > 0 && `${retrievals}× genutzt`,
+    promoted && 'in MEMORY.md',
+    validUntil && `abgelöst am ${formatDay(validUntil)}`,
+  ].filter(Boolean);
+
+  return (
+    <div
+      className={cx(
+        'flex items-start gap-3 py-3 [contain-intrinsic-height:auto_4.5rem] [content-visibility:auto]',
+        highlighted && '-mx-3 rounded-control bg-quiet px-3',
+      )}
+    >
+      <div className="grid min-w-0 flex-1 gap-1">
+        <p className={cx('break-words text-head', validUntil && 'text-text-3 line-through')}>{text}</p>
+        <p className="flex flex-wrap items-center gap-x-2 gap-y-1 text-label text-text-3">
+          <Badge outline={Boolean(validUntil)}>{MEMORY_TYPE_LABELS[kind]}</Badge>
+          <span>{details.join(' · ')}</span>
+        </p>
+        {showsHistory && <FactHistory fact={fact} />}
+      </div>
+      <FactMenu
+        fact={fact}
+        showsHistory={showsHistory}
+        onHistory={() => setShowsHistory((shown) => !shown)}
+      />
+    </div>
+  );
+}
+
+interface FactMenuProps {
+  fact: MemoryEntry;
+  showsHistory: boolean;
+  onHistory: () => void;
+}
+
+function FactMenu({ fact, showsHistory, onHistory }: FactMenuProps) {
+  const actions = useFactActions();
+  // Shared knowledge is the owner's to change.
+  const isLocked = !useIsOwner() && !fact.userId;
+  const isCurrent = !fact.validUntil;
+
+  async function writeToMemory(): Promise<void> {
+    try {
+      await api.writeFactToMemory(fact.id);
+      toast.success('In MEMORY.md übernommen');
+      actions.onChanged();
+    } catch (error) {
+      toastError(error);
+    }
+  }
+
+  return (
+    <DropdownMenu
+      align="end"
+      trigger={
+        <IconButton label="Aktionen" size="sm">
+          <EllipsisIcon aria-hidden />
+        </IconButton>
+      }
+    >
+      <MenuItem icon={<HistoryIcon aria-hidden />} onSelect={onHistory}>
+        {showsHistory ? 'Verlauf ausblenden' : 'Verlauf'}
+      </MenuItem>
+      {isCurrent && (
+        <>
+          <MenuItem
+            icon={<PencilIcon aria-hidden />}
+            disabled={isLocked}
+            onSelect={() => actions.correct(fact)}
+          >
+            Stimmt nicht…
+          </MenuItem>
+          <MenuItem
+            icon={<BookOpenIcon aria-hidden />}
+            disabled={isLocked || Boolean(fact.promoted)}
+            onSelect={() => void writeToMemory()}
+          >
+            {fact.promoted ? 'Steht in MEMORY.md' : 'In MEMORY.md übernehmen'}
+          </MenuItem>
+        </>
+      )}
+      <MenuSeparator />
+      <MenuItem
+        destructive
+        icon={<Trash2Icon aria-hidden />}
+        disabled={isLocked}
+        onSelect={() => actions.forget(fact)}
+      >
+        Vergessen…
+      </MenuItem>
+      {isLocked && <MenuHeading>Gemeinsames Wissen — das ändert der Besitzer.</MenuHeading>}
+    </DropdownMenu>
+  );
+}
+
+/** The facts that replaced each other, this one among them. */
+function FactHistory({ fact }: { fact: MemoryEntry }) {
+  const { data, error } = useLoaded(fact.id, () => api.fact(fact.id), fact.validUntil);
+  if (!data) {
+    return error ? <p className="text-label text-blocked">{error}</p> : <Skeleton className="h-4 w-2/3" />;
+  }
+  return (
+    <ol aria-label="Verlauf" className="mt-1 grid gap-1 border-l border-line-strong pl-3 text-label">
+      {data.chain.map(({ id, text, validFrom, validUntil }) => (
+        <li key={id} className={cx('break-words', id !== fact.id && 'text-text-3')}>
+          {formatDay(validFrom)}
+          {validUntil ? `–${formatDay(validUntil)}` : ' · gilt'} — {text}
+        </li>
+      ))}
+    </ol>
+  );
+}
+
+function agentName(state: ClientState, agentId: string | null): string {
+  return selectAgent(state, agentId)?.name ?? 'Agent';
+}
+
+function originText(state: ClientState, { sourceType, sourceRef, agentId }: MemoryEntry): string {
+  switch (sourceType) {
+    case 'pelko':
+      if (!sourceRef) return 'von dir';
+      return sourceRef === IMPORT_SOURCE_REF ? 'von dir, aus einem anderen KI-Tool' : 'von dir, per Nachlese';
+    case 'remember':
+      return 'per merken-Karte';
+    case 'harvest':
+      return 'aus einem Auftrag';
+    case 'review':
+      return 'aus einem Auftrag gelernt';
+    case 'agent':
+      return `laut ${agentName(state, agentId)}`;
+  }
+}
+
+function scopeText(state: ClientState, { scope, agentId, projectId }: MemoryEntry): string {
+  switch (scope) {
+    case 'project':
+      return `Projekt ${selectProject(state, projectId)?.name ?? ''}`.trim();
+    case 'agent':
+      return `nur ${agentName(state, agentId)}`;
+    case 'norv':
+      return 'Gemeinsam';
+  }
+}

@@ -1,0 +1,82 @@
+import { api } from '../../client/api/index.ts';
+import type { FactFilter } from '../../client/api/memory.ts';
+import { listOf } from '../../client/http.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
+import { Button } from '../../ui/button.tsx';
+import { BrainIcon } from '../../ui/icons.ts';
+import { Skeleton } from '../../ui/skeleton.tsx';
+import { ErrorNote, SectionCard } from '../../widgets/page.tsx';
+import { FactDialogs } from './fact-dialogs.tsx';
+import { MemoryFactRow } from './fact-row.tsx';
+import { useMemoryVersion } from './use-memory-version.ts';
+
+const SHOWN = 8;
+const ALL_FACTS = '#/memory';
+
+export interface LongTermMemoryListProps {
+  agentId?: string | undefined;
+  projectId?: string | undefined;
+  title?: string;
+}
+
+/** The newest facts about an agent or a project, for its page. */
+export function LongTermMemoryList(props: LongTermMemoryListProps) {
+  const { agentId, projectId, title = 'Aus dem Langzeitgedächtnis' } = props;
+  const filter: FactFilter = { ...(agentId && { agent: agentId }), ...(projectId && { project: projectId }) };
+  const {
+    data: facts,
+    error,
+    isLoading,
+    reload,
+  } = useLoaded(JSON.stringify(filter), async () => listOf(await api.facts(filter)), useMemoryVersion());
+
+  return (
+    <SectionCard
+      title={
+        <span className="inline-flex items-center gap-2">
+          <BrainIcon aria-hidden className="flex-none text-text-3" />
+          {title}
+        </span>
+      }
+      description="Fakten, die Norvd nach Gesprächen und Aufträgen selbst festgehalten hat. Durchsuchbar für alle Agenten, aber nicht immer im Prompt wie MEMORY.md."
+      action={
+        <Button asChild variant="ghost" size="sm">
+          <a href={ALL_FACTS}>Alle</a>
+        </Button>
+      }
+    >
+      {error && (
+        <div className="grid justify-items-start gap-2">
+          <ErrorNote text={error} className="w-full" />
+          <Button size="sm" busy={isLoading} onClick={reload}>
+            Noch einmal
+          </Button>
+        </div>
+      )}
+      {!facts && !error && (
+        <div className="grid gap-2">
+          <Skeleton className="h-4" />
+          <Skeleton className="h-4 w-2/3" />
+        </div>
+      )}
+      {facts?.length === 0 && <p className="text-ui text-text-3">Noch nichts festgehalten.</p>}
+      {facts && (
+        <FactDialogs onChanged={reload}>
+          <div className="divide-y divide-line">
+            {facts.slice(0, SHOWN).map((fact) => (
+              <MemoryFactRow key={fact.id} fact={fact} />
+            ))}
+          </div>
+          {facts.length > SHOWN && (
+            <a
+              href={ALL_FACTS}
+              className="mt-2 inline-block text-ui text-text-2 underline underline-offset-4"
+            >
+              … und {facts.length - SHOWN} weitere
+            </a>
+          )}
+        </FactDialogs>
+      )}
+    </SectionCard>
+  );
+}

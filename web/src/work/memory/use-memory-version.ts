@@ -1,0 +1,39 @@
+import { useEffect, useRef, useState } from 'react';
+import { useAppStore } from '../../client/store.ts';
+
+/** A search costs an embedding, and agents may note many facts within a second. */
+const MIN_INTERVAL_MS = 2000;
+
+/**
+ * `memoryVersion` of the store for lists that load again with it: it changes at most every two seconds, and
+ * only while the page is visible.
+ */
+export function useMemoryVersion(): number {
+  const newest = useAppStore((state) => state.memoryVersion);
+  const [followed, setFollowed] = useState(newest);
+  const followedAt = useRef(0);
+
+  useEffect(() => {
+    if (newest === followed) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const follow = () => {
+      clearTimeout(timer);
+      if (document.hidden) return;
+      timer = setTimeout(
+        () => {
+          followedAt.current = Date.now();
+          setFollowed(newest);
+        },
+        Math.max(0, followedAt.current + MIN_INTERVAL_MS - Date.now()),
+      );
+    };
+    follow();
+    document.addEventListener('visibilitychange', follow);
+    return () => {
+      clearTimeout(timer);
+      document.removeEventListener('visibilitychange', follow);
+    };
+  }, [newest, followed]);
+
+  return followed;
+}

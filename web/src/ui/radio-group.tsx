@@ -17,6 +17,8 @@ export interface RadioGroupProps<Value extends string> {
   onChange: (value: Value) => void;
   options: readonly RadioOption<Value>[];
   disabled?: boolean;
+  /** For a choice with consequences: arrow keys only move the focus, and the space bar chooses. */
+  chooseBySpace?: boolean;
   /** For the grid, such as `sm:grid-cols-3`. */
   className?: string;
 }
@@ -32,7 +34,14 @@ export function RadioGroup<Value extends string>(props: RadioGroupProps<Value>) 
       className={cx('ui-radios', props.className)}
     >
       {props.options.map((option) => (
-        <Radix.Item key={option.value} value={option.value} disabled={option.disabled} className="ui-radio">
+        <Radix.Item
+          key={option.value}
+          value={option.value}
+          disabled={option.disabled}
+          className="ui-radio"
+          // Radix chooses an item that an arrow key has focused, unless the event's default is prevented.
+          onFocus={props.chooseBySpace ? (event) => event.preventDefault() : undefined}
+        >
           <span className="ui-radio-mark" aria-hidden />
           <span className="ui-radio-words">
             <span className="ui-radio-label">

@@ -1,0 +1,126 @@
+import { errorText } from '@norv/shared/errors';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useAppStore } from './store.ts';
+
+/** The shortest time between two requests of one poll, also when many changes are reported at once. */
+const MIN_PAUSE_MS = 1000;
+
+interface Poll {
+  /** Asks again as soon as the running request has ended and `MIN_PAUSE_MS` have passed. */
+  askSoon(): void;
+  stop(): void;
+}
+
+export interface PollOptions {
+  everyMs: number;
+  /** Nothing is asked while this is false. */
+  isActive?: boolean;
+  /** Another value asks at once, for example `memoryVersion` of the store. */
+  version?: unknown;
+}
+
+/**
+ * Calls `ask` when the view appears and then regularly. Two calls never overlap. While the page is hidden the poll
+ * rests, and it asks at once when the page shows again or the daemon is connected again. Failures are `ask`'s own to
+ * handle.
+ */
+export function usePoll(ask: () => Promise<unknown>, options: PollOptions): void {
+  const { everyMs, isActive = true, version } = options;
+  const reconnects = useAppStore((state) => state.reconnects);
+  const poll = useRef<Poll>(null);
+  const run = useEffectEvent(ask);
+
+  useEffect(() => {
+    if (!isActive) return;
+    const started = startPoll(() => run(), everyMs);
+    poll.current = started;
+    return () => {
+      started.stop();
+      poll.current = null;
+    };
+  }, [isActive, everyMs]);
+
+  const first = useRef(true);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another version or connection is the reason to ask
+  useEffect(() => {
+    if (!first.current) poll.current?.askSoon();
+    first.current = false;
+  }, [version, reconnects]);
+}
+
+function startPoll(ask: () => Promise<unknown>, everyMs: number): Poll {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let begunAt = Number.NEGATIVE_INFINITY;
+  let isRunning = false;
+  let isWanted = false;
+  let hasEnded = false;
+
+  function plan(delayMs: number): void {
+    clearTimeout(timer);
+    if (!hasEnded && !isRunning && !document.hidden) timer = setTimeout(run, delayMs);
+  }
+
+  function askSoon(): void {
+    isWanted = true;
+    plan(Math.max(0, begunAt + MIN_PAUSE_MS - Date.now()));
+  }
+
+  async function run(): Promise<void> {
+    isRunning = true;
+    isWanted = false;
+    begunAt = Date.now();
+    await ask().catch(() => {});
+    isRunning = false;
+    if (isWanted) askSoon();
+    else plan(everyMs);
+  }
+
+  document.addEventListener('visibilitychange', askSoon);
+  plan(0);
+  return {
+    askSoon,
+    stop() {
+      hasEnded = true;
+      clearTimeout(timer);
+      document.removeEventListener('visibilitychange', askSoon);
+    },
+  };
+}
+
+export interface Polled<T> {
+  /** The last answer. It stays when a later request fails. */
+  data: T | undefined;
+  /** Why the last request failed; null as soon as one works. */
+  error: string | null;
+  /** Puts in the answer of a change. Requests that began before it are dropped, since they may show the old state. */
+  replace(data: T): void;
+}
+
+/** The newest state of something that no event tells of. */
+export function usePolled<T>(request: () => Promise<T>, options: PollOptions): Polled<T> {
+  const [answer, setAnswer] = useState<{ data: T | undefined; error: string | null }>({
+    data: undefined,
+    error: null,
+  });
+  const changes = useRef(0);
+
+  async function ask(): Promise<void> {
+    const before = changes.current;
+    const isOutdated = () => changes.current !== before;
+    try {
+      const data = await request();
+      if (!isOutdated()) setAnswer({ data, error: null });
+    } catch (error) {
+      if (!isOutdated()) setAnswer(({ data }) => ({ data, error: errorText(error) }));
+    }
+  }
+
+  usePoll(ask, options);
+  return {
+    ...answer,
+    replace(data) {
+      changes.current += 1;
+      setAnswer({ data, error: null });
+    },
+  };
+}

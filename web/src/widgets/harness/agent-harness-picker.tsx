@@ -1,0 +1,161 @@
+import {
+  HARNESS_LIST,
+  HARNESSES,
+  type HarnessStatus,
+  modelFits,
+  modelForHarness,
+} from '@norv/shared/harness';
+import { isCeo } from '@norv/shared/people';
+import type { Agent, Harness } from '@norv/shared/records/agent';
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { useIsOwner } from '../../client/selectors.ts';
+import { Button } from '../../ui/button.tsx';
+import { Alert } from '../../ui/card.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { TriangleAlertIcon } from '../../ui/icons.ts';
+import { RadioGroup } from '../../ui/radio-group.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { HarnessLogo } from '../harness-logo.tsx';
+import { SectionCard } from '../page.tsx';
+import { toastError } from '../toast-error.ts';
+import { HarnessFallbackNotice, HarnessStateBadge } from './notices.tsx';
+import { RecheckButton } from './recheck-button.tsx';
+import { HarnessSignInCard } from './sign-in-card.tsx';
+import { useHarnessStatus } from './state.ts';
+
+type AgentWithHarness = Pick<Agent, 'id' | 'name' | 'harness' | 'model' | 'chatModel' | 'connectors'>;
+
+/** The harness of one agent: how it stands, signing it in, and switching to another one. */
+export function AgentHarnessPicker({ agent }: { agent: AgentWithHarness }) {
+  const states = useHarnessStatus();
+  const isOwner = useIsOwner();
+  const [chosen, setChosen] = useState<Harness | null>(null);
+  const isLocked = isCeo(agent.id) && !isOwner;
+  const stateOf = (harness: Harness) => states?.find(({ id }) => id === harness);
+
+  return (
+    <SectionCard
+      title="Harness"
+      description={`Welche Agenten-CLI für ${agent.name} arbeitet. Anweisungen, Gedächtnis, Apps und Skills bleiben gleich.`}
+      action={<RecheckButton iconOnly />}
+      bodyClassName="grid gap-3"
+    >
+      <RadioGroup
+        label="Harness"
+        value={agent.harness}
+        onChange={setChosen}
+        disabled={isLocked}
+        chooseBySpace
+        className="sm:grid-cols-3"
+        options={HARNESS_LIST.map(({ id, name, provider }) => ({
+          value: id,
+          icon: <HarnessLogo harness={id} size="sm" />,
+          label: name,
+          text: (
+            <span className="mt-1 flex flex-wrap items-center gap-x-2 gap-y-1">
+              {provider}
+              <HarnessStateBadge st={stateOf(id)} />
+            </span>
+          ),
+        }))}
+      />
+      {isCeo(agent.id) && (
+        <p className="text-pretty text-text-3">
+          {isLocked && 'Den Harness des CEO stellt der Besitzer ein. '}
+          Ohne Claude: keine Websuche im Chat; Webhook-Routinen und Live-Artefakte des CEO starten nicht.
+        </p>
+      )}
+      <HarnessFallbackNotice agent={agent} />
+      {agent.harness === 'claude' ? (
+        <p className="text-pretty text-text-2">{HARNESSES.claude.description}</p>
+      ) : (
+        <HarnessSignInCard key={agent.harness} harness={agent.harness} />
+      )}
+      {chosen && (
+        <SwitchDialog
+          agent={agent}
+          harness={chosen}
+          state={stateOf(chosen)}
+          onClose={() => setChosen(null)}
+        />
+      )}
+    </SectionCard>
+  );
+}
+
+interface SwitchDialogProps {
+  agent: AgentWithHarness;
+  harness: Harness;
+  state: HarnessStatus | undefined;
+  onClose: () => void;
+}
+
+/** Says what changes with the other harness before the agent is switched. */
+function SwitchDialog({ agent, harness, state, onClose }: SwitchDialogProps) {
+  const [isSaving, setIsSaving] = useState(false);
+  const { name, description } = HARNESSES[harness];
+
+  async function confirm(): Promise<void> {
+    setIsSaving(true);
+    try {
+      await api.updateAgent(agent.id, { harness });
+      toast.success(`${agent.name} arbeitet jetzt mit ${name} — steht in AGENT.md`);
+      onClose();
+    } catch (error) {
+      toastError(error);
+      setIsSaving(false);
+    }
+  }
+
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => open || onClose()}
+      title={`${agent.name} auf ${name} umstellen?`}
+      description={description}
+      size="sm"
+      footer={
+        <>
+          <Button onClick={onClose}>Abbrechen</Button>
+          <Button variant="primary" busy={isSaving} onClick={() => void confirm()}>
+            {isSaving ? 'Stelle um…' : `Auf ${name} umstellen`}
+          </Button>
+        </>
+      }
+    >
+      <div className="grid gap-3">
+        <ul className="grid list-disc gap-1.5 pl-4 text-pretty text-text-2 marker:text-text-3">
+          {switchConsequences(agent, harness).map((text) => (
+            <li key={text}>{text}</li>
+          ))}
+        </ul>
+        {harness !== 'claude' && state && !state.ready && (
+          <Alert tone="waiting" icon={<TriangleAlertIcon aria-hidden />}>
+            {state.installed && !state.login
+              ? `${name} ist noch nicht angemeldet — das machst du gleich danach hier im Profil.`
+              : `${name} kann gerade nicht laufen: ${state.hint ?? 'nicht verfügbar'}`}
+          </Alert>
+        )}
+      </div>
+    </Dialog>
+  );
+}
+
+/** What is different for an agent on another harness, one sentence each. */
+function switchConsequences(agent: AgentWithHarness, to: Harness): string[] {
+  const { name, harness: from, model, chatModel, connectors } = agent;
+  const list: string[] = [];
+  if (model && !modelFits(to, model)) {
+    const next = modelForHarness(from, to, model);
+    list.push(`Modell: ${model} → ${next} (änderbar in den Einstellungen).`);
+  }
+  if (chatModel && !modelFits(to, chatModel)) {
+    list.push(`Chat-Modell: ${chatModel} → ${modelForHarness(from, to, chatModel, 'chatModel')}.`);
+  }
+  list.push(`Laufende Gespräche starten frisch — ${name} bekommt einen Auszug des bisherigen Verlaufs mit.`);
+  if (from === 'claude' && connectors.length > 0) {
+    list.push(`Konto-Connectoren (${connectors.join(', ')}) gibt es nur bei Claude.`);
+  }
+  return [...list, ...HARNESSES[to].limits];
+}

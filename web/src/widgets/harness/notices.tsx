@@ -1,0 +1,52 @@
+import { fmtUntil, HARNESS_CHECKING, type HarnessStatus } from '@norv/shared/harness';
+import type { Agent } from '@norv/shared/records/agent';
+import { useIsOwner } from '../../client/selectors.ts';
+import { Alert } from '../../ui/card.tsx';
+import { TriangleAlertIcon } from '../../ui/icons.ts';
+import { Skeleton } from '../../ui/skeleton.tsx';
+import { type StatusInfo, ToneBadge } from '../status.tsx';
+import { useHarnessFallbackText } from './state.ts';
+
+/** Whether a harness can work, in one or two words. */
+export function HarnessStateBadge({ st }: { st: HarnessStatus | null | undefined }) {
+  if (!st) return <Skeleton className="h-5 w-20" />;
+  const { label, tone } = harnessStateInfo(st);
+  return <ToneBadge tone={tone}>{label}</ToneBadge>;
+}
+
+export function harnessStateInfo(st: HarnessStatus): StatusInfo {
+  if (st.enabled === false) return { label: 'abgeschaltet', tone: 'neutral' };
+  if (st.exhaustedUntil) return { label: `Limit bis ${fmtUntil(st.exhaustedUntil)}`, tone: 'waiting' };
+  if (st.id === 'claude') {
+    return st.ready ? { label: 'bereit', tone: 'done' } : { label: 'nicht angemeldet', tone: 'waiting' };
+  }
+  if (st.ready) return { label: st.login === 'subscription' ? 'angemeldet' : 'API-Key', tone: 'done' };
+  if (st.installed && !st.login) return { label: 'nicht angemeldet', tone: 'waiting' };
+  if (st.hint === HARNESS_CHECKING) return { label: 'wird geprüft', tone: 'neutral' };
+  return { label: 'nicht verfügbar', tone: 'blocked' };
+}
+
+export interface HarnessFallbackNoticeProps {
+  agent: Pick<Agent, 'harness'>;
+  className?: string;
+}
+
+/** Says that an agent runs on another harness than chosen, and who can change that. */
+export function HarnessFallbackNotice({ agent, className }: HarnessFallbackNoticeProps) {
+  const text = useHarnessFallbackText(agent);
+  const isOwner = useIsOwner();
+  if (!text) return null;
+  return (
+    <Alert
+      tone="waiting"
+      icon={<TriangleAlertIcon aria-hidden />}
+      title="Läuft gerade nicht wie gewählt"
+      className={className}
+    >
+      {text}.{' '}
+      {isOwner
+        ? 'Die Reihenfolge stellst du unter Einstellungen › Modelle & Anmeldung ein.'
+        : 'Die Reihenfolge stellt der Besitzer ein.'}
+    </Alert>
+  );
+}

@@ -1,0 +1,250 @@
+import { HARNESS_CHECKING, HARNESSES, type HarnessSignIn, type HarnessStatus } from '@norv/shared/harness';
+import type { Harness } from '@norv/shared/records/agent';
+import { type ReactNode, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { loadHarness } from '../../client/loaders.ts';
+import { usePoll } from '../../client/polling.ts';
+import { useIsOwner } from '../../client/selectors.ts';
+import { getAppState } from '../../client/store.ts';
+import { Button, IconButton } from '../../ui/button.tsx';
+import { Alert } from '../../ui/card.tsx';
+import { cx } from '../../ui/cx.ts';
+import { CheckIcon, CircleAlertIcon, CopyIcon, ExternalLinkIcon } from '../../ui/icons.ts';
+import { Skeleton } from '../../ui/skeleton.tsx';
+import { Spinner } from '../../ui/spinner.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { ConfirmButton } from '../confirm-button.tsx';
+import { useCopy } from '../copy.ts';
+import { KeyForm } from '../key-form.tsx';
+import { isSafeLink } from '../links.ts';
+import { toastError } from '../toast-error.ts';
+import { showHarnessAnswer, useHarnessStatus } from './state.ts';
+
+const SIGN_IN_POLL_MS = 2000;
+
+export interface HarnessSignInCardProps {
+  harness: Exclude<Harness, 'claude'>;
+  className?: string;
+}
+
+/** Signs Codex or Grok in and out, for all agents: with a subscription by device code, or with an API key. */
+export function HarnessSignInCard({ harness, className }: HarnessSignInCardProps) {
+  const state = useHarnessStatus()?.find(({ id }) => id === harness);
+  const isOwner = useIsOwner();
+  const { name } = HARNESSES[harness];
+  usePoll(() => loadHarness(), {
+    everyMs: SIGN_IN_POLL_MS,
+    isActive: state?.signIn?.status === 'running',
+  });
+
+  if (!state) return <Skeleton className={cx('h-16', className)} />;
+  if (state.login) return <SignedIn state={state} className={className} />;
+  if (!isOwner) {
+    return (
+      <p className={cx('text-text-2', className)}>
+        {name} ist nicht angemeldet. Anmelden kann nur der Besitzer.
+      </p>
+    );
+  }
+  return <SignIn harness={harness} state={state} className={className} />;
+}
+
+function SignedIn({ state, className }: { state: HarnessStatus; className: string | undefined }) {
+  const isOwner = useIsOwner();
+  const [isBusy, setIsBusy] = useState(false);
+  const { name, provider } = HARNESSES[state.id];
+
+  async function signOut(): Promise<void> {
+    setIsBusy(true);
+    try {
+      await showHarnessAnswer(await api.signOutHarness(state.id));
+    } catch (error) {
+      toastError(error);
+    } finally {
+      setIsBusy(false);
+    }
+  }
+
+  return (
+    <div className={cx('flex flex-wrap items-center gap-x-3 gap-y-2', className)}>
+      <CheckIcon aria-hidden className="text-done" />
+      <p className="min-w-48 flex-1">
+        Angemeldet mit {state.login === 'subscription' ? `${provider}-Konto` : 'API-Key'}
+        {state.version && <span className="font-mono text-label text-text-3"> {state.version}</span>}
+        <span className="block text-label text-text-3">gilt für alle {name}-Agenten</span>
+      </p>
+      {isOwner && (
+        <ConfirmButton
+          title={`${name} abmelden?`}
+          text={`Alle Agenten mit ${name} können danach nicht mehr arbeiten, bis du dich wieder anmeldest.`}
+          confirmLabel="Abmelden"
+          destructive
+          onConfirm={() => void signOut()}
+        >
+          <Button size="sm" busy={isBusy}>
+            Abmelden
+          </Button>
+        </ConfirmButton>
+      )}
+    </div>
+  );
+}
+
+interface SignInProps extends HarnessSignInCardProps {
+  state: HarnessStatus;
+}
+
+function SignIn({ harness, state, className }: SignInProps) {
+  const [isBusy, setIsBusy] = useState(false);
+  const { name, provider, login } = HARNESSES[harness];
+  const { signIn, installed, hint } = state;
+
+  /** Resolves to whether the call went through. */
+  async function change(call: () => Promise<HarnessStatus[]>): Promise<boolean> {
+    setIsBusy(true);
+    try {
+      await showHarnessAnswer(await call());
+      return true;
+    } catch (error) {
+      toastError(error);
+      return false;
+    } finally {
+      setIsBusy(false);
+    }
+  }
+
+  const start = () =>
+    change(async () => {
+      const answer = await api.signInHarness(harness);
+      return (getAppState().harness ?? [answer]).map((old) => (old.id === harness ? answer : old));
+    });
+
+  async function saveKey(key: string): Promise<boolean> {
+    const isSaved = await change(() => api.harnessApiKey(harness, key));
+    if (isSaved) toast.success(`${name}-API-Key liegt verschlüsselt im Tresor`);
+    return isSaved;
+  }
+
+  return (
+    <div className={cx('grid gap-3', className)}>
+      {!installed && hint && hint !== HARNESS_CHECKING && (
+        <Alert
+          tone="waiting"
+          icon={<CircleAlertIcon aria-hidden />}
+          title={`${name} ist gerade nicht verfügbar`}
+        >
+          {hint}
+        </Alert>
+      )}
+      {signIn?.status === 'error' && (
+        <Alert
+          tone="blocked"
+          icon={<CircleAlertIcon aria-hidden />}
+          title="Anmeldung hat nicht geklappt"
+          live
+        >
+          {signIn.message}
+        </Alert>
+      )}
+      {signIn?.status === 'running' ? (
+        <DeviceCode
+          provider={provider}
+          signIn={signIn}
+          isBusy={isBusy}
+          onCancel={() => void change(() => api.cancelHarnessSignIn(harness))}
+        />
+      ) : (
+        <div className="grid gap-3 sm:grid-cols-2">
+          <Way title={`${provider}-Konto`} text={`${login.subscription}${codexNote(harness)}`}>
+            <Button
+              variant="primary"
+              size="sm"
+              busy={isBusy}
+              disabled={!installed}
+              onClick={() => void start()}
+            >
+              Anmelden
+            </Button>
+          </Way>
+          <Way title="API-Key" text={login.apiKey}>
+            <KeyForm
+              label={`${name}-API-Key`}
+              placeholder={login.apiKeyName}
+              isBusy={isBusy}
+              onSave={saveKey}
+            />
+          </Way>
+        </div>
+      )}
+    </div>
+  );
+}
+
+function codexNote(harness: Harness): string {
+  return harness === 'codex'
+    ? ' Lehnt ChatGPT den Code ab, erlaube die Geräte-Anmeldung für Codex in den ChatGPT-Einstellungen.'
+    : '';
+}
+
+function Way({ title, text, children }: { title: string; text: string; children: ReactNode }) {
+  return (
+    <div className="flex flex-col items-start gap-2 rounded-card border border-line bg-raised p-3">
+      <p className="font-medium">{title}</p>
+      <p className="flex-1 text-pretty text-text-3">{text}</p>
+      {children}
+    </div>
+  );
+}
+
+interface DeviceCodeProps {
+  provider: string;
+  signIn: HarnessSignIn;
+  isBusy: boolean;
+  onCancel: () => void;
+}
+
+/** The address and the code of a sign-in that waits for the person's confirmation. */
+function DeviceCode({ provider, signIn, isBusy, onCancel }: DeviceCodeProps) {
+  const { copied, copy } = useCopy();
+  const { url, code, message } = signIn;
+  return (
+    <div className="grid gap-3 rounded-card border border-line bg-raised p-4">
+      <p className="font-medium">Mit deinem {provider}-Konto anmelden</p>
+      {code ? (
+        <ol className="grid gap-3">
+          <li className="flex flex-wrap items-center gap-2">
+            <span>1. Seite öffnen und einloggen</span>
+            {isSafeLink(url) ? (
+              <Button asChild size="sm">
+                <a href={url} target="_blank" rel="noreferrer">
+                  <ExternalLinkIcon aria-hidden />
+                  {new URL(url, location.href).host}
+                </a>
+              </Button>
+            ) : (
+              <span className="wrap-anywhere text-text-2">{url}</span>
+            )}
+          </li>
+          <li className="flex flex-wrap items-center gap-2">
+            <span>2. Diesen Code bestätigen</span>
+            <span className="font-mono text-[1.25rem]/7 font-semibold tracking-wider select-all wrap-anywhere">
+              {code}
+            </span>
+            <IconButton label="Code kopieren" size="sm" onClick={() => void copy(code)}>
+              {copied ? <CheckIcon aria-hidden /> : <CopyIcon aria-hidden />}
+            </IconButton>
+          </li>
+        </ol>
+      ) : (
+        <p className="text-text-2">{message ?? 'startet…'}</p>
+      )}
+      <div className="flex flex-wrap items-center gap-2 text-text-3">
+        <Spinner />
+        <span className="min-w-40 flex-1">wartet auf deine Bestätigung…</span>
+        <Button size="sm" busy={isBusy} onClick={onCancel}>
+          Abbrechen
+        </Button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,69 @@
+import { HARNESSES, type HarnessOrderState, type HarnessStatus, pickHarness } from '@norv/shared/harness';
+import type { Agent } from '@norv/shared/records/agent';
+import { useEffect } from 'react';
+import {
+  loadHarness,
+  loadHarnessOrder,
+  setHarnessOrderState,
+  setHarnessState,
+} from '../../client/loaders.ts';
+import { load, loadingKeys } from '../../client/loads.ts';
+import { useAppStore } from '../../client/store.ts';
+
+/** How the harnesses stand. Loads them whenever the store has none; null until they are there. */
+export function useHarnessStatus(): readonly HarnessStatus[] | null {
+  const harness = useAppStore((state) => state.harness);
+  useMissing(harness === null, 'harness', loadHarness);
+  return harness;
+}
+
+/** In which order the harnesses are tried. Loads the order whenever the store has none. */
+export function useHarnessOrder(): HarnessOrderState | null {
+  const order = useAppStore((state) => state.harnessOrder);
+  useMissing(order === null, 'harness/order', loadHarnessOrder);
+  return order;
+}
+
+/** One request for all views that miss the same, and another one after the daemon was gone. */
+function useMissing(isMissing: boolean, key: string, request: () => Promise<unknown>): void {
+  const reconnects = useAppStore((state) => state.reconnects);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new connection is a reason to try again
+  useEffect(() => {
+    if (isMissing && !loadingKeys().includes(key)) void request();
+  }, [isMissing, key, request, reconnects]);
+}
+
+/**
+ * Puts the answer of a change into the store. Loads that began before it may still show the old state, so their answers
+ * are dropped and the state is loaded again.
+ */
+export function showHarnessAnswer(answer: HarnessStatus[]): Promise<void> {
+  return showAnswer('harness', answer, setHarnessState, loadHarness);
+}
+
+export function showHarnessOrderAnswer(answer: HarnessOrderState): Promise<void> {
+  return showAnswer('harness/order', answer, setHarnessOrderState, loadHarnessOrder);
+}
+
+async function showAnswer<T>(
+  key: string,
+  answer: T,
+  apply: (answer: T) => void,
+  loadAgain: () => Promise<unknown>,
+): Promise<void> {
+  const isLoading = loadingKeys().includes(key);
+  // A load that begins now outdates all earlier ones.
+  await load(key, async () => answer, { apply });
+  if (isLoading) void loadAgain();
+}
+
+/** Why an agent runs on another harness than its own, or on none; null while its own is available. */
+export function useHarnessFallbackText({ harness }: Pick<Agent, 'harness'>): string | null {
+  const order = useHarnessOrder();
+  if (!order || order.available[harness]) return null;
+  const reason = order.reasons[harness] ?? `${HARNESSES[harness].name} ist gerade nicht verfügbar`;
+  const substitute = pickHarness(harness, order);
+  return substitute
+    ? `${reason} — arbeitet gerade über ${HARNESSES[substitute].name}`
+    : `${reason} — und kein anderer Harness ist verfügbar`;
+}

@@ -3,9 +3,9 @@ import type {
   ComputerUseLevel,
   ComputerUseStatus,
 } from '@norv/shared/computer-use/settings';
-import { useEffect, useState } from 'react';
 import { api } from '../client/api/index.ts';
 import { useAppStore } from '../client/store.ts';
+import { useLoaded } from '../client/use-loaded.ts';
 import { toast } from '../ui/toast.tsx';
 import { toastError } from '../widgets/toast-error.ts';
 
@@ -47,22 +47,11 @@ export const autonomyOptions: readonly AccessOption<ComputerUseAutonomy>[] = [
   },
 ];
 
-/** How the person's own computer stands, if agents can reach one. */
+/** The state of the person's own computer, if agents can reach one. Loads again whenever a device changes. */
 export function useComputerUseStatus(): ComputerUseStatus | null {
   const devicesVersion = useAppStore((state) => state.devicesVersion);
-  const [status, setStatus] = useState<ComputerUseStatus | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another version says that a device has changed
-  useEffect(() => {
-    let current = true;
-    api.computerUseStatus().then(
-      (answer) => current && setStatus(answer),
-      () => current && setStatus(null),
-    );
-    return () => {
-      current = false;
-    };
-  }, [devicesVersion]);
-  return status;
+  const { data, error } = useLoaded('computer-use', api.computerUseStatus, devicesVersion);
+  return error === null && data ? data : null;
 }
 
 export type ComputerControl = 'pause' | 'resume' | 'stop' | 'permissions';

@@ -62,6 +62,7 @@ export interface CommandItemProps {
   /** A word or mark at the right end. */
   trailing?: ReactNode;
   shortcut?: string;
+  disabled?: boolean;
   children: ReactNode;
 }
 
@@ -71,6 +72,7 @@ export function CommandItem(props: CommandItemProps) {
       value={props.id}
       keywords={[props.keywords]}
       onSelect={props.onSelect}
+      disabled={props.disabled}
       className="ui-menu-item ui-command-item"
     >
       {props.icon && <span className="ui-command-icon">{props.icon}</span>}

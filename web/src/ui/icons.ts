@@ -3,6 +3,7 @@
  * in `icons.css`. Whoever needs another adds its line.
  */
 export type { LucideIcon as Icon } from 'lucide-react';
+export { default as AppWindowIcon } from 'lucide-react/icons/app-window';
 export { default as ArchiveIcon } from 'lucide-react/icons/archive';
 export { default as ArchiveRestoreIcon } from 'lucide-react/icons/archive-restore';
 export { default as ArrowDownIcon } from 'lucide-react/icons/arrow-down';
@@ -49,6 +50,7 @@ export { default as FlagIcon } from 'lucide-react/icons/flag';
 export { default as FolderIcon } from 'lucide-react/icons/folder';
 export { default as FolderOpenIcon } from 'lucide-react/icons/folder-open';
 export { default as GitBranchIcon } from 'lucide-react/icons/git-branch';
+export { default as GlobeIcon } from 'lucide-react/icons/globe';
 export { default as GraduationCapIcon } from 'lucide-react/icons/graduation-cap';
 export { default as HardDriveIcon } from 'lucide-react/icons/hard-drive';
 export { default as HatGlassesIcon } from 'lucide-react/icons/hat-glasses';

@@ -1,6 +1,6 @@
-import type { ComputerUseStatus } from '@norv/shared/computer-use/settings';
+import type { ComputerUseStatus, InstalledApp } from '@norv/shared/computer-use/settings';
 import type { Computer } from '@norv/shared/records/computer';
-import { type Done, get, type Later, post } from './requests.ts';
+import { type Done, get, post } from './requests.ts';
 
 export const computers = {
   startComputer: (agentId: string) => post<Computer>(`/api/computer/${agentId}/start`),
@@ -16,7 +16,7 @@ export const computers = {
   computerUseControl: (action: 'pause' | 'resume' | 'stop' | 'permissions') =>
     post<Done>('/api/computer-use/control', { action }),
   computerUseApps: () =>
-    get<{ source: 'helper' | 'local' | null; device?: string | null; apps: Later<'InstalledApp'>[] }>(
+    get<{ source: 'helper' | 'local' | null; device?: string | null; apps: InstalledApp[] }>(
       '/api/computer-use/apps',
     ),
 };

@@ -10,9 +10,3 @@ export const remove = <T>(path: string, body?: object) => apiRequest<T>('DELETE'
 export interface Done {
   ok: true;
 }
-
-/**
- * A record that comes with its service. Until it stands in the shared records nobody reads these answers;
- * whoever builds the service puts its type here.
- */
-export type Later<_Record extends string> = unknown;

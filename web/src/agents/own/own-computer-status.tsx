@@ -1,0 +1,69 @@
+import type { ComputerUseStatus, DeviceCapabilities } from '@norv/shared/computer-use/settings';
+import { useState } from 'react';
+import { Button } from '../../ui/button.tsx';
+import { LaptopIcon } from '../../ui/icons.ts';
+import { type ComputerControl, controlOwnComputer } from '../own-computer.ts';
+
+export interface OwnComputerStatusProps {
+  status: ComputerUseStatus | null;
+  /** For whom a free computer is ready. */
+  agentName?: string;
+}
+
+/** The state of the person's own computer in one line, with the buttons that stop agents there and let them go on. */
+export function OwnComputerStatus({ status, agentName }: OwnComputerStatusProps) {
+  const [running, setRunning] = useState<ComputerControl | null>(null);
+  const capabilities = status?.capabilities;
+  if (!status?.device || !capabilities?.helper.running) {
+    return (
+      <p className="text-ui text-text-3">
+        Gerade ist kein Rechner mit laufendem Norvd-Helfer verbunden — er startet mit der Norvd-App.
+      </p>
+    );
+  }
+
+  const control = (action: ComputerControl) => ({
+    size: 'sm' as const,
+    busy: running === action,
+    onClick() {
+      setRunning(action);
+      void controlOwnComputer(action).finally(() => setRunning(null));
+    },
+  });
+  return (
+    <div className="flex flex-wrap items-center gap-x-3 gap-y-2 text-ui">
+      <LaptopIcon aria-hidden className="size-4 flex-none text-text-3" />
+      <p className="min-w-0 flex-1 basis-40 wrap-anywhere">
+        <span className="font-medium">{status.device}</span> · {stateText(capabilities, agentName)}
+      </p>
+      <div className="flex flex-wrap gap-2">
+        {lacksRights(capabilities) && <Button {...control('permissions')}>Rechte erteilen</Button>}
+        {capabilities.paused ? (
+          <Button {...control('resume')}>Weiter</Button>
+        ) : (
+          <>
+            <Button {...control('pause')}>Pausieren</Button>
+            {capabilities.activity && (
+              <Button variant="danger" title="Not-Aus (am Mac: ⌃⌥⌘.)" {...control('stop')}>
+                Stopp
+              </Button>
+            )}
+          </>
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** Whether the system still has to allow the helper to see and operate the computer. Only a Mac asks about the screen. */
+export function lacksRights({ platform, permissions }: DeviceCapabilities): boolean {
+  return !permissions.accessibility || (platform === 'mac' && !permissions.screenRecording);
+}
+
+function stateText(capabilities: DeviceCapabilities, agentName: string | undefined): string {
+  const { paused, pausedReason, locked, activity } = capabilities;
+  if (paused) return `pausiert — ${pausedReason || 'weiter, wenn du so weit bist'}`;
+  if (locked) return 'gesperrt — Agenten warten, bis du ihn entsperrst';
+  if (activity) return `${activity.agent} bedient ${activity.app}`;
+  return agentName ? `bereit für ${agentName}` : 'bereit';
+}

@@ -17,6 +17,7 @@ import { RoundProposalCard } from './proposals/round-proposal-card.tsx';
 import { SkillProposalCard } from './proposals/skill-proposal-card.tsx';
 import { TaskNewsCard } from './proposals/task-news-card.tsx';
 import { TrustSuggestionCard } from './proposals/trust-suggestion-card.tsx';
+import { VoiceProposalCard } from './proposals/voices-proposal-card.tsx';
 import { CallCard } from './quiet/call-card.tsx';
 import { CommitmentCard } from './quiet/commitment-card.tsx';
 import { HandoffCard } from './quiet/handoff-card.tsx';
@@ -57,8 +58,7 @@ export const SELDOM_CARDS: { [T in SeldomType]: ComponentType<MessageCardProps<T
   'project-proposal': ProjectProposalCard,
   'round-proposal': RoundProposalCard,
   'skill-proposal': SkillProposalCard,
-  // No view yet.
-  'voices-proposal': () => null,
+  'voices-proposal': VoiceProposalCard,
   mission: MissionCard,
   'mission-check': MissionCheckCard,
   'task-news': TaskNewsCard,

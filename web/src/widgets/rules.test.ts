@@ -5,7 +5,7 @@ import { diffWithContext } from './diff.tsx';
 import { formatRate, formatSeconds, joinNames, prettyJson } from './format.ts';
 import { allMentionsToMarkdown, NEW_ROUND_DEFAULTS, workRoundProblem } from './rounds.tsx';
 import { skillShellNote } from './tools.tsx';
-import { languageName, voiceLanguagesText } from './voices.tsx';
+import { languageName, voiceLanguagesText } from './voices/words.ts';
 
 test('a diff keeps two lines around each change and counts the rest', () => {
   const lines = 'same same same added same same same same same removed'

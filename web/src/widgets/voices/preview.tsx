@@ -1,38 +1,9 @@
-import {
-  CHARACTERS,
-  LANGUAGE_NAMES,
-  type VoiceAge,
-  type VoiceCharacter,
-  type VoiceGender,
-} from '@norv/shared/voice';
 import { useState } from 'react';
-import { api } from '../client/api/index.ts';
-import { IconButton } from '../ui/button.tsx';
-import { PlayIcon } from '../ui/icons.ts';
-import { toastError } from './toast-error.ts';
-
-export const VOICE_GENDER_LABELS: Record<VoiceGender, string> = {
-  female: 'Frau',
-  male: 'Mann',
-  neutral: 'Neutral',
-};
-
-export const VOICE_AGE_LABELS: Record<VoiceAge, string> = { young: 'jung', middle: 'mittel', mature: 'reif' };
-
-/** The traits offered for a voice wish. */
-export const VOICE_TRAITS: readonly VoiceCharacter[] = CHARACTERS;
-
-/** "sv" gives "Schwedisch". */
-export function languageName(code: string): string {
-  return Object.hasOwn(LANGUAGE_NAMES, code) ? (LANGUAGE_NAMES[code] ?? code) : code;
-}
-
-/** "DE/EN", or "mehrsprachig"; nothing when the voice names no language. */
-export function voiceLanguagesText(codes?: readonly string[] | null): string | undefined {
-  if (!codes?.length) return undefined;
-  if (codes.includes('multilingual')) return 'mehrsprachig';
-  return codes.map((code) => code.toUpperCase()).join('/');
-}
+import { api } from '../../client/api/index.ts';
+import { useGreeting } from '../../client/selectors.ts';
+import { IconButton } from '../../ui/button.tsx';
+import { PlayIcon } from '../../ui/icons.ts';
+import { toastError } from '../toast-error.ts';
 
 export interface VoiceSample {
   provider: string;
@@ -78,4 +49,11 @@ export function VoicePreviewButton({ provider, voice, text }: VoiceSample) {
       <PlayIcon aria-hidden />
     </IconButton>
   );
+}
+
+/** What an agent says in a sample: "Hi Anna, ich bin Mia. Kümmert sich um Rechnungen." */
+export function useSampleSentence(name: string, role: string): string {
+  const greeting = useGreeting();
+  const [firstSentence = ''] = role.split(/[.!?]/, 1);
+  return `${greeting}, ich bin ${name}. ${firstSentence.trim()}.`;
 }

@@ -1,0 +1,114 @@
+import type { CardOf } from '@norv/shared/records/cards';
+import { api } from '../../client/api/index.ts';
+import { selectAgent } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { ToneBadge } from '../../widgets/status.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+import { useSampleSentence, VoicePreviewButton } from '../../widgets/voices/preview.tsx';
+import { joinWords, VOICE_GENDER_LABELS, voiceProviderName } from '../../widgets/voices/words.ts';
+import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
+import { CardTypeIcon } from '../card-type-icon.tsx';
+import { useDecision } from '../use-decision.ts';
+
+/** Voices for several agents at once, to listen to and to take one by one or all together. */
+export function VoiceProposalCard({ message, card }: MessageCardProps<'voices-proposal'>) {
+  const { choice, busy, decide } = useDecision(toastError);
+  const open = card.status === 'open';
+  const apply = (changes: Parameters<typeof api.applyVoices>[1], name: string) =>
+    void decide(() => api.applyVoices(message.id, changes), name);
+  return (
+    <CardFrame
+      icon={<CardTypeIcon type="voices-proposal" />}
+      header="Stimmen für deine Agenten"
+      tone={open ? 'highlight' : undefined}
+      flush
+      trailing={
+        (card.status === 'done' && <ToneBadge tone="done">übernommen</ToneBadge>) ||
+        (card.status === 'dismissed' && <ToneBadge>verworfen</ToneBadge>)
+      }
+      footer={
+        open && (
+          <>
+            <Button
+              variant="primary"
+              busy={choice === 'all'}
+              disabled={busy && choice !== 'all'}
+              onClick={() => apply({}, 'all')}
+            >
+              Alle übernehmen
+            </Button>
+            <Button
+              variant="ghost"
+              className="ml-auto"
+              busy={choice === 'dismiss'}
+              disabled={busy && choice !== 'dismiss'}
+              onClick={() => apply({ dismiss: true }, 'dismiss')}
+            >
+              Nicht jetzt
+            </Button>
+          </>
+        )
+      }
+    >
+      <ul className="max-h-[min(28rem,60dvh)] divide-y divide-line overflow-auto overscroll-contain">
+        {card.entries.map((entry) => (
+          <VoiceProposalRow
+            key={entry.agentId}
+            entry={entry}
+            done={card.applied.includes(entry.agentId)}
+            open={open}
+            busy={busy}
+            isTaking={choice === entry.agentId}
+            take={() => apply({ agentIds: [entry.agentId] }, entry.agentId)}
+          />
+        ))}
+      </ul>
+    </CardFrame>
+  );
+}
+
+interface VoiceProposalRowProps {
+  entry: CardOf<'voices-proposal'>['entries'][number];
+  /** The agent has taken this voice. */
+  done: boolean;
+  open: boolean;
+  /** A request of the card is running, `isTaking` the one of this row. */
+  busy: boolean;
+  isTaking: boolean;
+  take: () => void;
+}
+
+/** Draws nothing for an agent that was deleted since. */
+function VoiceProposalRow({ entry, done, open, busy, isTaking, take }: VoiceProposalRowProps) {
+  const agent = useAppStore((state) => selectAgent(state, entry.agentId));
+  const sentence = useSampleSentence(agent?.name ?? '', agent?.role ?? '');
+  if (!agent) return null;
+  const { provider, voice, voiceName, wish } = entry;
+  return (
+    <li className="flex items-center gap-2 px-3.5 py-2 max-xs:flex-wrap max-xs:px-2">
+      <div className="min-w-0 flex-1">
+        <p className="wrap-anywhere">
+          <span className="font-medium">{agent.name}</span> · {voiceName}
+        </p>
+        <p className="text-label text-text-3 wrap-anywhere">
+          {joinWords(
+            wish.gender && VOICE_GENDER_LABELS[wish.gender],
+            ...(wish.character ?? []),
+            voiceProviderName(provider),
+          )}
+        </p>
+      </div>
+      <VoicePreviewButton provider={provider} voice={voice} text={sentence} />
+      {done ? (
+        <ToneBadge tone="done">übernommen</ToneBadge>
+      ) : (
+        open && (
+          <Button size="sm" busy={isTaking} disabled={busy && !isTaking} onClick={take}>
+            Nehmen
+          </Button>
+        )
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,175 @@
+import type { VoiceGender, VoiceInfo } from '@norv/shared/voice';
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { useMemo, useRef, useState } from 'react';
+import { Button } from '../../ui/button.tsx';
+import { SearchInput } from '../../ui/field.tsx';
+import { Spinner } from '../../ui/spinner.tsx';
+import { SegmentedChoice } from '../segmented-choice.tsx';
+import { VoicePreviewButton } from './preview.tsx';
+import { joinWords, languageName, VOICE_GENDER_LABELS, voiceLanguagesText } from './words.ts';
+
+const ROW_PX = 52;
+
+type GenderFilter = VoiceGender | 'all';
+
+const GENDER_FILTERS: readonly { value: GenderFilter; label: string }[] = [
+  { value: 'all', label: 'Alle' },
+  { value: 'female', label: VOICE_GENDER_LABELS.female },
+  { value: 'male', label: VOICE_GENDER_LABELS.male },
+  { value: 'neutral', label: VOICE_GENDER_LABELS.neutral },
+];
+
+export interface VoiceListProps {
+  provider: string;
+  /** Undefined while they are loaded. */
+  voices: readonly VoiceInfo[] | undefined;
+  /** The language that the agent speaks. */
+  language: string;
+  /** The voice that the agent has now, if it is one of this provider. */
+  currentVoice: string | undefined;
+  /** What a sample says. */
+  sentence: string;
+  isBusy: boolean;
+  onTake: (voice: string) => void;
+}
+
+/** All voices of one provider, with a search. There can be thousands, so only the rows near the view are drawn. */
+export function VoiceList(props: VoiceListProps) {
+  const { provider, voices, language, isBusy, onTake } = props;
+  const [search, setSearch] = useState('');
+  const [gender, setGender] = useState<GenderFilter>('all');
+  const [allLanguages, setAllLanguages] = useState(false);
+  const wanted = search.trim();
+
+  const searchable = useMemo(
+    () =>
+      voices?.map((voice) => ({
+        voice,
+        text: [voice.name, voice.id, ...(voice.traits ?? [])].join(' ').toLowerCase(),
+      })),
+    [voices],
+  );
+  const found = useMemo(() => {
+    const text = wanted.toLowerCase();
+    const matches = searchable?.filter(
+      (entry) =>
+        entry.text.includes(text) &&
+        (gender === 'all' || entry.voice.gender === gender) &&
+        (allLanguages || speaks(entry.voice, language)),
+    );
+    return matches?.map(({ voice }) => voice);
+  }, [searchable, wanted, gender, allLanguages, language]);
+
+  return (
+    <div className="grid gap-2">
+      <SearchInput
+        label="Stimmen suchen"
+        placeholder="Suchen oder Voice-ID einfügen …"
+        value={search}
+        onChange={setSearch}
+      />
+      <div className="flex flex-wrap items-center gap-2">
+        <SegmentedChoice
+          label="Stimme"
+          size="sm"
+          value={gender}
+          onChange={setGender}
+          options={GENDER_FILTERS}
+        />
+        <Button size="sm" aria-pressed={!allLanguages} onClick={() => setAllLanguages(!allLanguages)}>
+          {allLanguages ? 'Alle Sprachen' : `Nur ${languageName(language)}`}
+        </Button>
+      </div>
+      {!found ? (
+        <div className="grid h-24 place-items-center">
+          <Spinner label="Stimmen werden geladen" />
+        </div>
+      ) : found.length > 0 ? (
+        <Rows {...props} key={`${provider} ${wanted} ${gender} ${allLanguages}`} found={found} />
+      ) : (
+        <div className="flex flex-wrap items-center gap-2 py-2 text-text-3">
+          <span className="flex-1">Keine passende Stimme.</span>
+          {wanted && (
+            <Button size="sm" busy={isBusy} onClick={() => onTake(wanted)}>
+              Voice-ID nehmen
+            </Button>
+          )}
+        </div>
+      )}
+      <p className="text-label text-pretty text-text-3">
+        Eigene oder geklonte Stimmen nur verwenden, wenn du die Rechte daran hast.
+      </p>
+    </div>
+  );
+}
+
+function speaks({ languages }: VoiceInfo, language: string): boolean {
+  return !languages?.length || languages.includes('multilingual') || languages.includes(language);
+}
+
+function Rows(props: VoiceListProps & { found: readonly VoiceInfo[] }) {
+  const { provider, found, currentVoice, sentence, isBusy, onTake } = props;
+  const view = useRef<HTMLDivElement>(null);
+  const virtualizer = useVirtualizer({
+    count: found.length,
+    getScrollElement: () => view.current,
+    estimateSize: () => ROW_PX,
+    overscan: 6,
+  });
+  return (
+    <div
+      ref={view}
+      className="max-h-80 overflow-auto overscroll-contain rounded-control border border-line bg-raised"
+    >
+      <ul className="relative" style={{ height: virtualizer.getTotalSize() }}>
+        {virtualizer.getVirtualItems().map(({ index, start }) => {
+          const voice = found[index];
+          if (!voice) return null;
+          return (
+            <li
+              key={voice.id}
+              ref={virtualizer.measureElement}
+              data-index={index}
+              aria-setsize={found.length}
+              aria-posinset={index + 1}
+              className="absolute inset-x-0 top-0 flex items-center gap-2 border-b border-line px-3 py-2"
+              style={{ transform: `translateY(${start}px)` }}
+            >
+              <VoiceWords voice={voice} />
+              <VoicePreviewButton provider={provider} voice={voice.id} text={sentence} />
+              <Button
+                size="sm"
+                disabled={voice.id === currentVoice}
+                busy={isBusy}
+                onClick={() => onTake(voice.id)}
+              >
+                Nehmen
+              </Button>
+            </li>
+          );
+        })}
+      </ul>
+    </div>
+  );
+}
+
+function VoiceWords({ voice }: { voice: VoiceInfo }) {
+  const details = joinWords(
+    voice.gender && VOICE_GENDER_LABELS[voice.gender],
+    voiceLanguagesText(voice.languages),
+    ...(voice.traits ?? []),
+  );
+  return (
+    <span className="min-w-0 flex-1">
+      <span title={voice.name} className="block truncate">
+        {voice.name}
+        {voice.custom && <span className="text-text-3"> (eigene)</span>}
+      </span>
+      {details && (
+        <span title={details} className="block truncate text-label text-text-3">
+          {details}
+        </span>
+      )}
+    </span>
+  );
+}

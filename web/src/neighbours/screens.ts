@@ -28,7 +28,6 @@ const MISSING: ReadonlySet<Target> = new Set<Target>([
   'tasks',
   'projects',
   'agents',
-  'computer',
   'tools',
   'files',
   'memory',

@@ -7,6 +7,9 @@ import { lazyView } from './lazy-view.tsx';
 const CeoConversations = lazyView(
   async () => (await import('../chat/ceo/ceo-conversations.tsx')).CeoConversations,
 );
+const ComputerScreen = lazyView(
+  async () => (await import('../agents/computers/computer-screen.tsx')).ComputerScreen,
+);
 const NeedsYouScreen = lazyView(
   async () => (await import('../chat/inbox/needs-you-screen.tsx')).NeedsYouScreen,
 );
@@ -17,6 +20,7 @@ const SCREENS: Partial<Record<Section, (id: string | undefined) => ReactNode>> =
   chats: (id) => <ChatsScreen chatId={id} />,
   ceo: () => <CeoConversations />,
   'needs-you': (id) => <NeedsYouScreen focusId={id} />,
+  computer: (id) => <ComputerScreen agentId={id} />,
   tools: (id) => <ToolsScreen tab={id} />,
 };
 

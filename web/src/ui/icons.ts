@@ -98,6 +98,7 @@ export { default as PlaneIcon } from 'lucide-react/icons/plane';
 export { default as PlayIcon } from 'lucide-react/icons/play';
 export { default as PlugIcon } from 'lucide-react/icons/plug';
 export { default as PlusIcon } from 'lucide-react/icons/plus';
+export { default as PowerIcon } from 'lucide-react/icons/power';
 export { default as PresentationIcon } from 'lucide-react/icons/presentation';
 export { default as ReplyIcon } from 'lucide-react/icons/reply';
 export { default as RocketIcon } from 'lucide-react/icons/rocket';

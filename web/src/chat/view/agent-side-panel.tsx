@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
-import type { ReactNode } from 'react';
+import { type ReactNode, Suspense } from 'react';
 import { RecentArtifacts } from '../../cards/artifacts/recent-artifacts.tsx';
 import { RecentFiles } from '../../cards/artifacts/recent-files.tsx';
 import { tasksByAgent } from '../../client/chats.ts';
@@ -10,14 +10,19 @@ import { navigate } from '../../client/router.ts';
 import { useCostsVisible } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { ComputerStatusTile } from '../../neighbours/computers.tsx';
 import { isThere } from '../../neighbours/screens.ts';
+import { lazyView } from '../../shell/lazy-view.tsx';
 import { Button } from '../../ui/button.tsx';
+import { Skeleton } from '../../ui/skeleton.tsx';
 import { trustLevelName } from '../../widgets/approvals.ts';
 import { CostsOnly, MonoNumber } from '../../widgets/page.tsx';
 import { KeyValue, SectionLabel } from '../../widgets/panel.tsx';
 import { PlanSteps } from '../../widgets/plan-steps.tsx';
 import { AgentStatusDot, agentStatusLabels, TaskStatusBadge, ToneBadge } from '../../widgets/status.tsx';
+
+const ComputerStatusTile = lazyView(
+  async () => (await import('../../agents/computers/status-tile.tsx')).ComputerStatusTile,
+);
 
 export interface AgentSidePanelProps {
   agent: Agent;
@@ -55,11 +60,11 @@ export function AgentSidePanel({ agent, messages }: AgentSidePanelProps) {
           <CurrentTask task={current} />
         </Part>
       )}
-      {ComputerStatusTile && (
-        <Part label="Computer">
+      <Part label="Computer">
+        <Suspense fallback={<Skeleton className="aspect-[16/10] h-auto" />}>
           <ComputerStatusTile agent={agent} />
-        </Part>
-      )}
+        </Suspense>
+      </Part>
       {messages.some(({ card }) => card?.type === 'artifact') && (
         <Part label="Artefakte">
           <RecentArtifacts messages={messages} />

@@ -4,8 +4,9 @@ import { useEffect } from 'react';
 import { navigate } from '../../client/router.ts';
 import { selectProject, useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { OwnComputerBanner } from '../../neighbours/computers.tsx';
 import { isThere } from '../../neighbours/screens.ts';
+import { lazyView } from '../../shell/lazy-view.tsx';
+import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { useAttachmentQueue } from '../attachments/queue.ts';
 import { Composer } from '../composer/composer.tsx';
 import { recipientOf } from '../composer/wording.ts';
@@ -19,6 +20,10 @@ import { isCovered, SideArea } from './side-area.tsx';
 import { useAddFiles } from './use-add-files.ts';
 import { DropHint, useFileDrop } from './use-file-drop.tsx';
 import { useMarkSeen } from './use-mark-seen.ts';
+
+const OwnComputerBanner = lazyView(
+  async () => (await import('../../agents/own/own-computer-banner.tsx')).OwnComputerBanner,
+);
 
 /** The open chat. Another chat gets a view of its own. */
 export function ChatView({ chat }: { chat: Chat }) {
@@ -44,7 +49,11 @@ export function ChatView({ chat }: { chat: Chat }) {
       >
         <ChatHeader here={here} />
         <ChatMessages here={here} />
-        {agent && <OwnComputerBanner agent={agent} />}
+        {agent && agent.computerUse !== 'off' && (
+          <OverlayBoundary>
+            <OwnComputerBanner agent={agent} />
+          </OverlayBoundary>
+        )}
         <ChatComposer here={here} addFiles={addFiles} />
         {dragging && <DropHint target={target} />}
       </section>

@@ -1,6 +1,7 @@
 import type { CardType } from '@norv/shared/records/cards';
 import { cx } from '../ui/cx.ts';
 import {
+  AudioLinesIcon,
   CircleHelpIcon,
   ClockIcon,
   FileTextIcon,
@@ -38,6 +39,7 @@ const ICONS: { [T in CardType]?: { icon: Icon; tone?: 'waiting' | 'done' } } = {
   'project-proposal': { icon: FolderIcon },
   'round-proposal': { icon: MessagesSquareIcon },
   'skill-proposal': { icon: GraduationCapIcon },
+  'voices-proposal': { icon: AudioLinesIcon },
   mission: { icon: TargetIcon },
   'mission-check': { icon: CircleHelpIcon, tone: 'waiting' },
   'trust-suggestion': { icon: ShieldCheckIcon },

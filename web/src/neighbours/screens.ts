@@ -41,7 +41,6 @@ const MISSING: ReadonlySet<Target> = new Set<Target>([
   'settings/departments',
   'settings/connection',
   'settings/devices',
-  'settings/models',
   'settings/speech',
   'settings/voices',
   'settings/quick-call',

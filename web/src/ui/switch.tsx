@@ -9,16 +9,19 @@ export interface SwitchProps {
   label?: string;
   id?: string;
   disabled?: boolean;
+  /** A change is being saved: further ones are ignored, and the switch keeps the focus. */
+  busy?: boolean;
   className?: string;
 }
 
 /** On or off, at once. */
-export function Switch({ checked, onChange, label, id, disabled, className }: SwitchProps) {
+export function Switch({ checked, onChange, label, id, disabled, busy, className }: SwitchProps) {
   return (
     <Radix.Root
       {...useFieldProps({ id })}
       checked={checked}
-      onCheckedChange={onChange}
+      onCheckedChange={(next) => busy || onChange(next)}
+      aria-busy={busy || undefined}
       aria-label={label}
       disabled={disabled}
       className={cx('ui-switch', className)}

@@ -38,7 +38,7 @@ export const SPEECH_KEY_SOURCES: Record<NonNullable<SpeechStatus['source']>, str
 };
 
 export interface SettingsGroupProps {
-  title: string;
+  title: ReactNode;
   description?: ReactNode;
   /** A control beside the title, such as a switch. */
   action?: ReactNode;

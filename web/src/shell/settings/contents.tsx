@@ -1,5 +1,8 @@
 import type { ReactNode } from 'react';
 import type { SettingsPage } from '../../neighbours/screens.ts';
+import { lazyView } from '../lazy-view.tsx';
+
+const Models = lazyView(async () => (await import('../../settings/models/models-section.tsx')).ModelsSection);
 
 /**
  * The content of each page, a chunk of its own. It builds itself from `SettingsGroup`, and goes elsewhere with
@@ -9,4 +12,6 @@ import type { SettingsPage } from '../../neighbours/screens.ts';
  *   …
  *   costs: () => <Costs />,
  */
-export const SETTINGS_CONTENTS: Partial<Record<SettingsPage, () => ReactNode>> = {};
+export const SETTINGS_CONTENTS: Partial<Record<SettingsPage, () => ReactNode>> = {
+  models: () => <Models />,
+};

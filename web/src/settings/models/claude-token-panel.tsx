@@ -1,0 +1,88 @@
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { loadAppState, loadHarness } from '../../client/loaders.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { CheckIcon } from '../../ui/icons.ts';
+import { toast } from '../../ui/toast.tsx';
+import { ConfirmButton } from '../../widgets/confirm-button.tsx';
+import { KeyForm } from '../../widgets/key-form.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+
+/** The token of the owner's Claude subscription, with which agents run in their sandbox. */
+export function ClaudeTokenPanel() {
+  const runtime = useAppStore(({ app }) => app?.runtime);
+  const [isBusy, setIsBusy] = useState(false);
+  const [isReplacing, setIsReplacing] = useState(false);
+
+  /** Resolves to whether the call went through. */
+  async function change(call: () => Promise<unknown>, success: string): Promise<boolean> {
+    setIsBusy(true);
+    try {
+      await call();
+      await loadAppState();
+      setIsReplacing(false);
+      void loadHarness(true);
+      toast.success(success);
+      return true;
+    } catch (error) {
+      toastError(error);
+      return false;
+    } finally {
+      setIsBusy(false);
+    }
+  }
+
+  if (runtime?.tokenSet && !isReplacing) {
+    return (
+      <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
+        <CheckIcon aria-hidden className="text-done" />
+        <p className="min-w-48 flex-1">
+          Angemeldet mit deinem Claude-Abo
+          <span className="block text-label text-text-3">Token im Tresor</span>
+        </p>
+        <Button size="sm" disabled={isBusy} onClick={() => setIsReplacing(true)}>
+          Ersetzen
+        </Button>
+        <ConfirmButton
+          title="Claude-Token entfernen?"
+          text="Ohne Token laufen Claude-Agenten wieder direkt auf dem Mac statt in ihrer Sandbox."
+          confirmLabel="Entfernen"
+          destructive
+          onConfirm={() => void change(() => api.removeClaudeToken(), 'Claude-Token entfernt')}
+        >
+          <Button size="sm" busy={isBusy}>
+            Entfernen
+          </Button>
+        </ConfirmButton>
+      </div>
+    );
+  }
+  return (
+    <div className="grid gap-2">
+      <div className="grid gap-3 rounded-card border border-line bg-raised p-3">
+        <p className="text-pretty text-text-2">
+          Damit Claude-Agenten in ihrer Sandbox laufen, einmal im Terminal{' '}
+          <code className="font-mono text-label text-text">claude setup-token</code> ausführen und das Token
+          hier einfügen.
+        </p>
+        <KeyForm
+          label="Claude-Token"
+          placeholder="sk-ant-oat…"
+          saveLabel="Hinterlegen"
+          isBusy={isBusy}
+          onSave={(token) =>
+            change(() => api.claudeToken(token), 'Claude-Token liegt verschlüsselt im Tresor')
+          }
+        >
+          {isReplacing && (
+            <Button size="sm" variant="ghost" onClick={() => setIsReplacing(false)}>
+              Abbrechen
+            </Button>
+          )}
+        </KeyForm>
+      </div>
+      {runtime?.locationHint && <p className="text-label text-pretty text-text-3">{runtime.locationHint}</p>}
+    </div>
+  );
+}

@@ -1,0 +1,186 @@
+import { fmtUntil, HARNESSES, type HarnessOrderState } from '@norv/shared/harness';
+import type { Harness } from '@norv/shared/records/agent';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { useIsOwner } from '../../client/selectors.ts';
+import { Button, IconButton } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { ChevronDownIcon, ChevronUpIcon } from '../../ui/icons.ts';
+import { Switch } from '../../ui/switch.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { showHarnessOrderAnswer, useHarnessOrder, useHarnessStatus } from '../../widgets/harness/state.ts';
+import { HarnessLogo } from '../../widgets/harness-logo.tsx';
+import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
+import { ToneBadge } from '../../widgets/status.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+
+/** In which order the harnesses are tried, and which of them are used at all. */
+export function HarnessOrderPanel() {
+  const state = useHarnessOrder();
+  const isOwner = useIsOwner();
+  const [isBusy, setIsBusy] = useState(false);
+  const keepFocus = useFocusAfterMove(state?.order);
+  if (!state) return null;
+  const { order, disabled } = state;
+
+  /** One change at a time: the next one is built from the answer. */
+  async function change(call: () => Promise<HarnessOrderState>, success?: string): Promise<void> {
+    if (isBusy) return;
+    setIsBusy(true);
+    try {
+      await showHarnessOrderAnswer(await call());
+      if (success) toast.success(success);
+    } catch (error) {
+      toastError(error);
+    } finally {
+      setIsBusy(false);
+    }
+  }
+
+  function move(harness: Harness, step: 1 | -1): void {
+    const next = order.filter((id) => id !== harness);
+    next.splice(order.indexOf(harness) + step, 0, harness);
+    void change(() => api.setHarnessOrder({ order: next }));
+  }
+
+  function toggle(harness: Harness, on: boolean): void {
+    const others = disabled.filter((id) => id !== harness);
+    void change(() => api.setHarnessOrder({ disabled: on ? others : [...others, harness] }));
+  }
+
+  return (
+    <SettingsGroup
+      title="Reihenfolge"
+      description="Kann ein Harness gerade nicht — Kontingent erschöpft, nicht angemeldet, kein Docker —, springt Norvd zum nächsten. Neue Agenten, der Empfang und die Hintergrundläufe nehmen den ersten verfügbaren."
+    >
+      <SettingsList>
+        {order.map((harness, index) => {
+          const { name } = HARNESSES[harness];
+          const isOn = !disabled.includes(harness);
+          return (
+            <div key={harness} className="flex flex-wrap items-center gap-x-3 gap-y-2 px-4 py-2.5">
+              <span className="w-3 text-text-3 tabular-nums">{index + 1}</span>
+              <HarnessLogo harness={harness} size="sm" />
+              <HarnessWords harness={harness} state={state} />
+              {isOwner && (
+                <div className="ml-auto flex flex-wrap items-center justify-end gap-1">
+                  {state.exhausted[harness] && (
+                    <Button
+                      size="sm"
+                      busy={isBusy}
+                      onClick={() =>
+                        void change(
+                          () => api.retryHarness(harness),
+                          `Der nächste Lauf versucht ${name} wieder.`,
+                        )
+                      }
+                    >
+                      Jetzt wieder versuchen
+                    </Button>
+                  )}
+                  <MoveButton
+                    label={`${name} nach oben`}
+                    isAtEnd={index === 0}
+                    onMove={(button) => {
+                      keepFocus(button);
+                      move(harness, -1);
+                    }}
+                  >
+                    <ChevronUpIcon aria-hidden />
+                  </MoveButton>
+                  <MoveButton
+                    label={`${name} nach unten`}
+                    isAtEnd={index === order.length - 1}
+                    onMove={(button) => {
+                      keepFocus(button);
+                      move(harness, 1);
+                    }}
+                  >
+                    <ChevronDownIcon aria-hidden />
+                  </MoveButton>
+                  <Switch
+                    label={`${name} ${isOn ? 'abschalten' : 'einschalten'}`}
+                    checked={isOn}
+                    busy={isBusy}
+                    disabled={isOn && disabled.length >= order.length - 1}
+                    onChange={(on) => toggle(harness, on)}
+                    className="ml-2"
+                  />
+                </div>
+              )}
+            </div>
+          );
+        })}
+      </SettingsList>
+      {!isOwner && (
+        <p className="mt-2 text-label text-text-3">Reihenfolge und Ein/Aus stellt der Besitzer ein.</p>
+      )}
+    </SettingsGroup>
+  );
+}
+
+function HarnessWords({ harness, state }: { harness: Harness; state: HarnessOrderState }) {
+  const login = useHarnessStatus()?.find(({ id }) => id === harness)?.login;
+  const isOn = !state.disabled.includes(harness);
+  const exhaustedUntil = state.exhausted[harness];
+  const text =
+    orderStateText(state, harness) + (isOn && login === 'api-key' ? ' · API-Key (kostet je Token)' : '');
+  return (
+    <div className="min-w-40 flex-1">
+      <p className="flex flex-wrap items-center gap-x-2 gap-y-1">
+        <span className={cx('font-medium', !isOn && 'text-text-3')}>{HARNESSES[harness].name}</span>
+        {state.first === harness && <ToneBadge tone="done">jetzt zuerst</ToneBadge>}
+        {isOn && exhaustedUntil && <ToneBadge tone="waiting">im Limit</ToneBadge>}
+      </p>
+      <p title={text} className="text-label text-pretty text-text-3">
+        {text}
+      </p>
+    </div>
+  );
+}
+
+function orderStateText({ disabled, exhausted, reasons }: HarnessOrderState, harness: Harness): string {
+  if (disabled.includes(harness)) return 'abgeschaltet';
+  const until = exhausted[harness];
+  if (until) return `Limit bis ${fmtUntil(until)} — Norvd weicht aus`;
+  return reasons[harness] ?? 'bereit';
+}
+
+interface MoveButtonProps {
+  label: string;
+  /** There is no row beyond this one. */
+  isAtEnd: boolean;
+  onMove: (button: HTMLElement) => void;
+  children: ReactNode;
+}
+
+/** Stays focusable at the end of the list, so that the keyboard keeps its place there. */
+function MoveButton({ label, isAtEnd, onMove, children }: MoveButtonProps) {
+  return (
+    <IconButton
+      label={label}
+      size="sm"
+      aria-disabled={isAtEnd || undefined}
+      className="aria-disabled:opacity-45"
+      onClick={(event) => {
+        if (!isAtEnd) onMove(event.currentTarget);
+      }}
+    >
+      {children}
+    </IconButton>
+  );
+}
+
+/** A browser takes the focus from an element that moves in the document. This gives it back after the rows have moved. */
+function useFocusAfterMove(order: readonly Harness[] | undefined): (button: HTMLElement) => void {
+  const moved = useRef<HTMLElement>(null);
+  const sequence = order?.join();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: rows move when their sequence changes
+  useLayoutEffect(() => {
+    if (document.activeElement === document.body) moved.current?.focus();
+    moved.current = null;
+  }, [sequence]);
+  return (button) => {
+    moved.current = button;
+  };
+}

@@ -1,9 +1,44 @@
+import { createReadStream, readdirSync, readFileSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
-import { defaultClientConditions, defineConfig } from 'vite';
+import { defaultClientConditions, defineConfig, type Plugin } from 'vite';
+
+const PDFJS = new URL('.', import.meta.resolve('pdfjs-dist/package.json'));
+
+/**
+ * Serves and ships the character maps, fonts and decoders of the PDF renderer, which loads them by their names. The
+ * version in the path lets browsers keep them for good, as all files under `assets/`.
+ */
+function pdfjsAssets(): Plugin {
+  const { version } = JSON.parse(readFileSync(new URL('package.json', PDFJS), 'utf8'));
+  const files = new Map(
+    ['cmaps', 'standard_fonts', 'wasm'].flatMap((folder) =>
+      readdirSync(new URL(folder, PDFJS)).map((name): [string, string] => [
+        `assets/pdfjs-${version}/${folder}/${name}`,
+        fileURLToPath(new URL(`${folder}/${name}`, PDFJS)),
+      ]),
+    ),
+  );
+  return {
+    name: 'norv-pdfjs-assets',
+    configureServer({ middlewares }) {
+      middlewares.use((request, response, next) => {
+        const file = files.get(request.url?.slice(1) ?? '');
+        if (file) createReadStream(file).pipe(response);
+        else next();
+      });
+    },
+    generateBundle() {
+      for (const [fileName, file] of files) {
+        this.emitFile({ type: 'asset', fileName, source: readFileSync(file) });
+      }
+    },
+  };
+}
 
 export default defineConfig({
-  plugins: [react(), tailwindcss()],
+  plugins: [react(), tailwindcss(), pdfjsAssets()],
   // Shared code comes from its sources: nothing has to be built first.
   resolve: { conditions: ['norv-source', ...defaultClientConditions] },
 });

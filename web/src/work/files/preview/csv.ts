@@ -1,0 +1,139 @@
+import { thousands } from '@norv/shared/format';
+
+export const CSV_PREVIEW_MAX_ROWS = 5000;
+
+/** Columns that are read; a broken file can have a million separators in one line. */
+const MAX_COLUMNS = 1000;
+
+/**
+ * The rows of a table, the header first and at most `CSV_PREVIEW_MAX_ROWS` after it. The separator is the one that
+ * splits the first line into the most pieces, and a tab for files named ".tsv".
+ */
+export function parseCsv(source: string, name: string): string[][] {
+  const text = source.startsWith('\uFEFF') ? source.slice(1) : source;
+  const separator = /\.tsv$/i.test(name) ? '\t' : findSeparator(text);
+  const endOfPlainText = new RegExp(`[${separator}\\r\\n]`, 'g');
+  const rows: string[][] = [];
+  let row: string[] = [];
+  let position = 0;
+
+  while (position < text.length && rows.length <= CSV_PREVIEW_MAX_ROWS) {
+    let field = '';
+    if (text[position] === '"') {
+      const quoted = readQuoted(text, position);
+      field = quoted.field;
+      position = quoted.end;
+    }
+    endOfPlainText.lastIndex = position;
+    const end = endOfPlainText.exec(text)?.index ?? text.length;
+    field += text.slice(position, end);
+    if (row.length < MAX_COLUMNS) row.push(field);
+
+    position = end + 1;
+    if (text[end] === separator) {
+      // A separator at the very end is followed by one more, empty field.
+      if (position === text.length && row.length < MAX_COLUMNS) row.push('');
+      continue;
+    }
+    if (text[end] === '\r' && text[position] === '\n') position += 1;
+    rows.push(row);
+    row = [];
+  }
+  if (row.length > 0) rows.push(row);
+  return rows;
+}
+
+function findSeparator(text: string): string {
+  const end = text.indexOf('\n');
+  const line = end < 0 ? text : text.slice(0, end);
+  let best = { separator: ',', count: -1 };
+  for (const separator of [',', ';', '\t']) {
+    let count = 0;
+    for (let at = line.indexOf(separator); at >= 0; at = line.indexOf(separator, at + 1)) count += 1;
+    if (count > best.count) best = { separator, count };
+  }
+  return best.separator;
+}
+
+/** Reads a field that opens with a quote at `start`. Two quotes stand for one; a missing end quote ends with the text. */
+function readQuoted(text: string, start: number): { field: string; end: number } {
+  let field = '';
+  let position = start + 1;
+  for (;;) {
+    const quote = text.indexOf('"', position);
+    if (quote < 0) return { field: field + text.slice(position), end: text.length };
+    field += text.slice(position, quote);
+    if (text[quote + 1] !== '"') return { field, end: quote + 1 };
+    field += '"';
+    position = quote + 2;
+  }
+}
+
+const DECIMAL_COMMA = /,\d{1,2}$/;
+const GROUPED_BY_POINTS = /^-?\d{1,3}(\.\d{3})+$/;
+
+/**
+ * The number in a cell, or undefined. "1.234" is one thousand and more when the cell has a euro sign or
+ * `isGerman` says that the column has decimal commas, and else 1.234.
+ */
+export function parseNumberCell(text: string, isGerman = false): number | undefined {
+  if (text.length > 100) return undefined;
+  const cell = text.replace(/[\s€%]/g, '');
+  if (cell === '') return undefined;
+  const plain = DECIMAL_COMMA.test(cell)
+    ? cell.replaceAll('.', '').replace(',', '.')
+    : (isGerman || text.includes('€')) && GROUPED_BY_POINTS.test(cell)
+      ? cell.replaceAll('.', '')
+      : cell.replaceAll(',', '');
+  const value = Number(plain);
+  return Number.isFinite(value) ? value : undefined;
+}
+
+export interface CsvSort {
+  column: number;
+  descending: boolean;
+}
+
+const collator = new Intl.Collator('de', { numeric: true, sensitivity: 'base' });
+
+/** The rows ordered by one column: as numbers when every filled cell of it is one, with empty cells first. */
+export function sortRows(rows: readonly string[][], { column, descending }: CsvSort): string[][] {
+  const cells = rows.map((row) => row[column] ?? '');
+  const isGerman = cells.some(
+    (cell) => cell.length <= 100 && DECIMAL_COMMA.test(cell.replace(/[\s€%]/g, '')),
+  );
+  const numbers = cells.map((cell) =>
+    cell.trim() === '' ? Number.NEGATIVE_INFINITY : parseNumberCell(cell, isGerman),
+  );
+  const compare = numbers.every((value) => value !== undefined)
+    ? (a: number, b: number) => compareNumbers(numbers[a] ?? 0, numbers[b] ?? 0)
+    : (a: number, b: number) => collator.compare(cells[a] ?? '', cells[b] ?? '');
+  const order = rows.map((_, index) => index);
+  order.sort((a, b) => (descending ? compare(b, a) : compare(a, b)));
+  return order.flatMap((index) => (rows[index] ? [rows[index]] : []));
+}
+
+/** A difference would be NaN for two empty cells. */
+function compareNumbers(a: number, b: number): number {
+  return a < b ? -1 : a > b ? 1 : 0;
+}
+
+/** Another column sorts ascending, the same one then descending, and the third click restores the file's order. */
+export function nextSort(sort: CsvSort | null, column: number): CsvSort | null {
+  if (sort?.column !== column) return { column, descending: false };
+  return sort.descending ? null : { column, descending: true };
+}
+
+/** "12 Zeilen · 3 Spalten" */
+export function tableSizeText(rows: number, columns: number): string {
+  return `${thousands(rows)} Zeilen · ${columns} Spalten`;
+}
+
+/** 0 is A, 25 is Z, 26 is AA. */
+export function columnLetters(index: number): string {
+  let letters = '';
+  for (let rest = index + 1; rest > 0; rest = Math.floor((rest - 1) / 26)) {
+    letters = String.fromCharCode(65 + ((rest - 1) % 26)) + letters;
+  }
+  return letters;
+}

@@ -1,0 +1,40 @@
+import {
+  GlobalWorkerOptions,
+  getDocument,
+  PDFWorker,
+  TextLayer,
+  version,
+} from 'pdfjs-dist/legacy/build/pdf.mjs';
+import workerUrl from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url';
+
+// The renderer itself. Import this module only through `loadPdfRenderer`, because it is large.
+
+export type { PDFDocumentLoadingTask, PDFDocumentProxy, RenderTask } from 'pdfjs-dist/legacy/build/pdf.mjs';
+export { PDFWorker, TextLayer };
+
+GlobalWorkerOptions.workerSrc = workerUrl;
+
+/** Character maps, fonts and decoders that the build copies beside the scripts; without them scans stay blank. */
+const assets = new URL(`${import.meta.env.BASE_URL}assets/pdfjs-${version}/`, document.baseURI).href;
+
+export interface OpenPdfOptions {
+  /** Parses in this worker instead of one of its own. */
+  worker?: PDFWorker;
+  /** Reads only the byte ranges that are needed, where the daemon serves them. */
+  onlyRanges?: boolean;
+}
+
+/** Opens a PDF. Destroy the returned task to free its memory. */
+export function openPdf(url: string, { worker, onlyRanges = false }: OpenPdfOptions = {}) {
+  return getDocument({
+    url,
+    ...(worker && { worker }),
+    enableXfa: false,
+    isEvalSupported: false,
+    disableAutoFetch: true,
+    disableStream: onlyRanges,
+    cMapUrl: `${assets}cmaps/`,
+    standardFontDataUrl: `${assets}standard_fonts/`,
+    wasmUrl: `${assets}wasm/`,
+  });
+}

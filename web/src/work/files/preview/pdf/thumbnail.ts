@@ -1,0 +1,111 @@
+import { type RefCallback, useCallback, useEffect, useState } from 'react';
+import type { PDFDocumentLoadingTask } from './pdfjs.ts';
+import { dropPdfWorker, isLastingPdfError, type SharedWorker, sharedPdfWorker } from './renderer.ts';
+
+const PDF_THUMB_SLOTS = 2;
+const PDF_THUMB_WIDTH = 96;
+const PDF_THUMB_MAX_HEIGHT = 1.5 * PDF_THUMB_WIDTH;
+const PDF_THUMB_TIMEOUT_MS = 15_000;
+
+export interface PdfThumb {
+  pages: number;
+  /** The first page as a data URL. */
+  thumb: string;
+}
+
+let running = 0;
+const waiting: (() => void)[] = [];
+
+async function takeSlot(): Promise<void> {
+  if (running < PDF_THUMB_SLOTS) running += 1;
+  else await new Promise<void>((resolve) => waiting.push(resolve));
+}
+
+/** Hands the slot to the thumbnail that has waited longest. */
+function releaseSlot(): void {
+  const next = waiting.shift();
+  if (next) next();
+  else running -= 1;
+}
+
+const thumbs = new Map<string, Promise<PdfThumb>>();
+
+/** The first page and the page count of a PDF, once per address. Failures that may pass are asked again. */
+export function pdfThumb(url: string): Promise<PdfThumb> {
+  const known = thumbs.get(url);
+  if (known) return known;
+  const thumb = renderPdfThumb(url);
+  thumbs.set(url, thumb);
+  thumb.catch((error) => {
+    if (!isLastingPdfError(error)) thumbs.delete(url);
+  });
+  return thumb;
+}
+
+async function renderPdfThumb(url: string): Promise<PdfThumb> {
+  await takeSlot();
+  let shared: Promise<SharedWorker> | undefined;
+  let task: PDFDocumentLoadingTask | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let timedOut = false;
+  try {
+    shared = sharedPdfWorker();
+    const { renderer, worker } = await shared;
+    const opened = renderer.openPdf(url, { worker, onlyRanges: true });
+    task = opened;
+    const timeout = new Promise<never>((_, reject) => {
+      timer = setTimeout(() => {
+        timedOut = true;
+        reject(new DOMException('PDF-Vorschau dauert zu lange', 'TimeoutError'));
+      }, PDF_THUMB_TIMEOUT_MS);
+    });
+    return await Promise.race([drawFirstPage(opened), timeout]);
+  } finally {
+    clearTimeout(timer);
+    task?.destroy().catch(() => {});
+    // A hung worker would hold up all later thumbnails.
+    if (timedOut && shared) dropPdfWorker(shared).catch(() => {});
+    releaseSlot();
+  }
+}
+
+async function drawFirstPage(task: PDFDocumentLoadingTask): Promise<PdfThumb> {
+  const pdf = await task.promise;
+  const page = await pdf.getPage(1);
+  const viewport = page.getViewport({ scale: PDF_THUMB_WIDTH / page.getViewport({ scale: 1 }).width });
+  const canvas = document.createElement('canvas');
+  canvas.width = PDF_THUMB_WIDTH;
+  canvas.height = Math.min(Math.ceil(viewport.height), PDF_THUMB_MAX_HEIGHT);
+  await page.render({ canvas, viewport, intent: 'print' }).promise;
+  return { pages: pdf.numPages, thumb: canvas.toDataURL() };
+}
+
+/** The thumbnail of a PDF, made when the element with the returned reference comes near the view. */
+export function usePdfThumb(url: string | undefined): [RefCallback<Element>, PdfThumb | null] {
+  const [box, setBox] = useState<Element | null>(null);
+  const [thumb, setThumb] = useState<PdfThumb | null>(null);
+  const ref = useCallback((element: Element | null) => setBox(element), []);
+
+  useEffect(() => {
+    if (!url || !box) return;
+    let left = false;
+    const observer = new IntersectionObserver(
+      (changes) => {
+        if (!changes.some(({ isIntersecting }) => isIntersecting)) return;
+        observer.disconnect();
+        pdfThumb(url).then(
+          (answer) => left || setThumb(answer),
+          (error) => console.warn('[norv] Vorschaubild eines PDFs fehlgeschlagen', error),
+        );
+      },
+      { rootMargin: '200px' },
+    );
+    observer.observe(box);
+    return () => {
+      left = true;
+      observer.disconnect();
+    };
+  }, [url, box]);
+
+  return [ref, thumb];
+}

@@ -1,0 +1,99 @@
+import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
+
+/** Space at each side of the pages. */
+const PDF_VIEW_INSET = 32;
+const PDF_VIEW_MAX_WIDTH = 1000;
+/** While the panel is being resized, pages are scaled and not drawn again. */
+const REDRAW_DELAY_MS = 150;
+
+type Scroller = RefObject<HTMLElement | null>;
+
+export interface PageWidths {
+  /** Width of the pages on the screen. */
+  layoutWidth: number;
+  /** Width for which the pages are drawn; follows once the layout is at rest. */
+  renderWidth: number;
+}
+
+export function usePageWidths(scroller: Scroller): PageWidths {
+  const [layoutWidth, setLayoutWidth] = useState(0);
+  const [renderWidth, setRenderWidth] = useState(0);
+
+  useLayoutEffect(() => {
+    const element = scroller.current;
+    if (!element) return;
+    const measure = () => {
+      const width = element.clientWidth - 2 * PDF_VIEW_INSET;
+      setLayoutWidth(Math.min(PDF_VIEW_MAX_WIDTH, Math.max(0, width)));
+    };
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [scroller]);
+
+  useEffect(() => {
+    if (layoutWidth === renderWidth) return;
+    const timer = setTimeout(() => setRenderWidth(layoutWidth), renderWidth === 0 ? 0 : REDRAW_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [layoutWidth, renderWidth]);
+
+  return { layoutWidth, renderWidth };
+}
+
+/** The pages within one and a half heights of the visible area. One observer watches all of them. */
+export function useNearPages(scroller: Scroller): ReadonlySet<number> {
+  const [near, setNear] = useState<ReadonlySet<number>>(new Set());
+  useEffect(() => {
+    const element = scroller.current;
+    if (!element) return;
+    const observer = new IntersectionObserver(
+      (changes) =>
+        setNear((known) => {
+          const next = new Set(known);
+          for (const { target, isIntersecting } of changes) {
+            if (isIntersecting) next.add(pageNumber(target));
+            else next.delete(pageNumber(target));
+          }
+          return next;
+        }),
+      { root: element, rootMargin: '150% 0px' },
+    );
+    for (const page of element.children) observer.observe(page);
+    return () => observer.disconnect();
+  }, [scroller]);
+  return near;
+}
+
+/** The last page that begins above the upper third of the view. */
+export function useCurrentPage(scroller: Scroller): number {
+  const [current, setCurrent] = useState(1);
+  useEffect(() => {
+    const element = scroller.current;
+    if (!element) return;
+    let frame: number | undefined;
+    const update = () => {
+      frame = undefined;
+      const line = element.scrollTop + element.clientHeight / 3;
+      let reached = 1;
+      for (const page of element.children) {
+        if (!(page instanceof HTMLElement) || page.offsetTop > line) break;
+        reached = pageNumber(page);
+      }
+      setCurrent(reached);
+    };
+    const onScroll = () => {
+      frame ??= requestAnimationFrame(update);
+    };
+    element.addEventListener('scroll', onScroll, { passive: true });
+    return () => {
+      element.removeEventListener('scroll', onScroll);
+      if (frame !== undefined) cancelAnimationFrame(frame);
+    };
+  }, [scroller]);
+  return current;
+}
+
+function pageNumber(page: Element): number {
+  return Number(page.getAttribute('data-page'));
+}

@@ -1,0 +1,42 @@
+import type { AttachmentPreview } from '@norv/shared/records/files';
+import type { ReactNode } from 'react';
+import { useAttachmentPreview } from './attachment-preview.ts';
+import { PreviewNotice, PreviewSkeleton } from './states.tsx';
+
+type PreviewKind = AttachmentPreview['kind'];
+
+const ONLY_IN_CHATS: Record<PreviewKind, string> = {
+  docx: 'Eine Vorschau gibt es für Word-Dateien, die im Chat hängen.',
+  xlsx: 'Eine Vorschau gibt es für Excel-Dateien, die im Chat hängen.',
+  pptx: 'Eine Vorschau gibt es für PowerPoint-Dateien, die im Chat hängen.',
+  zip: 'Eine Inhaltsliste gibt es für ZIP-Dateien, die im Chat hängen.',
+};
+
+/** For files that the daemon reads. The preview exists only for attachments. */
+export interface ServerPreviewProps {
+  attachmentId?: string | undefined;
+  downloadUrl: string;
+}
+
+interface PreviewStatesProps<Kind extends PreviewKind> extends ServerPreviewProps {
+  kind: Kind;
+  children: (preview: Extract<AttachmentPreview, { kind: Kind }>) => ReactNode;
+}
+
+/** Loads the preview of an attachment and says why there is none. */
+export function PreviewStates<Kind extends PreviewKind>(props: PreviewStatesProps<Kind>) {
+  const { kind, attachmentId, downloadUrl, children } = props;
+  const { preview, error } = useAttachmentPreview(attachmentId);
+  if (!attachmentId) return <PreviewNotice text={ONLY_IN_CHATS[kind]} downloadUrl={downloadUrl} />;
+  if (error) return <PreviewNotice text={`Keine Vorschau: ${error}`} downloadUrl={downloadUrl} />;
+  if (!preview) return <PreviewSkeleton />;
+  if (!isKind(preview, kind)) return <PreviewNotice text="Unerwartete Vorschau." downloadUrl={downloadUrl} />;
+  return children(preview);
+}
+
+function isKind<Kind extends PreviewKind>(
+  preview: AttachmentPreview,
+  kind: Kind,
+): preview is Extract<AttachmentPreview, { kind: Kind }> {
+  return preview.kind === kind;
+}

@@ -1,0 +1,114 @@
+import type { XlsxPreview as XlsxRecord } from '@norv/shared/records/files';
+import { useMemo, useState } from 'react';
+import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
+import { columnLetters, tableSizeText } from './csv.ts';
+import { DataCell, DataTable, measureColumns, PreviewFooter } from './data-table.tsx';
+import { PreviewStates, type ServerPreviewProps } from './server-preview.tsx';
+import { PreviewNotice } from './states.tsx';
+
+const NUMERIC_CELL = /^-?[\d.,]+\s?[€%]?$/;
+
+type Sheet = XlsxRecord['sheets'][number];
+
+/** The sheets of an Excel file. */
+export function XlsxPreview(props: ServerPreviewProps) {
+  return (
+    <PreviewStates {...props} kind="xlsx">
+      {({ sheets }) => <Workbook sheets={sheets} />}
+    </PreviewStates>
+  );
+}
+
+function Workbook({ sheets }: { sheets: readonly Sheet[] }) {
+  const [chosen, setChosen] = useState('0');
+  const sheet = sheets[Number(chosen)];
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      {sheets.length > 1 && (
+        <div className="flex-none overflow-x-auto border-b border-line px-3 py-2">
+          <SegmentedChoice
+            label="Blätter"
+            size="sm"
+            value={chosen}
+            onChange={setChosen}
+            options={sheets.map(({ name }, index) => ({ value: String(index), label: name }))}
+            className="max-w-none"
+          />
+        </div>
+      )}
+      {sheet && sheet.rows.length > 0 ? (
+        <SheetTable key={chosen} sheet={sheet} />
+      ) : (
+        <PreviewNotice text="Leeres Blatt." />
+      )}
+    </div>
+  );
+}
+
+function SheetTable({ sheet: { name, rows, formulas, truncated } }: { sheet: Sheet }) {
+  const widths = useMemo(() => {
+    const columns = rows.reduce((most, row) => Math.max(most, row.length), 1);
+    return measureColumns(rows, columns);
+  }, [rows]);
+  const hasFormulas = Object.keys(formulas).length > 0;
+
+  function cells(row: number) {
+    return widths.map((_, column) => {
+      const text = rows[row]?.[column] ?? '';
+      const formula = formulas[`${row}:${column}`];
+      return (
+        <DataCell
+          // biome-ignore lint/suspicious/noArrayIndexKey: a column is its place
+          key={column}
+          text={text}
+          hint={formula}
+          alignRight={text.length < 50 && NUMERIC_CELL.test(text)}
+          className={formula && 'underline decoration-dotted underline-offset-4'}
+        />
+      );
+    });
+  }
+
+  return (
+    <>
+      <DataTable
+        label={name}
+        widths={widths}
+        firstRowNumber={2}
+        rowCount={rows.length - 1}
+        renderRow={(index) => cells(index + 1)}
+        head={
+          <>
+            <tr className="h-7 text-label text-text-3">
+              <td className="sticky left-0 border-r border-b border-line bg-side" />
+              {widths.map((_, column) => (
+                <th
+                  // biome-ignore lint/suspicious/noArrayIndexKey: a column is its place
+                  key={column}
+                  scope="col"
+                  className="border-b border-line font-normal"
+                >
+                  {columnLetters(column)}
+                </th>
+              ))}
+            </tr>
+            <tr className="h-8 font-medium">
+              <th
+                scope="row"
+                className="sticky left-0 border-r border-b border-line bg-side px-2 text-right font-normal text-label text-text-3"
+              >
+                1
+              </th>
+              {cells(0)}
+            </tr>
+          </>
+        }
+      />
+      <PreviewFooter>
+        {tableSizeText(rows.length, widths.length)}
+        {truncated && ' · gekürzt, die ganze Tabelle per Download'}
+        {hasFormulas && ' · gepunktet: Zelle mit Formel'}
+      </PreviewFooter>
+    </>
+  );
+}

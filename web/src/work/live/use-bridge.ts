@@ -1,0 +1,40 @@
+import { useLayoutEffect, useState, useSyncExternalStore } from 'react';
+import { onServerEvent } from '../../client/events/dispatch.ts';
+import { getAppState, subscribeAppState } from '../../client/store.ts';
+import { toast } from '../../ui/toast.tsx';
+import { BridgeHost, type BridgeState } from './bridge-host.ts';
+
+/**
+ * Creates the host of a page bridge for as long as the calling view is mounted, and connects it to the daemon's events.
+ * Returns null for the first render.
+ */
+export function useBridgeHost(): BridgeHost | null {
+  const [host, setHost] = useState<BridgeHost | null>(null);
+  // Created in the effect and not during render, because React may run the effect twice and the host has to be closed.
+  useLayoutEffect(() => {
+    const created = new BridgeHost((message) => toast.error(message));
+    const stopEvents = onServerEvent(created.onServerEvent);
+    // Events that were missed while the connection was down aren't replayed.
+    let { connected } = getAppState();
+    const stopConnection = subscribeAppState(() => {
+      const before = connected;
+      connected = getAppState().connected;
+      if (connected && !before) void created.load();
+    });
+    setHost(created);
+    return () => {
+      stopEvents();
+      stopConnection();
+      created.close();
+    };
+  }, []);
+  return host;
+}
+
+/**
+ * Reads one part of the host's state. The selector has to return what is stored, so that a view is rendered again only
+ * when its own part changes: datasets change many times a second.
+ */
+export function useBridgeState<T>(host: BridgeHost, selector: (state: BridgeState) => T): T {
+  return useSyncExternalStore(host.subscribe, () => selector(host.getState()));
+}

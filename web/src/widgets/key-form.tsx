@@ -8,7 +8,9 @@ export interface KeyFormProps {
   label: string;
   placeholder: string;
   saveLabel?: string;
-  isBusy?: boolean;
+  /** The state of the button, as `useActions` gives it. */
+  busy?: boolean;
+  disabled?: boolean;
   /** Gets the trimmed key. The field is emptied when this resolves to true. */
   onSave: (key: string) => Promise<boolean>;
   /** Further buttons. */
@@ -18,12 +20,12 @@ export interface KeyFormProps {
 
 /** A masked field for a key or token that is stored in the vault and never shown again. */
 export function KeyForm(props: KeyFormProps) {
-  const { label, placeholder, saveLabel = 'Speichern', isBusy = false, onSave, children, className } = props;
+  const { label, placeholder, saveLabel = 'Speichern', busy, disabled, onSave, children, className } = props;
   const [text, setText] = useState('');
   const key = text.trim();
 
   async function save(): Promise<void> {
-    if (!key || isBusy) return;
+    if (!key || busy || disabled) return;
     // What was typed meanwhile stays.
     if (await onSave(key)) setText((now) => (now.trim() === key ? '' : now));
   }
@@ -48,7 +50,7 @@ export function KeyForm(props: KeyFormProps) {
         onChange={(event) => setText(event.target.value)}
         className="min-w-40 flex-1"
       />
-      <Button type="submit" size="sm" busy={isBusy} disabled={!key}>
+      <Button type="submit" size="sm" busy={busy} disabled={disabled || !key}>
         {saveLabel}
       </Button>
       {children}

@@ -7,31 +7,22 @@ import { CheckIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/toast.tsx';
 import { ConfirmButton } from '../../widgets/confirm-button.tsx';
 import { KeyForm } from '../../widgets/key-form.tsx';
-import { toastError } from '../../widgets/toast-error.ts';
+import { useActions } from '../../widgets/use-actions.ts';
 
 /** The token of the owner's Claude subscription, with which agents run in their sandbox. */
 export function ClaudeTokenPanel() {
   const runtime = useAppStore(({ app }) => app?.runtime);
-  const [isBusy, setIsBusy] = useState(false);
+  const actions = useActions();
   const [isReplacing, setIsReplacing] = useState(false);
 
-  /** Resolves to whether the call went through. */
-  async function change(call: () => Promise<unknown>, success: string): Promise<boolean> {
-    setIsBusy(true);
-    try {
+  const change = (name: string, call: () => Promise<unknown>, success: string) =>
+    actions.run(name, async () => {
       await call();
       await loadAppState();
       setIsReplacing(false);
       void loadHarness(true);
       toast.success(success);
-      return true;
-    } catch (error) {
-      toastError(error);
-      return false;
-    } finally {
-      setIsBusy(false);
-    }
-  }
+    });
 
   if (runtime?.tokenSet && !isReplacing) {
     return (
@@ -41,7 +32,7 @@ export function ClaudeTokenPanel() {
           Angemeldet mit deinem Claude-Abo
           <span className="block text-label text-text-3">Token im Tresor</span>
         </p>
-        <Button size="sm" disabled={isBusy} onClick={() => setIsReplacing(true)}>
+        <Button size="sm" disabled={actions.isBusy} onClick={() => setIsReplacing(true)}>
           Ersetzen
         </Button>
         <ConfirmButton
@@ -49,9 +40,9 @@ export function ClaudeTokenPanel() {
           text="Ohne Token laufen Claude-Agenten wieder direkt auf dem Mac statt in ihrer Sandbox."
           confirmLabel="Entfernen"
           destructive
-          onConfirm={() => void change(() => api.removeClaudeToken(), 'Claude-Token entfernt')}
+          onConfirm={() => void change('remove', () => api.removeClaudeToken(), 'Claude-Token entfernt')}
         >
-          <Button size="sm" busy={isBusy}>
+          <Button size="sm" {...actions.button('remove')}>
             Entfernen
           </Button>
         </ConfirmButton>
@@ -70,9 +61,9 @@ export function ClaudeTokenPanel() {
           label="Claude-Token"
           placeholder="sk-ant-oat…"
           saveLabel="Hinterlegen"
-          isBusy={isBusy}
+          {...actions.button('save')}
           onSave={(token) =>
-            change(() => api.claudeToken(token), 'Claude-Token liegt verschlüsselt im Tresor')
+            change('save', () => api.claudeToken(token), 'Claude-Token liegt verschlüsselt im Tresor')
           }
         >
           {isReplacing && (

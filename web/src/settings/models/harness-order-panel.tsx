@@ -1,6 +1,6 @@
 import { fmtUntil, HARNESSES, type HarnessOrderState } from '@norv/shared/harness';
 import type { Harness } from '@norv/shared/records/agent';
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useIsOwner } from '../../client/selectors.ts';
 import { Button, IconButton } from '../../ui/button.tsx';
@@ -12,40 +12,33 @@ import { showHarnessOrderAnswer, useHarnessOrder, useHarnessStatus } from '../..
 import { HarnessLogo } from '../../widgets/harness-logo.tsx';
 import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
-import { toastError } from '../../widgets/toast-error.ts';
+import { useActions } from '../../widgets/use-actions.ts';
 
 /** In which order the harnesses are tried, and which of them are used at all. */
 export function HarnessOrderPanel() {
   const state = useHarnessOrder();
   const isOwner = useIsOwner();
-  const [isBusy, setIsBusy] = useState(false);
+  const actions = useActions();
   const keepFocus = useFocusAfterMove(state?.order);
   if (!state) return null;
   const { order, disabled } = state;
 
-  /** One change at a time: the next one is built from the answer. */
-  async function change(call: () => Promise<HarnessOrderState>, success?: string): Promise<void> {
-    if (isBusy) return;
-    setIsBusy(true);
-    try {
+  /** One change at a time, since the next one is built from the answer. */
+  const change = (name: string, call: () => Promise<HarnessOrderState>, success?: string) =>
+    void actions.run(name, async () => {
       await showHarnessOrderAnswer(await call());
       if (success) toast.success(success);
-    } catch (error) {
-      toastError(error);
-    } finally {
-      setIsBusy(false);
-    }
-  }
+    });
 
   function move(harness: Harness, step: 1 | -1): void {
     const next = order.filter((id) => id !== harness);
     next.splice(order.indexOf(harness) + step, 0, harness);
-    void change(() => api.setHarnessOrder({ order: next }));
+    change('move', () => api.setHarnessOrder({ order: next }));
   }
 
   function toggle(harness: Harness, on: boolean): void {
     const others = disabled.filter((id) => id !== harness);
-    void change(() => api.setHarnessOrder({ disabled: on ? others : [...others, harness] }));
+    change('toggle', () => api.setHarnessOrder({ disabled: on ? others : [...others, harness] }));
   }
 
   return (
@@ -67,9 +60,10 @@ export function HarnessOrderPanel() {
                   {state.exhausted[harness] && (
                     <Button
                       size="sm"
-                      busy={isBusy}
+                      {...actions.button(harness)}
                       onClick={() =>
-                        void change(
+                        change(
+                          harness,
                           () => api.retryHarness(harness),
                           `Der nächste Lauf versucht ${name} wieder.`,
                         )
@@ -101,7 +95,7 @@ export function HarnessOrderPanel() {
                   <Switch
                     label={`${name} ${isOn ? 'abschalten' : 'einschalten'}`}
                     checked={isOn}
-                    busy={isBusy}
+                    busy={actions.isBusy}
                     disabled={isOn && disabled.length >= order.length - 1}
                     onChange={(on) => toggle(harness, on)}
                     className="ml-2"

@@ -18,7 +18,7 @@ import { RadioGroup } from '../../ui/radio-group.tsx';
 import { toast } from '../../ui/toast.tsx';
 import { HarnessLogo } from '../harness-logo.tsx';
 import { SectionCard } from '../page.tsx';
-import { toastError } from '../toast-error.ts';
+import { useActions } from '../use-actions.ts';
 import { HarnessFallbackNotice, HarnessStateBadge } from './notices.tsx';
 import { RecheckButton } from './recheck-button.tsx';
 import { HarnessSignInCard } from './sign-in-card.tsx';
@@ -93,19 +93,14 @@ interface SwitchDialogProps {
 
 /** Says what changes with the other harness before the agent is switched. */
 function SwitchDialog({ agent, harness, state, onClose }: SwitchDialogProps) {
-  const [isSaving, setIsSaving] = useState(false);
+  const actions = useActions();
   const { name, description } = HARNESSES[harness];
 
   async function confirm(): Promise<void> {
-    setIsSaving(true);
-    try {
-      await api.updateAgent(agent.id, { harness });
-      toast.success(`${agent.name} arbeitet jetzt mit ${name} — steht in AGENT.md`);
-      onClose();
-    } catch (error) {
-      toastError(error);
-      setIsSaving(false);
-    }
+    const isDone = await actions.run('switch', () => api.updateAgent(agent.id, { harness }));
+    if (!isDone) return;
+    toast.success(`${agent.name} arbeitet jetzt mit ${name} — steht in AGENT.md`);
+    onClose();
   }
 
   return (
@@ -118,8 +113,8 @@ function SwitchDialog({ agent, harness, state, onClose }: SwitchDialogProps) {
       footer={
         <>
           <Button onClick={onClose}>Abbrechen</Button>
-          <Button variant="primary" busy={isSaving} onClick={() => void confirm()}>
-            {isSaving ? 'Stelle um…' : `Auf ${name} umstellen`}
+          <Button variant="primary" busy={actions.isBusy} onClick={() => void confirm()}>
+            {actions.isBusy ? 'Stelle um…' : `Auf ${name} umstellen`}
           </Button>
         </>
       }

@@ -1,6 +1,6 @@
 import { HARNESS_CHECKING, HARNESSES, type HarnessSignIn, type HarnessStatus } from '@norv/shared/harness';
 import type { Harness } from '@norv/shared/records/agent';
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { api } from '../../client/api/index.ts';
 import { loadHarness } from '../../client/loaders.ts';
 import { usePoll } from '../../client/polling.ts';
@@ -17,7 +17,7 @@ import { ConfirmButton } from '../confirm-button.tsx';
 import { useCopy } from '../copy.ts';
 import { KeyForm } from '../key-form.tsx';
 import { isSafeLink } from '../links.ts';
-import { toastError } from '../toast-error.ts';
+import { useActions } from '../use-actions.ts';
 import { showHarnessAnswer, useHarnessStatus } from './state.ts';
 
 const SIGN_IN_POLL_MS = 2000;
@@ -51,19 +51,9 @@ export function HarnessSignInCard({ harness, className }: HarnessSignInCardProps
 
 function SignedIn({ state, className }: { state: HarnessStatus; className: string | undefined }) {
   const isOwner = useIsOwner();
-  const [isBusy, setIsBusy] = useState(false);
+  const actions = useActions();
   const { name, provider } = HARNESSES[state.id];
-
-  async function signOut(): Promise<void> {
-    setIsBusy(true);
-    try {
-      await showHarnessAnswer(await api.signOutHarness(state.id));
-    } catch (error) {
-      toastError(error);
-    } finally {
-      setIsBusy(false);
-    }
-  }
+  const signOut = () => actions.run('out', async () => showHarnessAnswer(await api.signOutHarness(state.id)));
 
   return (
     <div className={cx('flex flex-wrap items-center gap-x-3 gap-y-2', className)}>
@@ -81,7 +71,7 @@ function SignedIn({ state, className }: { state: HarnessStatus; className: strin
           destructive
           onConfirm={() => void signOut()}
         >
-          <Button size="sm" busy={isBusy}>
+          <Button size="sm" {...actions.button('out')}>
             Abmelden
           </Button>
         </ConfirmButton>
@@ -95,35 +85,25 @@ interface SignInProps extends HarnessSignInCardProps {
 }
 
 function SignIn({ harness, state, className }: SignInProps) {
-  const [isBusy, setIsBusy] = useState(false);
+  const actions = useActions();
   const { name, provider, login } = HARNESSES[harness];
   const { signIn, installed, hint } = state;
 
-  /** Resolves to whether the call went through. */
-  async function change(call: () => Promise<HarnessStatus[]>): Promise<boolean> {
-    setIsBusy(true);
-    try {
-      await showHarnessAnswer(await call());
-      return true;
-    } catch (error) {
-      toastError(error);
-      return false;
-    } finally {
-      setIsBusy(false);
-    }
-  }
-
   const start = () =>
-    change(async () => {
+    actions.run('in', async () => {
       const answer = await api.signInHarness(harness);
-      return (getAppState().harness ?? [answer]).map((old) => (old.id === harness ? answer : old));
+      const states = getAppState().harness ?? [answer];
+      await showHarnessAnswer(states.map((old) => (old.id === harness ? answer : old)));
     });
 
-  async function saveKey(key: string): Promise<boolean> {
-    const isSaved = await change(() => api.harnessApiKey(harness, key));
-    if (isSaved) toast.success(`${name}-API-Key liegt verschlüsselt im Tresor`);
-    return isSaved;
-  }
+  const cancel = () =>
+    actions.run('cancel', async () => showHarnessAnswer(await api.cancelHarnessSignIn(harness)));
+
+  const saveKey = (key: string) =>
+    actions.run('key', async () => {
+      await showHarnessAnswer(await api.harnessApiKey(harness, key));
+      toast.success(`${name}-API-Key liegt verschlüsselt im Tresor`);
+    });
 
   return (
     <div className={cx('grid gap-3', className)}>
@@ -150,8 +130,8 @@ function SignIn({ harness, state, className }: SignInProps) {
         <DeviceCode
           provider={provider}
           signIn={signIn}
-          isBusy={isBusy}
-          onCancel={() => void change(() => api.cancelHarnessSignIn(harness))}
+          isBusy={actions.isBusy}
+          onCancel={() => void cancel()}
         />
       ) : (
         <div className="grid gap-3 sm:grid-cols-2">
@@ -159,8 +139,8 @@ function SignIn({ harness, state, className }: SignInProps) {
             <Button
               variant="primary"
               size="sm"
-              busy={isBusy}
-              disabled={!installed}
+              {...actions.button('in')}
+              {...(!installed && { disabled: true })}
               onClick={() => void start()}
             >
               Anmelden
@@ -170,7 +150,7 @@ function SignIn({ harness, state, className }: SignInProps) {
             <KeyForm
               label={`${name}-API-Key`}
               placeholder={login.apiKeyName}
-              isBusy={isBusy}
+              {...actions.button('key')}
               onSave={saveKey}
             />
           </Way>

@@ -1,0 +1,38 @@
+import { useRef, useState } from 'react';
+import { toastError } from './toast-error.ts';
+
+export interface Actions {
+  isBusy: boolean;
+  /**
+   * Runs one action and resolves to whether it went through. A failure is shown as a toast. While an action is running,
+   * others are refused without a word, because their buttons are disabled.
+   */
+  run(name: string, action: () => Promise<unknown>): Promise<boolean>;
+  /** The state of an action's button: busy while its action runs, and disabled while another one does. */
+  button(name: string): { busy: boolean; disabled: boolean };
+}
+
+/** The actions of a screen on which only one may run at a time. */
+export function useActions(): Actions {
+  const [running, setRunning] = useState<string | null>(null);
+  const isRunning = useRef(false);
+  return {
+    isBusy: running !== null,
+    async run(name, action) {
+      if (isRunning.current) return false;
+      isRunning.current = true;
+      setRunning(name);
+      try {
+        await action();
+        return true;
+      } catch (error) {
+        toastError(error);
+        return false;
+      } finally {
+        isRunning.current = false;
+        setRunning(null);
+      }
+    },
+    button: (name) => ({ busy: running === name, disabled: running !== null && running !== name }),
+  };
+}

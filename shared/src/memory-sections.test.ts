@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { addToSection, joinMemory, sectionUsed, splitMemory } from './memory-sections.ts';
+import {
+  addToSection,
+  joinMemory,
+  mergeMemory,
+  mergeMemoryText,
+  sectionUsed,
+  splitMemory,
+} from './memory-sections.ts';
 
 test('facts join the section they belong to, and old lines become the last one', () => {
   const old = '<!-- Hinweis -->\n- Mag Tee\n- Arbeitet nachts\n';
@@ -16,4 +23,24 @@ test('headings of their own stay lines, and sections come in their fixed order',
   const text = '## Kontakte  \r\n- Mia\r\n## Notizen\r\n- Ben\r\n\r\n##  Vorlieben\r\n\r\n## Sonstiges\r\n';
   expect(joinMemory(splitMemory(text))).toBe('## Kontakte\n- Mia\n## Notizen\n- Ben\n');
   expect(joinMemory(splitMemory(''))).toBe('');
+});
+
+test.each([
+  ['lines that came meanwhile stay', '- a', '- a\n- typed', '- a\n- new', '- a\n- new\n- typed'],
+  ['an unchanged text takes the file', '- a\n- b', '- a\n- b', '- b\n- new', '- b\n- new'],
+  ['a line that left the file stays out', '- a\n- b', '- a\n- b\n- typed', '- b', '- b\n- typed'],
+  ['a line that the person removed stays out', '- a\n- b', '- b', '- a\n- b\n- new', '- b\n- new'],
+  ['new lines keep their order', '- a', '- A!', '- a\n- 1\n- 2', '- A!\n- 1\n- 2'],
+  ['a line that both added stands once', '', '- same', '- same', '- same'],
+])('%s', (_, read, typed, now, merged) => {
+  expect(mergeMemoryText({ read, typed, now })).toBe(merged);
+});
+
+test('facts imported into one section survive an edit of another', () => {
+  const read = splitMemory('## Kontakte\n- Ada');
+  const typed = { ...read, sections: { ...read.sections, Kontakte: '- Ada\n- Bo' } };
+  const now = splitMemory('<!-- head -->\n## Kontakte\n- Ada\n\n## Sonstiges\n- imported');
+  expect(joinMemory(mergeMemory({ read, typed, now }))).toBe(
+    '<!-- head -->\n\n## Kontakte\n- Ada\n- Bo\n\n## Sonstiges\n- imported\n',
+  );
 });

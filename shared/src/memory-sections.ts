@@ -63,6 +63,54 @@ export function addToSection(text: string, fact: string, section: unknown): stri
   return joinMemory(split);
 }
 
+/** A text that somebody edits: as it was read, as it was typed, and as others have left it in the file meanwhile. */
+export interface EditedMemory<T> {
+  read: T;
+  typed: T;
+  now: T;
+}
+
+/**
+ * Joins a person's edits with what others changed in the file meanwhile. A section that the person left alone takes its
+ * new text. In an edited one, lines that are new in the file are kept, and lines that left the file stay out. Check the
+ * limits of the result again: it may be longer than what was typed.
+ */
+export function mergeMemory({ read, typed, now }: EditedMemory<SplitMemory>): SplitMemory {
+  return {
+    head: now.head,
+    sections: eachSection((name) =>
+      mergeMemoryText({ read: read.sections[name], typed: typed.sections[name], now: now.sections[name] }),
+    ),
+  };
+}
+
+/** The same for one section, or for a memory file that has none. */
+export function mergeMemoryText({ read, typed, now }: EditedMemory<string>): string {
+  if (read === now) return typed;
+  if (read.trim() === typed.trim()) return now;
+  const known = new Set(read.split('\n').map(lineKey));
+  const current = now.split('\n').filter((line) => lineKey(line));
+  const present = new Set(current.map(lineKey));
+
+  const merged = typed.split('\n').filter((line) => {
+    const key = lineKey(line);
+    return !key || !known.has(key) || present.has(key);
+  });
+  const typedKeys = new Set(merged.map(lineKey));
+  for (const [index, line] of current.entries()) {
+    if (known.has(lineKey(line)) || typedKeys.has(lineKey(line))) continue;
+    // A new line keeps its place behind the line before it, if that is still there.
+    const before = index > 0 ? lineKey(current[index - 1] ?? '') : null;
+    const place = merged.findLastIndex((other) => lineKey(other) === before);
+    merged.splice(place < 0 ? merged.length : place + 1, 0, line);
+  }
+  return merged.join('\n');
+}
+
+function lineKey(line: string): string {
+  return line.trim();
+}
+
 /** How many characters of a section are in use. */
 export function sectionUsed(text: string, section: unknown): number {
   return splitMemory(text).sections[isMemorySection(section) ? section : DEFAULT_MEMORY_SECTION].length;

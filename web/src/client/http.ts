@@ -1,19 +1,6 @@
-export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+import type { DesktopBridge } from '@norv/shared/desktop-bridge';
 
-/** What the desktop shell offers the page. Whoever uses another member adds it here. */
-export interface DesktopBridge {
-  /** The shell receives the way back from a sign-in itself, on a port of its own. */
-  oauthLoopback?: boolean;
-  /** Calls an agent into the corner of the screen, by a shortcut that works in every program. */
-  quickCall?: object;
-  /** While on, shortcuts of the app and the system's menu go to `onCapturedKey`. Ends when the page navigates. */
-  keyboardCapture?(on: boolean): unknown;
-  /** Returns the function that unsubscribes. */
-  onCapturedKey?(callback: (shortcut: object) => void): () => void;
-  /** Resolves to whether the text was written to the device's clipboard. */
-  clipboardWrite?(text: string): Promise<boolean>;
-  clipboardWriteImage?(base64Png: string): Promise<boolean>;
-}
+export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
 declare global {
   interface Window {

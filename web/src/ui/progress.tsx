@@ -5,7 +5,7 @@ export interface ProgressProps {
   value: number | null;
   /** What is progressing. */
   label: string;
-  tone?: 'working' | 'waiting' | 'done' | 'blocked' | 'neutral';
+  tone?: 'strong' | 'working' | 'waiting' | 'done' | 'blocked' | 'neutral';
   className?: string;
 }
 

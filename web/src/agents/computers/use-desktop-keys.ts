@@ -1,5 +1,6 @@
+import type { DesktopBridge } from '@norv/shared/desktop-bridge';
 import { type RefObject, useEffect } from 'react';
-import { type DesktopBridge, desktopBridge } from '../../client/http.ts';
+import { desktopBridge } from '../../client/http.ts';
 
 /**
  * Connects a controlled computer with the desktop app, if the page runs in it. While the frame has the focus, shortcuts

@@ -1,23 +1,5 @@
 import type { Section } from '../client/router.ts';
-
-/** The pages of the settings dialog. */
-export type SettingsPage =
-  | 'profile'
-  | 'people'
-  | 'general'
-  | 'departments'
-  | 'connection'
-  | 'devices'
-  | 'models'
-  | 'speech'
-  | 'voices'
-  | 'quick-call'
-  | 'memory'
-  | 'costs'
-  | 'approval-log'
-  | 'rules'
-  | 'security'
-  | 'public-links';
+import type { SettingsPage } from '../shell/settings-page.ts';
 
 export type Target = Section | `settings/${SettingsPage}`;
 

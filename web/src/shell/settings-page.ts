@@ -1,15 +1,42 @@
-import type { SettingsPage } from '../neighbours/screens.ts';
 import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
 
-const page = sharedValue<SettingsPage | null>(null);
+/** The pages of the settings dialog. */
+export type SettingsPage =
+  | 'profile'
+  | 'people'
+  | 'general'
+  | 'departments'
+  | 'connection'
+  | 'devices'
+  | 'models'
+  | 'speech'
+  | 'voices'
+  | 'quick-call'
+  | 'memory'
+  | 'costs'
+  | 'approval-log'
+  | 'rules'
+  | 'security'
+  | 'public-links';
 
-/** Opens the settings at a page, or switches to it. */
+const page = sharedValue<SettingsPage | null>(null);
+let held = false;
+
+/** Opens the settings at a page, or switches to it. Ignored while the settings are held open. */
 export function openSettings(at: SettingsPage = 'general'): void {
-  page.set(at);
+  if (!held) page.set(at);
 }
 
 export function closeSettings(): void {
-  page.set(null);
+  if (!held) page.set(null);
+}
+
+/**
+ * Keeps the settings open at their page while a dialog in them must not disappear, such as a reset that is running.
+ * Shortcuts and the command palette then change nothing.
+ */
+export function holdSettings(on: boolean): void {
+  held = on;
 }
 
 export function isSettingsOpen(): boolean {

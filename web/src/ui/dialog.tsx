@@ -19,6 +19,10 @@ export interface DialogProps {
   /** The buttons at the end, the strongest last. */
   footer?: ReactNode;
   size?: 'sm' | 'md' | 'lg' | 'wide' | 'xl';
+  /** Without the cross, for a dialog whose buttons say how it ends. */
+  hideClose?: boolean;
+  /** Nothing but the dialog's own buttons closes it, for example while its work is running. */
+  locked?: boolean;
   /** What gets the focus first; otherwise the first field or button of the content. */
   initialFocus?: RefObject<HTMLElement | null>;
   className?: string;
@@ -27,7 +31,17 @@ export interface DialogProps {
 
 /** A window over the page. Description and content scroll between title and footer, which stay where they are. */
 export function Dialog(props: DialogProps) {
-  const { title, hideTitle, description, footer, size = 'md', initialFocus, className, children } = props;
+  const {
+    title,
+    hideTitle,
+    description,
+    footer,
+    size = 'md',
+    initialFocus,
+    locked,
+    className,
+    children,
+  } = props;
   const { onOpenAutoFocus, onCloseAutoFocus } = useFocusReturn();
   return (
     <Radix.Root open={props.open} onOpenChange={props.onOpenChange}>
@@ -38,8 +52,8 @@ export function Dialog(props: DialogProps) {
           {...(description ? {} : { 'aria-describedby': undefined })}
           data-size={size}
           className={cx('ui-layer ui-dialog', className)}
-          onInteractOutside={ignoreToasts}
-          onEscapeKeyDown={ignoreSearch}
+          onInteractOutside={locked ? prevent : ignoreToasts}
+          onEscapeKeyDown={locked ? prevent : ignoreSearch}
           onCloseAutoFocus={onCloseAutoFocus}
           onOpenAutoFocus={(event) => {
             onOpenAutoFocus();
@@ -62,11 +76,13 @@ export function Dialog(props: DialogProps) {
             </div>
           )}
           {footer && <footer className="ui-dialog-footer">{footer}</footer>}
-          <Radix.Close asChild>
-            <IconButton label="Schließen" tooltip={false} size="sm" className="ui-dialog-close">
-              <XIcon aria-hidden />
-            </IconButton>
-          </Radix.Close>
+          {!locked && !props.hideClose && (
+            <Radix.Close asChild>
+              <IconButton label="Schließen" tooltip={false} size="sm" className="ui-dialog-close">
+                <XIcon aria-hidden />
+              </IconButton>
+            </Radix.Close>
+          )}
         </Radix.Content>
       </Radix.Portal>
     </Radix.Root>
@@ -76,4 +92,8 @@ export function Dialog(props: DialogProps) {
 /** Makes its one child close the dialog or sheet around it. */
 export function DialogClose({ children }: { children: ReactElement }) {
   return <Radix.Close asChild>{children}</Radix.Close>;
+}
+
+function prevent(event: Event): void {
+  event.preventDefault();
 }

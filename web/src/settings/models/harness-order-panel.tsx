@@ -1,15 +1,15 @@
 import { fmtUntil, HARNESSES, type HarnessOrderState } from '@norv/shared/harness';
 import type { Harness } from '@norv/shared/records/agent';
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useIsOwner } from '../../client/selectors.ts';
-import { Button, IconButton } from '../../ui/button.tsx';
+import { Button } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { ChevronDownIcon, ChevronUpIcon } from '../../ui/icons.ts';
 import { Switch } from '../../ui/switch.tsx';
 import { toast } from '../../ui/toast.tsx';
 import { showHarnessOrderAnswer, useHarnessOrder, useHarnessStatus } from '../../widgets/harness/state.ts';
 import { HarnessLogo } from '../../widgets/harness-logo.tsx';
+import { MoveButton, useFocusAfterMove } from '../../widgets/move-button.tsx';
 import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
@@ -19,7 +19,7 @@ export function HarnessOrderPanel() {
   const state = useHarnessOrder();
   const isOwner = useIsOwner();
   const actions = useActions();
-  const keepFocus = useFocusAfterMove(state?.order);
+  const keepFocus = useFocusAfterMove(state?.order.join());
   if (!state) return null;
   const { order, disabled } = state;
 
@@ -138,43 +138,4 @@ function orderStateText({ disabled, exhausted, reasons }: HarnessOrderState, har
   const until = exhausted[harness];
   if (until) return `Limit bis ${fmtUntil(until)} — Norvd weicht aus`;
   return reasons[harness] ?? 'bereit';
-}
-
-interface MoveButtonProps {
-  label: string;
-  /** There is no row beyond this one. */
-  isAtEnd: boolean;
-  onMove: (button: HTMLElement) => void;
-  children: ReactNode;
-}
-
-/** Stays focusable at the end of the list, so that the keyboard keeps its place there. */
-function MoveButton({ label, isAtEnd, onMove, children }: MoveButtonProps) {
-  return (
-    <IconButton
-      label={label}
-      size="sm"
-      aria-disabled={isAtEnd || undefined}
-      className="aria-disabled:opacity-45"
-      onClick={(event) => {
-        if (!isAtEnd) onMove(event.currentTarget);
-      }}
-    >
-      {children}
-    </IconButton>
-  );
-}
-
-/** A browser takes the focus from an element that moves in the document. This gives it back after the rows have moved. */
-function useFocusAfterMove(order: readonly Harness[] | undefined): (button: HTMLElement) => void {
-  const moved = useRef<HTMLElement>(null);
-  const sequence = order?.join();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: rows move when their sequence changes
-  useLayoutEffect(() => {
-    if (document.activeElement === document.body) moved.current?.focus();
-    moved.current = null;
-  }, [sequence]);
-  return (button) => {
-    moved.current = button;
-  };
 }

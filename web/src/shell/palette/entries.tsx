@@ -14,7 +14,7 @@ import { projectAncestors } from '../../client/project-tree.ts';
 import { navItems, navigate, type Section, visibleNavItems } from '../../client/router.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { ChatAvatarStack } from '../../figures/chat-avatar.tsx';
-import { isThere, type SettingsPage } from '../../neighbours/screens.ts';
+import { isThere } from '../../neighbours/screens.ts';
 import {
   FolderIcon,
   type Icon,
@@ -41,7 +41,7 @@ import { openNewRound } from '../../widgets/rounds.tsx';
 import { TaskStatusBadge } from '../../widgets/status.tsx';
 import { NAV_ICONS } from '../navigation.ts';
 import { hasSettings, SETTINGS_SECTIONS } from '../settings/pages.ts';
-import { openSettings } from '../settings-page.ts';
+import { openSettings, type SettingsPage } from '../settings-page.ts';
 import { revealDepartment } from './reveal-department.ts';
 
 /** Something that can be found. Icons are drawn for what is shown only. */

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import type { SettingsPage } from '../../neighbours/screens.ts';
 import { lazyView } from '../lazy-view.tsx';
+import type { SettingsPage } from '../settings-page.ts';
 
 const Models = lazyView(async () => (await import('../../settings/models/models-section.tsx')).ModelsSection);
 

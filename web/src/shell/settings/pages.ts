@@ -1,6 +1,6 @@
 import type { AppState } from '@norv/shared/records/state';
 import { desktopBridge } from '../../client/http.ts';
-import { isThere, type SettingsPage } from '../../neighbours/screens.ts';
+import { isThere } from '../../neighbours/screens.ts';
 import {
   AudioLinesIcon,
   BrainIcon,
@@ -20,6 +20,7 @@ import {
   UsersIcon,
   ZapIcon,
 } from '../../ui/icons.ts';
+import type { SettingsPage } from '../settings-page.ts';
 
 export interface PageInfo {
   label: string;

@@ -1,10 +1,9 @@
 import { type ReactNode, type Ref, Suspense, useRef } from 'react';
 import { useAppStore } from '../../client/store.ts';
-import type { SettingsPage } from '../../neighbours/screens.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { scrollBehavior } from '../../ui/motion.ts';
 import { Loading } from '../loading.tsx';
-import { closeSettings, openSettings, useSettingsPage } from '../settings-page.ts';
+import { closeSettings, openSettings, type SettingsPage, useSettingsPage } from '../settings-page.ts';
 import { ViewBoundary } from '../view-boundary.tsx';
 import { SETTINGS_CONTENTS } from './contents.tsx';
 import { SETTINGS_SECTIONS, shownPage, visiblePages } from './pages.ts';

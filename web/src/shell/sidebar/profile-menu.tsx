@@ -3,7 +3,7 @@ import { personInitials } from '../../client/rounds.ts';
 import { navItems, navigate, type Route } from '../../client/router.ts';
 import { useCostsVisible, useIsOwner, useOwnerName } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { isThere, type SettingsPage } from '../../neighbours/screens.ts';
+import { isThere } from '../../neighbours/screens.ts';
 import { Avatar } from '../../ui/avatar.tsx';
 import { StatusDot } from '../../ui/badge.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -23,7 +23,7 @@ import { setTheme, type Theme, useTheme } from '../../ui/theme.ts';
 import { type Palette, setPalette, usePalette } from '../../widgets/appearance.ts';
 import { NAV_ICONS, SIDEBAR_FOOTER_SECTIONS, useNavItems } from '../navigation.ts';
 import { hasSettings, SETTINGS_SECTIONS } from '../settings/pages.ts';
-import { openSettings } from '../settings-page.ts';
+import { openSettings, type SettingsPage } from '../settings-page.ts';
 import { type MonthCosts, monthCosts } from './costs.ts';
 import { useLeave } from './link.tsx';
 

@@ -6,7 +6,8 @@ import { lazyView } from '../../shell/lazy-view.tsx';
 import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { cx } from '../../ui/cx.ts';
 import { DownloadIcon } from '../../ui/icons.ts';
-import { DownloadLink, FileChip } from './file-chip.tsx';
+import { FileChip } from './file-chip.tsx';
+import { DownloadLink } from './plain-file-chip.tsx';
 
 const VoiceMemoPlayer = lazyView(async () => (await import('./voice-memo-player.tsx')).VoiceMemoPlayer);
 const ImageLightbox = lazyView(async () => (await import('./image-lightbox.tsx')).ImageLightbox);

@@ -1,12 +1,8 @@
 import type { Attachment } from '@norv/shared/records/message';
-import type { MouseEvent } from 'react';
-import { api } from '../../client/api/index.ts';
-import { fileKind } from '../../client/files.ts';
-import { formatBytes } from '../../client/format.ts';
-import { openViewer } from '../../client/loaders.ts';
-import { Chip } from '../../ui/chip.tsx';
-import { DownloadIcon } from '../../ui/icons.ts';
-import { FileTypeIcon, fileExtension, fileTypeLabel } from './file-type.tsx';
+import { Suspense } from 'react';
+import { type FileKind, fileKind } from '../../client/files.ts';
+import { lazyView } from '../../shell/lazy-view.tsx';
+import { PlainFileChip } from './plain-file-chip.tsx';
 
 export interface FileChipProps {
   attachment: Attachment;
@@ -14,60 +10,18 @@ export interface FileChipProps {
   large?: boolean;
 }
 
+const CountedFileChip = lazyView(async () => (await import('./counted-file-chip.tsx')).CountedFileChip);
+
+/** Kinds whose pages, sheets, slides or files are counted on a large chip. */
+const COUNTED: ReadonlySet<FileKind | undefined> = new Set<FileKind>(['pdf', 'xlsx', 'pptx', 'zip']);
+
 /** A file that a message carries. What can be previewed opens in the side viewer, all else in a new tab. */
 export function FileChip({ attachment, large }: FileChipProps) {
-  const { id, name, mime, size } = attachment;
-  const kind = fileKind(name, mime);
-  const extension = fileExtension(name);
-  const url = api.attachmentUrl(id);
-  const downloadUrl = api.attachmentUrl(id, true);
-
-  function open(event: MouseEvent): void {
-    if (!kind || event.metaKey || event.ctrlKey) return;
-    event.preventDefault();
-    const subtitle = formatBytes(size);
-    openViewer({ type: 'file', title: name, kind, url, downloadUrl, subtitle, attachmentId: id });
-  }
-
+  const plain = <PlainFileChip attachment={attachment} large={large} />;
+  if (!large || !COUNTED.has(fileKind(attachment.name, attachment.mime))) return plain;
   return (
-    <Chip
-      media={
-        large && extension ? (
-          <span className="font-mono text-[0.625rem] font-medium">{extension}</span>
-        ) : (
-          <FileTypeIcon name={name} mime={mime} />
-        )
-      }
-      title={name}
-      detail={[large ? fileTypeLabel(name, mime) : extension, formatBytes(size)].filter(Boolean).join(' · ')}
-      href={url}
-      newTab
-      verb={kind ? 'ansehen' : 'öffnen'}
-      hint={name}
-      onClick={open}
-      action={<DownloadLink url={downloadUrl} name={name} label="Herunterladen" className="mr-1.5" />}
-    />
-  );
-}
-
-export interface DownloadLinkProps {
-  url: string;
-  name: string;
-  label: string;
-  className?: string;
-}
-
-/** Saves a file under its name. */
-export function DownloadLink({ url, name, label, className = '' }: DownloadLinkProps) {
-  return (
-    <a
-      href={url}
-      download={name}
-      aria-label={label}
-      title="Herunterladen"
-      className={`relative grid size-7 flex-none place-items-center rounded-small text-text-3 after:absolute after:-inset-1.5 hover:bg-quiet hover:text-text ${className}`}
-    >
-      <DownloadIcon aria-hidden />
-    </a>
+    <Suspense fallback={plain}>
+      <CountedFileChip attachment={attachment} />
+    </Suspense>
   );
 }

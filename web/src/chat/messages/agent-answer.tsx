@@ -3,7 +3,6 @@ import type { Message } from '@norv/shared/records/message';
 import { standsAtApproval } from '../../client/chats.ts';
 import { selectChat } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { RecalledMemories } from '../../neighbours/memory.tsx';
 import { cx } from '../../ui/cx.ts';
 import { AttachmentList } from '../attachments/attachment-list.tsx';
 import { AnswerActions } from './answer-actions.tsx';
@@ -12,6 +11,7 @@ import { ChatMessageCard } from './chat-message-card.tsx';
 import { authorAgent, useConversation } from './conversation.ts';
 import { ActivityLine, AgentText } from './message-text.tsx';
 import { ReactionBar } from './reactions.tsx';
+import { Recalled } from './recalled.tsx';
 import type { ThreadOfMessage } from './thread.tsx';
 
 export interface AgentAnswerProps {
@@ -74,7 +74,7 @@ export function AgentAnswer({ message, continues, live, thread }: AgentAnswerPro
             <ChatMessageCard message={message} />
           </div>
         )}
-        {!streaming && recalled && <RecalledMemories list={recalled} />}
+        {!streaming && recalled && <Recalled list={recalled} />}
         <ReactionBar message={message} chat={chat} align="start" />
         {!streaming && (text || costEur !== null || status === 'cancelled' || thread) && (
           <AnswerActions message={message} thread={thread} />

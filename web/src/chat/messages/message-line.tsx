@@ -1,7 +1,6 @@
 import type { Message } from '@norv/shared/records/message';
 import { REACTION_EMOJI } from '../../client/chats.ts';
 import { formatClock } from '../../client/format.ts';
-import { RecalledMemories } from '../../neighbours/memory.tsx';
 import { Badge } from '../../ui/badge.tsx';
 import { IconButton } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -18,6 +17,7 @@ import { ChatMessageCard } from './chat-message-card.tsx';
 import { authorAgent, authorName, threadEligible, useConversation } from './conversation.ts';
 import { ActivityLine, AgentText, PersonText } from './message-text.tsx';
 import { ReactionBar, ReactionPicker, reactToMessage } from './reactions.tsx';
+import { Recalled } from './recalled.tsx';
 import { MessageThread, type ThreadOfMessage } from './thread.tsx';
 
 export interface MessageLineProps {
@@ -71,7 +71,7 @@ export function MessageLine({ message, continues, live, thread }: MessageLinePro
             <ChatMessageCard message={message} />
           </div>
         )}
-        {!streaming && recalled && <RecalledMemories list={recalled} />}
+        {!streaming && recalled && <Recalled list={recalled} />}
         <ReactionBar message={message} chat={conversation.chat} align="start" />
         {status === 'cancelled' && <Cancelled />}
         {thread && thread.replies.length > 0 && (

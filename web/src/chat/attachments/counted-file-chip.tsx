@@ -1,0 +1,46 @@
+import { thousands } from '@norv/shared/format';
+import type { Attachment } from '@norv/shared/records/message';
+import { api } from '../../client/api/index.ts';
+import { fileKind } from '../../client/files.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
+import { fetchAttachmentPreview, previewCountText } from '../../work/files/preview/attachment-preview.ts';
+import { usePdfThumb } from '../../work/files/preview/pdf/thumbnail.ts';
+import { fileExtension } from './file-type.tsx';
+import { PlainFileChip } from './plain-file-chip.tsx';
+
+/** A large chip that also says how many pages, sheets, slides or files there are. Without an answer it is a plain one. */
+export function CountedFileChip({ attachment }: { attachment: Attachment }) {
+  return fileKind(attachment.name, attachment.mime) === 'pdf' ? (
+    <PdfChip attachment={attachment} />
+  ) : (
+    <PreviewedChip attachment={attachment} />
+  );
+}
+
+function PdfChip({ attachment }: { attachment: Attachment }) {
+  const [box, pdf] = usePdfThumb(api.attachmentUrl(attachment.id));
+  return (
+    <PlainFileChip
+      large
+      attachment={attachment}
+      count={pdf ? (pdf.pages === 1 ? '1 Seite' : `${thousands(pdf.pages)} Seiten`) : undefined}
+      media={
+        pdf ? (
+          <img src={pdf.thumb} alt="" className="object-top" />
+        ) : (
+          <span ref={box} className="font-mono text-[0.625rem] font-medium">
+            {fileExtension(attachment.name) || 'PDF'}
+          </span>
+        )
+      }
+    />
+  );
+}
+
+function PreviewedChip({ attachment }: { attachment: Attachment }) {
+  // Only the words are kept: a whole preview may have megabytes.
+  const { data: count } = useLoaded(attachment.id, async () =>
+    previewCountText(await fetchAttachmentPreview(attachment.id)),
+  );
+  return <PlainFileChip large attachment={attachment} count={count} />;
+}

@@ -1,0 +1,17 @@
+import type { RecalledMemory } from '@norv/shared/records/memory';
+import { Suspense } from 'react';
+import { lazyView } from '../../shell/lazy-view.tsx';
+
+const RecalledMemories = lazyView(
+  async () => (await import('../../work/memory/recalled-memories.tsx')).RecalledMemories,
+);
+
+/** The memories behind an answer. Until their view is loaded, an empty line of the same height keeps the place. */
+export function Recalled({ list }: { list: readonly RecalledMemory[] }) {
+  if (list.length === 0) return null;
+  return (
+    <Suspense fallback={<div className="h-6" />}>
+      <RecalledMemories list={list} />
+    </Suspense>
+  );
+}
